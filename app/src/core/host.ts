@@ -1,0 +1,46 @@
+/** What the engine asks of the machine. The program's desktop layer gives all of it; a test gives what it needs. */
+export interface Host {
+  /** The program's version, such as "2.1.5". */
+  version: string
+  /** The installation's settings folder. Without one, nothing is kept for the installation. */
+  configDir?: string
+  /** Asks for one folder; null when the person cancels. */
+  chooseFolder(question: FolderQuestion): Promise<string | null>
+  /** Asks for one or more files; null when the person cancels. */
+  chooseFiles(question: FilesQuestion): Promise<string[] | null>
+  /** Opens a file or folder with its default program. Nobody waits for it. */
+  reveal(path: string): void
+  /** Shows a file selected in its folder. Nobody waits for it. */
+  showInFolder(path: string): void
+  /** Hands an https address of a known service to the person's own browser. */
+  openExternal?(address: string): Promise<void>
+  secrets?: SecretStore
+  /** Prints a complete HTML page to PDF: Letter paper, backgrounds, no margins. */
+  renderPdf(html: string): Promise<Uint8Array>
+  /** Every settings file that Claude Desktop may keep on this machine. */
+  claudeConfigPaths?(): string[]
+  homeDir?: string
+  appDataDir?: string
+  localAppDataDir?: string
+  fetch?: typeof fetch
+}
+
+export interface FolderQuestion {
+  title: string
+  buttonLabel: string
+  /** Whether the dialog also lets the person make a new folder. */
+  createDirectory?: boolean
+}
+
+export interface FilesQuestion {
+  title: string
+  /** Endings without dots, such as "pdf". */
+  extensions: string[]
+}
+
+/** The operating system's own store for short secrets. `encrypt` gives base64 text that only `decrypt` can read. */
+export interface SecretStore {
+  available(): boolean
+  encrypt(text: string): string
+  decrypt(wrapped: string): string
+}
