@@ -1,0 +1,99 @@
+/** The operations that make, open and describe the company. */
+import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { type ArrivedCopy, accountantCopiesIn } from '../core/closing/accountant'
+import { COMPANY_FILE } from '../core/company-file'
+import { today } from '../core/dates'
+import { textOf } from '../core/input'
+import { createAccount } from '../core/ledger/accounts'
+import { type Books, getLockDate, getMeta, setMeta, transact, value } from '../core/ledger/books'
+import { DEFAULT_COA } from '../core/ledger/seed-coa'
+import { type CompanyInfo, type Engine, onBooks } from './engine'
+
+export const company = {
+  async 'company:new'(engine: Engine): Promise<CompanyInfo | null> {
+    const dir = await engine.host.chooseFolder({
+      title: 'Choose where to keep the new company',
+      buttonLabel: 'Create company here',
+      createDirectory: true,
+    })
+    if (!dir) return null
+    if (existsSync(join(dir, COMPANY_FILE))) {
+      throw new Error('That folder already holds a company file. Open it instead.')
+    }
+    try {
+      engine.openCompanyFolder(dir)
+      startBooks(engine.requireCompany(), basename(dir))
+    } catch (error) {
+      // A half-made file would refuse the next try.
+      engine.closeCompany()
+      for (const file of [COMPANY_FILE, `${COMPANY_FILE}-wal`, `${COMPANY_FILE}-shm`]) {
+        rmSync(join(dir, file), { force: true })
+      }
+      throw error
+    }
+    return currentCompany(engine)
+  },
+
+  async 'company:open'(engine: Engine): Promise<CompanyInfo | null> {
+    const dir = await engine.host.chooseFolder({ title: 'Open a company', buttonLabel: 'Open' })
+    if (!dir) return null
+    if (existsSync(join(dir, COMPANY_FILE))) return engine.openCompanyFolder(dir)
+
+    const copies = accountantCopiesIn(dir)
+    const [copy] = copies
+    if (!copy) throw new Error("No company file in that folder. Expected company.orvane, or an accountant's copy.")
+    if (copies.length > 1) {
+      throw new Error(
+        `That folder has ${copies.length} accountant's copies in it: ${copies.map(({ name }) => name).join(', ')}. Put the one you want in a folder of its own and open that folder.`,
+      )
+    }
+    return { ...engine.openCompanyFolder(homeOf(copy, dir)), openedFrom: copy.name }
+  },
+
+  'company:current': (engine: Engine): CompanyInfo | null => currentCompany(engine),
+
+  'company:today': onBooks((db) => ({
+    today: today(),
+    companyName: getMeta(db, 'company_name') ?? '',
+    lockedThrough: getLockDate(db),
+    firstEntry: value<string>(db, 'SELECT MIN(entry_date) FROM journal_entries'),
+    lastEntry: value<string>(db, 'SELECT MAX(entry_date) FROM journal_entries'),
+    financialYearStarts: '01-01',
+  })),
+
+  'company:rename': onBooks((db, { name }: { name?: string | null }) => {
+    setMeta(db, 'company_name', textOf(name))
+    return true
+  }),
+
+  'company:reveal'({ host, companyDir }: Engine): true {
+    if (companyDir) host.reveal(companyDir)
+    return true
+  },
+}
+
+/** The first settings and accounts of a new company. */
+function startBooks(db: Books, name: string): void {
+  transact(db, () => {
+    setMeta(db, 'company_name', name)
+    setMeta(db, 'invoice_next', 1001)
+    for (const account of DEFAULT_COA) createAccount(db, account)
+  })
+}
+
+/** The folder in which a copy that arrived as a single file is worked on. The file itself stays as it came. */
+function homeOf({ name, file }: ArrivedCopy, dir: string): string {
+  const home = join(dir, name.replace(/\.orvane$/i, ''))
+  const books = join(home, COMPANY_FILE)
+  if (!existsSync(books)) {
+    mkdirSync(home, { recursive: true })
+    // Renamed only when complete: an interrupted copy must never be taken for the accountant's work.
+    copyFileSync(file, `${books}.arriving`)
+    renameSync(`${books}.arriving`, books)
+  }
+  return home
+}
+
+export const currentCompany = ({ db, companyDir }: Pick<Engine, 'db' | 'companyDir'>): CompanyInfo | null =>
+  db && companyDir ? { dir: companyDir, name: getMeta(db, 'company_name') || basename(companyDir) } : null

@@ -1,0 +1,39 @@
+/** What every operation has at hand: the open company and the machine's services. */
+import type { Host } from '../core/host'
+import type { Books } from '../core/ledger/books'
+
+export interface Engine {
+  host: Host
+  /** Names this installation to the maker's service; may be empty. */
+  installationId: string
+  db: Books | null
+  companyDir: string | null
+  /** The open company's books, or the refusal when none is open. */
+  requireCompany(): Books
+  /** Opens the company in a folder, making its file when it has none; the company that was open closes first. */
+  openCompanyFolder(dir: string): CompanyInfo
+  /** True when a company was open. */
+  closeCompany(): boolean
+}
+
+export interface CompanyInfo {
+  dir: string
+  name: string
+  /** The name of the accountant's copy that the company was opened from. */
+  openedFrom?: string
+  /** The machine that holds the folder already, with the sentence to show about it. */
+  folderHeldBy?: string
+  folderStale?: boolean
+  folderMessage?: string
+}
+
+/** An operation on the open company's books. Without a company it is refused before the payload is looked at. */
+export const onBooks =
+  <Payload, Result>(work: (db: Books, payload: Payload) => Result) =>
+  (engine: Engine, payload: Payload): Result =>
+    work(engine.requireCompany(), payload)
+
+/** The payload of an operation on one record. */
+export interface ById {
+  id: number
+}

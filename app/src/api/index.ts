@@ -1,0 +1,162 @@
+/** The one door into the books: every caller names an operation here, and there is no second way in. */
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { needs } from '../core/access/permissions'
+import { gate } from '../core/access/users'
+import { copyMark } from '../core/closing/accountant'
+import { COMPANY_FILE } from '../core/company-file'
+import type { Host } from '../core/host'
+import { ownValue } from '../core/input'
+import { installationId } from '../core/installation'
+import { collectPosted } from '../core/ledger/authorship'
+import { change, openCompany } from '../core/ledger/books'
+import { migrateAll } from '../core/migrations'
+import { app } from './app'
+import { company, currentCompany } from './company'
+import type { CompanyInfo, Engine } from './engine'
+import { ledger } from './ledger'
+
+/** Every operation of the program. A room joins by adding its table here. */
+const operations = { ...app, ...company, ...ledger }
+
+export type Operations = typeof operations
+export type OperationName = keyof Operations
+export type Payload<Name extends OperationName> = Operations[Name] extends (engine: Engine, payload: infer P) => unknown
+  ? P
+  : never
+export type Answer<Name extends OperationName> = Awaited<ReturnType<Operations[Name]>>
+
+/** What every call comes back with. `needsSignIn` tells a wish for a sign-in from a plain refusal. */
+export type Envelope<Data = unknown> = { ok: true; data: Data } | { ok: false; error: string; needsSignIn?: true }
+
+export type Api = ReturnType<typeof createApi>
+type Handler = (payload: object) => unknown
+
+export function createApi(host: Host) {
+  const engine: Engine = {
+    host,
+    installationId: installationId(host),
+    db: null,
+    companyDir: null,
+    requireCompany() {
+      if (!engine.db) throw new Error('No company file is open.')
+      return engine.db
+    },
+    openCompanyFolder: (dir) => openCompanyFolder(engine, dir),
+    closeCompany: () => closeCompany(engine),
+  }
+  const API: Record<string, Handler> = Object.fromEntries(
+    Object.entries(operations).map(([name, run]) => [
+      name,
+      (payload) => (run as (engine: Engine, payload: object) => unknown)(engine, payload),
+    ]),
+  )
+
+  /** Runs one operation and gives its result, or fails with the refusal or the operation's own sentence. */
+  async function call(name: string, payload?: object | null, session?: string | null): Promise<unknown> {
+    const operation = ownValue(API, name)
+    if (!operation) throw new Error(`Unknown operation: ${name}`)
+    const refusal = copyRefuses(engine, name)
+    if (refusal) throw new Error(refusal)
+
+    const author = actor(engine, name, session)
+    if (!author) return operation(payload ?? {})
+    const books = engine.db
+    const { result, entryIds } = collectPosted(() => operation(payload ?? {}))
+    const answer = await result
+    for (const id of entryIds) {
+      if (books?.open)
+        change(books, 'UPDATE journal_entries SET posted_by = ? WHERE id = ? AND posted_by IS NULL', author.id, id)
+    }
+    return answer
+  }
+
+  /** As `call`, but never fails: the outcome comes as an envelope. */
+  async function handle(name: string, payload?: object | null, session?: string | null): Promise<Envelope> {
+    try {
+      return { ok: true, data: (await call(name, payload, session)) ?? null }
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error)
+      return { ok: false, error: message, ...(error instanceof SignInNeeded && { needsSignIn: true }) }
+    }
+  }
+
+  return {
+    API,
+    call,
+    handle,
+    openCompanyFolder: engine.openCompanyFolder,
+    closeCompany: engine.closeCompany,
+    get db() {
+      return engine.db
+    },
+    get companyDir() {
+      return engine.companyDir
+    },
+  }
+}
+
+class SignInNeeded extends Error {}
+
+/** Answered without asking who is there: the sign-in sheet needs them to draw itself and to sign in. */
+const BEFORE_SIGN_IN = new Set([
+  'users:signIn',
+  'users:signOut',
+  'users:whoAmI',
+  'users:needed',
+  'app:version',
+  'app:theme',
+  'company:current',
+  'app:update',
+  'app:updateDismiss',
+  'app:openDownload',
+])
+
+/** The signed-in person who makes the call; null where nobody has to sign in. */
+function actor({ db }: Engine, op: string, token?: string | null): { id: number } | null {
+  if (!db || BEFORE_SIGN_IN.has(op)) return null
+  const verdict = gate(db, { op, token })
+  if (verdict.ok) return verdict.user ?? null
+  throw verdict.needsSignIn ? new SignInNeeded(verdict.why) : new Error(verdict.why)
+}
+
+/** What an accountant's copy lets through beyond reading: what can be merged back, and what touches no books. */
+const COPY_MAY_WRITE = new Set([
+  ...['entries:post', 'entries:correct', 'entries:reverse'],
+  ...['close:do', 'close:year', 'close:monthEnd', 'close:reopen', 'lock:set', 'lock:unlock'],
+  ...['accountant:changes', 'accountant:state'],
+  ...['app:theme', 'users:signIn', 'users:signOut', 'app:update', 'app:updateDismiss', 'app:openDownload'],
+  ...['api:serverStart', 'api:serverStop', 'api:issue', 'api:revoke', 'api:connect'],
+  ...['api:addToClaude', 'api:connectClaude', 'api:connectApp', 'api:apps'],
+  ...['workpapers:build', 'workpapers:taxTrialBalance'],
+])
+
+/** The two questions of the sign-in sheet, which only read. */
+const COPY_MAY_ASK = new Set(['users:needed', 'users:whoAmI'])
+
+function copyRefuses({ db }: Engine, op: string): string | null {
+  const copy = db && copyMark(db)
+  if (!copy || COPY_MAY_WRITE.has(op) || COPY_MAY_ASK.has(op) || needs(op)?.endsWith('.read')) return null
+  return `This is an accountant's copy, dividing date ${copy.dividingDate}. It can read everything and post journal entries, corrections and reversals, and that is all: anything else would have nothing to merge back into the owner's file.`
+}
+
+function openCompanyFolder(engine: Engine, dir: string): CompanyInfo {
+  engine.closeCompany()
+  const db = openCompany(join(dir, COMPANY_FILE))
+  try {
+    migrateAll(db)
+    for (const folder of ['Invoices', 'Documents', 'Backups']) mkdirSync(join(dir, folder), { recursive: true })
+  } catch (error) {
+    db.close()
+    throw error
+  }
+  Object.assign(engine, { db, companyDir: dir })
+  return currentCompany(engine) as CompanyInfo
+}
+
+function closeCompany(engine: Engine): boolean {
+  if (!engine.db) return false
+  engine.db.close()
+  Object.assign(engine, { db: null, companyDir: null })
+  return true
+}

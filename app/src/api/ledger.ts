@@ -1,0 +1,36 @@
+/** The operations of the general ledger. */
+import { archiveAccount, createAccount, listAccounts } from '../core/ledger/accounts'
+import { getLockDate, setLockDate, unlockThrough } from '../core/ledger/books'
+import {
+  type Correction,
+  correctEntry,
+  type EntryListOptions,
+  getEntry,
+  listEntries,
+  postEntry,
+  type Reversal,
+  reverseEntry,
+} from '../core/ledger/journal'
+import { type ById, onBooks } from './engine'
+
+export const ledger = {
+  'accounts:list': onBooks((db) => listAccounts(db)),
+  'accounts:create': onBooks(createAccount),
+  'accounts:archive': onBooks((db, { id }: ById) => archiveAccount(db, id)),
+
+  'entries:list': onBooks((db, options: EntryListOptions) => listEntries(db, options)),
+  'entries:get': onBooks((db, { id }: ById) => getEntry(db, id)),
+  'entries:post': onBooks(postEntry),
+  'entries:correct': onBooks((db, { id, ...correction }: ById & Correction) => correctEntry(db, id, correction)),
+  'entries:reverse': onBooks((db, { id, ...reversal }: ById & Reversal) => reverseEntry(db, id, reversal)),
+
+  'lock:get': onBooks((db) => getLockDate(db)),
+  'lock:set': onBooks((db, { date }: { date: string | null }) => {
+    setLockDate(db, date)
+    return true
+  }),
+  'lock:unlock': onBooks((db, { date }: { date: string | null }) => {
+    unlockThrough(db, date)
+    return true
+  }),
+}

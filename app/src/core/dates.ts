@@ -1,0 +1,36 @@
+/** Dates are text, "2026-03-31", and compare as text. */
+
+/** Whether a text has the shape of a date. Any day that fits the shape passes, also one that no calendar has. */
+export const isDate = (text: unknown): text is string => typeof text === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(text)
+
+/** Today's date in UTC. */
+export const today = (): string => new Date().toISOString().slice(0, 10)
+
+/** The date some days after another, or null when the first is no day of the calendar. */
+export function addDays(date: string, days: number): string | null {
+  const time = timeOf(date)
+  return time === null ? null : dateOf(time + days * 86_400_000)
+}
+
+/** Whole days from one date to another, negative when the second is earlier; null when either is no day of the calendar. */
+export function daysBetween(from: string, to: string): number | null {
+  const [start, end] = [timeOf(from), timeOf(to)]
+  return start === null || end === null ? null : Math.round((end - start) / 86_400_000)
+}
+
+/** The last day of a month, "2026-02" giving "2026-02-28"; null for a month that no year has. */
+export function monthEnd(month: string): string | null {
+  const first = timeOf(`${month}-01`)
+  if (first === null) return null
+  const day = new Date(first)
+  return dateOf(Date.UTC(day.getUTCFullYear(), day.getUTCMonth() + 1, 0))
+}
+
+function timeOf(date: string): number | null {
+  if (!isDate(date)) return null
+  const time = Date.parse(`${date}T00:00:00Z`)
+  // Some engines roll 31 February over into March; such a day counts as none.
+  return Number.isNaN(time) || dateOf(time) !== date ? null : time
+}
+
+const dateOf = (time: number): string => new Date(time).toISOString().slice(0, 10)

@@ -1,0 +1,53 @@
+/** The small files that an installation keeps in its settings folder, beside the companies and not in them. */
+import { randomBytes } from 'node:crypto'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Host } from './host'
+
+type SettingsFile = 'install-id.txt' | 'theme.txt' | 'update-dismissed.txt' | 'multiuser.json'
+
+/** A settings file's text, or empty text when there is none. */
+export function readSettings({ configDir }: Pick<Host, 'configDir'>, file: SettingsFile): string {
+  if (!configDir) return ''
+  try {
+    return readFileSync(join(configDir, file), 'utf8').trim()
+  } catch {
+    return ''
+  }
+}
+
+export function writeSettings({ configDir }: Pick<Host, 'configDir'>, file: SettingsFile, text: string): void {
+  if (!configDir) return
+  mkdirSync(configDir, { recursive: true })
+  writeFileSync(join(configDir, file), text)
+}
+
+/** What names this installation to the maker's service; empty where the settings folder cannot be used. */
+export function installationId(host: Pick<Host, 'configDir'>): string {
+  if (!host.configDir) return ''
+  const kept = readSettings(host, 'install-id.txt')
+  if (/^[\w-]{16,64}$/.test(kept)) return kept
+  const id = randomBytes(18).toString('base64url')
+  try {
+    writeSettings(host, 'install-id.txt', id)
+    return id
+  } catch {
+    return ''
+  }
+}
+
+export const THEMES = ['system', 'light', 'dark'] as const
+export type Theme = (typeof THEMES)[number]
+
+/** The window's theme. "system" means that nobody has chosen one. */
+export function readTheme(host: Pick<Host, 'configDir'>): Theme {
+  const kept = readSettings(host, 'theme.txt')
+  return THEMES.find((theme) => theme === kept) ?? 'system'
+}
+
+export function writeTheme(host: Pick<Host, 'configDir'>, chosen: string): Theme {
+  const theme = THEMES.find((known) => known === chosen)
+  if (!theme) throw new Error(`There is no ${chosen} theme.`)
+  writeSettings(host, 'theme.txt', theme)
+  return theme
+}

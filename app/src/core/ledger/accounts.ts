@@ -1,0 +1,81 @@
+/** The chart of accounts. */
+import { ownValue, textOf } from '../input'
+import { type Books, change, insert, row, rows, value } from './books'
+
+export const ACCOUNT_TYPES = ['asset', 'liability', 'equity', 'revenue', 'expense'] as const
+export type AccountType = (typeof ACCOUNT_TYPES)[number]
+
+/** The side that increases an account. Balances inside the engine are debits less credits, whatever the type. */
+export const NORMAL_SIDE: Record<AccountType, 'debit' | 'credit'> = {
+  asset: 'debit',
+  expense: 'debit',
+  liability: 'credit',
+  equity: 'credit',
+  revenue: 'credit',
+}
+
+export interface AccountRow {
+  id: number
+  /** The number people use. */
+  code: string
+  name: string
+  type: AccountType
+  /** 1 when the account is money itself, such as a bank account. */
+  cash_like: 0 | 1
+  parent_id: number | null
+  archived_at: string | null
+  created_at: string
+}
+
+export interface NewAccount {
+  code: string
+  name: string
+  type: AccountType
+  parentId?: number | null
+  cashLike?: boolean
+}
+
+export function createAccount(db: Books, { code, name, type, parentId, cashLike = false }: NewAccount): number {
+  if (!ownValue(NORMAL_SIDE, textOf(type))) throw new Error(`Unknown account type: ${type}`)
+  const number = textOf(code).trim()
+  if (!number) throw new Error('An account needs a number')
+  const called = textOf(name).trim()
+  if (!called) throw new Error('An account needs a name')
+  if (parentId != null) {
+    const parent = accountById(db, parentId)
+    if (!parent) throw new Error(`No parent account ${parentId}`)
+    if (parent.type !== type) throw new Error(`A ${type} account cannot sit under a ${parent.type} account`)
+  }
+  return insert(
+    db,
+    'INSERT INTO accounts (code, name, type, cash_like, parent_id) VALUES (?, ?, ?, ?, ?)',
+    number,
+    called,
+    type,
+    cashLike === true ? 1 : 0,
+    parentId ?? null,
+  )
+}
+
+/** Takes an account out of use: one with history is archived, one without is deleted. */
+export function archiveAccount(db: Books, id: number): { archived: boolean; deleted: boolean; reason?: string } {
+  if (value(db, 'SELECT 1 FROM journal_lines WHERE account_id = ? LIMIT 1', id) === null) {
+    change(db, 'DELETE FROM accounts WHERE id = ?', id)
+    return { archived: false, deleted: true }
+  }
+  change(db, 'UPDATE accounts SET archived_at = CURRENT_TIMESTAMP WHERE id = ?', id)
+  return { archived: true, deleted: false, reason: 'has history, archived instead of deleted' }
+}
+
+/** The chart in the order of its numbers, without the archived accounts unless they are asked for. */
+export function listAccounts(db: Books, { includeArchived = false } = {}): AccountRow[] {
+  return includeArchived
+    ? rows(db, 'SELECT * FROM accounts ORDER BY code')
+    : rows(db, 'SELECT * FROM accounts WHERE archived_at IS NULL ORDER BY code')
+}
+
+export const accountByCode = (db: Books, code: string | number): AccountRow | null =>
+  row(db, 'SELECT * FROM accounts WHERE code = ?', String(code))
+
+export const accountById = (db: Books, id: number): AccountRow | null =>
+  row(db, 'SELECT * FROM accounts WHERE id = ?', id)

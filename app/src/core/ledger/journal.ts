@@ -1,0 +1,257 @@
+/** The journal: the only record of money. Entries are posted, reversed and corrected, and never edited or deleted. */
+import { isDate, today } from '../dates'
+import { textOf, wholeNumber } from '../input'
+import { type AccountRow, accountByCode, accountById } from './accounts'
+import { notePosted } from './authorship'
+import { type Books, getLockDate, getPostCeiling, insert, row, rows, transact, value } from './books'
+
+export interface PostingRequest {
+  date: string
+  memo?: string | null
+  /** Where the entry comes from, such as "invoice"; "manual" when nobody says. */
+  source?: string | null
+  reversesId?: number | null
+  lines: LineRequest[]
+}
+
+/** One line: an account by id or by number, and a debit or a credit in whole cents. */
+export interface LineRequest {
+  accountId?: number | null
+  code?: string | number | null
+  debit?: number
+  credit?: number
+  memo?: string | null
+  classId?: number | null
+}
+
+export interface EntryRow {
+  id: number
+  entry_date: string
+  memo: string
+  source: string
+  reverses_id: number | null
+  created_at: string
+  posted_by?: number | null
+}
+
+export interface EntryLine extends Pick<AccountRow, 'code' | 'name' | 'type'> {
+  id: number
+  entry_id: number
+  account_id: number
+  debit_cents: number
+  credit_cents: number
+  memo: string
+  class_id: number | null
+  job_id?: number | null
+}
+
+export interface EntryView extends EntryRow {
+  lines: EntryLine[]
+}
+
+interface CheckedLine {
+  accountId: number
+  debit: number
+  credit: number
+  memo: string
+  classId: number | null
+}
+
+/** Posts an entry, all of it or nothing, and gives its id. Every check comes before the first row is written. */
+export function postEntry(db: Books, { date, memo, source, reversesId, lines }: PostingRequest): number {
+  if (!isDate(date)) throw new Error('Entry date must be YYYY-MM-DD')
+  if (!Array.isArray(lines) || lines.length < 2) throw new Error('An entry needs at least two lines')
+  checkOpenOn(db, date)
+  const checked = lines.map((line, index) => checkLine(db, line ?? {}, `Line ${index + 1}`))
+  checkBalance(checked)
+
+  return transact(db, () => {
+    const entryId = insert(
+      db,
+      'INSERT INTO journal_entries (entry_date, memo, source, reverses_id) VALUES (?, ?, ?, ?)',
+      date,
+      textOf(memo),
+      textOf(source ?? 'manual'),
+      reversesId ?? null,
+    )
+    for (const line of checked) {
+      insert(
+        db,
+        `INSERT INTO journal_lines (entry_id, account_id, debit_cents, credit_cents, memo, class_id)
+         VALUES (?, ?, ?, ?, ?, ?)`,
+        entryId,
+        line.accountId,
+        line.debit,
+        line.credit,
+        line.memo,
+        line.classId,
+      )
+    }
+    notePosted(entryId)
+    return entryId
+  })
+}
+
+/** Refuses a date in a closed period, or one that an accountant's copy may not post on. */
+function checkOpenOn(db: Books, date: string): void {
+  const lock = getLockDate(db)
+  if (lock && date <= lock) {
+    throw new Error(
+      `The books are closed through ${lock}. Date this correction after ${lock}, or re-open the period first.`,
+    )
+  }
+  const ceiling = getPostCeiling(db)
+  if (ceiling && date > ceiling) {
+    throw new Error(
+      `This is an accountant's copy, dividing date ${ceiling}. Nothing after ${ceiling} can be posted here, because that period belongs to the file the owner kept.`,
+    )
+  }
+}
+
+function checkLine(db: Books, line: LineRequest, name: string): CheckedLine {
+  const debit = wholeNumber(line.debit ?? 0)
+  const credit = wholeNumber(line.credit ?? 0)
+  if (debit === null || credit === null) throw new Error(`${name}: amounts must be whole cents`)
+  if (debit < 0 || credit < 0) {
+    throw new Error(`${name}: amounts cannot be negative. A negative debit is a credit.`)
+  }
+  if (debit > 0 === credit > 0) {
+    throw new Error(`${name}: must be either a debit or a credit, not both and not neither`)
+  }
+  // Beyond this, sums lose cents, and every report that reads the line would be wrong for good.
+  if (debit + credit > Number.MAX_SAFE_INTEGER) throw new Error(`${name}: the amount is too large`)
+
+  const account = accountOf(db, line, name)
+  if (account.archived_at) throw new Error(`${name}: account is archived and cannot take new entries`)
+  return { accountId: account.id, debit, credit, memo: textOf(line.memo), classId: classOf(line, name) }
+}
+
+function accountOf(db: Books, { accountId, code }: LineRequest, name: string): AccountRow {
+  if (accountId == null && code != null) {
+    const account = accountByCode(db, code)
+    if (!account) throw new Error(`${name}: no account numbered ${code}`)
+    return account
+  }
+  const account = accountId == null ? null : accountById(db, accountId)
+  if (!account) throw new Error(`${name}: no such account`)
+  return account
+}
+
+function classOf({ classId }: LineRequest, name: string): number | null {
+  if (classId == null) return null
+  const id = wholeNumber(classId)
+  if (id === null || id <= 0) throw new Error(`${name}: a class is an id, not ${JSON.stringify(classId)}`)
+  return id
+}
+
+function checkBalance(lines: CheckedLine[]): void {
+  // Summed as big integers: the totals of many large lines have to be exact to be compared.
+  const debits = lines.reduce((sum, line) => sum + BigInt(line.debit), 0n)
+  const credits = lines.reduce((sum, line) => sum + BigInt(line.credit), 0n)
+  if (debits !== credits) {
+    const out = debits > credits ? debits - credits : credits - debits
+    throw new Error(
+      `Entry does not balance: debits ${decimal(debits)}, credits ${decimal(credits)}, out by ${decimal(out)}`,
+    )
+  }
+  if (debits > BigInt(Number.MAX_SAFE_INTEGER)) throw new Error("The entry's total is too large")
+}
+
+const decimal = (cents: bigint): string => `${cents / 100n}.${String(cents % 100n).padStart(2, '0')}`
+
+/** An entry with its lines and their accounts, or null. */
+export function getEntry(db: Books, id: number): EntryView | null {
+  const entry = row<EntryRow>(db, 'SELECT * FROM journal_entries WHERE id = ?', id)
+  if (!entry) return null
+  const lines = rows<EntryLine>(
+    db,
+    `SELECT l.*, a.code, a.name, a.type
+     FROM journal_lines l JOIN accounts a ON a.id = l.account_id
+     WHERE l.entry_id = ? ORDER BY l.id`,
+    entry.id,
+  )
+  return { ...entry, lines }
+}
+
+export interface Reversal {
+  date?: string | null
+  memo?: string | null
+}
+
+/** Posts an entry's mirror image: the same lines, their sides exchanged. The books keep both. */
+export function reverseEntry(db: Books, id: number, { date, memo }: Reversal = {}): number {
+  const entry = existingEntry(db, id)
+  const reversedBy = reversalOf(db, entry.id)
+  if (reversedBy !== null) throw new Error(`Entry ${entry.id} was already reversed by entry ${reversedBy}`)
+  return postEntry(db, {
+    date: date ?? today(),
+    memo: memo ?? withMemo(`Reversal of entry ${entry.id}`, entry),
+    source: 'reversal',
+    reversesId: entry.id,
+    lines: entry.lines.map((line) => ({
+      accountId: line.account_id,
+      debit: line.credit_cents,
+      credit: line.debit_cents,
+      memo: line.memo,
+      classId: line.class_id,
+    })),
+  })
+}
+
+export interface Correction extends Reversal {
+  lines: LineRequest[]
+}
+
+/** Reverses an entry and posts what it should have been, as one change. */
+export function correctEntry(db: Books, id: number, { date, lines, memo }: Correction) {
+  const entry = existingEntry(db, id)
+  const on = date ?? today()
+  return transact(db, () => {
+    const reversalId = reverseEntry(db, entry.id, {
+      date: on,
+      memo: withMemo(`Correction of entry ${entry.id}`, entry),
+    })
+    const replacementId = postEntry(db, { date: on, memo: memo ?? entry.memo, source: entry.source, lines })
+    return { reversalId, replacementId, originalId: entry.id }
+  })
+}
+
+/** The id of the entry that reverses this one, or null. */
+export const reversalOf = (db: Books, id: number): number | null =>
+  value(db, 'SELECT id FROM journal_entries WHERE reverses_id = ? ORDER BY id LIMIT 1', id)
+
+function existingEntry(db: Books, id: number): EntryView {
+  const entry = getEntry(db, id)
+  if (!entry) throw new Error(`No entry ${id}`)
+  return entry
+}
+
+const withMemo = (words: string, { memo }: EntryRow): string => (memo ? `${words}: ${memo}` : words)
+
+export interface EntryListOptions {
+  from?: string | null
+  to?: string | null
+  /** The most entries to give; below 0, all of them. */
+  limit?: number | null
+}
+
+/** The journal, newest first, each entry with the sum of its debits. */
+export function listEntries(
+  db: Books,
+  { from, to, limit }: EntryListOptions = {},
+): (EntryRow & { total_cents: number })[] {
+  // Entries are ordered and limited before their lines are summed, so a long journal costs no more than a short one.
+  return rows(
+    db,
+    `SELECT e.*, (SELECT SUM(debit_cents) FROM journal_lines WHERE entry_id = e.id) AS total_cents
+     FROM (SELECT * FROM journal_entries WHERE entry_date BETWEEN ? AND ?
+           ORDER BY entry_date DESC, id DESC LIMIT ?) e
+     ORDER BY entry_date DESC, id DESC`,
+    from ?? '',
+    to ?? LAST_DATE,
+    limit ?? 200,
+  )
+}
+
+/** Compares after every date. */
+const LAST_DATE = '~'
