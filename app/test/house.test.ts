@@ -1,0 +1,85 @@
+/** Holds the arrows of the house: which floor, and which room of the engine, may build on which. */
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+
+const source = join(import.meta.dirname, '../src')
+
+/** What each floor may import of the others. Types leave no trace in the running program, so they go further. */
+const FLOORS: Record<string, { code: string[]; types: string[] }> = {
+  core: { code: [], types: [] },
+  api: { code: ['core'], types: [] },
+  desktop: { code: [], types: ['core'] },
+  renderer: { code: [], types: ['api', 'core'] },
+  main: { code: ['api', 'core', 'desktop'], types: [] },
+}
+
+/** Plain facts of the engine that the window and the machine's door share: no floor's secret. */
+const SHARED = ['core/menu-commands']
+
+/** The rooms of the engine, and the rooms that each builds on besides the ledger: only ones named above it. */
+const ROOMS: Record<string, string[]> = {
+  ledger: [],
+  access: [],
+  stockroom: [],
+  sales: [],
+  quotes: [],
+  purchasing: [],
+  banking: [],
+  payroll: [],
+  closing: [],
+  migration: [],
+  backups: [],
+  connections: [],
+}
+
+interface Arrow {
+  from: string
+  to: string
+  typesOnly: boolean
+  line: string
+}
+
+const IMPORT = /^(?:import|export)\s+(type\s+)?(?:([^'";]*?)\s*from\s+)?'(\.[^']+)'|\bimport\('(\.[^']+)'\)/gm
+
+function arrows(file: string): Arrow[] {
+  const text = readFileSync(join(source, file), 'utf8')
+  return [...text.matchAll(IMPORT)].map((found) => {
+    const [statement, type, names, path, lazyPath] = found
+    return {
+      from: file.replace(/\.[jt]s$/, ''),
+      to: join(file, '..', path ?? lazyPath ?? ''),
+      typesOnly: Boolean(type) || /^\{(\s*type\s[^,]+,?)+\s*\}$/.test(names ?? ''),
+      line: `app/src/${file}:${text.slice(0, found.index).split('\n').length}: ${statement.replace(/\s+/g, ' ')}`,
+    }
+  })
+}
+
+const all = readdirSync(source, { recursive: true, encoding: 'utf8' })
+  .filter((file) => /\.[jt]s$/.test(file))
+  .flatMap((file) => arrows(file.replaceAll('\\', '/')))
+
+test('a floor builds only on the floors below it', () => {
+  const floorOf = (path: string) => path.split('/')[0] ?? ''
+  const crossing = all.filter(({ from, to, typesOnly }) => {
+    const allowed = FLOORS[floorOf(from)]
+    if (floorOf(from) === floorOf(to) || SHARED.includes(to)) return false
+    return !allowed?.code.includes(floorOf(to)) && !(typesOnly && allowed?.types.includes(floorOf(to)))
+  })
+  expect(crossing.map(({ line }) => line)).toEqual([])
+})
+
+test('a room of the engine builds only on itself, the ledger and the rooms it names', () => {
+  const roomOf = (path: string) => /^core\/([^/]+)\//.exec(path)?.[1]
+  const crossing = all.filter(({ from, to }) => {
+    const [room, other] = [roomOf(from), roomOf(to)]
+    if (!room || room === other) return false
+    if (!other) return to === 'core/migrations'
+    return other !== 'ledger' && !ROOMS[room]?.includes(other)
+  })
+  expect(crossing.map(({ line }) => line)).toEqual([])
+
+  const names = Object.keys(ROOMS)
+  const circular = names.filter((room, place) => ROOMS[room]?.some((other) => !names.slice(0, place).includes(other)))
+  expect(circular).toEqual([])
+})
