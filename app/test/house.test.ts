@@ -1,6 +1,6 @@
 /** Holds the arrows of the house: which floor, and which room of the engine, may build on which. */
 import { readdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, posix } from 'node:path'
 import { expect, test } from 'vitest'
 
 const source = join(import.meta.dirname, '../src')
@@ -48,7 +48,7 @@ function arrows(file: string): Arrow[] {
     const [statement, type, names, path, lazyPath] = found
     return {
       from: file.replace(/\.[jt]s$/, ''),
-      to: join(file, '..', path ?? lazyPath ?? ''),
+      to: posix.join(file, '..', path ?? lazyPath ?? ''),
       typesOnly: Boolean(type) || /^\{(\s*type\s[^,]+,?)+\s*\}$/.test(names ?? ''),
       line: `app/src/${file}:${text.slice(0, found.index).split('\n').length}: ${statement.replace(/\s+/g, ' ')}`,
     }

@@ -1,0 +1,50 @@
+// Builds the program into app/dist: the main process, and the page that its window shows.
+import { copyFileSync, readdirSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = fileURLToPath(new URL('../../', import.meta.url))
+const source = join(root, 'app/src')
+const target = join(root, 'app/dist')
+const stamp = join(target, '.built')
+
+/** Builds what has changed since the last build, if anything. */
+export async function build() {
+  if (isUpToDate()) return
+  const startedAt = new Date()
+  const { build: bundle } = await import('esbuild')
+  await Promise.all([
+    bundle({
+      entryPoints: [join(source, 'main.ts')],
+      outdir: target,
+      bundle: true,
+      platform: 'node',
+      target: 'node20',
+      format: 'esm',
+      minifySyntax: true,
+      minifyWhitespace: true,
+      external: ['better-sqlite3', '@napi-rs/keyring'],
+      banner: { js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);" },
+    }),
+    bundle({
+      entryPoints: [join(source, 'renderer/app.ts'), join(source, 'renderer/style.css')],
+      outdir: join(target, 'renderer'),
+      bundle: true,
+      target: 'chrome120',
+      format: 'iife',
+      minify: true,
+    }),
+  ])
+  copyFileSync(join(source, 'renderer/index.html'), join(target, 'renderer/index.html'))
+  writeFileSync(stamp, '')
+  utimesSync(stamp, startedAt, startedAt)
+}
+
+function isUpToDate() {
+  const builtAt = changedAt(stamp)
+  const parts = ['package-lock.json', 'app/scripts/build.js', 'app/src'].map((path) => join(root, path))
+  const files = readdirSync(source, { recursive: true }).map((path) => join(source, String(path)))
+  return [...parts, ...files].every((path) => changedAt(path) < builtAt)
+}
+
+const changedAt = (/** @type {string} */ path) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0

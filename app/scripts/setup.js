@@ -1,0 +1,72 @@
+// Makes this computer ready for both commands: the packages, and the system's programs that they need.
+// It needs nothing but Node, says what it does, and is silent and quick when there is nothing to do.
+import { execSync } from 'node:child_process'
+import { statSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { findBrowser, findOnPath } from '../src/desktop/browser-path.js'
+import { hasDisplay } from './display.js'
+
+const root = new URL('../../', import.meta.url)
+
+export function setUp() {
+  if (!packagesAreReady()) {
+    console.log('Installing the packages. The first time this can take a minute or two.')
+    run('npm ci --include=dev --no-audit --no-fund')
+  }
+  const missing = missingPrograms()
+  if (missing.length > 0) installPrograms(missing)
+}
+
+/** Whether the lock file's packages are installed, and built for the Node that runs now. */
+function packagesAreReady() {
+  try {
+    const wanted = statSync(new URL('package-lock.json', root))
+    const installed = statSync(new URL('node_modules/.package-lock.json', root))
+    if (wanted.mtimeMs > installed.mtimeMs) return false
+    createRequire(root)('./node_modules/better-sqlite3/build/Release/better_sqlite3.node')
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** The system's programs that are needed and not there, by the names of their Debian packages. */
+function missingPrograms() {
+  const missing = []
+  if (!findBrowser()) missing.push('chromium')
+  if (process.platform === 'linux') {
+    if (!findOnPath('zenity') && !findOnPath('kdialog')) missing.push('zenity')
+    if (!hasDisplay() && !findOnPath('Xvfb')) missing.push('xvfb')
+  }
+  return missing
+}
+
+function installPrograms(/** @type {string[]} */ missing) {
+  const names = missing.join(' ')
+  if (findOnPath('apt-get') && process.getuid?.() === 0) {
+    console.log(`Installing what this computer lacks: ${names}.`)
+    run(`apt-get update -qq && DEBIAN_FRONTEND=noninteractive apt-get install -y -qq ${names}`)
+    return
+  }
+  console.error(
+    `This computer lacks what the program needs (${names}). To install it, type:\n\n  ${installCommand(names)}\n`,
+  )
+  process.exit(1)
+}
+
+function installCommand(/** @type {string} */ names) {
+  if (process.platform === 'win32') return 'winget install Microsoft.Edge'
+  if (process.platform === 'darwin') return 'brew install --cask google-chrome'
+  if (findOnPath('dnf')) return `sudo dnf install ${names.replace('xvfb', 'xorg-x11-server-Xvfb')}`
+  if (findOnPath('pacman')) return `sudo pacman -S ${names.replace('xvfb', 'xorg-server-xvfb')}`
+  return `sudo apt-get install ${names}`
+}
+
+function run(/** @type {string} */ command) {
+  try {
+    execSync(command, { cwd: root, stdio: ['ignore', 'inherit', 'inherit'] })
+  } catch {
+    console.error(`This did not work: ${command}`)
+    process.exit(1)
+  }
+}

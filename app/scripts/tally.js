@@ -1,0 +1,9 @@
+// Closes a test run with one plain line that any reader can count on.
+/** @type {import('vitest/reporters').Reporter} */
+export default {
+  onTestRunEnd(files) {
+    const tests = files.flatMap((file) => [...file.children.allTests()])
+    const count = (/** @type {string} */ state) => tests.filter((test) => test.result().state === state).length
+    console.log(`${count('passed')} passed, ${count('failed')} failed`)
+  },
+}

@@ -1,0 +1,24 @@
+import { defineConfig } from 'vitest/config'
+import tally from './app/scripts/tally.js'
+
+export default defineConfig({
+  test: {
+    reporters: ['default', tally],
+    projects: [
+      { extends: true, test: { name: 'unit', include: ['app/test/**/*.test.ts'], exclude: ['app/test/window/**'] } },
+      {
+        extends: true,
+        test: {
+          name: 'window',
+          include: ['app/test/window/**/*.test.ts'],
+          globalSetup: './app/test/window/prepare.ts',
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          // Real windows want the machine for themselves: after the rest, and one at a time.
+          sequence: { groupOrder: 1 },
+          fileParallelism: false,
+        },
+      },
+    ],
+  },
+})
