@@ -1,0 +1,44 @@
+/** The program from its start to its end. */
+import { fileURLToPath } from 'node:url'
+import { createApi } from './api'
+import { type AppWindow, type Desktop, openDesktop } from './desktop'
+import { requestChannel } from './main/channel'
+import { applicationMenu } from './main/menu'
+
+export interface Program {
+  window: AppWindow
+  /** Resolves when the program has ended, whoever ended it. */
+  ended: Promise<void>
+  quit(): Promise<void>
+}
+
+export async function start(opening: Desktop | Promise<Desktop> = openDesktop()): Promise<Program> {
+  const desktop = await opening
+  const api = createApi(desktop.host)
+
+  const window = await desktop.openWindow({
+    title: 'Orvane Viziv',
+    page: fileURLToPath(new URL('./renderer/index.html', import.meta.url)),
+    background: '#f6f7f9',
+    size: { width: 1380, height: 900 },
+    minSize: { width: 980, height: 640 },
+    answer: requestChannel(api),
+    menu: applicationMenu({
+      command: (name) => window.send(name),
+      revealCompany: () => api.companyDir && desktop.host.reveal(api.companyDir),
+      has: (operation) => Object.hasOwn(api.API, operation),
+    }),
+  })
+
+  async function end(): Promise<void> {
+    // The file is closed by its last user, so nothing but the books themselves stays in the folder.
+    api.closeCompany()
+    await desktop.close()
+  }
+  let ending: Promise<void> | undefined
+  const quit = () => {
+    ending ??= end()
+    return ending
+  }
+  return { window, ended: window.closed.then(quit), quit }
+}
