@@ -1,0 +1,94 @@
+/** Who is signed in. A session's token is handed out once; the books keep only its digest. */
+import { createHash, randomBytes, randomUUID } from 'node:crypto'
+import { textOf } from '../input'
+import { type Books, change, row, rows, transact } from '../ledger/books'
+import { checkPassword, NOBODYS_HASH } from './passwords'
+
+export interface SignedInUser {
+  id: number
+  username: string
+  display: string
+  role: string
+}
+
+export interface SignIn {
+  username: string
+  password: string
+  /** The name of the machine. */
+  device?: string | null
+}
+
+const DEVICE_NAME_MAX = 64
+const TOKEN_MIN = 32
+
+/** A session not seen for this long is neither listed nor kept by a sweep. */
+const STALE_MINUTES = 15
+
+export function signIn(db: Books, { username, password, device }: SignIn): { token: string; user: SignedInUser } {
+  const person = row<SignedInUser & { password: string; disabled: 0 | 1 }>(
+    db,
+    'SELECT id, username, display, role, password, disabled FROM users WHERE username = ?',
+    textOf(username).trim(),
+  )
+  const matches = checkPassword(textOf(password), person?.password ?? NOBODYS_HASH)
+  if (!person || !matches) throw new Error('That username and password do not match.')
+  if (person.disabled) throw new Error('That account has been switched off. Ask the owner.')
+
+  const token = randomUUID() + randomBytes(16).toString('hex')
+  const label = textOf(device).slice(0, DEVICE_NAME_MAX)
+  transact(db, () => {
+    change(db, 'INSERT INTO sessions (token, user_id, device) VALUES (?, ?, ?)', digest(token), person.id, label)
+    change(db, "UPDATE users SET last_seen = datetime('now') WHERE id = ?", person.id)
+  })
+  const { id, display, role } = person
+  return { token, user: { id, username: person.username, display, role } }
+}
+
+/** The person who holds a token, or null. */
+export function whoIs(db: Books, token?: string | null): (SignedInUser & { disabled: boolean }) | null {
+  if (typeof token !== 'string' || token.length < TOKEN_MIN) return null
+  const session = digest(token)
+  const found = row<SignedInUser & { disabled: 0 | 1; seenNow: 0 | 1 }>(
+    db,
+    `SELECT u.id, u.username, u.display, u.role, u.disabled, s.last_seen = datetime('now') AS seenNow
+     FROM sessions s JOIN users u ON u.id = s.user_id WHERE s.token = ?`,
+    session,
+  )
+  if (!found) return null
+  const { seenNow, ...person } = found
+  // Every call comes through here, and most of them only read: one write a second is enough.
+  if (!seenNow) change(db, "UPDATE sessions SET last_seen = datetime('now') WHERE token = ?", session)
+  return { ...person, disabled: person.disabled === 1 }
+}
+
+export function signOut(db: Books, token?: string | null): true {
+  change(db, 'DELETE FROM sessions WHERE token = ?', digest(textOf(token)))
+  return true
+}
+
+export const endSessionsOf = (db: Books, userId: number): number =>
+  change(db, 'DELETE FROM sessions WHERE user_id = ?', userId)
+
+export interface ConnectedDevice {
+  device: string
+  started_at: string
+  last_seen: string
+  username: string
+  display: string
+}
+
+/** The machines seen lately, the latest first. */
+export const connectedDevices = (db: Books, { staleMinutes = STALE_MINUTES } = {}): ConnectedDevice[] =>
+  rows(
+    db,
+    `SELECT s.device, s.started_at, s.last_seen, u.username, u.display
+     FROM sessions s JOIN users u ON u.id = s.user_id
+     WHERE s.last_seen > datetime('now', ?) ORDER BY s.last_seen DESC`,
+    `-${staleMinutes} minutes`,
+  )
+
+/** Ends the sessions that nobody has used lately, and tells how many they were. */
+export const sweepSessions = (db: Books, { staleMinutes = STALE_MINUTES } = {}): number =>
+  change(db, "DELETE FROM sessions WHERE last_seen <= datetime('now', ?)", `-${staleMinutes} minutes`)
+
+const digest = (token: string): string => createHash('sha256').update(token).digest('hex')

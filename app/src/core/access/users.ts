@@ -1,0 +1,147 @@
+/** The people who share a company's books, and the one check on what each of them may do. */
+import { textOf } from '../input'
+import { addColumn, type Books, change, insert, row, rows, transact, value } from '../ledger/books'
+import { checkedPassword, hashPassword } from './passwords'
+import { may } from './permissions'
+import { endSessionsOf, type SignedInUser, whoIs } from './sessions'
+
+export interface Person extends SignedInUser {
+  disabled: boolean
+}
+
+export interface PersonRow extends Person {
+  created_at: string
+  last_seen: string | null
+}
+
+export function migrateUsers(db: Books): void {
+  db.exec(`
+    CREATE TABLE IF NOT EXISTS users (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      username TEXT NOT NULL UNIQUE COLLATE NOCASE,
+      display TEXT NOT NULL,
+      role TEXT NOT NULL,
+      password TEXT NOT NULL,
+      disabled INTEGER NOT NULL DEFAULT 0 CHECK (disabled IN (0, 1)),
+      created_at TEXT NOT NULL DEFAULT (datetime('now')),
+      last_seen TEXT
+    );
+    CREATE TABLE IF NOT EXISTS sessions (
+      token TEXT PRIMARY KEY,
+      user_id INTEGER NOT NULL REFERENCES users (id),
+      device TEXT NOT NULL DEFAULT '',
+      started_at TEXT NOT NULL DEFAULT (datetime('now')),
+      last_seen TEXT NOT NULL DEFAULT (datetime('now'))
+    );
+    CREATE INDEX IF NOT EXISTS sessions_user ON sessions (user_id);
+  `)
+  addColumn(db, 'journal_entries', 'posted_by', 'INTEGER REFERENCES users (id)')
+}
+
+/** Everybody, those switched off included. */
+export const countUsers = (db: Books): number => value<number>(db, 'SELECT COUNT(*) FROM users') ?? 0
+
+/** The people, those switched off last. */
+export const listUsers = (db: Books): PersonRow[] =>
+  rows<PersonRow>(
+    db,
+    `SELECT id, username, display, role, disabled, created_at, last_seen
+     FROM users ORDER BY disabled, username COLLATE NOCASE`,
+  ).map((person) => ({ ...person, disabled: Boolean(person.disabled) }))
+
+export function userById(db: Books, id: number): Person | null {
+  const person = row<Person>(db, 'SELECT id, username, display, role, disabled FROM users WHERE id = ?', id)
+  return person && { ...person, disabled: Boolean(person.disabled) }
+}
+
+export interface NewUser {
+  username: string
+  display?: string | null
+  password: string
+  role?: string | null
+}
+
+/** Adds a person. The first one shares the books from that moment on, and owns them whatever role was asked for. */
+export function createUser(db: Books, { username, display, password, role }: NewUser) {
+  const name = textOf(username).trim()
+  if (!/^[\w.-]{2,32}$/.test(name)) {
+    throw new Error('A username is 2 to 32 letters, numbers, dots, dashes or underscores.')
+  }
+  const plain = checkedPassword(textOf(password))
+  const first = countUsers(db) === 0
+  if (!first && role === 'owner') throw new Error('There is already an owner.')
+  const given = first ? 'owner' : textOf(role ?? 'bookkeeper')
+  const id = insert(
+    db,
+    'INSERT INTO users (username, display, role, password) VALUES (?, ?, ?, ?)',
+    name,
+    textOf(display).trim() || name,
+    given,
+    hashPassword(plain),
+  )
+  return { id, username: name, role: given, first }
+}
+
+/** Gives a person another role, which holds from their next operation on. */
+export function setRole(db: Books, { id, role }: { id: number; role: string }): true {
+  if (existingUser(db, id).role === 'owner') {
+    throw new Error("The owner's role cannot be changed. Make someone else the owner first.")
+  }
+  if (role === 'owner') throw new Error('Use transferOwner to move ownership.')
+  change(db, 'UPDATE users SET role = ? WHERE id = ?', textOf(role), id)
+  return true
+}
+
+/** Changes a password, and signs the person out everywhere. */
+export function setPassword(db: Books, { id, password }: { id: number; password: string }): true {
+  existingUser(db, id)
+  const hash = hashPassword(checkedPassword(textOf(password)))
+  transact(db, () => {
+    change(db, 'UPDATE users SET password = ? WHERE id = ?', hash, id)
+    endSessionsOf(db, id)
+  })
+  return true
+}
+
+/** Switches a person off, which signs them out everywhere, or on again. Nobody is deleted: entries name them. */
+export function disableUser(db: Books, { id, disabled }: { id: number; disabled?: boolean | null }): true {
+  const off = disabled ?? true
+  const { role } = existingUser(db, id)
+  if (off && role === 'owner') throw new Error('The owner cannot be switched off.')
+  transact(db, () => {
+    change(db, 'UPDATE users SET disabled = ? WHERE id = ?', off ? 1 : 0, id)
+    if (off) endSessionsOf(db, id)
+  })
+  return true
+}
+
+/** Makes another person the owner; the one before stays on as a bookkeeper. */
+export function transferOwner(db: Books, { toId }: { toId: number }): true {
+  if (existingUser(db, toId).disabled) throw new Error('That account is switched off.')
+  transact(db, () => {
+    change(db, "UPDATE users SET role = 'bookkeeper' WHERE role = 'owner'")
+    change(db, "UPDATE users SET role = 'owner' WHERE id = ?", toId)
+  })
+  return true
+}
+
+function existingUser(db: Books, id: number): Person {
+  const person = userById(db, id)
+  if (!person) throw new Error('No such person.')
+  return person
+}
+
+export type Verdict =
+  | { ok: true; shared: false; user: null }
+  | { ok: true; shared: true; user: Person }
+  | { ok: false; why: string; needsSignIn: true }
+  | { ok: false; why: string; needsSignIn?: undefined; user: Person }
+
+/** Whether the holder of a token may run an operation. In a company without users everybody may. */
+export function gate(db: Books, { op, token }: { op: string; token?: string | null }): Verdict {
+  if (countUsers(db) === 0) return { ok: true, shared: false, user: null }
+  const user = whoIs(db, token)
+  if (!user) return { ok: false, why: 'Sign in to use these books.', needsSignIn: true }
+  const permission = may(user, op)
+  return permission.ok ? { ok: true, shared: true, user } : { ok: false, why: permission.why, user }
+}
