@@ -9,22 +9,27 @@ import type { Host } from '../core/host'
 import { ownValue } from '../core/input'
 import { installationId } from '../core/installation'
 import { collectPosted } from '../core/ledger/authorship'
-import { change, openCompany } from '../core/ledger/books'
+import { type Books, change, openCompany, transact } from '../core/ledger/books'
 import { migrateAll } from '../core/migrations'
+import { access } from './access'
 import { app } from './app'
 import { company, currentCompany } from './company'
 import type { CompanyInfo, Engine } from './engine'
 import { ledger } from './ledger'
 
 /** Every operation of the program. A room joins by adding its table here. */
-const operations = { ...app, ...company, ...ledger }
+const operations = { ...access, ...app, ...company, ...ledger }
 
 export type Operations = typeof operations
 export type OperationName = keyof Operations
 export type Payload<Name extends OperationName> = Operations[Name] extends (engine: Engine, payload: infer P) => unknown
   ? P
   : never
-export type Answer<Name extends OperationName> = Awaited<ReturnType<Operations[Name]>>
+type Result<Name extends OperationName> = Awaited<ReturnType<Operations[Name]>>
+/** What the page is answered. The token of a sign-in stays with the main process. */
+export type Answer<Name extends OperationName> = Name extends 'users:signIn'
+  ? Omit<Result<Name>, 'token'>
+  : Result<Name>
 
 /** What every call comes back with. `needsSignIn` tells a wish for a sign-in from a plain refusal. */
 export type Envelope<Data = unknown> = { ok: true; data: Data } | { ok: false; error: string; needsSignIn?: true }
@@ -64,10 +69,7 @@ export function createApi(host: Host) {
     const books = engine.db
     const { result, entryIds } = collectPosted(() => operation(payload ?? {}))
     const answer = await result
-    for (const id of entryIds) {
-      if (books?.open)
-        change(books, 'UPDATE journal_entries SET posted_by = ? WHERE id = ? AND posted_by IS NULL', author.id, id)
-    }
+    if (books?.open) signEntries(books, entryIds, author.id)
     return answer
   }
 
@@ -116,8 +118,19 @@ const BEFORE_SIGN_IN = new Set([
 function actor({ db }: Engine, op: string, token?: string | null): { id: number } | null {
   if (!db || BEFORE_SIGN_IN.has(op)) return null
   const verdict = gate(db, { op, token })
-  if (verdict.ok) return verdict.user ?? null
+  if (verdict.ok) return verdict.user
   throw verdict.needsSignIn ? new SignInNeeded(verdict.why) : new Error(verdict.why)
+}
+
+/** The entries are in the books by now, so a failure here leaves them unsigned and never makes the call look failed. */
+function signEntries(db: Books, entryIds: number[], authorId: number): void {
+  try {
+    transact(db, () => {
+      for (const id of entryIds) {
+        change(db, 'UPDATE journal_entries SET posted_by = ? WHERE id = ? AND posted_by IS NULL', authorId, id)
+      }
+    })
+  } catch {}
 }
 
 /** What an accountant's copy lets through beyond reading: what can be merged back, and what touches no books. */

@@ -1,0 +1,36 @@
+/** The operations about the people who share the books, and their signing in. */
+import { connectedDevices, signIn, signOut, sweepSessions, whoIs } from '../core/access/sessions'
+import {
+  countUsers,
+  createUser,
+  disableUser,
+  listUsers,
+  setPassword,
+  setRole,
+  transferOwner,
+  userById,
+} from '../core/access/users'
+import { type ById, type Engine, onBooks } from './engine'
+
+/** The session that the call is about. Whoever holds it on the window's behalf puts it there. */
+interface BySession {
+  token?: string | null
+}
+
+export const access = {
+  /** Whether anybody has to sign in. */
+  'users:needed': ({ db }: Engine) => ({ shared: db !== null && countUsers(db) > 0 }),
+  'users:signIn': onBooks(signIn),
+  'users:signOut': onBooks((db, { token }: BySession) => signOut(db, token)),
+  'users:whoAmI': onBooks((db, { token }: BySession) => whoIs(db, token)),
+
+  'users:list': onBooks((db) => listUsers(db)),
+  'users:get': onBooks((db, { id }: ById) => userById(db, id)),
+  'users:create': onBooks(createUser),
+  'users:setRole': onBooks(setRole),
+  'users:setPassword': onBooks(setPassword),
+  'users:disable': onBooks(disableUser),
+  'users:transferOwner': onBooks(transferOwner),
+  'users:devices': onBooks((db) => connectedDevices(db)),
+  'users:sweep': onBooks((db) => sweepSessions(db)),
+}
