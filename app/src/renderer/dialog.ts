@@ -1,0 +1,70 @@
+/** The one dialog sheet, above everything but the search palette and the notice. */
+import { $, draw, need } from './dom'
+import { html, type Markup } from './html'
+
+let openedFrom: Element | null = null
+
+/** Opens the sheet, in place of the one that may be open, and gives the focus to its first field. */
+export function modal(title: string, body: Markup, foot?: Markup): HTMLElement {
+  const layer = need('#modal')
+  if (layer.hidden) openedFrom = document.activeElement
+  const sheet = need('#sheet')
+  draw(
+    sheet,
+    html`<h2 id="sheetTitle">${title}</h2>
+      <div class="sheet-body">${body}</div>
+      ${foot && html`<div class="sheet-foot">${foot}</div>`}`,
+  )
+  layer.hidden = false
+  setBehindInert(true)
+  const first = $('.sheet-body :is(input, select, textarea):not([hidden], [disabled], [type=hidden])', sheet)
+  ;(first ?? sheet).focus()
+  return sheet
+}
+
+export function closeModal(): void {
+  const layer = need('#modal')
+  if (layer.hidden) return
+  layer.hidden = true
+  setBehindInert(false)
+  if (openedFrom instanceof HTMLElement && openedFrom.isConnected) openedFrom.focus()
+}
+
+/** Runs an action once, when the sheet that is open now closes. */
+export function whenClosed(action: () => unknown): void {
+  const layer = need('#modal')
+  const watcher = new MutationObserver(() => {
+    if (!layer.hidden) return
+    watcher.disconnect()
+    action()
+  })
+  watcher.observe(layer, { attributeFilter: ['hidden'] })
+}
+
+/** Keeps the keyboard inside an open sheet. */
+function setBehindInert(inert: boolean): void {
+  for (const selector of ['#shell', '#noCompany']) need(selector).inert = inert
+}
+
+/** Escape, a click on the backdrop and any control marked `data-close` close the sheet; Enter in a field confirms it. */
+export function wireDialog(): void {
+  const layer = need('#modal')
+  document.addEventListener('keydown', (event) => {
+    if (event.key === 'Escape' && !event.defaultPrevented) closeModal()
+  })
+  // A drag that began in the sheet, selecting text, may end on the backdrop: that is no click on it.
+  let pressedOn: EventTarget | null = null
+  layer.addEventListener('mousedown', (event) => {
+    pressedOn = event.target
+  })
+  layer.addEventListener('click', (event) => {
+    const onBackdrop = event.target === layer && pressedOn === layer
+    if (onBackdrop || (event.target as Element).closest('[data-close]')) closeModal()
+  })
+  layer.addEventListener('keydown', (event) => {
+    const field = event.target as Element
+    if (event.key !== 'Enter' || event.defaultPrevented || !field.matches('input, select')) return
+    event.preventDefault()
+    $('#sheet .btn.primary:not([disabled])')?.click()
+  })
+}

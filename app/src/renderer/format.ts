@@ -1,0 +1,73 @@
+/**
+ * The only places where the window turns typed text into values and values into text. Amounts are integer cents,
+ * hours and quantities integer thousandths, dates 'YYYY-MM-DD'. What cannot be read comes back as null or, for dates,
+ * as typed, so that the engine refuses it with its own sentence.
+ */
+
+export function money(amountCents: number | null | undefined): string {
+  if (amountCents === null || amountCents === undefined) return ''
+  const absolute = Math.abs(amountCents)
+  const units = String(Math.floor(absolute / 100)).replace(/\B(?=(\d{3})+$)/g, ',')
+  return `${amountCents < 0 ? '-' : ''}${units}.${String(absolute % 100).padStart(2, '0')}`
+}
+
+/** As accountants write it: a negative amount stands in parentheses. */
+export function acct(amountCents: number | null | undefined): string {
+  return amountCents && amountCents < 0 ? `(${money(-amountCents)})` : money(amountCents)
+}
+
+/** Reads a typed amount. A comma separates thousands, never decimals; parentheses and a minus cancel each other. */
+export function cents(typed: string | null | undefined): number | null {
+  let text = (typed ?? '').trim()
+  const enclosed = text.startsWith('(') && text.endsWith(')')
+  if (enclosed) text = text.slice(1, -1)
+  const minus = text.startsWith('-')
+  if (minus) text = text.slice(1)
+  const [, units = '', decimals = ''] = /^(\d*)\.?(\d{0,2})$/.exec(text.replace(/[$,\s]/g, '')) ?? []
+  if (!units && !decimals) return null
+  const amountCents = Number(units) * 100 + Number(decimals.padEnd(2, '0'))
+  return amountCents && enclosed !== minus ? -amountCents : amountCents
+}
+
+export const today = () => new Date().toISOString().slice(0, 10)
+
+export const monthStart = (date = today()) => `${date.slice(0, 8)}01`
+
+/** Expands '3/7', '3-7-26' or 't' to a full date, month before day. Anything else comes back for the engine to judge. */
+export function expandDate(typed: string | null | undefined): string {
+  const text = (typed ?? '').trim().toLowerCase()
+  if (['', 't', 'today'].includes(text)) return today()
+  const [, month, day, year = today().slice(0, 4)] = /^(\d\d?)[/-](\d\d?)(?:[/-](\d{2,4}))?$/.exec(text) ?? []
+  if (!month || !day) return text
+  return `${year.length === 2 ? `20${year}` : year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`
+}
+
+/** How long ago a time was, in words. A time without a zone, as the books store it, is UTC. */
+export function ago(time: string | null | undefined): string {
+  if (!time) return 'never'
+  const withZone = /^[\d-]{10}[ T][\d:.]+$/.test(time) ? `${time.replace(' ', 'T')}Z` : time
+  const minutes = Math.floor((Date.now() - Date.parse(withZone)) / 60_000)
+  if (minutes < 2) return 'just now'
+  if (minutes < 60) return `${minutes} minutes ago`
+  const hours = Math.floor(minutes / 60)
+  return hours < 24 ? counted(hours, 'hour') : counted(Math.floor(hours / 24), 'day')
+}
+
+const counted = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'} ago`
+
+/** Reads typed hours or a quantity ('7.5', '7:30', '7h30', '90 min') as thousandths. */
+export function parseHours(typed: string | null | undefined): number | null {
+  const text = (typed ?? '').trim().toLowerCase()
+  const [, hours, minutes] = /^(\d+)\s*[:h]\s*(\d\d?)m?$/.exec(text) ?? []
+  if (hours && minutes) return Number(minutes) > 59 ? null : Math.round((Number(hours) + Number(minutes) / 60) * 1000)
+  const [, amount, unit = 'h'] = /^(\d+(?:\.\d+)?)\s*(h|m|ms|mins?)?$/.exec(text) ?? []
+  if (!amount) return null
+  return Math.round((Number(amount) / (unit === 'h' ? 1 : 60)) * 1000)
+}
+
+/** Thousandths as a person writes them. The unit belongs to the column heading. */
+export function qty(thousandths: number | null | undefined): string {
+  if (thousandths === null || thousandths === undefined) return '—'
+  if (thousandths % 1000 === 0) return String(thousandths / 1000)
+  return (Math.round(thousandths / 10) / 100).toFixed(2).replace(/0$/, '')
+}

@@ -1,0 +1,99 @@
+/** The words and tones of states and kinds, and small helpers of wording, so that every screen reads one vocabulary. */
+import { money, today } from './format'
+import type { Tone } from './pieces'
+
+type Tones = Record<string, Tone>
+type Words = Record<string, string>
+
+export const EST_PILL: Tones = { sent: 'warn', expired: 'bad', accepted: 'ok', declined: 'bad', converted: 'ok' }
+export const EST_SAYS: Words = {
+  draft: 'not sent yet',
+  sent: 'waiting on them',
+  expired: 'nobody answered',
+  accepted: 'won',
+  declined: 'lost',
+  converted: 'invoiced',
+}
+
+export const SO_PILL: Tones = { open: 'warn', closed: 'ok' }
+export const JOB_PILL: Tones = { open: 'warn', done: 'ok' }
+export const CREDIT_PILL: Tones = { issued: 'ok', entered: 'ok', void: 'bad' }
+
+export const PO_SAYS: Words = {
+  draft: 'not sent yet',
+  sent: 'with the supplier',
+  closed: 'closed',
+  cancelled: 'cancelled',
+}
+
+export const METHOD_LABEL: Words = {
+  straight_line: 'straight line',
+  declining_balance: 'declining balance',
+  none: 'not depreciated',
+}
+
+export const KIND_LABEL: Words = { employee: 'employee', contractor: 'contractor' }
+
+export const FREQ_LABEL: Words = {
+  weekly: 'every week',
+  fortnightly: 'every two weeks',
+  monthly: 'every month',
+  quarterly: 'every quarter',
+  yearly: 'every year',
+}
+
+/** A week starts on Monday. */
+export const DOW = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun']
+
+const ROLE_WORDS: Words = {
+  owner: 'Owner',
+  bookkeeper: 'Bookkeeper',
+  accountant: 'Accountant',
+  sales: 'Sales',
+  payroll: 'Payroll',
+  readonly: 'Read only',
+}
+
+export const roleWord = (role: string): string => ROLE_WORDS[role] ?? role
+
+/** The roles that can be given. The owner's is not among them. */
+export const ROLE_LIST = [
+  { value: 'bookkeeper', words: 'Bookkeeper: the day-to-day books' },
+  { value: 'accountant', words: 'Accountant: reads all, posts adjustments, closes periods' },
+  { value: 'sales', words: 'Sales: invoices, quotes and customers' },
+  { value: 'payroll', words: 'Payroll: payroll only' },
+  { value: 'readonly', words: 'Read only: looks and prints, posts nothing' },
+]
+
+/** The Monday of a date's week. */
+export function weekOf(date = today()): string {
+  const daysSinceMonday = (new Date(date).getUTCDay() + 6) % 7
+  return addDays(date, -daysSinceMonday)
+}
+
+export function addDays(date: string, days: number): string {
+  const day = new Date(date)
+  day.setUTCDate(day.getUTCDate() + days)
+  return day.toISOString().slice(0, 10)
+}
+
+/** "1st", "2nd", "11th", "23rd". */
+export function ordinal(day: number): string {
+  const isTeen = Math.floor((day % 100) / 10) === 1
+  return `${day}${(!isTeen && ['', 'st', 'nd', 'rd'][day % 10]) || 'th'}`
+}
+
+/** The hourly rate of a pay run's weeks, or their range. */
+export function regularRateCell(weeks: readonly { hours: number; regularRate: number }[]): string {
+  const rates = weeks.filter(({ hours }) => hours > 0).map(({ regularRate }) => regularRate)
+  const [lowest, highest] = [Math.min(...rates), Math.max(...rates)]
+  if (!rates.length) return ''
+  return lowest === highest ? money(lowest) : `${money(lowest)}–${money(highest)}`
+}
+
+/** A file's size. */
+export function size(bytes: number | null | undefined): string {
+  if (!bytes) return '0 KB'
+  if (bytes < 1_048_576) return `${Math.max(1, Math.round(bytes / 1024))} KB`
+  return `${(bytes / 1_048_576).toFixed(1)} MB`
+}

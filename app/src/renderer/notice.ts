@@ -1,0 +1,25 @@
+/** The notice line at the foot of the window: one notice at a time, the newest. */
+import { need } from './dom'
+
+let hiding: ReturnType<typeof setTimeout> | undefined
+
+export function toast(message: string, bad = false): void {
+  const notice = need('#toast')
+  notice.textContent = message
+  notice.classList.toggle('bad', bad)
+  notice.hidden = false
+  clearTimeout(hiding)
+  hiding = setTimeout(
+    () => {
+      notice.hidden = true
+    },
+    bad ? 6500 : 3000,
+  )
+}
+
+/** Shows a failure that nothing handled, unless the person has already read it. */
+export function showFailure(reason: unknown): void {
+  const failure =
+    reason instanceof Object ? (reason as { message?: unknown; shownToUser?: boolean }) : { message: reason }
+  if (!failure.shownToUser) toast(String(failure.message || 'Something went wrong.'), true)
+}

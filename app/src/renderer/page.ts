@@ -1,0 +1,53 @@
+/** Which screen is shown, and the two places that a screen draws into: its body and its buttons in the title bar. */
+import { draw, need } from './dom'
+import { html, type Markup } from './html'
+import { closeCoMenu } from './menu'
+import { empty } from './pieces'
+import { type ScreenKey, screens, TITLES } from './screens'
+import { markCurrent } from './sidebar'
+import { state } from './state'
+
+let turn = 0
+let drawn: ScreenKey | null = null
+
+/** Shows a screen. One that no room has registered is not there to be shown. */
+export function show(key: ScreenKey): void {
+  if (!screens[key]) return
+  state.screen = key
+  turn++
+  need('#screenTitle').textContent = TITLES[key]
+  draw(need('#topActions'), html``)
+  closeCoMenu()
+  markCurrent(key)
+  redraw()
+}
+
+/** Draws the current screen again. A dialog calls it after it has changed what the screen may show. */
+export async function redraw(): Promise<void> {
+  const key = state.screen
+  try {
+    await screens[key]?.()
+  } catch (failure) {
+    // What the screen before it showed must not stand under this one's title.
+    if (key === state.screen && drawn !== key)
+      draw(need('#screen'), empty('Nothing to show', 'This screen could not be read.'))
+    throw failure
+  }
+}
+
+/**
+ * Every screen routine begins with it, before it asks for anything. When two draws overlap only the newest reaches the
+ * window: `draw` stops the routine of an older one.
+ */
+export function newPage() {
+  const mine = ++turn
+  return {
+    draw(body: Markup, buttons = html``): void {
+      if (mine !== turn) throw Object.assign(new Error('A newer screen took its place.'), { shownToUser: true })
+      draw(need('#topActions'), buttons)
+      draw(need('#screen'), body)
+      if (drawn !== state.screen) need('#screen').scrollTop = 0
+      drawn = state.screen
+    },
+  }
+}

@@ -1,0 +1,167 @@
+/** The search palette: any screen, the usual actions and the company's records, by typing a few words. */
+import { $, draw, need } from './dom'
+import { html } from './html'
+import { icon } from './icons'
+import { closeCoMenu } from './menu'
+import { show } from './page'
+import { type Actions, actions, type Findable, finders, SCREENS, type ScreenKey, screens, TITLES } from './screens'
+import { state } from './state'
+
+const ACTIONS: [words: string, action: keyof Actions, note?: string][] = [
+  ['New invoice', 'invoiceForm', 'Ctrl+I'],
+  ['New bill', 'billForm', 'Ctrl+B'],
+  ['New journal entry', 'entryForm', 'Ctrl+J'],
+  ['New estimate', 'estimateForm'],
+  ['New customer', 'newCustomer'],
+  ['New vendor', 'newVendor'],
+  ['Back up now', 'runBackup'],
+  ['Share with your accountant', 'shareForm'],
+  ['Connect an AI', 'assistantForm'],
+]
+const MOST_RECORDS = 12
+
+interface Section {
+  name: string
+  entries: Findable[]
+}
+
+let records: Findable[] = []
+let listed: Findable[] = []
+let on = 0
+let openedFrom: Element | null = null
+
+const layer = () => need('#palette')
+const query = () => need<HTMLInputElement>('#palQ').value.trim().toLowerCase()
+
+/** The entries that hold every word of the query, section by section. */
+export function search(query: string, sections: Section[]): Section[] {
+  const words = query.split(/\s+/)
+  const matches = (entry: Findable) => words.every((word) => entry.words.toLowerCase().includes(word))
+  return sections
+    .map(({ name, entries }) => ({ name, entries: entries.filter(matches) }))
+    .filter(({ entries }) => entries.length)
+}
+
+function goTo(): Findable[] {
+  const iconOf = (key: string) => SCREENS.find((screen) => screen.key === key)?.icon ?? 'i-go'
+  return (Object.keys(TITLES) as ScreenKey[])
+    .filter((key) => screens[key])
+    .map((key) => ({ words: TITLES[key], note: 'go to', icon: iconOf(key), open: () => show(key) }))
+}
+
+function toDo(): Findable[] {
+  const offered = ACTIONS.filter(([, action]) => actions[action]).map(
+    ([words, action, note]): Findable => ({
+      words,
+      note,
+      icon: words.startsWith('New') ? 'i-plus' : 'i-go',
+      open: actions[action] as () => void,
+    }),
+  )
+  const connections: Findable = {
+    words: 'Connections: bank, cards, AI, backups, email',
+    icon: 'i-plug',
+    open: () => show('connections'),
+  }
+  return screens.connections ? [...offered, connections] : offered
+}
+
+const accounts = (): Findable[] =>
+  actions.showLedger
+    ? state.accounts.map(({ id, code, name }) => ({
+        words: `${code} ${name}`,
+        note: 'account',
+        icon: 'i-accounts',
+        open: () => actions.showLedger?.(id),
+      }))
+    : []
+
+export async function openPalette(): Promise<void> {
+  if (!state.company) return
+  closeCoMenu()
+  openedFrom = document.activeElement
+  layer().hidden = false
+  need<HTMLInputElement>('#palQ').value = ''
+  records = []
+  drawPalette()
+  need('#palQ').focus()
+  try {
+    const [invoices = [], bills = []] = await Promise.all([finders.invoices?.(), finders.bills?.()])
+    records = [...invoices, ...bills, ...accounts()]
+  } catch {
+    // Screens and actions are found all the same.
+  }
+  if (!layer().hidden) drawPalette()
+}
+
+export function closePalette(): void {
+  layer().hidden = true
+  if (openedFrom instanceof HTMLElement) openedFrom.focus()
+}
+
+export function drawPalette(): void {
+  const typed = query()
+  const sections = search(typed, [
+    { name: 'Go to', entries: goTo() },
+    { name: 'Do', entries: toDo() },
+    { name: 'Find', entries: typed ? records : [] },
+  ]).map(({ name, entries }) => ({ name, entries: name === 'Find' ? entries.slice(0, MOST_RECORDS) : entries }))
+  listed = sections.flatMap(({ entries }) => entries)
+  on = Math.max(0, Math.min(on, listed.length - 1))
+  draw(
+    need('#palList'),
+    listed.length
+      ? html`${sections.map(({ name, entries }) => html`<div class="pal-sec">${name}</div>${entries.map(drawEntry)}`)}`
+      : html`<div class="pal-none">Nothing matches “${typed}”.</div>`,
+  )
+}
+
+function drawEntry(entry: Findable) {
+  const index = listed.indexOf(entry)
+  return html`<button class="pal-item ${index === on && 'on'}" data-pal="${index}" role="option" aria-selected="${String(index === on)}" tabindex="-1">
+    ${icon(entry.icon)}<span class="t">${entry.words}</span>${entry.note && html`<span class="r">${entry.note}</span>`}
+  </button>`
+}
+
+export function choosePalette(index: number): void {
+  const entry = listed[index]
+  if (!entry) return
+  closePalette()
+  entry.open()
+}
+
+function pressKey(event: KeyboardEvent): void {
+  const keys: Record<string, () => void> = {
+    ArrowDown: () => on++,
+    ArrowUp: () => on--,
+    Enter: () => choosePalette(on),
+    Escape: closePalette,
+  }
+  const press = keys[event.key]
+  if (!press) return
+  event.preventDefault()
+  event.stopPropagation()
+  press()
+  drawPalette()
+  $('.pal-item.on')?.scrollIntoView({ block: 'nearest' })
+}
+
+export function wirePalette(): void {
+  need('#openPalette').addEventListener('click', openPalette)
+  need('#palQ').addEventListener('keydown', pressKey)
+  need('#palQ').addEventListener('input', () => {
+    on = 0
+    drawPalette()
+  })
+  layer().addEventListener('click', ({ target }) => {
+    const entry = (target as Element).closest<HTMLElement>('[data-pal]')
+    if (entry) choosePalette(Number(entry.dataset.pal))
+    else if (target === layer()) closePalette()
+  })
+  document.addEventListener('keydown', (event) => {
+    if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 'k') return
+    event.preventDefault()
+    if (layer().hidden) openPalette()
+    else closePalette()
+  })
+}

@@ -1,0 +1,2 @@
+/** The rooms whose screens and dialogs the window offers. Importing one registers it. */
+export {}

@@ -1,0 +1,107 @@
+/**
+ * The twenty screens of the window, and the two registries through which the rooms join it: their screens, and the
+ * dialogs that other rooms open. What nobody has registered is not offered anywhere.
+ */
+
+import type { Icon } from './icons'
+
+/** In the order of the sidebar. */
+export const SCREENS = [
+  { key: 'dashboard', label: 'Overview', icon: 'i-home' },
+  { key: 'connections', label: 'Connections', icon: 'i-plug' },
+  { key: 'invoices', label: 'Invoices', icon: 'i-invoice', group: 'sales' },
+  { key: 'estimates', label: 'Estimates', icon: 'i-estimate', group: 'sales' },
+  { key: 'salesorders', label: 'Sales orders', icon: 'i-order', group: 'sales' },
+  { key: 'credits', label: 'Credit notes', icon: 'i-credit', group: 'sales' },
+  { key: 'bills', label: 'Bills', icon: 'i-bill', group: 'buy' },
+  { key: 'orders', label: 'Purchase orders', icon: 'i-cart', group: 'buy' },
+  { key: 'banking', label: 'Bank and card', icon: 'i-bank', group: 'bank' },
+  { key: 'reconcile', label: 'Reconcile', icon: 'i-reconcile', group: 'bank' },
+  { key: 'jobs', label: 'Jobs', icon: 'i-jobs', group: 'work' },
+  { key: 'time', label: 'Time', icon: 'i-time', group: 'work' },
+  { key: 'payroll', label: 'Payroll', icon: 'i-payroll', group: 'work' },
+  { key: 'stock', label: 'Stock', icon: 'i-stock', group: 'stock' },
+  { key: 'assets', label: 'Fixed assets', icon: 'i-asset', group: 'stock' },
+  { key: 'journal', label: 'Journal', icon: 'i-journal', group: 'books' },
+  { key: 'accounts', label: 'Chart of accounts', icon: 'i-accounts', group: 'books' },
+  { key: 'recurring', label: 'Recurring', icon: 'i-recurring', group: 'books' },
+  { key: 'reports', label: 'Reports', icon: 'i-reports', group: 'books' },
+  { key: 'close', label: 'Close the books', icon: 'i-close', group: 'books' },
+] as const satisfies readonly { key: string; label: string; icon: Icon; group?: GroupKey }[]
+
+export type ScreenKey = (typeof SCREENS)[number]['key']
+
+export const GROUPS = {
+  sales: 'Sales',
+  buy: 'Purchases',
+  bank: 'Banking',
+  work: 'Work and pay',
+  stock: 'Stock and assets',
+  books: 'Accounting',
+}
+
+export type GroupKey = keyof typeof GROUPS
+
+/** The title bar's words for each screen, in the order of the search palette. */
+export const TITLES: Record<ScreenKey, string> = {
+  dashboard: 'Overview',
+  connections: 'Connections',
+  journal: 'Journal',
+  accounts: 'Chart of accounts',
+  invoices: 'Invoices',
+  estimates: 'Estimates',
+  bills: 'Bills and vendors',
+  orders: 'Purchase orders',
+  stock: 'Stock',
+  credits: 'Credit notes',
+  banking: 'Bank and card',
+  jobs: 'Jobs',
+  time: 'Time',
+  salesorders: 'Sales orders',
+  assets: 'Fixed assets',
+  payroll: 'Payroll',
+  recurring: 'Recurring',
+  reconcile: 'Reconcile',
+  reports: 'Reports',
+  close: 'Close the books',
+}
+
+/** Each screen's routine, which asks for everything the screen shows and draws it. */
+export const screens: { [Key in ScreenKey]?: () => Promise<void> } = {}
+
+/** The dialogs and commands that the frame and other rooms may open, each registered by the room that owns it. */
+export interface Actions {
+  askWhoIsThere(): void
+  assistantForm(): void
+  billForm(): void
+  checkForUpdate(): void
+  connectionsForm(): void
+  drawHostingFoot(): void
+  drawWhoAmI(): void
+  entryForm(): void
+  estimateForm(): void
+  invoiceForm(): void
+  joinHostForm(): void
+  newCustomer(): void
+  newVendor(): void
+  peopleForm(): void
+  runBackup(): void
+  shareForm(): void
+  sharingForm(): void
+  showBill(id: number): void
+  showInvoice(id: number): void
+  showLedger(accountId: number): void
+}
+
+export const actions: Partial<Actions> = {}
+
+/** A record that the search palette finds by any of its words. */
+export interface Findable {
+  words: string
+  note?: string
+  icon: Icon
+  open(): void
+}
+
+/** Who fetches the records that the search palette finds, in the order in which it lists them. */
+export const finders: { invoices?: () => Promise<Findable[]>; bills?: () => Promise<Findable[]> } = {}

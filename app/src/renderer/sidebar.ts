@@ -1,0 +1,100 @@
+/** The list of screens at the left, whose groups fold so that every one of them stays in sight. */
+import { $, $$, draw, need } from './dom'
+import { html } from './html'
+import { icon } from './icons'
+import { GROUPS, type GroupKey, SCREENS, type ScreenKey, screens } from './screens'
+
+/** Which groups a person opened (true) or folded (false) by hand. */
+export type GroupPrefs = Partial<Record<GroupKey, boolean>>
+
+const GROUPS_KEY = 'vx.groups'
+const FOLD_ORDER: GroupKey[] = ['stock', 'work', 'buy', 'bank', 'sales', 'books']
+
+/** Draws the screens that the rooms have registered. A group without any is left out. */
+export function drawSidebar(show: (key: ScreenKey) => void): void {
+  const offered = SCREENS.filter(({ key }) => screens[key])
+  const groupOf = (screen: (typeof SCREENS)[number]) => ('group' in screen ? screen.group : undefined)
+  const entries = (group?: GroupKey) =>
+    offered
+      .filter((screen) => groupOf(screen) === group)
+      .map(
+        ({ key, label, icon: id }) =>
+          html`<button class="nav" data-screen="${key}">${icon(id)}<span>${label}</span></button>`,
+      )
+  const groups = (Object.keys(GROUPS) as GroupKey[]).filter((group) => entries(group).length)
+  draw(
+    need('.side-scroll'),
+    html`${entries()}
+      ${groups.map(
+        (group) => html`<div class="grp" data-grp="${group}">
+          <button class="grp-h" aria-expanded="true"><span>${GROUPS[group]}</span>${icon('i-chev')}</button>
+          <div class="grp-items">${entries(group)}</div>
+        </div>`,
+      )}`,
+  )
+  for (const button of $$('.side-scroll [data-screen]')) {
+    button.addEventListener('click', () => show(button.dataset.screen as ScreenKey))
+  }
+  for (const header of $$('.side-scroll .grp-h')) header.addEventListener('click', () => toggleGroup(header))
+  window.addEventListener('resize', fitSidebar)
+}
+
+/** Marks the entry of the screen that is shown and brings it into sight. */
+export function markCurrent(key: ScreenKey): void {
+  for (const button of $$('.side-scroll [data-screen]')) {
+    const isCurrent = button.dataset.screen === key
+    button.classList.toggle('on', isCurrent)
+    button.ariaCurrent = isCurrent ? 'page' : null
+  }
+  fitSidebar()
+  $('.side-scroll .nav.on')?.scrollIntoView({ block: 'nearest' })
+}
+
+/** Opens what a person has not folded, then folds group after group until the list fits the window. */
+export function fitSidebar(): void {
+  const list = need('.side-scroll')
+  const current = $('.nav.on', list)?.closest<HTMLElement>('.grp')?.dataset.grp as GroupKey | undefined
+  fold(groupPrefs(), current, setGroupOpen, () => list.scrollHeight > list.clientHeight + 1)
+}
+
+export function fold(
+  prefs: GroupPrefs,
+  current: GroupKey | undefined,
+  setOpen: (group: GroupKey, open: boolean) => void,
+  isTooTall: () => boolean,
+): void {
+  for (const group of FOLD_ORDER) setOpen(group, group === current || prefs[group] !== false)
+  for (const group of FOLD_ORDER) {
+    if (!isTooTall()) return
+    if (group !== current && !prefs[group]) setOpen(group, false)
+  }
+}
+
+function setGroupOpen(group: GroupKey, open: boolean): void {
+  const element = $(`.grp[data-grp="${group}"]`)
+  if (!element) return
+  element.classList.toggle('shut', !open)
+  need('.grp-h', element).ariaExpanded = String(open)
+}
+
+function toggleGroup(header: HTMLElement): void {
+  const group = header.closest<HTMLElement>('.grp')?.dataset.grp as GroupKey
+  const open = header.ariaExpanded !== 'true'
+  setGroupOpen(group, open)
+  setGroupPref(group, open)
+}
+
+// The choices are a convenience: without local storage every group simply starts open.
+function groupPrefs(): GroupPrefs {
+  try {
+    return Object(JSON.parse(localStorage.getItem(GROUPS_KEY) ?? '{}'))
+  } catch {
+    return {}
+  }
+}
+
+function setGroupPref(group: GroupKey, open: boolean): void {
+  try {
+    localStorage.setItem(GROUPS_KEY, JSON.stringify({ ...groupPrefs(), [group]: open }))
+  } catch {}
+}

@@ -1,0 +1,90 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { acct, ago, cents, expandDate, money, monthStart, parseHours, qty } from '../../src/renderer/format'
+
+afterEach(() => vi.useRealTimers())
+
+test.each([
+  [0, '0.00', '0.00'],
+  [5, '0.05', '0.05'],
+  [-5, '-0.05', '(0.05)'],
+  [184050, '1,840.50', '1,840.50'],
+  [-123456789, '-1,234,567.89', '(1,234,567.89)'],
+  [null, '', ''],
+])('%s cents are written %s, and %s in accounting style', (amountCents, plain, accounting) => {
+  expect(money(amountCents)).toBe(plain)
+  expect(acct(amountCents)).toBe(accounting)
+})
+
+test.each([
+  ['1,840.50', 184050],
+  ['$1840.5', 184050],
+  ['(45.50)', -4550],
+  ['-45', -4500],
+  ['-$5', -500],
+  ['(-45)', 4500],
+  ['.5', 50],
+  ['45.', 4500],
+  ['1 000', 100000],
+  ['1,5', 1500],
+  ['0', 0],
+  ['-0', 0],
+  ...['-(45)', '1.234', '$-5', '+5', 'abc', '.', '$', '', '()', '1.2.3'].map((typed) => [typed, null] as const),
+])('an amount typed as "%s" is read as %s cents', (typed, expected) => expect(cents(typed)).toBe(expected))
+
+test.each([
+  ['', '2026-08-31'],
+  [' Today ', '2026-08-31'],
+  ['T', '2026-08-31'],
+  ['2026-03-07', '2026-03-07'],
+  ['3/7', '2026-03-07'],
+  ['03-07', '2026-03-07'],
+  ['3/7/26', '2026-03-07'],
+  ['3/7-2026', '2026-03-07'],
+  ['12/31/99', '2099-12-31'],
+  ['13/45', '2026-13-45'],
+  ['2026-3-7', '2026-3-7'],
+  ['March 7', 'march 7'],
+])('a date typed as "%s" means %s', (typed, expected) => {
+  vi.useFakeTimers({ now: Date.parse('2026-08-31T23:59:00Z') })
+  expect(expandDate(typed)).toBe(expected)
+})
+
+test('a month starts on its first day', () => expect(monthStart('2026-02-28')).toBe('2026-02-01'))
+
+test.each([
+  ['2026-08-31 12:00:30', 'just now'],
+  ['2026-08-31 11:58:01', 'just now'],
+  ['2026-08-31 18:00:00', 'just now'],
+  ['2026-08-31 11:58:00', '2 minutes ago'],
+  ['2026-08-31T11:01:00.000Z', '59 minutes ago'],
+  ['2026-08-31T12:01:00+02:00', '1 hour ago'],
+  ['2026-08-30 12:01:00', '23 hours ago'],
+  ['2026-08-30 12:00:00', '1 day ago'],
+  ['2025-07-27 12:00:00', '400 days ago'],
+  [null, 'never'],
+])('%s was %s', (time, words) => {
+  vi.useFakeTimers({ now: Date.parse('2026-08-31T12:00:00Z') })
+  expect(ago(time)).toBe(words)
+})
+
+test.each([
+  ...['7.5', '7.5h', '7:30', '7h30', '7H30', '7h30m', '7 h 30'].map((typed) => [typed, 7500] as const),
+  ['8 h', 8000],
+  ['7:5', 7083],
+  ['0:01', 17],
+  ['90 min', 1500],
+  ['1.5m', 25],
+  ...['7:60', '7,5', '-2', '.5', '', '7 h 30 m'].map((typed) => [typed, null] as const),
+])('hours typed as "%s" are %s thousandths', (typed, expected) => expect(parseHours(typed)).toBe(expected))
+
+test.each([
+  [7500, '7.5'],
+  [7000, '7'],
+  [7250, '7.25'],
+  [7333, '7.33'],
+  [125, '0.13'],
+  [7001, '7.0'],
+  [0, '0'],
+  [-1500, '-1.5'],
+  [null, '—'],
+])('%s thousandths are written %s', (thousandths, expected) => expect(qty(thousandths)).toBe(expected))
