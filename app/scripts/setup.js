@@ -3,7 +3,7 @@
 import { execSync } from 'node:child_process'
 import { statSync } from 'node:fs'
 import { createRequire } from 'node:module'
-import { findBrowser, findOnPath } from '../src/desktop/browser-path.js'
+import { findBrowser, findProgram } from '../src/desktop/browser-path.js'
 import { hasDisplay } from './display.js'
 
 const root = new URL('../../', import.meta.url)
@@ -35,15 +35,15 @@ function missingPrograms() {
   const missing = []
   if (!findBrowser()) missing.push('chromium')
   if (process.platform === 'linux') {
-    if (!findOnPath('zenity') && !findOnPath('kdialog')) missing.push('zenity')
-    if (!hasDisplay() && !findOnPath('Xvfb')) missing.push('xvfb')
+    if (!findProgram('zenity') && !findProgram('kdialog')) missing.push('zenity')
+    if (!hasDisplay() && !findProgram('Xvfb')) missing.push('xvfb')
   }
   return missing
 }
 
 function installPrograms(/** @type {string[]} */ missing) {
   const names = missing.join(' ')
-  if (findOnPath('apt-get') && process.getuid?.() === 0) {
+  if (findProgram('apt-get') && process.getuid?.() === 0) {
     console.log(`Installing what this computer lacks: ${names}.`)
     run(`apt-get update -qq && DEBIAN_FRONTEND=noninteractive apt-get install -y -qq ${names}`)
     return
@@ -57,8 +57,8 @@ function installPrograms(/** @type {string[]} */ missing) {
 function installCommand(/** @type {string} */ names) {
   if (process.platform === 'win32') return 'winget install Microsoft.Edge'
   if (process.platform === 'darwin') return 'brew install --cask google-chrome'
-  if (findOnPath('dnf')) return `sudo dnf install ${names.replace('xvfb', 'xorg-x11-server-Xvfb')}`
-  if (findOnPath('pacman')) return `sudo pacman -S ${names.replace('xvfb', 'xorg-server-xvfb')}`
+  if (findProgram('dnf')) return `sudo dnf install ${names.replace('xvfb', 'xorg-x11-server-Xvfb')}`
+  if (findProgram('pacman')) return `sudo pacman -S ${names.replace('xvfb', 'xorg-server-xvfb')}`
   return `sudo apt-get install ${names}`
 }
 

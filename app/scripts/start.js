@@ -8,5 +8,8 @@ if (!hasDisplay()) console.log('This computer has no display, so the window open
 await Promise.all([build(), ensureDisplay()])
 
 /** @type {typeof import('../src/main')} */
-const program = await import(new URL('../dist/main.js', import.meta.url).href)
-await program.start()
+const { start } = await import(new URL('../dist/main.js', import.meta.url).href)
+const program = start()
+// Told to end, the program closes the books first; told twice, it ends at once.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, async () => (await program).quit())
+await (await program).ended

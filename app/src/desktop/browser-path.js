@@ -1,39 +1,39 @@
-// Finds the Chromium-based browser of this computer. Plain JavaScript, as the set-up asks before any package is there.
-import { existsSync } from 'node:fs'
+// Finds programs of this computer, its browser first. Plain JavaScript: the set-up asks before any package is there.
+import { accessSync, constants } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 
-/** The first browser that is there, or undefined. */
-export function findBrowser() {
-  return places().find((path) => existsSync(path))
-}
+/** The Chromium-based browser that draws the window, or undefined. */
+export const findBrowser = () => process.env.ORVANE_BROWSER || browserPlaces().find(isProgram)
 
-/** Finds a program the way a shell does. */
-export function findOnPath(/** @type {string} */ name) {
-  const folders = (process.env.PATH ?? '').split(process.platform === 'win32' ? ';' : ':')
-  return folders.map((folder) => join(folder, name)).find((path) => existsSync(path))
-}
+/** A program by its name, as a shell finds it, or undefined. */
+export const findProgram = (/** @type {string} */ name) => placesOnPath(name).find(isProgram)
 
-function places() {
-  if (process.platform === 'win32') {
-    const { ProgramFiles, LOCALAPPDATA, 'ProgramFiles(x86)': ProgramFilesX86 } = process.env
-    const programs = ['Microsoft/Edge/Application/msedge.exe', 'Google/Chrome/Application/chrome.exe']
-    return programs.flatMap((program) =>
-      [ProgramFilesX86, ProgramFiles, LOCALAPPDATA].flatMap((folder) => (folder ? [join(folder, program)] : [])),
-    )
+function browserPlaces() {
+  const { env, platform } = process
+  if (platform === 'win32') {
+    const roots = [env['PROGRAMFILES(X86)'], env.PROGRAMFILES, env.LOCALAPPDATA].filter((root) => root !== undefined)
+    const names = ['Microsoft\\Edge\\Application\\msedge.exe', 'Google\\Chrome\\Application\\chrome.exe']
+    return names.flatMap((name) => roots.map((root) => join(root, name)))
   }
-  if (process.platform === 'darwin') {
+  if (platform === 'darwin') {
+    const roots = ['/Applications', join(homedir(), 'Applications')]
     return ['Google Chrome', 'Microsoft Edge', 'Chromium'].flatMap((name) =>
-      ['/', homedir()].map((root) => join(root, 'Applications', `${name}.app`, 'Contents/MacOS', name)),
+      roots.map((root) => join(root, `${name}.app`, 'Contents', 'MacOS', name)),
     )
   }
-  const names = [
-    'google-chrome',
-    'google-chrome-stable',
-    'microsoft-edge',
-    'microsoft-edge-stable',
-    'chromium',
-    'chromium-browser',
-  ]
-  return names.flatMap((name) => findOnPath(name) ?? [])
+  const names = ['google-chrome-stable', 'google-chrome', 'microsoft-edge-stable', 'chromium', 'chromium-browser']
+  return names.flatMap(placesOnPath)
+}
+
+const placesOnPath = (/** @type {string} */ name) =>
+  (process.env.PATH ?? '').split(delimiter).map((folder) => join(folder, name))
+
+function isProgram(/** @type {string} */ path) {
+  try {
+    accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
 }
