@@ -1,0 +1,153 @@
+import { beforeEach, expect, test } from 'vitest'
+import { connectedDevices, signIn, signOut, sweepSessions, whoIs } from '../../src/core/access/sessions'
+import {
+  createUser,
+  disableUser,
+  gate,
+  listUsers,
+  setPassword,
+  setRole,
+  transferOwner,
+  userById,
+} from '../../src/core/access/users'
+import { type Books, change, rows } from '../../src/core/ledger/books'
+import { newBooks } from '../books'
+
+const MISMATCH = 'That username and password do not match.'
+
+let db: Books
+let maya: number
+let ben: number
+
+beforeEach(() => {
+  db = newBooks()
+  maya = createUser(db, { username: 'maya', display: 'Maya Lind', password: 'harbour-1', role: 'readonly' }).id
+  ben = createUser(db, { username: ' Ben ', password: 'harbour-2' }).id
+})
+
+const tokenOf = (username: string, password: string, device?: string) =>
+  signIn(db, { username, password, device }).token
+
+test('the first person owns the books whatever was asked for, and everybody else is a bookkeeper unless told', () => {
+  expect(listUsers(db)).toMatchObject([
+    { id: ben, username: 'Ben', display: 'Ben', role: 'bookkeeper', disabled: false, last_seen: null },
+    { id: maya, username: 'maya', display: 'Maya Lind', role: 'owner' },
+  ])
+  expect(JSON.stringify([listUsers(db), userById(db, ben)])).not.toContain('scrypt')
+})
+
+test.each([
+  [{ username: 'x' }, 'A username is 2 to 32 letters, numbers, dots, dashes or underscores.'],
+  [{ username: 'x'.repeat(33) }, 'A username is 2 to 32 letters, numbers, dots, dashes or underscores.'],
+  [{ username: 'ann lee' }, 'A username is 2 to 32 letters, numbers, dots, dashes or underscores.'],
+  [{ password: '1234567' }, 'A password needs at least 8 characters.'],
+  [{ role: 'owner' }, 'There is already an owner.'],
+  [{ username: 'BEN' }, 'UNIQUE'],
+])('a new person with %o is refused', (fields, why) => {
+  expect(() => createUser(db, { username: 'ann', password: ' '.repeat(8), ...fields })).toThrow(why)
+  expect(listUsers(db)).toHaveLength(2)
+})
+
+test('signing in gives a token that the books themselves do not hold', () => {
+  const { token, user } = signIn(db, { username: ' BEN ', password: 'harbour-2', device: 'x'.repeat(100) })
+  expect(token).toMatch(/^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{44}$/)
+  expect(user).toEqual({ id: ben, username: 'Ben', display: 'Ben', role: 'bookkeeper' })
+  expect(whoIs(db, token)).toEqual({ ...user, disabled: false })
+  expect(userById(db, ben)).not.toHaveProperty('password')
+  expect(JSON.stringify(rows(db, 'SELECT * FROM sessions'))).not.toContain(token)
+  expect(connectedDevices(db)).toEqual([
+    expect.objectContaining({ device: 'x'.repeat(64), username: 'Ben', display: 'Ben' }),
+  ])
+  expect(JSON.stringify(connectedDevices(db))).not.toMatch(/[\da-f]{32}/)
+
+  signOut(db, token)
+  expect(whoIs(db, token)).toBeNull()
+})
+
+test('a wrong name and a wrong password are told apart neither by the sentence nor by the wait', () => {
+  const shortestWait = (username: string) =>
+    Math.min(
+      ...[1, 2, 3].map(() => {
+        const start = performance.now()
+        expect(() => tokenOf(username, 'harbour-3')).toThrow(MISMATCH)
+        return performance.now() - start
+      }),
+    )
+  const [wrongPassword, wrongName] = [shortestWait('ben'), shortestWait('nobody')]
+  expect(wrongName).toBeGreaterThan(wrongPassword / 3)
+  expect(wrongName).toBeLessThan(wrongPassword * 3)
+})
+
+test.each([
+  ['a new password', () => setPassword(db, { id: ben, password: 'harbour-9' }), MISMATCH],
+  ['switching off', () => disableUser(db, { id: ben }), 'That account has been switched off. Ask the owner.'],
+])('%s ends every session of that person, and only theirs', (_, act, whyNot) => {
+  const [bens, mayas] = [tokenOf('ben', 'harbour-2'), tokenOf('maya', 'harbour-1')]
+  act()
+  expect(gate(db, { op: 'accounts:list', token: bens })).toMatchObject({ ok: false, needsSignIn: true })
+  expect(gate(db, { op: 'accounts:list', token: mayas })).toMatchObject({ ok: true, user: { id: maya } })
+  expect(() => tokenOf('ben', 'harbour-2')).toThrow(whyNot)
+})
+
+test('a person who was switched off can be switched on again', () => {
+  disableUser(db, { id: ben, disabled: true })
+  expect(listUsers(db).map(({ username }) => username)).toEqual(['maya', 'Ben'])
+  disableUser(db, { id: ben, disabled: false })
+  expect(whoIs(db, tokenOf('ben', 'harbour-2'))).toMatchObject({ id: ben, disabled: false })
+})
+
+test('there is always exactly one owner', () => {
+  const cleo = createUser(db, { username: 'cleo', password: 'harbour-4', role: 'sales' }).id
+  disableUser(db, { id: cleo })
+  expect(() => transferOwner(db, { toId: cleo })).toThrow('That account is switched off.')
+  expect(() => setRole(db, { id: maya, role: 'sales' })).toThrow("The owner's role cannot be changed.")
+  expect(() => setRole(db, { id: ben, role: 'owner' })).toThrow('Use transferOwner to move ownership.')
+  expect(() => disableUser(db, { id: maya })).toThrow('The owner cannot be switched off.')
+
+  const roles = () => [maya, ben, cleo].map((id) => userById(db, id)?.role)
+  expect(roles()).toEqual(['owner', 'bookkeeper', 'sales'])
+  transferOwner(db, { toId: ben })
+  expect(roles()).toEqual(['bookkeeper', 'owner', 'sales'])
+  transferOwner(db, { toId: ben })
+  expect(roles()).toEqual(['bookkeeper', 'owner', 'sales'])
+})
+
+test('somebody who does not exist cannot be changed', () => {
+  for (const act of [
+    () => setRole(db, { id: 99, role: 'sales' }),
+    () => setPassword(db, { id: 99, password: 'harbour-5' }),
+    () => disableUser(db, { id: 99 }),
+    () => transferOwner(db, { toId: 99 }),
+  ]) {
+    expect(act).toThrow('No such person.')
+  }
+})
+
+test('a new role holds from the next operation on', () => {
+  const token = tokenOf('ben', 'harbour-2')
+  expect(gate(db, { op: 'entries:post', token }).ok).toBe(true)
+  setRole(db, { id: ben, role: 'harbour master' })
+  expect(gate(db, { op: 'accounts:list', token })).toMatchObject({
+    ok: false,
+    why: 'This needs chart.read, which harbour master does not have.',
+  })
+})
+
+test('a session is either listed or swept, and using it keeps it', () => {
+  const age = (device: string, minutes: number) =>
+    change(
+      db,
+      "UPDATE sessions SET last_seen = datetime('now', ?) WHERE device = ?",
+      `-${minutes * 60 - 5} seconds`,
+      device,
+    )
+  const used = tokenOf('ben', 'harbour-2', 'used')
+  for (const device of ['recent', 'old']) tokenOf('ben', 'harbour-2', device)
+  age('used', 20)
+  age('recent', 14)
+  age('old', 16)
+  expect(whoIs(db, used)).toMatchObject({ id: ben })
+  expect(connectedDevices(db).map(({ device }) => device)).toEqual(['used', 'recent'])
+  expect(sweepSessions(db)).toBe(1)
+  expect(connectedDevices(db)).toHaveLength(2)
+})
