@@ -1,9 +1,15 @@
 /** Brings a company file up to date: every module's tables and columns, in the one order that they rely on. */
 import { migrateUsers } from './access/users'
 import { type Books, transact } from './ledger/books'
+import { migratePayables } from './purchasing/tables'
+import { migrateSales } from './sales/tables'
+import { migrateInventory } from './stockroom/tables'
 
 /** Each can run on every open: it makes what is missing and leaves the rest alone. */
 const migrations: ((db: Books) => void)[] = [
+  migrateSales,
+  migratePayables,
+  migrateInventory,
   // Last, when the journal has its final shape.
   migrateUsers,
 ]

@@ -1,0 +1,66 @@
+/** The things that a business sells. */
+import { textOf, wholeNumber } from '../input'
+import { accountByCode } from '../ledger/accounts'
+import { type Books, insert, rows } from '../ledger/books'
+
+export interface ItemRow {
+  id: number
+  /** What lines name it by. */
+  code: string
+  name: string
+  description: string
+  unit_price_cents: number
+  revenue_account_id: number
+  taxable: 0 | 1
+  archived_at: string | null
+  created_at: string
+  /** 1 when its stock is counted; it then has both accounts. */
+  tracked: 0 | 1
+  inventory_account_id: number | null
+  cogs_account_id: number | null
+  cost_method: string
+}
+
+export interface NewItem {
+  code: string
+  name: string
+  description?: string | null
+  /** Cents. */
+  unitPrice?: number | null
+  revenueAccountCode: string
+  taxable?: boolean | null
+}
+
+export function createItem(db: Books, item: NewItem): number {
+  const account = accountByCode(db, item.revenueAccountCode)
+  if (!account) throw new Error(`No account numbered ${item.revenueAccountCode}`)
+  if (account.type !== 'revenue') {
+    throw new Error(`An item must point at a revenue account, but ${item.revenueAccountCode} is ${account.type}`)
+  }
+  const unitPriceCents = wholeNumber(item.unitPrice ?? 0)
+  if (unitPriceCents === null || unitPriceCents < 0) throw new Error('Unit price must be whole cents')
+  const code = textOf(item.code).trim()
+  if (!code) throw new Error('An item needs a code')
+  const name = textOf(item.name).trim()
+  if (!name) throw new Error('An item needs a name')
+  return insert(
+    db,
+    `INSERT INTO items (code, name, description, unit_price_cents, revenue_account_id, taxable)
+     VALUES (?, ?, ?, ?, ?, ?)`,
+    code,
+    name,
+    textOf(item.description),
+    unitPriceCents,
+    account.id,
+    (item.taxable ?? true) ? 1 : 0,
+  )
+}
+
+/** What may be sold, by code, each with the account it earns into. */
+export const listItems = (db: Books): (ItemRow & { revenue_code: string; revenue_name: string })[] =>
+  rows(
+    db,
+    `SELECT i.*, a.code AS revenue_code, a.name AS revenue_name
+     FROM items i JOIN accounts a ON a.id = i.revenue_account_id
+     WHERE i.archived_at IS NULL ORDER BY i.code`,
+  )

@@ -1,0 +1,101 @@
+/** One line of a sales document: how it arrives, what it is checked for, and how amounts and tax are rounded. */
+import { textOf, wholeNumber } from '../input'
+import { accountByCode } from '../ledger/accounts'
+import { type Books, row } from '../ledger/books'
+import type { ItemRow } from './items'
+
+export interface LineInput {
+  itemCode?: string | null
+  /** The item's name when nobody says. */
+  description?: string | null
+  /** Thousandths; one unit when nobody says. */
+  qty?: number | null
+  /** Cents for one unit; the item's price when nobody says. */
+  unitPrice?: number | null
+  taxable?: boolean | null
+  /** Earns into this account in place of the item's. */
+  revenueAccountCode?: string | null
+}
+
+/** A checked line, as the documents' tables keep it. */
+export interface SalesLine {
+  itemId: number | null
+  description: string
+  qtyMilli: number
+  unitPriceCents: number
+  amountCents: number
+  taxable: 0 | 1
+  revenueAccountId: number
+}
+
+/** What a document does differently. */
+export interface LineRules {
+  archivedItems?: boolean
+  /** Takes every line, in place of the revenue account. */
+  accountId?: number
+}
+
+/** Reads the lines in their order. The first that cannot be sold is refused by its number. */
+export const readLines = (db: Books, lines: LineInput[], rules: LineRules = {}): SalesLine[] =>
+  lines.map((line, index) => readLine(db, line ?? {}, `Line ${index + 1}`, rules))
+
+function readLine(db: Books, line: LineInput, name: string, rules: LineRules): SalesLine {
+  const item = line.itemCode == null ? null : itemOf(db, line.itemCode, name, rules)
+  const description = textOf(line.description ?? item?.name).trim()
+  if (!description) throw new Error(`${name}: needs a description`)
+  const qtyMilli = wholeNumber(line.qty ?? 1000)
+  if (qtyMilli === null || qtyMilli <= 0) {
+    throw new Error(`${name}: quantity must be a positive whole number of thousandths`)
+  }
+  const price = line.unitPrice ?? item?.unit_price_cents
+  if (price === undefined) throw new Error(`${name}: needs a unit price`)
+  const unitPriceCents = wholeNumber(price)
+  if (unitPriceCents === null || unitPriceCents < 0) throw new Error(`${name}: unit price must be whole cents`)
+  return {
+    itemId: item?.id ?? null,
+    description,
+    qtyMilli,
+    unitPriceCents,
+    amountCents: lineAmount(qtyMilli, unitPriceCents),
+    taxable: (line.taxable ?? item?.taxable ?? true) ? 1 : 0,
+    revenueAccountId: rules.accountId ?? revenueAccountOf(db, line, item, name),
+  }
+}
+
+function itemOf(db: Books, code: string, name: string, { archivedItems }: LineRules): ItemRow {
+  const item = row<ItemRow>(db, 'SELECT * FROM items WHERE code = ?', textOf(code))
+  if (!item) throw new Error(`${name}: no item ${code}`)
+  if (item.archived_at && !archivedItems) throw new Error(`${name}: item ${code} is archived`)
+  return item
+}
+
+function revenueAccountOf(db: Books, { revenueAccountCode: code }: LineInput, item: ItemRow | null, name: string) {
+  if (code == null) {
+    if (!item) throw new Error(`${name}: needs a revenue account or an item`)
+    return item.revenue_account_id
+  }
+  const account = accountByCode(db, code)
+  if (!account) throw new Error(`${name}: no account numbered ${code}`)
+  if (account.type !== 'revenue') throw new Error(`${name}: ${code} is not a revenue account`)
+  return account.id
+}
+
+/** What a quantity in thousandths comes to at a price, to the cent. */
+export function lineAmount(qtyMilli: number, unitPriceCents: number): number {
+  if (!Number.isInteger(qtyMilli) || !Number.isInteger(unitPriceCents)) {
+    throw new Error('Quantity and unit price must be integers')
+  }
+  return shareOf(unitPriceCents, qtyMilli, 1000)
+}
+
+/** The tax on a document: rounded once, on the sum of its taxable lines, and never line by line. */
+export const taxAmount = (taxableBaseCents: number, taxRateBp: number): number =>
+  shareOf(taxableBaseCents, taxRateBp, 10_000)
+
+/** Cents × part ÷ whole to the nearest cent, an exact half going away from zero. */
+function shareOf(cents: number, part: number, whole: number): number {
+  // The product of two safe numbers need not be safe itself.
+  const product = BigInt(cents) * BigInt(part)
+  const half = BigInt(product < 0n ? -whole / 2 : whole / 2)
+  return Number((product + half) / BigInt(whole))
+}

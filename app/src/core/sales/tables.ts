@@ -1,0 +1,89 @@
+/** The tables of selling: customers, items, invoices with their lines, payments, and credit set against invoices. */
+import type { Books } from '../ledger/books'
+import { migrateInventory } from '../stockroom/tables'
+
+export function migrateSales(db: Books): void {
+  db.exec(schema)
+  migrateInventory(db)
+}
+
+// The indexes by invoice hold the amounts too: an invoice's money is then summed without reading a row.
+const schema = `
+  CREATE TABLE IF NOT EXISTS customers (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    name TEXT NOT NULL,
+    email TEXT NOT NULL DEFAULT '',
+    phone TEXT NOT NULL DEFAULT '',
+    address TEXT NOT NULL DEFAULT '',
+    terms_days INTEGER NOT NULL DEFAULT 30,
+    notes TEXT NOT NULL DEFAULT '',
+    archived_at TEXT,
+    created_at TEXT NOT NULL DEFAULT (datetime('now'))
+  );
+  CREATE UNIQUE INDEX IF NOT EXISTS ux_customers_name ON customers (name);
+  CREATE TABLE IF NOT EXISTS items (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    code TEXT NOT NULL UNIQUE,
+    name TEXT NOT NULL,
+    description TEXT NOT NULL DEFAULT '',
+    unit_price_cents INTEGER NOT NULL DEFAULT 0 CHECK (unit_price_cents >= 0),
+    revenue_account_id INTEGER NOT NULL REFERENCES accounts (id),
+    taxable INTEGER NOT NULL DEFAULT 1 CHECK (taxable IN (0, 1)),
+    archived_at TEXT,
+    created_at TEXT NOT NULL DEFAULT (datetime('now'))
+  );
+  CREATE TABLE IF NOT EXISTS invoices (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    number TEXT NOT NULL UNIQUE,
+    customer_id INTEGER NOT NULL REFERENCES customers (id),
+    issue_date TEXT NOT NULL CHECK (issue_date LIKE '____-__-__'),
+    due_date TEXT NOT NULL CHECK (due_date LIKE '____-__-__'),
+    status TEXT NOT NULL DEFAULT 'draft' CHECK (status IN ('draft', 'issued', 'void')),
+    tax_rate_bp INTEGER NOT NULL DEFAULT 0 CHECK (tax_rate_bp >= 0),
+    memo TEXT NOT NULL DEFAULT '',
+    entry_id INTEGER REFERENCES journal_entries (id),
+    pdf_path TEXT,
+    created_at TEXT NOT NULL DEFAULT (datetime('now')),
+    issued_at TEXT,
+    voided_at TEXT
+  );
+  CREATE INDEX IF NOT EXISTS ix_invoices_customer ON invoices (customer_id, issue_date);
+  CREATE INDEX IF NOT EXISTS ix_invoices_entry ON invoices (entry_id);
+  CREATE TABLE IF NOT EXISTS invoice_lines (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    invoice_id INTEGER NOT NULL REFERENCES invoices (id),
+    item_id INTEGER REFERENCES items (id),
+    description TEXT NOT NULL,
+    qty_milli INTEGER NOT NULL CHECK (qty_milli > 0),
+    unit_price_cents INTEGER NOT NULL CHECK (unit_price_cents >= 0),
+    amount_cents INTEGER NOT NULL CHECK (amount_cents >= 0),
+    taxable INTEGER NOT NULL DEFAULT 1 CHECK (taxable IN (0, 1)),
+    revenue_account_id INTEGER NOT NULL REFERENCES accounts (id),
+    sort_order INTEGER NOT NULL DEFAULT 0
+  );
+  CREATE INDEX IF NOT EXISTS ix_invoice_lines ON invoice_lines (invoice_id, taxable, amount_cents);
+  CREATE TABLE IF NOT EXISTS payments (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    invoice_id INTEGER NOT NULL REFERENCES invoices (id),
+    paid_date TEXT NOT NULL CHECK (paid_date LIKE '____-__-__'),
+    amount_cents INTEGER NOT NULL CHECK (amount_cents > 0),
+    method TEXT NOT NULL DEFAULT '',
+    reference TEXT NOT NULL DEFAULT '',
+    deposit_account_id INTEGER NOT NULL REFERENCES accounts (id),
+    entry_id INTEGER REFERENCES journal_entries (id),
+    created_at TEXT NOT NULL DEFAULT (datetime('now'))
+  );
+  CREATE INDEX IF NOT EXISTS ix_payments_invoice ON payments (invoice_id, paid_date, amount_cents);
+  CREATE INDEX IF NOT EXISTS ix_payments_deposit_account ON payments (deposit_account_id);
+  -- The credit notes' table is made later, so their id is no foreign key.
+  CREATE TABLE IF NOT EXISTS credit_applications (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    credit_id INTEGER NOT NULL,
+    invoice_id INTEGER NOT NULL REFERENCES invoices (id),
+    applied_date TEXT NOT NULL CHECK (applied_date LIKE '____-__-__'),
+    amount_cents INTEGER NOT NULL CHECK (amount_cents > 0),
+    created_at TEXT NOT NULL DEFAULT (datetime('now'))
+  );
+  CREATE INDEX IF NOT EXISTS ix_credit_app_credit ON credit_applications (credit_id);
+  CREATE INDEX IF NOT EXISTS ix_credit_app_invoice ON credit_applications (invoice_id, applied_date, amount_cents);
+`
