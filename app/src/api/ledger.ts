@@ -11,6 +11,8 @@ import {
   type Reversal,
   reverseEntry,
 } from '../core/ledger/journal'
+import { accountLedger, balanceSheet, incomeStatement, incomeStatementCash, trialBalance } from '../core/ledger/reports'
+import type { Period } from '../core/ledger/totals'
 import { type ById, onBooks } from './engine'
 
 export const ledger = {
@@ -23,6 +25,14 @@ export const ledger = {
   'entries:post': onBooks(postEntry),
   'entries:correct': onBooks((db, { id, ...correction }: ById & Correction) => correctEntry(db, id, correction)),
   'entries:reverse': onBooks((db, { id, ...reversal }: ById & Reversal) => reverseEntry(db, id, reversal)),
+
+  'reports:trialBalance': onBooks((db, period: Period) => trialBalance(db, period)),
+  'reports:income': onBooks(incomeStatement),
+  'reports:incomeCash': onBooks(incomeStatementCash),
+  'reports:balance': onBooks(balanceSheet),
+  'reports:ledger': onBooks((db, { accountId, ...period }: { accountId: number } & Period) =>
+    accountLedger(db, accountId, period),
+  ),
 
   'lock:get': onBooks((db) => getLockDate(db)),
   'lock:set': onBooks((db, { date }: { date: string | null }) => {

@@ -1,0 +1,243 @@
+/** The financial statements. Nothing is stored for them: each sums the journal afresh. */
+import { type AccountRow, accountById, NORMAL_SIDE } from './accounts'
+import { type Books, rows, value } from './books'
+import {
+  type AccountTotal,
+  accountTotals,
+  accountTotalsBeforeClosing,
+  FIRST_DATE,
+  LAST_DATE,
+  type Period,
+} from './totals'
+
+/** An account's amount, positive on its normal side. */
+export interface StatementRow {
+  code: string
+  name: string
+  amount: number
+}
+
+export interface TrialBalanceRow extends Pick<AccountRow, 'code' | 'name' | 'type'> {
+  debit: number
+  credit: number
+}
+
+export interface TrialBalanceReport {
+  rows: TrialBalanceRow[]
+  totalDebit: number
+  totalCredit: number
+  balanced: boolean
+}
+
+/** The accounts that do not stand at nil: through a date, or what moved in a period when it starts with one. */
+export function trialBalance(db: Books, period: Period = {}): TrialBalanceReport {
+  const found = accountTotals(db, period)
+    .filter(({ balance }) => balance !== 0)
+    .map(({ code, name, type, balance }) => ({
+      code,
+      name,
+      type,
+      debit: Math.max(balance, 0),
+      credit: Math.max(-balance, 0),
+    }))
+  const totalDebit = sum(found, ({ debit }) => debit)
+  const totalCredit = sum(found, ({ credit }) => credit)
+  return { rows: found, totalDebit, totalCredit, balanced: totalDebit === totalCredit }
+}
+
+export interface IncomeFigures {
+  revenue: StatementRow[]
+  expenses: StatementRow[]
+  totalRevenue: number
+  totalExpenses: number
+  netIncome: number
+}
+
+export interface IncomeStatementReport extends IncomeFigures {
+  from: string
+  to: string
+}
+
+/** What was earned and spent in a period, also in a year that has been closed since. */
+export function incomeStatement(db: Books, { from, to }: Period): IncomeStatementReport {
+  if (!from || !to) throw new Error('An income statement needs a period: from and to')
+  return { from, to, ...incomeOf(accountTotalsBeforeClosing(db, { from, to })) }
+}
+
+export function incomeOf(totals: AccountTotal[]): IncomeFigures {
+  const revenue = statementRows(totals, 'revenue')
+  const expenses = statementRows(totals, 'expense')
+  const totalRevenue = totalOf(revenue)
+  const totalExpenses = totalOf(expenses)
+  return { revenue, expenses, totalRevenue, totalExpenses, netIncome: totalRevenue - totalExpenses }
+}
+
+export interface BalanceSheetFigures {
+  assets: StatementRow[]
+  liabilities: StatementRow[]
+  equityAccounts: StatementRow[]
+  /** Earned since the first entry and not yet moved to retained earnings. */
+  netIncome: number
+  totalAssets: number
+  totalLiabilities: number
+  totalEquity: number
+}
+
+export interface BalanceSheetReport extends BalanceSheetFigures {
+  asOf: string
+  balanced: boolean
+}
+
+export function balanceSheet(db: Books, { asOf }: { asOf?: string | null }): BalanceSheetReport {
+  if (!asOf) throw new Error('A balance sheet needs an as-of date')
+  const figures = balanceSheetOf(accountTotals(db, { to: asOf }))
+  return { asOf, ...figures, balanced: figures.totalAssets === figures.totalLiabilities + figures.totalEquity }
+}
+
+export function balanceSheetOf(totals: AccountTotal[]): BalanceSheetFigures {
+  const assets = statementRows(totals, 'asset')
+  const liabilities = statementRows(totals, 'liability')
+  const equityAccounts = statementRows(totals, 'equity')
+  const { netIncome } = incomeOf(totals)
+  return {
+    assets,
+    liabilities,
+    equityAccounts,
+    netIncome,
+    totalAssets: totalOf(assets),
+    totalLiabilities: totalOf(liabilities),
+    totalEquity: totalOf(equityAccounts) + netIncome,
+  }
+}
+
+function statementRows(totals: AccountTotal[], type: AccountRow['type']): StatementRow[] {
+  return totals
+    .filter((account) => account.type === type && account.balance !== 0)
+    .map(({ code, name, balance }) => ({ code, name, amount: onSide(NORMAL_SIDE[type], balance) }))
+}
+
+type Side = 'debit' | 'credit'
+
+/** A balance as an amount that is positive on a side. */
+const onSide = (side: Side, balance: number): number => (side === 'debit' ? balance : 0 - balance)
+
+const sum = <Item>(items: Item[], amountOf: (item: Item) => number): number =>
+  items.reduce((total, item) => total + amountOf(item), 0)
+
+const totalOf = (found: StatementRow[]): number => sum(found, ({ amount }) => amount)
+
+export interface LedgerLine {
+  entry_id: number
+  entry_date: string
+  entry_memo: string
+  debit_cents: number
+  credit_cents: number
+  line_memo: string
+  /** The account's debits less credits after this line. */
+  balance: number
+}
+
+export interface AccountLedgerReport {
+  account: AccountRow
+  opening: number
+  lines: LedgerLine[]
+  closing: number
+  /** The closing balance, positive on the account's normal side. */
+  closingNatural: number
+}
+
+/** Every line of one account in the order of time, with its running balance. */
+export function accountLedger(db: Books, accountId: number, { from, to }: Period = {}): AccountLedgerReport {
+  const account = accountById(db, accountId)
+  if (!account) throw new Error(`No account ${accountId}`)
+  const opening = from ? balanceBefore(db, account.id, from) : 0
+  const lines = rows<LedgerLine>(
+    db,
+    `SELECT e.id AS entry_id, e.entry_date, e.memo AS entry_memo, l.debit_cents, l.credit_cents, l.memo AS line_memo
+     FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
+     WHERE l.account_id = ? AND e.entry_date BETWEEN ? AND ?
+     ORDER BY e.entry_date, e.id, l.id`,
+    account.id,
+    from || FIRST_DATE,
+    to || LAST_DATE,
+  )
+  let closing = opening
+  for (const line of lines) {
+    closing += line.debit_cents - line.credit_cents
+    line.balance = closing
+  }
+  return { account, opening, lines, closing, closingNatural: onSide(NORMAL_SIDE[account.type], closing) }
+}
+
+const balanceBefore = (db: Books, accountId: number, date: string): number =>
+  value(
+    db,
+    `SELECT SUM(l.debit_cents - l.credit_cents)
+     FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
+     WHERE l.account_id = ? AND e.entry_date < ?`,
+    accountId,
+    date,
+  ) ?? 0
+
+/** How far an account that income passes through moved in a period: a rise is income not yet received or paid. */
+export interface CashAdjustment {
+  opening: number
+  closing: number
+  change: number
+  /** True when no account has the code. */
+  missing: boolean
+  code: string
+  label: string
+}
+
+export interface CashIncomeStatementReport extends IncomeStatementReport {
+  basis: 'cash'
+  accrual: Pick<IncomeFigures, 'totalRevenue' | 'totalExpenses' | 'netIncome'>
+  adjustments: { receivables: CashAdjustment; payables: CashAdjustment }
+}
+
+export interface CashIncomeOptions extends Period {
+  arCode?: string | null
+  apCode?: string | null
+}
+
+/** The income statement by money received and paid: the rows stay as earned, the totals are adjusted. */
+export function incomeStatementCash(db: Books, { from, to, arCode, apCode }: CashIncomeOptions) {
+  if (!from || !to) throw new Error('A cash basis income statement needs a period: from and to')
+  const { totalRevenue, totalExpenses, netIncome, ...statement } = incomeStatement(db, { from, to })
+  const moved = accountTotals(db, { from, to })
+  const receivables = riseOf(db, moved, from, {
+    code: arCode ?? '1200',
+    label: 'Less the increase in receivables',
+    side: 'debit',
+  })
+  const payables = riseOf(db, moved, from, {
+    code: apCode ?? '2000',
+    label: 'Less the increase in payables',
+    side: 'credit',
+  })
+  const cashRevenue = totalRevenue - receivables.change
+  const cashExpenses = totalExpenses - payables.change
+  return {
+    basis: 'cash',
+    ...statement,
+    accrual: { totalRevenue, totalExpenses, netIncome },
+    adjustments: { receivables, payables },
+    totalRevenue: cashRevenue,
+    totalExpenses: cashExpenses,
+    netIncome: cashRevenue - cashExpenses,
+  } satisfies CashIncomeStatementReport
+}
+
+interface Adjusted {
+  code: string
+  label: string
+  side: Side
+}
+
+function riseOf(db: Books, moved: AccountTotal[], from: string, { code, label, side }: Adjusted): CashAdjustment {
+  const account = moved.find((each) => each.code === code)
+  const opening = account ? onSide(side, balanceBefore(db, account.id, from)) : 0
+  const change = account ? onSide(side, account.balance) : 0
+  return { opening, closing: opening + change, change, missing: !account, code, label }
+}

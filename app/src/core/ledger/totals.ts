@@ -1,0 +1,109 @@
+/** What the lines of every account add up to over a period: the ground of every report. */
+import { type AccountRow, listAccounts } from './accounts'
+import { type Books, rows, value } from './books'
+
+/** Both ends lie within the period. An end that is missing or empty is open. */
+export interface Period {
+  from?: string | null
+  to?: string | null
+}
+
+/** An account with its debits less its credits. */
+export interface AccountTotal extends Pick<AccountRow, 'id' | 'code' | 'name' | 'type'> {
+  balance: number
+}
+
+/** Debits less credits by account id. An account without lines has none. */
+type Balances = Map<number, number>
+
+/** Every account in the order of its number, archived or not, with what moved on it in the period. */
+export const accountTotals = (db: Books, period: Period): AccountTotal[] => withAccounts(db, balances(db, period))
+
+/**
+ * As `accountTotals`, but as if no year had been closed: closing a year empties its revenue and expense accounts,
+ * and would leave nothing to say about what was earned in it.
+ */
+export const accountTotalsBeforeClosing = (db: Books, period: Period): AccountTotal[] =>
+  withAccounts(db, less(balances(db, period), closingBalances(db, period)))
+
+function withAccounts(db: Books, sums: Balances): AccountTotal[] {
+  const accounts = listAccounts(db, { includeArchived: true })
+  return accounts.map(({ id, code, name, type }) => ({ id, code, name, type, balance: sums.get(id) ?? 0 }))
+}
+
+function balances(db: Books, { from, to }: Period): Balances {
+  const range = [from || FIRST_DATE, to || LAST_DATE] as const
+  if (!holdsMostEntries(db, ...range)) {
+    return toMap(
+      rows(
+        db,
+        `SELECT l.account_id, SUM(l.debit_cents - l.credit_cents) AS balance
+         FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id
+         WHERE e.entry_date BETWEEN ? AND ? GROUP BY l.account_id`,
+        ...range,
+      ),
+    )
+  }
+  // Summing every line straight from its index, and taking off the few outside, is quicker than looking up each date.
+  const whole = rows<BalanceRow>(
+    db,
+    'SELECT account_id, SUM(debit_cents - credit_cents) AS balance FROM journal_lines GROUP BY account_id',
+  )
+  const outside = rows<BalanceRow>(
+    db,
+    `SELECT l.account_id, SUM(l.debit_cents - l.credit_cents) AS balance
+     FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id
+     WHERE e.entry_date < ? OR e.entry_date > ? GROUP BY l.account_id`,
+    ...range,
+  )
+  return less(toMap(whole), toMap(outside))
+}
+
+/** Whether more than half of all entries lie in a range of dates. Counts no further than that half. */
+function holdsMostEntries(db: Books, from: string, to: string): boolean {
+  const half = Math.ceil((value<number>(db, 'SELECT MAX(id) FROM journal_entries') ?? 0) / 2)
+  const counted = value<number>(
+    db,
+    'SELECT COUNT(*) FROM (SELECT 1 FROM journal_entries WHERE entry_date BETWEEN ? AND ? LIMIT ?)',
+    from,
+    to,
+    half,
+  )
+  return counted === half
+}
+
+/** What closing the years has moved: the entries that close one, and all that undo or restore such an entry. */
+const closingBalances = (db: Books, { from, to }: Period): Balances =>
+  toMap(
+    rows(
+      db,
+      `${CLOSING_ENTRIES}
+       SELECT l.account_id, SUM(l.debit_cents - l.credit_cents) AS balance
+       FROM closing CROSS JOIN journal_entries e ON e.id = closing.id CROSS JOIN journal_lines l ON l.entry_id = e.id
+       WHERE e.entry_date BETWEEN ? AND ? GROUP BY l.account_id`,
+      from || FIRST_DATE,
+      to || LAST_DATE,
+    ),
+  )
+
+/** Names the entries in question `closing`, for a query that follows. */
+export const CLOSING_ENTRIES = `
+  WITH RECURSIVE closing (id) AS (
+    SELECT id FROM journal_entries WHERE source = 'year_end'
+    UNION
+    SELECT e.id FROM closing JOIN journal_entries e ON e.reverses_id = closing.id
+  )`
+
+interface BalanceRow {
+  account_id: number
+  balance: number
+}
+
+const toMap = (found: BalanceRow[]): Balances => new Map(found.map((sum) => [sum.account_id, sum.balance]))
+
+const less = (sums: Balances, others: Balances): Balances =>
+  new Map([...sums].map(([id, sum]) => [id, sum - (others.get(id) ?? 0)]))
+
+/** Compare before and after every date. */
+export const FIRST_DATE = ''
+export const LAST_DATE = '~'
