@@ -1,9 +1,12 @@
 /** The program from its start to its end. */
 import { fileURLToPath } from 'node:url'
 import { createApi } from './api'
+import { folderKeeper } from './core/folder-keeper'
 import { type AppWindow, type Desktop, openDesktop } from './desktop'
+import { installBridge } from './main/bridge'
 import { requestChannel } from './main/channel'
 import { applicationMenu } from './main/menu'
+import { openOffice, THIS_MACHINE } from './main/office'
 
 export interface Program {
   window: AppWindow
@@ -14,7 +17,8 @@ export interface Program {
 
 export async function start(opening: Desktop | Promise<Desktop> = openDesktop()): Promise<Program> {
   const desktop = await opening
-  const api = createApi(desktop.host)
+  const api = createApi(desktop.host, folderKeeper(THIS_MACHINE))
+  const office = openOffice(api, desktop.host)
 
   const window = await desktop.openWindow({
     title: 'Orvane Viziv',
@@ -22,7 +26,8 @@ export async function start(opening: Desktop | Promise<Desktop> = openDesktop())
     background: '#f6f7f9',
     size: { width: 1380, height: 900 },
     minSize: { width: 980, height: 640 },
-    answer: requestChannel(api),
+    bridge: installBridge,
+    answer: requestChannel(office),
     menu: applicationMenu({
       command: (name) => window.send(name),
       revealCompany: () => api.companyDir && desktop.host.reveal(api.companyDir),
@@ -31,6 +36,7 @@ export async function start(opening: Desktop | Promise<Desktop> = openDesktop())
   })
 
   async function end(): Promise<void> {
+    void office.stopHosting()
     // The file is closed by its last user, so nothing but the books themselves stays in the folder.
     api.closeCompany()
     await desktop.close()

@@ -1,4 +1,14 @@
+import { join } from 'node:path'
+import type { Frame, Page } from 'puppeteer-core'
+import { version } from '../../../package.json'
 import type { Host } from '../core/host'
+import { claudeConfigPaths } from './claude-paths'
+import { chooseFiles, chooseFolder } from './dialogs'
+import { settingsFolder } from './folders'
+import { openExternal, reveal, showInFolder } from './opener'
+import { createPrinter } from './printer'
+import { createSecrets } from './secrets'
+import { openWindow } from './window'
 
 /** The machine behind one small door: the services that the engine is handed, and the one window. */
 export interface Desktop {
@@ -14,11 +24,24 @@ export interface WindowOptions {
   page: string
   /** The colour behind the page until it has painted. */
   background: string
-  size: { width: number; height: number }
-  minSize: { width: number; height: number }
+  size: Size
+  minSize: Size
   menu: Menu[]
+  /** Runs in the page before its own scripts, and gives them what they may use of the channel. It stands alone. */
+  bridge(channel: PageChannel): void
   /** Answers the page's one request channel. */
   answer(name: string, payload: unknown): Promise<unknown>
+}
+
+export interface Size {
+  width: number
+  height: number
+}
+
+/** The page's end of the one request channel. */
+export interface PageChannel {
+  request(name: string, payload: unknown): Promise<unknown>
+  onCommand(name: string, handler: () => void): void
 }
 
 export interface Menu {
@@ -26,7 +49,10 @@ export interface Menu {
   items: MenuItem[]
 }
 
-/** An entry runs something of the program's, or plays one of the window's own standard parts. */
+/**
+ * An entry runs something of the program's, or plays one of the window's own standard parts. An accelerator is written
+ * "Ctrl+Shift+N", in this order; on a Mac, Ctrl stands for the Command key.
+ */
 export type MenuItem = { label: string; accelerator?: string; run(): void } | { role: MenuRole } | 'separator'
 
 export type MenuRole =
@@ -50,4 +76,35 @@ export interface AppWindow {
   send(command: string): void
   /** Resolves when the person has closed the window. */
   closed: Promise<void>
+  /** The whole window, menu bar included, and in it the program's page: for tests that click, type and look. */
+  page: Page
+  frame: Frame
+}
+
+export function openDesktop(): Desktop {
+  const configDir = settingsFolder()
+  const printer = createPrinter(join(configDir, 'printer'))
+  const windows: AppWindow[] = []
+  return {
+    host: {
+      version,
+      configDir,
+      claudeConfigPaths,
+      chooseFolder,
+      chooseFiles,
+      reveal,
+      showInFolder,
+      openExternal,
+      secrets: createSecrets(),
+      renderPdf: printer.renderPdf,
+    },
+    async openWindow(options) {
+      const window = await openWindow(options, join(configDir, 'window'))
+      windows.push(window)
+      return window
+    },
+    async close() {
+      await Promise.all([printer.close(), ...windows.map(({ page }) => page.browser().close())])
+    },
+  }
 }

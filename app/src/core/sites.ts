@@ -1,0 +1,16 @@
+/** Every web address that the program knows of: the maker's own, and the services it hands people off to. */
+
+const MAKER = 'orvaneviziv.example'
+
+export const FEED_URL = `https://${MAKER}/releases/latest.json`
+export const DOWNLOAD_URL = `https://${MAKER}/download`
+
+/** The domains, each with its sub-domains, that may be opened in the person's browser. */
+export const OPENED_DOMAINS = [
+  'accounts.google.com',
+  'plaid.com',
+  'squareup.com',
+  'squareupsandbox.com',
+  'clover.com',
+  MAKER,
+]

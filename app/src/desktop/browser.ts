@@ -1,0 +1,51 @@
+import puppeteer, { type Browser } from 'puppeteer-core'
+import { findBrowser } from './browser-path'
+
+/** Starts the browser that is already on this computer, spoken to over a pipe that only this process holds. */
+export async function startBrowser(profile: string, flags: string[]): Promise<Browser> {
+  const executablePath = findBrowser()
+  if (!executablePath) {
+    throw new Error(
+      'Orvane Viziv needs Microsoft Edge, Google Chrome or Chromium. Install one of them and start again.',
+    )
+  }
+  return puppeteer.launch({
+    executablePath,
+    pipe: true,
+    userDataDir: profile,
+    defaultViewport: null,
+    ignoreDefaultArgs: true,
+    args: [...QUIET, ...(runsAsRoot() ? ['--no-sandbox', '--test-type'] : []), ...flags],
+    // Whoever starts the program ends it in order; if it is killed, the closed pipe ends the browser.
+    handleSIGINT: false,
+    handleSIGTERM: false,
+    handleSIGHUP: false,
+  })
+}
+
+/** A browser that minds its own business: no first-run pages, no sync, no talk with its maker, no bubbles. */
+const QUIET = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-client-side-phishing-detection',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-dev-shm-usage',
+  '--disable-domain-reliability',
+  '--disable-extensions',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication',
+  '--disable-save-password-bubble',
+  '--disable-search-engine-choice-screen',
+  '--disable-sync',
+  '--hide-crash-restore-bubble',
+  '--metrics-recording-only',
+  '--password-store=basic',
+  '--use-mock-keychain',
+]
+
+/** A browser's sandbox cannot start for the system's administrator, as whom containers run. */
+function runsAsRoot(): boolean {
+  return process.getuid?.() === 0
+}

@@ -1,0 +1,105 @@
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
+import type { CDPSession } from 'puppeteer-core'
+import type { PageChannel, WindowOptions } from './index'
+
+/** Both ends of the one request channel between the program's page and this process. */
+
+const BINDING = 'sendToProgram'
+
+/** The browser reads its pipe slowly: a long answer travels many times faster packed. */
+const PACKED_FROM_LENGTH = 50_000
+const pack = promisify(gzip)
+
+export interface Channel {
+  /** Tells the page that a menu command was given. */
+  command(name: string): void
+}
+
+/** Gives every load of the program's page its end of the channel, before the page's own scripts run. */
+export async function serveChannel(session: CDPSession, options: Pick<WindowOptions, 'bridge' | 'answer'>) {
+  /** The page's end as it is now; another one after each reload. */
+  let page: { context: number; receive: string } | undefined
+
+  async function deliver(message: object, to = page) {
+    const text = JSON.stringify(message)
+    const isPacked = text.length >= PACKED_FROM_LENGTH
+    const value = isPacked ? (await pack(text, { level: 1 })).toString('base64') : text
+    if (!to || to !== page) return
+    await session
+      .send('Runtime.callFunctionOn', {
+        objectId: to.receive,
+        functionDeclaration: 'function (text, isPacked) { this(text, isPacked) }',
+        arguments: [{ value }, { value: isPacked }],
+      })
+      .catch(() => {}) // The page went away; nobody waits for the answer any more.
+  }
+
+  session.on('Runtime.consoleAPICalled', ({ type, args, executionContextId }) => {
+    const receive = args[1]?.objectId
+    if (type === 'debug' && args[0]?.value === BINDING && receive) page = { context: executionContextId, receive }
+  })
+
+  session.on('Runtime.bindingCalled', async ({ name, payload, executionContextId }) => {
+    const asker = page
+    if (name !== BINDING || executionContextId !== asker?.context) return
+    const request = JSON.parse(payload)
+    try {
+      const reply = await options.answer(request.name, request.payload)
+      await deliver({ id: request.id, reply }, asker)
+    } catch (error) {
+      await deliver({ id: request.id, failure: error instanceof Error ? error.message : String(error) }, asker)
+    }
+  })
+
+  await Promise.all([
+    session.send('Runtime.addBinding', { name: BINDING }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: `(${openChannel})(${JSON.stringify(BINDING)}, ${options.bridge})`,
+    }),
+  ])
+  return { command: (name: string) => deliver({ command: name }) }
+}
+
+/** Runs in the page. What it opens is known to the bridge alone: nothing of it stays within the page's reach. */
+function openChannel(binding: string, bridge: (channel: PageChannel) => void) {
+  const globals = globalThis as unknown as Record<string, (text: string) => void>
+  const send = globals[binding]
+  delete globals[binding]
+  const isProgramPage = window.parent === window.top && window !== window.top
+  if (!send || !isProgramPage) return
+
+  const waiting = new Map<number, { resolve(reply: unknown): void; reject(error: Error): void }>()
+  const handlers = new Map<string, (() => void)[]>()
+  let lastId = 0
+
+  const receive = async (text: string, isPacked: boolean) => {
+    const message = isPacked ? await unpack(text) : JSON.parse(text)
+    if (message.command) {
+      for (const handler of handlers.get(message.command) ?? []) handler()
+      return
+    }
+    const asker = waiting.get(message.id)
+    waiting.delete(message.id)
+    if (message.failure === undefined) asker?.resolve(message.reply)
+    else asker?.reject(new Error(message.failure))
+  }
+  const unpack = (text: string) => {
+    const bytes = Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0))
+    return new Response(new Blob([bytes]).stream().pipeThrough(new DecompressionStream('gzip'))).json()
+  }
+  // The program learns of `receive` through the console, which hands objects to it without naming them in the page.
+  console.debug(binding, receive)
+
+  bridge({
+    request: (name, payload) =>
+      new Promise((resolve, reject) => {
+        lastId++
+        waiting.set(lastId, { resolve, reject })
+        send(JSON.stringify({ id: lastId, name, payload }))
+      }),
+    onCommand: (name, handler) => {
+      handlers.set(name, [...(handlers.get(name) ?? []), handler])
+    },
+  })
+}

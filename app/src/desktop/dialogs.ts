@@ -1,0 +1,118 @@
+import { execFile } from 'node:child_process'
+import type { FilesQuestion, FolderQuestion } from '../core/host'
+
+/** The desktop's own folder and file dialogs, each asked by a small program of the system. */
+
+const DOCUMENTS = 'Receipts and documents'
+const ALL_FILES = 'All files'
+
+export async function chooseFolder(question: FolderQuestion): Promise<string | null> {
+  return (await ask(folderDialogs(question)))?.[0] ?? null
+}
+
+export async function chooseFiles(question: FilesQuestion): Promise<string[] | null> {
+  return ask(filesDialogs(question))
+}
+
+interface Dialog {
+  program: string
+  args: string[]
+  env?: Record<string, string>
+}
+
+function folderDialogs({ title, buttonLabel, createDirectory = false }: FolderQuestion): Dialog[] {
+  if (process.platform === 'win32') return [powerShell(FOLDER_WINDOWS, { title, createDirectory })]
+  if (process.platform === 'darwin') return [appleScript(FOLDER_MAC, title)]
+  return [
+    { program: 'zenity', args: ['--file-selection', '--directory', `--title=${title}`, `--ok-label=${buttonLabel}`] },
+    { program: 'kdialog', args: [`--title=${title}`, '--getexistingdirectory', '.'] },
+  ]
+}
+
+function filesDialogs({ title, extensions }: FilesQuestion): Dialog[] {
+  const patterns = extensions.map((extension) => `*.${extension}`)
+  if (process.platform === 'win32') {
+    const filter = `${DOCUMENTS}|${patterns.join(';')}|${ALL_FILES}|*.*`
+    return [powerShell(FILES_WINDOWS, { title, filter })]
+  }
+  if (process.platform === 'darwin') return [appleScript(FILES_MAC, title)]
+  const filters = [`--file-filter=${DOCUMENTS} | ${patterns.join(' ')}`, `--file-filter=${ALL_FILES} | *`]
+  const kdeFilters = `${DOCUMENTS} (${patterns.join(' ')})\n${ALL_FILES} (*)`
+  return [
+    { program: 'zenity', args: ['--file-selection', '--multiple', '--separator=\n', `--title=${title}`, ...filters] },
+    {
+      program: 'kdialog',
+      args: [`--title=${title}`, '--multiple', '--separate-output', '--getopenfilename', '.', kdeFilters],
+    },
+  ]
+}
+
+/** Puts the question by the first of the dialog programs that is installed; null when the person cancels. */
+async function ask([dialog, ...others]: Dialog[]): Promise<string[] | null> {
+  if (!dialog) {
+    throw new Error('This computer has no program that can ask for a folder or a file. Install zenity or kdialog.')
+  }
+  const answer = await run(dialog)
+  if (answer === 'missing') return ask(others)
+  const paths = answer.split(/\r?\n/).filter((path) => path !== '')
+  return paths.length > 0 ? paths : null
+}
+
+/** A dialog prints what was chosen; it fails, or prints nothing, when the person cancels. */
+function run({ program, args, env }: Dialog): Promise<string | 'missing'> {
+  return new Promise((resolve) => {
+    execFile(program, args, { env: { ...process.env, ...env }, maxBuffer: 1e8 }, (error, output) => {
+      if (error?.code === 'ENOENT') resolve('missing')
+      else resolve(error ? '' : output)
+    })
+  })
+}
+
+/** The question travels in the environment, so that no part of it is ever read as a command. */
+function powerShell(script: string, question: object): Dialog {
+  return {
+    program: 'powershell.exe',
+    args: ['-NoProfile', '-STA', '-NonInteractive', '-Command', WINDOWS_START + script],
+    env: { ORVANE_QUESTION: JSON.stringify(question) },
+  }
+}
+
+const WINDOWS_START = `
+Add-Type -AssemblyName System.Windows.Forms
+[Console]::OutputEncoding = [System.Text.Encoding]::UTF8
+$question = $env:ORVANE_QUESTION | ConvertFrom-Json
+$front = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
+`
+
+const FOLDER_WINDOWS = `
+$dialog = New-Object System.Windows.Forms.FolderBrowserDialog
+$dialog.Description = $question.title
+$dialog.ShowNewFolderButton = $question.createDirectory
+if ($dialog.ShowDialog($front) -eq 'OK') { $dialog.SelectedPath }
+`
+
+const FILES_WINDOWS = `
+$dialog = New-Object System.Windows.Forms.OpenFileDialog
+$dialog.Title = $question.title
+$dialog.Filter = $question.filter
+$dialog.Multiselect = $true
+if ($dialog.ShowDialog($front) -eq 'OK') { $dialog.FileNames }
+`
+
+function appleScript(script: string, title: string): Dialog {
+  return { program: 'osascript', args: ['-e', script, title] }
+}
+
+const FOLDER_MAC = `on run {title}
+  activate
+  return POSIX path of (choose folder with prompt title)
+end run`
+
+const FILES_MAC = `on run {title}
+  activate
+  set answer to ""
+  repeat with chosen in (choose file with prompt title with multiple selections allowed)
+    set answer to answer & POSIX path of chosen & linefeed
+  end repeat
+  return answer
+end run`

@@ -1,0 +1,65 @@
+import { spawn } from 'node:child_process'
+import { dirname } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { OPENED_DOMAINS } from '../core/sites'
+
+/** Hands files, folders and web addresses over to the desktop's own programs. */
+
+/** Opens a file or folder with its default program. */
+export function reveal(path: string): void {
+  open(path).catch(() => {})
+}
+
+/** Shows a file selected in its folder, or at least its folder. */
+export function showInFolder(path: string): void {
+  const shown =
+    process.platform === 'win32'
+      ? run('explorer.exe', [`/select,"${path}"`], { windowsVerbatimArguments: true })
+      : process.platform === 'darwin'
+        ? run('open', ['-R', path])
+        : run('dbus-send', [
+            ...SHOW_ITEMS,
+            `array:string:${pathToFileURL(path).href.replaceAll(',', '%2C')}`,
+            'string:',
+          ])
+  shown.catch(() => reveal(dirname(path)))
+}
+
+const SHOW_ITEMS = [
+  '--session',
+  '--print-reply',
+  '--dest=org.freedesktop.FileManager1',
+  '/org/freedesktop/FileManager1',
+  'org.freedesktop.FileManager1.ShowItems',
+]
+
+/** Opens an https address of a service that the program works with, in the person's own browser. */
+export async function openExternal(address: string): Promise<void> {
+  const { protocol, hostname, href } = new URL(String(address))
+  if (protocol !== 'https:') throw new Error('Only https links are opened.')
+  if (!OPENED_DOMAINS.some((domain) => hostname === domain || hostname.endsWith(`.${domain}`))) {
+    throw new Error(`This program will not open ${hostname}.`)
+  }
+  await open(href)
+}
+
+function open(target: string): Promise<void> {
+  if (process.platform === 'win32') return run('rundll32.exe', ['url.dll,FileProtocolHandler', target])
+  return run(process.platform === 'darwin' ? 'open' : 'xdg-open', [target])
+}
+
+/** How long a program may take to say that it failed. One that still runs then has taken over. */
+const FAILS_WITHIN_MS = 2000
+
+function run(program: string, args: string[], options: { windowsVerbatimArguments?: boolean } = {}): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(program, args, { ...options, stdio: 'ignore', detached: process.platform !== 'win32' })
+    child.unref()
+    child.once('error', reject)
+    // Explorer gives 1 for its success.
+    child.once('exit', (code) => (code === 0 || program === 'explorer.exe' ? resolve() : reject(failure(program))))
+    setTimeout(resolve, FAILS_WITHIN_MS).unref()
+  })
+}
+
+const failure = (program: string) => new Error(`This computer could not open it: ${program} failed.`)

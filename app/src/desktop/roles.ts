@@ -1,0 +1,58 @@
+import type { CDPSession, Frame, Page } from 'puppeteer-core'
+import type { MenuRole } from './index'
+
+/** The window as its own menu entries handle it. */
+export interface OpenWindow {
+  page: Page
+  /** The program's page inside the window. */
+  frame: Frame
+  session: CDPSession
+}
+
+interface Role {
+  label: string
+  keys: string
+  /** Whether the focused field answers these keys by itself. */
+  isNative?: boolean
+  play(window: OpenWindow): Promise<unknown>
+}
+
+/** The standard parts that a menu entry can play. */
+export const ROLES: Record<MenuRole, Role> = {
+  quit: { label: 'Quit', keys: 'Ctrl+Q', play: ({ page }) => page.close() },
+  close: { label: 'Close Window', keys: 'Ctrl+W', play: ({ page }) => page.close() },
+  undo: editing('Undo', 'Ctrl+Z', 'undo'),
+  redo: editing('Redo', 'Ctrl+Shift+Z', 'redo'),
+  cut: editing('Cut', 'Ctrl+X', 'cut'),
+  copy: editing('Copy', 'Ctrl+C', 'copy'),
+  paste: editing('Paste', 'Ctrl+V', 'paste'),
+  selectAll: editing('Select All', 'Ctrl+A', 'selectAll'),
+  reload: { label: 'Reload', keys: 'F5', play: ({ frame }) => frame.evaluate(() => location.reload()) },
+  devTools: { label: 'Toggle Developer Tools', keys: 'Ctrl+Shift+I', play: ({ page }) => page.openDevTools() },
+  actualSize: { label: 'Actual Size', keys: 'Ctrl+0', play: (window) => zoom(window, 0) },
+  zoomIn: { label: 'Zoom In', keys: 'Ctrl++', play: (window) => zoom(window, 1.1) },
+  zoomOut: { label: 'Zoom Out', keys: 'Ctrl+-', play: (window) => zoom(window, 1 / 1.1) },
+  fullScreen: { label: 'Toggle Full Screen', keys: 'F11', play: toggleFullScreen },
+}
+
+/** An editing command goes to whichever field has the focus, as the browser's own menu would send it. */
+function editing(label: string, keys: string, command: string): Role {
+  const play = ({ session }: OpenWindow) =>
+    session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] })
+  return { label, keys, isNative: true, play }
+}
+
+/** Only the program's page grows and shrinks; a factor of 0 brings it back to its own size. */
+async function zoom({ frame }: OpenWindow, factor: number) {
+  const element = await frame.frameElement()
+  await element?.evaluate((element, factor) => {
+    const zoomed = Number(element.style.zoom || 1) * factor
+    element.style.zoom = String(factor === 0 ? 1 : Math.min(Math.max(zoomed, 0.5), 3))
+  }, factor)
+}
+
+async function toggleFullScreen({ session }: OpenWindow) {
+  const { windowId, bounds } = await session.send('Browser.getWindowForTarget')
+  const windowState = bounds.windowState === 'fullscreen' ? 'normal' : 'fullscreen'
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+}

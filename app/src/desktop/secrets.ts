@@ -1,0 +1,45 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { Entry } from '@napi-rs/keyring'
+import type { SecretStore } from '../core/host'
+
+/** Wraps short secrets with one random key, which lies in the operating system's own store for this person. */
+export function createSecrets(): SecretStore {
+  let kept: Buffer | undefined
+
+  function key(): Buffer {
+    if (kept) return kept
+    // Without its store, Linux would offer a keyring that forgets everything when the computer is turned off.
+    const entry = new Entry('Orvane Viziv', 'secrets', { linux: { store: 'secret-service' } })
+    const stored = entry.getPassword()
+    const found = stored ? Buffer.from(stored, 'base64') : randomBytes(32)
+    if (!stored) entry.setPassword(found.toString('base64'))
+    kept = found
+    return kept
+  }
+
+  return {
+    available() {
+      try {
+        return key().length === 32
+      } catch {
+        return false
+      }
+    },
+    encrypt(text) {
+      const nonce = randomBytes(NONCE_BYTES)
+      const cipher = createCipheriv(CIPHER, key(), nonce)
+      const sealed = Buffer.concat([cipher.update(String(text), 'utf8'), cipher.final()])
+      return Buffer.concat([nonce, cipher.getAuthTag(), sealed]).toString('base64')
+    },
+    decrypt(wrapped) {
+      const bytes = Buffer.from(wrapped, 'base64')
+      const decipher = createDecipheriv(CIPHER, key(), bytes.subarray(0, NONCE_BYTES))
+      decipher.setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES))
+      return decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES), undefined, 'utf8') + decipher.final('utf8')
+    },
+  }
+}
+
+const CIPHER = 'aes-256-gcm'
+const NONCE_BYTES = 12
+const TAG_BYTES = 16

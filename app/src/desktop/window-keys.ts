@@ -1,0 +1,77 @@
+import type { Shortcut } from './menu'
+
+/** What a document of the window reports to the program. */
+export type WindowEvent =
+  | { run: number }
+  /** The menu bar is asked for: a menu by its place, or the bar itself. */
+  | { menuTitle: number | null }
+  | { theme: string }
+  | { resized: { width: number; height: number } }
+
+/**
+ * Runs in every document of the window, apart from the page's own scripts. Gives the menu its keys before anybody else
+ * sees them, and keeps the browser's own habits out: its other shortcuts, its page menu, leaving the program's page.
+ */
+export function keepWindow(shortcuts: Shortcut[], isMac: boolean, tell: (event: WindowEvent) => void) {
+  /** The keys as a menu writes them, such as "Ctrl+Shift+N". */
+  function written(event: KeyboardEvent): string {
+    const isLetter = /^Key[A-Z]$/.test(event.code)
+    // On a keyboard without Latin letters, the place of the key counts.
+    const key = isLetter && !/^[a-z]$/i.test(event.key) ? event.code.slice(3) : event.key === '=' ? '+' : event.key
+    return [
+      (isMac ? event.metaKey : event.ctrlKey) && 'Ctrl',
+      event.altKey && 'Alt',
+      event.shiftKey && isLetter && 'Shift',
+      key.length === 1 ? key.toUpperCase() : key,
+    ]
+      .filter(Boolean)
+      .join('+')
+  }
+
+  let isAltAlone = false
+  const onKeyDown = (event: KeyboardEvent) => {
+    isAltAlone = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey && !isMac
+    const keys = written(event)
+    const shortcut = shortcuts.find((shortcut) => shortcut.keys === keys)
+    if (!shortcut) return
+    if (!event.repeat) tell(shortcut.event)
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  const onKeyUp = (event: KeyboardEvent) => {
+    if (event.key !== 'Alt') return
+    if (isAltAlone) tell({ menuTitle: null })
+    isAltAlone = false
+    event.preventDefault()
+  }
+  addEventListener('keydown', onKeyDown, true)
+  addEventListener('keyup', onKeyUp, true)
+  addEventListener('mousedown', () => (isAltAlone = false), true)
+
+  // What the page itself has left alone would now go to the browser.
+  addEventListener('keydown', (event) => {
+    const command = isMac ? event.metaKey : event.ctrlKey
+    const isBrowserKey = command && /^[a-z]$/i.test(event.key) && !/^[acfvxyz]$/i.test(event.key)
+    if (isBrowserKey || event.key === 'F3' || event.key === 'F7' || event.key === 'F12') event.preventDefault()
+  })
+  const editable = (target: EventTarget | null) =>
+    target instanceof Element && target.closest('input, textarea, [contenteditable]') !== null
+  addEventListener('contextmenu', (event) => {
+    if (!editable(event.target)) event.preventDefault()
+  })
+  for (const type of ['dragover', 'drop'] as const) {
+    addEventListener(type, (event) => {
+      if (event.defaultPrevented || editable(event.target)) return
+      event.preventDefault()
+      if (event.dataTransfer) event.dataTransfer.dropEffect = 'none'
+    })
+  }
+
+  const isProgramPage = window.parent === window.top && window !== window.top
+  if (!isProgramPage) return
+  const tellTheme = () => tell({ theme: document.documentElement.dataset.theme ?? '' })
+  new MutationObserver(tellTheme).observe(document, { subtree: true, attributeFilter: ['data-theme'] })
+  window.navigation?.addEventListener('navigate', (event) => {
+    if (!event.hashChange && event.navigationType !== 'reload') event.preventDefault()
+  })
+}

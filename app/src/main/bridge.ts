@@ -1,0 +1,43 @@
+import type { PageChannel } from '../desktop'
+
+/** What the program's page can reach of the machine: one request channel, and the menu's commands. */
+export interface Bridge {
+  /** Runs one operation; gives its data, or throws a `BridgeError` with the engine's sentence. */
+  call(name: string, payload?: object): Promise<unknown>
+  /** From then on, runs the handler each time that menu command is given. */
+  onMenu(command: string, handler: () => void): void
+}
+
+/** A refusal or failure, as the page sees it. */
+export interface BridgeError extends Error {
+  needsSignIn: boolean
+}
+
+interface Reply {
+  ok: boolean
+  data?: unknown
+  error?: string
+  needsSignIn?: boolean
+}
+
+/** Runs in the page, before the page's own scripts and cut off from this module: it may use nothing from outside. */
+export function installBridge(channel: PageChannel): void {
+  class BridgeError extends Error {
+    override name = 'BridgeError'
+    needsSignIn: boolean
+    constructor({ error, needsSignIn }: Reply) {
+      super(error)
+      this.needsSignIn = needsSignIn === true
+    }
+  }
+
+  const vx: Bridge = {
+    async call(name, payload) {
+      const reply = (await channel.request(name, payload)) as Reply
+      if (!reply.ok) throw new BridgeError(reply)
+      return reply.data
+    },
+    onMenu: (command, handler) => channel.onCommand(command, handler),
+  }
+  Object.defineProperty(globalThis, 'vx', { value: Object.freeze(vx), enumerable: true })
+}
