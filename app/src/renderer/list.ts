@@ -9,7 +9,7 @@ import { empty } from './pieces'
 export interface Column<Row> {
   head: string
   cell(row: Row): Drawable
-  /** `n` a figure, `mono` a date or reference, `code` an account code, `dim` muted, `acts` the row's own buttons. */
+  /** `n` a figure, `mono` a date or reference, `code` an account code, `dim` muted, `acts` the row's own buttons, `roomy` left out of a small window. */
   class?: string
   /** Only where the class doesn't say enough, as in '12%' or '90px'. */
   width?: string
@@ -60,8 +60,7 @@ export function drawList<Row>(place: HTMLElement, list: List<Row>): void {
       ${columns.map((column) => html`<td class="${column.class}">${column.cell(row)}</td>`)}
     </tr>`
   const gap = (count: number) =>
-    count > 0 &&
-    html`<tr class="gap" aria-hidden="true"><td colspan="${columns.length}" style="height:${count * ROW_HEIGHT}px"></td></tr>`
+    count > 0 && html`<tr class="gap" aria-hidden="true"><td style="height:${count * ROW_HEIGHT}px"></td></tr>`
 
   function drawRows(again = false): void {
     const above = scroller.getBoundingClientRect().top - body.getBoundingClientRect().top

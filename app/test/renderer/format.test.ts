@@ -15,7 +15,7 @@ test.each([
   expect(acct(amountCents)).toBe(accounting)
 })
 
-test.each([
+test.each<[string, number | null]>([
   ['1,840.50', 184050],
   ['$1840.5', 184050],
   ['(45.50)', -4550],
@@ -28,7 +28,7 @@ test.each([
   ['1,5', 1500],
   ['0', 0],
   ['-0', 0],
-  ...['-(45)', '1.234', '$-5', '+5', 'abc', '.', '$', '', '()', '1.2.3'].map((typed) => [typed, null] as const),
+  ...['-(45)', '1.234', '$-5', '+5', 'abc', '.', '$', '', '()', '1.2.3'].map((typed): [string, null] => [typed, null]),
 ])('an amount typed as "%s" is read as %s cents', (typed, expected) => expect(cents(typed)).toBe(expected))
 
 test.each([
@@ -67,14 +67,14 @@ test.each([
   expect(ago(time)).toBe(words)
 })
 
-test.each([
-  ...['7.5', '7.5h', '7:30', '7h30', '7H30', '7h30m', '7 h 30'].map((typed) => [typed, 7500] as const),
+test.each<[string, number | null]>([
+  ...['7.5', '7.5h', '7:30', '7h30', '7H30', '7h30m', '7 h 30'].map((typed): [string, number] => [typed, 7500]),
   ['8 h', 8000],
   ['7:5', 7083],
   ['0:01', 17],
   ['90 min', 1500],
   ['1.5m', 25],
-  ...['7:60', '7,5', '-2', '.5', '', '7 h 30 m'].map((typed) => [typed, null] as const),
+  ...['7:60', '7,5', '-2', '.5', '', '7 h 30 m'].map((typed): [string, null] => [typed, null]),
 ])('hours typed as "%s" are %s thousandths', (typed, expected) => expect(parseHours(typed)).toBe(expected))
 
 test.each([
