@@ -1,5 +1,5 @@
 /** The operations that make, open and describe the company. */
-import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, renameSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { type ArrivedCopy, accountantCopiesIn } from '../core/closing/accountant'
 import { COMPANY_FILE } from '../core/company-file'
@@ -9,6 +9,7 @@ import { createAccount } from '../core/ledger/accounts'
 import { type Books, getLockDate, getMeta, setMeta, transact, value } from '../core/ledger/books'
 import { DEFAULT_COA } from '../core/ledger/seed-coa'
 import { type CompanyInfo, type Engine, onBooks } from './engine'
+import { currentCompany, removeBooks } from './folder'
 
 export const company = {
   async 'company:new'(engine: Engine): Promise<CompanyInfo | null> {
@@ -21,15 +22,12 @@ export const company = {
     if (existsSync(join(dir, COMPANY_FILE))) {
       throw new Error('That folder already holds a company file. Open it instead.')
     }
+    engine.openCompanyFolder(dir)
     try {
-      engine.openCompanyFolder(dir)
       startBooks(engine.requireCompany(), basename(dir))
     } catch (error) {
-      // A half-made file would refuse the next try.
       engine.closeCompany()
-      for (const file of [COMPANY_FILE, `${COMPANY_FILE}-wal`, `${COMPANY_FILE}-shm`]) {
-        rmSync(join(dir, file), { force: true })
-      }
+      removeBooks(dir)
       throw error
     }
     return currentCompany(engine)
@@ -94,6 +92,3 @@ function homeOf({ name, file }: ArrivedCopy, dir: string): string {
   }
   return home
 }
-
-export const currentCompany = ({ db, companyDir }: Pick<Engine, 'db' | 'companyDir'>): CompanyInfo | null =>
-  db && companyDir ? { dir: companyDir, name: getMeta(db, 'company_name') || basename(companyDir) } : null

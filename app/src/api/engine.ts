@@ -1,9 +1,12 @@
 /** What every operation has at hand: the open company and the machine's services. */
+import type { FolderKeeper, Obstacle } from '../core/folder-keeper'
 import type { Host } from '../core/host'
 import type { Books } from '../core/ledger/books'
 
 export interface Engine {
   host: Host
+  /** Marks the open company's folder for other machines to see. */
+  folders?: FolderKeeper
   /** Names this installation to the maker's service; may be empty. */
   installationId: string
   db: Books | null
@@ -16,15 +19,12 @@ export interface Engine {
   closeCompany(): boolean
 }
 
-export interface CompanyInfo {
+/** With what keeps the books from being written to, when something does. */
+export interface CompanyInfo extends Partial<Obstacle> {
   dir: string
   name: string
   /** The name of the accountant's copy that the company was opened from. */
   openedFrom?: string
-  /** The machine that holds the folder already, with the sentence to show about it. */
-  folderHeldBy?: string
-  folderStale?: boolean
-  folderMessage?: string
 }
 
 /** An operation on the open company's books. Without a company it is refused before the payload is looked at. */

@@ -1,31 +1,38 @@
 /** The one door into the books: every caller names an operation here, and there is no second way in. */
-import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
 import { needs } from '../core/access/permissions'
 import { gate } from '../core/access/users'
 import { copyMark } from '../core/closing/accountant'
-import { COMPANY_FILE } from '../core/company-file'
+import type { FolderKeeper } from '../core/folder-keeper'
 import type { Host } from '../core/host'
 import { ownValue } from '../core/input'
 import { installationId } from '../core/installation'
 import { collectPosted } from '../core/ledger/authorship'
-import { type Books, change, openCompany, transact } from '../core/ledger/books'
-import { migrateAll } from '../core/migrations'
+import { type Books, change, transact } from '../core/ledger/books'
 import { access } from './access'
 import { app } from './app'
-import { company, currentCompany } from './company'
-import type { CompanyInfo, Engine } from './engine'
+import { company } from './company'
+import type { Engine } from './engine'
+import { closeCompany, folderRefuses, openCompanyFolder } from './folder'
+import type { HostOperations } from './host-operations'
 import { ledger } from './ledger'
 
 /** Every operation of the program. A room joins by adding its table here. */
 const operations = { ...access, ...app, ...company, ...ledger }
 
 export type Operations = typeof operations
-export type OperationName = keyof Operations
-export type Payload<Name extends OperationName> = Operations[Name] extends (engine: Engine, payload: infer P) => unknown
+/** What the page may ask for: also what the main process answers without the engine. */
+export type OperationName = keyof Operations | keyof HostOperations
+export type Payload<Name extends OperationName> = Name extends keyof HostOperations
+  ? PayloadOf<HostOperations[Name]>
+  : Name extends keyof Operations
+    ? PayloadOf<Operations[Name], [engine: Engine]>
+    : never
+type PayloadOf<Operation, Before extends unknown[] = []> = Operation extends (
+  ...given: [...Before, payload: infer P]
+) => unknown
   ? P
   : never
-type Result<Name extends OperationName> = Awaited<ReturnType<Operations[Name]>>
+type Result<Name extends OperationName> = Awaited<ReturnType<(Operations & HostOperations)[Name]>>
 /** What the page is answered. The token of a sign-in stays with the main process. */
 export type Answer<Name extends OperationName> = Name extends 'users:signIn'
   ? Omit<Result<Name>, 'token'>
@@ -37,9 +44,11 @@ export type Envelope<Data = unknown> = { ok: true; data: Data } | { ok: false; e
 export type Api = ReturnType<typeof createApi>
 type Handler = (payload: object) => unknown
 
-export function createApi(host: Host) {
+/** With a keeper of folders, books that another machine has open are only looked at. */
+export function createApi(host: Host, folders?: FolderKeeper) {
   const engine: Engine = {
     host,
+    folders,
     installationId: installationId(host),
     db: null,
     companyDir: null,
@@ -61,7 +70,7 @@ export function createApi(host: Host) {
   async function call(name: string, payload?: object | null, session?: string | null): Promise<unknown> {
     const operation = ownValue(API, name)
     if (!operation) throw new Error(`Unknown operation: ${name}`)
-    const refusal = copyRefuses(engine, name)
+    const refusal = copyRefuses(engine, name) ?? folderRefuses(engine, name, payload)
     if (refusal) throw new Error(refusal)
 
     const author = actor(engine, name, session)
@@ -151,25 +160,4 @@ function copyRefuses({ db }: Engine, op: string): string | null {
   const copy = db && copyMark(db)
   if (!copy || COPY_MAY_WRITE.has(op) || COPY_MAY_ASK.has(op) || needs(op)?.endsWith('.read')) return null
   return `This is an accountant's copy, dividing date ${copy.dividingDate}. It can read everything and post journal entries, corrections and reversals, and that is all: anything else would have nothing to merge back into the owner's file.`
-}
-
-function openCompanyFolder(engine: Engine, dir: string): CompanyInfo {
-  engine.closeCompany()
-  const db = openCompany(join(dir, COMPANY_FILE))
-  try {
-    migrateAll(db)
-    for (const folder of ['Invoices', 'Documents', 'Backups']) mkdirSync(join(dir, folder), { recursive: true })
-  } catch (error) {
-    db.close()
-    throw error
-  }
-  Object.assign(engine, { db, companyDir: dir })
-  return currentCompany(engine) as CompanyInfo
-}
-
-function closeCompany(engine: Engine): boolean {
-  if (!engine.db) return false
-  engine.db.close()
-  Object.assign(engine, { db: null, companyDir: null })
-  return true
 }

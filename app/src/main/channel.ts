@@ -2,18 +2,31 @@
  * The page's one request channel. It holds what the page must never hold: the session of whoever is signed in on this
  * computer.
  */
-import type { Api, Envelope } from '../api'
+import type { Envelope } from '../api'
+import type { Office } from './office'
 
 export type Answering = (name: string, payload?: object | null) => Promise<Envelope>
 
-export function requestChannel(api: Pick<Api, 'handle'>): Answering {
+export function requestChannel({ machine, operations, callEngine }: Omit<Office, 'stopHosting'>): Answering {
+  const hostOperations = new Map<string, (payload: object) => unknown>(Object.entries(operations))
   let session: string | null = null
 
-  return async (name, payload) => {
-    const asksOfSession = name === 'users:signOut' || name === 'users:whoAmI'
-    const reply = await api.handle(name, asksOfSession ? { ...payload, token: session } : payload, session)
-    if (!reply.ok) return reply
+  /** What the main process knows better than the page: whose session it is, and on which computer. */
+  const completed = (name: string, payload?: object | null) => {
+    if (name === 'users:signOut' || name === 'users:whoAmI') return { ...payload, token: session }
+    return name === 'users:signIn' ? { ...payload, device: machine } : payload
+  }
 
+  return async (name, payload) => {
+    const hostOperation = hostOperations.get(name)
+    if (hostOperation) {
+      const reply = await outcome(() => hostOperation(payload ?? {}))
+      if (reply.ok && (name === 'host:join' || name === 'host:leave')) session = null
+      return reply
+    }
+
+    const reply = await callEngine(name, completed(name, payload), session)
+    if (!reply.ok) return reply
     if (name === 'users:signIn') {
       const { token, user } = reply.data as { token: string; user: object }
       session = token
@@ -23,5 +36,13 @@ export function requestChannel(api: Pick<Api, 'handle'>): Answering {
     // Another company has other people in it. A cancelled dialog answers null and changes nothing.
     if (reply.data && (name === 'company:open' || name === 'company:new')) session = null
     return reply
+  }
+}
+
+async function outcome(work: () => unknown): Promise<Envelope> {
+  try {
+    return { ok: true, data: await work() }
+  } catch (error) {
+    return { ok: false, error: (error as Error).message }
   }
 }

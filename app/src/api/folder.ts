@@ -1,0 +1,90 @@
+/** The company folder that is open, and whether its books may be written to here or only looked at. */
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { ANSWERED_BEFORE_SIGN_IN, needs } from '../core/access/permissions'
+import { copyBooks, removeCopy } from '../core/books-copy'
+import { COMPANY_FILE } from '../core/company-file'
+import type { Obstacle } from '../core/folder-keeper'
+import { getMeta, openCompany } from '../core/ledger/books'
+import { migrateAll } from '../core/migrations'
+import type { CompanyInfo, Engine } from './engine'
+
+/** While another machine has the folder, a copy of its books is opened, so that nothing is written beside it. */
+export function openCompanyFolder(engine: Engine, dir: string): CompanyInfo {
+  engine.closeCompany()
+  const file = join(dir, COMPANY_FILE)
+  const isNew = !existsSync(file)
+  const obstacle = engine.folders?.hold(dir)
+  if (obstacle && isNew) throw new Error(obstacle.folderMessage)
+
+  const opened = obstacle ? copyBooks(dir) : file
+  try {
+    engine.db = openCompany(opened)
+    engine.companyDir = dir
+    migrateAll(engine.db)
+    if (!obstacle) makeFolders(dir)
+  } catch (error) {
+    engine.closeCompany()
+    engine.folders?.letGo()
+    if (obstacle) removeCopy(opened)
+    if (isNew) removeBooks(dir)
+    throw error
+  }
+  return currentCompany(engine) as CompanyInfo
+}
+
+export function closeCompany(engine: Engine): boolean {
+  const { db, folders } = engine
+  if (!db) return false
+  const isCopy = looksAtCopy(engine)
+  db.close()
+  Object.assign(engine, { db: null, companyDir: null })
+  // Closing still writes to the file, so the folder is let go after it.
+  folders?.letGo()
+  if (isCopy) removeCopy(db.name)
+  return true
+}
+
+function makeFolders(dir: string): void {
+  for (const folder of ['Invoices', 'Documents', 'Backups']) mkdirSync(join(dir, folder), { recursive: true })
+}
+
+/** Removes a half-made company file, which would refuse the next try. */
+export function removeBooks(dir: string): void {
+  for (const file of [COMPANY_FILE, `${COMPANY_FILE}-wal`, `${COMPANY_FILE}-shm`])
+    rmSync(join(dir, file), { force: true })
+}
+
+export function currentCompany(engine: Engine): CompanyInfo | null {
+  const inTheWay = obstacle(engine)
+  const { db, companyDir } = engine
+  return db && companyDir
+    ? { dir: companyDir, name: getMeta(db, 'company_name') || basename(companyDir), ...inTheWay }
+    : null
+}
+
+const looksAtCopy = ({ db, companyDir }: Engine): boolean => db?.name !== join(companyDir ?? '', COMPANY_FILE)
+
+/** What keeps the open books from being written to. When that has changed since they were opened, they are opened anew. */
+function obstacle(engine: Engine): Obstacle | null {
+  const { folders, companyDir } = engine
+  if (!folders || !companyDir) return null
+  const found = folders.hold(companyDir)
+  if (Boolean(found) !== looksAtCopy(engine)) engine.openCompanyFolder(companyDir)
+  return found
+}
+
+/** What goes on while another machine has the folder, beside reading: it changes nothing in its books. */
+const CHANGES_NO_BOOKS = new Set([
+  ...['company:new', 'company:open', 'company:reveal'],
+  ...['app:theme', 'app:update', 'app:updateDismiss', 'app:openDownload'],
+  ...ANSWERED_BEFORE_SIGN_IN,
+  ...['users:list', 'users:get', 'users:devices'],
+])
+
+/** The sentence that refuses to write to books that another machine has open, or null. */
+export function folderRefuses(engine: Engine, op: string, payload?: object | null): string | null {
+  const asksForSettings = op.endsWith(':settings') && !Object.keys(payload ?? {}).length
+  if (asksForSettings || CHANGES_NO_BOOKS.has(op) || needs(op)?.endsWith('.read')) return null
+  return obstacle(engine)?.folderMessage ?? null
+}

@@ -1,0 +1,112 @@
+/**
+ * The mark that a machine leaves in a company folder while it has the books open. On a shared drive, two programs that
+ * write to one company file destroy it; the mark tells each who else is there.
+ */
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+export const LOCK_FILE = '.open-by'
+export const STALE_AFTER_MS = 120_000
+export const BEAT_EVERY_MS = 30_000
+
+export interface FolderLock {
+  machine: string
+  user: null
+  /** When the machine last said that it has the folder, in UTC. */
+  at: string
+  pid: number
+}
+
+export interface Claim {
+  machine: string
+  now?: number
+}
+
+/** The folder's lock, or null when there is none or its file holds something else. */
+export function readLock(folder: string): FolderLock | null {
+  const text = lockText(folder)
+  try {
+    const lock: FolderLock | null = JSON.parse(text)
+    return lock?.machine && typeof lock.machine === 'string' && lock.at && typeof lock.at === 'string' ? lock : null
+  } catch {
+    return null
+  }
+}
+
+/** A file that is there and cannot be read fails: taken for none, it would let a second machine in. */
+function lockText(folder: string): string {
+  try {
+    return readFileSync(join(folder, LOCK_FILE), 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
+    throw error
+  }
+}
+
+/** Whether the machine has gone quiet. A time that nobody can read counts as long ago. */
+export const isStale = (lock: FolderLock | null, now = Date.now()): boolean =>
+  !lock || !(now - Date.parse(lock.at) <= STALE_AFTER_MS)
+
+export type Taken = { ok: true; took: 'fresh' | 'reclaimed' } | { ok: false; held: FolderLock; stale: boolean }
+
+/** Takes a folder that is free or this machine's already. Another machine's lock stays, however old it is. */
+export function takeLock(folder: string, { machine, now = Date.now() }: Claim): Taken {
+  if (!machine) throw new Error('A lock needs to say which machine holds it.')
+  const lock = readLock(folder)
+  if (lock && lock.machine !== machine) return { ok: false, held: lock, stale: isStale(lock, now) }
+  writeLock(folder, machine, now)
+  return { ok: true, took: lock ? 'reclaimed' : 'fresh' }
+}
+
+/** Takes a folder from a machine that has gone quiet, because a person has said so. */
+export function takeOver(folder: string, { machine, now = Date.now() }: Claim): void {
+  const lock = readLock(folder)
+  if (lock && lock.machine !== machine && !isStale(lock, now)) throw new Error(heldMessage(lock, false))
+  writeLock(folder, machine, now)
+}
+
+export type Beat = { ok: true } | { ok: false; held: FolderLock } | { ok: false; error: string }
+
+/** Says once more that this machine has the folder. */
+export function beat(folder: string, { machine, now = Date.now() }: Claim): Beat {
+  try {
+    const lock = readLock(folder)
+    if (lock && lock.machine !== machine) return { ok: false, held: lock }
+    writeLock(folder, machine, now)
+    return { ok: true }
+  } catch (error) {
+    return { ok: false, error: (error as Error).message }
+  }
+}
+
+/** Lets go of a folder. False when another machine has it or the file cannot be deleted. */
+export function releaseLock(folder: string, { machine }: Claim): boolean {
+  try {
+    const lock = readLock(folder)
+    if (lock && lock.machine !== machine) return false
+    rmSync(join(folder, LOCK_FILE), { force: true })
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** What to tell a person about another machine's lock. */
+export function heldMessage({ machine, at }: FolderLock, stale: boolean): string {
+  if (!stale) return `${machine} has these books open. You can look at them, but not post anything until they close.`
+  const lastHeard = at.slice(0, 16).replace('T', ' ')
+  return `${machine} had these books open and has not been heard from since ${lastHeard}. You can take over, but if that machine is still running, two programs writing to one ledger will corrupt it. Check before you do.`
+}
+
+/** The file is replaced whole: half a lock, read at the wrong moment, would look like a free folder. */
+function writeLock(folder: string, machine: string, now: number): void {
+  const lock: FolderLock = { machine, user: null, at: new Date(now).toISOString(), pid: process.pid }
+  const arriving = join(folder, `${LOCK_FILE}.${process.pid}`)
+  try {
+    writeFileSync(arriving, `${JSON.stringify(lock, null, 2)}\n`)
+    renameSync(arriving, join(folder, LOCK_FILE))
+  } catch (error) {
+    rmSync(arriving, { force: true })
+    throw error
+  }
+}

@@ -1,0 +1,95 @@
+/**
+ * Lets other computers of the office work in the books that are open here. Every call passes the same door as this
+ * computer's own, with the caller's own session.
+ */
+import { once } from 'node:events'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { text } from 'node:stream/consumers'
+import type { Api, Envelope } from '../api'
+import { CALL_PATH, needsThisComputer } from './remote-calls'
+
+const REQUEST_MAX_BYTES = 4 * 1024 * 1024
+const HEADERS_WITHIN_MS = 10_000
+const REQUEST_WITHIN_MS = 30_000
+const CONNECTIONS_MAX = 200
+const LAST_ANSWERS_WITHIN_MS = 2000
+
+export interface Hosting {
+  handle: Api['handle']
+  /** This computer's name. */
+  name: string
+  port: number
+}
+
+export interface HostServer {
+  port: number
+  stop(): Promise<void>
+}
+
+export async function startHost({ handle, name, port }: Hosting): Promise<HostServer> {
+  const limits = {
+    headersTimeout: HEADERS_WITHIN_MS,
+    requestTimeout: REQUEST_WITHIN_MS,
+    connectionsCheckingInterval: 1000,
+  }
+  const server = createServer(limits, async (request, response) => {
+    // Nothing is left to reuse: a call on a connection that is just being closed could be lost halfway.
+    response.setHeader('connection', 'close')
+    if (request.method === 'GET' && request.url === '/orvane') return send(response, 200, { orvane: true, name })
+    try {
+      const { status, reply } = await answer(request, handle)
+      send(response, status, reply)
+    } catch {
+      // The caller hung up, or sent what is no call at all.
+      send(response, 400, refusal('That is no call of this program.'))
+    }
+  })
+  server.maxConnections = CONNECTIONS_MAX
+  try {
+    // The addresses that are given out are all of this kind, and the other kind is often reachable from outside.
+    server.listen(port, '0.0.0.0')
+    await once(server, 'listening')
+  } catch (error) {
+    throw new Error(startFailure(port, error as NodeJS.ErrnoException))
+  }
+  return {
+    port: (server.address() as { port: number }).port,
+    async stop() {
+      const stopped = once(server, 'close')
+      server.close()
+      const impatience = setTimeout(() => server.closeAllConnections(), LAST_ANSWERS_WITHIN_MS)
+      await stopped
+      clearTimeout(impatience)
+    },
+  }
+}
+
+async function answer(request: IncomingMessage, handle: Api['handle']): Promise<{ status: number; reply: Envelope }> {
+  const { headers, method, url } = request
+  if (method !== 'POST' || url !== CALL_PATH) return { status: 404, reply: refusal('There is nothing here.') }
+  // A browser names the page that sends a request; this program has none. So no web page can reach the books.
+  if (headers.origin !== undefined || headers['content-type'] !== 'application/json') {
+    return { status: 403, reply: refusal('Only Orvane Viziv may work in these books.') }
+  }
+  if (!(Number(headers['content-length']) <= REQUEST_MAX_BYTES)) {
+    return { status: 413, reply: refusal('That is too much to send to another computer at once.') }
+  }
+  const { name, payload, token } = JSON.parse(await text(request))
+  if (typeof name !== 'string' || typeof (payload ?? {}) !== 'object') throw new TypeError('No call')
+  if (needsThisComputer(name)) return { status: 200, reply: refusal('That can only be done on the hosting computer.') }
+  return { status: 200, reply: await handle(name, payload, token) }
+}
+
+const refusal = (error: string): Envelope => ({ ok: false, error })
+
+function send(response: ServerResponse, status: number, reply: object): void {
+  const body = JSON.stringify(reply)
+  response.writeHead(status, { 'content-type': 'application/json' })
+  response.end(body)
+}
+
+function startFailure(port: number, { code, message }: NodeJS.ErrnoException): string {
+  if (code === 'EADDRINUSE') return `Port ${port} is taken by another program on this computer. Choose another one.`
+  if (code === 'ERR_SOCKET_BAD_PORT') return 'A port is a number from 1 to 65535.'
+  return `Hosting could not start: ${message}`
+}

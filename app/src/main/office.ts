@@ -1,0 +1,122 @@
+/**
+ * This computer's place in the office: it works alone, hosts its books for others, or works in the books of another
+ * computer that hosts.
+ */
+import { hostname } from 'node:os'
+import type { Api } from '../api'
+import type { CompanyInfo } from '../api/engine'
+import type { HostOperations } from '../api/host-operations'
+import { connectedDevices } from '../core/access/sessions'
+import type { Host } from '../core/host'
+import { takeOver } from '../core/host-lock'
+import { textOf } from '../core/input'
+import { readSettings, writeSettings } from '../core/installation'
+import { type HostServer, startHost } from './host-server'
+import { findHosts, lanAddresses, probe } from './lan'
+import { needsThisComputer, remoteHandle } from './remote-calls'
+
+export const THIS_MACHINE = hostname() || 'a computer'
+export const DEFAULT_PORT = 7824
+const JOIN_PROBE_MS = 5000
+
+export interface Office {
+  /** This computer's name. */
+  machine: string
+  operations: HostOperations
+  /** Runs an operation in the books that this computer works in: its own, or those of the host it has joined. */
+  callEngine: Api['handle']
+  stopHosting(): Promise<void>
+}
+
+interface Place {
+  hosting?: { port: number } | null
+  joined?: { address: string } | null
+}
+
+export function openOffice(api: Api, host: Pick<Host, 'configDir'>, machine = THIS_MACHINE): Office {
+  let server: HostServer | null = null
+
+  const place = (): Place => {
+    try {
+      return Object(JSON.parse(readSettings(host, 'multiuser.json')))
+    } catch {
+      return {}
+    }
+  }
+  const move = (to: Place) => {
+    writeSettings(host, 'multiuser.json', `${JSON.stringify({ ...place(), ...to }, null, 2)}\n`)
+  }
+  const stopHosting = async () => {
+    const stopping = server
+    server = null
+    await stopping?.stop()
+  }
+
+  const operations: HostOperations = {
+    async 'host:status'() {
+      const company = (await api.call('company:current')) as CompanyInfo | null
+      return {
+        machine,
+        hosting: server && { port: server.port },
+        addresses: lanAddresses(),
+        joined: place().joined ?? null,
+        defaultPort: DEFAULT_PORT,
+        devices: server && api.db ? connectedDevices(api.db) : [],
+        folderHeldBy: company?.folderHeldBy ?? null,
+      }
+    },
+
+    async 'host:enable'({ port }) {
+      if (server) return { port: server.port, already: true }
+      server = await startHost({ handle: api.handle, name: machine, port: Number(port) || DEFAULT_PORT })
+      move({ hosting: { port: server.port } })
+      return { port: server.port }
+    },
+
+    async 'host:disable'() {
+      await stopHosting()
+      move({ hosting: null })
+      return true
+    },
+
+    'host:find': ({ port }) => findHosts({ port: Number(port) || DEFAULT_PORT }),
+
+    async 'host:join'({ address }) {
+      const typed = textOf(address).trim()
+      if (!typed) throw new Error(`An address is needed, like 192.168.1.20:${DEFAULT_PORT}`)
+      if (!(await probe(typed, JOIN_PROBE_MS))) {
+        throw new Error(
+          `Nothing is hosting Orvane at ${typed}. Check the address, and that Orvane is open on that computer with hosting switched on.`,
+        )
+      }
+      move({ joined: { address: typed } })
+      return { address: typed }
+    },
+
+    'host:leave'() {
+      move({ joined: null })
+      return true
+    },
+
+    'host:takeOver'() {
+      if (!api.companyDir || place().joined) throw new Error('Those books are not open on this computer.')
+      takeOver(api.companyDir, { machine })
+      return api.openCompanyFolder(api.companyDir)
+    },
+  }
+
+  return {
+    machine,
+    operations,
+    async callEngine(name, payload, token) {
+      const { joined } = place()
+      if (!joined || name.startsWith('app:')) return api.handle(name, payload, token)
+      if (!needsThisComputer(name)) return remoteHandle(joined)(name, payload, token)
+      return {
+        ok: false,
+        error: `These books are on ${joined.address}, and that can only be done there. To open books of your own, first choose “Work on my own” under “Other computers in the office”.`,
+      }
+    },
+    stopHosting,
+  }
+}

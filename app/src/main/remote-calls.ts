@@ -1,0 +1,37 @@
+/** How a computer works in the books of another one that hosts. */
+import type { Api, Envelope } from '../api'
+import { urlOf } from './lan'
+
+export const CALL_PATH = '/orvane/call'
+
+/** What belongs to the computer that somebody sits at: its own settings, and the folders on its own screen. */
+export const needsThisComputer = (operation: string): boolean => /^(app:|company:(new|open|reveal)$)/.test(operation)
+
+/** The failures that come before anything was sent. */
+const NOT_REACHED =
+  /^(ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|EHOSTDOWN|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|UND_ERR_CONNECT_TIMEOUT)$/
+
+/** Sends operations to the computer that hosts at an address, and gives that engine's own replies. */
+export function remoteHandle({ address }: { address: string }): Api['handle'] {
+  return async (name, payload, token) => {
+    try {
+      const reply = await fetch(urlOf(address, CALL_PATH), {
+        method: 'POST',
+        headers: { 'content-type': 'application/json' },
+        body: JSON.stringify({ name, payload, token }),
+        redirect: 'error',
+      })
+      const envelope: Envelope = await reply.json()
+      if (typeof envelope?.ok === 'boolean') return envelope
+    } catch (error) {
+      const { code } = Object((error as Error).cause) as NodeJS.ErrnoException
+      if (NOT_REACHED.test(code ?? '')) {
+        return { ok: false, error: `${address} cannot be reached. Check that Orvane is open there and hosting.` }
+      }
+    }
+    return {
+      ok: false,
+      error: `The connection to ${address} broke before it answered. Check whether your last change is there before you make it again.`,
+    }
+  }
+}

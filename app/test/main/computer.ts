@@ -1,0 +1,52 @@
+/** A computer of the office with the whole program on it, but for its window. */
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createApi } from '../../src/api'
+import { folderKeeper } from '../../src/core/folder-keeper'
+import type { Host } from '../../src/core/host'
+import { requestChannel } from '../../src/main/channel'
+import { openOffice } from '../../src/main/office'
+
+export type Computer = ReturnType<typeof startComputer>
+
+export function startComputer(machine: string) {
+  const settings = mkdtempSync(join(tmpdir(), 'settings-'))
+  let chosen: string | null = null
+  const host: Host = {
+    version: '2.1.5',
+    configDir: settings,
+    chooseFolder: async () => chosen,
+    chooseFiles: async () => null,
+    reveal: () => {},
+    showInFolder: () => {},
+    renderPdf: async () => new Uint8Array(),
+  }
+  const api = createApi(host, folderKeeper(machine))
+  const office = openOffice(api, host, machine)
+  const answer = requestChannel(office)
+
+  /** Asks as the page does: the operation's data, or its sentence thrown. */
+  async function ask<Data = unknown>(name: string, payload?: object): Promise<Data> {
+    const reply = await answer(name, payload)
+    if (!reply.ok) throw Object.assign(new Error(reply.error), { needsSignIn: reply.needsSignIn })
+    return reply.data as Data
+  }
+
+  return {
+    settings,
+    api,
+    ask,
+    /** Picks a folder in the dialog of a new company or of an opened one. */
+    choose(operation: 'company:new' | 'company:open', folder: string) {
+      mkdirSync(folder, { recursive: true })
+      chosen = folder
+      return ask(operation)
+    },
+    async shutDown() {
+      await office.stopHosting()
+      api.closeCompany()
+      rmSync(settings, { recursive: true, force: true })
+    },
+  }
+}
