@@ -2,6 +2,7 @@
 import type { Answer, OperationName, Payload } from '../api'
 import type { MenuCommand } from '../core/menu-commands'
 import { toast } from './notice'
+import { actions } from './screens'
 
 export interface Bridge {
   call(name: string, payload?: unknown): Promise<unknown>
@@ -17,8 +18,13 @@ type Asked<Name extends OperationName> =
   Record<never, never> extends Payload<Name> ? [payload?: Payload<Name>] : [payload: Payload<Name>]
 
 /** Asks for one operation. A refusal rejects with the engine's own sentence; nothing is shown yet. */
-export function api<Name extends OperationName>(name: Name, ...[payload]: Asked<Name>): Promise<Answer<Name>> {
-  return vx.call(name, payload) as Promise<Answer<Name>>
+export async function api<Name extends OperationName>(name: Name, ...[payload]: Asked<Name>): Promise<Answer<Name>> {
+  try {
+    return (await vx.call(name, payload)) as Answer<Name>
+  } catch (failure) {
+    if ((failure as { needsSignIn?: boolean }).needsSignIn) actions.askToSignIn?.()
+    throw failure
+  }
 }
 
 /** The same, but a failure is shown first and thrown on, marked as shown, so that the caller simply stops. */

@@ -71,6 +71,7 @@ export const screens: { [Key in ScreenKey]?: () => Promise<void> } = {}
 
 /** The dialogs and commands that the frame and other rooms may open, each registered by the room that owns it. */
 export interface Actions {
+  askToSignIn(): void
   askWhoIsThere(): void
   assistantForm(): void
   billForm(): void
