@@ -132,7 +132,8 @@ function pressKey(input: HTMLInputElement, event: KeyboardEvent): void {
     if (isOpen) highlight(input, Math.max(0, Math.min(at + step, shown.length - 1)))
     else openList(input, '')
   } else if (isOpen && (event.key === 'Enter' || event.key === 'Tab')) {
-    if (event.key === 'Enter') event.preventDefault()
+    // With Ctrl the choice is made on the way to confirming the whole form.
+    if (event.key === 'Enter' && !event.ctrlKey && !event.metaKey) event.preventDefault()
     const option = shown[at]
     if (option && input.value) choose(input, option.dataset.value ?? '')
     else closeList(input)

@@ -46,7 +46,10 @@ function setBehindInert(inert: boolean): void {
   for (const selector of ['#shell', '#noCompany']) need(selector).inert = inert
 }
 
-/** Escape, a click on the backdrop and any control marked `data-close` close the sheet; Enter in a field confirms it. */
+/**
+ * Escape, a click on the backdrop and any control marked `data-close` close the sheet. Enter in a field confirms it, and
+ * so does Ctrl+Enter anywhere.
+ */
 export function wireDialog(): void {
   const layer = need('#modal')
   document.addEventListener('keydown', (event) => {
@@ -63,7 +66,8 @@ export function wireDialog(): void {
   })
   layer.addEventListener('keydown', (event) => {
     const field = event.target as Element
-    if (event.key !== 'Enter' || event.defaultPrevented || !field.matches('input, select')) return
+    const confirms = event.ctrlKey || event.metaKey || field.matches('input, select')
+    if (event.key !== 'Enter' || event.defaultPrevented || !confirms) return
     event.preventDefault()
     $('#sheet .btn.primary:not([disabled])')?.click()
   })

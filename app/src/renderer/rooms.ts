@@ -1,2 +1,3 @@
 /** The rooms whose screens and dialogs the window offers. Importing one registers it. */
-export {}
+import './access'
+import './ledger'

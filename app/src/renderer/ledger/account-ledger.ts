@@ -1,0 +1,26 @@
+/** Everything ever posted to one account, with its running balance. */
+import { acct, actions, api, drawList, empty, html, modal, money, need } from '../frame'
+
+export async function showLedger(accountId: number): Promise<void> {
+  const { account, lines, closingNatural } = await api('reports:ledger', { accountId, from: null, to: null })
+  modal(
+    `${account.code} ${account.name}`,
+    html`<div class="sheet-list" id="ledger"></div>`,
+    html`<span class="left">Closing balance <b>${money(closingNatural)}</b></span>
+      <button class="btn" data-close>Close</button>`,
+  )
+  drawList(need('#ledger'), {
+    label: 'Account ledger',
+    rows: lines,
+    columns: [
+      { head: 'Date', class: 'mono', cell: (line) => line.entry_date },
+      { head: 'Memo', cell: (line) => line.entry_memo || line.line_memo },
+      { head: 'Debit', class: 'n', cell: (line) => money(line.debit_cents || null) },
+      { head: 'Credit', class: 'n', cell: (line) => money(line.credit_cents || null) },
+      { head: 'Balance', class: 'n', cell: (line) => acct(line.balance) },
+    ],
+    empty: empty('Nothing posted to this account yet.'),
+  })
+}
+
+actions.showLedger = showLedger

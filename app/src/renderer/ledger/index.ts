@@ -1,0 +1,4 @@
+/** The general ledger in the window. */
+import './accounts'
+import './journal'
+import './reports'

@@ -1,0 +1,92 @@
+/** How the financial statements are laid out. Each is a panel of its own. */
+import type {
+  BalanceSheetReport,
+  CashIncomeStatementReport,
+  IncomeStatementReport,
+  StatementRow,
+  TrialBalanceReport,
+} from '../../core/ledger/reports'
+import { html, type Markup, money, note } from '../frame'
+
+type IncomeReport = IncomeStatementReport | CashIncomeStatementReport
+
+export const isCashBasis = (report: IncomeReport): report is CashIncomeStatementReport => 'basis' in report
+
+/** Why the account rows of a cash basis statement don't add up to its totals. */
+export function cashNote({ accrual, adjustments, totalRevenue, totalExpenses }: CashIncomeStatementReport): Markup {
+  const { receivables, payables } = adjustments
+  return note(
+    html`<b>Cash basis.</b> Revenue when the money arrived, expenses when it left.
+      Accrual revenue of ${money(accrual.totalRevenue)} less ${money(receivables.change)} of invoices issued and not yet
+      collected gives ${money(totalRevenue)}. Accrual expenses of ${money(accrual.totalExpenses)} less
+      ${money(payables.change)} of bills entered and not yet paid gives ${money(totalExpenses)}.`,
+  )
+}
+
+export function incomeStatement(report: IncomeReport): Markup {
+  return html`<section class="panel">
+    <h3>Income statement${isCashBasis(report) && ', cash basis'} · ${report.from} to ${report.to}</h3>
+    <table class="statement" aria-label="Income statement">
+      <tbody>
+        ${group('Revenue')} ${accountsOrNone(report.revenue)} ${total('Total revenue', report.totalRevenue)}
+        ${group('Expenses')} ${accountsOrNone(report.expenses)} ${total('Total expenses', report.totalExpenses)}
+      </tbody>
+      <tfoot>${amountRow('Net income', report.netIncome)}</tfoot>
+    </table>
+  </section>`
+}
+
+export function balanceSheet(report: BalanceSheetReport): Markup {
+  const { totalAssets, totalLiabilities, totalEquity } = report
+  return html`<section class="panel">
+    <h3>Balance sheet · as of ${report.asOf}</h3>
+    <table class="statement" aria-label="Balance sheet">
+      <tbody>
+        ${group('Assets')} ${accounts(report.assets)} ${total('Total assets', totalAssets)}
+        ${group('Liabilities')} ${accounts(report.liabilities)} ${total('Total liabilities', totalLiabilities)}
+        ${group('Equity')} ${accounts(report.equityAccounts)} ${amountRow('Current earnings', report.netIncome)}
+        ${total('Total equity', totalEquity)}
+      </tbody>
+      <tfoot>${amountRow('Liabilities and equity', totalLiabilities + totalEquity)}</tfoot>
+    </table>
+    ${!report.balanced && note('This balance sheet does not balance. Something is wrong in the ledger.', 'bad')}
+  </section>`
+}
+
+export const trialBalance = (report: TrialBalanceReport): Markup => html`<section class="panel">
+  <h3>Trial balance</h3>
+  <table class="statement" aria-label="Trial balance">
+    <thead><tr><th>Account</th><th class="n">Debit</th><th class="n">Credit</th></tr></thead>
+    <tbody>
+      ${report.rows.map(
+        (row) => html`<tr>
+          <td>${accountName(row)}</td>
+          <td class="n">${money(row.debit || null)}</td>
+          <td class="n">${money(row.credit || null)}</td>
+        </tr>`,
+      )}
+    </tbody>
+    <tfoot>
+      <tr><td>Total</td><td class="n">${money(report.totalDebit)}</td><td class="n">${money(report.totalCredit)}</td></tr>
+    </tfoot>
+  </table>
+</section>`
+
+export const accountName = ({ code, name }: { code: string; name: string }): Markup =>
+  html`<span class="code dim">${code}</span> ${name}`
+
+export const group = (words: string, columns = 2): Markup =>
+  html`<tr class="group"><th colspan="${columns}">${words}</th></tr>`
+
+export const figure = (amountCents: number): Markup =>
+  html`<td class="n ${amountCents < 0 && 'neg'}">${money(amountCents)}</td>`
+
+const amountRow = (words: Markup | string, amountCents: number): Markup =>
+  html`<tr><td>${words}</td>${figure(amountCents)}</tr>`
+
+const total = (words: string, amountCents: number): Markup =>
+  html`<tr class="total"><td>${words}</td>${figure(amountCents)}</tr>`
+
+const accounts = (rows: StatementRow[]): Markup[] => rows.map((row) => amountRow(accountName(row), row.amount))
+
+const accountsOrNone = (rows: StatementRow[]) => (rows.length ? accounts(rows) : amountRow('none', 0))
