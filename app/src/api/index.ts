@@ -15,9 +15,11 @@ import type { Engine } from './engine'
 import { closeCompany, folderRefuses, openCompanyFolder } from './folder'
 import type { HostOperations } from './host-operations'
 import { ledger } from './ledger'
+import { sales } from './sales'
+import { stockroom } from './stockroom'
 
 /** Every operation of the program. A room joins by adding its table here. */
-const operations = { ...access, ...app, ...company, ...ledger }
+const operations = { ...access, ...app, ...company, ...ledger, ...sales, ...stockroom }
 
 export type Operations = typeof operations
 /** What the page may ask for: also what the main process answers without the engine. */

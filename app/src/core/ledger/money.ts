@@ -45,3 +45,6 @@ export function formatMoney(cents: number): string {
 
 /** "1,840.50", a negative amount in parentheses. */
 export const formatAccounting = (cents: number): string => (cents < 0 ? `(${formatMoney(-cents)})` : formatMoney(cents))
+
+/** "1840.50": how sentences about an amount write it. */
+export const plainMoney = (cents: number): string => (cents / 100).toFixed(2)

@@ -1,0 +1,26 @@
+/** The operations of selling: customers, items, invoices, what is owed on them, and the stock behind them. */
+import { arAging } from '../core/sales/ageing'
+import { createCustomer, listCustomers } from '../core/sales/customers'
+import { createInvoice, getInvoice, type InvoiceListOptions, listInvoices } from '../core/sales/invoices'
+import { issueInvoice, type VoidOptions, voidInvoice } from '../core/sales/issuing'
+import { createItem, listItems } from '../core/sales/items'
+import { recordPayment } from '../core/sales/payments'
+import { type ById, onBooks } from './engine'
+
+export const sales = {
+  'customers:list': onBooks((db) => listCustomers(db)),
+  'customers:create': onBooks(createCustomer),
+  'items:list': onBooks((db) => listItems(db)),
+  'items:create': onBooks(createItem),
+
+  'invoices:list': onBooks((db, options: InvoiceListOptions) => listInvoices(db, options)),
+  'invoices:get': onBooks((db, { id }: ById) => getInvoice(db, id)),
+  'invoices:create': onBooks(createInvoice),
+  'invoices:issue': onBooks((db, { id }: ById) => issueInvoice(db, id)),
+  'invoices:void': onBooks((db, { id, ...options }: ById & VoidOptions) => {
+    voidInvoice(db, id, options)
+    return true
+  }),
+  'invoices:payment': onBooks(recordPayment),
+  'reports:aging': onBooks(arAging),
+}

@@ -1,0 +1,34 @@
+/** The operations of stock: what is on hand, what it cost, and counting it. */
+import { adjustStock } from '../core/stockroom/adjusting'
+import { fifoCost, fifoLayers } from '../core/stockroom/fifo'
+import { findItem, getItemStock, itemByCode, itemLedger, listStock, stockCheck } from '../core/stockroom/stock'
+import { costMethodOf, setCostMethod, trackItem, untrackItem } from '../core/stockroom/tracking'
+import { onBooks } from './engine'
+
+interface ByItemCode {
+  itemCode: string
+}
+
+interface ByItemId {
+  itemId: number
+  asOf?: string | null
+}
+
+export const stockroom = {
+  'stock:list': onBooks(listStock),
+  'stock:item': onBooks((db, { itemCode }: ByItemCode) => getItemStock(db, itemByCode(db, itemCode).id)),
+  'stock:track': onBooks(trackItem),
+  'stock:untrack': onBooks(untrackItem),
+  'stock:adjust': onBooks(adjustStock),
+  'stock:check': onBooks(stockCheck),
+  'stock:ledger': onBooks((db, { itemCode, from, to }: ByItemCode & { from?: string | null; to?: string | null }) =>
+    itemLedger(db, itemCode, from, to),
+  ),
+  'stock:method': onBooks((db, { itemCode }: ByItemCode) => {
+    const item = findItem(db, itemCode)
+    return item && costMethodOf(db, item.id)
+  }),
+  'stock:setMethod': onBooks(setCostMethod),
+  'stock:layers': onBooks((db, { itemId, asOf }: ByItemId) => fifoLayers(db, itemId, asOf)),
+  'stock:fifo': onBooks(fifoCost),
+}

@@ -1,0 +1,33 @@
+/** How late money is: what customers owe the business, and what it owes its vendors. */
+import { addDays } from './dates'
+
+export const AGING_BUCKETS = ['current', '1-30', '31-60', '61-90', '90+'] as const
+export type AgingBucket = (typeof AGING_BUCKETS)[number]
+
+export interface AgingReport<Row extends Owed> {
+  asOf: string
+  rows: (Row & { bucket: AgingBucket })[]
+  buckets: Record<AgingBucket, number>
+  total: number
+}
+
+export interface Owed {
+  balance: number
+  /** 0 while it is not yet due. */
+  daysLate: number
+}
+
+/** Days late at @asOf, as SQL. A due date past its month's end, such as 30 February, counts on into the next month. */
+export const DAYS_LATE = 'MAX(0, COALESCE(CAST(julianday(@asOf) - julianday(due_date) AS INTEGER), 0))'
+
+/** Refuses what is no day of the calendar: no days can be counted from it. */
+export function checkAsOf(asOf: string): void {
+  if (addDays(asOf, 0) === null) throw new Error('An ageing report needs an as-of date')
+}
+
+export function ageingReport<Row extends Owed>(asOf: string, owed: Row[]): AgingReport<Row> {
+  const buckets = { current: 0, '1-30': 0, '31-60': 0, '61-90': 0, '90+': 0 }
+  const rows = owed.map((row) => ({ ...row, bucket: AGING_BUCKETS[Math.ceil(row.daysLate / 30)] ?? '90+' }))
+  for (const { bucket, balance } of rows) buckets[bucket] += balance
+  return { asOf, rows, buckets, total: rows.reduce((sum, { balance }) => sum + balance, 0) }
+}

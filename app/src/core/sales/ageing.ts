@@ -1,0 +1,23 @@
+/** What customers owe at a date, and how late it is. */
+import { type AgingReport, ageingReport, checkAsOf, DAYS_LATE, type Owed } from '../ageing'
+import { type Books, rows } from '../ledger/books'
+import type { InvoiceRow } from './invoices'
+import { BALANCE, INVOICE_SUMS } from './totals'
+
+export interface OwedInvoice extends Pick<InvoiceRow, 'id' | 'number' | 'issue_date' | 'due_date'>, Owed {
+  customer_name: string
+}
+
+/** Counts the money and credit received by then. An invoice voided since is left out, also before it was voided. */
+export function arAging(db: Books, { asOf }: { asOf: string }): AgingReport<OwedInvoice> {
+  checkAsOf(asOf)
+  const owed = rows<OwedInvoice>(
+    db,
+    `SELECT i.id, number, issue_date, due_date, c.name AS customer_name, ${BALANCE} AS balance, ${DAYS_LATE} AS daysLate
+     FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
+     WHERE status = 'issued' AND issue_date <= @asOf AND ${BALANCE} > 0
+     ORDER BY c.name, due_date, i.id`,
+    { asOf },
+  )
+  return ageingReport(asOf, owed)
+}

@@ -1,0 +1,183 @@
+/** Invoices: written as drafts, read with their money, and listed. Issuing is what puts them into the books. */
+import { addDays, isDate } from '../dates'
+import { textOf, wholeNumber } from '../input'
+import { type Books, insert, row, rows, transact } from '../ledger/books'
+import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
+import { LAST_DATE } from '../ledger/totals'
+import type { CustomerRow } from './customers'
+import { type LineInput, readLines, type SalesLine } from './lines'
+import type { PaymentRow } from './payments'
+import { INVOICE_SUMS, type InvoiceSums, type InvoiceTotals, invoiceTotals, totalsOf } from './totals'
+
+export interface InvoiceRow {
+  id: number
+  number: string
+  customer_id: number
+  issue_date: string
+  due_date: string
+  /** The only stored status: what was paid is worked out on every read. */
+  status: 'draft' | 'issued' | 'void'
+  tax_rate_bp: number
+  memo: string
+  entry_id: number | null
+  /** Where its page was last saved, relative to the company folder. */
+  pdf_path: string | null
+  created_at: string
+  issued_at: string | null
+  voided_at: string | null
+  class_id?: number | null
+  job_id?: number | null
+}
+
+export interface InvoiceLineRow {
+  id: number
+  invoice_id: number
+  item_id: number | null
+  description: string
+  qty_milli: number
+  unit_price_cents: number
+  amount_cents: number
+  taxable: 0 | 1
+  revenue_account_id: number
+  sort_order: number
+  class_id?: number | null
+}
+
+export interface NewInvoice {
+  customerId: number
+  issueDate: string
+  /** The customer's terms decide when nobody says. */
+  dueDate?: string | null
+  taxRateBp?: number | null
+  memo?: string | null
+  lines: LineInput[]
+}
+
+const NUMBERS: NumberSeries = { name: 'invoice', prefix: '', first: 1001 }
+
+export const nextInvoiceNumber = (db: Books): string => nextNumber(db, NUMBERS)
+
+/** Writes a draft under the next number and gives its id. Its lines keep the order they come in. */
+export function createInvoice(db: Books, invoice: NewInvoice): number {
+  const { customerId, issueDate } = invoice
+  if (!isDate(issueDate)) throw new Error('Issue date must be YYYY-MM-DD')
+  if (!Array.isArray(invoice.lines) || !invoice.lines.length) throw new Error('An invoice needs at least one line')
+  const customer = row<CustomerRow>(db, 'SELECT * FROM customers WHERE id = ?', customerId)
+  if (!customer) throw new Error(`No customer ${customerId}`)
+  const dueDate = dueDateOf(invoice, customer)
+  const taxRateBp = wholeNumber(invoice.taxRateBp ?? 0)
+  if (taxRateBp === null) throw new Error('The tax rate must be whole basis points')
+  const lines = readLines(db, invoice.lines)
+
+  return transact(db, () => {
+    const id = insert(
+      db,
+      `INSERT INTO invoices (number, customer_id, issue_date, due_date, tax_rate_bp, memo)
+       VALUES (?, ?, ?, ?, ?, ?)`,
+      takeNumber(db, NUMBERS),
+      customer.id,
+      issueDate,
+      dueDate,
+      taxRateBp,
+      textOf(invoice.memo),
+    )
+    for (const [place, line] of lines.entries()) insertLine(db, id, line, place)
+    return id
+  })
+}
+
+function dueDateOf({ issueDate, dueDate }: NewInvoice, { terms_days }: CustomerRow): string {
+  if (dueDate == null) {
+    const due = addDays(issueDate, terms_days)
+    if (due === null) throw new Error('Issue date must be YYYY-MM-DD')
+    return due
+  }
+  if (dueDate < issueDate) throw new Error('An invoice cannot be due before it is issued')
+  if (!isDate(dueDate)) throw new Error('Due date must be YYYY-MM-DD')
+  return dueDate
+}
+
+function insertLine(db: Books, invoiceId: number, line: SalesLine, place: number): void {
+  insert(
+    db,
+    `INSERT INTO invoice_lines (invoice_id, item_id, description, qty_milli, unit_price_cents, amount_cents, taxable,
+       revenue_account_id, sort_order)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    invoiceId,
+    line.itemId,
+    line.description,
+    line.qtyMilli,
+    line.unitPriceCents,
+    line.amountCents,
+    line.taxable,
+    line.revenueAccountId,
+    place,
+  )
+}
+
+export type DerivedStatus = 'draft' | 'issued' | 'part paid' | 'paid' | 'credited' | 'void'
+
+/** The status people see. An invoice settled by credit alone was never paid. */
+export function derivedStatus({ status, totals }: Pick<InvoiceView, 'status' | 'totals'>): DerivedStatus {
+  if (status !== 'issued' || totals.settled === 0) return status
+  if (totals.settled < totals.total) return 'part paid'
+  return totals.paid === 0 ? 'credited' : 'paid'
+}
+
+export interface InvoiceView extends InvoiceRow {
+  customer_name: string
+  customer_email: string
+  customer_address: string
+  lines: InvoiceLineRow[]
+  payments: PaymentRow[]
+  totals: InvoiceTotals
+  derivedStatus: DerivedStatus
+}
+
+/** An invoice with all that belongs to it, or null. */
+export function getInvoice(db: Books, id: number): InvoiceView | null {
+  const invoice = row<InvoiceRow & Pick<InvoiceView, 'customer_name' | 'customer_email' | 'customer_address'>>(
+    db,
+    `SELECT i.*, c.name AS customer_name, c.email AS customer_email, c.address AS customer_address
+     FROM invoices i JOIN customers c ON c.id = i.customer_id WHERE i.id = ?`,
+    id,
+  )
+  if (!invoice) return null
+  const totals = invoiceTotals(db, invoice.id)
+  return {
+    ...invoice,
+    lines: rows(db, 'SELECT * FROM invoice_lines WHERE invoice_id = ? ORDER BY sort_order, id', invoice.id),
+    payments: rows(db, 'SELECT * FROM payments WHERE invoice_id = ? ORDER BY paid_date, id', invoice.id),
+    totals,
+    derivedStatus: derivedStatus({ status: invoice.status, totals }),
+  }
+}
+
+export interface ListedInvoice
+  extends Pick<InvoiceRow, 'id' | 'number' | 'issue_date' | 'due_date' | 'status' | 'pdf_path' | 'customer_id'> {
+  customer_name: string
+  totals: InvoiceTotals
+}
+
+export interface InvoiceListOptions {
+  /** The most invoices to give; all of them when nobody says. */
+  limit?: number | null
+  /** How many of the newest to pass over. */
+  offset?: number | null
+}
+
+/** Every invoice with its money, newest first. A screen that draws a part at a time asks for just that part. */
+export function listInvoices(db: Books, { limit, offset }: InvoiceListOptions = {}): ListedInvoice[] {
+  const found = rows<ListedInvoice & InvoiceSums>(
+    db,
+    `SELECT i.id, number, issue_date, due_date, status, pdf_path, customer_id, c.name AS customer_name,
+       tax_rate_bp, subtotal, taxable_base, paid, credited
+     FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
+     ORDER BY issue_date DESC, i.id DESC LIMIT @limit OFFSET @offset`,
+    { asOf: LAST_DATE, limit: limit ?? -1, offset: offset ?? 0 },
+  )
+  return found.map(({ tax_rate_bp, subtotal, taxable_base, paid, credited, ...invoice }) => ({
+    ...invoice,
+    totals: totalsOf({ tax_rate_bp, subtotal, taxable_base, paid, credited }),
+  }))
+}

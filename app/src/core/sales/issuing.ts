@@ -1,0 +1,127 @@
+/** Issuing an invoice, the one step that posts it, and voiding it, which posts the reversal. */
+import { today } from '../dates'
+import { accountByCode } from '../ledger/accounts'
+import { type Books, change, transact } from '../ledger/books'
+import { type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
+import { plainMoney } from '../ledger/money'
+import { sumByAccount } from '../ledger/posting-lines'
+import { costEntriesOf, postCostOfSale, reverseCostOfSale } from '../stockroom/costing'
+import { getInvoice, type InvoiceView } from './invoices'
+import { receivablesAccount } from './receivables'
+
+export interface InvoiceIssueResult {
+  entryId: number
+  subtotal: number
+  tax: number
+  total: number
+  /** What the goods sold had cost. */
+  cost: number
+  /** What to know about the stock that was sold, in sentences. */
+  stockWarnings: string[]
+}
+
+export interface IssueAccounts {
+  arCode?: string | null
+  taxCode?: string | null
+}
+
+export function issueInvoice(db: Books, id: number, accounts: IssueAccounts = {}): InvoiceIssueResult {
+  const invoice = existingInvoice(db, id)
+  const { number, status, issue_date, customer_name, totals } = invoice
+  if (status === 'issued') throw new Error(`Invoice ${number} is already issued`)
+  if (status === 'void') throw new Error(`Invoice ${number} is void`)
+  const lines = postingLines(db, invoice, accounts)
+
+  return transact(db, () => {
+    const entryId = postEntry(db, {
+      date: issue_date,
+      memo: `Invoice ${number}, ${customer_name}`,
+      source: 'invoice',
+      lines,
+    })
+    change(
+      db,
+      "UPDATE invoices SET status = 'issued', entry_id = ?, issued_at = datetime('now') WHERE id = ?",
+      entryId,
+      invoice.id,
+    )
+    const sold = postCostOfSale(db, {
+      invoiceId: invoice.id,
+      lines: invoice.lines.map((line) => ({ itemId: line.item_id, qtyMilli: line.qty_milli })),
+      date: issue_date,
+      number,
+    })
+    const { subtotal, tax, total } = totals
+    return { entryId, subtotal, tax, total, cost: sold.posted ? sold.total : 0, stockWarnings: sold.warnings }
+  })
+}
+
+function postingLines(db: Books, invoice: InvoiceView, { arCode, taxCode }: IssueAccounts): LineRequest[] {
+  const { number, customer_name, totals } = invoice
+  const classId = invoice.class_id ?? null
+  const earned = sumByAccount(
+    invoice.lines.map((line) => ({
+      accountId: line.revenue_account_id,
+      classId: line.class_id ?? classId,
+      amountCents: line.amount_cents,
+    })),
+  )
+  return [
+    {
+      accountId: receivablesAccount(db, arCode).id,
+      debit: totals.total,
+      memo: `${number} ${customer_name}`,
+      classId,
+    },
+    ...earned
+      .filter(({ amountCents }) => amountCents > 0)
+      .map(({ accountId, classId, amountCents }) => ({ accountId, credit: amountCents, classId })),
+    ...(totals.tax > 0
+      ? [{ accountId: taxAccount(db, taxCode).id, credit: totals.tax, memo: 'Sales tax', classId }]
+      : []),
+  ]
+}
+
+function taxAccount(db: Books, taxCode?: string | null) {
+  const code = taxCode ?? '2200'
+  const account = accountByCode(db, code)
+  if (!account) throw new Error(`No Sales Tax Payable account numbered ${code}`)
+  return account
+}
+
+export interface VoidOptions {
+  date?: string | null
+  reason?: string | null
+}
+
+/** Takes an invoice out of the books. It keeps its number, its lines and the credit that was set against it. */
+export function voidInvoice(db: Books, id: number, { date, reason }: VoidOptions = {}): void {
+  const { number, status, issue_date, entry_id, totals } = existingInvoice(db, id)
+  if (status === 'void') throw new Error(`Invoice ${number} is already void`)
+  if (totals.paid > 0) {
+    throw new Error(
+      `Invoice ${number} has ${plainMoney(totals.paid)} of payments against it. Refund or unapply the payment before voiding.`,
+    )
+  }
+  const on = date ?? laterOf(issue_date, today())
+
+  transact(db, () => {
+    if (entry_id !== null) {
+      reverseEntry(db, entry_id, { date: on, memo: `Void invoice ${number}${reason ? `: ${reason}` : ''}` })
+    }
+    for (const costEntryId of costEntriesOf(db, id)) {
+      reverseEntry(db, costEntryId, { date: on, memo: `Void cost of sales on invoice ${number}` })
+    }
+    reverseCostOfSale(db, { invoiceId: id, date: on })
+    change(db, "UPDATE invoices SET status = 'void', voided_at = datetime('now') WHERE id = ?", id)
+  })
+}
+
+/** An invoice dated ahead cannot be taken back before it was there. */
+const laterOf = (date: string, other: string): string => (date > other ? date : other)
+
+function existingInvoice(db: Books, id: number): InvoiceView {
+  const invoice = getInvoice(db, id)
+  if (!invoice) throw new Error(`No invoice ${id}`)
+  return invoice
+}

@@ -1,0 +1,93 @@
+/** Money received against invoices. It leaves receivables for the account it landed in, and is never changed after. */
+import { isDate } from '../dates'
+import { textOf, wholeNumber } from '../input'
+import { accountByCode } from '../ledger/accounts'
+import { type Books, insert, transact } from '../ledger/books'
+import { postEntry } from '../ledger/journal'
+import { plainMoney } from '../ledger/money'
+import { getInvoice, type InvoiceView } from './invoices'
+import { receivablesAccount } from './receivables'
+
+export interface PaymentRow {
+  id: number
+  invoice_id: number
+  paid_date: string
+  amount_cents: number
+  method: string
+  reference: string
+  /** Where the money was posted to. */
+  deposit_account_id: number
+  entry_id: number | null
+  created_at: string
+}
+
+export interface PaymentInput {
+  invoiceId: number
+  date: string
+  /** Cents, at most what the invoice still owes. */
+  amount: number
+  method?: string | null
+  reference?: string | null
+  depositAccountCode?: string | null
+  arCode?: string | null
+}
+
+/** Posts a payment and gives the id of its row. */
+export function recordPayment(db: Books, payment: PaymentInput): number {
+  const { invoiceId, date } = payment
+  const invoice = getInvoice(db, invoiceId)
+  if (!invoice) throw new Error(`No invoice ${invoiceId}`)
+  const amount = amountOn(invoice, payment)
+  const { deposit, receivables } = accountsOf(db, payment)
+
+  return transact(db, () => {
+    const entryId = postEntry(db, {
+      date,
+      memo: `Payment on invoice ${invoice.number}, ${invoice.customer_name}`,
+      source: 'payment',
+      lines: [
+        { accountId: deposit.id, debit: amount },
+        { accountId: receivables.id, credit: amount, memo: invoice.number },
+      ],
+    })
+    return insert(
+      db,
+      `INSERT INTO payments (invoice_id, paid_date, amount_cents, method, reference, deposit_account_id, entry_id)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      invoice.id,
+      date,
+      amount,
+      textOf(payment.method),
+      textOf(payment.reference),
+      deposit.id,
+      entryId,
+    )
+  })
+}
+
+function amountOn({ number, status, totals }: InvoiceView, payment: PaymentInput): number {
+  if (status !== 'issued') throw new Error(`Invoice ${number} is ${status}; only an issued invoice can take a payment`)
+  const amount = wholeNumber(payment.amount)
+  if (amount === null || amount <= 0) throw new Error('Payment must be a positive whole number of cents')
+  if (!isDate(payment.date)) throw new Error('Payment date must be YYYY-MM-DD')
+  if (amount > totals.balance) {
+    throw new Error(
+      `Payment of ${plainMoney(amount)} is more than the ${plainMoney(totals.balance)} outstanding on invoice ${number}.`,
+    )
+  }
+  return amount
+}
+
+function accountsOf(db: Books, { depositAccountCode, arCode }: PaymentInput) {
+  const depositCode = depositAccountCode ?? '1000'
+  const deposit = accountByCode(db, depositCode)
+  if (!deposit) throw new Error(`No account numbered ${depositCode}`)
+  if (deposit.type !== 'asset') {
+    throw new Error(`Money has to land in an asset account, but ${depositCode} is ${deposit.type}`)
+  }
+  const receivables = receivablesAccount(db, arCode)
+  if (deposit.id === receivables.id) {
+    throw new Error(`Money cannot land in ${depositCode}: that account holds what customers still owe`)
+  }
+  return { deposit, receivables }
+}

@@ -1,0 +1,59 @@
+/** An invoice's money. Nothing of it is stored: every read sums the lines, the payments and the credit set against it. */
+import { type Books, row } from '../ledger/books'
+import { LAST_DATE } from '../ledger/totals'
+import { taxAmount } from './lines'
+
+export interface InvoiceTotals {
+  subtotal: number
+  taxableBase: number
+  tax: number
+  total: number
+  paid: number
+  credited: number
+  /** Paid and credited together. */
+  settled: number
+  balance: number
+}
+
+/** What `INVOICE_SUMS` gives, beside the invoice's own columns. */
+export interface InvoiceSums {
+  tax_rate_bp: number
+  subtotal: number
+  taxable_base: number
+  paid: number
+  credited: number
+}
+
+/**
+ * The invoices with their sums, for a query to select from; payments and credit count through @asOf. Four look-ups in
+ * covering indexes: quicker than grouping whole tables, also for every invoice at once, and as quick for one.
+ */
+export const INVOICE_SUMS = `(
+  SELECT invoices.*,
+    (SELECT COALESCE(SUM(amount_cents), 0) FROM invoice_lines WHERE invoice_id = invoices.id) AS subtotal,
+    (SELECT COALESCE(SUM(amount_cents), 0) FROM invoice_lines WHERE invoice_id = invoices.id AND taxable = 1)
+      AS taxable_base,
+    (SELECT COALESCE(SUM(amount_cents), 0) FROM payments WHERE invoice_id = invoices.id AND paid_date <= @asOf)
+      AS paid,
+    (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_applications
+     WHERE invoice_id = invoices.id AND applied_date <= @asOf) AS credited
+  FROM invoices)`
+
+/** `taxAmount` in SQL, for the amounts of 0 or more that documents hold. */
+export const TAX = '((taxable_base * tax_rate_bp + 5000) / 10000)'
+
+/** What is left to pay, in SQL. */
+export const BALANCE = `(subtotal + ${TAX} - paid - credited)`
+
+export function invoiceTotals(db: Books, id: number): InvoiceTotals {
+  const sums = row<InvoiceSums>(db, `SELECT * FROM ${INVOICE_SUMS} WHERE id = @id`, { id, asOf: LAST_DATE })
+  if (!sums) throw new Error(`No invoice ${id}`)
+  return totalsOf(sums)
+}
+
+export function totalsOf({ subtotal, taxable_base, tax_rate_bp, paid, credited }: InvoiceSums): InvoiceTotals {
+  const tax = taxAmount(taxable_base, tax_rate_bp)
+  const total = subtotal + tax
+  const settled = paid + credited
+  return { subtotal, taxableBase: taxable_base, tax, total, paid, credited, settled, balance: total - settled }
+}

@@ -1,0 +1,176 @@
+/** What the goods on an invoice had cost, posted on an entry of its own when the invoice is issued. */
+import { textOf } from '../input'
+import { type Books, change, insert, rows, transact } from '../ledger/books'
+import { type LineRequest, postEntry } from '../ledger/journal'
+import { drawLayers, type FifoDraw, type FifoLayer, fifoLayers } from './fifo'
+import { type CostMethod, getItemStock, type ItemStock, shareOf, unitsOf } from './stock'
+
+export interface SoldLine {
+  itemId: number | null
+  qtyMilli: number | null
+}
+
+export interface SoldMove {
+  itemId: number
+  qtyMilli: number
+  cost: number
+  code: string
+  method: CostMethod
+  /** The layers drawn on; null at the average. */
+  layers: FifoDraw['from'] | null
+}
+
+export interface CostOfSale {
+  total: number
+  moves: SoldMove[]
+  journal: LineRequest[]
+  /** Sentences about stock that was not there. */
+  warnings: string[]
+}
+
+/** An item's stock while the lines of one sale draw on it in turn. */
+interface Shelf {
+  item: ItemStock
+  /** Null for an item at the average. */
+  layers: FifoLayer[] | null
+}
+
+/** Works out what lines cost at a date. Writes nothing. */
+export function costOfLines(db: Books, lines: SoldLine[], asOf?: string | null): CostOfSale {
+  const shelves = new Map<number, Shelf | null>()
+  const costs: AccountCost[] = []
+  const moves: SoldMove[] = []
+  const warnings: string[] = []
+  for (const { itemId, qtyMilli } of lines) {
+    if (itemId === null || !qtyMilli || qtyMilli < 0) continue
+    const shelf = shelves.get(itemId) ?? shelfOf(db, itemId, asOf)
+    shelves.set(itemId, shelf)
+    if (!shelf) continue
+    const { item } = shelf
+    const { cost, layers, warning } = shelf.layers
+      ? takeOldest(shelf.layers, item.code, qtyMilli)
+      : takeAverage(item, qtyMilli)
+    moves.push({ itemId, qtyMilli, cost, code: item.code, method: layers ? 'fifo' : 'average', layers })
+    costs.push({ cogsId: item.cogs_account_id, stockId: item.inventory_account_id, cost })
+    if (warning) warnings.push(warning)
+  }
+  const total = moves.reduce((sum, { cost }) => sum + cost, 0)
+  return { total, moves, journal: journalOf(costs), warnings }
+}
+
+function shelfOf(db: Books, itemId: number, asOf?: string | null): Shelf | null {
+  const item = getItemStock(db, itemId, asOf)
+  if (!item?.tracked) return null
+  return { item, layers: item.cost_method === 'fifo' ? fifoLayers(db, itemId, asOf).layers : null }
+}
+
+interface Taken {
+  cost: number
+  layers: FifoDraw['from'] | null
+  warning?: string
+}
+
+function takeOldest(layers: FifoLayer[], code: string, qtyMilli: number): Taken {
+  const { cost, from, shortMilli } = drawLayers(layers, qtyMilli)
+  if (!shortMilli) return { cost, layers: from }
+  const costed = unitsOf(qtyMilli - shortMilli)
+  const warning = `${code}: ${unitsOf(qtyMilli)} sold, ${costed} of it costed from stock on hand. ${unitsOf(shortMilli)} has no receipt behind it yet, so the cost of sales is short until the supplier's bill is entered.`
+  return { cost, layers: from, warning }
+}
+
+function takeAverage(item: ItemStock, qtyMilli: number): Taken {
+  const { code, onHand, value } = item
+  const cost = onHand > 0 ? shareOf(value, qtyMilli, onHand) : 0
+  item.onHand -= qtyMilli
+  item.value -= cost
+  if (onHand >= qtyMilli) return { cost, layers: null }
+  const warning =
+    onHand > 0
+      ? `${code}: ${unitsOf(qtyMilli)} sold but only ${unitsOf(onHand)} on hand. Stock will go negative and the cost is the average of what was there.`
+      : `${code}: none on hand and none ever received, so this sale has no cost against it. Enter the supplier's bill and the cost will be wrong until you do.`
+  return { cost, layers: null, warning }
+}
+
+interface AccountCost {
+  cogsId: number | null
+  stockId: number | null
+  cost: number
+}
+
+/** Two lines for each pair of accounts. Stock worth less than nothing puts its cost on the other side. */
+function journalOf(costs: AccountCost[]): LineRequest[] {
+  const pairs = new Map<string, AccountCost>()
+  for (const { cogsId, stockId, cost } of costs) {
+    const pair = `${cogsId}/${stockId}`
+    pairs.set(pair, { cogsId, stockId, cost: cost + (pairs.get(pair)?.cost ?? 0) })
+  }
+  return [...pairs.values()]
+    .filter(({ cost }) => cost !== 0)
+    .flatMap(({ cogsId, stockId, cost }) => [
+      { accountId: cogsId, ...debitOf(cost), memo: 'Cost of sales' },
+      { accountId: stockId, ...debitOf(-cost), memo: 'Stock sold' },
+    ])
+}
+
+const debitOf = (cents: number) => (cents < 0 ? { credit: -cents } : { debit: cents })
+
+export interface Sale {
+  invoiceId: number
+  lines: SoldLine[]
+  date: string
+  /** The invoice's number. */
+  number?: string | null
+}
+
+/** Posts what a sale cost and takes the goods off the shelf, also those that cost nothing. */
+export function postCostOfSale(db: Books, { invoiceId, lines, date, number }: Sale) {
+  return transact(db, () => {
+    const sold = costOfLines(db, lines, date)
+    const posted = sold.journal.length > 0
+    const memo = number ? `Cost of sales on invoice ${number}` : 'Cost of sales'
+    const entryId = posted ? postEntry(db, { date, memo, source: 'cogs', lines: sold.journal }) : null
+    for (const { itemId, qtyMilli, cost } of sold.moves) {
+      insert(
+        db,
+        `INSERT INTO stock_moves (item_id, moved_on, kind, qty_milli, value_cents, invoice_id, entry_id, note)
+         VALUES (?, ?, 'sale', ?, ?, ?, ?, ?)`,
+        itemId,
+        date,
+        -qtyMilli,
+        -cost,
+        invoiceId,
+        entryId,
+        textOf(number),
+      )
+    }
+    return { ...sold, posted, entryId }
+  })
+}
+
+/** The entries that carried the cost of an invoice's goods. */
+export const costEntriesOf = (db: Books, invoiceId: number): number[] =>
+  rows<{ entry_id: number }>(
+    db,
+    "SELECT DISTINCT entry_id FROM stock_moves WHERE invoice_id = ? AND kind = 'sale' AND entry_id IS NOT NULL",
+    invoiceId,
+  ).map(({ entry_id }) => entry_id)
+
+/** Puts a voided invoice's goods back at the value they left at. Their entry is reversed by whoever voids the invoice. */
+export function reverseCostOfSale(db: Books, { invoiceId, date, entryId }: ReturnedSale): { moves: number } {
+  const moves = change(
+    db,
+    `INSERT INTO stock_moves (item_id, moved_on, kind, qty_milli, value_cents, invoice_id, entry_id, note)
+     SELECT item_id, ?, 'return', -qty_milli, -value_cents, invoice_id, ?, 'invoice voided'
+     FROM stock_moves WHERE invoice_id = ? AND kind = 'sale' ORDER BY id`,
+    date,
+    entryId ?? null,
+    invoiceId,
+  )
+  return { moves }
+}
+
+export interface ReturnedSale {
+  invoiceId: number
+  date: string
+  entryId?: number | null
+}

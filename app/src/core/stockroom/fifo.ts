@@ -1,0 +1,108 @@
+/**
+ * First in, first out. The layers of an item's stock are never stored: they are replayed from its movements, oldest
+ * first, on every call.
+ */
+import { wholeNumber } from '../input'
+import { type Books, rows } from '../ledger/books'
+import { LAST_DATE } from '../ledger/totals'
+import { type StockMove, shareOf } from './stock'
+
+export interface FifoLayer {
+  /** The date and id of the movement that laid it. */
+  on: string
+  moveId: number
+  /** Thousandths still on it. */
+  qty: number
+  /** Cents still on it. */
+  value: number
+}
+
+export interface FifoReplay {
+  /** Oldest first. */
+  layers: FifoLayer[]
+  onHandMilli: number
+  valueCents: number
+  /** What went out with no layer behind it. Goods that come in later do not make up for it. */
+  shortMilli: number
+}
+
+export interface FifoDraw {
+  cost: number
+  /** What was taken of each layer, oldest first. */
+  from: { on: string; moveId: number; qtyMilli: number; valueCents: number }[]
+  /** What was asked for with no layer behind it. */
+  shortMilli: number
+}
+
+export function fifoLayers(db: Books, itemId: number, asOf?: string | null): FifoReplay {
+  let layers: (FifoLayer & { billId: number | null })[] = []
+  let shortMilli = 0
+  let onHand = 0
+  let worth = 0
+  for (const { id, moved_on, qty_milli, value_cents, bill_id: billId } of movesOf(db, itemId, asOf)) {
+    if (qty_milli > 0) {
+      layers.push({ on: moved_on, moveId: id, qty: qty_milli, value: value_cents, billId })
+    } else if (billId === null) {
+      shortMilli += drawLayers(layers, -qty_milli).shortMilli
+    } else {
+      // A voided bill takes back what it brought, as far as that is still there.
+      const ownFirst = layers.toSorted((a, b) => Number(b.billId === billId) - Number(a.billId === billId))
+      shortMilli += drawLayers(ownFirst, -qty_milli).shortMilli
+      layers = layers.filter(({ qty }) => qty > 0)
+    }
+    onHand += qty_milli
+    worth += value_cents
+    if (onHand === 0 && worth === 0) {
+      // An empty shelf has no layers, whatever went out before it came in.
+      layers = []
+      shortMilli = 0
+    }
+  }
+  const sum = (of: 'qty' | 'value') => layers.reduce((total, layer) => total + layer[of], 0)
+  return {
+    layers: layers.map(({ on, moveId, qty, value }) => ({ on, moveId, qty, value })),
+    onHandMilli: sum('qty') - shortMilli,
+    valueCents: sum('value'),
+    shortMilli,
+  }
+}
+
+const movesOf = (db: Books, itemId: number, asOf?: string | null): StockMove[] =>
+  rows(
+    db,
+    'SELECT * FROM stock_moves WHERE item_id = ? AND moved_on <= ? ORDER BY moved_on, id',
+    itemId,
+    asOf ?? LAST_DATE,
+  )
+
+/** Takes a quantity off the first layers. The layers change: one that is used up is gone. */
+export function drawLayers(layers: FifoLayer[], qtyMilli: number): FifoDraw {
+  const draw: FifoDraw = { cost: 0, from: [], shortMilli: qtyMilli }
+  for (let layer = layers[0]; layer && draw.shortMilli > 0; layer = layers[0]) {
+    const taken = Math.min(layer.qty, draw.shortMilli)
+    const valueCents = shareOf(layer.value, taken, layer.qty)
+    draw.from.push({ on: layer.on, moveId: layer.moveId, qtyMilli: taken, valueCents })
+    draw.cost += valueCents
+    draw.shortMilli -= taken
+    layer.qty -= taken
+    layer.value -= valueCents
+    if (layer.qty === 0) layers.shift()
+  }
+  return draw
+}
+
+export interface FifoQuestion {
+  itemId: number
+  qtyMilli: number
+  asOf?: string | null
+}
+
+/** What a quantity would cost if it went out at a date. Writes nothing. */
+export function fifoCost(db: Books, { itemId, qtyMilli, asOf }: FifoQuestion): FifoDraw & { onHandMilli: number } {
+  const quantity = wholeNumber(qtyMilli)
+  if (quantity === null || quantity <= 0) {
+    throw new Error('A quantity has to be a positive whole number of thousandths')
+  }
+  const { layers, onHandMilli } = fifoLayers(db, itemId, asOf)
+  return { ...drawLayers(layers, quantity), onHandMilli }
+}

@@ -1,0 +1,151 @@
+/** What is on hand and what it is worth: summed from the movements on every call, and stored nowhere. */
+import { isDate } from '../dates'
+import { textOf } from '../input'
+import { type Books, row, rows } from '../ledger/books'
+import { accountTotals, FIRST_DATE, LAST_DATE } from '../ledger/totals'
+
+export const KINDS = ['open', 'receipt', 'sale', 'adjust', 'return'] as const
+export const COST_METHODS = ['average', 'fifo'] as const
+export type CostMethod = (typeof COST_METHODS)[number]
+
+/** One movement: thousandths and cents, positive coming in and negative going out. */
+export interface StockMove {
+  id: number
+  item_id: number
+  moved_on: string
+  kind: (typeof KINDS)[number]
+  qty_milli: number
+  value_cents: number
+  bill_id: number | null
+  invoice_id: number | null
+  /** The entry that carried the value. */
+  entry_id: number | null
+  note: string
+  created_at: string
+}
+
+/** The parts of an item that stock is kept by. */
+export interface StockItem {
+  id: number
+  code: string
+  name: string
+  tracked: 0 | 1
+  inventory_account_id: number | null
+  cogs_account_id: number | null
+  cost_method: string
+}
+
+export interface ItemStock extends StockItem {
+  description: string
+  unit_price_cents: number
+  revenue_account_id: number
+  taxable: 0 | 1
+  archived_at: string | null
+  created_at: string
+  inventory_code: string | null
+  inventory_name: string | null
+  cogs_code: string | null
+  cogs_name: string | null
+  /** Thousandths. */
+  onHand: number
+  /** Cents. */
+  value: number
+  /** Cents for one unit, unrounded; 0 with nothing on hand. */
+  unitCost: number
+}
+
+/** An item with its stock at a date, or over all dates; null when there is no such item. */
+export function getItemStock(db: Books, itemId: number, asOf?: string | null): ItemStock | null {
+  const found = row<Omit<ItemStock, 'unitCost'>>(db, `${STOCK} WHERE i.id = ? GROUP BY i.id`, asOf ?? LAST_DATE, itemId)
+  return found && withUnitCost(found)
+}
+
+/** Every tracked item that is not archived, by code. */
+export const listStock = (db: Books, { asOf }: { asOf?: string | null } = {}): ItemStock[] =>
+  rows<Omit<ItemStock, 'unitCost'>>(
+    db,
+    `${STOCK} WHERE i.tracked = 1 AND i.archived_at IS NULL GROUP BY i.id ORDER BY i.code`,
+    asOf ?? LAST_DATE,
+  ).map(withUnitCost)
+
+const STOCK = `
+  SELECT i.*, stock.code AS inventory_code, stock.name AS inventory_name, cogs.code AS cogs_code, cogs.name AS cogs_name,
+    COALESCE(SUM(m.qty_milli), 0) AS onHand, COALESCE(SUM(m.value_cents), 0) AS value
+  FROM items i
+  LEFT JOIN accounts stock ON stock.id = i.inventory_account_id
+  LEFT JOIN accounts cogs ON cogs.id = i.cogs_account_id
+  LEFT JOIN stock_moves m ON m.item_id = i.id AND m.moved_on <= ?`
+
+const withUnitCost = (stock: Omit<ItemStock, 'unitCost'>): ItemStock => ({
+  ...stock,
+  unitCost: stock.onHand > 0 ? (stock.value / stock.onHand) * 1000 : 0,
+})
+
+export const findItem = (db: Books, code: string): StockItem | null =>
+  row(db, 'SELECT * FROM items WHERE code = ?', textOf(code))
+
+export function itemByCode(db: Books, code: string): StockItem {
+  const item = findItem(db, code)
+  if (!item) throw new Error(`No item ${code}`)
+  return item
+}
+
+export interface ItemLedger {
+  item: Pick<StockItem, 'code' | 'name'>
+  moves: (StockMove & { runningQty: number; runningValue: number })[]
+}
+
+/** An item's movements in a period, with sums that run from its first one. */
+export function itemLedger(db: Books, itemCode: string, from?: string | null, to?: string | null): ItemLedger {
+  const { id, code, name } = itemByCode(db, itemCode)
+  let runningQty = 0
+  let runningValue = 0
+  const moves = rows<StockMove>(
+    db,
+    'SELECT * FROM stock_moves WHERE item_id = ? AND moved_on BETWEEN ? AND ? ORDER BY moved_on, id',
+    id,
+    from ?? FIRST_DATE,
+    to ?? LAST_DATE,
+  ).map((move) => {
+    runningQty += move.qty_milli
+    runningValue += move.value_cents
+    return { ...move, runningQty, runningValue }
+  })
+  return { item: { code, name }, moves }
+}
+
+export interface StockCheckRow {
+  code: string
+  name: string
+  /** What the items on the account are worth together. */
+  listed: number
+  items: number
+  /** What the ledger says. */
+  ledger: number
+  difference: number
+  agrees: boolean
+}
+
+/** Ties the value of the stock back to the accounts that it sits in. */
+export function stockCheck(db: Books, { asOf }: { asOf: string }) {
+  if (!isDate(asOf)) throw new Error('A check needs an as-of date')
+  const accounts = new Map<number, { listed: number; items: number }>()
+  for (const { inventory_account_id: account, value } of listStock(db, { asOf })) {
+    if (account === null) continue
+    const { listed, items } = accounts.get(account) ?? { listed: 0, items: 0 }
+    accounts.set(account, { listed: listed + value, items: items + 1 })
+  }
+  const ledger = new Map(accountTotals(db, { to: asOf }).map((account) => [account.id, account]))
+  const checked: StockCheckRow[] = [...accounts].map(([id, { listed, items }]) => {
+    const { code = '', name = '', balance = 0 } = ledger.get(id) ?? {}
+    return { code, name, listed, items, ledger: balance, difference: balance - listed, agrees: balance === listed }
+  })
+  return { asOf, rows: checked, agrees: checked.every(({ agrees }) => agrees) }
+}
+
+/** Part of a value to the nearest cent, an exact half going up. The whole of a quantity takes the whole value. */
+export const shareOf = (valueCents: number, part: number, whole: number): number =>
+  Math.round((valueCents * part) / whole)
+
+/** "2.5": a quantity as people write it. */
+export const unitsOf = (qtyMilli: number): string => String(qtyMilli / 1000)

@@ -1,0 +1,64 @@
+/** Which items have their stock counted, on which accounts, and how what they cost is worked out. */
+import { accountByCode } from '../ledger/accounts'
+import { type Books, change, value } from '../ledger/books'
+import { COST_METHODS, type CostMethod, getItemStock, type ItemStock, itemByCode } from './stock'
+
+export interface Tracking {
+  itemCode: string
+  /** The asset account that the stock's value sits in. */
+  inventoryCode?: string | null
+  /** The expense account that takes the cost of sales. */
+  cogsCode?: string | null
+}
+
+export function trackItem(db: Books, { itemCode, inventoryCode, cogsCode }: Tracking): ItemStock {
+  const item = itemByCode(db, itemCode)
+  const inventory = accountOf(db, inventoryCode ?? '1300')
+  if (inventory.type !== 'asset') throw new Error(`Stock is an asset, and ${inventory.code} is ${inventory.type}`)
+  const cogs = accountOf(db, cogsCode ?? '5000')
+  if (cogs.type !== 'expense') throw new Error(`Cost of sales is an expense, and ${cogs.code} is ${cogs.type}`)
+  change(
+    db,
+    'UPDATE items SET tracked = 1, inventory_account_id = ?, cogs_account_id = ? WHERE id = ?',
+    inventory.id,
+    cogs.id,
+    item.id,
+  )
+  return getItemStock(db, item.id) as ItemStock
+}
+
+function accountOf(db: Books, code: string) {
+  const account = accountByCode(db, code)
+  if (!account) throw new Error(`No account numbered ${code}`)
+  return account
+}
+
+/** Stops counting an item that has never moved. */
+export function untrackItem(db: Books, { itemCode }: { itemCode: string }): true {
+  const item = itemByCode(db, itemCode)
+  if (value(db, 'SELECT 1 FROM stock_moves WHERE item_id = ? LIMIT 1', item.id) !== null) {
+    throw new Error(`${item.code} has stock movements, so its stock stays counted.`)
+  }
+  change(db, 'UPDATE items SET tracked = 0 WHERE id = ?', item.id)
+  return true
+}
+
+/** Anything but "fifo" is costed at the average. */
+export const costMethodOf = (db: Books, itemId: number): CostMethod =>
+  value(db, 'SELECT cost_method FROM items WHERE id = ?', itemId) === 'fifo' ? 'fifo' : 'average'
+
+/** Changes how the next sale is costed. What was posted before stays as it is. */
+export function setCostMethod(db: Books, { itemCode, method }: { itemCode: string; method: CostMethod }) {
+  if (!COST_METHODS.includes(method)) {
+    throw new Error(`Not a way of costing stock: ${method}. It is "average" or "fifo".`)
+  }
+  const item = itemByCode(db, itemCode)
+  if (!item.tracked) throw new Error(`${item.code} is not a tracked item, so there is nothing to cost`)
+  const salesAlreadyCosted =
+    value<number>(db, "SELECT COUNT(*) FROM stock_moves WHERE item_id = ? AND kind = 'sale'", item.id) ?? 0
+  change(db, 'UPDATE items SET cost_method = ? WHERE id = ?', method, item.id)
+  const note = salesAlreadyCosted
+    ? `${salesAlreadyCosted} ${salesAlreadyCosted === 1 ? 'sale' : 'sales'} already carry a cost worked out the old way. Those are not restated; this applies from the next sale.`
+    : ''
+  return { method, salesAlreadyCosted, note }
+}
