@@ -14,6 +14,8 @@ export default defineConfig({
           globalSetup: './app/test/window/prepare.ts',
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          // The built program runs as it is.
+          server: { deps: { external: [/app\/dist/] } },
           // Real windows want the machine for themselves: after the rest, and one at a time.
           sequence: { groupOrder: 1 },
           fileParallelism: false,

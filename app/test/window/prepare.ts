@@ -2,4 +2,6 @@
 import { build } from '../../scripts/build'
 import { ensureDisplay } from '../../scripts/display'
 
-export default () => Promise.all([build(), ensureDisplay()])
+export default async function prepare() {
+  await Promise.all([build(), ensureDisplay()])
+}

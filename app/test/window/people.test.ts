@@ -1,0 +1,48 @@
+import { expect } from 'vitest'
+import { test } from './program'
+
+test('an owner shares the books, and each person meets what their role allows', async ({ program }) => {
+  const { click, fill, press, sees, rows } = program
+  const signIn = async (username: string, password: string) => {
+    await fill('Username', username)
+    await fill('Password', password)
+    await click('Sign in')
+  }
+
+  await click('Create a company')
+  await click('Harbour Bakery')
+  await click('People')
+  await fill('Username', 'maya')
+  await fill('Your name', 'Maya Lind')
+  await fill('Password', 'harbour-1')
+  await click('Add me')
+
+  await sees('These books are shared. Sign in to open them.')
+  await signIn('maya', 'harbour-9')
+  await sees('That username and password do not match.')
+  await signIn('maya', 'harbour-1')
+  await sees('Signed in as Maya Lind.')
+
+  await click('Harbour Bakery')
+  await click('People')
+  await fill('Username', 'ben')
+  await fill('Their name', 'Ben Okafor')
+  await fill('Password', 'short')
+  await click('Add')
+  await sees('A password needs at least 8 characters.')
+  await fill('Password', 'harbour-2')
+  await click('Add')
+  await sees('Added. They sign in on their own machine with that username and password.')
+  expect(await rows('People')).toEqual([
+    ['Ben Okafor\nben', 'Bookkeeper', '', 'Password Role Switch off'],
+    ['Maya Lind\nmaya', 'Owner', 'yes', ''],
+  ])
+  await press('Escape')
+
+  await click('Sign out')
+  await signIn('ben', 'harbour-2')
+  await sees('Signed in as Ben Okafor.')
+  await click('Harbour Bakery')
+  await sees('Open the company folder')
+  await expect(program.hides('People')).resolves.toBe(true)
+})
