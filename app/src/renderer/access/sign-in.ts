@@ -95,9 +95,16 @@ function signInForm(interrupted: ChildNode[], refusal = ''): void {
       return
     }
     toast(`Signed in as ${state.me?.name}.`)
-    if (interrupted.length) need('#sheet').replaceChildren(...interrupted)
-    else closeModal()
+    if (interrupted.length) return putBack(interrupted)
+    closeModal()
     await refreshAccounts()
-    if (!interrupted.length) show('dashboard')
+    show('dashboard')
   })
+}
+
+function putBack(interrupted: ChildNode[]): Promise<void> {
+  const sheet = need('#sheet')
+  sheet.replaceChildren(...interrupted)
+  sheet.focus()
+  return refreshAccounts()
 }
