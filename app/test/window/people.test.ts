@@ -2,7 +2,7 @@ import { expect } from 'vitest'
 import { test } from './program'
 
 test('an owner shares the books, and each person meets what their role allows', async ({ program }) => {
-  const { click, fill, press, sees, rows } = program
+  const { click, fill, press, sees, hides, rows } = program
   const signIn = async (username: string, password: string) => {
     await fill('Username', username)
     await fill('Password', password)
@@ -44,5 +44,5 @@ test('an owner shares the books, and each person meets what their role allows', 
   await sees('Signed in as Ben Okafor.')
   await click('Harbour Bakery')
   await sees('Open the company folder')
-  await expect(program.hides('People')).resolves.toBe(true)
+  await hides('People')
 })

@@ -46,7 +46,7 @@ export async function openProgram(home: string) {
     } catch {
       const picture = join(mkdtempSync(join(tmpdir(), 'orvane-viziv-')), 'window.png')
       await page.screenshot({ path: picture })
-      throw new Error(`The window shows no “${what}”. Its picture: ${picture}`)
+      throw new Error(`Waited in vain for “${what}” (${finder.name}). The window’s picture: ${picture}`)
     }
   }
 
@@ -87,6 +87,9 @@ export async function openProgram(home: string) {
     /** Waits until these words stand in the window. */
     sees: (words: string) => find(words, showing),
 
+    /** Waits until these words stand nowhere in the window. */
+    hides: (words: string) => find(words, hiding),
+
     /** What the table with this label shows: its rows, without the headings, as texts. */
     rows: async (label: string) =>
       (await find(label, tabled)).evaluate((table) =>
@@ -121,6 +124,10 @@ function labelled(label: string, nth: number) {
 
 function showing(words: string) {
   return document.body.innerText.includes(words) ? document.body : undefined
+}
+
+function hiding(words: string) {
+  return document.body.innerText.includes(words) ? undefined : document.body
 }
 
 function tabled(label: string) {
