@@ -1,5 +1,5 @@
 /** The one door into the books: every caller names an operation here, and there is no second way in. */
-import { needs } from '../core/access/permissions'
+import { ANSWERED_BEFORE_SIGN_IN, needs } from '../core/access/permissions'
 import { gate } from '../core/access/users'
 import { copyMark } from '../core/closing/accountant'
 import type { FolderKeeper } from '../core/folder-keeper'
@@ -15,11 +15,12 @@ import type { Engine } from './engine'
 import { closeCompany, folderRefuses, openCompanyFolder } from './folder'
 import type { HostOperations } from './host-operations'
 import { ledger } from './ledger'
+import { purchasing } from './purchasing'
 import { sales } from './sales'
 import { stockroom } from './stockroom'
 
 /** Every operation of the program. A room joins by adding its table here. */
-const operations = { ...access, ...app, ...company, ...ledger, ...sales, ...stockroom }
+const operations = { ...access, ...app, ...company, ...ledger, ...purchasing, ...sales, ...stockroom }
 
 export type Operations = typeof operations
 /** What the page may ask for: also what the main process answers without the engine. */
@@ -113,16 +114,8 @@ class SignInNeeded extends Error {}
 
 /** Answered without asking who is there: the sign-in sheet needs them to draw itself and to sign in. */
 const BEFORE_SIGN_IN = new Set([
-  'users:signIn',
-  'users:signOut',
-  'users:whoAmI',
-  'users:needed',
-  'app:version',
-  'app:theme',
-  'company:current',
-  'app:update',
-  'app:updateDismiss',
-  'app:openDownload',
+  ...ANSWERED_BEFORE_SIGN_IN,
+  ...['app:version', 'app:theme', 'company:current', 'app:update', 'app:updateDismiss', 'app:openDownload'],
 ])
 
 /** The signed-in person who makes the call; null where nobody has to sign in. */

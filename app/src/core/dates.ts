@@ -12,6 +12,8 @@ export function addDays(date: string, days: number): string | null {
   return time === null ? null : dateOf(time + days * 86_400_000)
 }
 
+export const laterOf = (date: string, other: string): string => (date > other ? date : other)
+
 /** Whole days from one date to another, negative when the second is earlier; null when either is no day of the calendar. */
 export function daysBetween(from: string, to: string): number | null {
   const [start, end] = [timeOf(from), timeOf(to)]

@@ -1,5 +1,5 @@
 /** Issuing an invoice, the one step that posts it, and voiding it, which posts the reversal. */
-import { today } from '../dates'
+import { laterOf, today } from '../dates'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, change, transact } from '../ledger/books'
 import { type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
@@ -96,29 +96,27 @@ export interface VoidOptions {
 
 /** Takes an invoice out of the books. It keeps its number, its lines and the credit that was set against it. */
 export function voidInvoice(db: Books, id: number, { date, reason }: VoidOptions = {}): void {
-  const { number, status, issue_date, entry_id, totals } = existingInvoice(db, id)
+  const { id: invoiceId, number, status, issue_date, entry_id, totals } = existingInvoice(db, id)
   if (status === 'void') throw new Error(`Invoice ${number} is already void`)
   if (totals.paid > 0) {
     throw new Error(
       `Invoice ${number} has ${plainMoney(totals.paid)} of payments against it. Refund or unapply the payment before voiding.`,
     )
   }
+  // An invoice dated ahead cannot be taken back before it was there.
   const on = date ?? laterOf(issue_date, today())
 
   transact(db, () => {
     if (entry_id !== null) {
       reverseEntry(db, entry_id, { date: on, memo: `Void invoice ${number}${reason ? `: ${reason}` : ''}` })
     }
-    for (const costEntryId of costEntriesOf(db, id)) {
+    for (const costEntryId of costEntriesOf(db, invoiceId)) {
       reverseEntry(db, costEntryId, { date: on, memo: `Void cost of sales on invoice ${number}` })
     }
-    reverseCostOfSale(db, { invoiceId: id, date: on })
-    change(db, "UPDATE invoices SET status = 'void', voided_at = datetime('now') WHERE id = ?", id)
+    reverseCostOfSale(db, { invoiceId, date: on })
+    change(db, "UPDATE invoices SET status = 'void', voided_at = datetime('now') WHERE id = ?", invoiceId)
   })
 }
-
-/** An invoice dated ahead cannot be taken back before it was there. */
-const laterOf = (date: string, other: string): string => (date > other ? date : other)
 
 function existingInvoice(db: Books, id: number): InvoiceView {
   const invoice = getInvoice(db, id)

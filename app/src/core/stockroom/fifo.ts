@@ -72,7 +72,7 @@ const movesOf = (db: Books, itemId: number, asOf?: string | null): StockMove[] =
     db,
     'SELECT * FROM stock_moves WHERE item_id = ? AND moved_on <= ? ORDER BY moved_on, id',
     itemId,
-    asOf ?? LAST_DATE,
+    asOf || LAST_DATE,
   )
 
 /** Takes a quantity off the first layers. The layers change: one that is used up is gone. */

@@ -56,7 +56,7 @@ export interface ItemStock extends StockItem {
 
 /** An item with its stock at a date, or over all dates; null when there is no such item. */
 export function getItemStock(db: Books, itemId: number, asOf?: string | null): ItemStock | null {
-  const found = row<Omit<ItemStock, 'unitCost'>>(db, `${STOCK} WHERE i.id = ? GROUP BY i.id`, asOf ?? LAST_DATE, itemId)
+  const found = row<Omit<ItemStock, 'unitCost'>>(db, `${STOCK} WHERE i.id = ? GROUP BY i.id`, asOf || LAST_DATE, itemId)
   return found && withUnitCost(found)
 }
 
@@ -65,7 +65,7 @@ export const listStock = (db: Books, { asOf }: { asOf?: string | null } = {}): I
   rows<Omit<ItemStock, 'unitCost'>>(
     db,
     `${STOCK} WHERE i.tracked = 1 AND i.archived_at IS NULL GROUP BY i.id ORDER BY i.code`,
-    asOf ?? LAST_DATE,
+    asOf || LAST_DATE,
   ).map(withUnitCost)
 
 const STOCK = `
@@ -104,8 +104,8 @@ export function itemLedger(db: Books, itemCode: string, from?: string | null, to
     db,
     'SELECT * FROM stock_moves WHERE item_id = ? AND moved_on BETWEEN ? AND ? ORDER BY moved_on, id',
     id,
-    from ?? FIRST_DATE,
-    to ?? LAST_DATE,
+    from || FIRST_DATE,
+    to || LAST_DATE,
   ).map((move) => {
     runningQty += move.qty_milli
     runningValue += move.value_cents

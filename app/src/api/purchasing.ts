@@ -1,0 +1,22 @@
+/** The operations of buying: vendors, bills, and what is owed on them. */
+import { apAging } from '../core/purchasing/ageing'
+import { type BillListOptions, createBill, getBill, listBills, upcomingBills } from '../core/purchasing/bills'
+import { enterBill, type VoidOptions, voidBill } from '../core/purchasing/entering'
+import { payBill } from '../core/purchasing/payments'
+import { archiveVendor, createVendor, listVendors } from '../core/purchasing/vendors'
+import { type ById, onBooks } from './engine'
+
+export const purchasing = {
+  'vendors:list': onBooks((db) => listVendors(db)),
+  'vendors:create': onBooks(createVendor),
+  'vendors:archive': onBooks((db, { id }: ById) => archiveVendor(db, id)),
+
+  'bills:list': onBooks((db, options: BillListOptions) => listBills(db, options)),
+  'bills:get': onBooks((db, { id }: ById) => getBill(db, id)),
+  'bills:create': onBooks(createBill),
+  'bills:enter': onBooks((db, { id }: ById) => enterBill(db, id)),
+  'bills:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidBill(db, id, options)),
+  'bills:pay': onBooks(payBill),
+  'bills:upcoming': onBooks(upcomingBills),
+  'reports:apAging': onBooks(apAging),
+}

@@ -1,0 +1,24 @@
+/** What the business owes its vendors at a date, and how late it is. */
+import { type AgingReport, ageingReport, checkAsOf, DAYS_LATE, type Owed } from '../ageing'
+import { type Books, rows } from '../ledger/books'
+import type { BillRow } from './bills'
+import { BILL_BALANCE, BILL_SUMS } from './totals'
+
+export interface OwedBill extends Pick<BillRow, 'id' | 'reference' | 'bill_date' | 'due_date' | 'vendor_id'>, Owed {
+  vendor_name: string
+}
+
+/** Counts what was paid and credited by then. A bill voided since is left out, also before it was voided. */
+export function apAging(db: Books, { asOf }: { asOf: string }): AgingReport<OwedBill> {
+  checkAsOf(asOf)
+  const owed = rows<OwedBill>(
+    db,
+    `SELECT b.id, reference, bill_date, due_date, vendor_id, v.name AS vendor_name,
+       ${BILL_BALANCE} AS balance, ${DAYS_LATE} AS daysLate
+     FROM ${BILL_SUMS} b JOIN vendors v ON v.id = b.vendor_id
+     WHERE status = 'entered' AND bill_date <= @asOf AND ${BILL_BALANCE} > 0
+     ORDER BY v.name, due_date, b.id`,
+    { asOf },
+  )
+  return ageingReport(asOf, owed)
+}

@@ -1,0 +1,213 @@
+/** Bills: written as drafts, read with their money, and listed. Entering is what puts them into the books. */
+import { addDays, isDate } from '../dates'
+import { textOf } from '../input'
+import type { AccountRow } from '../ledger/accounts'
+import { type Books, insert, row, rows, transact, value } from '../ledger/books'
+import { FIRST_DATE, LAST_DATE } from '../ledger/totals'
+import { type BillLine, type BillLineInput, readBillLines } from './lines'
+import type { BillPaymentRow } from './payments'
+import { BILL_BALANCE, BILL_SUMS, type BillSums, type BillTotals, billTotals, billTotalsOf } from './totals'
+import { getVendor, type VendorRow } from './vendors'
+
+export interface BillRow {
+  id: number
+  vendor_id: number
+  /** The vendor's own number for it. */
+  reference: string
+  bill_date: string
+  due_date: string
+  /** The only stored status: what was paid is worked out on every read. */
+  status: 'draft' | 'entered' | 'void'
+  memo: string
+  entry_id: number | null
+  created_at: string
+  entered_at: string | null
+  voided_at: string | null
+  class_id?: number | null
+  job_id?: number | null
+}
+
+export interface NewBill {
+  vendorId: number
+  reference?: string | null
+  billDate: string
+  /** The vendor's terms decide when nobody says. */
+  dueDate?: string | null
+  memo?: string | null
+  lines: BillLineInput[]
+}
+
+/** Writes a draft and gives its id. Its lines keep the order they come in. */
+export function createBill(db: Books, bill: NewBill): number {
+  const { vendorId, billDate } = bill
+  if (!isDate(billDate)) throw new Error('Bill date must be YYYY-MM-DD')
+  if (!Array.isArray(bill.lines) || !bill.lines.length) throw new Error('A bill needs at least one line')
+  const vendor = getVendor(db, vendorId)
+  if (!vendor) throw new Error(`No vendor ${vendorId}`)
+  if (vendor.archived_at) throw new Error(`${vendor.name} is archived`)
+  const dueDate = dueDateOf(bill, vendor)
+  const reference = textOf(bill.reference).trim()
+  checkReferenceIsNew(db, vendor, reference)
+  const lines = readBillLines(db, bill.lines, vendor)
+
+  return transact(db, () => {
+    const id = insert(
+      db,
+      'INSERT INTO bills (vendor_id, reference, bill_date, due_date, memo) VALUES (?, ?, ?, ?, ?)',
+      vendor.id,
+      reference,
+      billDate,
+      dueDate,
+      textOf(bill.memo),
+    )
+    for (const [place, line] of lines.entries()) insertLine(db, id, line, place)
+    return id
+  })
+}
+
+function dueDateOf({ billDate, dueDate }: NewBill, { terms_days }: VendorRow): string {
+  if (dueDate == null) {
+    const due = addDays(billDate, terms_days)
+    if (due === null) throw new Error('Bill date must be YYYY-MM-DD')
+    return due
+  }
+  if (dueDate < billDate) throw new Error('A bill cannot be due before it was issued')
+  if (!isDate(dueDate)) throw new Error('Due date must be YYYY-MM-DD')
+  return dueDate
+}
+
+/** One document from a vendor is entered once. A voided bill makes room for it again. */
+function checkReferenceIsNew(db: Books, { id, name }: VendorRow, reference: string): void {
+  if (!reference) return
+  const clash = value<number>(
+    db,
+    "SELECT id FROM bills WHERE vendor_id = ? AND reference = ? AND reference <> '' AND status <> 'void'",
+    id,
+    reference,
+  )
+  if (clash !== null) throw new Error(`${name} invoice ${reference} is already entered, as bill #${clash}.`)
+}
+
+function insertLine(db: Books, billId: number, line: BillLine, place: number): void {
+  insert(
+    db,
+    `INSERT INTO bill_lines (bill_id, description, account_id, amount_cents, sort_order, item_id, qty_milli)
+     VALUES (?, ?, ?, ?, ?, ?, ?)`,
+    billId,
+    line.description,
+    line.accountId,
+    line.amountCents,
+    place,
+    line.itemId,
+    line.qtyMilli,
+  )
+}
+
+export type DerivedBillStatus = 'draft' | 'unpaid' | 'part paid' | 'paid' | 'credited' | 'void'
+
+/** The status people see. A bill settled by credit alone was never paid. */
+export function derivedBillStatus({ status, totals }: Pick<BillView, 'status' | 'totals'>): DerivedBillStatus {
+  if (status !== 'entered') return status
+  if (totals.settled === 0) return 'unpaid'
+  if (totals.settled < totals.total) return 'part paid'
+  return totals.paid === 0 ? 'credited' : 'paid'
+}
+
+export interface BillLineRow {
+  id: number
+  bill_id: number
+  description: string
+  account_id: number
+  amount_cents: number
+  sort_order: number
+  item_id: number | null
+  qty_milli: number | null
+  class_id?: number | null
+  code: string
+  account_name: string
+  account_type: AccountRow['type']
+}
+
+export interface BillView extends BillRow {
+  vendor_name: string
+  vendor_email: string
+  lines: BillLineRow[]
+  payments: (BillPaymentRow & { pay_account_code: string; pay_account_name: string })[]
+  totals: BillTotals
+  derivedStatus: DerivedBillStatus
+}
+
+/** A bill with all that belongs to it, or null. */
+export function getBill(db: Books, id: number): BillView | null {
+  const bill = row<BillRow & Pick<BillView, 'vendor_name' | 'vendor_email'>>(
+    db,
+    `SELECT b.*, v.name AS vendor_name, v.email AS vendor_email
+     FROM bills b JOIN vendors v ON v.id = b.vendor_id WHERE b.id = ?`,
+    id,
+  )
+  if (!bill) return null
+  const totals = billTotals(db, bill.id)
+  return {
+    ...bill,
+    lines: rows(
+      db,
+      `SELECT l.*, a.code, a.name AS account_name, a.type AS account_type
+       FROM bill_lines l JOIN accounts a ON a.id = l.account_id WHERE l.bill_id = ? ORDER BY l.sort_order, l.id`,
+      bill.id,
+    ),
+    payments: rows(
+      db,
+      `SELECT p.*, a.code AS pay_account_code, a.name AS pay_account_name
+       FROM bill_payments p JOIN accounts a ON a.id = p.pay_account_id WHERE p.bill_id = ? ORDER BY p.paid_date, p.id`,
+      bill.id,
+    ),
+    totals,
+    derivedStatus: derivedBillStatus({ status: bill.status, totals }),
+  }
+}
+
+export interface ListedBill
+  extends Pick<BillRow, 'id' | 'reference' | 'bill_date' | 'due_date' | 'status' | 'memo' | 'vendor_id'> {
+  vendor_name: string
+  totals: BillTotals
+  derivedStatus: DerivedBillStatus
+}
+
+export interface BillListOptions {
+  status?: BillRow['status'] | null
+  /** Both ends are bill dates and count as within. */
+  from?: string | null
+  to?: string | null
+}
+
+/** Bills with their money, the one due first at the top. */
+export const listBills = (db: Books, { status, from, to }: BillListOptions = {}): ListedBill[] =>
+  rows<Omit<ListedBill, 'totals' | 'derivedStatus'> & BillSums>(
+    db,
+    `SELECT b.id, reference, bill_date, due_date, status, memo, vendor_id, v.name AS vendor_name, total, paid, credited
+     FROM ${BILL_SUMS} b JOIN vendors v ON v.id = b.vendor_id
+     WHERE (@status IS NULL OR status = @status) AND bill_date BETWEEN @from AND @to
+     ORDER BY due_date, b.id`,
+    { status: status || null, from: from || FIRST_DATE, to: to || LAST_DATE, asOf: LAST_DATE },
+  ).map(({ total, paid, credited, ...bill }) => {
+    const totals = billTotalsOf({ total, paid, credited })
+    return { ...bill, totals, derivedStatus: derivedBillStatus({ status: bill.status, totals }) }
+  })
+
+export interface UpcomingBill extends Pick<BillRow, 'id' | 'reference' | 'due_date'> {
+  vendor_name: string
+  totals: BillTotals
+}
+
+/** What has to be paid in a range of dates, both ends included. */
+export function upcomingBills(db: Books, { from, to }: { from: string; to: string }): UpcomingBill[] {
+  if (!isDate(from) || !isDate(to)) throw new Error('Upcoming bills needs a from and a to date, as YYYY-MM-DD')
+  return rows<Omit<UpcomingBill, 'totals'> & BillSums>(
+    db,
+    `SELECT b.id, reference, due_date, v.name AS vendor_name, total, paid, credited
+     FROM ${BILL_SUMS} b JOIN vendors v ON v.id = b.vendor_id
+     WHERE status = 'entered' AND due_date BETWEEN @from AND @to AND ${BILL_BALANCE} > 0
+     ORDER BY due_date, b.id`,
+    { from, to, asOf: LAST_DATE },
+  ).map(({ total, paid, credited, ...bill }) => ({ ...bill, totals: billTotalsOf({ total, paid, credited }) }))
+}

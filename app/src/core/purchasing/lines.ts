@@ -1,0 +1,67 @@
+/** One line of a bill: how it arrives, and which account it is coded to. */
+import { textOf, wholeNumber } from '../input'
+import { type AccountRow, accountByCode, accountById } from '../ledger/accounts'
+import type { Books } from '../ledger/books'
+import { findItem, type StockItem } from '../stockroom/stock'
+import type { VendorRow } from './vendors'
+
+export interface BillLineInput {
+  /** The item's name, else the account's, when nobody says. */
+  description?: string | null
+  itemCode?: string | null
+  accountCode?: string | null
+  /** Counts when there is no `accountCode`. */
+  accountId?: number | null
+  /** Cents. */
+  amount: number
+  /** Thousandths; an item whose stock is counted needs it. */
+  qty?: number | null
+}
+
+/** A checked line, as its table keeps it. */
+export interface BillLine {
+  description: string
+  accountId: number
+  amountCents: number
+  itemId: number | null
+  qtyMilli: number | null
+}
+
+/** Reads the lines in their order. The first that cannot be bought is refused by its number. */
+export const readBillLines = (db: Books, lines: BillLineInput[], vendor: VendorRow): BillLine[] =>
+  lines.map((line, index) => readLine(db, line ?? {}, `Line ${index + 1}`, vendor))
+
+function readLine(db: Books, line: BillLineInput, name: string, vendor: VendorRow): BillLine {
+  const item = line.itemCode ? findItem(db, line.itemCode) : null
+  if (line.itemCode && !item) throw new Error(`${name}: no item ${line.itemCode}`)
+  const account = accountOf(db, line, item, vendor)
+  checkAccount(account, name)
+  const amountCents = wholeNumber(line.amount)
+  if (amountCents === null || amountCents <= 0) {
+    throw new Error(`${name}: amount must be a positive whole number of cents`)
+  }
+  const qtyMilli = item && wholeNumber(line.qty)
+  if (item?.tracked && !(qtyMilli && qtyMilli > 0)) {
+    throw new Error(`${name}: ${item.code} is a tracked item, so it needs a quantity.`)
+  }
+  const description = textOf(line.description).trim() || item?.name || account.name
+  return { description, accountId: account.id, amountCents, itemId: item?.id ?? null, qtyMilli }
+}
+
+/** Goods whose stock is counted go to their stock account, whatever the line says. */
+function accountOf(db: Books, line: BillLineInput, item: StockItem | null, vendor: VendorRow): AccountRow | null {
+  if (item?.tracked && item.inventory_account_id !== null) return accountById(db, item.inventory_account_id)
+  if (line.accountCode) return accountByCode(db, line.accountCode)
+  const id = line.accountId ?? vendor.default_account_id
+  return id === null ? null : accountById(db, id)
+}
+
+function checkAccount(account: AccountRow | null, name: string): asserts account {
+  if (!account) throw new Error(`${name}: needs an account`)
+  const { code, type } = account
+  if (account.archived_at) throw new Error(`${name}: account ${code} is archived`)
+  if (type === 'revenue' || type === 'equity') {
+    const kind = type === 'revenue' ? 'a revenue' : 'an equity'
+    throw new Error(`${name}: a bill cannot be coded to ${code} ${account.name}, which is ${kind} account.`)
+  }
+}

@@ -1,0 +1,96 @@
+/** Money paid against bills. It leaves the account it was paid from and what the business owes. */
+import { isDate } from '../dates'
+import { textOf, wholeNumber } from '../input'
+import { accountByCode } from '../ledger/accounts'
+import { type Books, insert, transact } from '../ledger/books'
+import { postEntry } from '../ledger/journal'
+import { plainMoney } from '../ledger/money'
+import { type BillView, getBill } from './bills'
+import { nameOf } from './entering'
+import { payablesAccount } from './payables'
+
+export interface BillPaymentRow {
+  id: number
+  bill_id: number
+  paid_date: string
+  amount_cents: number
+  method: string
+  reference: string
+  /** The bank account or card that the money left. */
+  pay_account_id: number
+  entry_id: number | null
+  /** 1 once the cheque that paid was voided: the row stays, and no sum counts it. */
+  voided: 0 | 1
+  created_at: string
+}
+
+export interface BillPaymentInput {
+  billId: number
+  date: string
+  /** Cents, at most what is still owed on the bill. */
+  amount: number
+  method?: string | null
+  reference?: string | null
+  payAccountCode?: string | null
+  apCode?: string | null
+}
+
+/** Posts a payment and gives the id of its row. */
+export function payBill(db: Books, payment: BillPaymentInput): number {
+  const { billId, date } = payment
+  const bill = getBill(db, billId)
+  if (!bill) throw new Error(`No bill ${billId}`)
+  const amount = amountOn(bill, payment)
+  const { paidFrom, payables } = accountsOf(db, payment)
+
+  return transact(db, () => {
+    const entryId = postEntry(db, {
+      date,
+      memo: `Payment to ${nameOf(bill)}`,
+      source: 'bill_payment',
+      lines: [
+        { accountId: payables.id, debit: amount, memo: bill.reference || `bill #${bill.id}` },
+        { accountId: paidFrom.id, credit: amount },
+      ],
+    })
+    return insert(
+      db,
+      `INSERT INTO bill_payments (bill_id, paid_date, amount_cents, method, reference, pay_account_id, entry_id)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      bill.id,
+      date,
+      amount,
+      textOf(payment.method),
+      textOf(payment.reference),
+      paidFrom.id,
+      entryId,
+    )
+  })
+}
+
+function amountOn({ status, totals }: BillView, payment: BillPaymentInput): number {
+  if (status !== 'entered') throw new Error(`That bill is ${status}; only an entered bill can be paid`)
+  const amount = wholeNumber(payment.amount)
+  if (amount === null || amount <= 0) throw new Error('Payment must be a positive whole number of cents')
+  if (!isDate(payment.date)) throw new Error('Payment date must be YYYY-MM-DD')
+  if (amount > totals.balance) {
+    throw new Error(
+      `Payment of ${plainMoney(amount)} is more than the ${plainMoney(totals.balance)} outstanding on that bill.`,
+    )
+  }
+  return amount
+}
+
+function accountsOf(db: Books, { payAccountCode, apCode }: BillPaymentInput) {
+  const payCode = payAccountCode ?? '1000'
+  const paidFrom = accountByCode(db, payCode)
+  if (!paidFrom) throw new Error(`No account numbered ${payCode}`)
+  if (paidFrom.type !== 'asset' && paidFrom.type !== 'liability') {
+    throw new Error(`Money has to come out of a bank account or a card, but ${payCode} is ${paidFrom.type}`)
+  }
+  const payables = payablesAccount(db, apCode)
+  if (paidFrom.id === payables.id) {
+    throw new Error(`Money cannot come out of ${payCode}: that account holds what is still owed to vendors`)
+  }
+  return { paidFrom, payables }
+}
