@@ -1,5 +1,5 @@
 /** The one dialog sheet, above everything but the search palette and the notice. */
-import { $, draw, need } from './dom'
+import { $, $$, draw, need } from './dom'
 import { html, type Markup } from './html'
 
 let openedFrom: Element | null = null
@@ -65,10 +65,21 @@ export function wireDialog(): void {
     if (onBackdrop || (event.target as Element).closest('[data-close]')) closeModal()
   })
   layer.addEventListener('keydown', (event) => {
-    const field = event.target as Element
-    const confirms = event.ctrlKey || event.metaKey || field.matches('input, select')
-    if (event.key !== 'Enter' || event.defaultPrevented || !confirms) return
+    if (event.defaultPrevented) return
+    if (event.key === 'Tab') turnRound(event)
+    if (event.key !== 'Enter' || !(event.target as Element).matches('input, select')) return
     event.preventDefault()
     $('#sheet .btn.primary:not([disabled])')?.click()
   })
+}
+
+/** From the last control the tabulator goes on to the first, and back. */
+function turnRound(event: KeyboardEvent): void {
+  const controls = $$('#sheet :is(a, button, input, select, textarea, [tabindex="0"]):not([disabled])').filter(
+    (control) => control.checkVisibility(),
+  )
+  const [from, to] = event.shiftKey ? [controls[0], controls.at(-1)] : [controls.at(-1), controls[0]]
+  if (document.activeElement !== from) return
+  event.preventDefault()
+  to?.focus()
 }

@@ -45,15 +45,17 @@ export function onClick<Pressed extends HTMLElement = HTMLButtonElement>(
   within?: ParentNode,
 ): void {
   for (const element of $$<Pressed>(selector, within)) {
-    element.addEventListener('click', async (event) => {
-      if (element.ariaBusy === 'true') return
-      element.ariaBusy = 'true'
-      try {
-        await action(element, event)
-      } finally {
-        element.ariaBusy = null
-      }
-    })
+    element.addEventListener('click', (event) => whileBusy(element, () => action(element, event)))
+  }
+}
+
+export async function whileBusy(element: HTMLElement, action: () => unknown): Promise<void> {
+  if (element.ariaBusy === 'true') return
+  element.ariaBusy = 'true'
+  try {
+    await action()
+  } finally {
+    element.ariaBusy = null
   }
 }
 

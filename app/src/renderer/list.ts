@@ -2,7 +2,7 @@
  * The table for every list that can grow long. Only the rows in sight are in the page, so that it scrolls as smoothly
  * with 200,000 rows as with ten. Cells are drawn anew whenever they come into sight: what they show belongs to the row.
  */
-import { $$, draw, need } from './dom'
+import { $$, draw, need, whileBusy } from './dom'
 import { type Drawable, html, type Markup } from './html'
 import { empty } from './pieces'
 
@@ -31,105 +31,76 @@ export interface List<Row> {
 }
 
 const ROW_HEIGHT = 32
-const ROWS_BEYOND_SIGHT = 12
+/** Enough that most turns of the wheel draw nothing. */
+const ROWS_BEYOND_SIGHT = 24
+
+/** A list as it stands in the page: which rows are drawn, and the one that the keyboard is at. */
+interface View {
+  table: HTMLElement
+  body: HTMLElement
+  scroller: HTMLElement
+  first: number
+  last: number
+  at: number
+}
 
 export function drawList<Row>(place: HTMLElement, list: List<Row>): void {
-  const { columns, rows, open } = list
-  if (!rows.length) {
+  if (!list.rows.length) {
     draw(place, list.empty ?? empty('Nothing here yet'))
     return
   }
-
-  draw(
-    place,
-    html`<table class="list" aria-label="${list.label}" aria-rowcount="${rows.length + 1}" ${open && html`role="grid" tabindex="0"`}>
-      <thead><tr>${columns.map(({ head, class: kind, width }) => html`<th class="${kind}" ${width && html`style="width:${width}"`}>${head}</th>`)}</tr></thead>
-      <tbody style="--unseen:${rows.length}"></tbody>
-      ${list.foot && html`<tfoot>${list.foot}</tfoot>`}
-    </table>`,
-  )
+  draw(place, skeleton(list, `${place.id || 'list'}Rows`))
   const table = need('table', place)
-  const body = need('tbody', table)
-  const scroller = scrollerOf(place)
-  let first = -1
-  let last = -1
-  let at = -1
+  const view: View = { table, body: need('tbody', table), scroller: scrollerOf(place), first: 0, last: -1, at: -1 }
+  drawRows(list, view)
+  wireScrolling(list, view)
+  view.body.addEventListener('click', ({ target }) => press(list, view, target as Element))
+  if (list.open) table.addEventListener('keydown', (event) => pressKey(list, view, event))
+}
 
-  const drawRow = (row: Row, index: number) =>
-    html`<tr data-row="${index}" id="${`row${index}`}" aria-rowindex="${index + 2}" class="${open && 'clickable'} ${index === at && 'at'}">
+function skeleton<Row>({ label, columns, rows, open, foot }: List<Row>, id: string): Markup {
+  const heading = ({ head, class: kind, width }: Column<Row>) => {
+    const look = html`class="${kind}" ${width && html`style="width:${width}"`}`
+    return head ? html`<th ${look}>${head}</th>` : html`<td ${look}></td>`
+  }
+  return html`<table id="${id}" class="list" aria-label="${label}" aria-rowcount="${rows.length + 1}" ${open && html`role="grid" tabindex="0"`}>
+    <thead><tr>${columns.map(heading)}</tr></thead>
+    <tbody></tbody>
+    ${foot && html`<tfoot>${foot}</tfoot>`}
+  </table>`
+}
+
+/** Draws the rows in sight and some beyond, unless they are drawn already. */
+function drawRows<Row>({ columns, rows, open }: List<Row>, view: View, again = false): void {
+  const { uppermost, lowest } = inSight(view, rows.length)
+  if (!again && view.first <= uppermost && lowest <= view.last) return
+  view.first = clamp(uppermost - ROWS_BEYOND_SIGHT, rows.length)
+  view.last = clamp(lowest + ROWS_BEYOND_SIGHT, rows.length)
+
+  const drawRow = (row: Row, place: number) => {
+    const index = view.first + place
+    return html`<tr data-row="${index}" id="${rowId(view, index)}" aria-rowindex="${index + 2}" class="${open && 'clickable'} ${index === view.at && 'at'}">
       ${columns.map((column) => html`<td class="${column.class}">${column.cell(row)}</td>`)}
     </tr>`
+  }
   const gap = (count: number) =>
     count > 0 && html`<tr class="gap" aria-hidden="true"><td style="height:${count * ROW_HEIGHT}px"></td></tr>`
-
-  function drawRows(again = false): void {
-    const above = scroller.getBoundingClientRect().top - body.getBoundingClientRect().top
-    const from = clamp(Math.floor(above / ROW_HEIGHT) - ROWS_BEYOND_SIGHT, rows.length)
-    const to = clamp(Math.ceil((above + scroller.clientHeight) / ROW_HEIGHT) + ROWS_BEYOND_SIGHT, rows.length)
-    if (!again && from === first && to === last) return
-    ;[first, last] = [from, to]
-    draw(
-      body,
-      html`${gap(from)}${rows.slice(from, to).map((row, index) => drawRow(row, from + index))}${gap(rows.length - to)}`,
-    )
-    widenFigures(table)
-  }
-
-  const drawScrolled = () => {
-    if (table.isConnected) drawRows()
-    else stop.abort()
-  }
-  const stop = new AbortController()
-  scroller.addEventListener('scroll', drawScrolled, { signal: stop.signal, passive: true })
-  window.addEventListener('resize', drawScrolled, { signal: stop.signal })
-
-  const rowOf = (target: EventTarget | null) =>
-    Number((target as Element).closest<HTMLElement>('[data-row]')?.dataset.row ?? -1)
-
-  body.addEventListener('click', async ({ target }) => {
-    const index = rowOf(target)
-    const row = rows[index]
-    if (!row) return
-    const control = (target as Element).closest<HTMLElement>('button, a, input, select, label')
-    if (!control) {
-      at = index
-      open?.(row)
-      return
-    }
-    const act = list.acts?.[control.dataset.do ?? '']
-    if (!act || control.ariaBusy) return
-    control.ariaBusy = 'true'
-    try {
-      await act(row, control)
-    } finally {
-      control.ariaBusy = null
-    }
-  })
-
-  if (open) {
-    table.addEventListener('keydown', (event) => {
-      if (event.target !== table) return
-      const row = rows[at]
-      if (event.key === 'Enter' && row) open(row)
-      const page = Math.floor(scroller.clientHeight / ROW_HEIGHT) - 2
-      const next = {
-        ArrowDown: at + 1,
-        ArrowUp: at - 1,
-        PageDown: at + page,
-        PageUp: at - page,
-        Home: 0,
-        End: rows.length,
-      }[event.key]
-      if (next === undefined) return
-      event.preventDefault()
-      at = clamp(next, rows.length - 1)
-      bringIntoSight(scroller, body, at)
-      drawRows(true)
-      table.setAttribute('aria-activedescendant', `row${at}`)
-    })
-  }
-  drawRows()
+  draw(
+    view.body,
+    html`${gap(view.first)}${rows.slice(view.first, view.last).map(drawRow)}${gap(rows.length - view.last)}`,
+  )
+  widenFigures(view.table)
 }
+
+function inSight({ scroller, body }: View, count: number) {
+  const above = scroller.getBoundingClientRect().top - body.getBoundingClientRect().top
+  return {
+    uppermost: clamp(Math.floor(above / ROW_HEIGHT), count),
+    lowest: clamp(Math.ceil((above + scroller.clientHeight) / ROW_HEIGHT), count),
+  }
+}
+
+const rowId = ({ table }: View, index: number) => `${table.id}${index}`
 
 const clamp = (index: number, highest: number) => Math.max(0, Math.min(index, highest))
 
@@ -140,8 +111,54 @@ function scrollerOf(element: HTMLElement): HTMLElement {
   return document.documentElement
 }
 
-function bringIntoSight(scroller: HTMLElement, body: HTMLElement, index: number): void {
-  const top = body.getBoundingClientRect().top - scroller.getBoundingClientRect().top + index * ROW_HEIGHT
+/** The scroller outlives the list: it is let go of once the list has left the page. */
+function wireScrolling<Row>(list: List<Row>, view: View): void {
+  const left = new AbortController()
+  const drawScrolled = () => (view.table.isConnected ? drawRows(list, view) : left.abort())
+  view.scroller.addEventListener('scroll', drawScrolled, { signal: left.signal, passive: true })
+  window.addEventListener('resize', drawScrolled, { signal: left.signal })
+}
+
+async function press<Row>({ rows, open, acts }: List<Row>, view: View, pressed: Element): Promise<void> {
+  const index = Number(pressed.closest<HTMLElement>('[data-row]')?.dataset.row)
+  const row = rows[index]
+  if (!row) return
+  const control = pressed.closest<HTMLElement>('button, a, input, select, label')
+  if (control) {
+    await whileBusy(control, () => acts?.[control.dataset.do ?? '']?.(row, control))
+  } else {
+    view.at = index
+    open?.(row)
+  }
+}
+
+/** The arrows and their kin move from row to row; Enter opens. */
+function pressKey<Row>(list: List<Row>, view: View, event: KeyboardEvent): void {
+  if (event.target !== view.table) return
+  const { rows, open } = list
+  const row = rows[view.at]
+  if (event.key === 'Enter' && row) open?.(row)
+
+  const at = view.at < 0 ? inSight(view, rows.length).uppermost - 1 : view.at
+  const page = Math.floor(view.scroller.clientHeight / ROW_HEIGHT) - 2
+  const next = {
+    ArrowDown: at + 1,
+    ArrowUp: at - 1,
+    PageDown: at + page,
+    PageUp: at - page,
+    Home: 0,
+    End: rows.length,
+  }[event.key]
+  if (next === undefined) return
+  event.preventDefault()
+  view.at = clamp(next, rows.length - 1)
+  bringIntoSight(view)
+  drawRows(list, view, true)
+  view.table.setAttribute('aria-activedescendant', rowId(view, view.at))
+}
+
+function bringIntoSight({ scroller, body, at }: View): void {
+  const top = body.getBoundingClientRect().top - scroller.getBoundingClientRect().top + at * ROW_HEIGHT
   // The heading row covers the uppermost row of the view.
   if (top < ROW_HEIGHT) scroller.scrollTop += top - ROW_HEIGHT
   const below = top + 2 * ROW_HEIGHT - scroller.clientHeight
@@ -150,7 +167,7 @@ function bringIntoSight(scroller: HTMLElement, body: HTMLElement, index: number)
 
 /** Columns keep their widths while rows come and go, except that a figure is never cut. */
 function widenFigures(table: HTMLElement): void {
-  const headings = $$('th', table)
+  const headings = $$('thead :is(th, td)', table)
   for (const cell of $$<HTMLTableCellElement>('td.n', table)) {
     const heading = headings[cell.cellIndex]
     if (heading && cell.scrollWidth > cell.clientWidth) heading.style.width = `${cell.scrollWidth + 1}px`

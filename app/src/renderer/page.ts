@@ -44,10 +44,18 @@ export function newPage() {
   return {
     draw(body: Markup, buttons = html``): void {
       if (mine !== turn) throw Object.assign(new Error('A newer screen took its place.'), { shownToUser: true })
-      draw(need('#topActions'), buttons)
-      draw(need('#screen'), body)
-      if (drawn !== state.screen) need('#screen').scrollTop = 0
+      const screen = need('#screen')
+      const top = drawn === state.screen ? screen.scrollTop : 0
+      const focused = screen.contains(document.activeElement) ? document.activeElement?.id : ''
       drawn = state.screen
+      draw(need('#topActions'), buttons)
+      draw(screen, body)
+      // Once the routine has filled in its lists, the person is where they were.
+      queueMicrotask(() => {
+        screen.scrollTop = top
+        if (focused && document.activeElement === document.body)
+          document.getElementById(focused)?.focus({ preventScroll: true })
+      })
     },
   }
 }

@@ -6,7 +6,7 @@ import { html, type Markup } from './html'
 export async function confirmBox(question: string, { yes = 'Yes', danger = false } = {}): Promise<boolean> {
   const box = await answered(
     html`<p>${question}</p>`,
-    html`<button class="btn ${danger ? 'danger' : 'primary'}" value="yes">${yes}</button>`,
+    html`<button class="btn ${danger ? 'danger' : 'primary'}" value="yes" ${!danger && 'autofocus'}>${yes}</button>`,
   )
   return box.returnValue === 'yes'
 }
