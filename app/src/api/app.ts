@@ -1,6 +1,12 @@
 /** The operations of the installation, which work with or without a company. */
-import { readTheme, writeTheme } from '../core/installation'
+import { textOf } from '../core/input'
+import { readSettings, readTheme, writeSettings, writeTheme } from '../core/installation'
+import { DOWNLOAD_URL, FEED_URL } from '../core/sites'
+import { updateState } from '../core/update-check'
 import type { Engine } from './engine'
+
+const FEED_PATIENCE_MS = 8000
+const VERSION_MAX = 40
 
 export const app = {
   'app:version': ({ host }: Engine) => host.version,
@@ -9,4 +15,34 @@ export const app = {
   'app:theme': ({ host }: Engine, { theme }: { theme?: string | null }) => ({
     theme: theme == null ? readTheme(host) : writeTheme(host, theme),
   }),
+
+  /** Looks for a newer version. Without an answer from the maker's site there simply is none. */
+  async 'app:update'({ host }: Engine) {
+    const { version: current } = host
+    return { ...updateState(await releaseFeed(host), current, readSettings(host, 'update-dismissed.txt')), current }
+  },
+
+  /** Says no to one version, which is not offered again. */
+  'app:updateDismiss'({ host }: Engine, { version }: { version: string }): true {
+    writeSettings(host, 'update-dismissed.txt', textOf(version).slice(0, VERSION_MAX))
+    return true
+  },
+
+  async 'app:openDownload'({ host }: Engine): Promise<true> {
+    if (!host.openExternal) throw new Error('This build cannot open a browser.')
+    await host.openExternal(DOWNLOAD_URL)
+    return true
+  },
+}
+
+async function releaseFeed(host: Engine['host']): Promise<unknown> {
+  try {
+    const reply = await (host.fetch ?? fetch)(FEED_URL, {
+      headers: { accept: 'application/json' },
+      signal: AbortSignal.timeout(FEED_PATIENCE_MS),
+    })
+    return reply.ok ? await reply.json() : null
+  } catch {
+    return null
+  }
 }

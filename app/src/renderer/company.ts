@@ -13,6 +13,9 @@ export async function setCompany(info: Answer<'company:current'>): Promise<void>
   need('#coName').textContent = info.name
   need('#noCompany').hidden = true
   need('#shell').hidden = false
+  actions.showFolderState?.()
+  // The figures of the company before it must not stand under this one's name, nor behind its sign-in.
+  for (const place of ['#screen', '#topActions']) need(place).replaceChildren()
   try {
     await refreshAccounts()
     show('dashboard')

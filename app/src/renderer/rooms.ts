@@ -1,3 +1,4 @@
 /** The rooms whose screens and dialogs the window offers. Importing one registers it. */
 import './access'
 import './ledger'
+import './sharing'

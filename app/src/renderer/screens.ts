@@ -75,7 +75,9 @@ export interface Actions {
   askWhoIsThere(): void
   assistantForm(): void
   billForm(): void
+  cashFlowForm(): void
   checkForUpdate(): void
+  classReport(): void
   connectionsForm(): void
   drawHostingFoot(): void
   drawWhoAmI(): void
@@ -87,11 +89,15 @@ export interface Actions {
   newVendor(): void
   peopleForm(): void
   runBackup(): void
+  salesTaxForm(): void
   shareForm(): void
   sharingForm(): void
   showBill(id: number): void
+  showFolderState(): void
   showInvoice(id: number): void
   showLedger(accountId: number): void
+  taxTrialBalanceForm(): void
+  workpaperForm(): void
 }
 
 export const actions: Partial<Actions> = {}

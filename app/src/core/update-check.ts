@@ -1,0 +1,45 @@
+/** Whether the maker has published a newer version than this one. */
+import { DOWNLOAD_URL } from './sites'
+
+const NOTES_MAX = 400
+
+/** What the maker's site says about the newest release. */
+export interface ReleaseFeed {
+  version: string
+  notes: string
+}
+
+export type UpdateState =
+  { checked: false; newer: false } | { checked: true; newer: boolean; version: string; notes: string; url: string }
+
+/** A version's numbers, without what follows a dash; null for a text that is no version. */
+export function parts(version: string): number[] | null {
+  const numbers = version.trim().split('-', 1)[0] ?? ''
+  return /^\d+(\.\d+)*$/.test(numbers) ? numbers.split('.').map(Number) : null
+}
+
+export function isNewer(latest: string, current: string): boolean {
+  const [theirs, ours] = [parts(latest), parts(current)]
+  if (!theirs || !ours) return false
+  const length = Math.max(theirs.length, ours.length)
+  for (let at = 0; at < length; at++) {
+    const difference = (theirs[at] ?? 0) - (ours[at] ?? 0)
+    if (difference) return difference > 0
+  }
+  return false
+}
+
+/** Reads what the site answered; null when it is no release feed. */
+export function readFeed(raw: unknown): ReleaseFeed | null {
+  const { version, notes } = Object(raw)
+  if (typeof version !== 'string' || !parts(version)) return null
+  return { version: version.trim(), notes: typeof notes === 'string' ? notes.slice(0, NOTES_MAX) : '' }
+}
+
+/** A version that the person has declined is not offered again; the one after it is. */
+export function updateState(raw: unknown, current: string, dismissed: string): UpdateState {
+  const feed = readFeed(raw)
+  if (!feed) return { checked: false, newer: false }
+  const newer = isNewer(feed.version, current) && feed.version !== dismissed.trim()
+  return { checked: true, newer, ...feed, url: DOWNLOAD_URL }
+}

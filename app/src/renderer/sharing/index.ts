@@ -1,0 +1,5 @@
+import './folder-note'
+import './hosting-note'
+import './join'
+import './new-version'
+import './sharing'

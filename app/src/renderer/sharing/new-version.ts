@@ -1,0 +1,49 @@
+/** The quiet word at the foot of the sidebar that a newer version is out. */
+import type { Answer } from '../../api'
+import { actions, api, closeModal, html, modal, need, note, onClick, toast } from '../frame'
+
+type Release = Extract<Answer<'app:update'>, { checked: true }>
+
+actions.checkForUpdate = async () => {
+  const release = await api('app:update').catch(() => null)
+  if (!release?.checked || !release.newer) return
+  const badge = document.createElement('button')
+  Object.assign(badge, {
+    id: 'newVersion',
+    className: 'linky foot-line',
+    title: 'A newer version of Orvane Viziv is available',
+    textContent: `v${release.version} is out`,
+  })
+  badge.addEventListener('click', () => releaseForm(release))
+  need('.side-foot').append(badge)
+}
+
+function releaseForm({ current, version, notes, url }: Release): void {
+  modal(
+    'A newer version is out',
+    html`<div class="narrow">
+      <p><b>You have v${current}. The current version is v${version}.</b></p>
+      ${notes && html`<p>${notes}</p>`}
+      ${note(
+        html`<b>Nothing has been downloaded and nothing will install itself.</b> The button below opens the download page in your browser. Installing over the top leaves your books and settings where they are. Your company folders are not touched by an install.`,
+      )}
+    </div>`,
+    html`<button class="btn" data-close>Close</button>
+      <button class="btn" id="nvDecline">Not this one</button>
+      <button class="btn primary" id="nvOpen">Open the download page</button>`,
+  )
+  onClick('#nvOpen', async () => {
+    try {
+      await api('app:openDownload')
+    } catch {
+      toast(`Could not open a browser. The address is ${url.replace('https://', '')}`, true)
+    }
+    closeModal()
+  })
+  onClick('#nvDecline', async () => {
+    await api('app:updateDismiss', { version }).catch(() => null)
+    need('#newVersion').remove()
+    closeModal()
+    toast(`You will not be told about v${version} again.`)
+  })
+}

@@ -1,0 +1,193 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { connect, type Socket } from 'node:net'
+import { type NetworkInterfaceInfo, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { findHosts, lanAddresses, neighbours, networksOf } from '../../src/main/lan'
+import { type Computer, startComputer } from './computer'
+
+const PASSWORD = 'nine lives'
+const ENTRY = {
+  date: '2026-03-31',
+  memo: 'Rent',
+  lines: [
+    { code: '6600', debit: 100 },
+    { code: '1000', credit: 100 },
+  ],
+}
+
+const POSTING = { name: 'entries:post', payload: ENTRY }
+
+let folder: string
+let host: Computer
+let guest: Computer
+let address: string
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'office-'))
+  host = startComputer('FRONT-DESK')
+  guest = startComputer('LAPTOP')
+  await host.choose('company:new', join(folder, 'Harbour Bakery'))
+  address = `127.0.0.1:${await startHosting(host)}`
+})
+afterEach(async () => {
+  await Promise.all([host.shutDown(), guest.shutDown()])
+  rmSync(folder, { recursive: true })
+})
+
+/** Hosts on the first port of a few that nobody uses. */
+async function startHosting(computer: Computer): Promise<number> {
+  for (let tries = 0; tries < 20; tries++) {
+    const port = 20_000 + Math.floor(Math.random() * 20_000)
+    const started = await computer.ask<{ port: number }>('host:enable', { port }).catch(() => null)
+    if (started) return started.port
+  }
+  throw new Error('No port is free.')
+}
+
+const settingsOf = ({ settings }: Computer) => JSON.parse(readFileSync(join(settings, 'multiuser.json'), 'utf8'))
+
+test('the address to give out comes first, and only the networks of real adapters are searched', () => {
+  const adapter = (...addresses: string[]) =>
+    addresses.map(
+      (address) => ({ address, family: 'IPv4', internal: address.startsWith('127.') }) as NetworkInterfaceInfo,
+    )
+  const addresses = lanAddresses({
+    lo: adapter('127.0.0.1'),
+    'vEthernet (WSL)': adapter('172.20.0.1', '192.168.56.1'),
+    eth0: adapter('10.0.0.5', '169.254.3.3', '203.0.113.9', '172.32.0.1'),
+    wlan0: adapter('192.168.1.7', '192.168.1.8'),
+  })
+  expect(addresses.map(({ ip }) => ip)).toEqual([
+    '192.168.1.7',
+    '192.168.1.8',
+    '10.0.0.5',
+    '192.168.56.1',
+    '172.20.0.1',
+  ])
+
+  const networks = networksOf(addresses)
+  expect(networks).toEqual(['192.168.1', '10.0.0'])
+  const targets = neighbours(networks, addresses)
+  expect([targets.length, targets[0], targets.at(-1)]).toEqual([254 * 2 - 3, '192.168.1.1', '10.0.0.254'])
+  expect(targets).not.toContain('192.168.1.7')
+})
+
+test('a computer finds the host, joins it and works in its books as the person who signed in there', async () => {
+  await host.ask('users:create', { username: 'ida', password: PASSWORD })
+  await host.ask('users:signIn', { username: 'ida', password: PASSWORD })
+  await host.ask('users:create', { username: 'ben', display: 'Ben Aas', password: PASSWORD })
+
+  const port = Number(address.split(':')[1])
+  // Only on this computer: the test's own office has no part in it.
+  expect(await findHosts({ port, addresses: [] })).toEqual({ searched: [], found: [{ address, name: 'FRONT-DESK' }] })
+  expect(await guest.ask('host:join', { address: ` http://${address} ` })).toEqual({ address: `http://${address}` })
+  expect(await guest.ask('company:current')).toMatchObject({ name: 'Harbour Bakery' })
+
+  await expect(guest.ask('entries:list')).rejects.toMatchObject({ needsSignIn: true })
+  const signedIn = await guest.ask('users:signIn', { username: 'ben', password: PASSWORD, device: 'Linux x86_64' })
+  expect(signedIn).toEqual({ user: expect.objectContaining({ display: 'Ben Aas' }) })
+  await guest.ask('entries:post', ENTRY)
+  await expect(guest.ask('users:list')).rejects.toThrow('This needs users.manage, which bookkeeper does not have.')
+
+  expect(await host.ask('entries:list')).toMatchObject([{ memo: 'Rent' }])
+  const { devices } = await host.ask<{ devices: object[] }>('host:status')
+  expect(devices).toContainEqual(expect.objectContaining({ device: 'LAPTOP', display: 'Ben Aas' }))
+
+  await guest.ask('host:leave')
+  expect(await guest.ask('company:current')).toBeNull()
+  await guest.ask('host:join', { address })
+  expect(await guest.ask('users:whoAmI')).toBeNull()
+})
+
+test('a joined computer keeps its own settings, and opens nothing on the screen of the host', async () => {
+  await guest.ask('host:join', { address })
+  await guest.ask('app:theme', { theme: 'dark' })
+  expect(await host.ask('app:theme')).toEqual({ theme: 'system' })
+  expect(existsSync(join(guest.settings, 'theme.txt'))).toBe(true)
+  await expect(guest.ask('company:open')).rejects.toThrow(`These books are on ${address}`)
+  expect(await call({ name: 'company:open' })).toEqual({
+    status: 200,
+    reply: { ok: false, error: 'That can only be done on the hosting computer.' },
+  })
+})
+
+test.each([
+  [undefined, 'An address is needed, like 192.168.1.20:7824'],
+  ['127.0.0.1:9', 'Nothing is hosting Orvane at 127.0.0.1:9. Check the address'],
+  ['no address at all', 'Nothing is hosting Orvane at no address at all.'],
+])('joining %j is refused', async (typed, refusal) => {
+  await expect(guest.ask('host:join', { address: typed })).rejects.toThrow(refusal)
+  expect(await guest.ask('host:status')).toMatchObject({ joined: null, hosting: null, devices: [] })
+})
+
+test('hosting starts once, is refused on a taken port, and ends', async () => {
+  const port = Number(address.split(':')[1])
+  expect(await host.ask('host:enable', {})).toEqual({ port, already: true })
+  await expect(guest.ask('host:enable', { port })).rejects.toThrow(`Port ${port} is taken`)
+  await expect(guest.ask('host:enable', { port: 70_000 })).rejects.toThrow('A port is a number from 1 to 65535.')
+
+  await guest.ask('host:join', { address })
+  writeFileSync(join(host.settings, 'multiuser.json'), '{"hosting":{"port":1},"seats":5}')
+  await host.ask('host:disable')
+  expect(settingsOf(host)).toEqual({ hosting: null, seats: 5 })
+  await expect(guest.ask('company:current')).rejects.toThrow(`${address} cannot be reached.`)
+})
+
+/** Sends what a stranger might: by default a well-formed call. */
+async function call(body: unknown, { path = '/orvane/call', ...headers }: Record<string, string> = {}) {
+  const reply = await fetch(`http://${address}${path}`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', ...headers },
+    body: typeof body === 'string' ? body : JSON.stringify(body),
+  })
+  return { status: reply.status, reply: await reply.json() }
+}
+
+test.each([
+  ['a page in a browser', POSTING, { origin: 'http://127.0.0.1' }, 403],
+  ['a form in a browser', POSTING, { 'content-type': 'text/plain' }, 403],
+  ['text that is not JSON', 'Dear host,', {}, 400],
+  ['an empty object', {}, {}, 400],
+  ['a number for a payload', { name: 'entries:post', payload: 5 }, {}, 400],
+  ['more than anybody types', { name: 'x'.repeat(5_000_000) }, {}, 413],
+  ['another path', POSTING, { path: '/' }, 404],
+])('%s changes nothing in books that nobody shares', async (_sender, body, headers, status) => {
+  expect(await call(body, headers)).toMatchObject({ status, reply: { ok: false } })
+  expect(await host.ask('entries:list')).toEqual([])
+})
+
+test('garbage, slow and broken connections keep nobody else waiting, and a half-closed one is answered', async () => {
+  const port = Number(address.split(':')[1])
+  const open = (text: string | Buffer): Socket => {
+    const socket = connect({ port, host: '127.0.0.1', allowHalfOpen: true }).on('error', () => {})
+    socket.write(text)
+    return socket
+  }
+  const body = JSON.stringify({ name: 'company:current' })
+  const head = `POST /orvane/call HTTP/1.1\r\nhost: x\r\ncontent-type: application/json\r\ncontent-length: ${body.length}\r\n\r\n`
+
+  const sockets = [
+    open(Buffer.from(Array.from({ length: 5000 }, (_, at) => (at * 37) % 256))),
+    open('POST /orvane/call HT'),
+    open(`${head}{"name"`),
+  ]
+  const broken = open(head + body)
+  await wait(50)
+  broken.resetAndDestroy()
+  const halfClosed = open(head + body)
+  halfClosed.end()
+  let answer = ''
+  for await (const chunk of halfClosed) answer += chunk
+  expect(answer).toContain('Harbour Bakery')
+
+  await guest.ask('host:join', { address })
+  await guest.ask('entries:post', ENTRY)
+  expect(await host.ask('entries:list')).toHaveLength(1)
+
+  const before = Date.now()
+  await host.ask('host:disable')
+  expect(Date.now() - before).toBeLessThan(5000)
+  for (const socket of sockets) socket.destroy()
+})
