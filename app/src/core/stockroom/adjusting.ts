@@ -30,8 +30,9 @@ export function adjustStock(db: Books, adjustment: Adjustment): Adjusted {
   if (!stock.tracked) throw new Error(`${stock.code} is not a tracked item.`)
 
   const counted = adjustment.countedMilli != null
-  const change = wholeNumber(counted ? Number(adjustment.countedMilli) - stock.onHand : (adjustment.qtyChange ?? 0))
-  if (change === null) throw new Error('An adjustment is a whole number of thousandths')
+  const quantity = wholeNumber(adjustment.countedMilli ?? adjustment.qtyChange ?? 0)
+  if (quantity === null) throw new Error('An adjustment is a whole number of thousandths')
+  const change = counted ? quantity - stock.onHand : quantity
   const value = worthOf(db, stock, change, date)
   // A count that finds nothing where nothing should be can still find a value that was left behind.
   if (change === 0 && !(counted && value !== 0)) return { changed: false, onHand: stock.onHand, value: stock.value }

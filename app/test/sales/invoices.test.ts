@@ -1,0 +1,219 @@
+import { beforeEach, expect, test } from 'vitest'
+import { addColumn, type Books, change, getMeta, setLockDate, transact, value } from '../../src/core/ledger/books'
+import { getEntry, reversalOf } from '../../src/core/ledger/journal'
+import { createCustomer } from '../../src/core/sales/customers'
+import {
+  createInvoice,
+  derivedStatus,
+  getInvoice,
+  listInvoices,
+  type NewInvoice,
+  nextInvoiceNumber,
+} from '../../src/core/sales/invoices'
+import { issueInvoice, voidInvoice } from '../../src/core/sales/issuing'
+import { createItem } from '../../src/core/sales/items'
+import { type LineInput, lineAmount, taxAmount } from '../../src/core/sales/lines'
+import { recordPayment } from '../../src/core/sales/payments'
+import { newBooks } from '../books'
+
+let db: Books
+let customerId: number
+
+beforeEach(() => {
+  db = newBooks()
+  customerId = createCustomer(db, { name: ' Ann ' })
+  createItem(db, { code: 'HOUR', name: 'An hour', unitPrice: 333, revenueAccountCode: '4100', taxable: false })
+})
+
+const work = (unitPrice: number, more: Partial<LineInput> = {}): LineInput => ({
+  description: 'Work',
+  unitPrice,
+  revenueAccountCode: '4000',
+  ...more,
+})
+const draft = (more: Partial<NewInvoice> = {}) =>
+  createInvoice(db, { customerId, issueDate: '2026-01-31', lines: [work(1000)], ...more })
+const issued = (more: Partial<NewInvoice> = {}) => {
+  const id = draft(more)
+  issueInvoice(db, id)
+  return id
+}
+/** The lines of an entry as "account debit credit". */
+const posted = (entryId: number | null | undefined) =>
+  getEntry(db, entryId ?? 0)?.lines.map((line) => `${line.code} ${line.debit_cents} ${line.credit_cents}`)
+
+test.each([
+  [2500, 333, 833],
+  [500, 1, 1],
+  [499, 1, 0],
+  [1500, -1, -2],
+  [9_007_199_254_740_991, 1000, 9_007_199_254_740_991],
+])('%i thousandths at %i cents come to %i cents', (qty, price, amount) => expect(lineAmount(qty, price)).toBe(amount))
+
+test.each([
+  [12345, 825, 1018],
+  [5, 1000, 1],
+  [4, 1000, 0],
+  [-5, 1000, -1],
+])('the tax on %i cents at %i basis points is %i cents', (base, rate, tax) => expect(taxAmount(base, rate)).toBe(tax))
+
+test('numbers follow one another, and what fails or is undone uses none', () => {
+  expect(getInvoice(db, draft())?.number).toBe('1001')
+  expect(() => draft({ lines: [work(-1)] })).toThrow('Line 1: unit price must be whole cents')
+  expect(() =>
+    transact(db, () => {
+      draft()
+      throw new Error('undone')
+    }),
+  ).toThrow('undone')
+  expect([nextInvoiceNumber(db), getMeta(db, 'invoice_next')]).toEqual(['1002', '1002'])
+  change(db, "INSERT OR REPLACE INTO meta VALUES ('invoice_prefix', 'A-'), ('invoice_next', '7')")
+  expect(getInvoice(db, draft())?.number).toBe('A-0007')
+})
+
+test.each<[string, Partial<NewInvoice>]>([
+  ['Issue date must be YYYY-MM-DD', { issueDate: '31/01/2026' }],
+  ['Issue date must be YYYY-MM-DD', { issueDate: '2026-02-30' }],
+  ['An invoice needs at least one line', { lines: [] }],
+  ['No customer 99', { customerId: 99 }],
+  ['An invoice cannot be due before it is issued', { dueDate: '2026-01-30' }],
+  ['An invoice cannot be due before it is issued', { dueDate: '' }],
+  ['Due date must be YYYY-MM-DD', { dueDate: 'soon' }],
+  ['The tax rate must be whole basis points', { taxRateBp: 8.25 }],
+  ['Line 2: no item NONE', { lines: [work(1), { itemCode: 'NONE' }] }],
+  ['Line 1: needs a description', { lines: [{ itemCode: 'HOUR', description: ' ' }] }],
+  ['Line 1: quantity must be a positive whole number of thousandths', { lines: [work(1, { qty: 0.5 })] }],
+  ['Line 1: needs a unit price', { lines: [work(1, { unitPrice: null })] }],
+  ['Line 1: no account numbered 4999', { lines: [work(1, { revenueAccountCode: '4999' })] }],
+  ['Line 1: 1000 is not a revenue account', { lines: [work(1, { revenueAccountCode: '1000' })] }],
+  ['Line 1: needs a revenue account or an item', { lines: [work(1, { revenueAccountCode: null })] }],
+])('an invoice is refused with "%s"', (sentence, input) => {
+  expect(() => draft(input)).toThrow(sentence)
+  expect(value(db, 'SELECT COUNT(*) FROM invoices')).toBe(0)
+})
+
+test.each([
+  [30, '2024-01-31', '2024-03-01'],
+  [0, '2024-01-31', '2024-01-31'],
+])('terms of %i days make an invoice of %s due on %s', (termsDays, issueDate, due) => {
+  const id = draft({ customerId: createCustomer(db, { name: 'Ben', termsDays }), issueDate })
+  expect(getInvoice(db, id)?.due_date).toBe(due)
+})
+
+test('a line takes from its item what it does not say itself, and tax is rounded once', () => {
+  const lines = [{ itemCode: 'HOUR' }, { itemCode: 'HOUR', qty: 2500, revenueAccountCode: '4000' }, work(5), work(5)]
+  const invoice = getInvoice(db, draft({ taxRateBp: 1000, lines }))
+  expect(invoice?.lines.map((line) => [line.description, line.amount_cents, line.taxable])).toEqual([
+    ['An hour', 333, 0],
+    ['An hour', 833, 0],
+    ['Work', 5, 1],
+    ['Work', 5, 1],
+  ])
+  expect(invoice?.totals).toMatchObject({ subtotal: 1176, taxableBase: 10, tax: 1, total: 1177, balance: 1177 })
+})
+
+test('issuing posts the receivable, each revenue account once, and the tax', () => {
+  const lines = [
+    work(1000),
+    { itemCode: 'HOUR' },
+    work(500, { taxable: false }),
+    work(0, { revenueAccountCode: '4900' }),
+  ]
+  const id = draft({ taxRateBp: 825, lines })
+  const result = issueInvoice(db, id)
+  expect(result).toMatchObject({ subtotal: 1833, tax: 83, total: 1916, cost: 0, stockWarnings: [] })
+  expect(posted(result.entryId)).toEqual(['1200 1916 0', '4000 0 1500', '4100 0 333', '2200 0 83'])
+  expect(getEntry(db, result.entryId)).toMatchObject({
+    entry_date: '2026-01-31',
+    memo: 'Invoice 1001, Ann',
+    source: 'invoice',
+  })
+  expect(() => issueInvoice(db, id)).toThrow('Invoice 1001 is already issued')
+})
+
+test("revenue goes to each line's class, and what is owed to the invoice's", () => {
+  for (const table of ['invoices', 'invoice_lines']) addColumn(db, table, 'class_id', 'INTEGER')
+  const id = draft({ taxRateBp: 1000, lines: [work(100), work(200), work(400)] })
+  change(db, 'UPDATE invoices SET class_id = 3')
+  change(db, 'UPDATE invoice_lines SET class_id = 7 WHERE sort_order = 1')
+  const lines = getEntry(db, issueInvoice(db, id).entryId)?.lines
+  expect(lines?.map((line) => [line.code, line.debit_cents + line.credit_cents, line.class_id])).toEqual([
+    ['1200', 770, 3],
+    ['4000', 500, 3],
+    ['4000', 200, 7],
+    ['2200', 70, 3],
+  ])
+})
+
+test('what cannot be posted stays a draft', () => {
+  expect(() => issueInvoice(db, draft({ lines: [work(0)] }))).toThrow('An entry needs at least two lines')
+  const id = draft()
+  setLockDate(db, '2026-01-31')
+  expect(() => issueInvoice(db, id)).toThrow('The books are closed through 2026-01-31.')
+  expect(getInvoice(db, id)).toMatchObject({ status: 'draft', entry_id: null })
+  expect(() => issueInvoice(db, 99)).toThrow('No invoice 99')
+})
+
+test('voiding reverses the entry and keeps the rest', () => {
+  const id = issued()
+  voidInvoice(db, id, { date: '2026-02-10', reason: 'Wrong price' })
+  const invoice = getInvoice(db, id)
+  expect(invoice).toMatchObject({ number: '1001', derivedStatus: 'void', totals: { balance: 1000 } })
+  const reversal = getEntry(db, reversalOf(db, invoice?.entry_id ?? 0) ?? 0)
+  expect(reversal).toMatchObject({ entry_date: '2026-02-10', memo: 'Void invoice 1001: Wrong price' })
+  expect(() => voidInvoice(db, id)).toThrow('Invoice 1001 is already void')
+  expect(() => issueInvoice(db, id)).toThrow('Invoice 1001 is void')
+})
+
+test('an invoice dated ahead is voided on its own date when nobody gives one', () => {
+  const id = issued({ issueDate: '2999-05-01' })
+  voidInvoice(db, id)
+  expect(value(db, 'SELECT MAX(entry_date) FROM journal_entries WHERE reverses_id IS NOT NULL')).toBe('2999-05-01')
+})
+
+test('an invoice with money against it is not voided, one with only credit is', () => {
+  const paid = issued()
+  recordPayment(db, { invoiceId: paid, date: '2026-02-01', amount: 1000 })
+  expect(() => voidInvoice(db, paid)).toThrow(
+    'Invoice 1001 has 10.00 of payments against it. Refund or unapply the payment before voiding.',
+  )
+  const credited = issued()
+  change(
+    db,
+    "INSERT INTO credit_applications (credit_id, invoice_id, applied_date, amount_cents) VALUES (1, ?, '2026-02-01', 400)",
+    credited,
+  )
+  voidInvoice(db, credited)
+  expect(getInvoice(db, credited)?.totals).toMatchObject({ credited: 400, balance: 600 })
+})
+
+test.each([
+  [0, 0, 'issued'],
+  [10, 0, 'part paid'],
+  [0, 10, 'part paid'],
+  [50, 50, 'paid'],
+  [0, 100, 'credited'],
+])('an invoice of 100 with %i paid and %i credited reads %s', (paid, credited, status) => {
+  const settled = paid + credited
+  const totals = { subtotal: 100, taxableBase: 0, tax: 0, total: 100, paid, credited, settled, balance: 100 - settled }
+  expect(derivedStatus({ status: 'issued', totals })).toBe(status)
+})
+
+test('the list gives the newest first, with the same money as the invoice itself', () => {
+  const [older, newer, newest] = [issued({ issueDate: '2026-01-01' }), draft({ taxRateBp: 825 }), draft()]
+  recordPayment(db, { invoiceId: older, date: '2026-02-01', amount: 300 })
+  const list = listInvoices(db)
+  expect(list.map(({ id }) => id)).toEqual([newest, newer, older])
+  for (const { id, totals } of list) expect(totals).toEqual(getInvoice(db, id)?.totals)
+  expect(listInvoices(db, { limit: 1, offset: 1 })).toEqual([list[1]])
+})
+
+test.each([
+  [{ code: ' ' }, 'An item needs a code'],
+  [{ name: '' }, 'An item needs a name'],
+  [{ unitPrice: 1.5 }, 'Unit price must be whole cents'],
+  [{ revenueAccountCode: '9' }, 'No account numbered 9'],
+  [{ revenueAccountCode: '1200' }, 'An item must point at a revenue account, but 1200 is asset'],
+])('an item with %o is refused', (wrong, sentence) =>
+  expect(() => createItem(db, { code: 'A', name: 'A', revenueAccountCode: '4000', ...wrong })).toThrow(sentence),
+)

@@ -1,0 +1,101 @@
+import { beforeEach, expect, test } from 'vitest'
+import { type Books, change, row, value } from '../../src/core/ledger/books'
+import { getEntry } from '../../src/core/ledger/journal'
+import { arAging } from '../../src/core/sales/ageing'
+import { createCustomer } from '../../src/core/sales/customers'
+import { createInvoice, getInvoice } from '../../src/core/sales/invoices'
+import { issueInvoice, voidInvoice } from '../../src/core/sales/issuing'
+import { type PaymentInput, type PaymentRow, recordPayment } from '../../src/core/sales/payments'
+import { newBooks } from '../books'
+
+let db: Books
+let invoiceId: number
+
+beforeEach(() => {
+  db = newBooks()
+  createCustomer(db, { name: 'Ann' })
+  invoiceId = invoice()
+})
+
+function invoice({ issueDate = '2024-01-31', dueDate = '2024-03-01', issue = true } = {}): number {
+  const lines = [{ description: 'Work', unitPrice: 10_000, revenueAccountCode: '4000' }]
+  const id = createInvoice(db, { customerId: 1, issueDate, dueDate, lines })
+  if (issue) issueInvoice(db, id)
+  return id
+}
+
+const pay = (more: Partial<PaymentInput> = {}) =>
+  recordPayment(db, { invoiceId, date: '2024-02-01', amount: 10_000, ...more })
+
+test('a payment moves the money out of receivables and settles the invoice', () => {
+  const id = pay({ method: 'check', reference: '88', depositAccountCode: '1010' })
+  const payment = row<PaymentRow>(db, 'SELECT * FROM payments WHERE id = ?', id)
+  expect(payment).toMatchObject({ paid_date: '2024-02-01', amount_cents: 10_000, method: 'check', reference: '88' })
+  const entry = getEntry(db, payment?.entry_id ?? 0)
+  expect(entry).toMatchObject({ memo: 'Payment on invoice 1001, Ann', source: 'payment' })
+  expect(
+    entry?.lines.map(({ code, debit_cents, credit_cents, memo }) => [code, debit_cents, credit_cents, memo]),
+  ).toEqual([
+    ['1010', 10_000, 0, ''],
+    ['1200', 0, 10_000, '1001'],
+  ])
+  expect(getInvoice(db, invoiceId)?.derivedStatus).toBe('paid')
+  expect(() => pay({ amount: 1 })).toThrow('Payment of 0.01 is more than the 0.00 outstanding on invoice 1001.')
+})
+
+test.each<[string, Partial<PaymentInput>]>([
+  ['No invoice 99', { invoiceId: 99 }],
+  ['Payment must be a positive whole number of cents', { amount: 0 }],
+  ['Payment must be a positive whole number of cents', { amount: 10.5 }],
+  ['Payment date must be YYYY-MM-DD', { date: '1 Feb' }],
+  ['Payment of 100.01 is more than the 100.00 outstanding on invoice 1001.', { amount: 10_001 }],
+  ['No account numbered 1', { depositAccountCode: '1' }],
+  ['Money has to land in an asset account, but 2100 is liability', { depositAccountCode: '2100' }],
+  ['No Accounts Receivable account numbered 1', { arCode: '1' }],
+  // Receivables would stay as they are while the invoice reads paid.
+  ['Money cannot land in 1200: that account holds what customers still owe', { depositAccountCode: '1200' }],
+])('a payment is refused with "%s"', (sentence, input) => {
+  expect(() => pay(input)).toThrow(sentence)
+  expect(value(db, "SELECT COUNT(*) FROM journal_entries WHERE source = 'payment'")).toBe(0)
+})
+
+test('only an issued invoice takes a payment', () => {
+  const draft = invoice({ issue: false })
+  expect(() => pay({ invoiceId: draft })).toThrow('Invoice 1002 is draft; only an issued invoice can take a payment')
+  voidInvoice(db, draft)
+  expect(() => pay({ invoiceId: draft })).toThrow('Invoice 1002 is void; only an issued invoice can take a payment')
+})
+
+test.each([
+  ['2024-02-01', 0, 'current'],
+  ['2024-03-01', 0, 'current'],
+  ['2024-03-02', 1, '1-30'],
+  ['2024-03-31', 30, '1-30'],
+  ['2024-04-01', 31, '31-60'],
+  ['2024-05-30', 90, '61-90'],
+  ['2024-05-31', 91, '90+'],
+])('at %s an invoice due on 1 March is %i days late: %s', (asOf, daysLate, bucket) => {
+  const report = arAging(db, { asOf })
+  expect(report.rows).toMatchObject([{ number: '1001', customer_name: 'Ann', balance: 10_000, daysLate, bucket }])
+  expect(report.buckets).toEqual({ current: 0, '1-30': 0, '31-60': 0, '61-90': 0, '90+': 0, [bucket]: 10_000 })
+  expect(report.total).toBe(10_000)
+})
+
+test('the ageing knows only what had happened by its date', () => {
+  invoice({ issue: false })
+  voidInvoice(db, invoice())
+  pay({ date: '2024-02-10', amount: 2500 })
+  change(
+    db,
+    "INSERT INTO credit_applications (credit_id, invoice_id, applied_date, amount_cents) VALUES (1, ?, '2024-02-20', 500)",
+    invoiceId,
+  )
+  const balances = (asOf: string) => arAging(db, { asOf }).rows.map(({ balance }) => balance)
+  expect(balances('2024-01-30')).toEqual([])
+  expect(balances('2024-02-09')).toEqual([10_000])
+  expect(balances('2024-02-10')).toEqual([7500])
+  expect(balances('2024-02-20')).toEqual([7000])
+  pay({ date: '2024-03-01', amount: 7000 })
+  expect(balances('2024-03-01')).toEqual([])
+  for (const asOf of ['', '2024-02-30']) expect(() => balances(asOf)).toThrow('An ageing report needs an as-of date')
+})

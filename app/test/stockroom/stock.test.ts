@@ -1,0 +1,270 @@
+import { beforeEach, expect, test } from 'vitest'
+import { type Books, change, rows, value } from '../../src/core/ledger/books'
+import { getEntry, postEntry } from '../../src/core/ledger/journal'
+import { createBill } from '../../src/core/purchasing/bills'
+import { enterBill, voidBill } from '../../src/core/purchasing/entering'
+import { createVendor } from '../../src/core/purchasing/vendors'
+import { createCustomer } from '../../src/core/sales/customers'
+import { createInvoice } from '../../src/core/sales/invoices'
+import { issueInvoice, voidInvoice } from '../../src/core/sales/issuing'
+import { createItem } from '../../src/core/sales/items'
+import { type Adjustment, adjustStock } from '../../src/core/stockroom/adjusting'
+import { fifoCost, fifoLayers } from '../../src/core/stockroom/fifo'
+import { type CostMethod, getItemStock, itemLedger, stockCheck } from '../../src/core/stockroom/stock'
+import { setCostMethod, trackItem, untrackItem } from '../../src/core/stockroom/tracking'
+import { newBooks } from '../books'
+
+let db: Books
+
+beforeEach(() => {
+  db = newBooks()
+  createCustomer(db, { name: 'Ann' })
+  createVendor(db, { name: 'Ben' })
+  createItem(db, { code: 'BOLT', name: 'Bolt', unitPrice: 1000, revenueAccountCode: '4000' })
+  trackItem(db, { itemCode: 'BOLT' })
+})
+
+/** Units and cents: a day's number is its day in March 2026. */
+function buy(day: number, units: number, amount: number): number {
+  const lines = [{ itemCode: 'BOLT', qty: units * 1000, amount }]
+  const id = createBill(db, { vendorId: 1, billDate: dayOf(day), lines })
+  enterBill(db, id)
+  return id
+}
+
+function sell(day: number, ...units: number[]) {
+  const lines = units.map((each) => ({ itemCode: 'BOLT', qty: each * 1000 }))
+  const id = createInvoice(db, { customerId: 1, issueDate: dayOf(day), lines })
+  return { id, ...issueInvoice(db, id) }
+}
+
+const dayOf = (day: number) => `2026-03-${String(day).padStart(2, '0')}`
+const cost = (method: CostMethod) => setCostMethod(db, { itemCode: 'BOLT', method })
+const adjust = (day: number, more: Partial<Adjustment>) =>
+  adjustStock(db, { itemCode: 'BOLT', date: dayOf(day), reason: 'Counted', ...more })
+/** Units on hand and what they are worth. */
+const stock = (asOf?: string) => {
+  const { onHand = 0, value: worth = 0 } = getItemStock(db, 1, asOf) ?? {}
+  return [onHand / 1000, worth]
+}
+const layers = () => fifoLayers(db, 1).layers.map(({ qty, value: worth }) => [qty / 1000, worth])
+const ties = () => stockCheck(db, { asOf: dayOf(31) }).agrees
+
+test('at the average, selling everything leaves nothing to the cent', () => {
+  buy(1, 3, 1000)
+  expect(sell(2, 1).cost).toBe(333)
+  expect(sell(3, 2).cost).toBe(667)
+  expect(stock()).toEqual([0, 0])
+  expect(ties()).toBe(true)
+})
+
+test('first in, first out: each line draws on what the line before it left', () => {
+  cost('fifo')
+  buy(1, 3, 1000)
+  buy(1, 2, 900)
+  const { cost: sold } = sell(2, 2, 2)
+  expect(sold).toBe(1450)
+  expect(rows(db, "SELECT -value_cents AS cost FROM stock_moves WHERE kind = 'sale'")).toEqual([
+    { cost: 667 },
+    { cost: 783 },
+  ])
+  expect(layers()).toEqual([[1, 450]])
+  expect(stock()).toEqual([1, 450])
+})
+
+test.each<[CostMethod, number[], number, string]>([
+  [
+    'average',
+    [8],
+    800,
+    'BOLT: 8 sold but only 5 on hand. Stock will go negative and the cost is the average of what was there.',
+  ],
+  [
+    'fifo',
+    [5.5],
+    500,
+    "BOLT: 5.5 sold, 5 of it costed from stock on hand. 0.5 has no receipt behind it yet, so the cost of sales is short until the supplier's bill is entered.",
+  ],
+])('at %s, selling more than there is goes through with a warning', (method, units, sold, warning) => {
+  cost(method)
+  buy(1, 5, 500)
+  expect(sell(2, ...units)).toMatchObject({ cost: sold, stockWarnings: [warning] })
+  expect(ties()).toBe(true)
+})
+
+test('goods sold before they ever came in cost nothing, and their invoice can be voided', () => {
+  const { id, cost: sold, stockWarnings } = sell(1, 2)
+  expect([sold, stockWarnings]).toEqual([
+    0,
+    [
+      "BOLT: none on hand and none ever received, so this sale has no cost against it. Enter the supplier's bill and the cost will be wrong until you do.",
+    ],
+  ])
+  expect(stock()).toEqual([-2, 0])
+  expect(value(db, "SELECT COUNT(*) FROM journal_entries WHERE source = 'cogs'")).toBe(0)
+  voidInvoice(db, id, { date: dayOf(2) })
+  expect(stock()).toEqual([0, 0])
+  // What came back was never bought: the next goods have their own cost.
+  cost('fifo')
+  buy(3, 2, 200)
+  expect(sell(4, 1).cost).toBe(100)
+})
+
+test('a voided invoice brings the goods back at the value they left at', () => {
+  buy(1, 2, 200)
+  const { id } = sell(2, 1)
+  buy(3, 1, 900)
+  voidInvoice(db, id, { date: dayOf(4) })
+  expect(stock()).toEqual([3, 1100])
+  expect(stock(dayOf(2))).toEqual([1, 100])
+  expect(ties()).toBe(true)
+})
+
+test('a voided bill takes back the goods that it brought', () => {
+  cost('fifo')
+  buy(1, 10, 1000)
+  const second = buy(2, 10, 2000)
+  voidBill(db, second, { date: dayOf(3) })
+  expect(layers()).toEqual([[10, 1000]])
+  expect(sell(4, 10).cost).toBe(1000)
+  expect(stock()).toEqual([0, 0])
+  expect(ties()).toBe(true)
+})
+
+test('stock worth less than nothing can still be sold', () => {
+  buy(1, 2, 200)
+  const dear = buy(2, 2, 1000)
+  sell(3, 1)
+  voidBill(db, dear, { date: dayOf(4) })
+  expect(stock()).toEqual([1, -100])
+  sell(5, 1)
+  const entryId = value<number>(db, "SELECT MAX(id) FROM journal_entries WHERE source = 'cogs'") ?? 0
+  expect(getEntry(db, entryId)?.lines.map((line) => [line.code, line.debit_cents, line.credit_cents])).toEqual([
+    ['5000', 0, 100],
+    ['1300', 100, 0],
+  ])
+  expect(ties()).toBe(true)
+})
+
+test.each<[CostMethod, number, number[]]>([
+  ['average', -380, [4, 1520]],
+  ['fifo', -333, [4, 1567]],
+])('at %s, a count one short of 3 for 10.00 and 2 for 9.00 takes off %i cents', (method, difference, left) => {
+  cost(method)
+  buy(1, 3, 1000)
+  buy(2, 2, 900)
+  expect(adjust(3, { countedMilli: 4000 })).toMatchObject({ changed: true, change: -1000, value: difference })
+  expect(stock()).toEqual(left)
+  expect(ties()).toBe(true)
+})
+
+test('half a cent of stock goes up: 2 for 0.05 counted down by 1 leave 0.03', () => {
+  buy(1, 2, 5)
+  adjust(2, { qtyChange: -1000 })
+  expect(stock()).toEqual([1, 3])
+})
+
+test('a count is measured at its own date, and one that agrees changes nothing', () => {
+  buy(1, 2, 200)
+  buy(9, 5, 500)
+  expect(adjust(2, { countedMilli: 2000 })).toEqual({ changed: false, onHand: 2000, value: 200 })
+  expect(adjust(2, { countedMilli: 3000 })).toMatchObject({ change: 1000, value: 100, onHand: 3000, value_cents: 300 })
+  expect(stock()).toEqual([8, 800])
+})
+
+test('a count to nothing leaves no value, also where goods were sold before their bill arrived', () => {
+  cost('fifo')
+  sell(1, 10)
+  buy(2, 10, 1000)
+  expect(stock()).toEqual([0, 1000])
+  expect(adjust(3, { countedMilli: 0 })).toMatchObject({ changed: true, change: 0, value: -1000, value_cents: 0 })
+  expect([layers(), ties()]).toEqual([[], true])
+
+  cost('average')
+  buy(4, 1, 100)
+  sell(5, 3)
+  expect(stock()).toEqual([-2, -200])
+  adjust(6, { countedMilli: 0 })
+  expect([stock(), ties()]).toEqual([[0, 0], true])
+})
+
+test.each<[string, Partial<Adjustment>]>([
+  ['An adjustment needs a date, as YYYY-MM-DD', { date: '' }],
+  ['Say why the stock is being adjusted.', { reason: ' ' }],
+  ['No item NONE', { itemCode: 'NONE' }],
+  ['HOUR is not a tracked item.', { itemCode: 'HOUR' }],
+  ['An adjustment is a whole number of thousandths', { qtyChange: 0.5 }],
+  ['An adjustment is a whole number of thousandths', { countedMilli: Number.NaN }],
+  ['1300 holds this stock itself. Write the difference to another account.', { accountCode: '1300' }],
+])('an adjustment is refused with "%s"', (sentence, input) => {
+  createItem(db, { code: 'HOUR', name: 'An hour', revenueAccountCode: '4000' })
+  buy(1, 2, 200)
+  expect(() => adjust(2, { qtyChange: -1000, ...input })).toThrow(sentence)
+  expect(stock()).toEqual([2, 200])
+})
+
+test('the check shows what reached the stock account past the stock', () => {
+  buy(1, 2, 200)
+  postEntry(db, {
+    date: dayOf(2),
+    lines: [
+      { code: '1300', debit: 50 },
+      { code: '1000', credit: 50 },
+    ],
+  })
+  expect(stockCheck(db, { asOf: dayOf(1) }).agrees).toBe(true)
+  expect(stockCheck(db, { asOf: dayOf(2) })).toEqual({
+    asOf: dayOf(2),
+    agrees: false,
+    rows: [{ code: '1300', name: 'Inventory', listed: 200, items: 1, ledger: 250, difference: 50, agrees: false }],
+  })
+})
+
+test("an item's ledger sums from its first movement in the period", () => {
+  buy(1, 2, 200)
+  buy(2, 3, 300)
+  sell(3, 1)
+  const { moves } = itemLedger(db, 'BOLT', dayOf(2))
+  expect(moves.map(({ kind, runningQty, runningValue }) => [kind, runningQty, runningValue])).toEqual([
+    ['receipt', 3000, 300],
+    ['sale', 2000, 200],
+  ])
+})
+
+test('a change of costing applies from the next sale and says how many came before', () => {
+  expect(cost('fifo').note).toBe('')
+  buy(1, 2, 200)
+  sell(2, 1)
+  expect(cost('average')).toEqual({
+    method: 'average',
+    salesAlreadyCosted: 1,
+    note: '1 sale already carry a cost worked out the old way. Those are not restated; this applies from the next sale.',
+  })
+  expect(() => cost('lifo' as CostMethod)).toThrow('Not a way of costing stock: lifo. It is "average" or "fifo".')
+})
+
+test('an item can be untracked until it has moved, also when nothing is left of it', () => {
+  untrackItem(db, { itemCode: 'BOLT' })
+  expect(() => cost('fifo')).toThrow('BOLT is not a tracked item, so there is nothing to cost')
+  trackItem(db, { itemCode: 'BOLT' })
+  voidBill(db, buy(1, 1, 100), { date: dayOf(1) })
+  expect(() => untrackItem(db, { itemCode: 'BOLT' })).toThrow('BOLT has stock movements')
+  expect(() => trackItem(db, { itemCode: 'BOLT', inventoryCode: '2000' })).toThrow(
+    'Stock is an asset, and 2000 is liability',
+  )
+  expect(() => trackItem(db, { itemCode: 'BOLT', cogsCode: '1000' })).toThrow(
+    'Cost of sales is an expense, and 1000 is asset',
+  )
+})
+
+test('a quantity that goes out in thought only is costed from the oldest layers', () => {
+  buy(1, 2, 5)
+  buy(2, 1, 9)
+  expect(fifoCost(db, { itemId: 1, qtyMilli: 1000 })).toMatchObject({ cost: 3, shortMilli: 0, onHandMilli: 3000 })
+  expect(fifoCost(db, { itemId: 1, qtyMilli: 4000, asOf: dayOf(1) })).toMatchObject({ cost: 5, shortMilli: 2000 })
+  expect(() => fifoCost(db, { itemId: 1, qtyMilli: 0 })).toThrow(
+    'A quantity has to be a positive whole number of thousandths',
+  )
+  change(db, 'DELETE FROM stock_moves')
+  expect(fifoLayers(db, 1)).toEqual({ layers: [], onHandMilli: 0, valueCents: 0, shortMilli: 0 })
+})
