@@ -54,6 +54,8 @@ export async function openProgram(home: string) {
     home,
     company,
     answers,
+    /** The whole window, menu bar included, for the rare test that needs more than what stands here. */
+    page,
     quit,
 
     /** Presses what bears these words: a button, a menu's entry, a row of a list. */
@@ -72,8 +74,9 @@ export async function openProgram(home: string) {
         await field.select(value ?? text)
         return
       }
+      await field.focus()
       await field.evaluate((element) => (element as HTMLInputElement).select())
-      await field.type(text)
+      await page.keyboard.sendCharacter(text)
       await page.keyboard.press('Tab')
     },
 
@@ -108,7 +111,7 @@ function bearing(words: string, nth: number) {
       (element) =>
         [element.ariaLabel, element.innerText].includes(words) &&
         element.checkVisibility() &&
-        !element.closest('[inert]'),
+        !element.closest('[inert], :disabled'),
     )
   const controls = all('button, a, label, summary, [role]')
   return (controls.length ? controls : all('body *').reverse())[nth]

@@ -1,0 +1,39 @@
+import { readdirSync } from 'node:fs'
+import { expect } from 'vitest'
+import { openProgram, test } from './program'
+
+test('what was posted is in the trial balance, and still there when the program is opened again', async ({
+  program,
+}) => {
+  const { click, fill, press, sees, rows, home, company, page } = program
+  await click('Create a company')
+  await sees('Harbour Bakery')
+
+  await press('Control+J')
+  await fill('Memo', 'The owner puts money in')
+  await fill('Account', 'cash in', 0)
+  await fill('Debit', '2500.5', 0)
+  await fill('Account', 'capital', 1)
+  await fill('Credit', '2,500.50', 1)
+  await click('Post')
+  await sees('The owner puts money in')
+
+  const balances = [
+    ['1000 Cash in Bank', '2,500.50', ''],
+    ["3000 Owner's Capital", '', '2,500.50'],
+    ['Total', '2,500.50', '2,500.50'],
+  ]
+  await click('Reports')
+  expect(await rows('Trial balance')).toEqual(balances)
+
+  const browser = page.browser().process()
+  await program.quit()
+  expect(browser).toMatchObject({ exitCode: 0 })
+  expect(readdirSync(company)).toEqual(['Backups', 'Documents', 'Invoices', 'company.orvane'])
+
+  const next = await openProgram(home)
+  await next.click('Open a company, or an accountant’s copy')
+  await next.click('Reports')
+  expect(await next.rows('Trial balance')).toEqual(balances)
+  await next.quit()
+})
