@@ -32,7 +32,7 @@ async function peopleForm(done = ''): Promise<void> {
     'People',
     html`${done && note(done, 'ok')}
       <table aria-label="People">
-        <thead><tr><th>Name</th><th>Role</th><th>Signed in</th><th></th></tr></thead>
+        <thead><tr><th>Name</th><th>Role</th><th>Signed in</th><td></td></tr></thead>
         <tbody>${people.map((person) => personRow(person, signedIn.has(person.username)))}</tbody>
       </table>
       <h3>Add somebody</h3>
