@@ -10,7 +10,7 @@ import { wireFields } from './fields'
 import { drawIcons } from './icons'
 import { wireCoMenu, wireThemes } from './menu'
 import { showFailure } from './notice'
-import { show } from './page'
+import { redraw, show } from './page'
 import { wirePalette } from './palette'
 import { actions } from './screens'
 import { drawSidebar } from './sidebar'
@@ -43,6 +43,7 @@ wireCoMenu()
 wirePalette()
 drawSidebar(show)
 wireOpening()
+watchConnections()
 for (const [command, action] of Object.entries(MENU)) vx.onMenu(command as MenuCommand, action)
 
 wireThemes()
@@ -63,4 +64,13 @@ function wireOpening(): void {
   const join = need('[data-act="join-host"]')
   join.hidden = !actions.joinHostForm
   join.addEventListener('click', () => actions.joinHostForm?.())
+}
+
+/** A link's card shows its new state as soon as the dialog that set it up has closed. */
+function watchConnections(): void {
+  const layer = need('#modal')
+  const redrawConnections = () => {
+    if (layer.hidden && state.screen === 'connections') redraw()
+  }
+  new MutationObserver(redrawConnections).observe(layer, { attributeFilter: ['hidden'] })
 }
