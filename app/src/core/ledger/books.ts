@@ -70,10 +70,12 @@ const schema = `
     class_id INTEGER,
     CHECK ((debit_cents = 0) <> (credit_cents = 0))
   );
-  CREATE INDEX IF NOT EXISTS ix_lines_entry ON journal_lines (entry_id);
-  CREATE INDEX IF NOT EXISTS ix_lines_account ON journal_lines (account_id);
+  -- These two hold the amounts as well, so that reports sum them without touching the lines themselves.
+  CREATE INDEX IF NOT EXISTS ix_lines_entry ON journal_lines (entry_id, account_id, debit_cents, credit_cents);
+  CREATE INDEX IF NOT EXISTS ix_lines_account ON journal_lines (account_id, entry_id, debit_cents, credit_cents);
   CREATE INDEX IF NOT EXISTS ix_entries_date ON journal_entries (entry_date);
   CREATE INDEX IF NOT EXISTS ix_entries_reverses ON journal_entries (reverses_id) WHERE reverses_id IS NOT NULL;
+  CREATE INDEX IF NOT EXISTS ix_entries_year_end ON journal_entries (id) WHERE source = 'year_end';
 `
 
 /** Every row of a query. */
