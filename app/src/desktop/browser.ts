@@ -12,10 +12,9 @@ export async function startBrowser(profile: string, flags: string[]): Promise<Br
   return puppeteer.launch({
     executablePath,
     pipe: true,
-    userDataDir: profile,
     defaultViewport: null,
     ignoreDefaultArgs: true,
-    args: [...QUIET, ...(runsAsRoot() ? ['--no-sandbox', '--test-type'] : []), ...flags],
+    args: [`--user-data-dir=${profile}`, ...QUIET, ...(runsAsRoot() ? ['--no-sandbox', '--test-type'] : []), ...flags],
     // Whoever starts the program ends it in order; if it is killed, the closed pipe ends the browser.
     handleSIGINT: false,
     handleSIGTERM: false,

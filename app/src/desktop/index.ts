@@ -5,6 +5,7 @@ import type { Host } from '../core/host'
 import { claudeConfigPaths } from './claude-paths'
 import { chooseFiles, chooseFolder } from './dialogs'
 import { settingsFolder } from './folders'
+import { holdFolder } from './lock'
 import { openExternal, reveal, showInFolder } from './opener'
 import { createPrinter } from './printer'
 import { createSecrets } from './secrets'
@@ -81,8 +82,10 @@ export interface AppWindow {
   frame: Frame
 }
 
+/** Opens the door, once at a time for one settings folder: a second start fails and changes nothing. */
 export function openDesktop(): Desktop {
   const configDir = settingsFolder()
+  const letGo = holdFolder(configDir)
   const printer = createPrinter(join(configDir, 'printer'))
   const windows: AppWindow[] = []
   return {
@@ -105,6 +108,7 @@ export function openDesktop(): Desktop {
     },
     async close() {
       await Promise.all([printer.close(), ...windows.map(({ page }) => page.browser().close())])
+      letGo()
     },
   }
 }

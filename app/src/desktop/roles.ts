@@ -28,7 +28,7 @@ export const ROLES: Record<MenuRole, Role> = {
   paste: editing('Paste', 'Ctrl+V', 'paste'),
   selectAll: editing('Select All', 'Ctrl+A', 'selectAll'),
   reload: { label: 'Reload', keys: 'F5', play: ({ frame }) => frame.evaluate(() => location.reload()) },
-  devTools: { label: 'Toggle Developer Tools', keys: 'Ctrl+Shift+I', play: ({ page }) => page.openDevTools() },
+  devTools: { label: 'Toggle Developer Tools', keys: 'Ctrl+Shift+I', play: toggleDevTools },
   actualSize: { label: 'Actual Size', keys: 'Ctrl+0', play: (window) => zoom(window, 0) },
   zoomIn: { label: 'Zoom In', keys: 'Ctrl++', play: (window) => zoom(window, 1.1) },
   zoomOut: { label: 'Zoom Out', keys: 'Ctrl+-', play: (window) => zoom(window, 1 / 1.1) },
@@ -55,4 +55,10 @@ async function toggleFullScreen({ session }: OpenWindow) {
   const { windowId, bounds } = await session.send('Browser.getWindowForTarget')
   const windowState = bounds.windowState === 'fullscreen' ? 'normal' : 'fullscreen'
   await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+}
+
+async function toggleDevTools({ page }: OpenWindow) {
+  const isOpen = await page.hasDevTools()
+  const tools = await page.openDevTools()
+  if (isOpen) await tools.close()
 }

@@ -71,6 +71,8 @@ export function drawFrame(menus: DrawnMenu[], pageUrl: string, isMac: boolean, t
   bar.setAttribute('role', 'menubar')
   const frame = document.createElement('iframe')
   frame.title = document.title
+  // What is missing here is the point: the page opens no windows, and does not replace this document.
+  frame.sandbox.add('allow-scripts', 'allow-same-origin', 'allow-forms', 'allow-modals', 'allow-downloads')
   frame.src = pageUrl
 
   const titles = menus.map((menu) => {

@@ -70,7 +70,16 @@ export function keepWindow(shortcuts: Shortcut[], isMac: boolean, tell: (event: 
   const isProgramPage = window.parent === window.top && window !== window.top
   if (!isProgramPage) return
   const tellTheme = () => tell({ theme: document.documentElement.dataset.theme ?? '' })
+  addEventListener('DOMContentLoaded', tellTheme)
   new MutationObserver(tellTheme).observe(document, { subtree: true, attributeFilter: ['data-theme'] })
+
+  // A menu takes the focus from the page's field; when the page has the keyboard again, the field goes on with it.
+  let left: EventTarget | null = null
+  addEventListener('focusout', ({ target }) => {
+    setTimeout(() => (left = document.hasFocus() ? null : target))
+  })
+  addEventListener('focus', () => left instanceof HTMLElement && left.focus())
+
   window.navigation?.addEventListener('navigate', (event) => {
     if (!event.hashChange && event.navigationType !== 'reload') event.preventDefault()
   })

@@ -63,12 +63,15 @@ async function furnish(page: Page, session: CDPSession, { menu, page: file, minS
   await session.send('Page.addScriptToEvaluateOnNewDocument', {
     worldName: WORLD,
     runImmediately: true,
-    source: `{
+    source: `(() => {
       const send = ${BINDING}
       const tell = (event) => send(JSON.stringify(event))
       ;(${keepWindow})(${given(shortcuts)}, ${isMac}, tell)
-      if (window === top) (${drawFrame})(${given(drawn)}, ${given(pathToFileURL(file))}, ${isMac}, tell)
-    }`,
+      const draw = () => (${drawFrame})(${given(drawn)}, ${given(pathToFileURL(file))}, ${isMac}, tell)
+      if (window !== top) return
+      if (document.body) draw()
+      else addEventListener('DOMContentLoaded', draw)
+    })()`,
   })
 }
 
