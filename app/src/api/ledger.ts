@@ -2,6 +2,17 @@
 import { archiveAccount, createAccount, listAccounts } from '../core/ledger/accounts'
 import { getLockDate, setLockDate, unlockThrough } from '../core/ledger/books'
 import {
+  budgetLines,
+  budgetVsActual,
+  copyBudget,
+  createBudget,
+  deleteBudget,
+  listBudgets,
+  setBudgetLine,
+  setBudgetYear,
+} from '../core/ledger/budgets'
+import { cashFlow } from '../core/ledger/cashflow'
+import {
   type Correction,
   correctEntry,
   type EntryListOptions,
@@ -33,6 +44,16 @@ export const ledger = {
   'reports:ledger': onBooks((db, { accountId, ...period }: { accountId: number } & Period) =>
     accountLedger(db, accountId, period),
   ),
+  'reports:cashFlow': onBooks(cashFlow),
+
+  'budgets:list': onBooks((db) => listBudgets(db)),
+  'budgets:create': onBooks(createBudget),
+  'budgets:delete': onBooks((db, { id }: ById) => deleteBudget(db, id)),
+  'budgets:lines': onBooks((db, { id }: ById) => budgetLines(db, id)),
+  'budgets:setLine': onBooks(setBudgetLine),
+  'budgets:setYear': onBooks(setBudgetYear),
+  'budgets:copy': onBooks(copyBudget),
+  'budgets:vsActual': onBooks(budgetVsActual),
 
   'lock:get': onBooks((db) => getLockDate(db)),
   'lock:set': onBooks((db, { date }: { date: string | null }) => {

@@ -1,6 +1,7 @@
 /** Brings a company file up to date: every module's tables and columns, in the one order that they rely on. */
 import { migrateUsers } from './access/users'
 import { type Books, transact } from './ledger/books'
+import { migrateBudgets } from './ledger/budgets'
 import { migratePayables } from './purchasing/tables'
 import { migrateSales } from './sales/tables'
 import { migrateInventory } from './stockroom/tables'
@@ -10,6 +11,7 @@ const migrations: ((db: Books) => void)[] = [
   migrateSales,
   migratePayables,
   migrateInventory,
+  migrateBudgets,
   // Last, when the journal has its final shape.
   migrateUsers,
 ]

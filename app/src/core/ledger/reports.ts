@@ -1,10 +1,11 @@
 /** The financial statements. Nothing is stored for them: each sums the journal afresh. */
 import { type AccountRow, accountById, NORMAL_SIDE } from './accounts'
-import { type Books, rows, value } from './books'
+import { type Books, rows } from './books'
 import {
   type AccountTotal,
   accountTotals,
   accountTotalsBeforeClosing,
+  balanceBefore,
   FIRST_DATE,
   LAST_DATE,
   type Period,
@@ -150,7 +151,7 @@ export interface AccountLedgerReport {
 export function accountLedger(db: Books, accountId: number, { from, to }: Period = {}): AccountLedgerReport {
   const account = accountById(db, accountId)
   if (!account) throw new Error(`No account ${accountId}`)
-  const opening = from ? balanceBefore(db, account.id, from) : 0
+  const opening = from ? balanceBefore(db, [account.id], from) : 0
   const lines = rows<LedgerLine>(
     db,
     `SELECT e.id AS entry_id, e.entry_date, e.memo AS entry_memo, l.debit_cents, l.credit_cents, l.memo AS line_memo
@@ -168,16 +169,6 @@ export function accountLedger(db: Books, accountId: number, { from, to }: Period
   }
   return { account, opening, lines, closing, closingNatural: onSide(NORMAL_SIDE[account.type], closing) }
 }
-
-const balanceBefore = (db: Books, accountId: number, date: string): number =>
-  value(
-    db,
-    `SELECT SUM(l.debit_cents - l.credit_cents)
-     FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
-     WHERE l.account_id = ? AND e.entry_date < ?`,
-    accountId,
-    date,
-  ) ?? 0
 
 /** How far an account that income passes through moved in a period: a rise is income not yet received or paid. */
 export interface CashAdjustment {
@@ -237,7 +228,7 @@ interface Adjusted {
 
 function riseOf(db: Books, moved: AccountTotal[], from: string, { code, label, side }: Adjusted): CashAdjustment {
   const account = moved.find((each) => each.code === code)
-  const opening = account ? onSide(side, balanceBefore(db, account.id, from)) : 0
+  const opening = account ? onSide(side, balanceBefore(db, [account.id], from)) : 0
   const change = account ? onSide(side, account.balance) : 0
   return { opening, closing: opening + change, change, missing: !account, code, label }
 }

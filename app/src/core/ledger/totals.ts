@@ -59,17 +59,17 @@ function balances(db: Books, { from, to }: Period): Balances {
   return less(toMap(whole), toMap(outside))
 }
 
-/** Whether more than half of all entries lie in a range of dates. Counts no further than that half. */
+/** Whether a range of dates holds so many of the entries that the whole journal is summed sooner than they are. */
 function holdsMostEntries(db: Books, from: string, to: string): boolean {
-  const half = Math.ceil((value<number>(db, 'SELECT MAX(id) FROM journal_entries') ?? 0) / 2)
+  const most = Math.ceil((value<number>(db, 'SELECT MAX(id) FROM journal_entries') ?? 0) * 0.6)
   const counted = value<number>(
     db,
     'SELECT COUNT(*) FROM (SELECT 1 FROM journal_entries WHERE entry_date BETWEEN ? AND ? LIMIT ?)',
     from,
     to,
-    half,
+    most,
   )
-  return counted === half
+  return counted === most
 }
 
 /** What closing the years has moved: the entries that close one, and all that undo or restore such an entry. */
@@ -93,6 +93,22 @@ export const CLOSING_ENTRIES = `
     UNION
     SELECT e.id FROM closing JOIN journal_entries e ON e.reverses_id = closing.id
   )`
+
+/** What some accounts stood at together before a date: all they ever moved, less what came since. */
+export function balanceBefore(db: Books, accountIds: number[], date: string): number {
+  return (
+    value(
+      db,
+      `WITH asked AS (SELECT value AS id FROM json_each(?))
+       SELECT (SELECT IFNULL(SUM(debit_cents - credit_cents), 0) FROM journal_lines WHERE account_id IN asked)
+            - (SELECT IFNULL(SUM(l.debit_cents - l.credit_cents), 0)
+               FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id
+               WHERE e.entry_date >= ? AND l.account_id IN asked)`,
+      JSON.stringify(accountIds),
+      date,
+    ) ?? 0
+  )
+}
 
 interface BalanceRow {
   account_id: number

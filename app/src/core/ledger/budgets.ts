@@ -1,0 +1,293 @@
+/** Budgets: what each revenue and expense account is planned to move in each month, and how the books compare. */
+import { compareText } from '../collation'
+import { isDate } from '../dates'
+import { textOf } from '../input'
+import { type AccountRow, accountByCode } from './accounts'
+import { type Books, change, insert, row, rows, transact } from './books'
+import { accountTotalsBeforeClosing, type Period } from './totals'
+
+export function migrateBudgets(db: Books): void {
+  db.exec(`
+    CREATE TABLE IF NOT EXISTS budgets (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      name TEXT NOT NULL,
+      year INTEGER NOT NULL,
+      note TEXT NOT NULL DEFAULT '',
+      created_at TEXT NOT NULL DEFAULT (datetime('now')),
+      UNIQUE (name, year)
+    );
+    CREATE TABLE IF NOT EXISTS budget_lines (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      budget_id INTEGER NOT NULL REFERENCES budgets (id),
+      account_id INTEGER NOT NULL REFERENCES accounts (id),
+      period TEXT NOT NULL CHECK (period LIKE '____-__'),
+      amount_cents INTEGER NOT NULL,
+      UNIQUE (budget_id, account_id, period)
+    );
+    CREATE INDEX IF NOT EXISTS ix_budget_lines ON budget_lines (budget_id, period);
+  `)
+}
+
+export interface BudgetRow {
+  id: number
+  name: string
+  year: number
+  note: string
+  created_at: string
+}
+
+export interface BudgetLine extends Pick<AccountRow, 'code' | 'name' | 'type'> {
+  id: number
+  budget_id: number
+  account_id: number
+  /** A month, "2026-03". */
+  period: string
+  /** Positive on the account's normal side; never 0. */
+  amount_cents: number
+}
+
+export interface NewBudget {
+  name: string
+  year: number
+  note?: string | null
+}
+
+export function createBudget(db: Books, { name, year, note }: NewBudget): number {
+  const called = textOf(name).trim()
+  if (!called) throw new Error('A budget needs a name')
+  if (!Number.isInteger(year) || year < 1900 || year > 2200) throw new Error('A budget needs a year')
+  return insert(db, 'INSERT INTO budgets (name, year, note) VALUES (?, ?, ?)', called, year, textOf(note))
+}
+
+/** The budgets, newest year first, each with its number of lines. */
+export const listBudgets = (db: Books): (BudgetRow & { lines: number })[] =>
+  rows(
+    db,
+    `SELECT b.*, (SELECT COUNT(*) FROM budget_lines WHERE budget_id = b.id) AS lines
+     FROM budgets b ORDER BY b.year DESC, b.name`,
+  )
+
+export function deleteBudget(db: Books, id: number): true {
+  return transact(db, () => {
+    change(db, 'DELETE FROM budget_lines WHERE budget_id = ?', id)
+    change(db, 'DELETE FROM budgets WHERE id = ?', id)
+    return true
+  })
+}
+
+/** A budget's lines by account number, then month. */
+export const budgetLines = (db: Books, id: number): BudgetLine[] =>
+  rows(
+    db,
+    `SELECT l.*, a.code, a.name, a.type
+     FROM budget_lines l JOIN accounts a ON a.id = l.account_id
+     WHERE l.budget_id = ? ORDER BY a.code, l.period`,
+    id,
+  )
+
+const MONTHS = ['01', '02', '03', '04', '05', '06', '07', '08', '09', '10', '11', '12'] as const
+
+interface OneAccount {
+  budgetId: number
+  accountCode: string
+}
+
+export interface BudgetMonth extends OneAccount {
+  period: string
+  amount: number
+}
+
+/** Plans one month of one account. An amount of 0 takes the plan away. */
+export function setBudgetLine(db: Books, { budgetId, accountCode, period, amount }: BudgetMonth): number {
+  existingBudget(db, budgetId)
+  if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(period)) throw new Error('A budget period is a month, as YYYY-MM')
+  checkCents(amount)
+  const account = accountByCode(db, accountCode)
+  if (!account) throw new Error(`No account numbered ${accountCode}`)
+  if (!isPlanned(account)) {
+    throw new Error(`${account.code} ${account.name} is ${account.type}. Budgets are for revenue and expenses.`)
+  }
+
+  if (amount === 0) {
+    change(
+      db,
+      'DELETE FROM budget_lines WHERE budget_id = ? AND account_id = ? AND period = ?',
+      budgetId,
+      account.id,
+      period,
+    )
+    return 0
+  }
+  change(
+    db,
+    `INSERT INTO budget_lines (budget_id, account_id, period, amount_cents) VALUES (?, ?, ?, ?)
+     ON CONFLICT (budget_id, account_id, period) DO UPDATE SET amount_cents = excluded.amount_cents`,
+    budgetId,
+    account.id,
+    period,
+    amount,
+  )
+  return amount
+}
+
+export interface BudgetYear extends OneAccount {
+  year: number
+  annual: number
+}
+
+/** Spreads a year's figure over its months. December takes what rounding leaves, so the year adds up to the cent. */
+export function setBudgetYear(db: Books, { year, annual, ...account }: BudgetYear): { annual: number; months: number } {
+  checkCents(annual)
+  const monthly = roundHalfUp(annual / 12)
+  transact(db, () => {
+    for (const month of MONTHS) {
+      const amount = month === '12' ? annual - 11 * monthly : monthly
+      setBudgetLine(db, { ...account, period: `${year}-${month}`, amount })
+    }
+  })
+  return { annual, months: MONTHS.length }
+}
+
+export interface BudgetCopy {
+  budgetId: number
+  name: string
+  year: number
+  /** By how much to raise each figure, in hundredths of a per cent. */
+  upliftBp?: number | null
+}
+
+/** Copies a budget's months into a new budget for another year. */
+export function copyBudget(db: Books, { budgetId, name, year, upliftBp }: BudgetCopy): number {
+  const source = existingBudget(db, budgetId)
+  const uplift = upliftBp ?? 0
+  if (!Number.isInteger(uplift)) throw new Error('The uplift must be in whole basis points: 5% is 500')
+  return transact(db, () => {
+    const copyId = createBudget(db, { name, year, note: `Copied from ${source.name} ${source.year}` })
+    for (const line of budgetLines(db, source.id)) {
+      setBudgetLine(db, {
+        budgetId: copyId,
+        accountCode: line.code,
+        period: `${year}-${line.period.slice(-2)}`,
+        amount: roundHalfUp((line.amount_cents * (10_000 + uplift)) / 10_000),
+      })
+    }
+    return copyId
+  })
+}
+
+function existingBudget(db: Books, id: number): BudgetRow {
+  const budget = row<BudgetRow>(db, 'SELECT * FROM budgets WHERE id = ?', id)
+  if (!budget) throw new Error(`No budget ${id}`)
+  return budget
+}
+
+function checkCents(amount: number): void {
+  if (!Number.isSafeInteger(amount)) throw new Error('A budget amount must be whole cents')
+}
+
+const isPlanned = ({ type }: Pick<AccountRow, 'type'>): boolean => type === 'revenue' || type === 'expense'
+
+/** Exact halves go up, also below zero. Adding 0 turns a negative zero into a plain one. */
+const roundHalfUp = (number: number): number => Math.round(number) + 0
+
+export interface BudgetComparison extends Pick<AccountRow, 'code' | 'name' | 'type'> {
+  budget: number
+  actual: number
+  variance: number
+  /** Whether the difference is good news; null when there is none. */
+  favourable: boolean | null
+  /** Per cent of the budget, with one decimal; null without a budget. */
+  variancePct: number | null
+}
+
+export interface BudgetVsActualReport {
+  budget: Pick<BudgetRow, 'id' | 'name' | 'year'>
+  from: string
+  to: string
+  months: string[]
+  rows: BudgetComparison[]
+  revenue: BudgetComparison[]
+  expenses: BudgetComparison[]
+  totals: {
+    revenueBudget: number
+    revenueActual: number
+    expenseBudget: number
+    expenseActual: number
+    netBudget: number
+    netActual: number
+  }
+}
+
+/** Holds a period of the books against the whole budgets of the months that it touches. */
+export function budgetVsActual(db: Books, { budgetId, from, to }: { budgetId: number } & Period): BudgetVsActualReport {
+  if (!isDate(from) || !isDate(to)) throw new Error('A period is needed: from and to, as YYYY-MM-DD')
+  const { id, name, year } = existingBudget(db, budgetId)
+  const planned = plannedBetween(db, id, from.slice(0, 7), to.slice(0, 7))
+  const compared = accountTotalsBeforeClosing(db, { from, to })
+    .filter(isPlanned)
+    .map(({ balance, ...account }) => {
+      const actual = account.type === 'revenue' ? 0 - balance : balance
+      return compare(account, planned.get(account.id) ?? 0, actual)
+    })
+    .filter(({ budget, actual }) => budget !== 0 || actual !== 0)
+    .sort((one, other) => compareText(one.code, other.code))
+
+  const revenue = compared.filter(({ type }) => type === 'revenue')
+  const expenses = compared.filter(({ type }) => type === 'expense')
+  const [revenueBudget, revenueActual] = [sumOf(revenue, 'budget'), sumOf(revenue, 'actual')]
+  const [expenseBudget, expenseActual] = [sumOf(expenses, 'budget'), sumOf(expenses, 'actual')]
+  return {
+    budget: { id, name, year },
+    from,
+    to,
+    months: monthsBetween(from.slice(0, 7), to.slice(0, 7)),
+    rows: compared,
+    revenue,
+    expenses,
+    totals: {
+      revenueBudget,
+      revenueActual,
+      expenseBudget,
+      expenseActual,
+      netBudget: revenueBudget - expenseBudget,
+      netActual: revenueActual - expenseActual,
+    },
+  }
+}
+
+function plannedBetween(db: Books, budgetId: number, firstMonth: string, lastMonth: string): Map<number, number> {
+  const sums = rows<{ account_id: number; planned: number }>(
+    db,
+    `SELECT account_id, SUM(amount_cents) AS planned FROM budget_lines
+     WHERE budget_id = ? AND period BETWEEN ? AND ? GROUP BY account_id`,
+    budgetId,
+    firstMonth,
+    lastMonth,
+  )
+  return new Map(sums.map(({ account_id, planned }) => [account_id, planned]))
+}
+
+function compare({ code, name, type }: Pick<AccountRow, 'code' | 'name' | 'type'>, budget: number, actual: number) {
+  const variance = actual - budget
+  return {
+    code,
+    name,
+    type,
+    budget,
+    actual,
+    variance,
+    favourable: variance === 0 ? null : variance > 0 === (type === 'revenue'),
+    variancePct: budget === 0 ? null : roundHalfUp((variance * 1000) / Math.abs(budget)) / 10,
+  }
+}
+
+const sumOf = (compared: BudgetComparison[], side: 'budget' | 'actual'): number =>
+  compared.reduce((sum, each) => sum + each[side], 0)
+
+function monthsBetween(first: string, last: string): string[] {
+  const months: string[] = []
+  for (let year = Number(first.slice(0, 4)); year <= Number(last.slice(0, 4)); year++) {
+    months.push(...MONTHS.map((month) => `${String(year).padStart(4, '0')}-${month}`))
+  }
+  return months.filter((month) => month >= first && month <= last)
+}

@@ -1,0 +1,142 @@
+/** The statement of cash flows: from the income of a period to what happened to the money in the bank. */
+import { isDate } from '../dates'
+import { type AccountRow, NORMAL_SIDE } from './accounts'
+import type { Books } from './books'
+import { incomeOf, type StatementRow } from './reports'
+import { type AccountTotal, accountTotalsBeforeClosing, balanceBefore, type Period } from './totals'
+
+export const SECTIONS = ['operating', 'investing', 'financing'] as const
+export type Section = (typeof SECTIONS)[number] | 'cash' | 'depreciation' | 'income'
+
+export interface ClassifiedAccount extends Omit<AccountTotal, 'balance'> {
+  /** Debits less credits of the period. */
+  movement: number
+  section: Section
+  /** True when the account's number lies outside the block of its type, so that its section is a guess. */
+  guessed: boolean
+}
+
+export interface CashFlowRow extends ClassifiedAccount {
+  /** What the movement did to the cash. */
+  cash: number
+}
+
+export interface CashFlowReport {
+  from: string
+  to: string
+  netIncome: number
+  depreciation: number
+  workingCapital: number
+  operatingRows: (CashFlowRow & { label: string })[]
+  operating: number
+  investingRows: CashFlowRow[]
+  investing: number
+  financingRows: CashFlowRow[]
+  financing: number
+  netChange: number
+  cash: {
+    accounts: (Omit<StatementRow, 'amount'> & { movement: number })[]
+    opening: number
+    closing: number
+    actual: number
+  }
+  reconciles: boolean
+  difference: number
+  classified: ClassifiedAccount[]
+  /** The guessed accounts that moved. */
+  unsure: ClassifiedAccount[]
+}
+
+export function cashFlow(db: Books, { from, to }: Period): CashFlowReport {
+  if (!isDate(from) || !isDate(to)) {
+    throw new Error('A cash flow statement needs a from and a to date, as YYYY-MM-DD')
+  }
+  if (to < from) throw new Error('That period ends before it starts')
+
+  const totals = accountTotalsBeforeClosing(db, { from, to })
+  const classified = totals.map(({ balance, ...account }) => ({
+    ...account,
+    movement: balance,
+    section: classify(account),
+    guessed: isGuess(account),
+  }))
+  const moved = classified.filter(({ movement }) => movement !== 0)
+  const rowsOf = (section: Section): CashFlowRow[] =>
+    moved.filter((account) => account.section === section).map((account) => ({ ...account, cash: -account.movement }))
+
+  const { netIncome } = incomeOf(totals)
+  const depreciation = cashOf(rowsOf('depreciation'))
+  const operatingRows = rowsOf('operating').map((row) => ({ ...row, label: labelOf(row) }))
+  const workingCapital = cashOf(operatingRows)
+  const operating = netIncome + depreciation + workingCapital
+  const investingRows = rowsOf('investing')
+  const investing = cashOf(investingRows)
+  const financingRows = rowsOf('financing')
+  const financing = cashOf(financingRows)
+  const netChange = operating + investing + financing
+
+  const cash = cashAccounts(db, classified, from)
+  return {
+    from,
+    to,
+    netIncome,
+    depreciation,
+    workingCapital,
+    operatingRows,
+    operating,
+    investingRows,
+    investing,
+    financingRows,
+    financing,
+    netChange,
+    cash,
+    reconciles: netChange === cash.actual,
+    difference: netChange - cash.actual,
+    classified,
+    unsure: moved.filter(({ guessed }) => guessed),
+  }
+}
+
+type Numbered = Pick<AccountRow, 'code' | 'name' | 'type'>
+
+/** The section of the statement that an account belongs to, by its type, its number and, for depreciation, its name. */
+export function classify({ code, name, type }: Numbered): Section {
+  const number = numberOf(code)
+  if (type === 'revenue' || type === 'expense') return 'income'
+  if (type === 'equity') return 'financing'
+  if (type === 'liability') return number >= 2700 ? 'financing' : 'operating'
+  if (number >= 1000 && number <= 1099) return 'cash'
+  if (/accumulated depreciation|accum\.? dep/i.test(name)) return 'depreciation'
+  return number >= 1500 ? 'investing' : 'operating'
+}
+
+const BLOCKS: Partial<Record<AccountRow['type'], number>> = { asset: 1000, liability: 2000, equity: 3000 }
+
+function isGuess({ code, type }: Numbered): boolean {
+  if (!/\d/.test(code)) return true
+  const block = BLOCKS[type]
+  return block !== undefined && Math.floor(numberOf(code) / 1000) * 1000 !== block
+}
+
+/** "1100-A" counts as 1100. */
+const numberOf = (code: string): number => Number(code.replace(/\D/g, ''))
+
+const cashOf = (rows: CashFlowRow[]): number => rows.reduce((sum, { cash }) => sum + cash, 0)
+
+function labelOf({ name, type, movement }: ClassifiedAccount): string {
+  const grew = NORMAL_SIDE[type] === 'debit' ? movement > 0 : movement < 0
+  return `${grew ? 'Rise' : 'Fall'} in ${name}`
+}
+
+function cashAccounts(db: Books, classified: ClassifiedAccount[], from: string): CashFlowReport['cash'] {
+  const found = classified.filter(({ section }) => section === 'cash')
+  const actual = found.reduce((sum, { movement }) => sum + movement, 0)
+  const ids = found.map(({ id }) => id)
+  const opening = balanceBefore(db, ids, from)
+  return {
+    accounts: found.map(({ code, name, movement }) => ({ code, name, movement })),
+    opening,
+    closing: opening + actual,
+    actual,
+  }
+}
