@@ -10,7 +10,7 @@ import { refreshAccounts, state } from './state'
 export async function setCompany(info: Answer<'company:current'>): Promise<void> {
   if (!info) return
   state.company = info
-  need('#coName').textContent = info.name
+  Object.assign(need('#coName'), { textContent: info.name, title: info.name })
   need('#noCompany').hidden = true
   need('#shell').hidden = false
   actions.showFolderState?.()

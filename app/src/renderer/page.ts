@@ -53,6 +53,8 @@ export function newPage() {
       // Once the routine has filled in its lists, the person is where they were.
       queueMicrotask(() => {
         screen.scrollTop = top
+        // To the browser the way there and back is no move at all: it would not tell the lists.
+        screen.dispatchEvent(new Event('scroll'))
         if (focused && document.activeElement === document.body)
           document.getElementById(focused)?.focus({ preventScroll: true })
       })
