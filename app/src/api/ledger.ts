@@ -24,6 +24,7 @@ import {
 } from '../core/ledger/journal'
 import { accountLedger, balanceSheet, incomeStatement, incomeStatementCash, trialBalance } from '../core/ledger/reports'
 import type { Period } from '../core/ledger/totals'
+import { checkEntry } from '../core/ledger/warnings'
 import { type ById, onBooks } from './engine'
 
 export const ledger = {
@@ -54,6 +55,8 @@ export const ledger = {
   'budgets:setYear': onBooks(setBudgetYear),
   'budgets:copy': onBooks(copyBudget),
   'budgets:vsActual': onBooks(budgetVsActual),
+
+  'entry:check': onBooks(checkEntry),
 
   'lock:get': onBooks((db) => getLockDate(db)),
   'lock:set': onBooks((db, { date }: { date: string | null }) => {

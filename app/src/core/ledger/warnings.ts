@@ -1,0 +1,253 @@
+/** What a careful bookkeeper would question about an entry before it is posted. It only reads, and never blocks. */
+import { addDays, daysBetween, today } from '../dates'
+import { textOf, wholeNumber } from '../input'
+import { type AccountRow, listAccounts } from './accounts'
+import { type Books, getLockDate, rows } from './books'
+
+export interface EntryDraft {
+  date?: string | null
+  memo?: string | null
+  lines?: DraftLine[] | null
+  /** The entry being corrected, which the draft is not compared with. */
+  excludeEntryId?: number | null
+}
+
+export interface DraftLine {
+  accountId?: number | null
+  debit?: number | null
+  credit?: number | null
+}
+
+export interface EntryWarning {
+  key: 'locked_period' | 'future_date' | 'long_ago' | 'possible_duplicate' | 'unusual_amount' | 'unusual_coding'
+  severity: 'high' | 'medium' | 'low'
+  message: string
+  detail: string
+  entryIds?: number[]
+  accountId?: number
+  suggestAccountId?: number
+}
+
+/** What the checks need of a draft. */
+interface Draft {
+  /** Null while it is no day of the calendar. */
+  date: string | null
+  memo: string
+  /** The lines that move money on an account. */
+  lines: { accountId: number; debit: number; credit: number }[]
+  debits: number
+  excluded: number | null
+}
+
+/** The warnings for an entry as it is typed, the gravest first. */
+export function checkEntry(db: Books, typed: EntryDraft): EntryWarning[] {
+  const draft = readDraft(typed)
+  const warnings = [
+    ...dateWarnings(db, draft),
+    ...duplicateWarnings(db, draft),
+    ...amountWarnings(db, draft),
+    ...codingWarnings(db, draft),
+  ]
+  return (['high', 'medium', 'low'] as const).flatMap((severity) =>
+    warnings.filter((warning) => warning.severity === severity),
+  )
+}
+
+function readDraft({ date, memo, lines, excludeEntryId }: EntryDraft): Draft {
+  const usable = (lines ?? [])
+    .map((line) => ({
+      accountId: wholeNumber(line?.accountId) ?? 0,
+      debit: wholeNumber(line?.debit) ?? 0,
+      credit: wholeNumber(line?.credit) ?? 0,
+    }))
+    .filter(({ accountId, debit, credit }) => accountId !== 0 && (debit > 0 || credit > 0))
+  return {
+    date: addDays(textOf(date), 0),
+    memo: textOf(memo),
+    lines: usable,
+    debits: usable.reduce((sum, { debit }) => sum + debit, 0),
+    excluded: excludeEntryId ?? null,
+  }
+}
+
+function dateWarnings(db: Books, { date }: Draft): EntryWarning[] {
+  if (!date) return []
+  const warnings: EntryWarning[] = []
+  const lock = getLockDate(db)
+  if (lock && date <= lock) {
+    warnings.push({
+      key: 'locked_period',
+      severity: 'high',
+      message: `The books are closed through ${lock}, so this cannot be posted on ${date}.`,
+      detail: 'Date it after the closing date, or re-open the period on the Close screen.',
+    })
+  }
+  const ahead = daysBetween(today(), date) ?? 0
+  if (ahead > 0) {
+    warnings.push({
+      key: 'future_date',
+      severity: ahead > 31 ? 'medium' : 'low',
+      message: `This is dated ${count(ahead, 'day', 'days')} in the future.`,
+      detail: 'Fine if that is deliberate. It is usually a year typed from memory in January.',
+    })
+  }
+  if (-ahead / 365 > 1.1) {
+    warnings.push({
+      key: 'long_ago',
+      severity: 'medium',
+      message: `This is dated ${date}, more than a year ago.`,
+      detail: 'Check the year. A wrong year is the one date mistake that never looks wrong.',
+    })
+  }
+  return warnings
+}
+
+/** Finds entries of the same amount, on one of the same accounts, within three days. */
+function duplicateWarnings(db: Books, { date, lines, debits, excluded }: Draft): EntryWarning[] {
+  if (!date || debits <= 0) return []
+  const found = rows<{ id: number; entry_date: string; memo: string }>(
+    db,
+    `SELECT e.id, e.entry_date, e.memo FROM journal_entries e
+     WHERE e.entry_date BETWEEN ? AND ? AND e.reverses_id IS NULL AND e.id IS NOT ?
+       AND (SELECT SUM(debit_cents) FROM journal_lines WHERE entry_id = e.id) = ?
+       AND EXISTS (SELECT 1 FROM journal_lines
+                   WHERE entry_id = e.id AND account_id IN (SELECT value FROM json_each(?)))
+       AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)
+     ORDER BY e.entry_date, e.id`,
+    addDays(date, -3),
+    addDays(date, 3),
+    excluded,
+    debits,
+    JSON.stringify(lines.map(({ accountId }) => accountId)),
+  )
+  const [first] = found
+  if (!first) return []
+  return [
+    {
+      key: 'possible_duplicate',
+      severity: 'high',
+      message:
+        found.length === 1
+          ? `Entry #${first.id} on ${first.entry_date} is also ${decimal(debits)} and touches the same account.`
+          : `${found.length} entries nearby are also ${decimal(debits)} and touch the same account.`,
+      detail: found.map(({ id, entry_date, memo }) => `#${id} ${entry_date} ${memo || '(no memo)'}`).join(' · '),
+      entryIds: found.map(({ id }) => id),
+    },
+  ]
+}
+
+/** Finds lines far above everything that their account has lately seen. */
+function amountWarnings(db: Books, { lines, debits, excluded }: Draft): EntryWarning[] {
+  if (debits <= 0) return []
+  const accounts = accountsById(db)
+  return lines.flatMap(({ accountId, debit, credit }) => {
+    const account = accounts.get(accountId)
+    const amount = debit + credit
+    const history = recentAmounts(db, accountId, excluded)
+    const median = medianOf(history)
+    const largest = Math.max(...history)
+    if (!account || history.length < 5 || median <= 0 || amount <= 5 * median || amount <= largest) return []
+    return {
+      key: 'unusual_amount',
+      severity: 'medium',
+      message: `${decimal(amount)} is well outside what ${account.code} ${account.name} normally sees.`,
+      detail: `${count(history.length, 'posting', 'postings')} to that account, typically ${decimal(median)}, and never above ${decimal(largest)}. Worth checking the decimal point.`,
+      accountId,
+    }
+  })
+}
+
+/** The amounts of an account's newest 60 lines. */
+function recentAmounts(db: Books, accountId: number, excluded: number | null): number[] {
+  // A busy account has them all among the newest entries. Only a quiet one is worth a look at all its lines.
+  const recent = rows<{ amount: number }>(
+    db,
+    `SELECT l.debit_cents + l.credit_cents AS amount
+     FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id AND l.account_id = ?
+     WHERE e.entry_date >= (SELECT entry_date FROM journal_entries ORDER BY entry_date DESC LIMIT 1 OFFSET 5000)
+       AND e.reverses_id IS NULL AND e.id IS NOT ?
+     ORDER BY e.entry_date DESC, e.id DESC LIMIT 60`,
+    accountId,
+    excluded,
+  )
+  const history =
+    recent.length === 60
+      ? recent
+      : rows<{ amount: number }>(
+          db,
+          `SELECT l.debit_cents + l.credit_cents AS amount
+           FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
+           WHERE l.account_id = ? AND e.reverses_id IS NULL AND e.id IS NOT ?
+           ORDER BY e.entry_date DESC, e.id DESC LIMIT 60`,
+          accountId,
+          excluded,
+        )
+  return history.map(({ amount }) => amount)
+}
+
+/** The middle amount; between two middle ones, their mean to the nearest cent, a half going up. */
+function medianOf(amounts: number[]): number {
+  const sorted = amounts.toSorted((one, other) => one - other)
+  const middle = sorted.length / 2
+  const [low = 0, high = 0] = [sorted[Math.ceil(middle) - 1], sorted[Math.floor(middle)]]
+  return Math.round((low + high) / 2)
+}
+
+/** Finds a description that has nearly always gone to another account. */
+function codingWarnings(db: Books, { memo, lines, excluded }: Draft): EntryWarning[] {
+  const key = normalizeMemo(memo)
+  if (key.length < 4 || !lines.length) return []
+  const matching = recentIncomeLines(db, excluded).filter((line) => normalizeMemo(line.memo) === key)
+  const [usual, times] = mostCommon(matching.map(({ account_id }) => account_id))
+  if (matching.length < 3 || times / matching.length < 0.8) return []
+  if (lines.some(({ accountId }) => accountId === usual)) return []
+
+  const accounts = accountsById(db)
+  const account = accounts.get(usual)
+  const chosen = lines.flatMap(({ accountId }) => accounts.get(accountId) ?? []).filter(isIncome)
+  if (!account || !chosen.length) return []
+  return [
+    {
+      key: 'unusual_coding',
+      severity: 'medium',
+      message: `"${memo.trim()}" has gone to ${nameOf(account)} every time before this.`,
+      detail: `${count(times, 'earlier entry', 'earlier entries')} out of ${matching.length} with the same description. This one is going to ${chosen.map(nameOf).join(' and ')}.`,
+      suggestAccountId: usual,
+    },
+  ]
+}
+
+/** The newest 400 lines on revenue and expense accounts. */
+const recentIncomeLines = (db: Books, excluded: number | null): { account_id: number; memo: string }[] =>
+  rows(
+    db,
+    `SELECT l.account_id, e.memo
+     FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id CROSS JOIN accounts a ON a.id = l.account_id
+     WHERE a.type IN ('revenue', 'expense') AND e.reverses_id IS NULL AND e.id IS NOT ?
+     ORDER BY e.entry_date DESC, e.id DESC LIMIT 400`,
+    excluded,
+  )
+
+/** A description as it is compared: its letters and the spaces between them, so that numbers and dates don't count. */
+export const normalizeMemo = (memo: string | null | undefined): string =>
+  textOf(memo)
+    .toLowerCase()
+    .replace(/[^a-z]+/g, ' ')
+    .trim()
+
+function mostCommon(ids: number[]): [id: number, times: number] {
+  const times = new Map<number, number>()
+  for (const id of ids) times.set(id, (times.get(id) ?? 0) + 1)
+  return [...times].reduce((best, each) => (each[1] > best[1] ? each : best), [0, 0])
+}
+
+const accountsById = (db: Books): Map<number, AccountRow> =>
+  new Map(listAccounts(db, { includeArchived: true }).map((account) => [account.id, account]))
+
+const isIncome = ({ type }: AccountRow): boolean => type === 'revenue' || type === 'expense'
+
+const nameOf = ({ code, name }: AccountRow): string => `${code} ${name}`
+
+const count = (number: number, one: string, many: string): string => `${number} ${number === 1 ? one : many}`
+
+const decimal = (cents: number): string => (cents / 100).toFixed(2)
