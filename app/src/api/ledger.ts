@@ -13,6 +13,16 @@ import {
 } from '../core/ledger/budgets'
 import { cashFlow } from '../core/ledger/cashflow'
 import {
+  archiveClass,
+  classByCode,
+  classFamily,
+  createClass,
+  getClass,
+  listClasses,
+  renameClass,
+  unarchiveClass,
+} from '../core/ledger/classes'
+import {
   type Correction,
   correctEntry,
   type EntryListOptions,
@@ -23,6 +33,7 @@ import {
   reverseEntry,
 } from '../core/ledger/journal'
 import { accountLedger, balanceSheet, incomeStatement, incomeStatementCash, trialBalance } from '../core/ledger/reports'
+import { classifyByMemo, type MemoRule, reclassify, tagEntryToClass, tagToClass } from '../core/ledger/tagging'
 import type { Period } from '../core/ledger/totals'
 import { checkEntry } from '../core/ledger/warnings'
 import { type ById, onBooks } from './engine'
@@ -55,6 +66,21 @@ export const ledger = {
   'budgets:setYear': onBooks(setBudgetYear),
   'budgets:copy': onBooks(copyBudget),
   'budgets:vsActual': onBooks(budgetVsActual),
+
+  'classes:list': onBooks(listClasses),
+  'classes:get': onBooks((db, { id }: ById) => getClass(db, id)),
+  'classes:byCode': onBooks((db, { code }: { code: string }) => classByCode(db, code)),
+  'classes:family': onBooks((db, { id }: ById) => classFamily(db, id)),
+  'classes:create': onBooks(createClass),
+  'classes:rename': onBooks(renameClass),
+  'classes:archive': onBooks((db, { id, on }: ById & { on?: string | null }) => archiveClass(db, id, on)),
+  'classes:unarchive': onBooks((db, { id }: ById) => unarchiveClass(db, id)),
+  'classify:tag': onBooks(tagToClass),
+  'classify:entry': onBooks(tagEntryToClass),
+  // Whatever the payload says of applying, the first only looks and the second always acts.
+  'classify:preview': onBooks((db, rule: MemoRule) => classifyByMemo(db, { ...rule, apply: false })),
+  'classify:byMemo': onBooks((db, rule: MemoRule) => classifyByMemo(db, { ...rule, apply: true })),
+  'classify:push': onBooks(reclassify),
 
   'entry:check': onBooks(checkEntry),
 

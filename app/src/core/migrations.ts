@@ -2,6 +2,7 @@
 import { migrateUsers } from './access/users'
 import { type Books, transact } from './ledger/books'
 import { migrateBudgets } from './ledger/budgets'
+import { migrateClasses } from './ledger/classes'
 import { migratePayables } from './purchasing/tables'
 import { migrateSales } from './sales/tables'
 import { migrateInventory } from './stockroom/tables'
@@ -12,6 +13,7 @@ const migrations: ((db: Books) => void)[] = [
   migratePayables,
   migrateInventory,
   migrateBudgets,
+  migrateClasses,
   // Last, when the journal has its final shape.
   migrateUsers,
 ]

@@ -1,0 +1,148 @@
+/**
+ * Puts classes on documents and journal lines. A class changes no amount, account or date, so it can be set, changed
+ * and taken off at any time, in a closed period too.
+ */
+import { textOf } from '../input'
+import { ACCOUNT_TYPES, type AccountRow, type AccountType } from './accounts'
+import { type Books, change, hasTable, rows, transact, value } from './books'
+import { CLASS_TAGGED, liveClass } from './classes'
+import { FIRST_DATE, LAST_DATE } from './totals'
+
+/** The documents that post an entry, which takes their class. */
+const POSTS_ENTRY: readonly string[] = ['invoices', 'bills', 'credit_memos', 'vendor_credits', 'deposits']
+
+export interface Tag {
+  table: string
+  id: number
+  /** Null takes the class off. */
+  classId: number | null
+}
+
+/** Tags one row of a table, and with a document the entry that it posted. */
+export function tagToClass(db: Books, { table, id, classId }: Tag): { tagged: true; linesReclassified: number } {
+  // Also what makes the table's name safe to stand in a query.
+  if (!(CLASS_TAGGED as readonly string[]).includes(table)) throw new Error(`Nothing on ${table} can carry a class`)
+  if (classId != null) liveClass(db, classId)
+  if (!hasTable(db, table)) throw new Error(`There is no ${table} in this company file`)
+  return transact(db, () => {
+    const found = change(db, `UPDATE ${table} SET class_id = ? WHERE id = ?`, classId ?? null, id)
+    if (!found) throw new Error(`No ${table.replace(/s$/, '')} ${id}`)
+    return { tagged: true, linesReclassified: reclassify(db, { table, id, classId }) }
+  })
+}
+
+/** Puts a class on every line that a document posted, and on those that took it back when it was voided. */
+export function reclassify(db: Books, { table, id, classId }: Tag): number {
+  if (!POSTS_ENTRY.includes(table) || !hasTable(db, table)) return 0
+  const entryId = value<number>(db, `SELECT entry_id FROM ${table} WHERE id = ?`, id)
+  if (entryId === null) return 0
+  return change(
+    db,
+    `UPDATE journal_lines SET class_id = ?
+     WHERE entry_id IN (SELECT ? UNION ALL SELECT id FROM journal_entries WHERE reverses_id = ?)`,
+    classId ?? null,
+    entryId,
+    entryId,
+  )
+}
+
+export interface EntryTag {
+  entryId: number
+  /** Null takes the class off. */
+  classId: number | null
+  /** Leaves lines on accounts of other types as they are. */
+  onlyAccountTypes?: AccountType[] | null
+}
+
+export function tagEntryToClass(db: Books, { entryId, classId, onlyAccountTypes }: EntryTag): number {
+  if (classId != null) liveClass(db, classId)
+  if (value(db, 'SELECT 1 FROM journal_lines WHERE entry_id = ?', entryId) === null) {
+    throw new Error(`No entry ${entryId}`)
+  }
+  return change(
+    db,
+    `UPDATE journal_lines SET class_id = ?
+     WHERE entry_id = ? AND account_id IN (SELECT id FROM accounts WHERE type IN (SELECT value FROM json_each(?)))`,
+    classId ?? null,
+    entryId,
+    typesAsJson(onlyAccountTypes),
+  )
+}
+
+const typesAsJson = (types?: AccountType[] | null): string => JSON.stringify(types ?? ACCOUNT_TYPES)
+
+export interface MemoRule {
+  /** What the entry's memo contains; "%" and "_" stand for any characters and any one character. */
+  like: string
+  classId: number
+  from?: string | null
+  to?: string | null
+  onlyAccountTypes?: AccountType[] | null
+}
+
+export interface MemoRuleLine extends Pick<AccountRow, 'code' | 'name'> {
+  id: number
+  class_id: number | null
+  entry_id: number
+  entry_date: string
+  memo: string
+  debit_cents: number
+  credit_cents: number
+}
+
+export interface MemoRulePreview {
+  applied: false
+  would: number
+  alreadyOtherClass: number
+  lines: MemoRuleLine[]
+  conflicts: MemoRuleLine[]
+}
+
+export interface MemoRuleOutcome {
+  applied: true
+  changed: number
+  alreadyOtherClass: number
+  conflicts: MemoRuleLine[]
+}
+
+/**
+ * Tags history in bulk: every line whose entry's memo fits the rule and that carries no class yet. A line that carries
+ * another class keeps it. Without `apply` it only tells what it would do.
+ */
+export function classifyByMemo(db: Books, rule: MemoRule & { apply: true }): MemoRuleOutcome
+export function classifyByMemo(db: Books, rule: MemoRule & { apply?: false }): MemoRulePreview
+export function classifyByMemo(db: Books, { apply, ...rule }: MemoRule & { apply?: boolean }) {
+  const text = textOf(rule.like).trim()
+  if (text.length < 3 || /^[%_]+$/.test(text)) {
+    throw new Error('A memo rule needs at least three characters, or it will match everything')
+  }
+  const { id: classId } = liveClass(db, rule.classId)
+  const found = linesWithMemo(db, text, rule)
+  const lines = found.filter(({ class_id }) => class_id === null)
+  const conflicts = found.filter(({ class_id }) => class_id !== null && class_id !== classId)
+  const alreadyOtherClass = conflicts.length
+  if (!apply) return { applied: false, would: lines.length, alreadyOtherClass, lines, conflicts }
+
+  const changed = change(
+    db,
+    'UPDATE journal_lines SET class_id = ? WHERE id IN (SELECT value FROM json_each(?))',
+    classId,
+    JSON.stringify(lines.map(({ id }) => id)),
+  )
+  return { applied: true, changed, alreadyOtherClass, conflicts }
+}
+
+const linesWithMemo = (db: Books, text: string, { from, to, onlyAccountTypes }: MemoRule): MemoRuleLine[] =>
+  rows(
+    db,
+    `SELECT l.id, l.class_id, l.entry_id, e.entry_date, e.memo, l.debit_cents, l.credit_cents, a.code, a.name
+     FROM journal_entries e
+     CROSS JOIN journal_lines l ON l.entry_id = e.id
+     CROSS JOIN accounts a ON a.id = l.account_id
+     WHERE e.memo LIKE ? AND e.entry_date BETWEEN ? AND ? AND a.type IN (SELECT value FROM json_each(?))
+     ORDER BY e.entry_date, e.id, l.id`,
+    `%${text}%`,
+    from || FIRST_DATE,
+    to || LAST_DATE,
+    typesAsJson(onlyAccountTypes),
+  )
