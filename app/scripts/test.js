@@ -6,7 +6,9 @@ import { setUp } from './setup.js'
 
 setUp()
 const tests = process.argv.slice(2)
-if (tests.length === 0) await Promise.all([run('typescript/bin/tsc'), run('@biomejs/biome/bin/biome', 'check')])
+if (tests.length === 0) {
+  await Promise.all([run('typescript/bin/tsc'), run('@biomejs/biome/bin/biome', 'check', '--error-on-warnings')])
+}
 await run('vitest/vitest.mjs', 'run', ...tests)
 
 /** Runs a package's program, and ends the whole run when it fails. */
