@@ -1,4 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
+import type { Engine } from '../../src/api/engine'
+import { stockroom } from '../../src/api/stockroom'
 import { type Books, change, rows, value } from '../../src/core/ledger/books'
 import { getEntry, postEntry } from '../../src/core/ledger/journal'
 import { createBill } from '../../src/core/purchasing/bills'
@@ -267,4 +269,11 @@ test('a quantity that goes out in thought only is costed from the oldest layers'
   )
   change(db, 'DELETE FROM stock_moves')
   expect(fifoLayers(db, 1)).toEqual({ layers: [], onHandMilli: 0, valueCents: 0, shortMilli: 0 })
+})
+
+test('an unknown item is refused by name, but has no way of being costed', () => {
+  const engine = { requireCompany: () => db } as Engine
+  expect(() => stockroom['stock:item'](engine, { itemCode: 'NONE' })).toThrow('No item NONE')
+  expect(stockroom['stock:method'](engine, { itemCode: 'NONE' })).toBe(null)
+  expect(stockroom['stock:method'](engine, { itemCode: 'BOLT' })).toBe('average')
 })

@@ -178,21 +178,46 @@ export interface BillListOptions {
   /** Both ends are bill dates and count as within. */
   from?: string | null
   to?: string | null
+  /** The most bills to give; all of them when nobody says. */
+  limit?: number | null
+  /** How many of the first to pass over. */
+  offset?: number | null
 }
 
 /** Bills with their money, the one due first at the top. */
-export const listBills = (db: Books, { status, from, to }: BillListOptions = {}): ListedBill[] =>
-  rows<Omit<ListedBill, 'totals' | 'derivedStatus'> & BillSums>(
+export function listBills(db: Books, { status, from, to, limit, offset }: BillListOptions = {}): ListedBill[] {
+  const found = rows<Omit<ListedBill, 'totals' | 'derivedStatus'> & BillSums>(
     db,
     `SELECT b.id, reference, bill_date, due_date, status, memo, vendor_id, v.name AS vendor_name, total, paid, credited
      FROM ${BILL_SUMS} b JOIN vendors v ON v.id = b.vendor_id
      WHERE (@status IS NULL OR status = @status) AND bill_date BETWEEN @from AND @to
-     ORDER BY due_date, b.id`,
-    { status: status || null, from: from || FIRST_DATE, to: to || LAST_DATE, asOf: LAST_DATE },
-  ).map(({ total, paid, credited, ...bill }) => {
-    const totals = billTotalsOf({ total, paid, credited })
-    return { ...bill, totals, derivedStatus: derivedBillStatus({ status: bill.status, totals }) }
+     ORDER BY due_date, b.id LIMIT @limit OFFSET @offset`,
+    {
+      status: status || null,
+      from: from || FIRST_DATE,
+      to: to || LAST_DATE,
+      asOf: LAST_DATE,
+      limit: limit ?? -1,
+      offset: offset ?? 0,
+    },
+  )
+  return found.map((bill) => {
+    const totals = billTotalsOf(bill)
+    // Named one by one: on a long list, a rest of the row costs more than the query.
+    return {
+      id: bill.id,
+      reference: bill.reference,
+      bill_date: bill.bill_date,
+      due_date: bill.due_date,
+      status: bill.status,
+      memo: bill.memo,
+      vendor_id: bill.vendor_id,
+      vendor_name: bill.vendor_name,
+      totals,
+      derivedStatus: derivedBillStatus({ status: bill.status, totals }),
+    }
   })
+}
 
 export interface UpcomingBill extends Pick<BillRow, 'id' | 'reference' | 'due_date'> {
   vendor_name: string

@@ -5,7 +5,7 @@ import { type Books, insert, row, rows, transact } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { LAST_DATE } from '../ledger/totals'
 import type { CustomerRow } from './customers'
-import { type LineInput, readLines, type SalesLine } from './lines'
+import { insertLines, type LineInput, readLines } from './lines'
 import type { PaymentRow } from './payments'
 import { INVOICE_SUMS, type InvoiceSums, type InvoiceTotals, invoiceTotals, totalsOf } from './totals'
 
@@ -81,7 +81,7 @@ export function createInvoice(db: Books, invoice: NewInvoice): number {
       taxRateBp,
       textOf(invoice.memo),
     )
-    for (const [place, line] of lines.entries()) insertLine(db, id, line, place)
+    insertLines(db, 'invoice_lines', id, lines)
     return id
   })
 }
@@ -95,24 +95,6 @@ function dueDateOf({ issueDate, dueDate }: NewInvoice, { terms_days }: CustomerR
   if (dueDate < issueDate) throw new Error('An invoice cannot be due before it is issued')
   if (!isDate(dueDate)) throw new Error('Due date must be YYYY-MM-DD')
   return dueDate
-}
-
-function insertLine(db: Books, invoiceId: number, line: SalesLine, place: number): void {
-  insert(
-    db,
-    `INSERT INTO invoice_lines (invoice_id, item_id, description, qty_milli, unit_price_cents, amount_cents, taxable,
-       revenue_account_id, sort_order)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    invoiceId,
-    line.itemId,
-    line.description,
-    line.qtyMilli,
-    line.unitPriceCents,
-    line.amountCents,
-    line.taxable,
-    line.revenueAccountId,
-    place,
-  )
 }
 
 export type DerivedStatus = 'draft' | 'issued' | 'part paid' | 'paid' | 'credited' | 'void'
@@ -168,16 +150,23 @@ export interface InvoiceListOptions {
 
 /** Every invoice with its money, newest first. A screen that draws a part at a time asks for just that part. */
 export function listInvoices(db: Books, { limit, offset }: InvoiceListOptions = {}): ListedInvoice[] {
-  const found = rows<ListedInvoice & InvoiceSums>(
+  return rows<ListedInvoice & InvoiceSums>(
     db,
     `SELECT i.id, number, issue_date, due_date, status, pdf_path, customer_id, c.name AS customer_name,
        tax_rate_bp, subtotal, taxable_base, paid, credited
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
      ORDER BY issue_date DESC, i.id DESC LIMIT @limit OFFSET @offset`,
     { asOf: LAST_DATE, limit: limit ?? -1, offset: offset ?? 0 },
-  )
-  return found.map(({ tax_rate_bp, subtotal, taxable_base, paid, credited, ...invoice }) => ({
-    ...invoice,
-    totals: totalsOf({ tax_rate_bp, subtotal, taxable_base, paid, credited }),
+  ).map((invoice) => ({
+    // Named one by one: on a long list, a rest of the row costs more than the query.
+    id: invoice.id,
+    number: invoice.number,
+    issue_date: invoice.issue_date,
+    due_date: invoice.due_date,
+    status: invoice.status,
+    pdf_path: invoice.pdf_path,
+    customer_id: invoice.customer_id,
+    customer_name: invoice.customer_name,
+    totals: totalsOf(invoice),
   }))
 }

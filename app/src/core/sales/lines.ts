@@ -1,7 +1,7 @@
 /** One line of a sales document: how it arrives, what it is checked for, and how amounts and tax are rounded. */
 import { textOf, wholeNumber } from '../input'
 import { accountByCode } from '../ledger/accounts'
-import { type Books, row } from '../ledger/books'
+import { type Books, insert, row } from '../ledger/books'
 import type { ItemRow } from './items'
 
 export interface LineInput {
@@ -31,8 +31,8 @@ export interface SalesLine {
 /** What a document does differently. */
 export interface LineRules {
   archivedItems?: boolean
-  /** Takes every line, in place of the revenue account. */
-  accountId?: number
+  /** Finds the account that takes a line, in place of the revenue account. */
+  accountOf?: (line: LineInput) => number
 }
 
 /** Reads the lines in their order. The first that cannot be sold is refused by its number. */
@@ -58,7 +58,7 @@ function readLine(db: Books, line: LineInput, name: string, rules: LineRules): S
     unitPriceCents,
     amountCents: lineAmount(qtyMilli, unitPriceCents),
     taxable: (line.taxable ?? item?.taxable ?? true) ? 1 : 0,
-    revenueAccountId: rules.accountId ?? revenueAccountOf(db, line, item, name),
+    revenueAccountId: rules.accountOf?.(line) ?? revenueAccountOf(db, line, item, name),
   }
 }
 
@@ -80,6 +80,31 @@ function revenueAccountOf(db: Books, { revenueAccountCode: code }: LineInput, it
   return account.id
 }
 
+/** Writes a document's lines, in their order. Every kind of document keeps them in the same shape. */
+export function insertLines(db: Books, table: LineTable, documentId: number, lines: SalesLine[]): void {
+  for (const [place, line] of lines.entries()) {
+    insert(
+      db,
+      `INSERT INTO ${table} (${OWNER[table]}, item_id, description, qty_milli, unit_price_cents, amount_cents, taxable,
+         revenue_account_id, sort_order)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      documentId,
+      line.itemId,
+      line.description,
+      line.qtyMilli,
+      line.unitPriceCents,
+      line.amountCents,
+      line.taxable,
+      line.revenueAccountId,
+      place,
+    )
+  }
+}
+
+/** The column of each table that names the document. */
+const OWNER = { invoice_lines: 'invoice_id', credit_memo_lines: 'credit_id' }
+type LineTable = keyof typeof OWNER
+
 /** What a quantity in thousandths comes to at a price, to the cent. */
 export function lineAmount(qtyMilli: number, unitPriceCents: number): number {
   if (!Number.isInteger(qtyMilli) || !Number.isInteger(unitPriceCents)) {
@@ -93,9 +118,9 @@ export const taxAmount = (taxableBaseCents: number, taxRateBp: number): number =
   shareOf(taxableBaseCents, taxRateBp, 10_000)
 
 /** Cents × part ÷ whole to the nearest cent, an exact half going away from zero. */
-function shareOf(cents: number, part: number, whole: number): number {
+export function shareOf(cents: number, part: number, whole: number): number {
   // The product of two safe numbers need not be safe itself.
-  const product = BigInt(cents) * BigInt(part)
-  const half = BigInt(product < 0n ? -whole / 2 : whole / 2)
-  return Number((product + half) / BigInt(whole))
+  const twice = 2n * BigInt(cents) * BigInt(part)
+  const half = BigInt(twice < 0n ? -whole : whole)
+  return Number((twice + half) / (2n * BigInt(whole)))
 }

@@ -3,11 +3,15 @@ import { type Books, row } from '../ledger/books'
 import { LAST_DATE } from '../ledger/totals'
 import { taxAmount } from './lines'
 
-export interface InvoiceTotals {
+/** What the lines of a document come to. */
+export interface DocumentTotals {
   subtotal: number
   taxableBase: number
   tax: number
   total: number
+}
+
+export interface InvoiceTotals extends DocumentTotals {
   paid: number
   credited: number
   /** Paid and credited together. */
@@ -15,11 +19,15 @@ export interface InvoiceTotals {
   balance: number
 }
 
-/** What `INVOICE_SUMS` gives, beside the invoice's own columns. */
-export interface InvoiceSums {
+/** A document's tax rate, and its lines summed. */
+export interface LineSums {
   tax_rate_bp: number
   subtotal: number
   taxable_base: number
+}
+
+/** What `INVOICE_SUMS` gives, beside the invoice's own columns. */
+export interface InvoiceSums extends LineSums {
   paid: number
   credited: number
 }
@@ -51,9 +59,14 @@ export function invoiceTotals(db: Books, id: number): InvoiceTotals {
   return totalsOf(sums)
 }
 
-export function totalsOf({ subtotal, taxable_base, tax_rate_bp, paid, credited }: InvoiceSums): InvoiceTotals {
-  const tax = taxAmount(taxable_base, tax_rate_bp)
-  const total = subtotal + tax
+export function totalsOf(sums: InvoiceSums): InvoiceTotals {
+  const { paid, credited } = sums
+  const { subtotal, taxableBase, tax, total } = documentTotals(sums)
   const settled = paid + credited
-  return { subtotal, taxableBase: taxable_base, tax, total, paid, credited, settled, balance: total - settled }
+  return { subtotal, taxableBase, tax, total, paid, credited, settled, balance: total - settled }
+}
+
+export function documentTotals({ subtotal, taxable_base, tax_rate_bp }: LineSums): DocumentTotals {
+  const tax = taxAmount(taxable_base, tax_rate_bp)
+  return { subtotal, taxableBase: taxable_base, tax, total: subtotal + tax }
 }

@@ -13,6 +13,7 @@ export function migrateInventory(db: Books): void {
   db.exec(schema)
 }
 
+// The index by item holds the amounts too: what is on hand is then summed without reading a row.
 const schema = `
   CREATE TABLE IF NOT EXISTS stock_moves (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -27,7 +28,7 @@ const schema = `
     note TEXT NOT NULL DEFAULT '',
     created_at TEXT NOT NULL DEFAULT (datetime('now'))
   );
-  CREATE INDEX IF NOT EXISTS ix_stock_moves_item ON stock_moves (item_id, moved_on);
+  CREATE INDEX IF NOT EXISTS ix_stock_moves_item ON stock_moves (item_id, moved_on, qty_milli, value_cents);
   CREATE INDEX IF NOT EXISTS ix_stock_moves_invoice ON stock_moves (invoice_id);
   CREATE INDEX IF NOT EXISTS ix_stock_moves_bill ON stock_moves (bill_id);
 `
