@@ -163,6 +163,10 @@ const subLedgers: Record<string, (db: Books, asOf: string) => [documents: number
   'payables ageing': (db) => [apAging(db, { asOf: LAST_DAY }).total, 0 - ledgerOf(db, '2000', LAST_DAY)],
 }
 
+/** The refusals that such days earn. Any other is a fault of the program. */
+const EARNED =
+  /^Error: .*(No (invoice|bill) 0|closed through|account is archived|is more than the|positive whole number|payments against it)/
+
 /** What a refusal may not change. Drafts are no part of the books. */
 const booksAsTheyStand = (db: Books) =>
   row(
@@ -199,8 +203,7 @@ test.each([1, 2, 3])('every sub-ledger ties back to its account through the rand
       happenings[name]?.happen(db, by)
       happened.add(name)
     } catch (error) {
-      // A refusal is a plain sentence. Anything else is a fault of the program.
-      if (Object(error).constructor !== Error) throw error
+      if (!EARNED.test(String(error))) throw error
       expect(booksAsTheyStand(db), `after the refusal "${error}"`).toEqual(before)
     }
     if (turn % 15) continue
