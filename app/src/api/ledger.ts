@@ -12,6 +12,7 @@ import {
   setBudgetYear,
 } from '../core/ledger/budgets'
 import { cashFlow } from '../core/ledger/cashflow'
+import { balanceSheetByClass, classCoverage, classIncomeStatement, profitByClass } from '../core/ledger/class-reports'
 import {
   archiveClass,
   classByCode,
@@ -57,6 +58,10 @@ export const ledger = {
     accountLedger(db, accountId, period),
   ),
   'reports:cashFlow': onBooks(cashFlow),
+  'reports:byClass': onBooks(profitByClass),
+  'reports:classIncome': onBooks(classIncomeStatement),
+  'reports:classBalance': onBooks(balanceSheetByClass),
+  'reports:classCoverage': onBooks(classCoverage),
 
   'budgets:list': onBooks((db) => listBudgets(db)),
   'budgets:create': onBooks(createBudget),

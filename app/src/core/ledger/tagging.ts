@@ -3,7 +3,7 @@
  * and taken off at any time, in a closed period too.
  */
 import { textOf } from '../input'
-import { ACCOUNT_TYPES, type AccountRow, type AccountType } from './accounts'
+import { ACCOUNT_TYPES, type AccountRow } from './accounts'
 import { type Books, change, hasTable, rows, transact, value } from './books'
 import { CLASS_TAGGED, liveClass } from './classes'
 import { FIRST_DATE, LAST_DATE } from './totals'
@@ -51,7 +51,7 @@ export interface EntryTag {
   /** Null takes the class off. */
   classId: number | null
   /** Leaves lines on accounts of other types as they are. */
-  onlyAccountTypes?: AccountType[] | null
+  onlyAccountTypes?: string[] | null
 }
 
 export function tagEntryToClass(db: Books, { entryId, classId, onlyAccountTypes }: EntryTag): number {
@@ -69,7 +69,7 @@ export function tagEntryToClass(db: Books, { entryId, classId, onlyAccountTypes 
   )
 }
 
-const typesAsJson = (types?: AccountType[] | null): string => JSON.stringify(types ?? ACCOUNT_TYPES)
+const typesAsJson = (types?: string[] | null): string => JSON.stringify(types ?? ACCOUNT_TYPES)
 
 export interface MemoRule {
   /** What the entry's memo contains; "%" and "_" stand for any characters and any one character. */
@@ -77,7 +77,7 @@ export interface MemoRule {
   classId: number
   from?: string | null
   to?: string | null
-  onlyAccountTypes?: AccountType[] | null
+  onlyAccountTypes?: string[] | null
 }
 
 export interface MemoRuleLine extends Pick<AccountRow, 'code' | 'name'> {

@@ -14,7 +14,7 @@ export interface AccountTotal extends Pick<AccountRow, 'id' | 'code' | 'name' | 
 }
 
 /** Debits less credits by account id. An account without lines has none. */
-type Balances = Map<number, number>
+export type Balances = Map<number, number>
 
 /** Every account in the order of its number, archived or not, with what moved on it in the period. */
 export const accountTotals = (db: Books, period: Period): AccountTotal[] => withAccounts(db, balances(db, period))
@@ -26,7 +26,7 @@ export const accountTotals = (db: Books, period: Period): AccountTotal[] => with
 export const accountTotalsBeforeClosing = (db: Books, period: Period): AccountTotal[] =>
   withAccounts(db, less(balances(db, period), closingBalances(db, period)))
 
-function withAccounts(db: Books, sums: Balances): AccountTotal[] {
+export function withAccounts(db: Books, sums: Balances): AccountTotal[] {
   const accounts = listAccounts(db, { includeArchived: true })
   return accounts.map(({ id, code, name, type }) => ({ id, code, name, type, balance: sums.get(id) ?? 0 }))
 }
@@ -109,6 +109,10 @@ export function balanceBefore(db: Books, accountIds: number[], date: string): nu
     ) ?? 0
   )
 }
+
+/** What an account stood at when a date had ended. */
+export const balanceThrough = (db: Books, accountId: number, date: string): number =>
+  balanceBefore(db, [accountId], date + LAST_DATE)
 
 interface BalanceRow {
   account_id: number
