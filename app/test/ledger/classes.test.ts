@@ -1,0 +1,155 @@
+import { beforeEach, expect, test } from 'vitest'
+import { type Books, change, rows, setLockDate, value } from '../../src/core/ledger/books'
+import {
+  archiveClass,
+  classByCode,
+  classFamily,
+  createClass,
+  getClass,
+  listClasses,
+  renameClass,
+  unarchiveClass,
+} from '../../src/core/ledger/classes'
+import { classifyByMemo, reclassify, tagEntryToClass, tagToClass } from '../../src/core/ledger/tagging'
+import { createCustomer } from '../../src/core/sales/customers'
+import { createInvoice } from '../../src/core/sales/invoices'
+import { issueInvoice, voidInvoice } from '../../src/core/sales/issuing'
+import { newBooks } from '../books'
+import { post } from './posting'
+
+let db: Books
+let texas: number
+let dallas: number
+beforeEach(() => {
+  db = newBooks()
+  texas = createClass(db, { code: 'TEXAS', name: 'Texas' })
+  dallas = createClass(db, { code: ' dallas shop ', name: ' Dallas ', parentId: texas })
+})
+const classesOf = (entryId: number) =>
+  rows<{ class_id: number | null }>(
+    db,
+    'SELECT class_id FROM journal_lines WHERE entry_id = ? ORDER BY id',
+    entryId,
+  ).map(({ class_id }) => class_id)
+
+test('a class is found by its code in any case, and keeps its id when renamed', () => {
+  expect(classByCode(db, 'Dallas Shop ')?.id).toBe(dallas)
+  renameClass(db, { classId: dallas, code: 'dal', note: ' Main St ' })
+  expect(getClass(db, dallas)).toMatchObject({ code: 'DAL', name: 'Dallas', note: 'Main St', parent_code: 'TEXAS' })
+  expect(() => renameClass(db, { classId: dallas, code: 'texas' })).toThrow('There is already a class coded TEXAS')
+  expect(() => renameClass(db, { classId: dallas, code: '' })).toThrow('A class code can only be letters')
+})
+
+test.each([
+  [{ code: ' ', name: 'x' }, 'A class needs a short code. It is what heads the column'],
+  [{ code: 'A'.repeat(25), name: 'x' }, 'A class code has to fit in a column heading: 24 characters'],
+  [
+    { code: 'ÉCOLE', name: 'x' },
+    'A class code can only be letters, numbers, spaces, dots, colons, dashes and underscores',
+  ],
+  [{ code: 'A', name: ' ' }, 'A class needs a name'],
+  [{ code: 'Texas', name: 'x' }, 'There is already a class coded TEXAS'],
+  [{ code: 'A', name: 'x', parentId: 99 }, 'No class 99 to sit under'],
+])('%o is refused', (made, sentence) => expect(() => createClass(db, made)).toThrow(sentence))
+
+test('a class is archived after the ones under it, and takes no new tags while it is', () => {
+  const entry = post(db, '2026-05-01', ['6600', '1000'], 500, { classId: dallas })
+  expect(() => archiveClass(db, texas)).toThrow('TEXAS has 1 class under it. Archive those first.')
+  expect(archiveClass(db, dallas, '2026-06-30')).toEqual({ archived: true, linesKept: 2 })
+  archiveClass(db, texas)
+  expect(listClasses(db)).toEqual([])
+  unarchiveClass(db, dallas)
+  expect(listClasses(db)).toMatchObject([{ id: dallas, depth: 0, line_count: 2 }])
+  expect(listClasses(db, { includeArchived: true }).map(({ code, depth }) => [code, depth])).toEqual([
+    ['DALLAS SHOP', 1],
+    ['TEXAS', 0],
+  ])
+
+  const sentence = 'TEXAS is archived. Un-archive it before tagging anything new to it.'
+  expect(() => tagEntryToClass(db, { entryId: entry, classId: texas })).toThrow(sentence)
+  expect(() => tagToClass(db, { table: 'journal_lines', id: 1, classId: texas })).toThrow(sentence)
+  expect(() => classifyByMemo(db, { like: 'rent', classId: texas })).toThrow(sentence)
+  expect(classesOf(entry)).toEqual([dallas, dallas])
+})
+
+test('a family holds every class under one, even when another tool has tied them in a ring', () => {
+  const van = createClass(db, { code: 'VAN', name: 'Van', parentId: dallas })
+  expect(classFamily(db, texas)).toEqual([texas, dallas, van])
+  change(db, 'UPDATE classes SET parent_id = ? WHERE id = ?', van, texas)
+  expect(classFamily(db, dallas)).toEqual([dallas, van, texas])
+  expect(listClasses(db).map(({ depth }) => depth)).toEqual([2, 2, 2])
+})
+
+test('a document takes its entry with it, and the entry that voided it', () => {
+  const customerId = createCustomer(db, { name: 'Acme' })
+  const id = createInvoice(db, {
+    customerId,
+    issueDate: '2026-05-01',
+    taxRateBp: 825,
+    lines: [{ description: 'Work', qty: 1000, unitPrice: 1000, revenueAccountCode: '4000' }],
+  })
+  expect(tagToClass(db, { table: 'invoices', id, classId: texas })).toEqual({ tagged: true, linesReclassified: 0 })
+  issueInvoice(db, id)
+  setLockDate(db, '2026-05-31')
+  expect(tagToClass(db, { table: 'invoices', id, classId: dallas }).linesReclassified).toBe(3)
+  voidInvoice(db, id, { date: '2026-06-01' })
+  expect(tagToClass(db, { table: 'invoices', id, classId: texas }).linesReclassified).toBe(6)
+  expect(value(db, 'SELECT COUNT(*) FROM journal_lines WHERE class_id IS NOT ?', texas)).toBe(0)
+
+  expect(reclassify(db, { table: 'invoices', id, classId: null })).toBe(6)
+  expect(value(db, 'SELECT class_id FROM invoices')).toBe(texas)
+  expect(tagToClass(db, { table: 'invoice_lines', id: 1, classId: dallas }).linesReclassified).toBe(0)
+})
+
+test('only the rows of known tables take a class', () => {
+  const tag =
+    (table: string, id: number, classId = texas) =>
+    () =>
+      tagToClass(db, { table, id, classId })
+  expect(tag('accounts', 1)).toThrow('Nothing on accounts can carry a class')
+  expect(tag('invoices', 1, 99)).toThrow('No class 99')
+  expect(tag('invoice_lines', 5)).toThrow('No invoice_line 5')
+  db.exec('DROP TABLE IF EXISTS recurring')
+  expect(tag('recurring', 1)).toThrow('There is no recurring in this company file')
+})
+
+test('an entry is tagged whole, or on its income accounts only', () => {
+  const entryId = post(db, '2026-05-01', ['6600', '1000'], 500)
+  expect(tagEntryToClass(db, { entryId, classId: dallas, onlyAccountTypes: ['revenue', 'expense'] })).toBe(1)
+  expect(classesOf(entryId)).toEqual([dallas, null])
+  expect(tagEntryToClass(db, { entryId, classId: texas })).toBe(2)
+  expect(tagEntryToClass(db, { entryId, classId: null, onlyAccountTypes: [] })).toBe(0)
+  expect(classesOf(entryId)).toEqual([texas, texas])
+  expect(() => tagEntryToClass(db, { entryId: 99, classId: null })).toThrow('No entry 99')
+})
+
+test('a memo rule fills in what carries no class, and overwrites nothing', () => {
+  const free = post(db, '2026-05-01', ['6600', '1000'], 500, { memo: 'Rent DALLAS' })
+  const taken = post(db, '2026-05-02', ['6600', '1000'], 600, { memo: 'dallas power', classId: texas })
+  post(db, '2026-06-01', ['6600', '1000'], 700, { memo: 'Dallas, June' })
+  const rule = { like: ' d_llas ', classId: dallas, to: '2026-05-31', onlyAccountTypes: ['expense'] }
+
+  expect(classifyByMemo(db, rule)).toMatchObject({
+    applied: false,
+    would: 1,
+    alreadyOtherClass: 1,
+    lines: [{ entry_id: free, memo: 'Rent DALLAS', code: '6600', debit_cents: 500 }],
+    conflicts: [{ entry_id: taken, class_id: texas }],
+  })
+  expect(classesOf(free)).toEqual([null, null])
+  expect(classifyByMemo(db, { ...rule, apply: true })).toMatchObject({
+    applied: true,
+    changed: 1,
+    alreadyOtherClass: 1,
+  })
+  expect([classesOf(free), classesOf(taken)]).toEqual([
+    [dallas, null],
+    [texas, texas],
+  ])
+  expect(classifyByMemo(db, { ...rule, apply: true }).changed).toBe(0)
+})
+
+test.each(['ab ', '%%%', '%_%_'])('a memo rule of "%s" is refused', (like) => {
+  const sentence = 'A memo rule needs at least three characters, or it will match everything'
+  expect(() => classifyByMemo(db, { like, classId: dallas, apply: true })).toThrow(sentence)
+})
