@@ -50,10 +50,11 @@ export function ago(time: string | null | undefined): string {
   if (minutes < 2) return 'just now'
   if (minutes < 60) return `${minutes} minutes ago`
   const hours = Math.floor(minutes / 60)
-  return hours < 24 ? counted(hours, 'hour') : counted(Math.floor(hours / 24), 'day')
+  return `${hours < 24 ? counted(hours, 'hour') : counted(Math.floor(hours / 24), 'day')} ago`
 }
 
-const counted = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'} ago`
+/** "1 line", "2 lines". */
+export const counted = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'}`
 
 /** Reads typed hours or a quantity ('7.5', '7:30', '7h30', '90 min') as thousandths. */
 export function parseHours(typed: string | null | undefined): number | null {

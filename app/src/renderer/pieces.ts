@@ -17,3 +17,7 @@ export const empty = (title: string, explanation: Markup | string = ''): Markup 
 /** One key figure for a row of `cards`. */
 export const card = (caption: string, figure: string, under: Markup | string = ''): Markup =>
   html`<div class="card"><div class="k">${caption}</div><div class="v">${figure}</div><div class="s">${under}</div></div>`
+
+/** Something that a check has found: one sentence, and what lies behind it. */
+export const finding = (severity: 'high' | 'medium' | 'low', message: string, detail: Markup | string = ''): Markup =>
+  html`<div class="finding ${severity}"><b>${message}</b><span>${detail}</span></div>`

@@ -22,6 +22,7 @@ import {
   value,
 } from '../frame'
 import { showLedger } from './account-ledger'
+import { classesForm } from './classes'
 
 screens.accounts = async () => {
   const page = newPage()
@@ -29,8 +30,10 @@ screens.accounts = async () => {
   const balances = new Map(trial.rows.map((row) => [row.code, row]))
   page.draw(
     html`<section class="panel" id="chart"></section>`,
-    html`<button class="btn primary" id="newAccount">New account</button>`,
+    html`<button class="btn" id="openClasses">Classes</button>
+      <button class="btn primary" id="newAccount">New account</button>`,
   )
+  onClick('#openClasses', classesForm)
   onClick('#newAccount', newAccount)
   drawList(need('#chart'), {
     label: 'Chart of accounts',

@@ -25,6 +25,7 @@ import {
   today,
   value,
 } from '../frame'
+import { watchWarnings } from './entry-warnings'
 
 /** A posted entry, to be typed again as it should have been. */
 export interface CorrectionPreset {
@@ -49,11 +50,23 @@ export function entryForm(preset?: CorrectionPreset): void {
         <button class="btn sm" id="addLine">Add line</button>
         <button class="btn sm" id="balanceIt">Balance it</button>
       </div>
-      <div id="balance" class="balance-strip" role="status"></div>`,
+      <div id="balance" class="balance-strip" role="status"></div>
+      <div id="warnings" role="status"></div>`,
     html`<span class="left">Ctrl+Enter to post</span>
       <button class="btn" data-close>Cancel</button>
       <button class="btn primary" id="post">Post</button>`,
   )
+  const scheduleCheck = watchWarnings(need('#warnings'), () => ({
+    date: dateOf('#entryDate'),
+    memo: value('#entryMemo'),
+    lines: filledLines(),
+    excludeEntryId: preset?.correctingId,
+  }))
+  const body = need('.sheet-body', sheet)
+  body.addEventListener('input', scheduleCheck)
+  body.addEventListener('change', scheduleCheck)
+  body.addEventListener('keydown', goOn)
+
   const lines = need('#entryLines')
   lines.addEventListener('input', ({ target }) => {
     keepOneSide(target as HTMLInputElement)
@@ -64,13 +77,15 @@ export function entryForm(preset?: CorrectionPreset): void {
     if ((target as Element).matches('[data-amount]')) autoBalance(rowOf(target))
   })
   lines.addEventListener('click', ({ target }) => {
-    if ((target as Element).closest('.remove')) removeLine(rowOf(target))
+    if (!(target as Element).closest('.remove')) return
+    removeLine(rowOf(target))
+    scheduleCheck()
   })
-  need('.sheet-body', sheet).addEventListener('keydown', goOn)
   onClick('#addLine', () => accountBox(addLine()).focus())
   onClick('#balanceIt', balanceIt)
   onClick('#post', () => post(preset?.correctingId))
   recompute()
+  scheduleCheck()
 }
 
 actions.entryForm = () => entryForm()

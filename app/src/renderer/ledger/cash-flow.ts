@@ -1,0 +1,99 @@
+/** The statement of cash flows: from what was earned to what reached the bank. */
+import type { CashFlowReport } from '../../core/ledger/cashflow'
+import {
+  acct,
+  actions,
+  dateInput,
+  dateOf,
+  draw,
+  field,
+  html,
+  type Markup,
+  modal,
+  money,
+  monthStart,
+  need,
+  note,
+  onClick,
+  run,
+  today,
+} from '../frame'
+
+actions.cashFlowForm = async () => {
+  modal(
+    'Where the money went',
+    html`<div class="row2">
+        ${field('From', dateInput('cfFrom', monthStart()))}
+        ${field('To', dateInput('cfTo', today()))}
+      </div>
+      <div id="cashFlow"></div>`,
+    html`<button class="btn" data-close>Close</button><button class="btn primary" id="cfRun">Run it</button>`,
+  )
+  const place = need('#cashFlow')
+  const runIt = async () => {
+    const report = await run('reports:cashFlow', { from: dateOf('#cfFrom'), to: dateOf('#cfTo') })
+    draw(place, html`${statement(report)} ${doubts(report)} ${explanation(report)}`)
+  }
+  onClick('#cfRun', runIt)
+  await runIt()
+}
+
+const line = (words: string, amountCents: number, kind?: 'dim' | 'total'): Markup =>
+  html`<tr class="${kind}"><td>${words}</td><td class="n">${acct(amountCents)}</td></tr>`
+
+function statement(report: CashFlowReport): Markup {
+  const { depreciation, cash } = report
+  return html`<table class="statement" aria-label="Statement of cash flows">
+    <tbody>
+      ${line('Net income', report.netIncome)}
+      ${depreciation !== 0 && line('Add back depreciation (an expense that moved no money)', depreciation, 'dim')}
+      ${report.operatingRows.map((row) => line(row.label, row.cash, 'dim'))}
+      ${line('Cash from trading', report.operating, 'total')}
+      ${section('Investing', report.investingRows, report.investing)}
+      ${section('Financing', report.financingRows, report.financing)}
+    </tbody>
+    <tfoot>
+      ${line('Change in the bank', report.netChange)}
+      ${line('Opening balance', cash.opening, 'dim')} ${line('Closing balance', cash.closing, 'dim')}
+    </tfoot>
+  </table>`
+}
+
+const section = (words: 'Investing' | 'Financing', rows: { name: string; cash: number }[], total: number) =>
+  rows.length > 0 &&
+  html`<tr class="group dim"><th colspan="2">${words}</th></tr>
+    ${rows.map((row) => line(row.name, row.cash, 'dim'))}
+    ${line(`Cash from ${words.toLowerCase()}`, total, 'total')}`
+
+const named = (accounts: { code: string; name: string }[]) => accounts.map(({ code, name }) => `${code} ${name}`)
+
+function doubts({ reconciles, difference, unsure }: CashFlowReport): Markup {
+  const isOne = unsure.length === 1
+  return html`${
+    !reconciles &&
+    note(
+      html`<b>This does not reconcile, by ${money(Math.abs(difference))}.</b>
+        That cannot happen from anything you did. It means a bug in this report. Please say so.`,
+      'bad',
+    )
+  }
+  ${
+    unsure.length > 0 &&
+    note(
+      html`<b>${isOne ? '1 account is' : `${unsure.length} accounts are`} numbered outside the usual blocks</b>, so where
+        ${isOne ? 'it was' : 'they were'} put is a guess:
+        ${unsure.map(({ code, name, section }) => `${code} ${name} → ${section}`).join(', ')}.
+        Renumbering ${isOne ? 'it' : 'them'} into the right block fixes this.`,
+      'warn',
+    )
+  }`
+}
+
+const explanation = ({ cash }: CashFlowReport): Markup =>
+  html`${note(
+    html`<b>How this is worked out.</b> Cash accounts are those numbered 1000–1099. Equipment and anything else from 1500
+      up is investing; loans from 2700 up and all equity are financing; receivables, stock, payables, cards and tax are
+      trading. The bottom line always equals the movement in the bank by construction, so it is not a check. What matters
+      is that each account is in the right section, which is why they are all listed above.`,
+  )}
+  <p class="dim">Cash: ${named(cash.accounts).join(', ') || 'none found'}</p>`

@@ -1,0 +1,150 @@
+/** The profit and loss with a column for each class, and how much of the money carries a class at all. */
+import type { ClassCoverageReport, ClassProfitReport } from '../../core/ledger/class-reports'
+import {
+  actions,
+  counted,
+  dateInput,
+  dateOf,
+  draw,
+  empty,
+  field,
+  html,
+  type Markup,
+  modal,
+  money,
+  monthStart,
+  need,
+  note,
+  onClick,
+  run,
+  select,
+  today,
+  value,
+} from '../frame'
+import { accountName, group } from './statements'
+
+actions.classReport = async () => {
+  modal(
+    'Profit and loss by class',
+    html`<div class="row3">
+        ${field('From', dateInput('crFrom', monthStart()))}
+        ${field('To', dateInput('crTo', today()))}
+        ${field(
+          'Child classes',
+          select('crRollUp', [
+            { value: 'own', words: 'their own column' },
+            { value: 'parent', words: 'rolled into the parent' },
+          ]),
+        )}
+      </div>
+      <div id="byClass"></div>`,
+    html`<button class="btn" data-close>Close</button><button class="btn primary" id="crRun">Run it</button>`,
+  )
+  const place = need('#byClass')
+  const runIt = async () => {
+    draw(place, html`<p class="dim">Loading…</p>`)
+    const period = { from: dateOf('#crFrom'), to: dateOf('#crTo') }
+    const [profit, coverage] = await Promise.all([
+      run('reports:byClass', { ...period, rollUp: value('#crRollUp') === 'parent' }),
+      run('reports:classCoverage', period),
+    ])
+    draw(place, html`${coverageNotes(coverage)} ${profitTable(profit)} ${untagged(coverage)}`)
+  }
+  onClick('#crRun', runIt)
+  await runIt()
+}
+
+function coverageNotes({ pct, totalCents, taggedCents, orphanLines }: ClassCoverageReport): Markup {
+  const share = html`<b>${pct}% of the money carries a class.</b>`
+  let covered = note(share)
+  if (pct === null) covered = note('Nothing moved in that period.')
+  else if (pct < 90) {
+    covered = note(
+      html`${share} ${money(totalCents - taggedCents)} does not, so the Unclassified column is doing real work. The
+        biggest untagged entries are listed under the table.`,
+      'warn',
+    )
+  }
+  return html`${covered} ${
+    orphanLines > 0 &&
+    note(
+      html`<b>${counted(orphanLines, 'line')} ${orphanLines === 1 ? 'points' : 'point'} at a class that is not there.</b>
+        That can only happen if the file was edited with another tool.`,
+      'bad',
+    )
+  }`
+}
+
+function profitTable(report: ClassProfitReport): Markup {
+  if (!report.rows.length) return empty('Nothing in that period.')
+  const columns = [...report.columns, report.unclassified]
+  const section = (words: string, side: string) => {
+    const rows = report.rows.filter((row) => row.side === side)
+    return (
+      rows.length > 0 &&
+      html`${group(words, columns.length + 2)}
+        ${rows.map((row) => {
+          const cells = columns.map(({ classId }) => row.cells[classId ?? 'none'] ?? 0)
+          return html`<tr>
+            <td>${accountName(row)}</td>
+            ${cells.map(amountOrDash)}
+            <td class="n"><b>${money(cells.reduce((sum, amount) => sum + amount, 0))}</b></td>
+          </tr>`
+        })}`
+    )
+  }
+  return html`<div class="wide">
+      <table class="statement" aria-label="Profit and loss by class">
+        <thead>
+          <tr><th>Account</th>${columns.map(({ code }) => html`<th class="n">${code}</th>`)}<th class="n">Total</th></tr>
+        </thead>
+        <tbody>${section('Revenue', 'revenue')} ${section('Expenses', 'expenses')}</tbody>
+        <tfoot>
+          <tr>
+            <td>Net</td>
+            ${columns.map(({ netIncome }) => html`<td class="n">${money(netIncome)}</td>`)}
+            <td class="n">${money(report.totals.netIncome)}</td>
+          </tr>
+        </tfoot>
+      </table>
+    </div>
+    ${tieBack(report)}`
+}
+
+const amountOrDash = (amountCents: number): Markup =>
+  amountCents === 0
+    ? html`<td class="n dim">—</td>`
+    : html`<td class="n ${amountCents < 0 && 'neg'}">${money(amountCents)}</td>`
+
+const tieBack = ({ tiesBack, totals, plain, gap }: ClassProfitReport): Markup =>
+  tiesBack
+    ? note(
+        html`<b>It ties back.</b> Every class column plus Unclassified adds to ${money(plain.netIncome)}, which is the
+          plain profit and loss for the same period. That is checked on every run rather than assumed.`,
+        'ok',
+      )
+    : note(
+        html`<b>It does not tie back.</b> The columns add to ${money(totals.netIncome)} and the plain profit and loss
+          says ${money(plain.netIncome)}, a gap of ${money(gap.netIncome)}. Something is wrong and this report should not
+          be used.`,
+        'bad',
+      )
+
+const MOST_UNTAGGED = 8
+
+const untagged = ({ biggestUnclassified }: ClassCoverageReport) =>
+  biggestUnclassified.length > 0 &&
+  html`<section class="panel">
+    <h3>Biggest entries with no class</h3>
+    <table aria-label="Biggest entries with no class">
+      <tbody>
+        ${biggestUnclassified.slice(0, MOST_UNTAGGED).map(
+          (entry) => html`<tr>
+            <td class="mono">${entry.entry_date}</td>
+            <td>${entry.memo}</td>
+            <td class="n">${money(entry.size)}</td>
+          </tr>`,
+        )}
+      </tbody>
+    </table>
+  </section>`
