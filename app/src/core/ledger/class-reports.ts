@@ -6,9 +6,10 @@ import { balanceSheetOf, type IncomeFigures, incomeOf, type StatementRow } from 
 import {
   type AccountTotal,
   accountTotalsBeforeClosing,
+  bothEnds,
   CLOSING_ENTRIES,
-  FIRST_DATE,
-  LAST_DATE,
+  endsOf,
+  isGiven,
   type Period,
   withAccounts,
 } from './totals'
@@ -29,15 +30,15 @@ export interface ClassIncomeOptions extends Period {
 /** What one class earned and spent. */
 export function classIncomeStatement(
   db: Books,
-  { classId, from, to, rollUp }: ClassIncomeOptions,
+  { classId, rollUp, ...asked }: ClassIncomeOptions,
 ): ClassIncomeStatementReport {
-  if (!from || !to) throw new Error('An income statement needs a period: from and to')
+  const period = bothEnds(asked, 'An income statement needs a period: from and to')
   const found = getClass(db, classId)
   if (!found) throw new Error(`No class ${classId}`)
   const withFamily = rollUp ?? true
-  const totals = classTotals(db, { from, to }, 'before closing')
+  const totals = classTotals(db, period, 'before closing')
   const figures = incomeOf(totals.of(withFamily ? classFamily(db, found.id) : [found.id]))
-  return { class: found, from, to, rollUp: withFamily, ...figures }
+  return { class: found, ...period, rollUp: withFamily, ...figures }
 }
 
 interface ColumnHead {
@@ -84,9 +85,9 @@ export interface ClassProfitOptions extends Period {
 }
 
 /** The profit and loss with a column for each class. */
-export function profitByClass(db: Books, { from, to, includeArchived, rollUp }: ClassProfitOptions): ClassProfitReport {
-  if (!from || !to) throw new Error('A class report needs a period: from and to')
-  const totals = classTotals(db, { from, to }, 'before closing')
+export function profitByClass(db: Books, { includeArchived, rollUp, ...asked }: ClassProfitOptions): ClassProfitReport {
+  const period = bothEnds(asked, 'A class report needs a period: from and to')
+  const totals = classTotals(db, period, 'before closing')
   const columns = classColumns(db, totals, { includeArchived, rollUp }).map(({ depth, ids, ...head }) => ({
     ...head,
     depth,
@@ -98,15 +99,14 @@ export function profitByClass(db: Books, { from, to, includeArchived, rollUp }: 
   const totalRevenue = sumOf(every, 'totalRevenue')
   const totalExpenses = sumOf(every, 'totalExpenses')
   const netIncome = totalRevenue - totalExpenses
-  const plain = incomeOf(accountTotalsBeforeClosing(db, { from, to }))
+  const plain = incomeOf(accountTotalsBeforeClosing(db, period))
   const gap = {
     revenue: totalRevenue - plain.totalRevenue,
     expenses: totalExpenses - plain.totalExpenses,
     netIncome: netIncome - plain.netIncome,
   }
   return {
-    from,
-    to,
+    ...period,
     rollUp: rollUp ?? false,
     columns,
     unclassified,
@@ -165,7 +165,7 @@ export function balanceSheetByClass(
   db: Books,
   { asOf, includeArchived }: ClassBalanceOptions,
 ): ClassBalanceSheetReport {
-  if (!asOf) throw new Error('A balance sheet needs an as-of date')
+  if (!isGiven(asOf)) throw new Error('A balance sheet needs an as-of date')
   const totals = classTotals(db, { to: asOf }, 'as posted')
   const columns = classColumns(db, totals, { includeArchived }).map(({ classId, code, name, ids }) => ({
     classId,
@@ -204,7 +204,7 @@ interface ClassTotals {
   has(classIds: number[]): boolean
 }
 
-function classTotals(db: Books, { from, to }: Period, closing: 'before closing' | 'as posted'): ClassTotals {
+function classTotals(db: Books, period: Period, closing: 'before closing' | 'as posted'): ClassTotals {
   const sums = rows<{ class_id: number | null; account_id: number; balance: number }>(
     db,
     `${CLOSING_ENTRIES}
@@ -212,8 +212,7 @@ function classTotals(db: Books, { from, to }: Period, closing: 'before closing' 
      FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id
      WHERE e.entry_date BETWEEN ? AND ? AND (? OR e.id NOT IN closing)
      GROUP BY l.class_id, l.account_id`,
-    from || FIRST_DATE,
-    to || LAST_DATE,
+    ...endsOf(period),
     closing === 'as posted' ? 1 : 0,
   )
   return {
@@ -264,31 +263,28 @@ interface UnclassifiedEntry {
 }
 
 /** How much of the money earned and spent carries a class, and the largest entries that don't. */
-export function classCoverage(db: Books, { from, to }: Period): ClassCoverageReport {
-  if (!from || !to) throw new Error('Coverage needs a period: from and to')
+export function classCoverage(db: Books, asked: Period): ClassCoverageReport {
+  const period = bothEnds(asked, 'Coverage needs a period: from and to')
   const { taggedCents, totalCents } = row<{ taggedCents: number; totalCents: number }>(
     db,
     `${INCOME_LINES}
      SELECT IFNULL(SUM(size) FILTER (WHERE class_id IS NOT NULL), 0) AS taggedCents, IFNULL(SUM(size), 0) AS totalCents
      FROM lines`,
-    from,
-    to,
+    ...endsOf(period),
   ) ?? { taggedCents: 0, totalCents: 0 }
   const biggestUnclassified = rows<UnclassifiedEntry>(
     db,
     `${INCOME_LINES}
      SELECT entry_id, entry_date, memo, SUM(size) AS size FROM lines WHERE class_id IS NULL
      GROUP BY entry_id ORDER BY size DESC, entry_id LIMIT 20`,
-    from,
-    to,
+    ...endsOf(period),
   )
   const orphanLines = value<number>(
     db,
     'SELECT COUNT(*) FROM journal_lines WHERE class_id IS NOT NULL AND class_id NOT IN (SELECT id FROM classes)',
   )
   return {
-    from,
-    to,
+    ...period,
     taggedCents,
     totalCents,
     pct: share(taggedCents, totalCents),

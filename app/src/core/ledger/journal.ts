@@ -4,6 +4,7 @@ import { textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, accountById } from './accounts'
 import { notePosted } from './authorship'
 import { type Books, getLockDate, getPostCeiling, insert, row, rows, transact, value } from './books'
+import { endsOf, type Period } from './totals'
 
 export interface PostingRequest {
   date: string
@@ -228,9 +229,7 @@ function existingEntry(db: Books, id: number): EntryView {
 
 const withMemo = (words: string, { memo }: EntryRow): string => (memo ? `${words}: ${memo}` : words)
 
-export interface EntryListOptions {
-  from?: string | null
-  to?: string | null
+export interface EntryListOptions extends Period {
   /** The most entries to give; below 0, all of them. */
   limit?: number | null
 }
@@ -238,7 +237,7 @@ export interface EntryListOptions {
 /** The journal, newest first, each entry with the sum of its debits. */
 export function listEntries(
   db: Books,
-  { from, to, limit }: EntryListOptions = {},
+  { limit, ...period }: EntryListOptions = {},
 ): (EntryRow & { total_cents: number })[] {
   // Entries are ordered and limited before their lines are summed, so a long journal costs no more than a short one.
   return rows(
@@ -247,11 +246,7 @@ export function listEntries(
      FROM (SELECT * FROM journal_entries WHERE entry_date BETWEEN ? AND ?
            ORDER BY entry_date DESC, id DESC LIMIT ?) e
      ORDER BY entry_date DESC, id DESC`,
-    from ?? '',
-    to ?? LAST_DATE,
+    ...endsOf(period),
     limit ?? 200,
   )
 }
-
-/** Compares after every date. */
-const LAST_DATE = '~'

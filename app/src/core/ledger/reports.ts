@@ -6,8 +6,9 @@ import {
   accountTotals,
   accountTotalsBeforeClosing,
   balanceBefore,
-  FIRST_DATE,
-  LAST_DATE,
+  bothEnds,
+  endsOf,
+  isGiven,
   type Period,
 } from './totals'
 
@@ -60,9 +61,9 @@ export interface IncomeStatementReport extends IncomeFigures {
 }
 
 /** What was earned and spent in a period, also in a year that has been closed since. */
-export function incomeStatement(db: Books, { from, to }: Period): IncomeStatementReport {
-  if (!from || !to) throw new Error('An income statement needs a period: from and to')
-  return { from, to, ...incomeOf(accountTotalsBeforeClosing(db, { from, to })) }
+export function incomeStatement(db: Books, asked: Period): IncomeStatementReport {
+  const period = bothEnds(asked, 'An income statement needs a period: from and to')
+  return { ...period, ...incomeOf(accountTotalsBeforeClosing(db, period)) }
 }
 
 export function incomeOf(totals: AccountTotal[]): IncomeFigures {
@@ -90,7 +91,7 @@ export interface BalanceSheetReport extends BalanceSheetFigures {
 }
 
 export function balanceSheet(db: Books, { asOf }: { asOf?: string | null }): BalanceSheetReport {
-  if (!asOf) throw new Error('A balance sheet needs an as-of date')
+  if (!isGiven(asOf)) throw new Error('A balance sheet needs an as-of date')
   const figures = balanceSheetOf(accountTotals(db, { to: asOf }))
   return { asOf, ...figures, balanced: figures.totalAssets === figures.totalLiabilities + figures.totalEquity }
 }
@@ -148,10 +149,11 @@ export interface AccountLedgerReport {
 }
 
 /** Every line of one account in the order of time, with its running balance. */
-export function accountLedger(db: Books, accountId: number, { from, to }: Period = {}): AccountLedgerReport {
+export function accountLedger(db: Books, accountId: number, period: Period = {}): AccountLedgerReport {
   const account = accountById(db, accountId)
   if (!account) throw new Error(`No account ${accountId}`)
-  const opening = from ? balanceBefore(db, [account.id], from) : 0
+  const [first, last] = endsOf(period)
+  const opening = first ? balanceBefore(db, [account.id], first) : 0
   const lines = rows<LedgerLine>(
     db,
     `SELECT e.id AS entry_id, e.entry_date, e.memo AS entry_memo, l.debit_cents, l.credit_cents, l.memo AS line_memo
@@ -159,8 +161,8 @@ export function accountLedger(db: Books, accountId: number, { from, to }: Period
      WHERE l.account_id = ? AND e.entry_date BETWEEN ? AND ?
      ORDER BY e.entry_date, e.id, l.id`,
     account.id,
-    from || FIRST_DATE,
-    to || LAST_DATE,
+    first,
+    last,
   )
   let closing = opening
   for (const line of lines) {
@@ -193,17 +195,17 @@ export interface CashIncomeOptions extends Period {
 }
 
 /** The income statement by money received and paid: the rows stay as earned, the totals are adjusted. */
-export function incomeStatementCash(db: Books, { from, to, arCode, apCode }: CashIncomeOptions) {
-  if (!from || !to) throw new Error('A cash basis income statement needs a period: from and to')
-  const { totalRevenue, totalExpenses, netIncome, ...statement } = incomeStatement(db, { from, to })
-  const moved = accountTotals(db, { from, to })
-  const receivables = riseOf(db, moved, from, {
-    code: arCode ?? '1200',
+export function incomeStatementCash(db: Books, { arCode, apCode, ...asked }: CashIncomeOptions) {
+  const period = bothEnds(asked, 'A cash basis income statement needs a period: from and to')
+  const { totalRevenue, totalExpenses, netIncome, ...statement } = incomeStatement(db, period)
+  const moved = accountTotals(db, period)
+  const receivables = riseOf(db, moved, period.from, {
+    code: String(arCode ?? '1200'),
     label: 'Less the increase in receivables',
     side: 'debit',
   })
-  const payables = riseOf(db, moved, from, {
-    code: apCode ?? '2000',
+  const payables = riseOf(db, moved, period.from, {
+    code: String(apCode ?? '2000'),
     label: 'Less the increase in payables',
     side: 'credit',
   })

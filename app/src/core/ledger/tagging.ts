@@ -6,7 +6,7 @@ import { textOf } from '../input'
 import { ACCOUNT_TYPES, type AccountRow } from './accounts'
 import { type Books, change, hasTable, rows, transact, value } from './books'
 import { CLASS_TAGGED, liveClass } from './classes'
-import { FIRST_DATE, LAST_DATE } from './totals'
+import { endsOf, type Period } from './totals'
 
 /** The documents that post an entry, which takes their class. */
 const POSTS_ENTRY: readonly string[] = ['invoices', 'bills', 'credit_memos', 'vendor_credits', 'deposits']
@@ -71,12 +71,10 @@ export function tagEntryToClass(db: Books, { entryId, classId, onlyAccountTypes 
 
 const typesAsJson = (types?: string[] | null): string => JSON.stringify(types ?? ACCOUNT_TYPES)
 
-export interface MemoRule {
+export interface MemoRule extends Period {
   /** What the entry's memo contains; "%" and "_" stand for any characters and any one character. */
   like: string
   classId: number
-  from?: string | null
-  to?: string | null
   onlyAccountTypes?: string[] | null
 }
 
@@ -132,7 +130,7 @@ export function classifyByMemo(db: Books, { apply, ...rule }: MemoRule & { apply
   return { applied: true, changed, alreadyOtherClass, conflicts }
 }
 
-const linesWithMemo = (db: Books, text: string, { from, to, onlyAccountTypes }: MemoRule): MemoRuleLine[] =>
+const linesWithMemo = (db: Books, text: string, { onlyAccountTypes, ...period }: MemoRule): MemoRuleLine[] =>
   rows(
     db,
     `SELECT l.id, l.class_id, l.entry_id, e.entry_date, e.memo, l.debit_cents, l.credit_cents, a.code, a.name
@@ -142,7 +140,6 @@ const linesWithMemo = (db: Books, text: string, { from, to, onlyAccountTypes }: 
      WHERE e.memo LIKE ? AND e.entry_date BETWEEN ? AND ? AND a.type IN (SELECT value FROM json_each(?))
      ORDER BY e.entry_date, e.id, l.id`,
     `%${text}%`,
-    from || FIRST_DATE,
-    to || LAST_DATE,
+    ...endsOf(period),
     typesAsJson(onlyAccountTypes),
   )

@@ -8,6 +8,21 @@ export interface Period {
   to?: string | null
 }
 
+/** A period's two ends as queries compare them. */
+export const endsOf = ({ from, to }: Period): [first: string, last: string] => [
+  isGiven(from) ? from : FIRST_DATE,
+  isGiven(to) ? to : LAST_DATE,
+]
+
+/** Both ends of a period, for a report that cannot do without them. */
+export function bothEnds({ from, to }: Period, refusal: string): { from: string; to: string } {
+  if (!isGiven(from) || !isGiven(to)) throw new Error(refusal)
+  return { from, to }
+}
+
+/** Whether a date came at all: only text that holds something counts. */
+export const isGiven = (date: unknown): date is string => typeof date === 'string' && date !== ''
+
 /** An account with its debits less its credits. */
 export interface AccountTotal extends Pick<AccountRow, 'id' | 'code' | 'name' | 'type'> {
   balance: number
@@ -31,8 +46,8 @@ export function withAccounts(db: Books, sums: Balances): AccountTotal[] {
   return accounts.map(({ id, code, name, type }) => ({ id, code, name, type, balance: sums.get(id) ?? 0 }))
 }
 
-function balances(db: Books, { from, to }: Period): Balances {
-  const range = [from || FIRST_DATE, to || LAST_DATE] as const
+function balances(db: Books, period: Period): Balances {
+  const range = endsOf(period)
   if (!holdsMostEntries(db, ...range)) {
     return toMap(
       rows(
@@ -73,7 +88,7 @@ function holdsMostEntries(db: Books, from: string, to: string): boolean {
 }
 
 /** What closing the years has moved: the entries that close one, and all that undo or restore such an entry. */
-const closingBalances = (db: Books, { from, to }: Period): Balances =>
+const closingBalances = (db: Books, period: Period): Balances =>
   toMap(
     rows(
       db,
@@ -81,8 +96,7 @@ const closingBalances = (db: Books, { from, to }: Period): Balances =>
        SELECT l.account_id, SUM(l.debit_cents - l.credit_cents) AS balance
        FROM closing CROSS JOIN journal_entries e ON e.id = closing.id CROSS JOIN journal_lines l ON l.entry_id = e.id
        WHERE e.entry_date BETWEEN ? AND ? GROUP BY l.account_id`,
-      from || FIRST_DATE,
-      to || LAST_DATE,
+      ...endsOf(period),
     ),
   )
 
