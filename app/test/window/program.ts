@@ -9,7 +9,8 @@ import { openDesktop } from '../../src/desktop'
 /** The built program, as `npm start` runs it. */
 const { start }: typeof import('../../src/main') = await import(new URL('../../dist/main.js', import.meta.url).href)
 
-const PATIENCE_MS = 10_000
+/** Asked by the clock: a window that lies behind another draws no frames to wait for. */
+const PATIENCE = { timeout: 10_000, polling: 20 }
 
 export type Program = Awaited<ReturnType<typeof openProgram>>
 
@@ -41,7 +42,7 @@ export async function openProgram(home: string) {
   /** Waits until the page shows what the finder looks for. */
   async function find(what: string, finder: (words: string, nth: number) => Element | undefined, nth = 0) {
     try {
-      const found = await frame.waitForFunction(finder, { timeout: PATIENCE_MS }, what, nth)
+      const found = await frame.waitForFunction(finder, PATIENCE, what, nth)
       return found as ElementHandle<HTMLElement>
     } catch {
       const picture = join(mkdtempSync(join(tmpdir(), 'orvane-viziv-')), 'window.png')
