@@ -14,8 +14,8 @@ const FLOORS: Record<string, { code: string[]; types: string[] }> = {
   main: { code: ['api', 'core', 'desktop'], types: [] },
 }
 
-/** Plain facts of the engine that the window and the machine's door share: no floor's secret. */
-const SHARED = ['core/menu-commands']
+/** Plain facts that floors share: no floor's secret. */
+const SHARED = ['core/menu-commands', 'core/sites', '../../package.json']
 
 /** The rooms of the engine, and the rooms that each builds on besides the ledger: only ones named above it. */
 const ROOMS: Record<string, string[]> = {
