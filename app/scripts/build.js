@@ -42,7 +42,7 @@ export async function build() {
 
 function isUpToDate() {
   const builtAt = changedAt(stamp)
-  const parts = ['package-lock.json', 'app/scripts/build.js', 'app/src'].map((path) => join(root, path))
+  const parts = ['package.json', 'package-lock.json', 'app/scripts/build.js', 'app/src'].map((path) => join(root, path))
   const files = readdirSync(source, { recursive: true }).map((path) => join(source, String(path)))
   return [...parts, ...files].every((path) => changedAt(path) < builtAt)
 }
