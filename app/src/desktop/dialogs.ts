@@ -1,17 +1,19 @@
 import { execFile } from 'node:child_process'
+import { homedir } from 'node:os'
+import { promisify } from 'node:util'
 import type { FilesQuestion, FolderQuestion } from '../core/host'
 
-/** The desktop's own folder and file dialogs, each asked by a small program of the system. */
+/** The desktop's own folder and file dialogs, each shown by a small program of the system. They close with ours. */
 
 const DOCUMENTS = 'Receipts and documents'
 const ALL_FILES = 'All files'
 
-export async function chooseFolder(question: FolderQuestion): Promise<string | null> {
-  return (await ask(folderDialogs(question)))?.[0] ?? null
+export async function chooseFolder(question: FolderQuestion, ending: AbortSignal): Promise<string | null> {
+  return (await ask(folderDialogs(question), ending))?.[0] ?? null
 }
 
-export async function chooseFiles(question: FilesQuestion): Promise<string[] | null> {
-  return ask(filesDialogs(question))
+export async function chooseFiles(question: FilesQuestion, ending: AbortSignal): Promise<string[] | null> {
+  return ask(filesDialogs(question), ending)
 }
 
 interface Dialog {
@@ -20,12 +22,12 @@ interface Dialog {
   env?: Record<string, string>
 }
 
-function folderDialogs({ title, buttonLabel, createDirectory = false }: FolderQuestion): Dialog[] {
+function folderDialogs({ title, createDirectory = false }: FolderQuestion): Dialog[] {
   if (process.platform === 'win32') return [powerShell(FOLDER_WINDOWS, { title, createDirectory })]
   if (process.platform === 'darwin') return [appleScript(FOLDER_MAC, title)]
   return [
-    { program: 'zenity', args: ['--file-selection', '--directory', `--title=${title}`, `--ok-label=${buttonLabel}`] },
-    { program: 'kdialog', args: [`--title=${title}`, '--getexistingdirectory', '.'] },
+    { program: 'zenity', args: ['--file-selection', '--directory', `--title=${title}`, `--filename=${homedir()}/`] },
+    { program: 'kdialog', args: [`--title=${title}`, '--getexistingdirectory', homedir()] },
   ]
 }
 
@@ -39,34 +41,43 @@ function filesDialogs({ title, extensions }: FilesQuestion): Dialog[] {
   const filters = [`--file-filter=${DOCUMENTS} | ${patterns.join(' ')}`, `--file-filter=${ALL_FILES} | *`]
   const kdeFilters = `${DOCUMENTS} (${patterns.join(' ')})\n${ALL_FILES} (*)`
   return [
-    { program: 'zenity', args: ['--file-selection', '--multiple', '--separator=\n', `--title=${title}`, ...filters] },
+    {
+      program: 'zenity',
+      args: [
+        '--file-selection',
+        '--multiple',
+        '--separator=\n',
+        `--title=${title}`,
+        `--filename=${homedir()}/`,
+        ...filters,
+      ],
+    },
     {
       program: 'kdialog',
-      args: [`--title=${title}`, '--multiple', '--separate-output', '--getopenfilename', '.', kdeFilters],
+      args: [`--title=${title}`, '--multiple', '--separate-output', '--getopenfilename', homedir(), kdeFilters],
     },
   ]
 }
 
 /** Puts the question by the first of the dialog programs that is installed; null when the person cancels. */
-async function ask([dialog, ...others]: Dialog[]): Promise<string[] | null> {
-  if (!dialog) {
-    throw new Error('This computer has no program that can ask for a folder or a file. Install zenity or kdialog.')
+async function ask(dialogs: Dialog[], signal: AbortSignal): Promise<string[] | null> {
+  for (const { program, args, env } of dialogs) {
+    try {
+      const { stdout } = await run(program, args, { env: { ...process.env, ...env }, signal })
+      const paths = stdout.split(/\r?\n/).filter((path) => path !== '')
+      return paths.length > 0 ? paths : null
+    } catch (error) {
+      const { code, stderr } = error as { code: string | number; stderr: string }
+      if (code === 'ENOENT') continue
+      if (code === CANCELLED || signal.aborted) return null
+      throw new Error(`The desktop’s dialog did not open. ${stderr}`.trim())
+    }
   }
-  const answer = await run(dialog)
-  if (answer === 'missing') return ask(others)
-  const paths = answer.split(/\r?\n/).filter((path) => path !== '')
-  return paths.length > 0 ? paths : null
+  throw new Error('This computer has no program that can ask for a folder or a file. Install zenity or kdialog.')
 }
 
-/** A dialog prints what was chosen; it fails, or prints nothing, when the person cancels. */
-function run({ program, args, env }: Dialog): Promise<string | 'missing'> {
-  return new Promise((resolve) => {
-    execFile(program, args, { env: { ...process.env, ...env }, maxBuffer: 1e8 }, (error, output) => {
-      if (error?.code === 'ENOENT') resolve('missing')
-      else resolve(error ? '' : output)
-    })
-  })
-}
+const run = promisify(execFile)
+const CANCELLED = 1
 
 /** The question travels in the environment, so that no part of it is ever read as a command. */
 function powerShell(script: string, question: object): Dialog {
@@ -78,6 +89,8 @@ function powerShell(script: string, question: object): Dialog {
 }
 
 const WINDOWS_START = `
+$ErrorActionPreference = 'Stop'
+trap { [Console]::Error.WriteLine($_); exit 2 }
 Add-Type -AssemblyName System.Windows.Forms
 [Console]::OutputEncoding = [System.Text.Encoding]::UTF8
 $question = $env:ORVANE_QUESTION | ConvertFrom-Json

@@ -10,6 +10,7 @@ import { openExternal, reveal, showInFolder } from './opener'
 import { createPrinter } from './printer'
 import { createSecrets } from './secrets'
 import { openWindow } from './window'
+import { setResting } from './window-frame'
 
 /** The machine behind one small door: the services that the engine is handed, and the one window. */
 export interface Desktop {
@@ -88,13 +89,23 @@ export function openDesktop(): Desktop {
   const letGo = holdFolder(configDir)
   const printer = createPrinter(join(configDir, 'printer'))
   const windows: AppWindow[] = []
+  const ending = new AbortController()
+
+  /** A dialog is the window's own: the window rests until it is answered. */
+  async function overWindow<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
+    const rest = (isResting: boolean) =>
+      Promise.allSettled(windows.map(({ page }) => page.evaluate(setResting, isResting)))
+    await rest(true)
+    return ask().finally(() => rest(false))
+  }
+
   return {
     host: {
       version,
       configDir,
       claudeConfigPaths,
-      chooseFolder,
-      chooseFiles,
+      chooseFolder: (question) => overWindow(() => chooseFolder(question, ending.signal)),
+      chooseFiles: (question) => overWindow(() => chooseFiles(question, ending.signal)),
       reveal,
       showInFolder,
       openExternal,
@@ -107,6 +118,7 @@ export function openDesktop(): Desktop {
       return window
     },
     async close() {
+      ending.abort()
       await Promise.all([printer.close(), ...windows.map(({ page }) => page.browser().close())])
       letGo()
     },

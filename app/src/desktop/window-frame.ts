@@ -205,3 +205,9 @@ export function goToMenu(place: number | null) {
 export function setTheme(theme: string) {
   document.documentElement.style.colorScheme = theme === 'light' || theme === 'dark' ? theme : ''
 }
+
+/** Runs in the outer document: a resting window takes neither mouse nor keys. */
+export function setResting(isResting: boolean) {
+  document.body.inert = isResting
+  if (!isResting) document.querySelector('iframe')?.focus()
+}

@@ -34,7 +34,7 @@ export function keepWindow(shortcuts: Shortcut[], isMac: boolean, tell: (event: 
     const keys = written(event)
     const shortcut = shortcuts.find((shortcut) => shortcut.keys === keys)
     if (!shortcut) return
-    if (!event.repeat) tell(shortcut.event)
+    if (!event.repeat && !document.body.inert) tell(shortcut.event)
     event.preventDefault()
     event.stopImmediatePropagation()
   }

@@ -1,0 +1,35 @@
+import { chmodSync, existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openExternal } from '../../src/desktop/opener'
+
+/** Stands in for the system's opener, and writes down what it was asked to open. */
+const folder = mkdtempSync(join(tmpdir(), 'orvane-opener-'))
+const opened = join(folder, 'opened')
+const opener = join(folder, process.platform === 'darwin' ? 'open' : 'xdg-open')
+writeFileSync(opener, `#!/bin/sh\nprintf '%s' "$*" > '${opened}'\n`)
+chmodSync(opener, 0o755)
+
+beforeEach(() => void vi.stubEnv('PATH', `${folder}:${process.env.PATH}`))
+afterEach(() => vi.unstubAllEnvs())
+
+test.each([
+  ['http://plaid.com/', 'Only https links are opened.'],
+  ['file:///etc/passwd', 'Only https links are opened.'],
+  ['https://notplaid.com/', 'This program will not open notplaid.com.'],
+  ['https://plaid.com.evil.example/', 'This program will not open plaid.com.evil.example.'],
+  ['https://plaid.com@evil.example/', 'This program will not open evil.example.'],
+  ['plaid.com', 'Invalid URL'],
+])('%s is not opened', async (address, refusal) => {
+  await expect(openExternal(address)).rejects.toThrow(refusal)
+  expect(existsSync(opened)).toBe(false)
+})
+
+test.skipIf(process.platform === 'win32')(
+  'a sub-domain of a known service goes to the browser as one argument',
+  async () => {
+    await openExternal('https://Secure.Plaid.com/link?a=1&b=$(id) c')
+    expect(readFileSync(opened, 'utf8')).toBe('https://secure.plaid.com/link?a=1&b=$(id)%20c')
+  },
+)
