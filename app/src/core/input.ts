@@ -9,6 +9,12 @@ export function wholeNumber(value: unknown): number | null {
 /** A value as text; nothing at all is empty text. */
 export const textOf = (value: unknown): string => (value === null || value === undefined ? '' : String(value))
 
+/** The words of a typed text in small letters, as a query goes through them; null when there are none. */
+export function wordsOf(typed: unknown): string | null {
+  const words = textOf(typed).toLowerCase().match(/\S+/g)
+  return words && JSON.stringify(words)
+}
+
 /** The entry of a table under a name from outside. What every object inherits, such as "constructor", is not in it. */
 export function ownValue<T>(table: Record<string, T>, name: string): T | undefined {
   return Object.hasOwn(table, name) ? table[name] : undefined

@@ -20,6 +20,8 @@ export interface List<Row> {
   label: string
   columns: Column<Row>[]
   rows: readonly Row[]
+  /** Gives the rows that follow the first so many, for a list that comes in parts; none after the last. */
+  more?(count: number): Promise<Row[]>
   /** Runs at a click on a row, or Enter. */
   open?(row: Row): unknown
   /** What the buttons and boxes marked `data-do` in the cells do, by their word. */
@@ -42,16 +44,27 @@ interface View {
   first: number
   last: number
   at: number
+  /** While the rows that follow are on their way, and once there are none. */
+  isAsking: boolean
 }
 
-export function drawList<Row>(place: HTMLElement, list: List<Row>): void {
+export function drawList<Row>(place: HTMLElement, drawn: List<Row>): void {
+  const list = { ...drawn }
   if (!list.rows.length) {
     draw(place, list.empty ?? empty('Nothing here yet'))
     return
   }
   draw(place, skeleton(list, `${place.id || 'list'}Rows`))
   const table = need('table', place)
-  const view: View = { table, body: need('tbody', table), scroller: scrollerOf(place), first: 0, last: -1, at: -1 }
+  const view: View = {
+    table,
+    body: need('tbody', table),
+    scroller: scrollerOf(place),
+    first: 0,
+    last: -1,
+    at: -1,
+    isAsking: !list.more,
+  }
   drawRows(list, view)
   wireScrolling(list, view)
   view.body.addEventListener('click', ({ target }) => press(list, view, target as Element))
@@ -71,7 +84,8 @@ function skeleton<Row>({ label, columns, rows, open, foot }: List<Row>, id: stri
 }
 
 /** Draws the rows in sight and some beyond, unless they are drawn already. */
-function drawRows<Row>({ columns, rows, open }: List<Row>, view: View, again = false): void {
+function drawRows<Row>(list: List<Row>, view: View, again = false): void {
+  const { columns, rows, open } = list
   const { uppermost, lowest } = inSight(view, rows.length)
   if (!again && view.first <= uppermost && lowest <= view.last) return
   view.first = clamp(uppermost - ROWS_BEYOND_SIGHT, rows.length)
@@ -90,6 +104,18 @@ function drawRows<Row>({ columns, rows, open }: List<Row>, view: View, again = f
     html`${gap(view.first)}${rows.slice(view.first, view.last).map(drawRow)}${gap(rows.length - view.last)}`,
   )
   widenFigures(view.table)
+  if (!view.isAsking && view.last === rows.length) grow(list, view)
+}
+
+/** A list that comes in parts takes in the next one before the person reaches its end. */
+async function grow<Row>(list: List<Row>, view: View): Promise<void> {
+  view.isAsking = true
+  const following = await list.more?.(list.rows.length)
+  if (!following?.length) return
+  list.rows = [...list.rows, ...following]
+  view.isAsking = false
+  view.table.ariaRowCount = String(list.rows.length + 1)
+  if (view.table.isConnected) drawRows(list, view, true)
 }
 
 function inSight({ scroller, body }: View, count: number) {

@@ -4,7 +4,17 @@ import { html } from './html'
 import { icon } from './icons'
 import { closeCoMenu } from './menu'
 import { show } from './page'
-import { type Actions, actions, type Findable, finders, SCREENS, type ScreenKey, screens, TITLES } from './screens'
+import {
+  type Actions,
+  actions,
+  type Findable,
+  type Finder,
+  finders,
+  SCREENS,
+  type ScreenKey,
+  screens,
+  TITLES,
+} from './screens'
 import { state } from './state'
 
 const ACTIONS: [words: string, action: keyof Actions, note?: string][] = [
@@ -76,7 +86,7 @@ const accounts = (): Findable[] =>
       }))
     : []
 
-export async function openPalette(): Promise<void> {
+export function openPalette(): void {
   if (!state.company) return
   closeCoMenu()
   openedFrom = document.activeElement
@@ -85,13 +95,18 @@ export async function openPalette(): Promise<void> {
   records = []
   drawPalette()
   need('#palQ').focus()
-  try {
-    const [invoices = [], bills = []] = await Promise.all([finders.invoices?.(), finders.bills?.()])
-    records = [...invoices, ...bills, ...accounts()]
-  } catch {
-    // Screens and actions are found all the same.
-  }
-  if (!layer().hidden) drawPalette()
+}
+
+/** Asks for the records that hold the typed words. Until they come, those found before are narrowed down. */
+async function findRecords(): Promise<void> {
+  const typed = query()
+  if (!typed) return
+  // A person who may not see the one kind of record finds the other all the same.
+  const find = (finder?: Finder) => finder?.(typed, MOST_RECORDS).catch(() => []) ?? []
+  const found = await Promise.all([find(finders.invoices), find(finders.bills)])
+  if (layer().hidden || typed !== query()) return
+  records = found.flat()
+  drawPalette()
 }
 
 export function closePalette(): void {
@@ -104,7 +119,7 @@ export function drawPalette(): void {
   const sections = search(typed, [
     { name: 'Go to', entries: goTo() },
     { name: 'Do', entries: toDo() },
-    { name: 'Find', entries: typed ? records : [] },
+    { name: 'Find', entries: typed ? [...records, ...accounts()] : [] },
   ]).map(({ name, entries }) => ({ name, entries: name === 'Find' ? entries.slice(0, MOST_RECORDS) : entries }))
   listed = sections.flatMap(({ entries }) => entries)
   on = Math.max(0, Math.min(on, listed.length - 1))
@@ -152,6 +167,7 @@ export function wirePalette(): void {
   need('#palQ').addEventListener('input', () => {
     on = 0
     drawPalette()
+    findRecords()
   })
   layer().addEventListener('click', ({ target }) => {
     const entry = (target as Element).closest<HTMLElement>('[data-pal]')

@@ -1,8 +1,10 @@
 /**
- * The twenty screens of the window, and the two registries through which the rooms join it: their screens, and the
- * dialogs that other rooms open. What nobody has registered is not offered anywhere.
+ * The twenty screens of the window, and the registries through which the rooms join it: their screens, the dialogs that
+ * other rooms open, and what they add to the search palette and the Overview. What nobody has registered is not offered
+ * anywhere.
  */
-
+import type { InvoiceView } from '../core/sales/invoices'
+import type { Markup } from './html'
 import type { Icon } from './icons'
 
 /** In the order of the sidebar. */
@@ -73,6 +75,7 @@ export const screens: { [Key in ScreenKey]?: () => Promise<void> } = {}
 export interface Actions {
   askToSignIn(): void
   askWhoIsThere(): void
+  assembliesForm(): void
   assistantForm(): void
   billForm(): void
   cashFlowForm(): void
@@ -81,12 +84,17 @@ export interface Actions {
   connectionsForm(): void
   drawHostingFoot(): void
   drawWhoAmI(): void
+  emailForm(mail: { kind: 'invoice' | 'quote'; id: number; number: string; who: string; to: string }): void
   entryForm(): void
   estimateForm(): void
   invoiceForm(): void
   joinHostForm(): void
+  locationsForm(): void
+  lotsForm(): void
   newCustomer(): void
+  newItem(): void
   newVendor(): void
+  payLinkFor(invoiceId: number, invoice: InvoiceView): void
   peopleForm(): void
   runBackup(): void
   salesTaxForm(): void
@@ -96,6 +104,7 @@ export interface Actions {
   showFolderState(): void
   showInvoice(id: number): void
   showLedger(accountId: number): void
+  statementForm(): void
   taxTrialBalanceForm(): void
   workpaperForm(): void
 }
@@ -110,5 +119,35 @@ export interface Findable {
   open(): void
 }
 
+/** Gives the newest records that hold every word of the typed text, and at most so many. */
+export type Finder = (typed: string, limit: number) => Promise<Findable[]>
+
 /** Who fetches the records that the search palette finds, in the order in which it lists them. */
-export const finders: { invoices?: () => Promise<Findable[]>; bills?: () => Promise<Findable[]> } = {}
+export const finders: { invoices?: Finder; bills?: Finder } = {}
+
+/** Something that waits for the person: a line of the Overview's list, which leads to where it is dealt with. */
+export interface Waiting {
+  urgency?: 'warn' | 'bad'
+  title: string
+  /** Goes on after the title, in plain weight. */
+  about?: string
+  detail?: string
+  amountCents?: number
+  open(): void
+}
+
+/** What a room adds to the Overview. */
+export interface OverviewPart {
+  waiting?: Waiting[]
+  /** What the list may say when nothing waits at all, such as "the books are backed up". */
+  allIsWell?: string
+  /** Stands beside the list: a note, or a `tile`. */
+  beside?: Markup
+  /** Stands below everything, as wide as the screen. */
+  below?: Markup
+  /** Runs once the markup is in the page. */
+  wire?(): void
+}
+
+/** Who adds to the Overview, in the order in which it shows them. Each is asked at every drawing. */
+export const overview: { backups?: () => Promise<OverviewPart>; receipts?: () => Promise<OverviewPart> } = {}

@@ -209,6 +209,18 @@ test('the list gives the newest first, with the same money as the invoice itself
 })
 
 test.each([
+  ['invoice 1002', ['1002']],
+  ['  ÅKESSON 100 ', ['1003', '1002']],
+  ['ann 1002', []],
+  ['', ['1003', '1002', '1001']],
+])('a search for "%s" finds the invoices that hold every word', (search, numbers) => {
+  const other = createCustomer(db, { name: 'Åkesson & Öberg' })
+  draft()
+  for (const _ of [1, 2]) draft({ customerId: other })
+  expect(listInvoices(db, { search }).map(({ number }) => number)).toEqual(numbers)
+})
+
+test.each([
   [{ code: ' ' }, 'An item needs a code'],
   [{ name: '' }, 'An item needs a name'],
   [{ unitPrice: 1.5 }, 'Unit price must be whole cents'],

@@ -26,6 +26,8 @@ export function openCompany(path: string): Books {
     db.pragma('foreign_keys = ON')
     db.pragma('trusted_schema = OFF')
     db.pragma('busy_timeout = 5000')
+    // SQLite's own LOWER leaves every letter beyond A to Z as it is.
+    db.function('lower_case', { deterministic: true }, (text) => String(text).toLowerCase())
     db.exec(schema)
     if (hasColumn(db, 'journal_lines', 'class_id')) {
       db.exec('CREATE INDEX IF NOT EXISTS ix_lines_class ON journal_lines (class_id)')

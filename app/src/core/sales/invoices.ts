@@ -1,6 +1,6 @@
 /** Invoices: written as drafts, read with their money, and listed. Issuing is what puts them into the books. */
 import { addDays, isDate } from '../dates'
-import { textOf, wholeNumber } from '../input'
+import { textOf, wholeNumber, wordsOf } from '../input'
 import { type Books, insert, row, rows, transact } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { LAST_DATE } from '../ledger/totals'
@@ -142,6 +142,10 @@ export interface ListedInvoice
 }
 
 export interface InvoiceListOptions {
+  /** Only the invoices in this state. */
+  status?: InvoiceRow['status'] | null
+  /** Only the invoices whose number and customer's name hold each of these words. */
+  search?: string | null
   /** The most invoices to give; all of them when nobody says. */
   limit?: number | null
   /** How many of the newest to pass over. */
@@ -149,14 +153,17 @@ export interface InvoiceListOptions {
 }
 
 /** Every invoice with its money, newest first. A screen that draws a part at a time asks for just that part. */
-export function listInvoices(db: Books, { limit, offset }: InvoiceListOptions = {}): ListedInvoice[] {
+export function listInvoices(db: Books, { status, search, limit, offset }: InvoiceListOptions = {}): ListedInvoice[] {
   return rows<ListedInvoice & InvoiceSums>(
     db,
     `SELECT i.id, number, issue_date, due_date, status, pdf_path, customer_id, c.name AS customer_name,
        tax_rate_bp, subtotal, taxable_base, paid, credited
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
+     WHERE (@status IS NULL OR status = @status)
+       AND (@words IS NULL OR NOT EXISTS (
+         SELECT 1 FROM json_each(@words) WHERE instr(lower_case('invoice ' || number || ' ' || c.name), value) = 0))
      ORDER BY issue_date DESC, i.id DESC LIMIT @limit OFFSET @offset`,
-    { asOf: LAST_DATE, limit: limit ?? -1, offset: offset ?? 0 },
+    { asOf: LAST_DATE, status: status ?? null, words: wordsOf(search), limit: limit ?? -1, offset: offset ?? 0 },
   ).map((invoice) => ({
     // Named one by one: on a long list, a rest of the row costs more than the query.
     id: invoice.id,
