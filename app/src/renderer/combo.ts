@@ -3,7 +3,7 @@
  * the chosen value and tells of its change; the box in front of it is what the person sees and types in.
  */
 import { $$, draw, need } from './dom'
-import { type Choice, type FieldLook, looks, options } from './fields'
+import { byCode, type Choice, type FieldLook, looks, options } from './fields'
 import { html, type Markup } from './html'
 import { state } from './state'
 
@@ -24,12 +24,7 @@ export function combo(
 
 /** The choice of an account, found by its code or name. Its value is the account's code. */
 export const accountCombo = (id: string, code?: string | null, look?: FieldLook, accounts = openAccounts()): Markup =>
-  combo(
-    id,
-    accounts.map((account) => ({ value: account.code, words: `${account.code} ${account.name}` })),
-    code,
-    { placeholder: 'Account', ...look },
-  )
+  combo(id, byCode(accounts), code, { placeholder: 'Account', ...look })
 
 const openAccounts = () => state.accounts.filter((account) => !account.archived_at)
 

@@ -41,6 +41,10 @@ export interface Choice {
   disabled?: boolean
 }
 
+/** Accounts, items and the like as choices, each by its code. */
+export const byCode = (records: readonly { code: string; name: string }[]): Choice[] =>
+  records.map(({ code, name }) => ({ value: code, words: `${code} ${name}` }))
+
 export const select = (
   id: string,
   choices: readonly Choice[],

@@ -1,0 +1,218 @@
+/** The lines of a sales document while they are typed, and what they come to. Every such document types them here. */
+import type { Answer } from '../../api'
+import {
+  $,
+  $$,
+  amountInput,
+  byCode,
+  cents,
+  checked,
+  combo,
+  draw,
+  html,
+  type Markup,
+  money,
+  need,
+  onClick,
+  parseHours,
+  select,
+  state,
+  textInput,
+  value,
+} from '../frame'
+
+/** A line as the engine takes it. */
+export interface TypedLine {
+  itemCode: string | null
+  description: string
+  /** Thousandths. */
+  qty: number
+  /** Cents for one unit. */
+  unitPrice: number
+  taxable: boolean
+  revenueAccountCode: string
+}
+
+export interface LinesForm {
+  /** What may be sold. Without any, the lines have no choice of an item. */
+  items: Answer<'items:list'>
+  /** The lines to begin with, in place of a blank one. */
+  lines?: Partial<TypedLine>[]
+  /** What an empty description asks for. */
+  placeholder: string
+  /** The field that the document's tax rate is typed into, in percent. */
+  taxField: string
+  /** The strip under the lines. */
+  totals(sums: Sums): Markup
+}
+
+export interface Sums {
+  subtotal: number
+  tax: number
+  total: number
+}
+
+export interface TypedDocument {
+  lines: TypedLine[]
+  taxRateBp: number
+}
+
+/** Draws the lines and gives the function that reads them. It refuses what cannot be read, and leaves out blank lines. */
+export function drawLines(place: HTMLElement, form: LinesForm): () => TypedDocument {
+  draw(
+    place,
+    html`<table class="entry sales-lines" aria-label="Lines">
+        <thead>
+          <tr>
+            ${form.items.length > 0 && html`<th class="item">Item</th>`}
+            <th>Description</th><th class="account">Revenue account</th><th class="n qty">Qty</th><th class="n">Rate</th>
+            <th class="n">Amount</th><th class="tax">Tax</th><td></td>
+          </tr>
+        </thead>
+        <tbody>${(form.lines ?? [{}]).map((line) => lineRow(form, line))}</tbody>
+      </table>
+      <div class="sales-sums">
+        <button class="btn sm" id="addLine">Add line</button>
+        <span class="totals" role="status"></span>
+      </div>`,
+  )
+  const body = need('tbody', place)
+  const taxField = need<HTMLInputElement>(form.taxField)
+  const recompute = () => draw(need('.totals', place), form.totals(sumsOf(rowsIn(body), taxField)))
+  const addLine = () => {
+    body.insertAdjacentHTML('beforeend', lineRow(form, {}).text)
+    recompute()
+    return rowsIn(body).at(-1) as HTMLElement
+  }
+
+  body.addEventListener('input', recompute)
+  body.addEventListener('change', ({ target }) => {
+    if ((target as Element).matches('.item select')) fillFromItem(rowOf(target), form.items)
+    recompute()
+  })
+  body.addEventListener('click', ({ target }) => {
+    if (!(target as Element).closest('.remove')) return
+    const row = rowOf(target)
+    const next = row.nextElementSibling ?? row.previousElementSibling ?? addLine()
+    row.remove()
+    firstBox(next)?.focus()
+    recompute()
+  })
+  taxField.addEventListener('input', recompute)
+  onClick('#addLine', () => firstBox(addLine())?.focus(), place)
+  place.closest<HTMLElement>('.sheet-body')?.addEventListener('keydown', (event) => goOn(event, body, addLine))
+  recompute()
+
+  return () => ({ lines: readLines(rowsIn(body)), taxRateBp: readRate(taxField) })
+}
+
+let linesMade = 0
+
+function lineRow({ items, placeholder }: LinesForm, line: Partial<TypedLine>): Markup {
+  const id = ++linesMade
+  const accounts = state.accounts.filter(({ type }) => type === 'revenue')
+  return html`<tr>
+    ${items.length > 0 && html`<td class="item">${combo(`item${id}`, byCode(items), line.itemCode, { label: 'Item', placeholder: 'Item' })}</td>`}
+    <td>${textInput(`what${id}`, line.description, { label: 'Description', placeholder })}</td>
+    <td>${select(`account${id}`, byCode(accounts), line.revenueAccountCode, { label: 'Revenue account' })}</td>
+    <td>${textInput(`qty${id}`, String((line.qty ?? 1000) / 1000), { label: 'Qty', class: 'num' })}</td>
+    <td>${amountInput(`rate${id}`, line.unitPrice, { label: 'Rate', placeholder: '0.00' })}</td>
+    <td class="n amount"></td>
+    <td class="tax"><input type="checkbox" id="taxed${id}" aria-label="Tax" ${(line.taxable ?? true) && 'checked'}></td>
+    <td><button class="remove" tabindex="-1" aria-label="Remove this line">×</button></td>
+  </tr>`
+}
+
+const rowsIn = (body: HTMLElement) => $$('tr', body)
+const rowOf = (target: EventTarget | null) => (target as Element).closest('tr') as HTMLElement
+const firstBox = (row: Element) => $('input', row)
+
+/** What stands on a line. Null is what cannot be read. */
+function readLine(row: HTMLElement) {
+  const rate = value('[id^=rate]', row)
+  return {
+    itemCode: ($<HTMLSelectElement>('.item select', row)?.value || null) as string | null,
+    description: value('[id^=what]', row),
+    qty: parseHours(value('[id^=qty]', row)),
+    unitPrice: rate ? cents(rate) : 0,
+    taxable: checked('[id^=taxed]', row),
+    revenueAccountCode: value('[id^=account]', row),
+  }
+}
+
+/** What a line comes to, rounded as the engine rounds it. */
+const amountOf = ({ qty, unitPrice }: ReturnType<typeof readLine>) => Math.round(((qty ?? 0) * (unitPrice ?? 0)) / 1000)
+
+function sumsOf(rows: HTMLElement[], taxField: HTMLInputElement): Sums {
+  let subtotal = 0
+  let taxableBase = 0
+  for (const row of rows) {
+    const line = readLine(row)
+    const amount = amountOf(line)
+    need('.amount', row).textContent = money(amount)
+    subtotal += amount
+    if (line.taxable) taxableBase += amount
+  }
+  const tax = Math.round((taxableBase * (rateOf(taxField) ?? 0)) / 10_000)
+  return { subtotal, tax, total: subtotal + tax }
+}
+
+function readLines(rows: HTMLElement[]): TypedLine[] {
+  const lines: TypedLine[] = []
+  for (const [index, row] of rows.entries()) {
+    const line = readLine(row)
+    const { description, itemCode, qty, unitPrice } = line
+    if (!description && !itemCode && unitPrice === 0) continue
+    if (!qty) throw new Error(`Line ${index + 1}: how many?`)
+    if (unitPrice === null || unitPrice < 0) throw new Error(`Line ${index + 1}: what does it cost?`)
+    lines.push({ ...line, qty, unitPrice })
+  }
+  return lines
+}
+
+/** Percent as basis points, or null. An empty field is no tax. */
+function rateOf({ value }: HTMLInputElement): number | null {
+  const percent = Number(value.replace('%', ''))
+  return percent >= 0 ? Math.round(percent * 100) : null
+}
+
+function readRate(taxField: HTMLInputElement): number {
+  const rate = rateOf(taxField)
+  if (rate === null) throw new Error('The sales tax is a percentage, such as 8.25.')
+  return rate
+}
+
+/** An item brings its price, its account and whether it is taxed; its name too, unless something else was typed. */
+function fillFromItem(row: HTMLElement, items: LinesForm['items']): void {
+  const item = items.find(({ code }) => code === value('.item select', row))
+  if (!item) return
+  const description = need<HTMLInputElement>('[id^=what]', row)
+  if (!description.value || items.some(({ name }) => name === description.value)) description.value = item.name
+  need<HTMLInputElement>('[id^=rate]', row).value = money(item.unit_price_cents)
+  need<HTMLSelectElement>('[id^=account]', row).value = item.revenue_code
+  need<HTMLInputElement>('[id^=taxed]', row).checked = item.taxable === 1
+}
+
+/**
+ * Enter goes on to what is typed next: from a chosen item to its quantity, and from the last rate to a new line. It
+ * never confirms the document, which Ctrl+Enter does.
+ */
+function goOn(event: KeyboardEvent, body: HTMLElement, addLine: () => HTMLElement): void {
+  const field = event.target as HTMLElement
+  if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || !field.matches('input, select')) return
+  event.preventDefault()
+  const next = nextField(field, event.currentTarget as HTMLElement, body, addLine)
+  next?.focus()
+  if (next instanceof HTMLInputElement) next.select()
+}
+
+function nextField(field: HTMLElement, sheet: HTMLElement, body: HTMLElement, addLine: () => HTMLElement) {
+  const row = body.contains(field) ? rowOf(field) : null
+  if (row && field.matches('.item input') && value('.item select', row)) return need('[id^=qty]', row)
+  if (row && field.matches('[id^=rate]')) {
+    const following = row.nextElementSibling ?? (readLine(row).description ? addLine() : null)
+    if (following) return firstBox(following)
+  }
+  const fields = $$(':is(input, select, textarea):not([hidden], :disabled)', sheet)
+  return fields[fields.indexOf(field) + 1]
+}
