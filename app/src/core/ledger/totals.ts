@@ -47,44 +47,52 @@ export function withAccounts(db: Books, sums: Balances): AccountTotal[] {
 }
 
 function balances(db: Books, period: Period): Balances {
-  const range = endsOf(period)
-  if (!holdsMostEntries(db, ...range)) {
-    return toMap(
-      rows(
-        db,
-        `SELECT l.account_id, SUM(l.debit_cents - l.credit_cents) AS balance
-         FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id
-         WHERE e.entry_date BETWEEN ? AND ? GROUP BY l.account_id`,
-        ...range,
-      ),
-    )
-  }
-  // Summing every line straight from its index, and taking off the few outside, is quicker than looking up each date.
-  const whole = rows<BalanceRow>(
-    db,
-    'SELECT account_id, SUM(debit_cents - credit_cents) AS balance FROM journal_lines GROUP BY account_id',
-  )
-  const outside = rows<BalanceRow>(
-    db,
-    `SELECT l.account_id, SUM(l.debit_cents - l.credit_cents) AS balance
-     FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id
-     WHERE e.entry_date < ? OR e.entry_date > ? GROUP BY l.account_id`,
-    ...range,
-  )
-  return less(toMap(whole), toMap(outside))
+  const [first, last] = endsOf(period)
+  if (first !== FIRST_DATE) return balancesBetween(db, first, last)
+  return last === LAST_DATE ? balancesOfAll(db) : balancesThrough(db, last)
 }
 
-/** Whether a range of dates holds so many of the entries that the whole journal is summed sooner than they are. */
-function holdsMostEntries(db: Books, from: string, to: string): boolean {
-  const most = Math.ceil((value<number>(db, 'SELECT MAX(id) FROM journal_entries') ?? 0) * 0.6)
-  const counted = value<number>(
-    db,
-    'SELECT COUNT(*) FROM (SELECT 1 FROM journal_entries WHERE entry_date BETWEEN ? AND ? LIMIT ?)',
-    from,
-    to,
-    most,
+const balancesBetween = (db: Books, first: string, last: string): Balances =>
+  toMap(
+    rows(
+      db,
+      `SELECT l.account_id, SUM(l.debit_cents - l.credit_cents) AS balance
+       FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id
+       WHERE e.entry_date BETWEEN ? AND ? GROUP BY l.account_id`,
+      first,
+      last,
+    ),
   )
-  return counted === most
+
+const balancesOfAll = (db: Books): Balances =>
+  toMap(
+    rows(db, 'SELECT account_id, SUM(debit_cents - credit_cents) AS balance FROM journal_lines GROUP BY account_id'),
+  )
+
+/**
+ * Entries are mostly posted in the order of their dates. So the lines through a date are summed as if they were the
+ * oldest ones, straight from the index, and only the entries that were posted out of order are looked up and set right.
+ */
+function balancesThrough(db: Books, last: string): Balances {
+  const lastId = value<number>(db, 'SELECT COUNT(*) FROM journal_entries WHERE entry_date <= ?', last) ?? 0
+  return toMap(
+    rows(
+      db,
+      `SELECT account_id, SUM(balance) AS balance FROM (
+         SELECT account_id, SUM(debit_cents - credit_cents) AS balance
+         FROM journal_lines WHERE entry_id <= @lastId GROUP BY account_id
+         UNION ALL
+         SELECT l.account_id, l.debit_cents - l.credit_cents
+         FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id
+         WHERE e.entry_date <= @last AND e.id > @lastId
+         UNION ALL
+         SELECT l.account_id, l.credit_cents - l.debit_cents
+         FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id
+         WHERE e.entry_date > @last AND e.id <= @lastId
+       ) GROUP BY account_id`,
+      { last, lastId },
+    ),
+  )
 }
 
 /** What closing the years has moved: the entries that close one, and all that undo or restore such an entry. */
