@@ -33,7 +33,14 @@ import {
   type Reversal,
   reverseEntry,
 } from '../core/ledger/journal'
-import { accountLedger, balanceSheet, incomeStatement, incomeStatementCash, trialBalance } from '../core/ledger/reports'
+import {
+  type AccountLedgerOptions,
+  accountLedger,
+  balanceSheet,
+  incomeStatement,
+  incomeStatementCash,
+  trialBalance,
+} from '../core/ledger/reports'
 import { classifyByMemo, type MemoRule, reclassify, tagEntryToClass, tagToClass } from '../core/ledger/tagging'
 import type { Period } from '../core/ledger/totals'
 import { checkEntry } from '../core/ledger/warnings'
@@ -54,8 +61,8 @@ export const ledger = {
   'reports:income': onBooks(incomeStatement),
   'reports:incomeCash': onBooks(incomeStatementCash),
   'reports:balance': onBooks(balanceSheet),
-  'reports:ledger': onBooks((db, { accountId, ...period }: { accountId: number } & Period) =>
-    accountLedger(db, accountId, period),
+  'reports:ledger': onBooks((db, { accountId, ...options }: { accountId: number } & AccountLedgerOptions) =>
+    accountLedger(db, accountId, options),
   ),
   'reports:cashFlow': onBooks(cashFlow),
   'reports:byClass': onBooks(profitByClass),

@@ -12,13 +12,15 @@ export function modal(title: string, body: Markup, foot?: Markup): HTMLElement {
   draw(
     sheet,
     html`<h2 id="sheetTitle">${title}</h2>
-      <div class="sheet-body">${body}</div>
+      <div class="sheet-body" tabindex="-1">${body}</div>
       ${foot && html`<div class="sheet-foot">${foot}</div>`}`,
   )
   layer.hidden = false
   setBehindInert(true)
   const first = $('.sheet-body :is(input, select, textarea):not([hidden], [disabled], [type=hidden])', sheet)
-  ;(first ?? sheet).focus()
+  // A sheet that is only read takes the keys that scroll it.
+  ;(first ?? need('.sheet-body', sheet)).focus()
+  if (first instanceof HTMLInputElement) first.select()
   return sheet
 }
 

@@ -134,6 +134,10 @@ test('an account ledger runs on from the balance before it', () => {
     expect.objectContaining({ entry_id: late, debit_cents: 200, balance: -350 }),
   ])
   expect(accountLedger(db, idOf('2000')).opening).toBe(0)
+  expect(accountLedger(db, idOf('2000'), { to: '2026-04-02', limit: 1 })).toMatchObject({
+    lines: [{ balance: -500 }],
+    closing: -550,
+  })
   expect(accountLedger(db, idOf('2000'), { from: '2026-05-01' })).toMatchObject({
     opening: -350,
     lines: [],

@@ -148,8 +148,17 @@ export interface AccountLedgerReport {
   closingNatural: number
 }
 
+export interface AccountLedgerOptions extends Period {
+  /** The most lines to give; the closing balance counts the others too. */
+  limit?: number | null
+}
+
 /** Every line of one account in the order of time, with its running balance. */
-export function accountLedger(db: Books, accountId: number, period: Period = {}): AccountLedgerReport {
+export function accountLedger(
+  db: Books,
+  accountId: number,
+  { limit, ...period }: AccountLedgerOptions = {},
+): AccountLedgerReport {
   const account = accountById(db, accountId)
   if (!account) throw new Error(`No account ${accountId}`)
   const [first, last] = endsOf(period)
@@ -159,16 +168,18 @@ export function accountLedger(db: Books, accountId: number, period: Period = {})
     `SELECT e.id AS entry_id, e.entry_date, e.memo AS entry_memo, l.debit_cents, l.credit_cents, l.memo AS line_memo
      FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
      WHERE l.account_id = ? AND e.entry_date BETWEEN ? AND ?
-     ORDER BY e.entry_date, e.id, l.id`,
+     ORDER BY e.entry_date, e.id, l.id LIMIT ?`,
     account.id,
     first,
     last,
+    limit ?? -1,
   )
   let closing = opening
   for (const line of lines) {
     closing += line.debit_cents - line.credit_cents
     line.balance = closing
   }
+  if (lines.length === limit) closing = balanceBefore(db, [account.id], `${last}~`)
   return { account, opening, lines, closing, closingNatural: onSide(NORMAL_SIDE[account.type], closing) }
 }
 

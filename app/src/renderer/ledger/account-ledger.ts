@@ -1,11 +1,14 @@
 /** Everything ever posted to one account, with its running balance. */
 import { acct, actions, api, drawList, empty, html, modal, money, need } from '../frame'
 
+/** What comes first, so that an account of many years opens at once. The rest follows as a whole. */
+const SCREENFUL = 30
+
 export async function showLedger(accountId: number): Promise<void> {
-  const { account, lines, closingNatural } = await api('reports:ledger', { accountId, from: null, to: null })
+  const { account, lines, closingNatural } = await api('reports:ledger', { accountId, limit: SCREENFUL })
   modal(
     `${account.code} ${account.name}`,
-    html`<div class="sheet-list" id="ledger"></div>`,
+    html`<div id="ledger"></div>`,
     html`<span class="left">Closing balance <b>${money(closingNatural)}</b></span>
       <button class="btn" data-close>Close</button>`,
   )
@@ -19,6 +22,8 @@ export async function showLedger(accountId: number): Promise<void> {
       { head: 'Credit', class: 'n', cell: (line) => money(line.credit_cents || null) },
       { head: 'Balance', class: 'n', cell: (line) => acct(line.balance) },
     ],
+    more: async (count) =>
+      count === SCREENFUL ? (await api('reports:ledger', { accountId })).lines.slice(SCREENFUL) : [],
     empty: empty('Nothing posted to this account yet.'),
   })
 }

@@ -21,7 +21,7 @@ import {
   today,
   value,
 } from '../frame'
-import { accountName, group } from './statements'
+import { accountName, figure, group } from './statements'
 
 actions.classReport = async () => {
   modal(
@@ -88,13 +88,13 @@ function profitTable(report: ClassProfitReport): Markup {
           return html`<tr>
             <td>${accountName(row)}</td>
             ${cells.map(amountOrDash)}
-            <td class="n"><b>${money(cells.reduce((sum, amount) => sum + amount, 0))}</b></td>
+            ${figure(cells.reduce((sum, amount) => sum + amount, 0))}
           </tr>`
         })}`
     )
   }
   return html`<div class="wide">
-      <table class="statement" aria-label="Profit and loss by class">
+      <table class="statement by-class" aria-label="Profit and loss by class">
         <thead>
           <tr><th>Account</th>${columns.map(({ code }) => html`<th class="n">${code}</th>`)}<th class="n">Total</th></tr>
         </thead>
@@ -102,8 +102,7 @@ function profitTable(report: ClassProfitReport): Markup {
         <tfoot>
           <tr>
             <td>Net</td>
-            ${columns.map(({ netIncome }) => html`<td class="n">${money(netIncome)}</td>`)}
-            <td class="n">${money(report.totals.netIncome)}</td>
+            ${columns.map(({ netIncome }) => figure(netIncome))} ${figure(report.totals.netIncome)}
           </tr>
         </tfoot>
       </table>
@@ -112,9 +111,7 @@ function profitTable(report: ClassProfitReport): Markup {
 }
 
 const amountOrDash = (amountCents: number): Markup =>
-  amountCents === 0
-    ? html`<td class="n dim">—</td>`
-    : html`<td class="n ${amountCents < 0 && 'neg'}">${money(amountCents)}</td>`
+  amountCents === 0 ? html`<td class="n dim">—</td>` : figure(amountCents)
 
 const tieBack = ({ tiesBack, totals, plain, gap }: ClassProfitReport): Markup =>
   tiesBack
