@@ -1,17 +1,5 @@
+import type { Bridge } from '../api/bridge'
 import type { PageChannel } from '../desktop'
-
-/** What the program's page can reach of the machine: one request channel, and the menu's commands. */
-export interface Bridge {
-  /** Runs one operation; gives its data, or throws a `BridgeError` with the engine's sentence. */
-  call(name: string, payload?: object): Promise<unknown>
-  /** From then on, runs the handler each time that menu command is given. */
-  onMenu(command: string, handler: () => void): void
-}
-
-/** A refusal or failure, as the page sees it. */
-export interface BridgeError extends Error {
-  needsSignIn: boolean
-}
 
 interface Reply {
   ok: boolean

@@ -1,13 +1,8 @@
 /** How the window asks for operations. It fetches nothing itself: everything passes the bridge that its host gives it. */
 import type { Answer, OperationName, Payload } from '../api'
-import type { MenuCommand } from '../core/menu-commands'
-import { toast } from './notice'
+import type { Bridge, BridgeError } from '../api/bridge'
+import { type Failure, showFailure } from './notice'
 import { actions } from './screens'
-
-export interface Bridge {
-  call(name: string, payload?: unknown): Promise<unknown>
-  onMenu(command: MenuCommand, handler: () => void): void
-}
 
 declare global {
   var vx: Bridge
@@ -17,12 +12,19 @@ declare global {
 type Asked<Name extends OperationName> =
   Record<never, never> extends Payload<Name> ? [payload?: Payload<Name>] : [payload: Payload<Name>]
 
-/** Asks for one operation. A refusal rejects with the engine's own sentence; nothing is shown yet. */
+/**
+ * Asks for one operation. A refusal rejects with the engine's own sentence; nothing is shown yet. Only a wish for a
+ * sign-in is: the sheet that opens says it all.
+ */
 export async function api<Name extends OperationName>(name: Name, ...[payload]: Asked<Name>): Promise<Answer<Name>> {
   try {
     return (await vx.call(name, payload)) as Answer<Name>
-  } catch (failure) {
-    if ((failure as { needsSignIn?: boolean }).needsSignIn) actions.askToSignIn?.()
+  } catch (error) {
+    const failure = error as BridgeError & Failure
+    if (failure.needsSignIn && actions.askToSignIn) {
+      actions.askToSignIn()
+      failure.shownToUser = true
+    }
     throw failure
   }
 }
@@ -32,7 +34,7 @@ export async function run<Name extends OperationName>(name: Name, ...asked: Aske
   try {
     return await api(name, ...asked)
   } catch (failure) {
-    toast((failure as Error).message, true)
-    throw Object.assign(failure as Error, { shownToUser: true })
+    showFailure(failure)
+    throw Object.assign(failure as Failure, { shownToUser: true })
   }
 }

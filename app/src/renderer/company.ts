@@ -2,7 +2,7 @@
 import type { Answer } from '../api'
 import { run } from './bridge'
 import { need } from './dom'
-import { show } from './page'
+import { drawRefusal, show } from './page'
 import { actions } from './screens'
 import { refreshAccounts, state } from './state'
 
@@ -19,6 +19,9 @@ export async function setCompany(info: Answer<'company:current'>): Promise<void>
   try {
     await refreshAccounts()
     show('dashboard')
+  } catch (failure) {
+    drawRefusal(failure)
+    throw failure
   } finally {
     // Also when the accounts were refused: that is how a company with people in it comes to ask who is there.
     actions.askWhoIsThere?.()

@@ -13,8 +13,12 @@ const ITEMS: Record<string, keyof Actions> = {
 }
 
 export function closeCoMenu(): void {
-  need('#coMenu').hidden = true
-  need('#coMenuBtn').ariaExpanded = 'false'
+  const menu = need('#coMenu')
+  const button = need('#coMenuBtn')
+  // The keyboard must not be left in what vanishes, nor a dialog give it back there.
+  if (menu.contains(document.activeElement)) button.focus()
+  menu.hidden = true
+  button.ariaExpanded = 'false'
 }
 
 export function wireCoMenu(): void {
@@ -26,10 +30,12 @@ export function wireCoMenu(): void {
     button.ariaExpanded = String(!menu.hidden)
     if (!menu.hidden) $('.menu-item:not([hidden])', menu)?.focus()
   })
-  document.addEventListener('click', (event) => {
-    const pressed = event.target as Element
-    if (!menu.contains(pressed) || pressed.closest('.menu-item')) closeCoMenu()
+  document.addEventListener('click', ({ target }) => {
+    if (!menu.contains(target as Element)) closeCoMenu()
   })
+  // Before the item's own action runs.
+  const closeOnItem = ({ target }: Event) => (target as Element).closest('.menu-item') && closeCoMenu()
+  menu.addEventListener('click', closeOnItem, { capture: true })
   document.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') closeCoMenu()
   })

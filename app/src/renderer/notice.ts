@@ -17,9 +17,15 @@ export function toast(message: string, bad = false): void {
   )
 }
 
-/** Shows a failure that nothing handled, unless the person has already read it. */
+/** Anything that a promise may have been rejected with. */
+export interface Failure {
+  message?: unknown
+  /** The person has read it, or what stands in its place. */
+  shownToUser?: boolean
+}
+
+/** Shows a failure, unless the person has already read it. */
 export function showFailure(reason: unknown): void {
-  const failure =
-    reason instanceof Object ? (reason as { message?: unknown; shownToUser?: boolean }) : { message: reason }
+  const failure: Failure = reason instanceof Object ? reason : { message: reason }
   if (!failure.shownToUser) toast(String(failure.message || 'Something went wrong.'), true)
 }

@@ -15,6 +15,7 @@ export function show(key: ScreenKey): void {
   if (!screens[key]) return
   state.screen = key
   turn++
+  drawn = null
   need('#screenTitle').textContent = TITLES[key]
   draw(need('#topActions'), html``)
   closeCoMenu()
@@ -29,10 +30,14 @@ export async function redraw(): Promise<void> {
     await screens[key]?.()
   } catch (failure) {
     // What the screen before it showed must not stand under this one's title.
-    if (key === state.screen && drawn !== key)
-      draw(need('#screen'), empty('Nothing to show', 'This screen could not be read.'))
+    if (key === state.screen && drawn !== key) drawRefusal(failure)
     throw failure
   }
+}
+
+/** Says in place of a screen why there is none. */
+export function drawRefusal(failure: unknown): void {
+  draw(need('#screen'), empty('Nothing to show', (failure as Error).message))
 }
 
 /**
@@ -42,6 +47,8 @@ export async function redraw(): Promise<void> {
 export function newPage() {
   const mine = ++turn
   return {
+    /** False while the screen only asks for fresh figures, in place of those that it shows. */
+    isNew: drawn !== state.screen,
     draw(body: Markup, buttons = html``): void {
       if (mine !== turn) throw Object.assign(new Error('A newer screen took its place.'), { shownToUser: true })
       const screen = need('#screen')

@@ -55,6 +55,8 @@ function drawWhoAmI(): void {
     await api('users:signOut').catch(() => null)
     setMe(null)
     askToSignIn()
+    // What the books showed must not stay behind the sheet.
+    show(state.screen)
   })
 }
 
