@@ -1,4 +1,5 @@
 /** The rooms whose screens and dialogs the window offers. Importing one registers it. */
 import './access'
 import './ledger'
+import './overview'
 import './sharing'

@@ -1,0 +1,84 @@
+/** The cash of the last twelve months: what it came to at each month's end, and the line that shows it. */
+import type { Answer } from '../../api'
+import { addDays, api, html, type Markup, money, monthStart, state, today } from '../frame'
+
+type TrialBalance = Answer<'reports:trialBalance'>
+
+/** The last days of the eleven months before this one, then today. */
+export function monthEnds(now = today()): string[] {
+  const ends: string[] = []
+  for (let end = now; ends.length < 12; end = addDays(monthStart(end), -1)) ends.unshift(end)
+  return ends
+}
+
+/**
+ * The cash at each of the dates. It is reckoned back from today, by what moved in each month: a month holds few entries,
+ * where a sum from the first day of the books reads them all.
+ */
+export async function cashAt(ends: string[], books: Promise<TrialBalance>): Promise<number[]> {
+  const [whole, later, ...months] = await Promise.all([
+    books,
+    api('reports:trialBalance', { from: addDays(ends.at(-1) ?? today(), 1) }),
+    ...ends.slice(1).map((to) => api('reports:trialBalance', { from: monthStart(to), to })),
+  ])
+  let cash = cashIn(whole) - cashIn(later)
+  const values = [cash]
+  for (const month of months.reverse()) {
+    cash -= cashIn(month)
+    values.unshift(cash)
+  }
+  return values
+}
+
+function cashIn({ rows }: TrialBalance): number {
+  const marked = state.accounts.filter((account) => account.cash_like).map(({ code }) => code)
+  const codes = marked.length ? marked : ['1000', '1010']
+  return rows.filter(({ code }) => codes.includes(code)).reduce((sum, { debit, credit }) => sum + debit - credit, 0)
+}
+
+export function cashTile(values: number[], ends: string[]): Markup {
+  const [before = 0, now = 0] = values.slice(-2)
+  const moved = now - before
+  return html`<section class="tile cash">
+    <h3>Cash <span class="dim">bank and cash accounts</span></h3>
+    <b class="figure">${money(now)}</b>
+    <span class="under">${
+      moved === 0
+        ? 'No change this month'
+        : html`<b class="${moved > 0 ? 'good' : 'late'}">${moved > 0 ? '+' : '-'}${money(Math.abs(moved))}</b> since the end of last month`
+    }</span>
+    ${cashChart(values, ends)}
+  </section>`
+}
+
+const [WIDTH, HEIGHT, MARGIN] = [600, 150, 6]
+
+/** The picture is stretched to fill its tile; the lines keep their weight, and the last point stays round. */
+export function cashChart(values: number[], ends: string[]): Markup {
+  const lowest = Math.min(0, ...values)
+  const highest = Math.max(1, ...values)
+  const step = (WIDTH - 2 * MARGIN) / (values.length - 1)
+  const x = (at: number) => (MARGIN + at * step).toFixed(1)
+  const y = (cash: number) =>
+    (HEIGHT - MARGIN - ((cash - lowest) / (highest - lowest)) * (HEIGHT - 2 * MARGIN)).toFixed(1)
+
+  const [first = 0, last = 0] = [values[0], values.at(-1)]
+  const end = values.length - 1
+  const line = values.map((cash, at) => `${x(at)},${y(cash)}`).join(' ')
+  const words = `Cash at each month end, ${monthOf(ends[0])} to ${monthOf(ends.at(-1))}: from ${money(first)} to ${money(last)}`
+  return html`<div class="cash-line">
+    <div class="picture" role="img" aria-label="${words}">
+      <svg viewBox="0 0 ${WIDTH} ${HEIGHT}" preserveAspectRatio="none">
+        <linearGradient id="cashFade" x2="0" y2="1"><stop stop-opacity="0.22"/><stop offset="1" stop-opacity="0"/></linearGradient>
+        <polygon points="${x(0)},${y(lowest)} ${line} ${x(end)},${y(lowest)}"/>
+        ${lowest < 0 && html`<line x2="${WIDTH}" y1="${y(0)}" y2="${y(0)}"/>`}
+        <polyline points="${line}"/>
+      </svg>
+      <i style="left:${(Number(x(end)) / WIDTH) * 100}%;top:${(Number(y(last)) / HEIGHT) * 100}%"></i>
+    </div>
+    <div class="months">${ends.map((date, at) => html`<span title="${date}: ${money(values[at])}">${monthOf(date, 'short')}</span>`)}</div>
+  </div>`
+}
+
+export const monthOf = (date = today(), month: 'long' | 'short' = 'long'): string =>
+  new Date(date).toLocaleDateString('en', { month, timeZone: 'UTC' })

@@ -1,0 +1,72 @@
+/** The Overview: how the business stands, and what needs somebody today. Every figure is asked anew at each drawing. */
+import type { Answer } from '../../api'
+import {
+  api,
+  html,
+  type Markup,
+  money,
+  monthStart,
+  newPage,
+  note,
+  onClick,
+  overview,
+  type ScreenKey,
+  screens,
+  show,
+  today,
+} from '../frame'
+import { cashAt, cashTile, monthEnds } from './cash'
+import { monthTile, owedTile } from './tiles'
+import { billsDue, draftInvoices, lateInvoices, outOfBalance, waitingTile, wireWaiting } from './waiting'
+
+screens.dashboard = async () => {
+  const page = newPage()
+  if (page.isNew) page.draw(html`<p class="loading">Loading…</p>`)
+  const asOf = today()
+  const ends = monthEnds(asOf)
+  const trialBalance = api('reports:trialBalance')
+  const [books, cash, month, receivables, payables, drafts, closedThrough, backups, receipts] = await Promise.all([
+    trialBalance,
+    cashAt(ends, trialBalance),
+    api('reports:income', { from: monthStart(asOf), to: asOf }),
+    api('reports:aging', { asOf }),
+    api('reports:apAging', { asOf }),
+    api('invoices:list', { status: 'draft' }),
+    api('lock:get'),
+    overview.backups?.(),
+    overview.receipts?.(),
+  ])
+  const added = [backups, receipts].filter((part) => part !== undefined)
+  const waiting = [
+    ...outOfBalance(books),
+    ...lateInvoices(receivables),
+    ...billsDue(payables),
+    ...draftInvoices(drafts),
+    ...added.flatMap((part) => part.waiting ?? []),
+  ]
+
+  page.draw(html`<div class="ov">
+    ${cashTile(cash, ends)}
+    ${owedTile({ screen: 'invoices', title: 'Owed to you', unit: 'open invoice', late: 'late' }, receivables)}
+    ${owedTile({ screen: 'bills', title: 'You owe', unit: 'unpaid bill', late: 'overdue' }, payables)}
+    ${monthTile(month)}
+    ${waitingTile(
+      waiting,
+      added.flatMap((part) => part.allIsWell ?? []),
+    )}
+    <div class="ov-side">${balanceNote(books, closedThrough)} ${added.map((part) => part.beside)}</div>
+    ${added.map((part) => part.below && html`<div class="ov-below">${part.below}</div>`)}
+  </div>`)
+  wireWaiting(waiting)
+  onClick('.ov [data-go]', ({ dataset }) => show(dataset.go as ScreenKey))
+  for (const part of added) part.wire?.()
+}
+
+/** Says nothing of books that don't balance: they head the list of what needs somebody. */
+function balanceNote({ balanced, totalDebit }: Answer<'reports:trialBalance'>, closedThrough: string | null): Markup {
+  const closed = closedThrough ? `Closed through ${closedThrough}.` : 'No period has been closed yet.'
+  return html`${
+    balanced &&
+    note(html`<b>The books balance.</b> Debits and credits both total ${money(totalDebit)}. ${closed}`, 'ok')
+  }`
+}

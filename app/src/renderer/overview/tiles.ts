@@ -1,0 +1,49 @@
+/** The tiles of what is owed, either way, and of the month so far. */
+import type { Answer } from '../../api'
+import { counted, html, type Markup, money, type ScreenKey } from '../frame'
+import { monthOf } from './cash'
+
+type Ageing = Pick<Answer<'reports:aging'>, 'buckets' | 'total'> & { rows: unknown[] }
+
+interface Owed {
+  screen: ScreenKey
+  title: string
+  /** What one of them is called. */
+  unit: string
+  late: string
+}
+
+export function owedTile({ screen, title, unit, late }: Owed, { rows, buckets, total }: Ageing): Markup {
+  const lateCents = total - buckets.current
+  return html`<button class="tile" data-go="${screen}">
+    <span class="title">${title}</span>
+    <b class="figure">${money(total)}</b>
+    <span class="under">${counted(rows.length, unit)}${lateCents > 0 && html`, <b class="late">${money(lateCents)} ${late}</b>`}</span>
+    ${ageingBar(buckets)}
+  </button>`
+}
+
+/** One segment for each span of lateness, as long as its share. */
+function ageingBar(buckets: Ageing['buckets']): Markup {
+  const segments = Object.entries(buckets)
+    .filter(([, amountCents]) => amountCents > 0)
+    .map(([span, amountCents]) => {
+      const words = `${span === 'current' ? 'Not yet due' : `${span} days late`}: ${money(amountCents)}`
+      return html`<i data-span="${span}" style="flex-grow:${amountCents}" title="${words}"></i>`
+    })
+  return html`<span class="age">${segments}</span>`
+}
+
+export function monthTile({ totalRevenue, totalExpenses, netIncome }: Answer<'reports:income'>): Markup {
+  const longest = Math.max(totalRevenue, totalExpenses, 1)
+  const bar = (caption: string, amountCents: number) => html`<div class="inout">
+    <span>${caption}</span>
+    <span class="track"><i style="width:${Math.max(0, (amountCents / longest) * 100)}%"></i></span>
+    <b>${money(amountCents)}</b>
+  </div>`
+  return html`<section class="tile month">
+    <h3>${monthOf()} so far <button class="linky" data-go="reports">Reports</button></h3>
+    <b class="figure">${money(netIncome)} <small>${netIncome < 0 ? 'loss' : 'profit'}</small></b>
+    ${bar('In', totalRevenue)} ${bar('Out', totalExpenses)}
+  </section>`
+}

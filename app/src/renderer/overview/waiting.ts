@@ -1,0 +1,83 @@
+/** What waits for the person today, the most pressing first. */
+import type { Answer } from '../../api'
+import { actions, counted, html, type Markup, money, onClick, show, today, type Waiting } from '../frame'
+
+const MOST_INVOICES = 4
+const MOST_BILLS = 3
+const DAY_MS = 86_400_000
+
+export function outOfBalance({ balanced, totalDebit, totalCredit }: Answer<'reports:trialBalance'>): Waiting[] {
+  if (balanced) return []
+  const detail = `Debits ${money(totalDebit)}, credits ${money(totalCredit)}. Nothing else here can be trusted until that is fixed.`
+  return [{ urgency: 'bad', title: 'The books do not balance.', detail, open: () => show('journal') }]
+}
+
+export function lateInvoices({ rows }: Answer<'reports:aging'>): Waiting[] {
+  const late = rows.filter(({ daysLate }) => daysLate > 0).sort((one, other) => other.daysLate - one.daysLate)
+  const listed = late.slice(0, MOST_INVOICES).map(
+    (invoice): Waiting => ({
+      urgency: invoice.daysLate > 30 ? 'bad' : 'warn',
+      title: `Invoice ${invoice.number}`,
+      about: `, ${invoice.customer_name}`,
+      detail: `${counted(invoice.daysLate, 'day')} late`,
+      amountCents: invoice.balance,
+      open: () => actions.showInvoice?.(invoice.id),
+    }),
+  )
+  const more = late.length - listed.length
+  if (more > 0) {
+    listed.push({ urgency: 'warn', title: counted(more, 'more late invoice'), open: () => show('invoices') })
+  }
+  return listed
+}
+
+export function billsDue({ rows }: Answer<'reports:apAging'>): Waiting[] {
+  const daysLeft = (due: string) => Math.round((Date.parse(due) - Date.parse(today())) / DAY_MS)
+  return rows
+    .map((bill) => ({ ...bill, days: daysLeft(bill.due_date) }))
+    .filter(({ days }) => days <= 7)
+    .sort((one, other) => one.days - other.days)
+    .slice(0, MOST_BILLS)
+    .map(({ id, vendor_name, reference, balance, days }) => ({
+      urgency: days < 0 ? 'bad' : 'warn',
+      title: `Bill from ${vendor_name}`,
+      about: reference && ` ${reference}`,
+      detail: dueIn(days),
+      amountCents: balance,
+      open: () => actions.showBill?.(id),
+    }))
+}
+
+function dueIn(days: number): string {
+  if (days < 0) return `${counted(-days, 'day')} overdue`
+  return days ? `due in ${counted(days, 'day')}` : 'due today'
+}
+
+export function draftInvoices({ length }: Answer<'invoices:list'>): Waiting[] {
+  if (!length) return []
+  return [{ title: counted(length, 'draft invoice'), detail: 'Written and not yet sent', open: () => show('invoices') }]
+}
+
+/** `allIsWell` is what else may be said when nothing waits. */
+export function waitingTile(waiting: Waiting[], allIsWell: string[]): Markup {
+  return html`<section class="tile attn">
+    <h3>Needs you ${waiting.length > 0 && html`<span class="dim">${counted(waiting.length, 'thing')}</span>`}</h3>
+    ${waiting.length ? waiting.map(drawWaiting) : html`<p>${nothingWaits(allIsWell)}</p>`}
+  </section>`
+}
+
+function nothingWaits(allIsWell: string[]): Markup {
+  const facts = ['Nothing is late', 'nothing is due this week', ...allIsWell]
+  return html`<b>Nothing needs you today.</b> ${facts.slice(0, -1).join(', ')}, and ${facts.at(-1)}.`
+}
+
+const drawWaiting = ({ urgency, title, about, detail, amountCents }: Waiting, at: number): Markup =>
+  html`<button data-waiting="${at}">
+    <i class="${urgency}"></i>
+    <span><b>${title}</b>${about}${detail && html`<small>${detail}</small>`}</span>
+    <span class="amount">${money(amountCents)}</span>
+  </button>`
+
+export function wireWaiting(waiting: Waiting[]): void {
+  onClick('[data-waiting]', (pressed) => waiting[Number(pressed.dataset.waiting)]?.open())
+}
