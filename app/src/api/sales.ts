@@ -6,6 +6,7 @@ import { issueInvoice, type VoidOptions, voidInvoice } from '../core/sales/issui
 import { createItem, listItems } from '../core/sales/items'
 import { recordPayment } from '../core/sales/payments'
 import { type ById, onBooks } from './engine'
+import { salesDocuments } from './sales-documents'
 
 export const sales = {
   'customers:list': onBooks((db) => listCustomers(db)),
@@ -23,4 +24,5 @@ export const sales = {
   }),
   'invoices:payment': onBooks(recordPayment),
   'reports:aging': onBooks(arAging),
+  ...salesDocuments,
 }

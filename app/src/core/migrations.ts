@@ -1,9 +1,11 @@
 /** Brings a company file up to date: every module's tables and columns, in the one order that they rely on. */
 import { migrateUsers } from './access/users'
+import { migrateCredits } from './credits'
 import { type Books, transact } from './ledger/books'
 import { migrateBudgets } from './ledger/budgets'
 import { migrateClasses } from './ledger/classes'
 import { migratePayables } from './purchasing/tables'
+import { migrateDeposits } from './sales/deposits'
 import { migrateSales } from './sales/tables'
 import { migrateInventory } from './stockroom/tables'
 
@@ -11,8 +13,10 @@ import { migrateInventory } from './stockroom/tables'
 const migrations: ((db: Books) => void)[] = [
   migrateSales,
   migratePayables,
+  migrateCredits,
   migrateInventory,
   migrateBudgets,
+  migrateDeposits,
   migrateClasses,
   // Last, when the journal has its final shape.
   migrateUsers,

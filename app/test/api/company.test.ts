@@ -40,7 +40,7 @@ test('a new company has its folders, settings and accounts, and is found again a
   const info = { dir, name: 'Harbour Bakery' }
   expect(await api.call('company:new')).toEqual(info)
   expect(readdirSync(dir)).toEqual(expect.arrayContaining(['company.orvane', 'Invoices', 'Documents', 'Backups']))
-  expect(await api.call('accounts:list')).toHaveLength(36)
+  expect(await api.call('accounts:list')).toHaveLength(37)
   expect(api.db && getMeta(api.db, 'invoice_next')).toBe('1001')
 
   expect([api.closeCompany(), api.closeCompany()]).toEqual([true, false])

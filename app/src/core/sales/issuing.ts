@@ -118,7 +118,7 @@ export function voidInvoice(db: Books, id: number, { date, reason }: VoidOptions
   })
 }
 
-function existingInvoice(db: Books, id: number): InvoiceView {
+export function existingInvoice(db: Books, id: number): InvoiceView {
   const invoice = getInvoice(db, id)
   if (!invoice) throw new Error(`No invoice ${id}`)
   return invoice

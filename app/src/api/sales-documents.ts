@@ -1,0 +1,101 @@
+/** The operations of what follows an invoice: credit notes, deposits, statements, tax returns, and printed pages. */
+import { pathInside } from '../core/company-folder'
+import { change } from '../core/ledger/books'
+import { letterheadOf } from '../core/letterhead'
+import { openCredits } from '../core/open-credits'
+import { existingCredit, issueCreditMemo, voidCreditMemo } from '../core/sales/credit-issuing'
+import {
+  type CreditListOptions,
+  createCreditMemo,
+  customerCredit,
+  getCreditMemo,
+  listCreditMemos,
+} from '../core/sales/credit-notes'
+import { applyCredit, refundCredit, unapplyCredit } from '../core/sales/credit-using'
+import { createDeposit, type DepositVoid, voidDeposit } from '../core/sales/depositing'
+import { type DepositListOptions, getDeposit, listDeposits } from '../core/sales/deposits'
+import { renderInvoiceHtml } from '../core/sales/invoice-page'
+import { existingInvoice, type VoidOptions } from '../core/sales/issuing'
+import { creditPdfPath, hasNamesake, invoicePdfPath, statementPath } from '../core/sales/pdf-paths'
+import { salesTaxReport } from '../core/sales/sales-tax'
+import { salesTaxReportCash } from '../core/sales/sales-tax-cash'
+import { renderStatementHtml } from '../core/sales/statement-page'
+import { customerStatement, type StatementRequest, statementRun } from '../core/sales/statements'
+import { taxPeriods } from '../core/sales/tax-periods'
+import { depositCheck, listUndeposited, undepositedAccount } from '../core/sales/undeposited'
+import { type ById, type Engine, onBooks } from './engine'
+import { filePage, type Saving } from './filing'
+
+export const salesDocuments = {
+  'credits:list': onBooks((db, options: CreditListOptions) => listCreditMemos(db, options)),
+  'credits:get': onBooks((db, { id }: ById) => getCreditMemo(db, id)),
+  'credits:create': onBooks(createCreditMemo),
+  'credits:issue': onBooks((db, { id }: ById) => issueCreditMemo(db, id)),
+  'credits:apply': onBooks(applyCredit),
+  'credits:unapply': onBooks((db, { id }: ById) => unapplyCredit(db, id)),
+  'credits:refund': onBooks(refundCredit),
+  'credits:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidCreditMemo(db, id, options)),
+  'credits:forCustomer': onBooks((db, { customerId }: { customerId?: number | null }) =>
+    customerCredit(db, customerId),
+  ),
+  'credits:open': onBooks((db) => openCredits(db)),
+
+  'deposits:account': onBooks((db) => {
+    const { code, name } = undepositedAccount(db)
+    return { code, name }
+  }),
+  'deposits:waiting': onBooks((db, options: { asOf?: string | null }) => listUndeposited(db, options)),
+  'deposits:list': onBooks((db, options: DepositListOptions) => listDeposits(db, options)),
+  'deposits:get': onBooks((db, { id }: ById) => getDeposit(db, id)),
+  'deposits:create': onBooks(createDeposit),
+  'deposits:void': onBooks((db, { id, ...options }: ById & DepositVoid) => voidDeposit(db, id, options)),
+  'deposits:check': onBooks(depositCheck),
+
+  'statements:one': onBooks(customerStatement),
+  'statements:run': onBooks(statementRun),
+
+  'tax:report': onBooks(salesTaxReport),
+  'tax:reportCash': onBooks(salesTaxReportCash),
+  'tax:periods': onBooks((db, options: { limit?: number | null }) => taxPeriods(db, options)),
+
+  async 'invoices:savePdf'(engine: Engine, { id, open }: ById & Saving) {
+    const db = engine.requireCompany()
+    const invoice = existingInvoice(db, id)
+    const relPath = invoicePdfPath(invoice)
+    return filePage(engine, {
+      html: renderInvoiceHtml(invoice, letterheadOf(db)),
+      relPath,
+      record: () => change(db, 'UPDATE invoices SET pdf_path = ? WHERE id = ?', relPath, invoice.id),
+      open,
+    })
+  },
+
+  async 'credits:savePdf'(engine: Engine, { id, open }: ById & Saving) {
+    const db = engine.requireCompany()
+    const note = existingCredit(db, id)
+    const relPath = creditPdfPath(note)
+    return filePage(engine, {
+      html: renderInvoiceHtml(note, letterheadOf(db), 'credit'),
+      relPath,
+      record: () => change(db, 'UPDATE credit_memos SET pdf_path = ? WHERE id = ?', relPath, note.id),
+      open,
+    })
+  },
+
+  async 'statements:savePdf'(engine: Engine, { customerId, asOf, from, open }: StatementRequest & Saving) {
+    const db = engine.requireCompany()
+    const statement = customerStatement(db, { customerId, asOf, from })
+    return filePage(engine, {
+      html: renderStatementHtml(statement, letterheadOf(db)),
+      relPath: statementPath(statement, { namesake: hasNamesake(db, statement.customer) }),
+      open,
+    })
+  },
+
+  /** Shows a filed page selected in its folder. */
+  'invoices:revealPdf'(engine: Engine, { relPath }: { relPath: string }): true {
+    engine.requireCompany()
+    engine.host.showInFolder(pathInside(engine.companyDir as string, relPath))
+    return true
+  },
+}

@@ -1,0 +1,44 @@
+/** The files inside a company folder: finding the one that a caller names, and writing one without losing the last. */
+import { randomUUID } from 'node:crypto'
+import { realpathSync } from 'node:fs'
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
+import { textOf } from './input'
+
+/** A path relative to the folder, made whole. One that leads out of the folder is refused, also through a link. */
+export function pathInside(folder: string, relPath: string): string {
+  const path = join(folder, textOf(relPath))
+  if (!leadsInto(folder, path) || !leadsInto(realPath(folder), realPath(path))) {
+    throw new Error(`${relPath} is not inside the company folder.`)
+  }
+  return path
+}
+
+/** `relative` takes letter case for what it is on the system at hand. */
+function leadsInto(folder: string, path: string): boolean {
+  const way = relative(folder, path)
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
+}
+
+/** Follows the links on a path as far as it exists. */
+function realPath(path: string): string {
+  try {
+    return realpathSync.native(path)
+  } catch (error) {
+    if (dirname(path) === path) throw error
+    return join(realPath(dirname(path)), basename(path))
+  }
+}
+
+/** Writes beside the file and then takes its place, so that a full disk costs no good copy. */
+export async function replaceFile(path: string, bytes: Uint8Array): Promise<void> {
+  await mkdir(dirname(path), { recursive: true })
+  const arriving = join(dirname(path), `.${randomUUID()}.part`)
+  try {
+    await writeFile(arriving, bytes, { flush: true })
+    await rename(arriving, path)
+  } catch (error) {
+    await rm(arriving, { force: true })
+    throw error
+  }
+}

@@ -1,0 +1,132 @@
+/**
+ * The printed page that every document shares: who it comes from, what it is, whom it is for, a table, what it comes
+ * to, and what there is to say. It is one complete page of HTML that needs nothing from outside.
+ */
+import { DOCUMENT_STYLE } from './document-style'
+import { html, type Markup } from './html'
+import type { Letterhead } from './letterhead'
+
+export interface DocumentPage {
+  /** Names the file, and every sheet after the first, such as "Invoice 1042". */
+  title: string
+  /** What the document calls itself, such as "Invoice". */
+  word: string
+  letterhead: Letterhead
+  /** Beneath the heading, one a line. */
+  facts: Markup[]
+  party: Party
+  /** Laid across every sheet, such as "VOID". */
+  stamp?: string | null
+  columns: Column[]
+  rows: string[][]
+  /** Stands in the table when it has no rows. */
+  empty?: string
+  totals: TotalRow[]
+  /** What follows the totals. */
+  closing: (Markup | null)[]
+  /** The document's name at the foot of its last sheet. */
+  footer: string
+}
+
+export interface Party {
+  label: string
+  name: string
+  address: string
+  email: string
+}
+
+export interface Column {
+  head: string
+  /** In percent of the table; the columns without one share the rest. */
+  width?: number
+  /** Figures stand at the right and are never broken. */
+  figure?: boolean
+}
+
+export interface TotalRow {
+  label: string
+  amount: string
+  /** "sum" has a hairline above it; "due" is the figure that the reader looks for. */
+  weight?: 'sum' | 'due'
+}
+
+export function documentPage(page: DocumentPage): string {
+  const { title, word, letterhead, facts, party, stamp, totals, closing, footer } = page
+  return html`<!doctype html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<title>${title}</title>
+${DOCUMENT_STYLE}
+${runningHead(title)}
+</head>
+<body>
+${stamp && html`<div class="stamp">${stamp}</div>`}
+<main>
+<header>
+  <div class="from">
+    <div class="company">${letterhead.name}</div>
+    ${lines(letterhead.address, letterhead.email, letterhead.phone)}
+  </div>
+  <div class="what">
+    <h1>${word}</h1>
+    ${facts.map((fact) => html`<div>${fact}</div>`)}
+  </div>
+</header>
+<section class="party">
+  <div class="label">${party.label}</div>
+  <div class="name">${party.name}</div>
+  ${lines(party.address, party.email)}
+</section>
+${table(page)}
+<section class="totals">
+  ${totals.map(({ label, amount, weight }) => html`<div class="${weight}"><span>${label}</span><b>${amount}</b></div>`)}
+</section>
+${closing}
+</main>
+<footer><span>${letterhead.name}</span><span>${footer}</span></footer>
+</body>
+</html>
+`.text
+}
+
+const lines = (...texts: (string | null | undefined)[]): Markup[] =>
+  texts.filter((text) => text).map((text) => html`<div class="text">${text}</div>`)
+
+function table({ columns, rows, empty }: DocumentPage): Markup {
+  const kind = (column?: Column) => column?.figure && html` class="figure"`
+  return html`<table>
+<colgroup>${columns.map(({ width }) => html`<col${width && html` style="width: ${width}%"`}>`)}</colgroup>
+<thead><tr>${columns.map((column) => html`<th${kind(column)}>${column.head}</th>`)}</tr></thead>
+<tbody>
+${rows.map((cells) => html`<tr>${cells.map((cell, at) => html`<td${kind(columns[at])}>${cell}</td>`)}</tr>\n`)}
+${!rows.length && empty && html`<tr><td class="empty" colspan="${columns.length}">${empty}</td></tr>`}
+</tbody>
+</table>`
+}
+
+/** A paragraph that keeps its own line breaks; nothing when there is nothing to say. */
+export const note = (text: string): Markup | null => (text ? html`<p class="text">${text}</p>` : null)
+
+/** Figures side by side in a frame, each under its label. */
+export const strip = (
+  cells: { label: string; amount: string; alarm: boolean }[],
+): Markup => html`<section class="strip">
+  ${cells.map(({ label, amount, alarm }) => html`<div><div class="label">${label}</div><div class="${alarm && 'alarm'}">${amount}</div></div>`)}
+</section>`
+
+/** Holds on one sheet what belongs together. */
+export const kept = (...parts: Markup[]): Markup => html`<section class="kept">${parts}</section>`
+
+/** Lines to write on by hand. */
+export const signature = (): Markup => html`<section class="signature"><div>Accepted by</div><div>Date</div></section>`
+
+/** So that loose sheets find back together. */
+const runningHead = (title: string): Markup => html`<style>
+  @page { @top-left { content: "${cssText(title)}"; } }
+  @page :first { @top-left { content: none; } @top-right { content: none; } }
+</style>`
+
+/** Text as it may stand in a style's quotes: whatever is neither letter nor digit is written by its number. */
+const cssText = (text: string): string =>
+  text.replace(/[^\w ]/gu, (character) => `\\${character.codePointAt(0)?.toString(16)} `)

@@ -1,0 +1,100 @@
+/** How printed documents look: calm type on Letter paper, figures that stand in columns, nothing cut at a page's end. */
+import { html, Markup } from './html'
+
+const FONT = new Markup('"Segoe UI", "Helvetica Neue", "Noto Sans", "Liberation Sans", Arial, sans-serif')
+
+export const DOCUMENT_STYLE = html`<style>
+  @page {
+    size: letter;
+    margin: 0.6in;
+    @top-left { font: 8.5pt/1 ${FONT}; color: #5c6470; padding-bottom: 8pt; }
+    @top-right {
+      font: 8.5pt/1 ${FONT};
+      color: #5c6470;
+      padding-bottom: 8pt;
+      content: "Page " counter(page) " of " counter(pages);
+    }
+  }
+  * { box-sizing: border-box; margin: 0; }
+  /* Tall enough to keep the footer at the foot of a single sheet. */
+  body {
+    display: flex;
+    flex-direction: column;
+    justify-content: space-between;
+    min-height: 9.75in;
+    max-width: 7.3in;
+    font: 11pt/1.5 ${FONT};
+    font-variant-numeric: tabular-nums;
+    color: #1b1f27;
+    overflow-wrap: anywhere;
+  }
+  .text { white-space: pre-line; }
+
+  header { display: flex; justify-content: space-between; gap: 0.5in; }
+  .from, .party { color: #4a515d; }
+  .company { font-size: 15pt; font-weight: 700; line-height: 1.3; color: #1b1f27; min-height: 1.3em; }
+  .what { flex: none; max-width: 3.2in; text-align: right; }
+  h1 { font-size: 20pt; font-weight: 700; line-height: 1.1; letter-spacing: 0.04em; text-transform: uppercase; }
+  .label, th { font-size: 8pt; font-weight: 600; letter-spacing: 0.06em; text-transform: uppercase; color: #5c6470; }
+
+  .party { margin-top: 0.3in; max-width: 4.2in; }
+  .party .name { font-weight: 600; color: #1b1f27; }
+
+  table { width: 100%; margin-top: 0.3in; border-spacing: 0; }
+  th { padding: 0 0 5pt; text-align: left; vertical-align: bottom; border-bottom: 1.25pt solid #1b1f27; }
+  td { padding: 4.5pt 0; vertical-align: top; border-bottom: 0.5pt solid #d3d7de; }
+  th + th, td + td { padding-left: 12pt; }
+  tr { break-inside: avoid; }
+  .figure { text-align: right; white-space: nowrap; }
+  td.empty { padding: 14pt 0; text-align: center; color: #4a515d; }
+
+  .totals { width: 2.9in; margin: 10pt 0 0 auto; break-inside: avoid; break-before: avoid; }
+  .totals div { display: flex; justify-content: space-between; gap: 12pt; padding: 2.5pt 0; }
+  .totals b { font-weight: inherit; white-space: nowrap; }
+  .totals .sum { margin-top: 4pt; padding-top: 6pt; border-top: 0.5pt solid #d3d7de; }
+  .totals .due { margin-top: 5pt; padding-top: 6pt; border-top: 1.5pt solid #1b1f27; font-size: 12pt; font-weight: 700; }
+
+  p { margin-top: 0.15in; max-width: 6in; font-size: 9.5pt; color: #4a515d; }
+  p b { color: #1b1f27; }
+
+  .kept { break-inside: avoid; }
+  .strip {
+    display: flex;
+    margin-top: 0.25in;
+    border: 0.5pt solid #d3d7de;
+    border-radius: 3pt;
+  }
+  .strip > div { flex: 1; padding: 7pt 9pt; text-align: right; white-space: nowrap; }
+  .strip > div + div { border-left: 0.5pt solid #d3d7de; }
+  .alarm { font-weight: 600; color: #b3261e; }
+
+  .signature { display: flex; gap: 0.3in; margin-top: 0.42in; font-size: 8.5pt; color: #5c6470; break-before: avoid; }
+  .signature div { flex: 1; padding-top: 4pt; border-top: 0.75pt solid #1b1f27; }
+  .signature div:last-child { flex: none; width: 1.6in; }
+
+  footer {
+    display: flex;
+    justify-content: space-between;
+    gap: 0.5in;
+    margin-top: 0.25in;
+    padding-top: 6pt;
+    border-top: 0.5pt solid #d3d7de;
+    font-size: 8.5pt;
+    color: #5c6470;
+    break-before: avoid;
+  }
+
+  .stamp {
+    position: fixed;
+    top: 2.6in;
+    left: 0;
+    right: 0;
+    text-align: center;
+    font-size: 64pt;
+    font-weight: 800;
+    line-height: 1;
+    letter-spacing: 0.08em;
+    color: rgb(190 30 30 / 16%);
+    transform: rotate(-18deg);
+  }
+</style>`

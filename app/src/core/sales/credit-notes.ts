@@ -1,0 +1,232 @@
+/**
+ * What is taken off a customer's account: credit notes, which undo a sale, and write-offs of what will never be paid.
+ * They are written as drafts, read with their money, and listed. Issuing is what puts them into the books.
+ */
+import { pickAccount, requireDate, requireReason } from '../credits'
+import { textOf, wholeNumber } from '../input'
+import { type Books, insert, row, rows, transact, value } from '../ledger/books'
+import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
+import { LAST_DATE } from '../ledger/totals'
+import {
+  CREDIT_SUMS,
+  type CreditMemoTotals,
+  type CreditSums,
+  creditMemoTotals,
+  creditTotalsOf,
+  REMAINING,
+} from './credit-totals'
+import { insertLines, type LineInput, readLines, type SalesLine } from './lines'
+
+export const CREDIT_KINDS = ['credit', 'writeoff'] as const
+export type CreditKind = (typeof CREDIT_KINDS)[number]
+
+export interface CreditMemoRow {
+  id: number
+  number: string
+  customer_id: number
+  memo_date: string
+  kind: CreditKind
+  status: 'draft' | 'issued' | 'void'
+  tax_rate_bp: number
+  reason: string
+  memo: string
+  entry_id: number | null
+  /** Where its page was last saved, relative to the company folder. */
+  pdf_path: string | null
+  created_at: string
+  issued_at: string | null
+  voided_at: string | null
+  class_id?: number | null
+}
+
+export interface CreditMemoLineRow {
+  id: number
+  credit_id: number
+  item_id: number | null
+  description: string
+  qty_milli: number
+  unit_price_cents: number
+  amount_cents: number
+  taxable: 0 | 1
+  /** What the line takes its amount from: revenue, or the expense of a bad debt. */
+  revenue_account_id: number
+  sort_order: number
+  class_id?: number | null
+}
+
+export interface NewCreditMemo {
+  customerId: number
+  memoDate: string
+  kind?: CreditKind | null
+  taxRateBp?: number | null
+  reason: string
+  memo?: string | null
+  lines: LineInput[]
+}
+
+const NUMBERS: NumberSeries = { name: 'credit', prefix: 'CM', first: 1001 }
+
+export const nextCreditNumber = (db: Books): string => nextNumber(db, NUMBERS)
+
+/** Writes a draft under the next number and gives its id. Its lines keep the order they come in. */
+export function createCreditMemo(db: Books, note: NewCreditMemo): number {
+  const memoDate = requireDate(note.memoDate, 'The credit date')
+  const kind = kindOf(note)
+  if (!Array.isArray(note.lines) || !note.lines.length) throw new Error('A credit note needs at least one line')
+  const taxRateBp = taxRateOf(note, kind)
+  const reason = requireReason(note.reason)
+  const customerId = value<number>(db, 'SELECT id FROM customers WHERE id = ?', note.customerId)
+  if (customerId === null) throw new Error(`No customer ${note.customerId}`)
+  const lines = kind === 'writeoff' ? writeOffLines(db, note.lines) : creditLines(db, note.lines)
+
+  return transact(db, () => {
+    const id = insert(
+      db,
+      `INSERT INTO credit_memos (number, customer_id, memo_date, kind, tax_rate_bp, reason, memo)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      takeNumber(db, NUMBERS),
+      customerId,
+      memoDate,
+      kind,
+      taxRateBp,
+      reason,
+      textOf(note.memo),
+    )
+    insertLines(db, 'credit_memo_lines', id, lines)
+    return id
+  })
+}
+
+function kindOf({ kind }: NewCreditMemo): CreditKind {
+  const found = CREDIT_KINDS.find((known) => known === (kind ?? 'credit'))
+  if (!found) throw new Error(`Not a kind of credit: ${kind}`)
+  return found
+}
+
+function taxRateOf(note: NewCreditMemo, kind: CreditKind): number {
+  const taxRateBp = wholeNumber(note.taxRateBp ?? 0)
+  if (taxRateBp === null || taxRateBp < 0) throw new Error('The tax rate must be whole basis points')
+  if (kind === 'writeoff' && taxRateBp !== 0) {
+    throw new Error(
+      'A write-off does not reverse sales tax. The tax was already remitted; recovering it is a claim on a return rather than an entry in the books. Write the invoice off at its full amount.',
+    )
+  }
+  return taxRateBp
+}
+
+/** What was sold once can be credited, also when it is sold no more. */
+const creditLines = (db: Books, lines: LineInput[]): SalesLine[] => readLines(db, lines, { archivedItems: true })
+
+/** Whatever a line was sold as, it is now a bad debt. */
+function writeOffLines(db: Books, lines: LineInput[]): SalesLine[] {
+  const accountOf = ({ revenueAccountCode: code }: LineInput) =>
+    pickAccount(db, [...(code == null ? [] : [code]), '6450', '6500'], 'bad debts', 'expense').id
+  return readLines(db, lines, { archivedItems: true, accountOf }).map((line) => ({ ...line, taxable: 0 }))
+}
+
+export interface CreditMemoView extends CreditMemoRow {
+  customer_name: string
+  customer_email: string
+  customer_address: string
+  lines: (CreditMemoLineRow & NamedAccount)[]
+  applications: CreditApplication[]
+  refunds: (CreditRefundRow & NamedAccount)[]
+  totals: CreditMemoTotals
+}
+
+interface NamedAccount {
+  account_code: string
+  account_name: string
+}
+
+/** Part of a note set against an invoice. */
+export interface CreditApplication {
+  id: number
+  credit_id: number
+  invoice_id: number
+  invoice_number: string
+  applied_date: string
+  amount_cents: number
+  created_at: string
+}
+
+export interface CreditRefundRow {
+  id: number
+  credit_id: number
+  refund_date: string
+  amount_cents: number
+  method: string
+  reference: string
+  /** The bank account or card that the money left. */
+  from_account_id: number
+  entry_id: number | null
+  created_at: string
+}
+
+/** A note with all that belongs to it, or null. */
+export function getCreditMemo(db: Books, id: number): CreditMemoView | null {
+  const note = row<CreditMemoRow & Pick<CreditMemoView, 'customer_name' | 'customer_email' | 'customer_address'>>(
+    db,
+    `SELECT n.*, c.name AS customer_name, c.email AS customer_email, c.address AS customer_address
+     FROM credit_memos n JOIN customers c ON c.id = n.customer_id WHERE n.id = ?`,
+    id,
+  )
+  if (!note) return null
+  return {
+    ...note,
+    lines: rows(
+      db,
+      `SELECT l.*, a.code AS account_code, a.name AS account_name
+       FROM credit_memo_lines l JOIN accounts a ON a.id = l.revenue_account_id
+       WHERE l.credit_id = ? ORDER BY l.sort_order, l.id`,
+      note.id,
+    ),
+    applications: rows(
+      db,
+      `SELECT p.*, i.number AS invoice_number FROM credit_applications p JOIN invoices i ON i.id = p.invoice_id
+       WHERE p.credit_id = ? ORDER BY p.applied_date, p.id`,
+      note.id,
+    ),
+    refunds: rows(
+      db,
+      `SELECT r.*, a.code AS account_code, a.name AS account_name
+       FROM credit_refunds r JOIN accounts a ON a.id = r.from_account_id
+       WHERE r.credit_id = ? ORDER BY r.refund_date, r.id`,
+      note.id,
+    ),
+    totals: creditMemoTotals(db, note.id),
+  }
+}
+
+export interface ListedCreditMemo extends CreditMemoRow {
+  customer_name: string
+  totals: CreditMemoTotals
+}
+
+export interface CreditListOptions {
+  customerId?: number | null
+  /** Only the notes that have something left to use. */
+  onlyOpen?: boolean | null
+}
+
+/** Every note with its money, newest first. */
+export function listCreditMemos(db: Books, { customerId, onlyOpen }: CreditListOptions = {}): ListedCreditMemo[] {
+  const found = rows<CreditMemoRow & CreditSums & { customer_name: string }>(
+    db,
+    `SELECT n.*, c.name AS customer_name FROM ${CREDIT_SUMS} n JOIN customers c ON c.id = n.customer_id
+     WHERE ${customerId ? 'n.customer_id = @customerId' : 'TRUE'}
+       AND ${onlyOpen ? `n.status = 'issued' AND ${REMAINING} > 0` : 'TRUE'}
+     ORDER BY n.memo_date DESC, n.id DESC`,
+    { asOf: LAST_DATE, customerId: customerId ?? null },
+  )
+  return found.map(({ subtotal, taxable_base, applied, refunded, ...note }) => ({
+    ...note,
+    totals: creditTotalsOf({ ...note, subtotal, taxable_base, applied, refunded }),
+  }))
+}
+
+/** What a customer's notes still hold; without a customer, what all of them do. */
+export function customerCredit(db: Books, customerId?: number | null) {
+  const memos = listCreditMemos(db, { customerId, onlyOpen: true })
+  return { count: memos.length, available: memos.reduce((sum, { totals }) => sum + totals.remaining, 0), memos }
+}

@@ -1,0 +1,51 @@
+/** A credit note's money. Nothing of it is stored: every read sums the lines and what was used of them. */
+import { type Books, row } from '../ledger/books'
+import { LAST_DATE } from '../ledger/totals'
+import type { CreditMemoRow } from './credit-notes'
+import { type DocumentTotals, documentTotals, type LineSums, TAX } from './totals'
+
+export interface CreditMemoTotals extends DocumentTotals {
+  applied: number
+  refunded: number
+  /** Applied and refunded together. */
+  used: number
+  /** What can still be used. Only an issued note has anything. */
+  remaining: number
+}
+
+/** What `CREDIT_SUMS` gives, beside the note's own columns. */
+export interface CreditSums extends LineSums {
+  applied: number
+  refunded: number
+}
+
+/** The notes with their sums, for a query to select from; what was used of them counts through @asOf. */
+export const CREDIT_SUMS = `(
+  SELECT credit_memos.*,
+    (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_memo_lines WHERE credit_id = credit_memos.id) AS subtotal,
+    (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_memo_lines WHERE credit_id = credit_memos.id AND taxable = 1)
+      AS taxable_base,
+    (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_applications
+     WHERE credit_id = credit_memos.id AND applied_date <= @asOf) AS applied,
+    (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_refunds
+     WHERE credit_id = credit_memos.id AND refund_date <= @asOf) AS refunded
+  FROM credit_memos)`
+
+/** What is left of an issued note, in SQL. */
+export const REMAINING = `(subtotal + ${TAX} - applied - refunded)`
+
+export function creditMemoTotals(db: Books, id: number): CreditMemoTotals {
+  const sums = row<CreditMemoRow & CreditSums>(db, `SELECT * FROM ${CREDIT_SUMS} WHERE id = @id`, {
+    id,
+    asOf: LAST_DATE,
+  })
+  if (!sums) throw new Error(`No credit note ${id}`)
+  return creditTotalsOf(sums)
+}
+
+export function creditTotalsOf(sums: CreditSums & Pick<CreditMemoRow, 'status'>): CreditMemoTotals {
+  const { applied, refunded, status } = sums
+  const totals = documentTotals(sums)
+  const used = applied + refunded
+  return { ...totals, applied, refunded, used, remaining: status === 'issued' ? totals.total - used : 0 }
+}

@@ -1,0 +1,132 @@
+/** Using the credit of an issued note: setting it against an invoice, or handing it back as money. */
+import { pickAccount, requireDate } from '../credits'
+import { today } from '../dates'
+import { textOf, wholeNumber } from '../input'
+import { type Books, change, insert, transact } from '../ledger/books'
+import { postEntry } from '../ledger/journal'
+import { plainMoney } from '../ledger/money'
+import { existingCredit } from './credit-issuing'
+import type { CreditMemoView } from './credit-notes'
+import { getInvoice, type InvoiceView } from './invoices'
+
+export interface CreditUse {
+  creditId: number
+  invoiceId: number
+  /** Cents. */
+  amount: number
+  /** Today when nobody says. */
+  date?: string | null
+}
+
+/** Pairs credit with an invoice and gives the pairing's id. Nothing is posted: both stand in receivables already. */
+export function applyCredit(db: Books, { creditId, invoiceId, amount, date }: CreditUse): number {
+  const note = existingCredit(db, creditId)
+  if (note.status !== 'issued') {
+    throw new Error(`Credit note ${note.number} is ${note.status}; only an issued one can be applied`)
+  }
+  const invoice = getInvoice(db, invoiceId)
+  if (!invoice) throw new Error(`No invoice ${invoiceId}`)
+  if (invoice.status !== 'issued') {
+    throw new Error(`Invoice ${invoice.number} is ${invoice.status}; only an issued one can take a credit`)
+  }
+  if (note.customer_id !== invoice.customer_id) {
+    throw new Error(
+      `${note.number} is ${note.customer_name}'s credit and ${invoice.number} is ${invoice.customer_name}'s invoice. A credit cannot be moved between customers.`,
+    )
+  }
+  return insert(
+    db,
+    'INSERT INTO credit_applications (credit_id, invoice_id, amount_cents, applied_date) VALUES (?, ?, ?, ?)',
+    note.id,
+    invoice.id,
+    amountAgainst(note, invoice, amount),
+    requireDate(date ?? today(), 'The date applied'),
+  )
+}
+
+function amountAgainst(note: CreditMemoView, invoice: InvoiceView, given: number): number {
+  const amount = wholeNumber(given)
+  if (amount === null || amount <= 0) throw new Error('An amount to apply has to be positive whole cents')
+  const { remaining } = note.totals
+  if (amount > remaining) {
+    throw new Error(`${note.number} has ${plainMoney(remaining)} left on it, which is less than ${plainMoney(amount)}.`)
+  }
+  const { balance } = invoice.totals
+  if (amount > balance) {
+    throw new Error(
+      `${invoice.number} has ${plainMoney(balance)} outstanding, which is less than ${plainMoney(amount)}.`,
+    )
+  }
+  return amount
+}
+
+/** Takes credit off an invoice again, whatever has become of the invoice since. */
+export function unapplyCredit(db: Books, id: number): true {
+  if (!change(db, 'DELETE FROM credit_applications WHERE id = ?', id)) throw new Error(`No credit application ${id}`)
+  return true
+}
+
+export interface CreditRefund {
+  creditId: number
+  /** Cents, at most what the note still holds. */
+  amount: number
+  date: string
+  fromAccountCode?: string | null
+  method?: string | null
+  reference?: string | null
+  arCode?: string | null
+}
+
+/** Posts money handed back and gives the id of its row. */
+export function refundCredit(db: Books, refund: CreditRefund): number {
+  const note = existingCredit(db, refund.creditId)
+  const { number, customer_name } = note
+  const amount = amountOf(note, refund)
+  const date = requireDate(refund.date, 'The refund date')
+  const { paidFrom, receivables } = accountsOf(db, refund)
+
+  return transact(db, () => {
+    const entryId = postEntry(db, {
+      date,
+      memo: `Refund to ${customer_name} against ${number}`,
+      source: 'credit_refund',
+      lines: [
+        { accountId: receivables.id, debit: amount, memo: number },
+        { accountId: paidFrom.id, credit: amount },
+      ],
+    })
+    return insert(
+      db,
+      `INSERT INTO credit_refunds (credit_id, refund_date, amount_cents, method, reference, from_account_id, entry_id)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      note.id,
+      date,
+      amount,
+      textOf(refund.method),
+      textOf(refund.reference),
+      paidFrom.id,
+      entryId,
+    )
+  })
+}
+
+function amountOf({ number, status, totals }: CreditMemoView, refund: CreditRefund): number {
+  if (status !== 'issued') throw new Error(`Credit note ${number} is ${status}; only an issued one can be refunded`)
+  const amount = wholeNumber(refund.amount)
+  if (amount === null || amount <= 0) throw new Error('A refund has to be positive whole cents')
+  if (amount > totals.remaining) throw new Error(`${number} has only ${plainMoney(totals.remaining)} left on it.`)
+  return amount
+}
+
+function accountsOf(db: Books, { fromAccountCode, arCode }: CreditRefund) {
+  const paidFrom = pickAccount(db, [fromAccountCode ?? '1000'], 'the account the money leaves')
+  const { code, type } = paidFrom
+  if (type !== 'asset' && type !== 'liability') {
+    throw new Error(`Money has to come out of a bank account or a card, but ${code} is ${type}`)
+  }
+  const receivables = pickAccount(db, [arCode ?? '1200'], 'accounts receivable')
+  if (paidFrom.id === receivables.id) {
+    throw new Error(`Money cannot come out of ${code}: that account holds what customers still owe`)
+  }
+  return { paidFrom, receivables }
+}

@@ -1,0 +1,176 @@
+/** Making a deposit, which posts the whole slip as one entry, and voiding it, which posts the reversal. */
+import { isDate } from '../dates'
+import { textOf, wholeNumber } from '../input'
+import { type AccountRow, accountByCode } from '../ledger/accounts'
+import { type Books, change, insert, transact, value } from '../ledger/books'
+import { postEntry, reverseEntry } from '../ledger/journal'
+import { plainMoney } from '../ledger/money'
+import { getDeposit } from './deposits'
+import { ensureUndeposited, type HeldPayment, listUndeposited } from './undeposited'
+
+export interface DepositInput {
+  date: string
+  bankCode?: string | null
+  /** Payments that wait to be banked, in the order of the slip. */
+  paymentIds?: number[] | null
+  /** Other money on the same slip. */
+  others?: OtherMoney[] | null
+  memo?: string | null
+  reference?: string | null
+}
+
+export interface OtherMoney {
+  /** The account to credit. */
+  accountCode: string
+  /** Cents. */
+  amount: number
+  /** The account's name when nobody says. */
+  description?: string | null
+}
+
+/** Posts a deposit and gives its id. */
+export function createDeposit(db: Books, deposit: DepositInput): number {
+  const { date, paymentIds, others } = deposit
+  if (!isDate(date)) throw new Error('A deposit needs a date, as YYYY-MM-DD')
+  const bank = bankOf(db, deposit)
+  const holding = ensureUndeposited(db)
+  if (bank.id === holding.id) {
+    throw new Error('A deposit moves money out of Undeposited Funds, so it cannot go back into it.')
+  }
+  const payments = waitingPayments(db, paymentIds ?? [], date)
+  const extras = (others ?? []).map((other, index) => readOther(db, other ?? {}, bank, `Extra line ${index + 1}`))
+  const held = sumOf(payments)
+  const total = held + sumOf(extras)
+  if (total === 0) throw new Error('A deposit needs at least one payment or one other line.')
+  const memo = textOf(deposit.memo)
+
+  return transact(db, () => {
+    const entryId = postEntry(db, {
+      date,
+      memo: memo || `Deposit of ${plainMoney(total)}`,
+      source: 'deposit',
+      lines: [
+        { accountId: bank.id, debit: total, memo: memo || 'Deposit' },
+        ...(held ? [{ accountId: holding.id, credit: held, memo: countOf(payments) }] : []),
+        ...extras.map((extra) => ({ accountId: extra.accountId, credit: extra.amountCents, memo: extra.description })),
+      ],
+    })
+    const id = insert(
+      db,
+      'INSERT INTO deposits (deposit_date, bank_account_id, memo, reference, entry_id) VALUES (?, ?, ?, ?, ?)',
+      date,
+      bank.id,
+      memo,
+      textOf(deposit.reference),
+      entryId,
+    )
+    for (const [place, line] of [...payments, ...extras].entries()) insertLine(db, id, line, place)
+    return id
+  })
+}
+
+interface SlipLine {
+  paymentId: number | null
+  accountId: number | null
+  description: string
+  amountCents: number
+}
+
+const sumOf = (lines: SlipLine[]): number => lines.reduce((sum, { amountCents }) => sum + amountCents, 0)
+
+const countOf = ({ length }: SlipLine[]): string => `${length} payment${length === 1 ? '' : 's'}`
+
+function bankOf(db: Books, { bankCode }: DepositInput): AccountRow {
+  const code = bankCode ?? '1000'
+  const bank = accountByCode(db, code)
+  if (!bank) throw new Error(`No account numbered ${code}`)
+  if (bank.type !== 'asset') throw new Error(`A deposit has to go into an asset account, but ${code} is ${bank.type}`)
+  if (bank.archived_at) throw new Error(`Account ${code} is archived`)
+  return bank
+}
+
+function waitingPayments(db: Books, ids: number[], date: string): SlipLine[] {
+  const waiting = new Map(listUndeposited(db).rows.map((payment) => [payment.id, payment]))
+  return ids.map((id) => {
+    const payment = waiting.get(Number(id)) ?? notWaiting(db, id)
+    if (payment.paid_date > date) {
+      throw new Error(
+        `Payment ${id} is dated ${payment.paid_date}, after the deposit date ${date}. Money cannot be banked before it arrives.`,
+      )
+    }
+    // A payment named twice is on the slip by now.
+    waiting.delete(payment.id)
+    return {
+      paymentId: payment.id,
+      accountId: null,
+      description: `${payment.invoice_number} ${payment.customer_name}`,
+      amountCents: payment.amount_cents,
+    }
+  })
+}
+
+function notWaiting(db: Books, id: number): HeldPayment {
+  if (value(db, 'SELECT 1 FROM payments WHERE id = ?', id) === null) throw new Error(`There is no payment ${id}.`)
+  throw new Error(
+    `Payment ${id} is not waiting to be banked. It is either already in a deposit or it went straight to a bank account.`,
+  )
+}
+
+function readOther(db: Books, other: OtherMoney, bank: AccountRow, name: string): SlipLine & { accountId: number } {
+  const account = accountByCode(db, textOf(other.accountCode))
+  if (!account) throw new Error(`${name}: needs an account that exists`)
+  if (account.archived_at) throw new Error(`${name}: account ${account.code} is archived`)
+  if (account.id === bank.id) throw new Error(`${name}: cannot credit the account the money is going into`)
+  const amountCents = wholeNumber(other.amount)
+  if (amountCents === null || amountCents <= 0) {
+    throw new Error(`${name}: amount must be a positive whole number of cents`)
+  }
+  return { paymentId: null, accountId: account.id, description: textOf(other.description ?? account.name), amountCents }
+}
+
+function insertLine(db: Books, depositId: number, line: SlipLine, place: number): void {
+  insert(
+    db,
+    `INSERT INTO deposit_lines (deposit_id, payment_id, account_id, description, amount_cents, sort_order)
+     VALUES (?, ?, ?, ?, ?, ?)`,
+    depositId,
+    line.paymentId,
+    line.accountId,
+    line.description,
+    line.amountCents,
+    place,
+  )
+}
+
+export interface DepositVoid {
+  /** The deposit's own date when nobody says. */
+  date?: string | null
+  reason?: string | null
+}
+
+/** Reverses a deposit. Its payments wait again, and can go into another. */
+export function voidDeposit(db: Books, id: number, { date, reason }: DepositVoid = {}) {
+  const deposit = getDeposit(db, id)
+  if (!deposit) throw new Error(`No deposit ${id}`)
+  if (deposit.status === 'void') throw new Error('That deposit is already void.')
+  const why = textOf(reason)
+  if (!why.trim()) throw new Error('Say why this deposit is being voided.')
+
+  return transact(db, () => {
+    const voidEntry = reverseEntry(db, deposit.entry_id, {
+      date: date ?? deposit.deposit_date,
+      memo: `Deposit of ${plainMoney(deposit.total)} voided: ${why}`,
+    })
+    change(
+      db,
+      `UPDATE deposits SET status = 'void', void_entry_id = ?, void_reason = ?, voided_at = datetime('now')
+       WHERE id = ?`,
+      voidEntry,
+      why,
+      deposit.id,
+    )
+    change(db, 'UPDATE deposit_lines SET voided = 1 WHERE deposit_id = ?', deposit.id)
+    const released = deposit.lines.filter(({ payment_id }) => payment_id !== null).length
+    return { depositId: deposit.id, voidEntry, released }
+  })
+}

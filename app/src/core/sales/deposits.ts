@@ -1,0 +1,131 @@
+/** Deposits: slips that take payments which wait, and other money, into one bank account. */
+import { type Books, row, rows } from '../ledger/books'
+import { FIRST_DATE, LAST_DATE, type Period } from '../ledger/totals'
+import { ensureUndeposited } from './undeposited'
+
+export function migrateDeposits(db: Books): void {
+  db.exec(schema)
+  ensureUndeposited(db)
+}
+
+// A line repeats that its deposit is void, because the index which lets a payment be banked only once has to know.
+const schema = `
+  CREATE TABLE IF NOT EXISTS deposits (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    deposit_date TEXT NOT NULL CHECK (deposit_date LIKE '____-__-__'),
+    bank_account_id INTEGER NOT NULL REFERENCES accounts (id),
+    memo TEXT NOT NULL DEFAULT '',
+    reference TEXT NOT NULL DEFAULT '',
+    entry_id INTEGER REFERENCES journal_entries (id),
+    status TEXT NOT NULL DEFAULT 'posted' CHECK (status IN ('posted', 'void')),
+    void_entry_id INTEGER REFERENCES journal_entries (id),
+    void_reason TEXT NOT NULL DEFAULT '',
+    voided_at TEXT,
+    created_at TEXT NOT NULL DEFAULT (datetime('now'))
+  );
+  CREATE TABLE IF NOT EXISTS deposit_lines (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    deposit_id INTEGER NOT NULL REFERENCES deposits (id),
+    payment_id INTEGER REFERENCES payments (id),
+    account_id INTEGER REFERENCES accounts (id),
+    description TEXT NOT NULL DEFAULT '',
+    amount_cents INTEGER NOT NULL CHECK (amount_cents > 0),
+    sort_order INTEGER NOT NULL DEFAULT 0,
+    voided INTEGER NOT NULL DEFAULT 0 CHECK (voided IN (0, 1)),
+    CHECK ((payment_id IS NULL) <> (account_id IS NULL))
+  );
+  CREATE INDEX IF NOT EXISTS ix_deposit_lines_deposit ON deposit_lines (deposit_id, amount_cents);
+  CREATE INDEX IF NOT EXISTS ix_deposit_lines_payment ON deposit_lines (payment_id, deposit_id);
+  CREATE UNIQUE INDEX IF NOT EXISTS ux_deposit_line_payment ON deposit_lines (payment_id)
+    WHERE payment_id IS NOT NULL AND voided = 0;
+`
+
+export interface DepositRow {
+  id: number
+  deposit_date: string
+  bank_account_id: number
+  memo: string
+  /** The number of the slip. */
+  reference: string
+  entry_id: number
+  status: 'posted' | 'void'
+  void_entry_id: number | null
+  void_reason: string
+  voided_at: string | null
+  created_at: string
+  class_id?: number | null
+}
+
+/** A line banks a payment or credits an account; what belongs to the other kind is null. */
+export interface DepositLine {
+  id: number
+  deposit_id: number
+  payment_id: number | null
+  account_id: number | null
+  description: string
+  amount_cents: number
+  sort_order: number
+  voided: 0 | 1
+  account_code: string | null
+  account_name: string | null
+  paid_date: string | null
+  method: string | null
+  invoice_number: string | null
+  customer_name: string | null
+}
+
+export interface DepositSlip extends DepositRow {
+  bank_code: string
+  bank_name: string
+  lines: DepositLine[]
+  total: number
+}
+
+/** A deposit with its lines, or null. */
+export function getDeposit(db: Books, id: number): DepositSlip | null {
+  const deposit = row<Omit<DepositSlip, 'lines' | 'total'>>(
+    db,
+    `SELECT d.*, b.code AS bank_code, b.name AS bank_name
+     FROM deposits d JOIN accounts b ON b.id = d.bank_account_id WHERE d.id = ?`,
+    id,
+  )
+  if (!deposit) return null
+  const lines = rows<DepositLine>(
+    db,
+    `SELECT l.*, a.code AS account_code, a.name AS account_name, p.paid_date, p.method, i.number AS invoice_number,
+       c.name AS customer_name
+     FROM deposit_lines l LEFT JOIN accounts a ON a.id = l.account_id LEFT JOIN payments p ON p.id = l.payment_id
+       LEFT JOIN invoices i ON i.id = p.invoice_id LEFT JOIN customers c ON c.id = i.customer_id
+     WHERE l.deposit_id = ? ORDER BY l.sort_order, l.id`,
+    deposit.id,
+  )
+  return { ...deposit, lines, total: lines.reduce((sum, { amount_cents }) => sum + amount_cents, 0) }
+}
+
+export interface DepositSummary
+  extends Pick<DepositRow, 'id' | 'deposit_date' | 'memo' | 'reference' | 'status' | 'entry_id'> {
+  bank_code: string
+  bank_name: string
+  total: number
+  /** How many lines the slip has. */
+  lines: number
+}
+
+export interface DepositListOptions extends Period {
+  /** True when nobody says. */
+  includeVoid?: boolean | null
+}
+
+/** Deposits, newest first. */
+export const listDeposits = (db: Books, { from, to, includeVoid }: DepositListOptions = {}): DepositSummary[] =>
+  rows(
+    db,
+    `SELECT d.id, d.deposit_date, d.memo, d.reference, d.status, d.entry_id, b.code AS bank_code, b.name AS bank_name,
+       SUM(l.amount_cents) AS total, COUNT(*) AS lines
+     FROM deposits d JOIN accounts b ON b.id = d.bank_account_id JOIN deposit_lines l ON l.deposit_id = d.id
+     WHERE d.deposit_date BETWEEN ? AND ? AND (d.status = 'posted' OR ?)
+     GROUP BY d.id ORDER BY d.deposit_date DESC, d.id DESC`,
+    from || FIRST_DATE,
+    to || LAST_DATE,
+    includeVoid === false ? 0 : 1,
+  )

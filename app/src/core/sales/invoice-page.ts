@@ -1,0 +1,145 @@
+/** The page of an invoice, a quote or a credit note. One layout for all, so that a quote and its invoice never disagree. */
+import { documentPage, note, signature, type TotalRow } from '../document-page'
+import { html, type Markup } from '../html'
+import { formatMoney } from '../ledger/money'
+import type { Letterhead } from '../letterhead'
+import type { CreditMemoView } from './credit-notes'
+import type { InvoiceView } from './invoices'
+import type { DocumentTotals } from './totals'
+
+/** What every one of these documents prints. */
+interface SalesDocument {
+  number: string
+  tax_rate_bp: number
+  memo: string
+  customer_name: string
+  customer_address: string
+  customer_email: string
+  lines: { description: string; qty_milli: number; unit_price_cents: number; amount_cents: number }[]
+  totals: DocumentTotals
+}
+
+/** What a quote prints. */
+export interface PrintedEstimate extends SalesDocument {
+  estimate_date: string
+  valid_until: string | null
+  terms: string
+  derivedStatus: string
+}
+
+interface Documents {
+  invoice: InvoiceView
+  estimate: PrintedEstimate
+  credit: CreditMemoView
+}
+
+/** What is a kind's own on the page. */
+interface Wording {
+  word: string
+  facts: Markup[]
+  partyLabel: string
+  stamp: string | null
+  /** What follows the total. */
+  due: TotalRow[]
+  closing: (Markup | null)[]
+}
+
+const WORDING: { [Kind in keyof Documents]: (document: Documents[Kind]) => Wording } = {
+  invoice: invoiceWording,
+  estimate: estimateWording,
+  credit: creditWording,
+}
+
+export function renderInvoiceHtml(document: InvoiceView, letterhead: Letterhead, kind?: 'invoice'): string
+export function renderInvoiceHtml<Kind extends keyof Documents>(
+  document: Documents[Kind],
+  letterhead: Letterhead,
+  kind: Kind,
+): string
+export function renderInvoiceHtml<Kind extends keyof Documents>(
+  document: Documents[Kind],
+  letterhead: Letterhead,
+  kind = 'invoice' as Kind,
+): string {
+  const { number, customer_name, customer_address, customer_email, lines, totals, memo }: SalesDocument = document
+  const { word, facts, partyLabel, stamp, due, closing } = WORDING[kind](document)
+  return documentPage({
+    title: `${word} ${number}`,
+    word,
+    letterhead,
+    facts: [html`<b>${number}</b>`, ...facts],
+    party: { label: partyLabel, name: customer_name, address: customer_address, email: customer_email },
+    stamp,
+    columns: [
+      { head: 'Description', width: 56 },
+      { head: 'Qty', figure: true },
+      { head: 'Rate', figure: true },
+      { head: 'Amount', figure: true },
+    ],
+    rows: lines.map((line) => [
+      line.description,
+      String(line.qty_milli / 1000),
+      formatMoney(line.unit_price_cents),
+      formatMoney(line.amount_cents),
+    ]),
+    totals: [
+      { label: 'Subtotal', amount: formatMoney(totals.subtotal) },
+      ...(totals.tax > 0 ? [{ label: `Sales tax ${percent(document)}%`, amount: formatMoney(totals.tax) }] : []),
+      { label: 'Total', amount: formatMoney(totals.total), weight: 'sum' },
+      ...due,
+    ],
+    closing: [note(memo), ...closing],
+    footer: `${word} ${number}`,
+  })
+}
+
+const percent = ({ tax_rate_bp }: SalesDocument): string => (tax_rate_bp / 100).toFixed(2)
+
+function invoiceWording({ issue_date, due_date, status, totals }: InvoiceView): Wording {
+  const { paid, balance } = totals
+  return {
+    word: 'Invoice',
+    facts: [html`Issued ${issue_date}`, html`Due <b>${due_date}</b>`],
+    partyLabel: 'Bill to',
+    stamp: status === 'void' ? 'VOID' : null,
+    due: [
+      ...(paid > 0 ? [{ label: 'Paid', amount: formatMoney(-paid) }] : []),
+      { label: balance === 0 ? 'Paid in full' : 'Amount due', amount: formatMoney(balance), weight: 'due' },
+    ],
+    closing: [],
+  }
+}
+
+function estimateWording({ estimate_date, valid_until, terms, derivedStatus, totals }: PrintedEstimate): Wording {
+  const until = valid_until ? `, and the prices above hold until ${valid_until}` : ''
+  return {
+    word: 'Estimate',
+    facts: [html`Date ${estimate_date}`, ...(valid_until ? [html`Valid until <b>${valid_until}</b>`] : [])],
+    partyLabel: 'Prepared for',
+    stamp: derivedStatus === 'declined' || derivedStatus === 'expired' ? derivedStatus.toUpperCase() : null,
+    due: [{ label: 'Estimate total', amount: formatMoney(totals.total), weight: 'due' }],
+    closing: [
+      note(terms),
+      html`<p><b>This is an estimate, not an invoice.</b> Nothing is owed until the work is done and invoiced${until}.</p>`,
+      signature(),
+    ],
+  }
+}
+
+function creditWording({ memo_date, status, kind, reason, totals }: CreditMemoView): Wording {
+  return {
+    word: 'Credit note',
+    facts: [html`Date ${memo_date}`],
+    partyLabel: 'Credited to',
+    stamp: status === 'void' ? 'VOID' : null,
+    due: [{ label: 'Credit total', amount: formatMoney(totals.total), weight: 'due' }],
+    closing: [
+      html`<p class="text"><b>Why this was credited.</b> ${reason}</p>`,
+      html`<p>${
+        kind === 'writeoff'
+          ? 'This is a write-off of an amount we no longer expect to collect. Nothing is owed by you as a result of it.'
+          : 'This credit can be set against an outstanding invoice or refunded. Nothing further is owed on the amount above.'
+      }</p>`,
+    ],
+  }
+}

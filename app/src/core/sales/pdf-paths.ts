@@ -1,0 +1,26 @@
+/** Where the pages of sales documents are filed: the number comes first, because people search and sort by it. */
+import { filedAt, fileName, safeFileName } from '../file-names'
+import { type Books, rows } from '../ledger/books'
+import type { CreditMemoView } from './credit-notes'
+import type { CustomerRow } from './customers'
+import type { InvoiceView } from './invoices'
+import type { StatementOfAccount } from './statements'
+
+export const invoicePdfPath = ({ number, customer_name, issue_date }: InvoiceView): string =>
+  filedAt('Invoices', issue_date, safeFileName(`${number} ${customer_name} ${issue_date}`))
+
+export const creditPdfPath = ({ number, customer_name, memo_date }: CreditMemoView): string =>
+  filedAt('Credits', memo_date, fileName(`${number} ${customer_name} ${memo_date}`))
+
+/** With `namesake`, the customer's id tells the file from that of another whose name is written the same. */
+export function statementPath({ customer, asOf }: StatementOfAccount, { namesake = false } = {}): string {
+  const name = fileName(`${asOf} ${customer.name}`)
+  return filedAt('Statements', asOf, namesake ? `${name} ${customer.id}` : name)
+}
+
+/** Whether another customer's name comes out the same in a file name. Letter case counts for nothing on most disks. */
+export function hasNamesake(db: Books, { id, name }: CustomerRow): boolean {
+  const written = (text: string) => fileName(`0000-00-00 ${text}`).toLowerCase()
+  const others = rows<{ name: string }>(db, 'SELECT name FROM customers WHERE id <> ?', id)
+  return others.some((other) => written(other.name) === written(name))
+}

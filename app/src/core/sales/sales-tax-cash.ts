@@ -1,0 +1,93 @@
+/** The sales tax return by what was paid. */
+import { addDays } from '../dates'
+import { type Books, rows } from '../ledger/books'
+import { shareOf } from './lines'
+import {
+  BAD_DATES,
+  figuresOf,
+  payableOf,
+  sumFigures,
+  type TaxedInvoice,
+  type TaxFigures,
+  type TaxPeriodInput,
+} from './sales-tax'
+import { INVOICE_SUMS, type LineSums } from './totals'
+
+export interface CollectedInvoice extends TaxedInvoice {
+  /** The money received in the period, tax included. */
+  collected: number
+  /** Whether payments alone have settled it. */
+  settled: boolean
+}
+
+const CASH_NOTE =
+  'Counted when the money arrived. An invoice issued in one period and paid in another belongs to the period it was paid in, and an invoice settled by a credit note or written off is never counted at all, because no tax was collected on it.'
+
+/** Counts tax when the money arrives, each payment bringing its share of the invoice's tax. */
+export function salesTaxReportCash(db: Books, period: TaxPeriodInput) {
+  const { from, to } = period
+  const { code, name } = payableOf(db, period)
+  const found: CollectedInvoice[] = []
+  const reconcile = { recognisedToDate: 0, stillInsideUnpaid: 0, chargedToDate: 0 }
+  for (const invoice of paidInvoices(db, period)) {
+    const { collected, recognised, tax } = collect(invoice)
+    reconcile.recognisedToDate += recognised
+    reconcile.stillInsideUnpaid += tax - recognised
+    reconcile.chargedToDate += tax
+    if (collected.tax || collected.gross) found.push(collected)
+  }
+  const difference = reconcile.recognisedToDate + reconcile.stillInsideUnpaid - reconcile.chargedToDate
+  return {
+    basis: 'cash' as const,
+    from,
+    to,
+    rows: found,
+    totals: { ...sumFigures(found), collected: found.reduce((sum, { collected }) => sum + collected, 0) },
+    reconcile: { ...reconcile, difference, agrees: difference === 0 },
+    payable: { code, name },
+    note: CASH_NOTE,
+  }
+}
+
+export type CashTaxReturn = ReturnType<typeof salesTaxReportCash>
+
+interface PaidInvoice extends Omit<TaxedInvoice, keyof TaxFigures>, LineSums {
+  /** Through the period's end, and before the period. */
+  paid: number
+  paidBefore: number
+}
+
+function paidInvoices(db: Books, { from, to }: TaxPeriodInput): PaidInvoice[] {
+  const dayBefore = addDays(from, -1)
+  if (dayBefore === null) throw new Error(BAD_DATES)
+  return rows(
+    db,
+    `SELECT i.id, number, issue_date AS date, c.name AS customer, tax_rate_bp AS rateBp, tax_rate_bp, subtotal,
+       taxable_base, paid,
+       (SELECT IFNULL(SUM(amount_cents), 0) FROM payments WHERE invoice_id = i.id AND paid_date <= @dayBefore)
+         AS paidBefore
+     FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
+     WHERE status = 'issued' AND issue_date <= @asOf ORDER BY issue_date, i.id`,
+    { asOf: to, dayBefore },
+  )
+}
+
+/** Shares are taken of all that was paid by a date, so that the periods of a paid invoice add up to it exactly. */
+function collect(invoice: PaidInvoice) {
+  const { id, number, date, customer, rateBp, paid, paidBefore } = invoice
+  const whole = figuresOf(invoice)
+  const total = whole.gross + whole.tax
+  const part = (figure: number, money: number): number => {
+    if (total <= 0 || money <= 0) return 0
+    return money >= total ? figure : shareOf(figure, money, total)
+  }
+  const inPeriod = (figure: number): number => part(figure, paid) - part(figure, paidBefore)
+  const [taxable, exempt, tax] = [inPeriod(whole.taxable), inPeriod(whole.exempt), inPeriod(whole.tax)]
+  const collected: CollectedInvoice = {
+    ...{ id, number, date, customer, rateBp, taxable, exempt, tax },
+    gross: taxable + exempt,
+    collected: paid - paidBefore,
+    settled: paid >= total,
+  }
+  return { collected, recognised: part(whole.tax, paid), tax: whole.tax }
+}

@@ -1,0 +1,181 @@
+/**
+ * The sales tax return. Tax is worked out for each document and then summed, never read off the journal, and tied back
+ * to the account that holds what is owed.
+ */
+import { isDate } from '../dates'
+import { type AccountRow, accountByCode } from '../ledger/accounts'
+import { type Books, row, rows, value } from '../ledger/books'
+import { balanceThrough, FIRST_DATE } from '../ledger/totals'
+import type { CreditKind } from './credit-notes'
+import { CREDIT_SUMS } from './credit-totals'
+import { documentTotals, INVOICE_SUMS, type LineSums, TAX } from './totals'
+
+export interface TaxPeriodInput {
+  from: string
+  to: string
+  payableCode?: string | null
+}
+
+export interface TaxFigures {
+  /** Before tax; the taxable and the exempt part together. */
+  gross: number
+  taxable: number
+  exempt: number
+  tax: number
+}
+
+export interface TaxedInvoice extends TaxFigures {
+  id: number
+  number: string
+  date: string
+  customer: string
+  rateBp: number
+}
+
+export interface TaxedCredit extends TaxedInvoice {
+  kind: CreditKind
+  reason: string
+}
+
+export interface RateGroup extends TaxFigures {
+  rateBp: number
+  invoices: number
+  /** Only where there are any. */
+  credits?: number
+}
+
+/** Counts tax when the invoice is issued. */
+export function salesTaxReport(db: Books, period: TaxPeriodInput) {
+  const { from, to } = period
+  const payable = payableOf(db, period)
+  const invoices = taxedInvoices(db, period)
+  const credits = taxedCredits(db, period)
+  const charged = sumFigures(invoices)
+  const credited = sumFigures(credits)
+  const totals = less(charged, credited)
+  const { debits: remitted, credits: creditedInPeriod } = otherMovement(db, payable, from, to)
+  const tieBack = tieBackOf(db, payable, to)
+  return {
+    basis: 'accrual' as const,
+    from,
+    to,
+    payable: { code: payable.code, name: payable.name, balance: tieBack.ledger },
+    rows: invoices,
+    creditRows: credits,
+    byRate: byRate(invoices, credits),
+    charged: { invoices: invoices.length, ...charged },
+    credited: { notes: credits.length, ...credited },
+    totals: { invoices: invoices.length, credits: credits.length, ...totals },
+    remitted,
+    creditedInPeriod,
+    due: totals.tax,
+    tieBack,
+  }
+}
+
+export type SalesTaxReturn = ReturnType<typeof salesTaxReport>
+
+export const BAD_DATES = 'A sales tax return needs a from and a to date, as YYYY-MM-DD'
+
+export function payableOf(db: Books, { from, to, payableCode }: TaxPeriodInput): AccountRow {
+  if (!isDate(from) || !isDate(to)) throw new Error(BAD_DATES)
+  if (to < from) throw new Error('That period ends before it starts')
+  const code = payableCode ?? '2200'
+  const account = accountByCode(db, code)
+  if (!account) throw new Error(`No account numbered ${code} for sales tax payable`)
+  return account
+}
+
+const taxedInvoices = (db: Books, { from, to }: TaxPeriodInput): TaxedInvoice[] =>
+  rows<Omit<TaxedInvoice, keyof TaxFigures> & LineSums>(
+    db,
+    `SELECT i.id, number, issue_date AS date, c.name AS customer, tax_rate_bp AS rateBp, tax_rate_bp, subtotal,
+       taxable_base
+     FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
+     WHERE status = 'issued' AND issue_date BETWEEN @from AND @to ORDER BY issue_date, i.id`,
+    { from, to, asOf: to },
+  ).map(({ id, number, date, customer, rateBp, ...sums }) => ({
+    ...{ id, number, date, customer, rateBp },
+    ...figuresOf(sums),
+  }))
+
+const taxedCredits = (db: Books, { from, to }: TaxPeriodInput): TaxedCredit[] =>
+  rows<Omit<TaxedCredit, keyof TaxFigures> & LineSums>(
+    db,
+    `SELECT n.id, number, memo_date AS date, c.name AS customer, kind, reason, tax_rate_bp AS rateBp, tax_rate_bp,
+       subtotal, taxable_base
+     FROM ${CREDIT_SUMS} n JOIN customers c ON c.id = n.customer_id
+     WHERE status = 'issued' AND memo_date BETWEEN @from AND @to ORDER BY memo_date, n.id`,
+    { from, to, asOf: to },
+  ).map(({ id, number, date, customer, kind, reason, rateBp, ...sums }) => ({
+    ...{ id, number, date, customer, kind, reason, rateBp },
+    ...figuresOf(sums),
+  }))
+
+export function figuresOf(sums: LineSums): TaxFigures {
+  const { subtotal, taxableBase, tax } = documentTotals(sums)
+  return { gross: subtotal, taxable: taxableBase, exempt: subtotal - taxableBase, tax }
+}
+
+const NOTHING: TaxFigures = { gross: 0, taxable: 0, exempt: 0, tax: 0 }
+
+const plus = (one: TaxFigures, other: TaxFigures): TaxFigures => ({
+  gross: one.gross + other.gross,
+  taxable: one.taxable + other.taxable,
+  exempt: one.exempt + other.exempt,
+  tax: one.tax + other.tax,
+})
+
+const less = (one: TaxFigures, other: TaxFigures): TaxFigures => ({
+  gross: one.gross - other.gross,
+  taxable: one.taxable - other.taxable,
+  exempt: one.exempt - other.exempt,
+  tax: one.tax - other.tax,
+})
+
+export const sumFigures = (documents: TaxFigures[]): TaxFigures => documents.reduce(plus, NOTHING)
+
+function byRate(invoices: TaxedInvoice[], credits: TaxedCredit[]): RateGroup[] {
+  const groups = new Map<number, RateGroup>()
+  const groupOf = (rateBp: number) => groups.get(rateBp) ?? { rateBp, invoices: 0, ...NOTHING }
+  for (const invoice of invoices) {
+    const group = groupOf(invoice.rateBp)
+    groups.set(invoice.rateBp, { ...group, ...plus(group, invoice), invoices: group.invoices + 1 })
+  }
+  for (const credit of credits) {
+    const group = groupOf(credit.rateBp)
+    groups.set(credit.rateBp, { ...group, ...less(group, credit), credits: (group.credits ?? 0) + 1 })
+  }
+  return [...groups.values()].sort((one, other) => one.rateBp - other.rateBp)
+}
+
+/**
+ * What moved on the account other than by the documents' own entries and what reverses them: debits are tax paid over,
+ * credits are what no document explains.
+ */
+const otherMovement = (db: Books, payable: AccountRow, from: string, to: string) =>
+  row<{ debits: number; credits: number }>(
+    db,
+    `SELECT IFNULL(SUM(l.debit_cents), 0) AS debits, IFNULL(SUM(l.credit_cents), 0) AS credits
+     FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
+     WHERE l.account_id = ? AND e.entry_date BETWEEN ? AND ?
+       AND NOT EXISTS (SELECT 1 FROM invoices WHERE entry_id IN (e.id, e.reverses_id))
+       AND NOT EXISTS (SELECT 1 FROM credit_memos WHERE entry_id IN (e.id, e.reverses_id))`,
+    payable.id,
+    from,
+    to,
+  ) ?? { debits: 0, credits: 0 }
+
+/** Covers everything through the period's end: an account's balance has no beginning. */
+function tieBackOf(db: Books, payable: AccountRow, to: string) {
+  const chargedOnInvoices = taxThrough(db, `${INVOICE_SUMS} WHERE issue_date`, to)
+  const creditedOnNotes = taxThrough(db, `${CREDIT_SUMS} WHERE memo_date`, to)
+  const { debits: remitted } = otherMovement(db, payable, FIRST_DATE, to)
+  const expected = chargedOnInvoices - creditedOnNotes - remitted
+  const ledger = 0 - balanceThrough(db, payable.id, to)
+  const difference = ledger - expected
+  return { chargedOnInvoices, creditedOnNotes, remitted, expected, ledger, difference, agrees: difference === 0 }
+}
+
+const taxThrough = (db: Books, documentsDated: string, to: string): number =>
+  value(db, `SELECT SUM(${TAX}) FROM ${documentsDated} <= @asOf AND status = 'issued'`, { asOf: to }) ?? 0

@@ -1,0 +1,68 @@
+/** The page of a statement of account: what is open, how late it is, and the amount that the customer is asked to pay. */
+import type { AgingBucket } from '../ageing'
+import { documentPage, kept, strip } from '../document-page'
+import { html } from '../html'
+import { formatMoney } from '../ledger/money'
+import type { Letterhead } from '../letterhead'
+import type { StatementOfAccount } from './statements'
+
+const BUCKETS: [label: string, bucket: AgingBucket][] = [
+  ['Current', 'current'],
+  ['1–30 days', '1-30'],
+  ['31–60 days', '31-60'],
+  ['61–90 days', '61-90'],
+  ['Over 90 days', '90+'],
+]
+
+export function renderStatementHtml(statement: StatementOfAccount, letterhead: Letterhead): string {
+  const { customer, asOf, from, openItems, closing, unappliedCredit, amountDue, aging } = statement
+  return documentPage({
+    title: `Statement ${customer.name} ${asOf}`,
+    word: 'Statement',
+    letterhead,
+    facts: [html`As at <b>${asOf}</b>`, ...(from ? [html`From ${from}`] : [])],
+    party: { label: 'Account', ...customer },
+    columns: [
+      { head: 'Date' },
+      { head: 'Invoice' },
+      { head: 'Due' },
+      { head: 'Amount', figure: true },
+      { head: 'Settled', figure: true },
+      { head: 'Outstanding', figure: true },
+    ],
+    rows: openItems.map(({ date, number, due, total, paid, credited, balance }) => [
+      date,
+      number,
+      due,
+      formatMoney(total),
+      paid || credited ? formatMoney(paid + credited) : '—',
+      formatMoney(balance),
+    ]),
+    empty: 'Nothing outstanding. Thank you.',
+    totals: [
+      { label: 'Total outstanding', amount: formatMoney(closing) },
+      ...(unappliedCredit ? [{ label: 'Credit on your account', amount: formatMoney(-unappliedCredit) }] : []),
+      { label: 'Amount due', amount: formatMoney(amountDue), weight: 'due' },
+    ],
+    closing: [
+      kept(
+        strip(
+          BUCKETS.map(([label, bucket]) => ({
+            label,
+            amount: formatMoney(aging[bucket]),
+            alarm: bucket !== 'current' && aging[bucket] !== 0,
+          })),
+        ),
+        html`<p>${closingNote(aging)}</p>`,
+      ),
+    ],
+    footer: `Statement as at ${asOf}`,
+  })
+}
+
+function closingNote(aging: StatementOfAccount['aging']): string {
+  const overdue = aging['1-30'] + aging['31-60'] + aging['61-90'] + aging['90+']
+  return overdue
+    ? `${formatMoney(overdue)} of this is past its due date. If any of it is in dispute or has already been sent, please let us know and we will put it right.`
+    : 'Nothing on this statement is overdue. Thank you.'
+}

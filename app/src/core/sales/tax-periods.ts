@@ -1,0 +1,44 @@
+/** The periods that a sales tax return can be asked for. How often to file is the business's to know. */
+import { monthEnd } from '../dates'
+import { type Books, rows } from '../ledger/books'
+
+export interface TaxPeriod {
+  kind: 'month' | 'quarter'
+  /** "2026-05" or "2026-Q2". */
+  label: string
+  from: string
+  to: string
+}
+
+/** The months with issued invoices, newest first, and each quarter after the earliest of its months. */
+export function taxPeriods(db: Books, { limit }: { limit?: number | null } = {}): TaxPeriod[] {
+  const months = rows<{ month: string }>(
+    db,
+    `SELECT DISTINCT substr(issue_date, 1, 7) AS month FROM invoices WHERE status = 'issued'
+     ORDER BY month DESC LIMIT ?`,
+    limit ?? 24,
+  ).flatMap(({ month }) => monthPeriod(month) ?? [])
+  return months.flatMap((month, place) => {
+    const quarter = quarterOf(month)
+    const next = months[place + 1]
+    return next && next.from >= quarter.from ? [month] : [month, quarter]
+  })
+}
+
+/** Null for a month that no year has. */
+function monthPeriod(month: string): TaxPeriod | null {
+  const to = monthEnd(month)
+  return to === null ? null : { kind: 'month', label: month, from: `${month}-01`, to }
+}
+
+function quarterOf({ label }: TaxPeriod): TaxPeriod {
+  const year = label.slice(0, 4)
+  const quarter = Math.ceil(Number(label.slice(5)) / 3)
+  const monthOf = (month: number) => `${year}-${String(month).padStart(2, '0')}`
+  return {
+    kind: 'quarter',
+    label: `${year}-Q${quarter}`,
+    from: `${monthOf(quarter * 3 - 2)}-01`,
+    to: monthEnd(monthOf(quarter * 3)) as string,
+  }
+}
