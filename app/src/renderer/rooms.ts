@@ -2,4 +2,6 @@
 import './access'
 import './ledger'
 import './overview'
+import './sales'
 import './sharing'
+import './stockroom'

@@ -1,0 +1,9 @@
+import { closeModal, redraw, show, state, toast } from '../frame'
+
+/** How the dialogs of selling end: on the invoices as they stand now, with a word on what was done. */
+export function finish(words: string): void {
+  closeModal()
+  if (state.screen === 'invoices') redraw()
+  else show('invoices')
+  toast(words)
+}

@@ -1,0 +1,53 @@
+/** The dialog that records money received against an invoice. */
+import type { InvoiceView } from '../../core/sales/invoices'
+import {
+  amountInput,
+  api,
+  byCode,
+  centsOf,
+  dateInput,
+  dateOf,
+  field,
+  html,
+  modal,
+  onClick,
+  run,
+  select,
+  state,
+  textInput,
+  today,
+  value,
+} from '../frame'
+import { finish } from './finish'
+
+export async function paymentForm({ id, number, totals }: InvoiceView): Promise<void> {
+  const holding = await api('deposits:account').catch(() => null)
+  const banks = state.accounts.filter((account) => account.type === 'asset' && account.cash_like)
+  const into = byCode(banks)
+  if (holding) into.unshift({ value: holding.code, words: 'Hold until deposited' })
+  modal(
+    `Payment on ${number}`,
+    html`<div class="narrow">
+      <div class="row2">
+        ${field('Date', dateInput('pyDate', today()))} ${field('Amount', amountInput('pyAmount', totals.balance))}
+      </div>
+      ${field('Into', select('pyInto', into))}
+      <div class="row2">
+        ${field('Method', textInput('pyMethod', '', { placeholder: 'check, ACH, card' }))}
+        ${field('Reference', textInput('pyReference'))}
+      </div>
+    </div>`,
+    html`<button class="btn" data-close>Cancel</button><button class="btn primary" id="pyRecord">Record</button>`,
+  )
+  onClick('#pyRecord', async () => {
+    await run('invoices:payment', {
+      invoiceId: id,
+      date: dateOf('#pyDate'),
+      amount: centsOf('#pyAmount') ?? 0,
+      method: value('#pyMethod'),
+      reference: value('#pyReference'),
+      depositAccountCode: value('#pyInto'),
+    })
+    finish('Payment recorded.')
+  })
+}

@@ -1,0 +1,2 @@
+/** Stock in the window. */
+import './stock'
