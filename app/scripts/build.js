@@ -23,6 +23,7 @@ export async function build() {
       format: 'esm',
       minifySyntax: true,
       minifyWhitespace: true,
+      lineLimit: 120,
       external: ['better-sqlite3', '@napi-rs/keyring'],
       banner: { js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);" },
     }),

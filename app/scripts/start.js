@@ -12,4 +12,10 @@ const { start } = await import(new URL('../dist/main.js', import.meta.url).href)
 const program = start()
 // Told to end, the program closes the books first; told twice, it ends at once.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, async () => (await program).quit())
-await (await program).ended
+try {
+  await (await program).ended
+} catch (failure) {
+  // A refusal is told in its own sentence; only a fault shows where it happened.
+  console.error(failure instanceof Error && failure.name === 'Error' ? failure.message : failure)
+  process.exit(1)
+}
