@@ -3,7 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { BEAT_EVERY_MS, beat, isStale, LOCK_FILE, readLock, releaseLock, takeLock } from '../../src/core/host-lock'
+import { value } from '../../src/core/ledger/books'
 import { type Computer, startComputer } from './computer'
+import { startProcess } from './other-process'
 
 const ENTRY = {
   date: '2026-03-31',
@@ -125,3 +127,36 @@ test('books whose folder cannot be marked open all the same, to look at', async 
   expect(await entriesOn(desk)).toBe(0)
   await expect(desk.ask('entries:post', ENTRY)).rejects.toThrow(reason)
 })
+
+test('books are whole however busily another process writes to them, and survive its crash', async () => {
+  const count = () => laptop.api.db && value<number>(laptop.api.db, 'SELECT COUNT(*) FROM journal_entries')
+  const office = await startProcess('OFFICE', join(folder, '..'))
+  await office.choose('company:new', folder)
+  await office.hurry()
+  const memo = 'x'.repeat(20_000)
+  const posting = Promise.all(Array.from({ length: 600 }, () => office.ask('entries:post', { ...ENTRY, memo })))
+  let isPosting = true
+  posting.then(() => {
+    isPosting = false
+  })
+
+  const counts = new Set<number | null>()
+  while (isPosting) {
+    const refusal = await laptop.choose('company:open', folder).then(() => null, String)
+    if (refusal) expect(refusal).toContain('These books are being written to at this moment.')
+    else {
+      expect(laptop.api.db?.pragma('integrity_check', { simple: true })).toBe('ok')
+      counts.add(count())
+    }
+    await new Promise(setImmediate)
+  }
+  expect(counts.size).toBeGreaterThan(2)
+
+  await office.crash()
+  await laptop.choose('company:open', folder)
+  await expect(laptop.ask('entries:post', ENTRY)).rejects.toThrow('OFFICE has these books open.')
+  expect(count()).toBe(600)
+  const again = startComputer('OFFICE')
+  expect(await again.choose('company:open', folder)).toEqual({ dir: folder, name: 'Harbour Bakery' })
+  await again.shutDown()
+}, 30_000)

@@ -1,0 +1,56 @@
+/** A computer of the office as a process of its own, so that it can really write at the same time, and really crash. */
+import { type ChildProcess, fork } from 'node:child_process'
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { build } from 'esbuild'
+
+const root = join(import.meta.dirname, '../../..')
+
+/** Builds the program of the other process into a folder, and starts it. It ends with this one. */
+export async function startProcess(machine: string, folder: string) {
+  const file = join(folder, 'computer.cjs')
+  await build({
+    stdin: {
+      contents: `
+        import { startComputer } from './computer'
+        const computer = startComputer(process.argv[2])
+        const operations = {
+          ...computer,
+          // The journal then moves into the file many times a second.
+          hurry: async () => computer.api.db.pragma('wal_autocheckpoint = 100'),
+        }
+        process.on('message', async ({ id, action, given }) => {
+          const answer = await operations[action](...given).catch((error) => ({ error: error.message }))
+          process.send({ id, answer })
+        })
+        process.on('disconnect', () => process.exit())`,
+      resolveDir: import.meta.dirname,
+    },
+    outfile: file,
+    bundle: true,
+    platform: 'node',
+    format: 'cjs',
+    external: ['better-sqlite3'],
+  })
+  const child: ChildProcess = fork(file, [machine], {
+    env: { ...process.env, TMPDIR: folder, NODE_PATH: join(root, 'node_modules') },
+  })
+  const waiting = new Map<number, (answer: unknown) => void>()
+  child.on('message', ({ id, answer }: { id: number; answer: unknown }) => waiting.get(id)?.(answer))
+  let last = 0
+  const tell = (action: 'ask' | 'choose' | 'hurry', ...given: unknown[]) => {
+    const id = ++last
+    child.send({ id, action, given })
+    return new Promise((resolve) => waiting.set(id, resolve))
+  }
+  return {
+    ask: (name: string, payload?: object) => tell('ask', name, payload),
+    choose: (operation: string, folder: string) => tell('choose', operation, folder),
+    hurry: () => tell('hurry'),
+    async crash() {
+      const gone = once(child, 'exit')
+      child.kill('SIGKILL')
+      await gone
+    },
+  }
+}
