@@ -69,7 +69,8 @@ export function wireDialog(): void {
   layer.addEventListener('keydown', (event) => {
     if (event.defaultPrevented) return
     if (event.key === 'Tab') turnRound(event)
-    if (event.key !== 'Enter' || !(event.target as Element).matches('input, select')) return
+    const confirms = event.ctrlKey || event.metaKey || (event.target as Element).matches('input, select')
+    if (event.key !== 'Enter' || !confirms) return
     event.preventDefault()
     $('#sheet .btn.primary:not([disabled])')?.click()
   })

@@ -208,7 +208,9 @@ function goOn(event: KeyboardEvent): void {
   const field = event.target as HTMLInputElement
   if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || !field.matches('input')) return
   event.preventDefault()
-  next(field)?.focus()
+  const following = next(field)
+  following?.focus()
+  if (following instanceof HTMLInputElement) following.select()
 }
 
 function next(field: HTMLInputElement): HTMLElement | null {
@@ -222,8 +224,7 @@ function next(field: HTMLInputElement): HTMLElement | null {
     return button.disabled ? accountBox(addLine()) : button
   }
   if (field.matches('[data-combo]') && !readLine(row).accountId) return null
-  autoBalance(row)
-  return amountBoxes(row).find((box) => box.value) ?? need('[data-amount]', row)
+  return need('[data-amount]', row)
 }
 
 async function post(correctingId?: number): Promise<void> {

@@ -1,0 +1,125 @@
+import { expect } from 'vitest'
+import { type Program, test } from './program'
+
+test('an entry is typed by the keyboard alone, and corrected without losing what was posted', async ({ program }) => {
+  const { click, fill, press, sees, rows } = program
+  await openBooks(program)
+
+  await press('Control+J')
+  await sees('New journal entry')
+  // The line that closes the entry fills in what is missing, and an account is found by a part of its name.
+  await type(program, '3/7/26', 'Flour and rent', '5000', '80.5', 'rent', '1,200', 'cash in', '')
+  await press('Enter')
+  await sees('Posted.')
+  await click('Flour and rent')
+  expect(await rows('Lines')).toEqual([
+    ['5000 Cost of Goods Sold', '', '80.50', ''],
+    ['6600 Rent', '', '1,200.00', ''],
+    ['1000 Cash in Bank', '', '', '1,280.50'],
+  ])
+
+  await click('Correct')
+  await fill('Date', '3/8/26')
+  await fill('Debit', '1,2oo', 1)
+  await press('Control+Enter')
+  await sees('an amount cannot be read')
+  await fill('Debit', '1250', 1)
+  await fill('Credit', '1330.50', 2)
+  await press('Control+Enter')
+  await sees('Corrected.')
+  expect(await rows('Journal entries')).toEqual([
+    ['2026-03-08', 'Flour and rent', 'manual', '1,330.50', '#3'],
+    ['2026-03-08', 'Correction of entry 1: Flour and rent reversal', 'reversal', '1,280.50', '#2'],
+    ['2026-03-07', 'Flour and rent', 'manual', '1,280.50', '#1'],
+  ])
+})
+
+test('a year is planned, and held against what happened', async ({ program }) => {
+  const { click, fill, press, sees, hides, rows } = program
+  await openBooks(program)
+  await press('Control+J')
+  await sees('New journal entry')
+  await type(program, '3/7/26', 'Rent', '6600', '1200', '1000', '')
+  await press('Enter')
+  await sees('Posted.')
+
+  await click('Reports')
+  await click('New budget')
+  await fill('Name', 'Plan')
+  await fill('Year', '2026')
+  await click('Create')
+  await fill('4000 Sales', '24,000')
+  await fill('6600 Rent', '12,ooo')
+  await click('Save the figures')
+  await sees('The figure for 6600 Rent cannot be read. Nothing was saved.')
+  await fill('6600 Rent', '12,000')
+  await click('Save the figures')
+  await sees('2 accounts budgeted.')
+
+  await fill('From', '3/1/26')
+  await fill('To', '3/31/26')
+  await fill('Compare against', 'Against Plan (2026)')
+  expect(await rows('Budget against actual')).toEqual([
+    ['Revenue'],
+    ['4000 Sales', '2,000.00', '0.00', '-2,000.00', '-100%', 'worse'],
+    ['Expenses'],
+    ['6600 Rent', '1,000.00', '1,200.00', '200.00', '20%', 'worse'],
+    ['Net', '1,000.00', '-1,200.00', '-2,200.00', ''],
+  ])
+
+  await click('Set the figures')
+  await click('Delete this budget')
+  await click('Delete')
+  await sees('Budget deleted.')
+  await hides('Against Plan (2026)')
+})
+
+test('what was posted long ago is tagged to a class, and only what the preview has shown', async ({ program }) => {
+  const { click, fill, press, sees, rows } = program
+  await openBooks(program)
+  await press('Control+J')
+  await sees('New journal entry')
+  await type(program, 't', 'Van hire, Dallas', '6950', '90', '1000', '')
+  await press('Enter')
+  await sees('Posted.')
+
+  await click('Chart of accounts')
+  await click('Classes')
+  await fill('Code', 'dallas')
+  await fill('Name', 'Dallas shop')
+  await click('Add')
+  await sees('Class added.')
+  await click('Tag history in bulk')
+  await fill('Where the memo contains', 'dallas')
+  await click('Preview')
+  await sees('1 line would be tagged.')
+  await fill('Only', 'every line')
+  await click('Preview')
+  await sees('2 lines would be tagged.')
+  await click('Tag them')
+  await sees('2 lines tagged.')
+  expect(await rows('Classes')).toEqual([['DALLAS', 'Dallas shop', '2', 'rename archive']])
+
+  await click('Close')
+  await click('Reports')
+  await click('By class')
+  await sees('It ties back.')
+  expect(await rows('Profit and loss by class')).toEqual([
+    ['Expenses'],
+    ['6950 Travel and Meals', '90.00', '—', '90.00'],
+    ['Net', '-90.00', '0.00', '-90.00'],
+  ])
+})
+
+async function openBooks({ click, sees }: Program) {
+  await click('Create a company')
+  await sees('Harbour Bakery')
+}
+
+/** Types each text where the keyboard is, and goes on with Enter. */
+async function type({ page, press }: Program, ...texts: string[]) {
+  for (const text of texts) {
+    await page.keyboard.type(text)
+    await press('Enter')
+  }
+}
