@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { addColumn, type Books, change, setLockDate, value } from '../../src/core/ledger/books'
+import { type Books, change, setLockDate, value } from '../../src/core/ledger/books'
 import { getEntry, reversalOf } from '../../src/core/ledger/journal'
 import { apAging } from '../../src/core/purchasing/ageing'
 import {
@@ -94,7 +94,7 @@ test('a line says what it is for, or takes it from its item, its account or its 
 })
 
 test('entering posts each account and class once, and what is owed in one piece', () => {
-  for (const table of ['bills', 'bill_lines']) addColumn(db, table, 'class_id', 'INTEGER')
+  change(db, "INSERT INTO classes (id, code, name) VALUES (1, 'N', 'North'), (2, 'S', 'South')")
   const rent = { accountCode: '6600', amount: 100 }
   const id = draft({ reference: '77', lines: [rent, rent, rent, { itemCode: 'BOLT', qty: 2000, amount: 500 }] })
   change(db, 'UPDATE bills SET class_id = 2')

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { addColumn, type Books, change, getMeta, setLockDate, transact, value } from '../../src/core/ledger/books'
+import { type Books, change, getMeta, setLockDate, transact, value } from '../../src/core/ledger/books'
 import { getEntry, reversalOf } from '../../src/core/ledger/journal'
 import { createCustomer } from '../../src/core/sales/customers'
 import {
@@ -132,7 +132,7 @@ test('issuing posts the receivable, each revenue account once, and the tax', () 
 })
 
 test("revenue goes to each line's class, and what is owed to the invoice's", () => {
-  for (const table of ['invoices', 'invoice_lines']) addColumn(db, table, 'class_id', 'INTEGER')
+  change(db, "INSERT INTO classes (id, code, name) VALUES (3, 'N', 'North'), (7, 'S', 'South')")
   const id = draft({ taxRateBp: 1000, lines: [work(100), work(200), work(400)] })
   change(db, 'UPDATE invoices SET class_id = 3')
   change(db, 'UPDATE invoice_lines SET class_id = 7 WHERE sort_order = 1')

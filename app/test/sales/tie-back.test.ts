@@ -13,12 +13,20 @@ import { payBill } from '../../src/core/purchasing/payments'
 import { BILL_SUMS } from '../../src/core/purchasing/totals'
 import { createVendor } from '../../src/core/purchasing/vendors'
 import { arAging } from '../../src/core/sales/ageing'
+import { issueCreditMemo, voidCreditMemo } from '../../src/core/sales/credit-issuing'
+import { createCreditMemo, customerCredit, getCreditMemo } from '../../src/core/sales/credit-notes'
+import { CREDIT_SUMS } from '../../src/core/sales/credit-totals'
+import { applyCredit, refundCredit, unapplyCredit } from '../../src/core/sales/credit-using'
 import { createCustomer } from '../../src/core/sales/customers'
+import { createDeposit, voidDeposit } from '../../src/core/sales/depositing'
 import { createInvoice, getInvoice } from '../../src/core/sales/invoices'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/issuing'
 import { createItem } from '../../src/core/sales/items'
 import { recordPayment } from '../../src/core/sales/payments'
+import { salesTaxReport } from '../../src/core/sales/sales-tax'
+import { statementRun } from '../../src/core/sales/statements'
 import { INVOICE_SUMS, TAX } from '../../src/core/sales/totals'
+import { depositCheck, listUndeposited } from '../../src/core/sales/undeposited'
 import { adjustStock } from '../../src/core/stockroom/adjusting'
 import { fifoLayers } from '../../src/core/stockroom/fifo'
 import { getItemStock, listStock, stockCheck } from '../../src/core/stockroom/stock'
@@ -72,8 +80,62 @@ const happenings: Record<string, { often: number; happen: (db: Books, by: Chance
     happen(db, by) {
       const invoiceId = anyId(db, by, 'invoices', 'issued')
       const owed = getInvoice(db, invoiceId)?.totals.balance ?? 0
-      recordPayment(db, { invoiceId, date: by.day(), amount: by.pick([owed, 1 + by.below(owed), owed + 1]) })
+      const amount = by.pick([owed, 1 + by.below(owed), owed + 1])
+      recordPayment(db, { invoiceId, date: by.day(), amount, depositAccountCode: by.pick(['1000', '1100']) })
     },
+  },
+  'a credit note': {
+    often: 4,
+    happen(db, by) {
+      const kind = by.pick(['credit', 'credit', 'writeoff'] as const)
+      const id = createCreditMemo(db, {
+        customerId: 1 + by.below(3),
+        memoDate: by.day(),
+        kind,
+        taxRateBp: kind === 'credit' ? by.pick([0, 825]) : 0,
+        reason: 'Chance',
+        lines: by.some(() => ({ itemCode: by.pick(ITEMS), qty: 1 + by.below(4000), unitPrice: by.below(900) })),
+      })
+      issueCreditMemo(db, id)
+    },
+  },
+  'credit set against an invoice': {
+    often: 4,
+    happen(db, by) {
+      const note = getCreditMemo(db, anyId(db, by, 'credit_memos', 'issued'))
+      const invoiceId = anyId(db, by, 'invoices', 'issued')
+      const amount = Math.min(note?.totals.remaining ?? 0, getInvoice(db, invoiceId)?.totals.balance ?? 0)
+      applyCredit(db, { creditId: note?.id ?? 0, invoiceId, amount, date: by.day() })
+    },
+  },
+  'credit taken off again': {
+    often: 1,
+    happen: (db) => void unapplyCredit(db, value(db, 'SELECT MAX(id) FROM credit_applications') ?? 0),
+  },
+  'a refund': {
+    often: 1,
+    happen(db, by) {
+      const creditId = anyId(db, by, 'credit_memos', 'issued')
+      refundCredit(db, { creditId, date: by.day(), amount: 1 + by.below(500) })
+    },
+  },
+  'a voided credit note': {
+    often: 1,
+    happen: (db, by) => void voidCreditMemo(db, anyId(db, by, 'credit_memos', 'issued'), { date: by.day() }),
+  },
+  'a deposit': {
+    often: 3,
+    happen(db, by) {
+      const date = by.day()
+      const waiting = listUndeposited(db).rows.filter(({ paid_date }) => paid_date <= date)
+      const paymentIds = waiting.slice(by.below(3), 6).map(({ id }) => id)
+      const others = by.pick([[], [{ accountCode: '4900', amount: 1 + by.below(500) }]])
+      createDeposit(db, { date, paymentIds, others })
+    },
+  },
+  'a voided deposit': {
+    often: 1,
+    happen: (db, by) => void voidDeposit(db, anyId(db, by, 'deposits', 'posted'), { reason: 'Chance' }),
   },
   'a voided invoice': {
     often: 3,
@@ -137,13 +199,26 @@ const happenings: Record<string, { often: number; happen: (db: Books, by: Chance
 const ledgerOf = (db: Books, code: string, asOf: string): number =>
   accountTotals(db, { to: asOf }).find((account) => account.code === code)?.balance ?? 0
 
+/** A voided invoice keeps the credit that was set against it, which then counts for nothing. */
+const creditOnVoidInvoices = (db: Books): number =>
+  value(
+    db,
+    `SELECT IFNULL(SUM(amount_cents), 0) FROM credit_applications a JOIN invoices i ON i.id = a.invoice_id
+     WHERE i.status = 'void'`,
+  ) ?? 0
+
 /** For each account, what its documents say it holds at a date, and what the ledger says. */
 const subLedgers: Record<string, (db: Books, asOf: string) => [documents: number | null, ledger: number]> = {
   receivables: (db, asOf) => [
     value(
       db,
-      `SELECT SUM((subtotal + ${TAX}) * ((issue_date <= @asOf) - (r.id IS NOT NULL AND r.entry_date <= @asOf)) - paid)
-       FROM ${INVOICE_SUMS} i LEFT JOIN journal_entries r ON r.reverses_id = i.entry_id WHERE i.entry_id IS NOT NULL`,
+      `SELECT SUM(amount) FROM (
+         SELECT (subtotal + ${TAX}) * ((issue_date <= @asOf) - (r.id IS NOT NULL AND r.entry_date <= @asOf)) - paid
+           AS amount
+         FROM ${INVOICE_SUMS} i LEFT JOIN journal_entries r ON r.reverses_id = i.entry_id WHERE i.entry_id IS NOT NULL
+         UNION ALL
+         SELECT refunded - (subtotal + ${TAX}) * ((memo_date <= @asOf) - (r.id IS NOT NULL AND r.entry_date <= @asOf))
+         FROM ${CREDIT_SUMS} n LEFT JOIN journal_entries r ON r.reverses_id = n.entry_id WHERE n.entry_id IS NOT NULL)`,
       { asOf },
     ),
     ledgerOf(db, '1200', asOf),
@@ -158,14 +233,34 @@ const subLedgers: Record<string, (db: Books, asOf: string) => [documents: number
     0 - ledgerOf(db, '2000', asOf),
   ],
   stock: (db, asOf) => [stockCheck(db, { asOf }).rows[0]?.listed ?? 0, ledgerOf(db, '1300', asOf)],
-  // When every payment and void has happened, what is owed is what the ageing lists.
-  'receivables ageing': (db) => [arAging(db, { asOf: LAST_DAY }).total, ledgerOf(db, '1200', LAST_DAY)],
+  'undeposited funds': (db, asOf) => {
+    const { listed, ledger } = depositCheck(db, { asOf })
+    return [listed, ledger]
+  },
+  // When every payment and void has happened, what is owed is what the ageing and the statements list.
+  'receivables ageing': (db) => [
+    arAging(db, { asOf: LAST_DAY }).total - customerCredit(db).available - creditOnVoidInvoices(db),
+    ledgerOf(db, '1200', LAST_DAY),
+  ],
+  statements: (db) => [
+    statementRun(db, { asOf: LAST_DAY }).totals.due - creditOnVoidInvoices(db),
+    ledgerOf(db, '1200', LAST_DAY),
+  ],
+  'sales tax': (db) => {
+    const { expected, ledger } = salesTaxReport(db, { from: FIRST_DAY, to: LAST_DAY }).tieBack
+    return [expected, ledger]
+  },
   'payables ageing': (db) => [apAging(db, { asOf: LAST_DAY }).total, 0 - ledgerOf(db, '2000', LAST_DAY)],
 }
 
 /** The refusals that such days earn. Any other is a fault of the program. */
-const EARNED =
-  /^Error: .*(No (invoice|bill) 0|closed through|account is archived|is more than the|positive whole number|payments against it)/
+const EARNED = new RegExp(
+  [
+    'No (invoice|bill|deposit|credit note|credit application) 0',
+    ...['closed through', 'account is archived', 'is more than the', 'positive whole', 'payments against it'],
+    ...['between customers', 'to be for something', 'left on it', 'already set against', 'at least one payment'],
+  ].join('|'),
+)
 
 /** What a refusal may not change. Drafts are no part of the books. */
 const booksAsTheyStand = (db: Books) =>
@@ -174,6 +269,9 @@ const booksAsTheyStand = (db: Books) =>
     `SELECT (SELECT COUNT(*) FROM journal_entries) AS entries, (SELECT COUNT(*) FROM stock_moves) AS moves,
        (SELECT COUNT(*) FROM payments) AS payments, (SELECT COUNT(*) FROM bill_payments) AS billPayments,
        (SELECT COUNT(*) FROM invoices WHERE status = 'issued') AS issued,
+       (SELECT COUNT(*) FROM credit_memos WHERE status = 'issued') AS credits,
+       (SELECT COUNT(*) FROM credit_applications) AS applied, (SELECT COUNT(*) FROM credit_refunds) AS refunds,
+       (SELECT COUNT(*) FROM deposit_lines WHERE voided = 0) AS banked,
        (SELECT COUNT(*) FROM bills WHERE status = 'entered') AS entered`,
   )
 
@@ -190,31 +288,35 @@ function newCompany(): Books {
   return db
 }
 
-test.each([1, 2, 3])('every sub-ledger ties back to its account through the random days of company %i', (seed) => {
-  const db = newCompany()
-  const by = chance(seed)
-  const calendar = Object.entries(happenings).flatMap(([name, { often }]) => Array<string>(often).fill(name))
-  const happened = new Set<string>()
+test.each([1, 2, 3])(
+  'every sub-ledger ties back to its account through the random days of company %i',
+  (seed) => {
+    const db = newCompany()
+    const by = chance(seed)
+    const calendar = Object.entries(happenings).flatMap(([name, { often }]) => Array<string>(often).fill(name))
+    const happened = new Set<string>()
 
-  for (let turn = 1; turn <= 1500; turn++) {
-    const name = by.pick(calendar)
-    const before = booksAsTheyStand(db)
-    try {
-      happenings[name]?.happen(db, by)
-      happened.add(name)
-    } catch (error) {
-      if (!EARNED.test(String(error))) throw error
-      expect(booksAsTheyStand(db), `after the refusal "${error}"`).toEqual(before)
+    for (let turn = 1; turn <= 1500; turn++) {
+      const name = by.pick(calendar)
+      const before = booksAsTheyStand(db)
+      try {
+        happenings[name]?.happen(db, by)
+        happened.add(name)
+      } catch (error) {
+        if (!EARNED.test(String(error))) throw error
+        expect(booksAsTheyStand(db), `after the refusal "${error}"`).toEqual(before)
+      }
+      if (turn % 15) continue
+      const asOf = by.day()
+      for (const [account, sums] of Object.entries(subLedgers)) {
+        const [documents, ledger] = sums(db, asOf)
+        expect(documents ?? 0, `${account} at ${asOf}, turn ${turn}, after ${name}`).toBe(ledger)
+      }
+      for (const { id, code, onHand } of listStock(db, { asOf })) {
+        expect(fifoLayers(db, id, asOf).onHandMilli, `layers of ${code} at ${asOf}`).toBe(onHand)
+      }
     }
-    if (turn % 15) continue
-    const asOf = by.day()
-    for (const [account, sums] of Object.entries(subLedgers)) {
-      const [documents, ledger] = sums(db, asOf)
-      expect(documents ?? 0, `${account} at ${asOf}, turn ${turn}, after ${name}`).toBe(ledger)
-    }
-    for (const { id, code, onHand } of listStock(db, { asOf })) {
-      expect(fifoLayers(db, id, asOf).onHandMilli, `layers of ${code} at ${asOf}`).toBe(onHand)
-    }
-  }
-  expect([...happened].sort()).toEqual(Object.keys(happenings).sort())
-})
+    expect([...happened].sort()).toEqual(Object.keys(happenings).sort())
+  },
+  60_000,
+)

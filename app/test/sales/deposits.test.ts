@@ -1,0 +1,115 @@
+import { beforeEach, expect, test } from 'vitest'
+import { accountByCode, createAccount } from '../../src/core/ledger/accounts'
+import { type Books, change, getMeta, openCompany, value } from '../../src/core/ledger/books'
+import { getEntry, postEntry } from '../../src/core/ledger/journal'
+import { migrateAll } from '../../src/core/migrations'
+import { createCustomer } from '../../src/core/sales/customers'
+import { createDeposit, type DepositInput, voidDeposit } from '../../src/core/sales/depositing'
+import { getDeposit, listDeposits } from '../../src/core/sales/deposits'
+import { createInvoice } from '../../src/core/sales/invoices'
+import { issueInvoice } from '../../src/core/sales/issuing'
+import { recordPayment } from '../../src/core/sales/payments'
+import { depositCheck, ensureUndeposited, listUndeposited } from '../../src/core/sales/undeposited'
+import { newBooks } from '../books'
+
+let db: Books
+
+beforeEach(() => {
+  db = newBooks()
+  createCustomer(db, { name: 'Ann' })
+  const lines = [{ description: 'Work', unitPrice: 100_000, revenueAccountCode: '4000' }]
+  issueInvoice(db, createInvoice(db, { customerId: 1, issueDate: '2026-01-01', lines }))
+})
+
+const pay = (amount: number, date = '2026-01-10', depositAccountCode = '1100') =>
+  recordPayment(db, { invoiceId: 1, date, amount, depositAccountCode })
+const deposit = (more: Partial<DepositInput> = {}) => createDeposit(db, { date: '2026-01-20', ...more })
+const waiting = (asOf?: string) => listUndeposited(db, { asOf }).rows.map(({ id }) => id)
+
+test('the holding account is made where a number is free, and found again whatever it is called', () => {
+  expect(accountByCode(db, '1100')).toMatchObject({ name: 'Undeposited Funds', type: 'asset', cash_like: 0 })
+  change(db, "UPDATE accounts SET name = 'Cheques' WHERE code = '1100'")
+  expect(ensureUndeposited(db).code).toBe('1100')
+  change(db, "UPDATE accounts SET archived_at = 'now' WHERE code = '1100'")
+  expect(ensureUndeposited(db).code).toBe('1101')
+  expect(getMeta(db, 'undeposited_code')).toBe('1101')
+})
+
+test('a chart from elsewhere lends its own holding account, if it is one that can hold money', () => {
+  const books = openCompany(':memory:')
+  createAccount(books, { code: '2050', name: 'Undeposited Funds', type: 'liability' })
+  createAccount(books, { code: '1750', name: 'UNDEPOSITED funds', type: 'asset' })
+  migrateAll(books)
+  expect(ensureUndeposited(books).code).toBe('1750')
+})
+
+test('a deposit banks the whole slip as one entry', () => {
+  const paymentIds = [pay(10_000), pay(5000), pay(2550)]
+  const id = deposit({ paymentIds, others: [{ accountCode: '4900', amount: 125 }], reference: 'S-7' })
+  const slip = getDeposit(db, id)
+  const entry = getEntry(db, slip?.entry_id ?? 0)
+  expect(entry).toMatchObject({ entry_date: '2026-01-20', memo: 'Deposit of 176.75', source: 'deposit' })
+  expect(entry?.lines.map((line) => [line.code, line.debit_cents, line.credit_cents, line.memo])).toEqual([
+    ['1000', 17_675, 0, 'Deposit'],
+    ['1100', 0, 17_550, '3 payments'],
+    ['4900', 0, 125, 'Other Income'],
+  ])
+  expect(slip).toMatchObject({ total: 17_675, reference: 'S-7', bank_code: '1000' })
+  expect(
+    slip?.lines.map((line) => [line.sort_order, line.description, line.invoice_number, line.account_code]),
+  ).toEqual([...[0, 1, 2].map((place) => [place, '1001 Ann', '1001', null]), [3, 'Other Income', null, '4900']])
+  expect(listDeposits(db)).toMatchObject([{ id, total: 17_675, lines: 4, bank_name: 'Cash in Bank' }])
+  expect(waiting()).toEqual([])
+})
+
+test.each<[string, Partial<DepositInput>]>([
+  ['A deposit needs a date, as YYYY-MM-DD', { date: 'today' }],
+  ['No account numbered 7', { bankCode: '7' }],
+  ['A deposit has to go into an asset account, but 2100 is liability', { bankCode: '2100' }],
+  ['A deposit moves money out of Undeposited Funds, so it cannot go back into it.', { bankCode: '1100' }],
+  ['Payment 1 is dated 2026-01-10, after the deposit date 2026-01-09.', { date: '2026-01-09', paymentIds: [1] }],
+  ['Payment 2 is not waiting to be banked.', { paymentIds: [1, 2] }],
+  ['Payment 1 is not waiting to be banked.', { paymentIds: [1, 1] }],
+  ['There is no payment 3.', { paymentIds: [3] }],
+  ['Extra line 1: needs an account that exists', { others: [{ accountCode: '7', amount: 1 }] }],
+  ['Extra line 1: cannot credit the account', { others: [{ accountCode: '1000', amount: 1 }] }],
+  ['Extra line 1: amount must be a positive whole number of cents', { others: [{ accountCode: '4900', amount: 0 }] }],
+  ['A deposit needs at least one payment or one other line.', {}],
+])('a deposit is refused with "%s"', (sentence, input) => {
+  pay(100)
+  pay(100, '2026-01-10', '1000')
+  expect(() => deposit(input)).toThrow(sentence)
+  expect(value(db, "SELECT COUNT(*) FROM journal_entries WHERE source = 'deposit'")).toBe(0)
+})
+
+test('a voided deposit lets its payments go into another', () => {
+  const id = deposit({ paymentIds: [pay(100)], others: [{ accountCode: '4900', amount: 1 }] })
+  expect(() => voidDeposit(db, id, { reason: ' ' })).toThrow('Say why this deposit is being voided.')
+  const { voidEntry, released } = voidDeposit(db, id, { reason: 'Wrong bank' })
+  expect(released).toBe(1)
+  expect(getEntry(db, voidEntry)).toMatchObject({
+    entry_date: '2026-01-20',
+    memo: 'Deposit of 1.01 voided: Wrong bank',
+  })
+  expect(() => voidDeposit(db, id, { reason: 'Again' })).toThrow('That deposit is already void.')
+  const next = deposit({ paymentIds: waiting() })
+  expect(listDeposits(db, { includeVoid: false }).map((each) => each.id)).toEqual([next])
+  expect(listDeposits(db).map((each) => each.id)).toEqual([next, id])
+})
+
+test('the check knows what waited at an earlier date, and what came in by another way', () => {
+  const id = deposit({ paymentIds: [pay(100)] })
+  voidDeposit(db, id, { reason: 'Lost', date: '2026-01-25' })
+  deposit({ paymentIds: [1], date: '2026-01-30' })
+  const lines = [
+    { code: '1100', debit: 7 },
+    { code: '4900', credit: 7 },
+  ]
+  postEntry(db, { date: '2026-02-01', lines })
+  const listed = (asOf: string) => depositCheck(db, { asOf }).listed
+  expect(['01-09', '01-10', '01-20', '01-24', '01-25', '01-29', '01-30'].map((day) => listed(`2026-${day}`))).toEqual([
+    0, 100, 0, 0, 100, 100, 0,
+  ])
+  expect(depositCheck(db, { asOf: '2026-01-31' })).toMatchObject({ ledger: 0, agrees: true })
+  expect(depositCheck(db, { asOf: '2026-02-01' })).toMatchObject({ ledger: 7, difference: 7, agrees: false })
+})

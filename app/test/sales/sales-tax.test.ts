@@ -1,0 +1,138 @@
+import { beforeEach, expect, test } from 'vitest'
+import { type Books, change } from '../../src/core/ledger/books'
+import { postEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { issueCreditMemo } from '../../src/core/sales/credit-issuing'
+import { createCreditMemo, type NewCreditMemo } from '../../src/core/sales/credit-notes'
+import { applyCredit } from '../../src/core/sales/credit-using'
+import { createCustomer } from '../../src/core/sales/customers'
+import { createInvoice } from '../../src/core/sales/invoices'
+import { issueInvoice, voidInvoice } from '../../src/core/sales/issuing'
+import { recordPayment } from '../../src/core/sales/payments'
+import { salesTaxReport } from '../../src/core/sales/sales-tax'
+import { salesTaxReportCash } from '../../src/core/sales/sales-tax-cash'
+import { taxPeriods } from '../../src/core/sales/tax-periods'
+import { newBooks } from '../books'
+
+let db: Books
+
+beforeEach(() => {
+  db = newBooks()
+  createCustomer(db, { name: 'Ann' })
+})
+
+const line = (unitPrice: number, taxable = true) => ({
+  ...{ description: 'Work', unitPrice, taxable, revenueAccountCode: '4000' },
+})
+function invoice(issueDate: string, taxRateBp = 825, lines = [line(1000)]): number {
+  const id = createInvoice(db, { customerId: 1, issueDate, taxRateBp, lines })
+  issueInvoice(db, id)
+  return id
+}
+function credit(memoDate: string, more: Partial<NewCreditMemo>): number {
+  const id = createCreditMemo(db, { customerId: 1, memoDate, reason: 'Back', lines: [line(200)], ...more })
+  issueCreditMemo(db, id)
+  return id
+}
+const MARCH = { from: '2026-03-01', to: '2026-03-31' }
+const APRIL = { from: '2026-04-01', to: '2026-04-30' }
+const figures = (gross: number, taxable: number, exempt: number, tax: number) => ({ gross, taxable, exempt, tax })
+
+test('the return takes credit off what was charged, rate by rate', () => {
+  invoice('2026-02-28')
+  invoice('2026-03-01', 825, [line(1000), line(300, false)])
+  invoice('2026-03-31', 0, [line(50)])
+  voidInvoice(db, invoice('2026-03-05'), { date: '2026-03-06' })
+  credit('2026-03-10', { taxRateBp: 825 })
+  credit('2026-03-11', { kind: 'writeoff', lines: [line(70)] })
+  const report = salesTaxReport(db, MARCH)
+  expect(report.rows.map(({ number, date, customer }) => [number, date, customer])).toEqual([
+    ['1002', '2026-03-01', 'Ann'],
+    ['1003', '2026-03-31', 'Ann'],
+  ])
+  expect(report.creditRows.map(({ number, kind, tax, exempt }) => [number, kind, tax, exempt])).toEqual([
+    ['CM1001', 'credit', 17, 0],
+    ['CM1002', 'writeoff', 0, 70],
+  ])
+  expect(report.byRate).toEqual([
+    { rateBp: 0, invoices: 1, credits: 1, ...figures(-20, 50, -70, 0) },
+    { rateBp: 825, invoices: 1, credits: 1, ...figures(1100, 800, 300, 66) },
+  ])
+  expect(report.charged).toEqual({ invoices: 2, ...figures(1350, 1050, 300, 83) })
+  expect(report.totals).toEqual({ invoices: 2, credits: 2, ...figures(1080, 850, 230, 66) })
+  expect(report.payable).toEqual({ code: '2200', name: 'Sales Tax Payable', balance: 149 })
+  expect(report.tieBack).toMatchObject({ chargedOnInvoices: 166, creditedOnNotes: 17, remitted: 0, agrees: true })
+})
+
+test('tax that was paid over is told from what no document explains', () => {
+  invoice('2026-02-10')
+  const move = (date: string, debit: string, credit: string, amount: number) =>
+    postEntry(db, {
+      date,
+      lines: [
+        { code: debit, debit: amount },
+        { code: credit, credit: amount },
+      ],
+    })
+  const paid = move('2026-03-15', '2200', '1000', 83)
+  expect(salesTaxReport(db, MARCH)).toMatchObject({
+    ...{ due: 0, remitted: 83, creditedInPeriod: 0 },
+    tieBack: { remitted: 83, ledger: 0, agrees: true },
+  })
+  reverseEntry(db, paid, { date: '2026-03-20' })
+  expect(salesTaxReport(db, MARCH)).toMatchObject({ creditedInPeriod: 83, tieBack: { difference: 83, agrees: false } })
+  expect(salesTaxReport(db, APRIL)).toMatchObject({ remitted: 0, creditedInPeriod: 0 })
+})
+
+test('by what was paid, each period has its share, and together they make the whole', () => {
+  const paid = invoice('2026-03-01')
+  recordPayment(db, { invoiceId: paid, date: '2026-03-31', amount: 500 })
+  recordPayment(db, { invoiceId: paid, date: '2026-04-01', amount: 583 })
+  const half = invoice('2026-03-02', 1000, [line(1000), line(1000, false)])
+  applyCredit(db, { creditId: credit('2026-03-02', { lines: [line(1050)] }), invoiceId: half, amount: 1050 })
+  recordPayment(db, { invoiceId: half, date: '2026-04-15', amount: 1050 })
+  invoice('2026-03-03')
+
+  const march = salesTaxReportCash(db, MARCH)
+  expect(march.rows).toMatchObject([{ number: '1001', collected: 500, settled: false, ...figures(462, 462, 0, 38) }])
+  expect(march.reconcile).toEqual({
+    ...{ recognisedToDate: 38, stillInsideUnpaid: 45 + 100 + 83, chargedToDate: 266 },
+    ...{ difference: 0, agrees: true },
+  })
+  const april = salesTaxReportCash(db, APRIL)
+  expect(april.rows).toMatchObject([
+    { number: '1001', collected: 583, settled: true, ...figures(538, 538, 0, 45) },
+    { number: '1002', collected: 1050, settled: false, ...figures(1000, 500, 500, 50) },
+  ])
+  expect(april.totals).toEqual({ collected: 1633, ...figures(1538, 1038, 500, 95) })
+})
+
+test.each([
+  ['A sales tax return needs a from and a to date, as YYYY-MM-DD', { from: '2026-3-1', to: '2026-03-31' }],
+  ['That period ends before it starts', { from: '2026-03-02', to: '2026-03-01' }],
+  ['No account numbered 7 for sales tax payable', { ...MARCH, payableCode: '7' }],
+])('both returns are refused with "%s"', (sentence, period) => {
+  expect(() => salesTaxReport(db, period)).toThrow(sentence)
+  expect(() => salesTaxReportCash(db, period)).toThrow(sentence)
+})
+
+test('the day before a period has to be one of the calendar', () =>
+  expect(() => salesTaxReportCash(db, { from: '2026-02-30', to: '2026-03-31' })).toThrow(
+    'A sales tax return needs a from and a to date, as YYYY-MM-DD',
+  ))
+
+test('the periods offered are the months with invoices, and their quarters whole', () => {
+  for (const date of ['2024-02-10', '2024-04-30', '2024-05-01', '2023-12-31']) invoice(date)
+  const labels = (limit?: number) => taxPeriods(db, { limit }).map(({ label, from, to }) => `${label} ${from} ${to}`)
+  expect(labels()).toEqual([
+    '2024-05 2024-05-01 2024-05-31',
+    '2024-04 2024-04-01 2024-04-30',
+    '2024-Q2 2024-04-01 2024-06-30',
+    '2024-02 2024-02-01 2024-02-29',
+    '2024-Q1 2024-01-01 2024-03-31',
+    '2023-12 2023-12-01 2023-12-31',
+    '2023-Q4 2023-10-01 2023-12-31',
+  ])
+  expect(labels(1)).toEqual(['2024-05 2024-05-01 2024-05-31', '2024-Q2 2024-04-01 2024-06-30'])
+  change(db, "UPDATE invoices SET status = 'void'")
+  expect(labels()).toEqual([])
+})

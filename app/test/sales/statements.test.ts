@@ -1,0 +1,102 @@
+import { beforeEach, expect, test } from 'vitest'
+import { type Books, change } from '../../src/core/ledger/books'
+import { issueCreditMemo } from '../../src/core/sales/credit-issuing'
+import { createCreditMemo } from '../../src/core/sales/credit-notes'
+import { applyCredit } from '../../src/core/sales/credit-using'
+import { createCustomer } from '../../src/core/sales/customers'
+import { createInvoice } from '../../src/core/sales/invoices'
+import { issueInvoice } from '../../src/core/sales/issuing'
+import { recordPayment } from '../../src/core/sales/payments'
+import { customerStatement, statementRun } from '../../src/core/sales/statements'
+import { newBooks } from '../books'
+
+let db: Books
+let ann: number
+
+beforeEach(() => {
+  db = newBooks()
+  ann = createCustomer(db, { name: 'Ann' })
+})
+
+const line = (unitPrice: number) => [{ description: 'Work', unitPrice, revenueAccountCode: '4000' }]
+function invoice(unitPrice: number, issueDate: string, customerId = ann): number {
+  const id = createInvoice(db, { customerId, issueDate, dueDate: issueDate, taxRateBp: 1000, lines: line(unitPrice) })
+  issueInvoice(db, id)
+  return id
+}
+function credit(unitPrice: number, memoDate: string, customerId = ann): number {
+  const id = createCreditMemo(db, { customerId, memoDate, reason: 'Late', lines: line(unitPrice) })
+  issueCreditMemo(db, id)
+  return id
+}
+const statement = (asOf: string, from?: string) => customerStatement(db, { customerId: ann, asOf, from })
+
+test('a statement lists what happened, and ends in what is to be paid', () => {
+  const first = invoice(1000, '2026-01-05')
+  const second = invoice(2000, '2026-02-10')
+  recordPayment(db, { invoiceId: first, date: '2026-02-10', amount: 600, method: 'check', reference: '88' })
+  recordPayment(db, { invoiceId: first, date: '2026-02-11', amount: 500 })
+  applyCredit(db, { creditId: credit(700, '2026-02-10'), invoiceId: second, amount: 200, date: '2026-02-10' })
+
+  const whole = statement('2026-03-12')
+  expect(whole.rows.map((row) => [row.date, row.ref, row.detail, row.charge, row.credit, row.balance])).toEqual([
+    ['2026-01-05', '1001', 'Invoice', 1100, 0, 1100],
+    ['2026-02-10', '1002', 'Invoice', 2200, 0, 3300],
+    ['2026-02-10', '1002', 'Credit applied (1002)', 0, 200, 3100],
+    ['2026-02-10', '88', 'Payment received, check (1001)', 0, 600, 2500],
+    ['2026-02-11', '1001', 'Payment received (1001)', 0, 500, 2000],
+  ])
+  expect(whole.openItems).toEqual([
+    {
+      ...{ id: second, number: '1002', date: '2026-02-10', due: '2026-02-10', daysLate: 30 },
+      ...{ total: 2200, paid: 0, credited: 200, balance: 2000 },
+    },
+  ])
+  expect(whole).toMatchObject({ opening: 0, closing: 2000, unappliedCredit: 500, amountDue: 1500 })
+  expect(whole.aging).toEqual({ current: 0, '1-30': 2000, '31-60': 0, '61-90': 0, '90+': 0 })
+  expect(whole.check).toEqual({ walked: 2000, summed: 2000, difference: 0, agrees: true })
+
+  const part = statement('2026-03-12', '2026-02-11')
+  expect(part).toEqual({ ...whole, from: '2026-02-11', opening: 2500, rows: whole.rows.slice(4) })
+  expect(statement('2026-02-10')).toMatchObject({ closing: 2500, aging: { current: 2000, '31-60': 500 } })
+})
+
+test('a payment that came before its invoice makes the two sums differ, and is told', () => {
+  recordPayment(db, { invoiceId: invoice(1000, '2026-02-01'), date: '2026-01-20', amount: 300 })
+  expect(statement('2026-01-25').check).toEqual({ walked: -300, summed: 0, difference: -300, agrees: false })
+  expect(statement('2026-02-01').check.agrees).toBe(true)
+})
+
+test.each([
+  ['A statement needs an as-of date, as YYYY-MM-DD', 1, 'now', undefined],
+  ['A statement needs an as-of date, as YYYY-MM-DD', 1, '2026-02-30', undefined],
+  ['The from date must be YYYY-MM-DD', 1, '2026-02-01', ''],
+  ['That period ends before it starts', 1, '2026-02-01', '2026-02-02'],
+  ['No customer 9', 9, '2026-02-01', '2026-02-01'],
+])('a statement is refused with "%s"', (sentence, customerId, asOf, from) =>
+  expect(() => customerStatement(db, { customerId, asOf, from })).toThrow(sentence),
+)
+
+test('a run has a statement for whoever owes enough or holds credit, and ties back to receivables', () => {
+  const [zoe, bob, cay, old] = ['Zoe', 'bob', 'Cay', 'Old'].map((name) => createCustomer(db, { name })) as number[]
+  invoice(90, '2026-01-05')
+  invoice(1000, '2026-01-05', zoe)
+  invoice(1000, '2026-01-05', bob)
+  credit(500, '2026-01-06', cay)
+  const run = statementRun(db, { asOf: '2026-01-31', minBalance: 100 })
+  expect(run.rows.map(({ customer, amountDue }) => [customer.name, amountDue])).toEqual([
+    ['Cay', -500],
+    ['Zoe', 1100],
+    ['bob', 1100],
+  ])
+  expect(run.totals).toMatchObject({ customers: 3, owed: 2200, credit: 500, due: 1700, aging: { '1-30': 2200 } })
+  expect(run.tieBack).toEqual({ statements: 1700, ledger: 1799, difference: -99, agrees: false })
+  expect(run.rows[1]).toEqual(customerStatement(db, { customerId: zoe as number, asOf: '2026-01-31' }))
+
+  expect(statementRun(db, { asOf: '2026-01-31' }).tieBack?.agrees).toBe(true)
+  invoice(1000, '2026-01-05', old)
+  change(db, "UPDATE customers SET archived_at = 'now' WHERE id = ?", old as number)
+  expect(statementRun(db, { asOf: '2026-01-31' }).totals.customers).toBe(4)
+  change(db, "UPDATE accounts SET code = '1201' WHERE code = '1200'")
+  expect(statementRun(db, { asOf: '2026-01-31' }).tieBack).toBeNull()
+})
