@@ -1,5 +1,6 @@
 // Builds the program into app/dist: the main process, and the page that its window shows.
-import { copyFileSync, readdirSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -36,9 +37,23 @@ export async function build() {
       minify: true,
     }),
   ])
-  copyFileSync(join(source, 'renderer/index.html'), join(target, 'renderer/index.html'))
+  writePage()
   writeFileSync(stamp, '')
   utimesSync(stamp, startedAt, startedAt)
+}
+
+/**
+ * Writes the window's page with its script inside it, and lets it run no other. From a page on disk, the browser hides
+ * what goes wrong in a script that is a file of its own, and the window could not tell the person.
+ */
+function writePage() {
+  const script = readFileSync(join(target, 'renderer/app.js'), 'utf8')
+  const digest = createHash('sha256').update(script).digest('base64')
+  const page = readFileSync(join(source, 'renderer/index.html'), 'utf8')
+    .replace("script-src 'self'", `script-src 'sha256-${digest}'`)
+    .replace('<script src="app.js" defer></script>', '')
+    .replace('</body>', () => `<script>${script}</script></body>`)
+  writeFileSync(join(target, 'renderer/index.html'), page)
 }
 
 function isUpToDate() {

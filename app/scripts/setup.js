@@ -8,12 +8,14 @@ import { hasDisplay } from './display.js'
 
 const root = new URL('../../', import.meta.url)
 
-export function setUp() {
+export function setUp({ forTests = false } = {}) {
   if (!packagesAreReady()) {
     console.log('Installing the packages. The first time this can take a minute or two.')
     run('npm ci --include=dev --no-audit --no-fund')
   }
   const missing = missingPrograms()
+  // The tests leave out what their computer cannot do, so nobody has to install it by hand.
+  if (forTests && canInstall()) missing.push(...missingForTests())
   if (missing.length > 0) installPrograms(missing)
 }
 
@@ -41,9 +43,17 @@ function missingPrograms() {
   return missing
 }
 
+/** A keyring of the system's, for the tests of what keeps secrets. */
+function missingForTests() {
+  const packages = { 'dbus-daemon': 'dbus', 'gnome-keyring-daemon': 'gnome-keyring' }
+  return Object.entries(packages).flatMap(([program, name]) => (findProgram(program) ? [] : [name]))
+}
+
+const canInstall = () => process.getuid?.() === 0 && Boolean(findProgram('apt-get'))
+
 function installPrograms(/** @type {string[]} */ missing) {
   const names = missing.join(' ')
-  if (findProgram('apt-get') && process.getuid?.() === 0) {
+  if (canInstall()) {
     console.log(`Installing what this computer lacks: ${names}.`)
     run(`apt-get update -qq && DEBIAN_FRONTEND=noninteractive apt-get install -y -qq ${names}`)
     return
