@@ -25,6 +25,8 @@ export function folderKeeper(machine: string) {
           return { folderHeldBy, folderStale, folderMessage: heldMessage(folderHeldBy, folderStale) }
         }
       } catch (error) {
+        // What was this machine's a moment ago still is when its mark is only out of reach for now.
+        if (held?.folder === folder) return null
         return {
           folderMessage: `These books can only be looked at: this computer cannot mark them as open, which keeps others from writing to them at the same time. (${(error as Error).message})`,
         }
