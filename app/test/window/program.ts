@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ElementHandle, KeyInput } from 'puppeteer-core'
 import { test as base } from 'vitest'
+import type { Answer, OperationName, Payload } from '../../src/api'
 import { openDesktop } from '../../src/desktop'
 
 /** The built program, as `npm start` runs it. */
@@ -57,7 +58,15 @@ export async function openProgram(home: string) {
     answers,
     /** The whole window, menu bar included, for the rare test that needs more than what stands here. */
     page,
+    /** The program's page within it. */
+    frame,
     quit,
+
+    /** Asks for an operation as the program's page does, to fill the books without a hundred clicks. */
+    ask: <Name extends OperationName>(name: Name, payload?: Payload<Name>) =>
+      frame.evaluate((name, payload) => vx.call(name, payload), name as string, payload as unknown) as Promise<
+        Answer<Name>
+      >,
 
     /** Presses what bears these words: a button, a menu's entry, a row of a list. */
     async click(words: string, nth?: number) {

@@ -1,0 +1,71 @@
+/** A year of a small bakery's trade, for tests that look at screens as they are in use. */
+import { addDays } from '../../src/renderer/labels'
+import type { Program } from './program'
+
+type Ask = Program['ask']
+
+const today = () => new Date().toISOString().slice(0, 10)
+
+export async function trade(ask: Ask): Promise<void> {
+  const ago = (days: number) => addDays(today(), -days)
+  const post = (date: string, memo: string, debitCode: string, creditCode: string, cents: number) =>
+    ask('entries:post', {
+      date,
+      memo,
+      lines: [
+        { code: debitCode, debit: cents },
+        { code: creditCode, credit: cents },
+      ],
+    })
+
+  await post(ago(365), 'Opening capital', '1000', '3000', 1_800_000)
+  for (let week = 51; week >= 0; week--) {
+    const season = 1 + 0.35 * Math.sin(week / 8)
+    await post(ago(week * 7), 'Counter sales of the week', '1000', '4000', Math.round(412_350 * season))
+    await post(ago(week * 7 + 2), 'Flour, butter and yeast', '5000', '1000', Math.round(148_120 * season))
+    if (week % 4 === 0) {
+      await post(ago(week * 7 + 1), 'Rent, 14 Harbour Street', '6600', '1000', 310_000)
+      await post(ago(week * 7 + 1), 'Wages', '6810', '1000', 684_000)
+    }
+  }
+  await sell(ask, ago)
+  await buy(ask, ago)
+}
+
+async function sell(ask: Ask, ago: (days: number) => string): Promise<void> {
+  const invoices: [customer: string, issuedDaysAgo: number, cents: number, paid?: number][] = [
+    ['Grand Pier Hotel', 76, 312_500],
+    ['Café Solvej & Daughters', 48, 86_240, 40_000],
+    ['Saturday Market Association of the Old Harbour and Fishmongers’ Quay', 41, 54_000],
+    ['Lighthouse School', 38, 129_900],
+    ['Brannigan Weddings', 33, 245_000],
+    ['Grand Pier Hotel', 12, 312_500],
+    ['Café Solvej & Daughters', 90, 91_300, 91_300],
+  ]
+  for (const [name, days, unitPrice, paid] of invoices) {
+    const known = (await ask('customers:list')).find((customer) => customer.name === name)
+    const customerId = known?.id ?? (await ask('customers:create', { name }))
+    const lines = [{ description: 'Pastries and sourdough', unitPrice, revenueAccountCode: '4000' }]
+    const id = await ask('invoices:create', { customerId, issueDate: ago(days), lines })
+    await ask('invoices:issue', { id })
+    if (paid) await ask('invoices:payment', { invoiceId: id, date: ago(days - 10), amount: paid })
+  }
+  const customerId = await ask('customers:create', { name: 'Harbour Rowing Club' })
+  const lines = [{ description: 'Regatta breakfast', qty: 60_000, unitPrice: 950, revenueAccountCode: '4000' }]
+  await ask('invoices:create', { customerId, issueDate: today(), lines })
+}
+
+async function buy(ask: Ask, ago: (days: number) => string): Promise<void> {
+  const bills: [vendor: string, reference: string, billedDaysAgo: number, accountCode: string, cents: number][] = [
+    ['Northern Mill Company', 'NM-20418', 34, '5000', 184_220],
+    ['City Water and Power', '', 30, '6990', 48_219],
+    ['Brannigan & Søn Restaurant Equipment', 'R/1187', 26, '1500', 2_845_000],
+    ['Northern Mill Company', 'NM-20602', 6, '5000', 171_900],
+  ]
+  for (const [name, reference, days, accountCode, amount] of bills) {
+    const known = (await ask('vendors:list')).find((vendor) => vendor.name === name)
+    const vendorId = known?.id ?? (await ask('vendors:create', { name }))
+    const id = await ask('bills:create', { vendorId, reference, billDate: ago(days), lines: [{ accountCode, amount }] })
+    await ask('bills:enter', { id })
+  }
+}
