@@ -129,11 +129,12 @@ export function drawPalette(): void {
       ? html`${sections.map(({ name, entries }) => html`<div class="pal-sec">${name}</div>${entries.map(drawEntry)}`)}`
       : html`<div class="pal-none">Nothing matches “${typed}”.</div>`,
   )
+  need('#palQ').setAttribute('aria-activedescendant', `pal${on}`)
 }
 
 function drawEntry(entry: Findable) {
   const index = listed.indexOf(entry)
-  return html`<button class="pal-item ${index === on && 'on'}" data-pal="${index}" role="option" aria-selected="${String(index === on)}" tabindex="-1">
+  return html`<button id="pal${index}" class="pal-item ${index === on && 'on'}" data-pal="${index}" role="option" aria-selected="${String(index === on)}" tabindex="-1">
     ${icon(entry.icon)}<span class="t">${entry.words}</span>${entry.note && html`<span class="r">${entry.note}</span>`}
   </button>`
 }
@@ -151,6 +152,8 @@ function pressKey(event: KeyboardEvent): void {
     ArrowUp: () => on--,
     Enter: () => choosePalette(on),
     Escape: closePalette,
+    // The keyboard stays in the box: what lies behind is out of reach.
+    Tab: () => {},
   }
   const press = keys[event.key]
   if (!press) return
