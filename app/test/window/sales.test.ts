@@ -1,0 +1,131 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import { type Program, test } from './program'
+
+test('an invoice is written, issued, filed and paid in two parts; another is voided', async ({ program }) => {
+  const { click, fill, press, sees, hides, rows, company } = program
+  await click('Create a company')
+  await click('Invoices')
+
+  await press('Control+I')
+  await sees('Add a customer first.')
+  await fill('Name', 'Grand Pier Hotel')
+  await fill('Terms, days', '14')
+  await click('Create')
+  await sees('Customer added.')
+
+  await click('Items')
+  await click('New item')
+  await fill('Code', 'LOAF')
+  await fill('Name', 'Sourdough loaf')
+  await fill('Price', '8.50')
+  await click('Create')
+  await sees('Item added.')
+  await click('Close')
+
+  await press('Control+I')
+  await fill('Issue date', '3/7/26')
+  await fill('Sales tax %', '8.25')
+  await fill('Item', 'loaf')
+  await fill('Qty', '12')
+  await click('Add line')
+  await fill('Description', 'Delivery', 1)
+  await fill('Rate', '1o', 1)
+  await click('Issue and save PDF')
+  await sees('Line 2: what does it cost?')
+  await fill('Rate', '10', 1)
+  await sees('Total 121.24')
+  await press('Control+Enter')
+  await sees('Issued. PDF saved to Invoices/2026/1001 Grand Pier Hotel 2026-03-07.pdf')
+  expect(existsSync(join(company, 'Invoices/2026/1001 Grand Pier Hotel 2026-03-07.pdf'))).toBe(true)
+
+  await pay(program, '21.24')
+  expect(await rows('Invoices')).toEqual([
+    ['1001', 'Grand Pier Hotel', '2026-03-07', '2026-03-21', '121.24', '100.00', 'part paid', 'saved'],
+  ])
+  await pay(program)
+  expect((await rows('Invoices'))[0]?.slice(4)).toEqual(['121.24', '', 'paid', 'saved'])
+
+  await press('Control+I')
+  await fill('Description', 'A mistake')
+  await fill('Rate', '5')
+  await click('Save draft')
+  await sees('Draft saved.')
+  await click('1002')
+  await click('Issue')
+  await sees('Issued and filed.')
+  await click('1002')
+  await click('Void')
+  await click('Void it')
+  await sees('Voided.')
+  await hides('issued')
+})
+
+async function pay({ click, fill, sees, hides }: Program, amount?: string): Promise<void> {
+  await hides('Payment recorded.')
+  await click('1001')
+  await click('Record payment')
+  await sees('Payment on 1001')
+  if (amount) await fill('Amount', amount)
+  await click('Record')
+  await sees('Payment recorded.')
+}
+
+test('stock is tracked, counted and tied back to its account', async ({ program }) => {
+  const { click, fill, press, sees, rows, ask } = program
+  await click('Create a company')
+  await click('Stock')
+  await click('New item')
+  await fill('Code', 'TIN')
+  await fill('Name', 'Gift tin')
+  await click('Create')
+  await sees('Item added.')
+  await click('Track an item')
+  await click('Track it')
+  await sees('Tracked. Buy some on a bill to put it on the shelf.')
+
+  const vendorId = await ask('vendors:create', { name: 'Mill' })
+  for (const [billDate, amount] of [
+    ['2026-01-05', 3000],
+    ['2026-02-05', 4000],
+  ] as const) {
+    const lines = [{ itemCode: 'TIN', qty: 10_000, amount }]
+    await ask('bills:enter', { id: await ask('bills:create', { vendorId, billDate, lines }) })
+  }
+  await click('Invoices')
+  await click('Stock')
+  await click('Count')
+  await sees('The system says there are 20.')
+  await fill('Counted', '1s')
+  await fill('Why', 'broken in the van')
+  await click('Record the count')
+  await sees('That count cannot be read.')
+  await fill('Counted', '18')
+  await click('Record the count')
+  await sees('Counted.')
+  expect(await rows('Stock')).toEqual([
+    ['TIN', 'Gift tin', '18', '3.50', '63.00', '1300', 'Count'],
+    ['Total', '', '', '63.00', '', ''],
+  ])
+
+  await click('Gift tin')
+  await fill('How a sale is costed', 'A sale costs what the oldest stock did')
+  expect(await rows('Layers')).toEqual([
+    ['2026-01-05', '8', '3.00', '24.00'],
+    ['2026-02-05', '10', '4.00', '40.00'],
+  ])
+  await press('Escape')
+
+  await ask('entries:post', {
+    date: '2026-02-06',
+    memo: 'A slip',
+    lines: [
+      { code: '1300', debit: 5000 },
+      { code: '3000', credit: 5000 },
+    ],
+  })
+  await click('Invoices')
+  await click('Stock')
+  await sees('1300 Inventory does not agree with this list. The ledger says 113.00; the items below come to 63.00')
+})
