@@ -4,28 +4,28 @@ import { api, draw, finding, html } from '../frame'
 
 const PAUSE_MS = 400
 
-/** Gives the function to call after every change. It asks once the person pauses, and only the newest answer shows. */
-export function watchWarnings(box: HTMLElement, readDraft: () => EntryDraft): () => void {
+/** Asks whenever the person pauses in the form, and shows the newest answer in the box. */
+export function watchWarnings(form: HTMLElement, box: HTMLElement, readDraft: () => EntryDraft): void {
   let pause: ReturnType<typeof setTimeout> | undefined
 
   async function check(): Promise<void> {
-    const draft = readDraft()
-    if (!draft.memo?.trim() && !draft.lines?.length) {
-      draw(box, html``)
-      return
-    }
+    if (!box.isConnected) return
     const asked = pause
+    const draft = readDraft()
+    const isBlank = !draft.memo?.trim() && !draft.lines?.length
     try {
-      const warnings = await api('entry:check', draft)
+      const warnings = isBlank ? [] : await api('entry:check', draft)
       if (asked !== pause) return
       draw(box, html`${warnings.map(({ severity, message, detail }) => finding(severity, message, detail))}`)
     } catch {
       // The entry can be posted all the same, so what was said before may stand.
     }
   }
-
-  return () => {
+  const schedule = () => {
     clearTimeout(pause)
     pause = setTimeout(check, PAUSE_MS)
   }
+
+  for (const change of ['input', 'change', 'click']) form.addEventListener(change, schedule)
+  schedule()
 }

@@ -64,7 +64,11 @@ screens.reports = async () => {
   await runReports()
 }
 
+let runs = 0
+
 async function runReports(): Promise<void> {
+  const mine = ++runs
+  const place = need('#statements')
   const period = { from: dateOf('#rpFrom'), to: dateOf('#rpTo') }
   const budgetId = Number(value('#rpBudget'))
   const [income, balance, trial, comparison] = await Promise.all([
@@ -73,12 +77,13 @@ async function runReports(): Promise<void> {
     api('reports:trialBalance'),
     budgetId ? api('budgets:vsActual', { budgetId, ...period }) : null,
   ])
+  if (mine !== runs) return
   draw(
-    need('#statements'),
+    place,
     html`${isCashBasis(income) && cashNote(income)} ${comparison && budgetPanel(comparison)}
       <div class="statement-columns">
         ${incomeStatement(income)} ${balanceSheet(balance)} ${trialBalance(trial)}
       </div>`,
   )
-  onClick('#setFigures', () => budgetLinesForm(budgetId))
+  onClick('#setFigures', () => budgetLinesForm(budgetId), place)
 }
