@@ -31,8 +31,8 @@ export interface SalesLine {
 /** What a document does differently. */
 export interface LineRules {
   archivedItems?: boolean
-  /** Finds the account that takes a line, in place of the revenue account. */
-  accountOf?: (line: LineInput) => number
+  /** Finds the account that takes a line, in place of the usual one. Its refusal begins with the line's name. */
+  accountOf?: (line: LineInput, name: string) => number | undefined
 }
 
 /** Reads the lines in their order. The first that cannot be sold is refused by its number. */
@@ -58,7 +58,7 @@ function readLine(db: Books, line: LineInput, name: string, rules: LineRules): S
     unitPriceCents,
     amountCents: lineAmount(qtyMilli, unitPriceCents),
     taxable: (line.taxable ?? item?.taxable ?? true) ? 1 : 0,
-    revenueAccountId: rules.accountOf?.(line) ?? revenueAccountOf(db, line, item, name),
+    revenueAccountId: rules.accountOf?.(line, name) ?? revenueAccountOf(db, line, item, name),
   }
 }
 
@@ -102,7 +102,7 @@ export function insertLines(db: Books, table: LineTable, documentId: number, lin
 }
 
 /** The column of each table that names the document. */
-const OWNER = { invoice_lines: 'invoice_id', credit_memo_lines: 'credit_id' }
+const OWNER = { invoice_lines: 'invoice_id', credit_memo_lines: 'credit_id', estimate_lines: 'estimate_id' }
 type LineTable = keyof typeof OWNER
 
 /** What a quantity in thousandths comes to at a price, to the cent. */

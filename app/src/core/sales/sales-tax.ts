@@ -52,7 +52,8 @@ export function salesTaxReport(db: Books, period: TaxPeriodInput) {
   const credits = taxedCredits(db, period)
   const charged = sumFigures(invoices)
   const credited = sumFigures(credits)
-  const totals = less(charged, credited)
+  const totals = { ...charged }
+  count(totals, credited, -1)
   const { debits: remitted, credits: creditedInPeriod } = otherMovement(db, payable, from, to)
   const tieBack = tieBackOf(db, payable, to)
   return {
@@ -94,10 +95,10 @@ const taxedInvoices = (db: Books, { from, to }: TaxPeriodInput): TaxedInvoice[] 
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
      WHERE status = 'issued' AND issue_date BETWEEN @from AND @to ORDER BY issue_date, i.id`,
     { from, to, asOf: to },
-  ).map(({ id, number, date, customer, rateBp, ...sums }) => ({
-    ...{ id, number, date, customer, rateBp },
-    ...figuresOf(sums),
-  }))
+  ).map((invoice) => {
+    const { id, number, date, customer, rateBp } = invoice
+    return { id, number, date, customer, rateBp, ...figuresOf(invoice) }
+  })
 
 const taxedCredits = (db: Books, { from, to }: TaxPeriodInput): TaxedCredit[] =>
   rows<Omit<TaxedCredit, keyof TaxFigures> & LineSums>(
@@ -107,10 +108,10 @@ const taxedCredits = (db: Books, { from, to }: TaxPeriodInput): TaxedCredit[] =>
      FROM ${CREDIT_SUMS} n JOIN customers c ON c.id = n.customer_id
      WHERE status = 'issued' AND memo_date BETWEEN @from AND @to ORDER BY memo_date, n.id`,
     { from, to, asOf: to },
-  ).map(({ id, number, date, customer, kind, reason, rateBp, ...sums }) => ({
-    ...{ id, number, date, customer, kind, reason, rateBp },
-    ...figuresOf(sums),
-  }))
+  ).map((note) => {
+    const { id, number, date, customer, kind, reason, rateBp } = note
+    return { id, number, date, customer, kind, reason, rateBp, ...figuresOf(note) }
+  })
 
 export function figuresOf(sums: LineSums): TaxFigures {
   const { subtotal, taxableBase, tax } = documentTotals(sums)
@@ -119,32 +120,36 @@ export function figuresOf(sums: LineSums): TaxFigures {
 
 const NOTHING: TaxFigures = { gross: 0, taxable: 0, exempt: 0, tax: 0 }
 
-const plus = (one: TaxFigures, other: TaxFigures): TaxFigures => ({
-  gross: one.gross + other.gross,
-  taxable: one.taxable + other.taxable,
-  exempt: one.exempt + other.exempt,
-  tax: one.tax + other.tax,
-})
+/** Adds figures to a sum, or takes them off it. */
+function count(sum: TaxFigures, { gross, taxable, exempt, tax }: TaxFigures, sign: 1 | -1 = 1): void {
+  sum.gross += sign * gross
+  sum.taxable += sign * taxable
+  sum.exempt += sign * exempt
+  sum.tax += sign * tax
+}
 
-const less = (one: TaxFigures, other: TaxFigures): TaxFigures => ({
-  gross: one.gross - other.gross,
-  taxable: one.taxable - other.taxable,
-  exempt: one.exempt - other.exempt,
-  tax: one.tax - other.tax,
-})
-
-export const sumFigures = (documents: TaxFigures[]): TaxFigures => documents.reduce(plus, NOTHING)
+export function sumFigures(documents: TaxFigures[]): TaxFigures {
+  const sum = { ...NOTHING }
+  for (const figures of documents) count(sum, figures)
+  return sum
+}
 
 function byRate(invoices: TaxedInvoice[], credits: TaxedCredit[]): RateGroup[] {
   const groups = new Map<number, RateGroup>()
-  const groupOf = (rateBp: number) => groups.get(rateBp) ?? { rateBp, invoices: 0, ...NOTHING }
+  const groupOf = (rateBp: number): RateGroup => {
+    const group = groups.get(rateBp) ?? { rateBp, invoices: 0, ...NOTHING }
+    groups.set(rateBp, group)
+    return group
+  }
   for (const invoice of invoices) {
     const group = groupOf(invoice.rateBp)
-    groups.set(invoice.rateBp, { ...group, ...plus(group, invoice), invoices: group.invoices + 1 })
+    group.invoices += 1
+    count(group, invoice)
   }
   for (const credit of credits) {
     const group = groupOf(credit.rateBp)
-    groups.set(credit.rateBp, { ...group, ...less(group, credit), credits: (group.credits ?? 0) + 1 })
+    group.credits = (group.credits ?? 0) + 1
+    count(group, credit, -1)
   }
   return [...groups.values()].sort((one, other) => one.rateBp - other.rateBp)
 }

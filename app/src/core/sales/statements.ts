@@ -9,7 +9,7 @@ import { type Books, row, rows } from '../ledger/books'
 import { balanceThrough } from '../ledger/totals'
 import { CREDIT_SUMS, REMAINING } from './credit-totals'
 import { type CustomerRow, listCustomers } from './customers'
-import { BALANCE, INVOICE_SUMS, TAX } from './totals'
+import { INVOICE_SUMS, type InvoiceSums, totalsOf } from './totals'
 
 export interface StatementPeriod {
   asOf: string
@@ -74,7 +74,7 @@ export function customerStatement(db: Books, request: StatementRequest): Stateme
   const customer = row<CustomerRow>(db, 'SELECT * FROM customers WHERE id = ?', customerId)
   if (!customer) throw new Error(`No customer ${customerId}`)
   const facts = readFacts(db, request.asOf, customer.id)
-  return { ...statementOf(customer, facts, request), openItemsOnly: Boolean(openItemsOnly) }
+  return { ...statementOf(customer, facts.get(customer.id), request), openItemsOnly: Boolean(openItemsOnly) }
 }
 
 function checkPeriod({ asOf, from }: StatementPeriod): void {
@@ -87,82 +87,76 @@ function checkPeriod({ asOf, from }: StatementPeriod): void {
   if (from > asOf) throw new Error('That period ends before it starts')
 }
 
-/** What statements are made from, by customer. */
+/** What a customer's statement is made from. */
 interface Facts {
-  events: Map<number, StatementEvent[]>
-  openItems: Map<number, OpenItem[]>
-  unappliedCredit: Map<number, number>
+  invoices: StatedInvoice[]
+  settlements: Settlement[]
+  unappliedCredit: number
+}
+
+interface StatedInvoice extends InvoiceSums, Pick<OpenItem, 'id' | 'number' | 'date' | 'due' | 'daysLate'> {}
+
+interface Settlement extends StatementEvent {
+  id: number
 }
 
 /** Reads one customer's facts, or everybody's: three queries either way. */
-function readFacts(db: Books, asOf: string, customerId: number | null): Facts {
+function readFacts(db: Books, asOf: string, customerId: number | null): Map<number, Facts> {
   const ofCustomer = customerId === null ? 'TRUE' : 'customer_id = @customerId'
   const asked = { asOf, customerId }
-  const events = rows<StatementEvent & Owner>(
+  const invoices = rows<StatedInvoice & Owned>(
     db,
-    `SELECT customer_id, 'invoice' AS kind, 1 AS place, id, issue_date AS date, number AS ref, 'Invoice' AS detail,
-       subtotal + ${TAX} AS charge, 0 AS credit, due_date AS due
-     FROM ${INVOICE_SUMS} WHERE status = 'issued' AND issue_date <= @asOf AND ${ofCustomer}
-     UNION ALL
-     SELECT customer_id, 'credit', 2, a.id, applied_date, number, 'Credit applied (' || number || ')', 0, amount_cents,
-       NULL
+    `SELECT customer_id, id, number, issue_date AS date, due_date AS due, ${DAYS_LATE} AS daysLate, tax_rate_bp,
+       subtotal, taxable_base, paid, credited
+     FROM ${INVOICE_SUMS} WHERE status = 'issued' AND issue_date <= @asOf AND ${ofCustomer} ORDER BY due_date, id`,
+    asked,
+  )
+  const settlements = rows<Settlement & Owned>(
+    db,
+    `SELECT customer_id, a.id, 'credit' AS kind, applied_date AS date, number AS ref,
+       'Credit applied (' || number || ')' AS detail, 0 AS charge, amount_cents AS credit
      FROM credit_applications a JOIN invoices i ON i.id = a.invoice_id WHERE applied_date <= @asOf AND ${ofCustomer}
      UNION ALL
-     SELECT customer_id, 'payment', 3, p.id, paid_date, IIF(reference = '', number, reference),
-       'Payment received' || IIF(method = '', '', ', ' || method) || ' (' || number || ')', 0, amount_cents, NULL
-     FROM payments p JOIN invoices i ON i.id = p.invoice_id WHERE paid_date <= @asOf AND ${ofCustomer}
-     ORDER BY date, place, id`,
+     SELECT customer_id, p.id, 'payment', paid_date, IIF(reference = '', number, reference),
+       'Payment received' || IIF(method = '', '', ', ' || method) || ' (' || number || ')', 0, amount_cents
+     FROM payments p JOIN invoices i ON i.id = p.invoice_id WHERE paid_date <= @asOf AND ${ofCustomer}`,
     asked,
   )
-  const openItems = rows<OpenItem & Owner>(
-    db,
-    `SELECT customer_id, id, number, issue_date AS date, due_date AS due, subtotal + ${TAX} AS total, paid, credited,
-       ${BALANCE} AS balance, ${DAYS_LATE} AS daysLate
-     FROM ${INVOICE_SUMS}
-     WHERE status = 'issued' AND issue_date <= @asOf AND ${ofCustomer} AND ${BALANCE} <> 0 ORDER BY due_date, id`,
-    asked,
-  )
-  const credits = rows<{ customer_id: number; remaining: number }>(
+  const credits = rows<{ remaining: number } & Owned>(
     db,
     `SELECT customer_id, SUM(MAX(0, ${REMAINING})) AS remaining FROM ${CREDIT_SUMS}
      WHERE status = 'issued' AND memo_date <= @asOf AND ${ofCustomer} GROUP BY customer_id`,
     asked,
   )
-  return {
-    events: byCustomer(events, ({ kind, date, ref, detail, charge, credit, due, id }) => ({
-      ...{ kind, date, ref, detail, charge, credit },
-      ...(kind === 'invoice' && { due, invoiceId: id }),
-    })),
-    openItems: byCustomer(openItems, ({ customer_id, ...item }) => item),
-    unappliedCredit: new Map(credits.map(({ customer_id, remaining }) => [customer_id, remaining])),
+  const facts = new Map<number, Facts>()
+  const of = ({ customer_id }: Owned): Facts => {
+    const found = facts.get(customer_id) ?? { invoices: [], settlements: [], unappliedCredit: 0 }
+    facts.set(customer_id, found)
+    return found
   }
+  for (const invoice of invoices) of(invoice).invoices.push(invoice)
+  for (const settlement of settlements) of(settlement).settlements.push(settlement)
+  for (const credit of credits) of(credit).unappliedCredit = credit.remaining
+  return facts
 }
 
-interface Owner {
+interface Owned {
   customer_id: number
-  id: number
 }
 
-function byCustomer<Found extends Owner, Kept>(found: Found[], keep: (row: Found) => Kept): Map<number, Kept[]> {
-  const groups = new Map<number, Kept[]>()
-  for (const each of found) {
-    const group = groups.get(each.customer_id)
-    if (group) group.push(keep(each))
-    else groups.set(each.customer_id, [keep(each)])
-  }
-  return groups
-}
+const NOTHING: Facts = { invoices: [], settlements: [], unappliedCredit: 0 }
 
-function statementOf(customer: CustomerRow, facts: Facts, { asOf, from }: StatementPeriod): StatementOfAccount {
-  let walked = 0
-  const history = (facts.events.get(customer.id) ?? []).map((event) => {
-    walked += event.charge - event.credit
-    return { ...event, balance: walked }
-  })
+function statementOf(
+  customer: CustomerRow,
+  facts: Facts = NOTHING,
+  { asOf, from }: StatementPeriod,
+): StatementOfAccount {
+  const history = historyOf(facts)
+  const walked = history.at(-1)?.balance ?? 0
   const earlier = history.filter(({ date }) => date < (from ?? ''))
-  const openItems = facts.openItems.get(customer.id) ?? []
+  const openItems = facts.invoices.map(openItemOf).filter(({ balance }) => balance !== 0)
   const { buckets: aging, total: closing } = ageingReport(asOf, openItems)
-  const unappliedCredit = facts.unappliedCredit.get(customer.id) ?? 0
+  const { unappliedCredit } = facts
   return {
     customer,
     asOf,
@@ -179,6 +173,35 @@ function statementOf(customer: CustomerRow, facts: Facts, { asOf, from }: Statem
   }
 }
 
+function openItemOf(invoice: StatedInvoice): OpenItem {
+  const { id, number, date, due, daysLate } = invoice
+  const { total, paid, credited, balance } = totalsOf(invoice)
+  return { id, number, date, due, total, paid, credited, balance, daysLate }
+}
+
+/** On one date, what was charged comes first, then credit, then money. */
+const PLACES = { invoice: 1, credit: 2, payment: 3 }
+
+/** Everything that happened, in order, each with what the customer owed after it. */
+function historyOf({ invoices, settlements }: Facts): StatementRow[] {
+  const events: (StatementEvent & { id: number })[] = [...invoices.map(chargeOf), ...settlements]
+  events.sort((one, other) => {
+    if (one.date !== other.date) return one.date < other.date ? -1 : 1
+    return PLACES[one.kind] - PLACES[other.kind] || one.id - other.id
+  })
+  let balance = 0
+  return events.map(({ id, kind, date, ref, detail, charge, credit, due }) => {
+    balance += charge - credit
+    const event = { kind, date, ref, detail, charge, credit, balance }
+    return kind === 'invoice' ? { ...event, due, invoiceId: id } : event
+  })
+}
+
+function chargeOf(invoice: StatedInvoice): StatementEvent & { id: number } {
+  const { id, date, number, due } = invoice
+  return { id, kind: 'invoice', date, ref: number, detail: 'Invoice', charge: totalsOf(invoice).total, credit: 0, due }
+}
+
 export interface StatementRun extends StatementPeriod {
   /** Cents; who owes less, and holds no credit, gets no statement. */
   minBalance?: number | null
@@ -189,15 +212,15 @@ export function statementRun(db: Books, { asOf, from, minBalance }: StatementRun
   checkPeriod({ asOf, from })
   const facts = readFacts(db, asOf, null)
   const kept = listCustomers(db)
-    .map((customer) => statementOf(customer, facts, { asOf, from }))
+    .map((customer) => statementOf(customer, facts.get(customer.id), { asOf, from }))
     .filter(({ closing, unappliedCredit }) => closing >= (minBalance ?? 1) || unappliedCredit !== 0)
-  const totals = totalsOf(kept)
+  const totals = sumsOf(kept)
   return { asOf, from: from ?? null, rows: kept, totals, tieBack: tieBack(db, asOf, totals.due) }
 }
 
 export type StatementBatch = ReturnType<typeof statementRun>
 
-function totalsOf(statements: StatementOfAccount[]) {
+function sumsOf(statements: StatementOfAccount[]) {
   const aging = { current: 0, '1-30': 0, '31-60': 0, '61-90': 0, '90+': 0 }
   let owed = 0
   let credit = 0
