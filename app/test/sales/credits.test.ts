@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { today } from '../../src/core/dates'
 import { type Books, change, getMeta, setLockDate, value } from '../../src/core/ledger/books'
 import { getEntry, reversalOf } from '../../src/core/ledger/journal'
+import { openCredits } from '../../src/core/open-credits'
 import { issueCreditMemo, voidCreditMemo } from '../../src/core/sales/credit-issuing'
 import {
   createCreditMemo,
@@ -178,4 +179,26 @@ test('voiding reverses what issuing posted, and a draft posted nothing', () => {
   voidCreditMemo(db, wrong)
   expect(getCreditMemo(db, wrong)).toMatchObject({ status: 'void', entry_id: null })
   expect(() => issueCreditMemo(db, wrong)).toThrow('Credit note CM1002 is void')
+})
+
+test('open credit is what customers and vendors have left, each on its side', () => {
+  issued()
+  draft()
+  change(db, "INSERT INTO vendors (name) VALUES ('Bolts Ltd')")
+  for (const status of ['entered', 'draft']) {
+    change(
+      db,
+      "INSERT INTO vendor_credits (vendor_id, credit_date, status, reason) VALUES (1, '2026-03-01', ?, 'Bent')",
+      status,
+    )
+  }
+  change(db, 'INSERT INTO vendor_credit_lines (credit_id, account_id, amount_cents) VALUES (1, 1, 90), (2, 1, 50)')
+  change(
+    db,
+    "INSERT INTO vendor_credit_refunds (credit_id, refund_date, amount_cents, to_account_id) VALUES (1, '2026-03-02', 20, 1)",
+  )
+  expect(openCredits(db)).toMatchObject({
+    customers: { count: 1, total: 1000, rows: [{ number: 'CM1001', customer_name: 'Ann' }] },
+    vendors: { count: 1, total: 70, rows: [{ vendor_name: 'Bolts Ltd', totals: { used: 20, remaining: 70 } }] },
+  })
 })

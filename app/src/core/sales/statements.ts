@@ -74,14 +74,12 @@ export function customerStatement(db: Books, request: StatementRequest): Stateme
   const customer = row<CustomerRow>(db, 'SELECT * FROM customers WHERE id = ?', customerId)
   if (!customer) throw new Error(`No customer ${customerId}`)
   const facts = readFacts(db, request.asOf, customer.id)
-  return { ...statementOf(customer, facts.get(customer.id), request), openItemsOnly: Boolean(openItemsOnly) }
+  return { ...statementOf(customer, request, facts.get(customer.id)), openItemsOnly: Boolean(openItemsOnly) }
 }
 
 function checkPeriod({ asOf, from }: StatementPeriod): void {
   // Days late are counted from it, so it has to be a day of the calendar.
-  if (!isDate(asOf) || addDays(asOf, 0) === null) {
-    throw new Error('A statement needs an as-of date, as YYYY-MM-DD')
-  }
+  if (addDays(asOf, 0) === null) throw new Error('A statement needs an as-of date, as YYYY-MM-DD')
   if (from == null) return
   if (!isDate(from)) throw new Error('The from date must be YYYY-MM-DD')
   if (from > asOf) throw new Error('That period ends before it starts')
@@ -148,8 +146,8 @@ const NOTHING: Facts = { invoices: [], settlements: [], unappliedCredit: 0 }
 
 function statementOf(
   customer: CustomerRow,
-  facts: Facts = NOTHING,
   { asOf, from }: StatementPeriod,
+  facts: Facts = NOTHING,
 ): StatementOfAccount {
   const history = historyOf(facts)
   const walked = history.at(-1)?.balance ?? 0
@@ -212,7 +210,7 @@ export function statementRun(db: Books, { asOf, from, minBalance }: StatementRun
   checkPeriod({ asOf, from })
   const facts = readFacts(db, asOf, null)
   const kept = listCustomers(db)
-    .map((customer) => statementOf(customer, facts.get(customer.id), { asOf, from }))
+    .map((customer) => statementOf(customer, { asOf, from }, facts.get(customer.id)))
     .filter(({ closing, unappliedCredit }) => closing >= (minBalance ?? 1) || unappliedCredit !== 0)
   const totals = sumsOf(kept)
   return { asOf, from: from ?? null, rows: kept, totals, tieBack: tieBack(db, asOf, totals.due) }
