@@ -14,8 +14,15 @@ const FLOORS: Record<string, { code: string[]; types: string[] }> = {
   main: { code: ['api', 'core', 'desktop'], types: [] },
 }
 
-/** Plain facts that floors share: no floor's secret. */
-const SHARED = ['core/menu-commands', 'core/sites', '../../package.json']
+/** Plain facts and pure helpers that every floor shares: no floor's secret. */
+const SHARED = [
+  'core/dates',
+  'core/html',
+  'core/ledger/money',
+  'core/menu-commands',
+  'core/sites',
+  '../../package.json',
+]
 
 /** The rooms of the engine, and the rooms that each builds on besides the ledger: only ones named above it. */
 const ROOMS: Record<string, string[]> = {
@@ -23,7 +30,7 @@ const ROOMS: Record<string, string[]> = {
   access: [],
   stockroom: [],
   sales: ['stockroom'],
-  quotes: [],
+  quotes: ['stockroom', 'sales'],
   purchasing: ['stockroom'],
   banking: [],
   payroll: [],

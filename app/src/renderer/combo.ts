@@ -2,9 +2,10 @@
  * A list of choices that is searched by typing any of their words. To the code it is an ordinary select, which holds
  * the chosen value and tells of its change; the box in front of it is what the person sees and types in.
  */
+
+import { html, type Markup } from '../core/html'
 import { $$, draw, need } from './dom'
 import { byCode, type Choice, type FieldLook, looks, options } from './fields'
-import { html, type Markup } from './html'
 import { state } from './state'
 
 const MOST_SHOWN = 60

@@ -1,6 +1,7 @@
 /** The one dialog sheet, above everything but the search palette and the notice. */
+
+import { html, type Markup } from '../core/html'
 import { $, $$, draw, need } from './dom'
-import { html, type Markup } from './html'
 
 let openedFrom: Element | null = null
 
@@ -12,15 +13,17 @@ export function modal(title: string, body: Markup, foot?: Markup): HTMLElement {
   draw(
     sheet,
     html`<h2 id="sheetTitle">${title}</h2>
-      <div class="sheet-body" tabindex="-1">${body}</div>
+      <div class="sheet-body">${body}</div>
       ${foot && html`<div class="sheet-foot">${foot}</div>`}`,
   )
   layer.hidden = false
   setBehindInert(true)
   const first = $('.sheet-body :is(input, select, textarea):not([hidden], [disabled], [type=hidden])', sheet)
+  const start = first ?? need('.sheet-body', sheet)
   // A sheet that is only read takes the keys that scroll it.
-  ;(first ?? need('.sheet-body', sheet)).focus()
-  if (first instanceof HTMLInputElement) first.select()
+  if (!first) start.tabIndex = 0
+  start.focus()
+  if (start instanceof HTMLInputElement) start.select()
   return sheet
 }
 

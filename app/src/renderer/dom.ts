@@ -1,5 +1,5 @@
 /** Finding and filling the elements of the page. */
-import type { Markup } from './html'
+import type { Markup } from '../core/html'
 
 /** The first element that a selector finds, or null. */
 export const $ = <Found extends HTMLElement = HTMLElement>(selector: string, within: ParentNode = document) =>

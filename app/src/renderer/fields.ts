@@ -2,9 +2,10 @@
  * The controls of a form. Each is plain markup that needs no wiring: dates and amounts tidy what was typed as soon as
  * the field is left. Put one inside `field` to give it a caption, or pass `label` where a caption has no room.
  */
+
+import { type Drawable, html, type Markup } from '../core/html'
 import { value } from './dom'
 import { cents, expandDate, money } from './format'
-import { type Drawable, html, type Markup } from './html'
 
 export interface FieldLook {
   label?: string

@@ -3,33 +3,20 @@
  * hours and quantities integer thousandths, dates 'YYYY-MM-DD'. What cannot be read comes back as null or, for dates,
  * as typed, so that the engine refuses it with its own sentence.
  */
+import { today } from '../core/dates'
+import { formatAccounting, formatMoney, readAmount } from '../core/ledger/money'
 
-export function money(amountCents: number | null | undefined): string {
-  if (amountCents === null || amountCents === undefined) return ''
-  const absolute = Math.abs(amountCents)
-  const units = String(Math.floor(absolute / 100)).replace(/\B(?=(\d{3})+$)/g, ',')
-  return `${amountCents < 0 ? '-' : ''}${units}.${String(absolute % 100).padStart(2, '0')}`
-}
+export { today }
+
+export const money = (amountCents: number | null | undefined): string =>
+  amountCents === null || amountCents === undefined ? '' : formatMoney(amountCents)
 
 /** As accountants write it: a negative amount stands in parentheses. */
-export function acct(amountCents: number | null | undefined): string {
-  return amountCents && amountCents < 0 ? `(${money(-amountCents)})` : money(amountCents)
-}
+export const acct = (amountCents: number | null | undefined): string =>
+  amountCents === null || amountCents === undefined ? '' : formatAccounting(amountCents)
 
-/** Reads a typed amount. A comma separates thousands, never decimals; parentheses and a minus cancel each other. */
-export function cents(typed: string | null | undefined): number | null {
-  let text = (typed ?? '').trim()
-  const enclosed = text.startsWith('(') && text.endsWith(')')
-  if (enclosed) text = text.slice(1, -1)
-  const minus = text.startsWith('-')
-  if (minus) text = text.slice(1)
-  const [, units = '', decimals = ''] = /^(\d*)\.?(\d{0,2})$/.exec(text.replace(/[$,\s]/g, '')) ?? []
-  if (!units && !decimals) return null
-  const amountCents = Number(units) * 100 + Number(decimals.padEnd(2, '0'))
-  return amountCents && enclosed !== minus ? -amountCents : amountCents
-}
-
-export const today = () => new Date().toISOString().slice(0, 10)
+/** Reads a typed amount. */
+export const cents = (typed: string | null | undefined): number | null => readAmount(typed ?? '')
 
 export const monthStart = (date = today()) => `${date.slice(0, 8)}01`
 

@@ -37,6 +37,8 @@
  *       })
  *     }
  */
+
+export * from '../core/html'
 export * from './bridge'
 export * from './combo'
 export { setCompany } from './company'
@@ -44,7 +46,6 @@ export * from './dialog'
 export * from './dom'
 export * from './fields'
 export * from './format'
-export * from './html'
 export { type Icon, icon } from './icons'
 export * from './labels'
 export * from './list'

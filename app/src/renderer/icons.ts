@@ -1,6 +1,7 @@
 /** The line icons: one weight, on a grid of 20 units, in the colour of the text around them. */
+
+import { html, type Markup } from '../core/html'
 import { draw, need } from './dom'
-import { html, type Markup } from './html'
 
 const ICONS = {
   'i-home': 'M2.8 9.6 10 3.4l7.2 6.2M4.9 8v8.6h10.2V8M8.1 16.6v-4.8h3.8v4.8',

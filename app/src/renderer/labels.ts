@@ -1,4 +1,5 @@
 /** The words and tones of states and kinds, and small helpers of wording, so that every screen reads one vocabulary. */
+import { addDays as dateAfter } from '../core/dates'
 import { money, today } from './format'
 import type { Tone } from './pieces'
 
@@ -71,11 +72,7 @@ export function weekOf(date = today()): string {
   return addDays(date, -daysSinceMonday)
 }
 
-export function addDays(date: string, days: number): string {
-  const day = new Date(date)
-  day.setUTCDate(day.getUTCDate() + days)
-  return day.toISOString().slice(0, 10)
-}
+export const addDays = (date: string, days: number): string => dateAfter(date, days) ?? date
 
 /** "1st", "2nd", "11th", "23rd". */
 export function ordinal(day: number): string {

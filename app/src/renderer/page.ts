@@ -1,6 +1,7 @@
 /** Which screen is shown, and the two places that a screen draws into: its body and its buttons in the title bar. */
+
+import { html, type Markup } from '../core/html'
 import { draw, need } from './dom'
-import { html, type Markup } from './html'
 import { closeCoMenu } from './menu'
 import { empty } from './pieces'
 import { type ScreenKey, screens, TITLES } from './screens'

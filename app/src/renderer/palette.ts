@@ -1,6 +1,7 @@
 /** The search palette: any screen, the usual actions and the company's records, by typing a few words. */
+
+import { html } from '../core/html'
 import { $, draw, need } from './dom'
-import { html } from './html'
 import { icon } from './icons'
 import { closeCoMenu } from './menu'
 import { show } from './page'

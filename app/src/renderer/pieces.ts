@@ -1,5 +1,5 @@
 /** Small pieces of markup that every room draws in the same way. */
-import { html, type Markup } from './html'
+import { html, type Markup } from '../core/html'
 
 export type Tone = 'ok' | 'warn' | 'bad'
 

@@ -1,6 +1,7 @@
 /** Short questions that stand above whatever is open, so that a sheet keeps what was typed in it. */
+
+import { html, type Markup } from '../core/html'
 import { $, draw } from './dom'
-import { html, type Markup } from './html'
 
 /** Asks for a yes or a no. `yes` names what is about to happen: "Delete", "Void the invoice". */
 export async function confirmBox(question: string, { yes = 'Yes', danger = false } = {}): Promise<boolean> {

@@ -3,8 +3,9 @@
  * other rooms open, and what they add to the search palette and the Overview. What nobody has registered is not offered
  * anywhere.
  */
+
+import type { Markup } from '../core/html'
 import type { InvoiceView } from '../core/sales/invoices'
-import type { Markup } from './html'
 import type { Icon } from './icons'
 
 /** In the order of the sidebar. */

@@ -1,6 +1,7 @@
 /** The list of screens at the left, whose groups fold so that every one of them stays in sight. */
+
+import { html } from '../core/html'
 import { $, $$, draw, need } from './dom'
-import { html } from './html'
 import { icon } from './icons'
 import { GROUPS, type GroupKey, SCREENS, type ScreenKey, screens } from './screens'
 

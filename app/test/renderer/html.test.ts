@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Drawable, html } from '../../src/renderer/html'
+import { type Drawable, html } from '../../src/core/html'
 
 test('text from the books never becomes markup, not even inside an attribute', () => {
   const name = `<b onclick='x'>"A" & B`

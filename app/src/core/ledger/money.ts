@@ -12,26 +12,30 @@ function centsOfNumber(dollars: number): number {
 }
 
 function centsOfText(typed: string): number {
+  if (!textOf(typed).trim()) throw new Error('Amount is empty')
+  const cents = readAmount(typed)
+  if (cents === null) throw new Error(`Not a valid amount: ${typed}`)
+  return checkedSize(cents)
+}
+
+/**
+ * Reads a typed amount into cents; null when it is none. A comma separates thousands, never decimals; parentheses and
+ * a minus cancel each other.
+ */
+export function readAmount(typed: string): number | null {
   let text = textOf(typed).trim()
-  if (!text) throw new Error('Amount is empty')
-  let negative = false
-  if (text.startsWith('(') && text.endsWith(')')) {
-    negative = true
-    text = text.slice(1, -1).trim()
-  }
-  if (text.startsWith('-')) {
-    negative = !negative
-    text = text.slice(1).trim()
-  }
-  const digits = text.replace(/[$,\s]/g, '').match(/^(\d*)(?:\.(\d{0,2}))?$/)
-  const [units = '', fraction = ''] = digits?.slice(1) ?? []
-  if (!units && !fraction) throw new Error(`Not a valid amount: ${typed}`)
-  const cents = checkedSize(Number(units + fraction.padEnd(2, '0')))
-  return negative && cents ? -cents : cents
+  const enclosed = text.startsWith('(') && text.endsWith(')')
+  if (enclosed) text = text.slice(1, -1).trim()
+  const minus = text.startsWith('-')
+  if (minus) text = text.slice(1)
+  const [, units = '', decimals = ''] = /^(\d*)\.?(\d{0,2})$/.exec(text.replace(/[$,\s]/g, '')) ?? []
+  if (!units && !decimals) return null
+  const cents = Number(units + decimals.padEnd(2, '0'))
+  return cents && enclosed !== minus ? -cents : cents
 }
 
 function checkedSize(cents: number): number {
-  if (cents > Number.MAX_SAFE_INTEGER) throw new Error('Amount is too large')
+  if (Math.abs(cents) > Number.MAX_SAFE_INTEGER) throw new Error('Amount is too large')
   return cents
 }
 
