@@ -32,7 +32,7 @@ export function closeModal(): void {
   if (layer.hidden) return
   layer.hidden = true
   setBehindInert(false)
-  if (openedFrom instanceof HTMLElement && openedFrom.isConnected) openedFrom.focus()
+  if (openedFrom instanceof HTMLElement && openedFrom.isConnected) openedFrom.focus({ preventScroll: true })
 }
 
 /** Runs an action once, when the sheet that is open now closes. */

@@ -29,7 +29,7 @@ test('an entry is typed by the keyboard alone, and corrected without losing what
   await sees('Corrected.')
   expect(await rows('Journal entries')).toEqual([
     ['2026-03-08', 'Flour and rent', 'manual', '1,330.50', '#3'],
-    ['2026-03-08', 'Correction of entry 1: Flour and rent reversal', 'reversal', '1,280.50', '#2'],
+    ['2026-03-08', 'Correction of entry 1: Flour and rent\nreversal', 'reversal', '1,280.50', '#2'],
     ['2026-03-07', 'Flour and rent', 'manual', '1,280.50', '#1'],
   ])
 })

@@ -23,6 +23,7 @@ import {
 } from '../frame'
 import { showLedger } from './account-ledger'
 import { classesForm } from './classes'
+import { tagged } from './tagged'
 
 screens.accounts = async () => {
   const page = newPage()
@@ -40,7 +41,7 @@ screens.accounts = async () => {
     rows: state.accounts,
     columns: [
       { head: 'Number', class: 'code', cell: (account) => account.code },
-      { head: 'Name', cell: (account) => html`${account.name} ${account.cash_like === 1 && pill('cash')}` },
+      { head: 'Name', cell: (account) => tagged(account.name, account.cash_like === 1 && pill('cash')) },
       { head: 'Type', class: 'dim', width: '110px', cell: (account) => account.type },
       { head: 'Debit', class: 'n', cell: (account) => money(balances.get(account.code)?.debit || null) },
       { head: 'Credit', class: 'n', cell: (account) => money(balances.get(account.code)?.credit || null) },

@@ -18,6 +18,7 @@ import {
   value,
 } from '../frame'
 import { classifySweep } from './classify'
+import { tagged } from './tagged'
 
 export async function classesForm(): Promise<void> {
   const classes = await run('classes:list', { includeArchived: true })
@@ -50,7 +51,7 @@ export async function classesForm(): Promise<void> {
       },
       {
         head: 'Name',
-        cell: (each) => html`${dimmed(each, each.name)} ${each.archived_at && pill('archived')}`,
+        cell: (each) => tagged(dimmed(each, each.name), each.archived_at !== null && pill('archived')),
       },
       { head: 'Lines tagged', class: 'n', cell: (each) => dimmed(each, String(each.line_count)) },
       { head: '', class: 'acts', width: '160px', cell: rowActions },

@@ -1,6 +1,7 @@
 /** The journal: what was posted, newest first, and one entry seen whole. */
 import { api, drawList, empty, html, modal, money, need, newPage, onClick, pill, screens, today } from '../frame'
 import { entryForm } from './entry-form'
+import { tagged } from './tagged'
 
 const MOST_SHOWN = 300
 
@@ -19,11 +20,11 @@ screens.journal = async () => {
       { head: 'Date', class: 'mono', cell: (entry) => entry.entry_date },
       {
         head: 'Memo',
-        cell: (entry) => html`${entry.memo || '—'} ${entry.reverses_id !== null && pill('reversal', 'warn')}`,
+        cell: (entry) => tagged(entry.memo || '—', entry.reverses_id !== null && pill('reversal', 'warn')),
       },
-      { head: 'Source', class: 'dim', width: '130px', cell: (entry) => entry.source },
+      { head: 'Source', class: 'dim', width: '110px', cell: (entry) => entry.source },
       { head: 'Amount', class: 'n', cell: (entry) => money(entry.total_cents) },
-      { head: '', class: 'n dim', width: '90px', cell: (entry) => `#${entry.id}` },
+      { head: '', class: 'n dim', width: '76px', cell: (entry) => `#${entry.id}` },
     ],
     open: (entry) => showEntry(entry.id),
     empty: empty('No entries yet.', 'Press Ctrl+J to record the first one.'),
