@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
 import { type Program, test } from './program'
@@ -36,7 +36,12 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await sees('Line 2: what does it cost?')
   await fill('Rate', '10', 1)
   await sees('Total 121.24')
+  // Something stands where the page should go. The next press takes up the same invoice.
+  writeFileSync(join(company, 'Invoices/2026'), '')
   await press('Control+Enter')
+  await sees('The invoice is issued. Only its PDF is missing: press again to save it.')
+  rmSync(join(company, 'Invoices/2026'))
+  await click('Issue and save PDF')
   await sees('Issued. PDF saved to Invoices/2026/1001 Grand Pier Hotel 2026-03-07.pdf')
   expect(existsSync(join(company, 'Invoices/2026/1001 Grand Pier Hotel 2026-03-07.pdf'))).toBe(true)
 

@@ -1,6 +1,6 @@
 /** One invoice seen whole, with what can be done about it. */
 import type { InvoiceView } from '../../core/sales/invoices'
-import { actions, api, confirmBox, html, type Markup, modal, money, onClick, run, toast } from '../frame'
+import { actions, api, confirmBox, html, type Markup, modal, money, onClick, redraw, run, toast } from '../frame'
 import { finish } from './finish'
 import { paymentForm } from './payment-form'
 
@@ -30,12 +30,19 @@ export async function showInvoice(id: number): Promise<void> {
   )
   onClick('#ivPdf', async () => {
     const { relPath } = await run('invoices:savePdf', { id, open: true })
+    await showAgain(id)
     toast(`Saved to ${relPath}`)
   })
   onClick('#ivVoid', () => voidIt(invoice))
 }
 
 actions.showInvoice = showInvoice
+
+/** After a change that leaves the view open, it and what stands behind it tell the new state. */
+async function showAgain(id: number): Promise<void> {
+  redraw()
+  await showInvoice(id)
+}
 
 const linesOf = ({ lines, totals }: InvoiceView): Markup => html`<table aria-label="Lines">
   <thead><tr><th>Description</th><th class="n">Qty</th><th class="n">Rate</th><th class="n">Amount</th></tr></thead>
@@ -65,8 +72,8 @@ async function issue(id: number): Promise<void> {
   try {
     await run('invoices:savePdf', { id })
   } catch (failure) {
-    // It is issued all the same: the view shows that, and offers to save the page again.
-    await showInvoice(id)
+    // It is issued all the same: the view says so, and offers to save the page again.
+    await showAgain(id)
     throw failure
   }
   finish('Issued and filed.')

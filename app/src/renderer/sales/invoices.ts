@@ -22,7 +22,7 @@ import { itemsForm } from './items'
 
 type Listed = Answer<'invoices:list'>[number]
 
-const FIRST_PART = 200
+const FIRST_PART = 100
 /** What is fetched in a moment. */
 const LARGEST_PART = 5000
 

@@ -42,6 +42,8 @@ export interface LinesForm {
   placeholder: string
   /** The field that the document's tax rate is typed into, in percent. */
   taxField: string
+  /** Where every line goes, while that is not the person's to choose: none has an account or a tax of its own then. */
+  goesTo?(): string | null
   /** The strip under the lines. */
   totals(sums: Sums): Markup
 }
@@ -61,16 +63,7 @@ export interface TypedDocument {
 export function drawLines(place: HTMLElement, form: LinesForm): () => TypedDocument {
   draw(
     place,
-    html`<table class="entry sales-lines" aria-label="Lines">
-        <thead>
-          <tr>
-            ${form.items.length > 0 && html`<th class="item">Item</th>`}
-            <th>Description</th><th class="account">Revenue account</th><th class="n qty">Qty</th><th class="n">Rate</th>
-            <th class="n">Amount</th><th class="tax">Tax</th><td></td>
-          </tr>
-        </thead>
-        <tbody>${(form.lines ?? [{}]).map((line) => lineRow(form, line))}</tbody>
-      </table>
+    html`${table(form)}
       <div class="sales-sums">
         <button class="btn sm" id="addLine">Add line</button>
         <span class="totals" role="status"></span>
@@ -78,32 +71,48 @@ export function drawLines(place: HTMLElement, form: LinesForm): () => TypedDocum
   )
   const body = need('tbody', place)
   const taxField = need<HTMLInputElement>(form.taxField)
-  const recompute = () => draw(need('.totals', place), form.totals(sumsOf(rowsIn(body), taxField)))
+  const recompute = () => {
+    if (form.goesTo) fixAccounts(place, form.goesTo())
+    draw(need('.totals', place), form.totals(sumsOf(rowsIn(body), taxField)))
+  }
   const addLine = () => {
     body.insertAdjacentHTML('beforeend', lineRow(form, {}).text)
     recompute()
     return rowsIn(body).at(-1) as HTMLElement
   }
 
-  body.addEventListener('input', recompute)
+  for (const typed of [body, taxField]) typed.addEventListener('input', recompute)
   body.addEventListener('change', ({ target }) => {
-    if ((target as Element).matches('.item select')) fillFromItem(rowOf(target), form.items)
+    if (!(target as Element).matches('.item select')) return
+    fillFromItem(rowOf(target), form.items)
     recompute()
   })
   body.addEventListener('click', ({ target }) => {
     if (!(target as Element).closest('.remove')) return
-    const row = rowOf(target)
-    const next = row.nextElementSibling ?? row.previousElementSibling ?? addLine()
-    row.remove()
-    firstBox(next)?.focus()
+    removeLine(rowOf(target), addLine)
     recompute()
   })
-  taxField.addEventListener('input', recompute)
   onClick('#addLine', () => firstBox(addLine())?.focus(), place)
   place.closest<HTMLElement>('.sheet-body')?.addEventListener('keydown', (event) => goOn(event, body, addLine))
   recompute()
 
   return () => ({ lines: readLines(rowsIn(body)), taxRateBp: readRate(taxField) })
+}
+
+const table = (form: LinesForm): Markup => html`<table class="entry sales-lines" aria-label="Lines">
+  <thead>
+    <tr>
+      ${form.items.length > 0 && html`<th class="item">Item</th>`}
+      <th>Description</th><th class="account">Revenue account</th><th class="n qty">Qty</th><th class="n">Rate</th>
+      <th class="n">Amount</th><th class="tax">Tax</th><td></td>
+    </tr>
+  </thead>
+  <tbody>${(form.lines ?? [{}]).map((line) => lineRow(form, line))}</tbody>
+</table>`
+
+function fixAccounts(place: HTMLElement, goesTo: string | null): void {
+  need('th.account', place).textContent = goesTo ?? 'Revenue account'
+  for (const control of $$<HTMLInputElement>(':is([id^=account], [id^=taxed])', place)) control.disabled = goesTo !== null
 }
 
 let linesMade = 0
@@ -126,6 +135,13 @@ function lineRow({ items, placeholder }: LinesForm, line: Partial<TypedLine>): M
 const rowsIn = (body: HTMLElement) => $$('tr', body)
 const rowOf = (target: EventTarget | null) => (target as Element).closest('tr') as HTMLElement
 const firstBox = (row: Element) => $('input', row)
+
+/** There is always a line to type in. */
+function removeLine(row: HTMLElement, addLine: () => HTMLElement): void {
+  const next = row.nextElementSibling ?? row.previousElementSibling ?? addLine()
+  row.remove()
+  firstBox(next)?.focus()
+}
 
 /** What stands on a line. Null is what cannot be read. */
 function readLine(row: HTMLElement) {
@@ -170,8 +186,9 @@ function readLines(rows: HTMLElement[]): TypedLine[] {
   return lines
 }
 
-/** Percent as basis points, or null. An empty field is no tax. */
-function rateOf({ value }: HTMLInputElement): number | null {
+/** Percent as basis points, or null. An empty field is no tax, and so is one that cannot be filled in. */
+function rateOf({ value, disabled }: HTMLInputElement): number | null {
+  if (disabled) return 0
   const percent = Number(value.replace('%', ''))
   return percent >= 0 ? Math.round(percent * 100) : null
 }

@@ -1,3 +1,4 @@
+/** How quantities of stock are shown. */
 import { html, type Markup } from '../frame'
 
 const decimals = new Intl.NumberFormat(undefined, { maximumFractionDigits: 3 })
