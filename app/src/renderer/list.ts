@@ -146,7 +146,8 @@ function wireScrolling<Row>(list: List<Row>, view: View): void {
   window.addEventListener('resize', drawScrolled, { signal: left.signal })
 }
 
-async function press<Row>({ rows, open, acts }: List<Row>, view: View, pressed: Element): Promise<void> {
+async function press<Row>(list: List<Row>, view: View, pressed: Element): Promise<void> {
+  const { rows, open, acts } = list
   const index = Number(pressed.closest<HTMLElement>('[data-row]')?.dataset.row)
   const row = rows[index]
   if (!row) return
@@ -155,6 +156,8 @@ async function press<Row>({ rows, open, acts }: List<Row>, view: View, pressed: 
     await whileBusy(control, () => acts?.[control.dataset.do ?? '']?.(row, control))
   } else {
     view.at = index
+    // The keyboard goes on from here, once what opens has closed.
+    drawRows(list, view, true)
     open?.(row)
   }
 }

@@ -112,7 +112,7 @@ async function findRecords(): Promise<void> {
 
 export function closePalette(): void {
   layer().hidden = true
-  if (openedFrom instanceof HTMLElement) openedFrom.focus()
+  if (openedFrom instanceof HTMLElement) openedFrom.focus({ preventScroll: true })
 }
 
 export function drawPalette(): void {
