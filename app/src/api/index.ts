@@ -16,11 +16,12 @@ import { closeCompany, folderRefuses, openCompanyFolder } from './folder'
 import type { HostOperations } from './host-operations'
 import { ledger } from './ledger'
 import { purchasing } from './purchasing'
+import { quotes } from './quotes'
 import { sales } from './sales'
 import { stockroom } from './stockroom'
 
 /** Every operation of the program. A room joins by adding its table here. */
-const operations = { ...access, ...app, ...company, ...ledger, ...purchasing, ...sales, ...stockroom }
+const operations = { ...access, ...app, ...company, ...ledger, ...purchasing, ...quotes, ...sales, ...stockroom }
 
 export type Operations = typeof operations
 /** What the page may ask for: also what the main process answers without the engine. */

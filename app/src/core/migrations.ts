@@ -5,6 +5,7 @@ import { type Books, transact } from './ledger/books'
 import { migrateBudgets } from './ledger/budgets'
 import { migrateClasses } from './ledger/classes'
 import { migratePayables } from './purchasing/tables'
+import { migrateEstimates, migrateOrders, migrateProgress } from './quotes/tables'
 import { migrateDeposits } from './sales/deposits'
 import { migrateSales } from './sales/tables'
 import { migrateInventory } from './stockroom/tables'
@@ -13,11 +14,14 @@ import { migrateInventory } from './stockroom/tables'
 const migrations: ((db: Books) => void)[] = [
   migrateSales,
   migratePayables,
+  migrateEstimates,
   migrateCredits,
   migrateInventory,
   migrateBudgets,
+  migrateProgress,
   migrateDeposits,
   migrateClasses,
+  migrateOrders,
   // Last, when the journal has its final shape.
   migrateUsers,
 ]

@@ -1,0 +1,83 @@
+/** The operations of what is promised before it is sold: quotes, sales orders, and quoted jobs billed in stages. */
+import { change } from '../core/ledger/books'
+import { letterheadOf } from '../core/letterhead'
+import { backorders, committedStock } from '../core/quotes/committed-stock'
+import { convertEstimate } from '../core/quotes/converting'
+import {
+  decideEstimate,
+  deleteEstimate,
+  reopenEstimate,
+  reviseEstimate,
+  sendEstimate,
+} from '../core/quotes/estimate-decisions'
+import { createEstimate, updateEstimate } from '../core/quotes/estimate-drafts'
+import {
+  type EstimateListOptions,
+  estimatePdfPath,
+  estimateSummary,
+  getEstimate,
+  listEstimates,
+} from '../core/quotes/estimates'
+import { fulfilment } from '../core/quotes/fulfilment'
+import { invoiceFromOrder, unlinkInvoice } from '../core/quotes/order-invoicing'
+import { listSalesOrders, type OrderListOptions, openOrders } from '../core/quotes/order-lists'
+import { cancelSalesOrder, closeSalesOrder, openSalesOrder } from '../core/quotes/order-steps'
+import { createSalesOrder, getSalesOrder, fromEstimate as orderFromEstimate, soTotals } from '../core/quotes/orders'
+import { billProgress, estimateProgress } from '../core/quotes/progress'
+import { listStages, type StageInput, setStages } from '../core/quotes/stages'
+import { renderInvoiceHtml } from '../core/sales/invoice-page'
+import { type ById, type Engine, onBooks } from './engine'
+import { filePage, type Saving } from './filing'
+
+interface ByEstimateId {
+  estimateId: number
+}
+
+export const quotes = {
+  'estimates:list': onBooks((db, options: EstimateListOptions) => listEstimates(db, options)),
+  'estimates:get': onBooks((db, { id }: ById) => getEstimate(db, id)),
+  'estimates:create': onBooks(createEstimate),
+  'estimates:update': onBooks(updateEstimate),
+  'estimates:revise': onBooks(reviseEstimate),
+  'estimates:send': onBooks(sendEstimate),
+  'estimates:decide': onBooks(decideEstimate),
+  'estimates:reopen': onBooks(reopenEstimate),
+  'estimates:delete': onBooks(deleteEstimate),
+  'estimates:convert': onBooks(convertEstimate),
+  'estimates:summary': onBooks(estimateSummary),
+
+  async 'estimates:savePdf'(engine: Engine, { id, open }: ById & Saving) {
+    const db = engine.requireCompany()
+    const estimate = getEstimate(db, id)
+    if (!estimate) throw new Error(`No estimate ${id}`)
+    const relPath = estimatePdfPath(estimate)
+    return filePage(engine, {
+      html: renderInvoiceHtml(estimate, letterheadOf(db), 'estimate'),
+      relPath,
+      record: () => change(db, 'UPDATE estimates SET pdf_path = ? WHERE id = ?', relPath, estimate.id),
+      open,
+    })
+  },
+
+  'orders:list': onBooks((db, options: OrderListOptions) => listSalesOrders(db, options)),
+  'orders:get': onBooks((db, { id }: ById) => getSalesOrder(db, id)),
+  'orders:totals': onBooks((db, { id }: ById) => soTotals(db, id)),
+  'orders:fulfilment': onBooks((db, { id }: ById) => fulfilment(db, id)),
+  'orders:create': onBooks(createSalesOrder),
+  'orders:fromEstimate': onBooks(orderFromEstimate),
+  'orders:open': onBooks(openSalesOrder),
+  'orders:close': onBooks(closeSalesOrder),
+  'orders:cancel': onBooks(cancelSalesOrder),
+  'orders:invoice': onBooks(invoiceFromOrder),
+  'orders:unlink': onBooks(unlinkInvoice),
+  'orders:committed': onBooks((db, options: { itemId?: number | null }) => committedStock(db, options)),
+  'orders:backorders': onBooks((db, options: { asOf?: string | null }) => backorders(db, options)),
+  'orders:outstanding': onBooks((db, options: { asOf?: string | null }) => openOrders(db, options)),
+
+  'progress:stages': onBooks((db, { estimateId }: ByEstimateId) => listStages(db, estimateId)),
+  'progress:setStages': onBooks((db, { estimateId, stages }: ByEstimateId & { stages: StageInput[] }) =>
+    setStages(db, estimateId, stages),
+  ),
+  'progress:of': onBooks((db, { estimateId }: ByEstimateId) => estimateProgress(db, estimateId)),
+  'progress:bill': onBooks(billProgress),
+}

@@ -1,0 +1,82 @@
+/** Stock that open orders have promised, and what they promise beyond the shelf. Reserving it moves nothing. */
+import { today } from '../dates'
+import { type Books, rows } from '../ledger/books'
+import { onHandOf, SHIPPED } from './fulfilment'
+import { isLate } from './order-lists'
+
+/** Quantities are thousandths. */
+export interface CommittedStockRow {
+  itemId: number
+  code: string
+  name: string
+  tracked: boolean
+  committedMilli: number
+  /** How many open orders have a line for the item. */
+  orders: number
+  /** Null for an item that is not counted. */
+  onHandMilli: number | null
+  /** On hand less committed: below zero when more is promised than there is. */
+  availableMilli: number | null
+  shortMilli: number
+}
+
+/** What open orders still owe of each item, by its code. */
+export const committedStock = (db: Books, { itemId }: { itemId?: number | null } = {}): CommittedStockRow[] =>
+  rows<Pick<CommittedStockRow, 'itemId' | 'code' | 'name' | 'committedMilli' | 'orders'> & { tracked: 0 | 1 }>(
+    db,
+    `SELECT t.id AS itemId, t.code, t.name, t.tracked, SUM(l.qty_milli - ${SHIPPED}) AS committedMilli,
+       COUNT(DISTINCT l.so_id) AS orders
+     FROM so_lines l JOIN sales_orders o ON o.id = l.so_id JOIN items t ON t.id = l.item_id
+     WHERE o.status = 'open' AND (@itemId IS NULL OR t.id = @itemId)
+     GROUP BY t.id HAVING committedMilli > 0 ORDER BY t.code`,
+    { itemId: itemId ?? null },
+  ).map((item) => {
+    const onHandMilli = item.tracked ? onHandOf(db, item.itemId) : null
+    const availableMilli = onHandMilli === null ? null : onHandMilli - item.committedMilli
+    return {
+      ...item,
+      tracked: item.tracked === 1,
+      onHandMilli,
+      availableMilli,
+      shortMilli: Math.max(0, -(availableMilli ?? 0)),
+    }
+  })
+
+/** An order line that waits for stock. */
+export interface BackorderLine {
+  id: number
+  number: string
+  promised_date: string | null
+  customer_name: string
+  order_date: string
+  so_line_id: number
+  description: string
+  owed_milli: number
+  late: boolean
+}
+
+export interface BackorderReport {
+  asOf: string
+  items: (Omit<CommittedStockRow, 'orders'> & { orders: BackorderLine[] })[]
+  shortItems: number
+}
+
+/** The items that open orders want more of than there is, each with who waits for it, in the order to serve them. */
+export function backorders(db: Books, { asOf }: { asOf?: string | null } = {}): BackorderReport {
+  const day = asOf ?? today()
+  const items = committedStock(db)
+    .filter(({ shortMilli }) => shortMilli > 0)
+    .map((item) => ({ ...item, orders: waitingFor(db, item.itemId, day) }))
+  return { asOf: day, items, shortItems: items.length }
+}
+
+const waitingFor = (db: Books, itemId: number, day: string): BackorderLine[] =>
+  rows<Omit<BackorderLine, 'late'>>(
+    db,
+    `SELECT o.id, o.number, o.promised_date, c.name AS customer_name, o.order_date, l.id AS so_line_id, l.description,
+       l.qty_milli - ${SHIPPED} AS owed_milli
+     FROM so_lines l JOIN sales_orders o ON o.id = l.so_id JOIN customers c ON c.id = o.customer_id
+     WHERE l.item_id = ? AND o.status = 'open' AND owed_milli > 0
+     ORDER BY o.promised_date IS NULL, o.promised_date, o.order_date, o.id, l.id`,
+    itemId,
+  ).map((line) => ({ ...line, late: isLate(line, day) }))

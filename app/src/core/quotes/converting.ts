@@ -1,0 +1,76 @@
+/** Turning a quote into its invoice: whole, once, and at the prices that were quoted. */
+import { isDate, today } from '../dates'
+import { type Books, change, rows, transact, value } from '../ledger/books'
+import { createInvoice } from '../sales/invoices'
+import { issueInvoice } from '../sales/issuing'
+import type { LineInput } from '../sales/lines'
+import { billedInStages, uninvoiced } from './estimate-decisions'
+import type { EstimateLineRow, EstimateRow } from './estimates'
+
+export interface Conversion {
+  estimateId: number
+  issueDate?: string | null
+  /** The customer's terms decide when nobody says. */
+  dueDate?: string | null
+  /** Posts the invoice at once, in place of leaving it a draft. */
+  issue?: boolean | null
+  memo?: string | null
+}
+
+export function convertEstimate(db: Books, { estimateId, issueDate, dueDate, issue, memo }: Conversion): number {
+  const estimate = uninvoiced(
+    db,
+    estimateId,
+    (number, invoiceId) => `${number} has already become invoice ${invoiceId}`,
+  )
+  const { id, number, status, customer_id, tax_rate_bp } = estimate
+  if (status === 'declined') {
+    throw new Error(`${number} was turned down. Reopen it first if the customer changed their mind.`)
+  }
+  if (value(db, 'SELECT 1 FROM estimate_invoices WHERE estimate_id = ?', id) !== null) {
+    throw new Error(billedInStages(number))
+  }
+  const lines = linesToBill(db, id)
+  if (!lines.length) throw new Error(`${number} has no lines to bill`)
+  const invoiceDate = issueDate ?? today()
+  if (!isDate(invoiceDate)) throw new Error('The invoice date must be YYYY-MM-DD')
+
+  return transact(db, () => {
+    const invoiceId = createInvoice(db, {
+      customerId: customer_id,
+      issueDate: invoiceDate,
+      dueDate,
+      taxRateBp: tax_rate_bp,
+      memo: memo ?? memoFrom(estimate),
+      lines,
+    })
+    change(
+      db,
+      `UPDATE estimates SET status = 'converted', invoice_id = ?, converted_at = ?,
+         decided_at = COALESCE(decided_at, ?) WHERE id = ?`,
+      invoiceId,
+      invoiceDate,
+      invoiceDate,
+      id,
+    )
+    if (issue) issueInvoice(db, invoiceId)
+    return invoiceId
+  })
+}
+
+/** The lines as they were quoted. Without their items: those would bring today's prices and accounts. */
+const linesToBill = (db: Books, estimateId: number): LineInput[] =>
+  rows<EstimateLineRow & { revenue_code: string }>(
+    db,
+    `SELECT l.*, a.code AS revenue_code FROM estimate_lines l JOIN accounts a ON a.id = l.revenue_account_id
+     WHERE l.estimate_id = ? ORDER BY l.sort_order, l.id`,
+    estimateId,
+  ).map((line) => ({
+    description: line.description,
+    qty: line.qty_milli,
+    unitPrice: line.unit_price_cents,
+    taxable: line.taxable === 1,
+    revenueAccountCode: line.revenue_code,
+  }))
+
+const memoFrom = ({ number, memo }: EstimateRow): string => `${memo && `${memo}\n\n`}From estimate ${number}.`

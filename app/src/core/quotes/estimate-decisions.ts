@@ -1,0 +1,88 @@
+/** What happens to a quote between its writing and its invoice: it is sent, answered, taken up again, or thrown away. */
+import { isDate, today } from '../dates'
+import { textOf } from '../input'
+import { type Books, change } from '../ledger/books'
+import { type EstimateRow, existingEstimate } from './estimates'
+
+interface ByEstimate {
+  estimateId: number
+}
+
+export function sendEstimate(db: Books, { estimateId, on }: ByEstimate & { on?: string | null }): true {
+  const { id } = uninvoiced(db, estimateId, (number, invoiceId) => `${number} has already become invoice ${invoiceId}`)
+  const sentAt = readDay(on, 'The date sent')
+  change(db, "UPDATE estimates SET status = 'sent', sent_at = ? WHERE id = ?", sentAt, id)
+  return true
+}
+
+export interface Decision extends ByEstimate {
+  outcome: 'accepted' | 'declined'
+  on?: string | null
+  /** Why the customer said no. */
+  reason?: string | null
+}
+
+export function decideEstimate(db: Books, { estimateId, outcome, on, reason }: Decision): true {
+  const { id, number, status } = existingEstimate(db, estimateId)
+  if (outcome !== 'accepted' && outcome !== 'declined') throw new Error(`Not an outcome: ${outcome}`)
+  if (status === 'converted') throw new Error(`${number} has already become an invoice`)
+  const why = outcome === 'declined' ? textOf(reason).trim() : ''
+  if (outcome === 'declined' && !why) {
+    throw new Error('Say why it was turned down. It is the only way to learn anything from it')
+  }
+  const decidedAt = readDay(on, 'The date decided')
+  change(
+    db,
+    'UPDATE estimates SET status = ?, decided_at = ?, decline_reason = ? WHERE id = ?',
+    outcome,
+    decidedAt,
+    why,
+    id,
+  )
+  return true
+}
+
+/** Puts an answered quote back in play, as one that waits for its answer. */
+export function reopenEstimate(db: Books, { estimateId }: ByEstimate): true {
+  const { id } = uninvoiced(db, estimateId, insteadOf('reopening'))
+  change(db, "UPDATE estimates SET status = 'sent', decided_at = NULL, decline_reason = '' WHERE id = ?", id)
+  return true
+}
+
+/** Takes a quote back to a draft, so that it can be corrected under the number it has. */
+export function reviseEstimate(db: Books, { estimateId }: ByEstimate): true {
+  const { id } = uninvoiced(db, estimateId, insteadOf('revising'))
+  change(
+    db,
+    "UPDATE estimates SET status = 'draft', sent_at = NULL, decided_at = NULL, decline_reason = '' WHERE id = ?",
+    id,
+  )
+  return true
+}
+
+const insteadOf = (doing: string) => (number: string, invoiceId: number) =>
+  `${number} became invoice ${invoiceId}. Void that invoice rather than ${doing} the quote.`
+
+/** Removes a quote with its lines and its schedule. Invoices that were billed against it hold it in place. */
+export function deleteEstimate(db: Books, { estimateId }: ByEstimate): true {
+  const { id, number, status } = existingEstimate(db, estimateId)
+  if (status === 'converted') throw new Error(`${number} became an invoice and is part of the record now`)
+  change(db, 'DELETE FROM estimates WHERE id = ?', id)
+  return true
+}
+
+/** A quote that is not fully invoiced. One that is refuses: in the given words, if a single invoice took it whole. */
+export function uninvoiced(db: Books, id: number, refusal: (number: string, invoiceId: number) => string): EstimateRow {
+  const estimate = existingEstimate(db, id)
+  const { number, status, invoice_id } = estimate
+  if (status !== 'converted') return estimate
+  throw new Error(invoice_id === null ? billedInStages(number) : refusal(number, invoice_id))
+}
+
+export const billedInStages = (number: string): string => `${number} has already been invoiced in stages.`
+
+function readDay(day: string | null | undefined, what: string): string {
+  const on = day ?? today()
+  if (!isDate(on)) throw new Error(`${what} must be YYYY-MM-DD`)
+  return on
+}

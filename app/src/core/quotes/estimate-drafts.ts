@@ -1,0 +1,139 @@
+/** Writing a quote, and correcting it for as long as it is a draft. */
+import { addDays, isDate } from '../dates'
+import { textOf, wholeNumber } from '../input'
+import { type Books, change, insert, transact, value } from '../ledger/books'
+import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
+import { insertLines, type LineInput, readLines, type SalesLine } from '../sales/lines'
+import { type EstimateRow, existingEstimate } from './estimates'
+
+export interface NewEstimate {
+  customerId: number
+  estimateDate: string
+  validUntil?: string | null
+  /** How many days the price holds, when no last day is given. */
+  validDays?: number | null
+  taxRateBp?: number | null
+  memo?: string | null
+  terms?: string | null
+  lines: LineInput[]
+}
+
+// Numbers of their own, so that a quote which is never won leaves no hole among the invoices.
+const NUMBERS: NumberSeries = { name: 'estimate', prefix: 'Q', first: 1001 }
+
+export const nextEstimateNumber = (db: Books): string => nextNumber(db, NUMBERS)
+
+/** Writes a draft under the next number and gives its id. Its lines keep the order they come in. */
+export function createEstimate(db: Books, estimate: NewEstimate): number {
+  const estimateDate = readDate(estimate.estimateDate)
+  if (!hasLines(estimate.lines)) throw new Error('An estimate needs at least one line')
+  const taxRateBp = readTaxRate(estimate.taxRateBp ?? 0)
+  const customerId = knownCustomer(db, estimate.customerId)
+  const validUntil = expiryOf(estimateDate, estimate)
+  const lines = readLines(db, estimate.lines)
+
+  return transact(db, () => {
+    const id = insert(
+      db,
+      `INSERT INTO estimates (number, customer_id, estimate_date, valid_until, tax_rate_bp, memo, terms)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      takeNumber(db, NUMBERS),
+      customerId,
+      estimateDate,
+      validUntil,
+      taxRateBp,
+      textOf(estimate.memo),
+      textOf(estimate.terms),
+    )
+    insertLines(db, 'estimate_lines', id, lines)
+    return id
+  })
+}
+
+export interface EstimateChange {
+  id: number
+  /** Only what it carries is changed. */
+  patch?: Partial<NewEstimate>
+}
+
+export function updateEstimate(db: Books, { id, patch = {} }: EstimateChange): number {
+  const estimate = existingEstimate(db, id)
+  refuseUnlessDraft(estimate)
+  const estimateDate = readDate(patch.estimateDate ?? estimate.estimate_date)
+  const taxRateBp = readTaxRate(patch.taxRateBp ?? estimate.tax_rate_bp)
+  // The days count only where the quote has no last day yet, or the patch takes it away.
+  const validUntil = patch.validUntil === undefined ? estimate.valid_until : patch.validUntil
+  const expiry = expiryOf(estimateDate, { validUntil, validDays: patch.validDays })
+  const customerId = knownCustomer(db, patch.customerId ?? estimate.customer_id)
+  const lines = patch.lines === undefined ? null : readPatchedLines(db, patch.lines)
+  const changesPage = lines ?? patch.estimateDate ?? patch.taxRateBp
+
+  return transact(db, () => {
+    change(
+      db,
+      `UPDATE estimates SET customer_id = ?, estimate_date = ?, valid_until = ?, tax_rate_bp = ?, memo = ?, terms = ?,
+         pdf_path = ? WHERE id = ?`,
+      customerId,
+      estimateDate,
+      expiry,
+      taxRateBp,
+      textOf(patch.memo === undefined ? estimate.memo : patch.memo),
+      textOf(patch.terms === undefined ? estimate.terms : patch.terms),
+      changesPage == null ? estimate.pdf_path : null,
+      estimate.id,
+    )
+    if (lines) {
+      change(db, 'DELETE FROM estimate_lines WHERE estimate_id = ?', estimate.id)
+      insertLines(db, 'estimate_lines', estimate.id, lines)
+    }
+    return estimate.id
+  })
+}
+
+function refuseUnlessDraft({ number, status }: EstimateRow): void {
+  if (status === 'draft') return
+  const where = status === 'sent' ? 'already with the customer' : status
+  throw new Error(`${number} is ${where}, so it cannot be edited. Reopen it first if it needs to change.`)
+}
+
+function readDate(date: string): string {
+  if (!isDate(date)) throw new Error('The estimate date must be YYYY-MM-DD')
+  return date
+}
+
+const hasLines = (lines: unknown): boolean => Array.isArray(lines) && lines.length > 0
+
+function readPatchedLines(db: Books, lines: LineInput[]): SalesLine[] {
+  if (!hasLines(lines)) throw new Error('An estimate needs at least one line')
+  return readLines(db, lines)
+}
+
+function readTaxRate(typed: number): number {
+  const taxRateBp = wholeNumber(typed)
+  if (taxRateBp === null || taxRateBp < 0) throw new Error('The tax rate must be whole basis points')
+  return taxRateBp
+}
+
+function knownCustomer(db: Books, customerId: number): number {
+  const known = value<number>(db, 'SELECT id FROM customers WHERE id = ?', customerId)
+  if (known === null) throw new Error(`No customer ${customerId}`)
+  return known
+}
+
+/** The last day that the price holds, or null. A given day goes before a number of days. */
+function expiryOf(estimateDate: string, { validUntil, validDays }: Pick<NewEstimate, 'validUntil' | 'validDays'>) {
+  const expiry = validUntil ?? (validDays == null ? null : daysLater(estimateDate, validDays))
+  if (expiry === null) return null
+  if (!isDate(expiry)) throw new Error('The valid-until date must be YYYY-MM-DD')
+  if (expiry < estimateDate) throw new Error('An estimate cannot expire before it is written')
+  return expiry
+}
+
+function daysLater(estimateDate: string, validDays: number): string {
+  const days = wholeNumber(validDays)
+  if (days === null || days <= 0) throw new Error('Valid-for has to be a whole number of days')
+  const expiry = addDays(estimateDate, days)
+  // Only a day that no calendar has, such as 30 February, has none after it.
+  if (expiry === null) throw new Error('The estimate date must be YYYY-MM-DD')
+  return expiry
+}

@@ -1,0 +1,218 @@
+/** Quotes as they are read: with their money, and with what became of them. No quote ever posts anything. */
+import { today } from '../dates'
+import { filedAt, safeFileName } from '../file-names'
+import { type Books, row, rows } from '../ledger/books'
+import { endsOf, type Period } from '../ledger/totals'
+import type { InvoiceRow } from '../sales/invoices'
+import { type DocumentTotals, documentTotals, type LineSums, TAX } from '../sales/totals'
+
+export const ESTIMATE_STATUSES = ['draft', 'sent', 'accepted', 'declined', 'converted'] as const
+export type EstimateStatus = (typeof ESTIMATE_STATUSES)[number]
+export type DerivedEstimateStatus = EstimateStatus | 'expired'
+
+export interface EstimateRow {
+  id: number
+  number: string
+  customer_id: number
+  estimate_date: string
+  /** The last day that the price holds; null when it always does. */
+  valid_until: string | null
+  status: EstimateStatus
+  tax_rate_bp: number
+  memo: string
+  /** What the customer agrees to. */
+  terms: string
+  /** Where its page was last saved, relative to the company folder. */
+  pdf_path: string | null
+  /** The one invoice that it was converted into; null also when it was billed in stages. */
+  invoice_id: number | null
+  decline_reason: string
+  created_at: string
+  sent_at: string | null
+  decided_at: string | null
+  converted_at: string | null
+  class_id?: number | null
+  job_id?: number | null
+}
+
+export interface EstimateLineRow {
+  id: number
+  estimate_id: number
+  item_id: number | null
+  description: string
+  qty_milli: number
+  unit_price_cents: number
+  amount_cents: number
+  taxable: 0 | 1
+  revenue_account_id: number
+  sort_order: number
+  class_id?: number | null
+}
+
+/** A sent quote reads as expired once its last day has passed. The calendar itself changes nothing in the books. */
+export const derivedEstimateStatus = (
+  { status, valid_until }: Pick<EstimateRow, 'status' | 'valid_until'>,
+  day?: string | null,
+): DerivedEstimateStatus =>
+  status === 'sent' && valid_until !== null && valid_until < (day ?? today()) ? 'expired' : status
+
+/** The same in SQL, on the day @today. */
+const DERIVED_STATUS = "CASE WHEN status = 'sent' AND valid_until < @today THEN 'expired' ELSE status END"
+
+/** The quotes with their lines summed, for a query to select from. */
+const ESTIMATE_SUMS = `(
+  SELECT estimates.*,
+    (SELECT COALESCE(SUM(amount_cents), 0) FROM estimate_lines WHERE estimate_id = estimates.id) AS subtotal,
+    (SELECT COALESCE(SUM(amount_cents), 0) FROM estimate_lines WHERE estimate_id = estimates.id AND taxable = 1)
+      AS taxable_base
+  FROM estimates)`
+
+export interface EstimateTotals extends DocumentTotals {
+  exemptBase: number
+}
+
+export function estimateTotals(db: Books, id: number): EstimateTotals {
+  const sums = row<LineSums>(db, `SELECT tax_rate_bp, subtotal, taxable_base FROM ${ESTIMATE_SUMS} WHERE id = ?`, id)
+  if (!sums) throw new Error(`No estimate ${id}`)
+  return totalsOf(sums)
+}
+
+const totalsOf = (sums: LineSums): EstimateTotals => ({
+  ...documentTotals(sums),
+  exemptBase: sums.subtotal - sums.taxable_base,
+})
+
+export interface EstimateView extends EstimateRow {
+  customer_name: string
+  customer_email: string
+  customer_address: string
+  invoice_number: string | null
+  invoice_status: InvoiceRow['status'] | null
+  lines: EstimateLineRow[]
+  totals: EstimateTotals
+  derivedStatus: DerivedEstimateStatus
+}
+
+/** A quote with all that belongs to it, or null. */
+export function getEstimate(db: Books, id: number, day?: string | null): EstimateView | null {
+  const estimate = row<Omit<EstimateView, 'lines' | 'totals' | 'derivedStatus'>>(
+    db,
+    `SELECT e.*, c.name AS customer_name, c.email AS customer_email, c.address AS customer_address,
+       i.number AS invoice_number, i.status AS invoice_status
+     FROM estimates e JOIN customers c ON c.id = e.customer_id LEFT JOIN invoices i ON i.id = e.invoice_id
+     WHERE e.id = ?`,
+    id,
+  )
+  return (
+    estimate && {
+      ...estimate,
+      lines: estimateLines(db, estimate.id),
+      totals: estimateTotals(db, estimate.id),
+      derivedStatus: derivedEstimateStatus(estimate, day),
+    }
+  )
+}
+
+export const estimateLines = (db: Books, id: number): EstimateLineRow[] =>
+  rows(db, 'SELECT * FROM estimate_lines WHERE estimate_id = ? ORDER BY sort_order, id', id)
+
+export function existingEstimate(db: Books, id: number): EstimateRow {
+  const estimate = row<EstimateRow>(db, 'SELECT * FROM estimates WHERE id = ?', id)
+  if (!estimate) throw new Error(`No estimate ${id}`)
+  return estimate
+}
+
+export interface ListedEstimate extends EstimateRow {
+  customer_name: string
+  invoice_number: string | null
+  totals: EstimateTotals
+  derivedStatus: DerivedEstimateStatus
+}
+
+export interface EstimateListOptions {
+  status?: DerivedEstimateStatus | null
+  customerId?: number | null
+  /** The day to judge expiry by, in place of the current one. */
+  today?: string | null
+  /** The most quotes to give; all of them when nobody says. */
+  limit?: number | null
+  /** How many of the newest to pass over. */
+  offset?: number | null
+}
+
+/** Every quote with its money, newest first. */
+export function listEstimates(db: Books, options: EstimateListOptions = {}): ListedEstimate[] {
+  return rows<Omit<ListedEstimate, 'totals'> & LineSums>(
+    db,
+    `SELECT e.*, ${DERIVED_STATUS} AS derivedStatus, c.name AS customer_name,
+       (SELECT number FROM invoices WHERE id = e.invoice_id) AS invoice_number
+     FROM ${ESTIMATE_SUMS} e JOIN customers c ON c.id = e.customer_id
+     WHERE (@customerId IS NULL OR customer_id = @customerId) AND (@status IS NULL OR ${DERIVED_STATUS} = @status)
+     ORDER BY estimate_date DESC, e.id DESC LIMIT @limit OFFSET @offset`,
+    {
+      customerId: options.customerId || null,
+      status: options.status || null,
+      today: options.today ?? today(),
+      limit: options.limit ?? -1,
+      offset: options.offset ?? 0,
+    },
+  ).map(({ subtotal, taxable_base, ...estimate }) =>
+    Object.assign(estimate, { totals: totalsOf({ tax_rate_bp: estimate.tax_rate_bp, subtotal, taxable_base }) }),
+  )
+}
+
+/** How many quotes, and what they come to with tax. */
+export interface QuotedSum {
+  count: number
+  value: number
+}
+
+export interface EstimateSummary extends Record<DerivedEstimateStatus, QuotedSum> {
+  outstanding: QuotedSum
+  won: QuotedSum
+  lost: QuotedSum
+  /** Won out of all that was decided, in whole percent; null while nothing is. */
+  winRateByCount: number | null
+  winRateByValue: number | null
+  total: QuotedSum
+}
+
+/** The quoting figures over a range of quote dates. A quote that nobody answered is neither won nor lost. */
+export function estimateSummary(db: Books, { today: day, ...period }: Period & { today?: string | null } = {}) {
+  const [from, to] = endsOf(period)
+  const found = rows<QuotedSum & { status: DerivedEstimateStatus }>(
+    db,
+    `SELECT ${DERIVED_STATUS} AS status, COUNT(*) AS count, SUM(subtotal + ${TAX}) AS value
+     FROM ${ESTIMATE_SUMS} WHERE estimate_date BETWEEN @from AND @to GROUP BY 1`,
+    { from, to, today: day ?? today() },
+  )
+  const sumOf = (...statuses: DerivedEstimateStatus[]): QuotedSum =>
+    found
+      .filter(({ status }) => statuses.includes(status))
+      .reduce((sum, { count, value }) => ({ count: sum.count + count, value: sum.value + value }), {
+        count: 0,
+        value: 0,
+      })
+  const [won, lost] = [sumOf('accepted', 'converted'), sumOf('declined')]
+  const summary: EstimateSummary = {
+    draft: sumOf('draft'),
+    sent: sumOf('sent'),
+    expired: sumOf('expired'),
+    accepted: sumOf('accepted'),
+    declined: lost,
+    converted: sumOf('converted'),
+    outstanding: sumOf('sent'),
+    won,
+    lost,
+    winRateByCount: percentOf(won.count, won.count + lost.count),
+    winRateByValue: percentOf(won.value, won.value + lost.value),
+    total: sumOf(...ESTIMATE_STATUSES, 'expired'),
+  }
+  return summary
+}
+
+const percentOf = (part: number, whole: number): number | null => (whole ? Math.round((part / whole) * 100) : null)
+
+/** Where a quote's page is filed in the company folder. */
+export const estimatePdfPath = ({ number, customer_name, estimate_date }: EstimateView): string =>
+  filedAt('Estimates', estimate_date, safeFileName(`${number} ${customer_name} ${estimate_date}`))

@@ -1,0 +1,80 @@
+/**
+ * How much of an order has gone out, and what it still owes: counted from its invoices on every read, drafts included,
+ * and stored nowhere. An invoice that is voided gives its quantities back by itself.
+ */
+import { type Books, rows } from '../ledger/books'
+import { lineAmount } from '../sales/lines'
+import { getItemStock } from '../stockroom/stock'
+
+export interface OrderLineRow {
+  id: number
+  so_id: number
+  description: string
+  item_id: number | null
+  revenue_account_id: number
+  qty_milli: number
+  unit_price_cents: number
+  amount_cents: number
+  sort_order: number
+}
+
+/** Quantities are thousandths. */
+export interface OrderLine extends OrderLineRow {
+  item_code: string | null
+  tracked: 0 | 1 | null
+  revenue_code: string
+  shippedMilli: number
+  remainingMilli: number
+  remainingCents: number
+  /** Null unless the line's item is counted. */
+  onHandMilli: number | null
+  /** What the shelf lacks for this line. */
+  shortMilli: number
+}
+
+export interface OrderFulfilment {
+  lines: OrderLine[]
+  orderedMilli: number
+  shippedMilli: number
+  remainingMilli: number
+  remainingCents: number
+  /** Whether nothing is owed any more. */
+  complete: boolean
+}
+
+/** What invoices have taken of the order line `l`, in SQL. */
+export const SHIPPED = `(
+  SELECT COALESCE(SUM(f.qty_milli), 0) FROM so_fulfilments f JOIN invoices i ON i.id = f.invoice_id
+  WHERE f.so_line_id = l.id AND i.status <> 'void')`
+
+export function fulfilment(db: Books, orderId: number): OrderFulfilment {
+  const lines = rows<OrderLineRow & Pick<OrderLine, 'item_code' | 'tracked' | 'revenue_code' | 'shippedMilli'>>(
+    db,
+    `SELECT l.*, t.code AS item_code, t.tracked, a.code AS revenue_code, ${SHIPPED} AS shippedMilli
+     FROM so_lines l JOIN accounts a ON a.id = l.revenue_account_id LEFT JOIN items t ON t.id = l.item_id
+     WHERE l.so_id = ? ORDER BY l.sort_order, l.id`,
+    orderId,
+  ).map((line): OrderLine => {
+    const remainingMilli = Math.max(0, line.qty_milli - line.shippedMilli)
+    const onHandMilli = line.item_id !== null && line.tracked ? onHandOf(db, line.item_id) : null
+    return {
+      ...line,
+      remainingMilli,
+      remainingCents: lineAmount(remainingMilli, line.unit_price_cents),
+      onHandMilli,
+      shortMilli: onHandMilli === null ? 0 : Math.max(0, remainingMilli - onHandMilli),
+    }
+  })
+  const sum = (of: (line: OrderLine) => number) => lines.reduce((total, line) => total + of(line), 0)
+  const remainingMilli = sum((line) => line.remainingMilli)
+  return {
+    lines,
+    orderedMilli: sum((line) => line.qty_milli),
+    shippedMilli: sum((line) => line.shippedMilli),
+    remainingMilli,
+    remainingCents: sum((line) => line.remainingCents),
+    complete: remainingMilli === 0,
+  }
+}
+
+export const onHandOf = (db: Books, itemId: number): number => getItemStock(db, itemId)?.onHand ?? 0

@@ -1,0 +1,175 @@
+/** Invoicing what an order owes, all of it or a part, and taking such an invoice off the order again. */
+import { isDate } from '../dates'
+import { wholeNumber } from '../input'
+import { type Books, change, hasColumn, insert, row, rows, transact } from '../ledger/books'
+import { createInvoice, type InvoiceRow } from '../sales/invoices'
+import { unitsOf } from '../stockroom/stock'
+import { fulfilment, type OrderLine } from './fulfilment'
+import { endOrder, refuseCancelled } from './order-steps'
+import { existingOrder, type OrderRow } from './orders'
+
+export interface OrderInvoice {
+  soId: number
+  issueDate: string
+  /** The customer's terms decide when nobody says. */
+  dueDate?: string | null
+  /** Everything owed when nobody says. */
+  lines?: LineToInvoice[] | null
+  taxRateBp?: number | null
+  memo?: string | null
+}
+
+export interface LineToInvoice {
+  soLineId: number
+  /** Thousandths; all that the line owes when nobody says. */
+  qty?: number | null
+}
+
+interface Entry {
+  line: OrderLine
+  qtyMilli: number
+}
+
+export interface OrderInvoiceResult {
+  invoiceId: number
+  lines: number
+  qtyMilli: number
+  /** What the order still owes. */
+  remainingMilli: number
+  /** Whether nothing is owed any more. */
+  closed: boolean
+}
+
+/** Why an order closes by itself: such an order opens again when an invoice of it falls away. */
+const IN_FULL = 'invoiced in full'
+
+export function invoiceFromOrder(db: Books, invoice: OrderInvoice): OrderInvoiceResult {
+  const order = existingOrder(db, invoice.soId)
+  refuseCancelled(order)
+  if (order.status === 'draft') {
+    throw new Error(`Order ${order.number} is still a draft. Open it before invoicing against it.`)
+  }
+  if (!isDate(invoice.issueDate)) throw new Error('An invoice needs an issue date, as YYYY-MM-DD')
+  const owed = fulfilment(db, order.id).lines
+  const entries = invoice.lines == null ? everythingOwed(order, owed) : readEntries(order, owed, invoice.lines)
+
+  return transact(db, () => {
+    const invoiceId = writeInvoice(db, order, invoice, entries)
+    link(db, invoiceId, entries)
+    const { remainingMilli, complete } = fulfilment(db, order.id)
+    if (complete) endOrder(db, order.id, { status: 'closed', reason: IN_FULL })
+    return {
+      invoiceId,
+      lines: entries.length,
+      qtyMilli: entries.reduce((sum, { qtyMilli }) => sum + qtyMilli, 0),
+      remainingMilli,
+      closed: complete,
+    }
+  })
+}
+
+function everythingOwed({ number }: OrderRow, owed: OrderLine[]): Entry[] {
+  const entries = owed
+    .filter(({ remainingMilli }) => remainingMilli > 0)
+    .map((line) => ({ line, qtyMilli: line.remainingMilli }))
+  if (!entries.length) throw new Error(`Everything on order ${number} has already been invoiced`)
+  return entries
+}
+
+/** Reads the entries in their order. Those of one order line are held together against what it owes. */
+function readEntries({ number }: OrderRow, owed: OrderLine[], asked: LineToInvoice[]): Entry[] {
+  if (!Array.isArray(asked) || !asked.length) {
+    throw new Error('Name the lines to invoice, or leave it out to invoice everything owed')
+  }
+  const askedOf = new Map<OrderLine, number>()
+  return asked.map((entry, index) => {
+    const { soLineId, qty } = entry ?? {}
+    const name = `Line ${index + 1}`
+    const line = owed.find(({ id }) => id === wholeNumber(soLineId))
+    if (!line) throw new Error(`${name}: order ${number} has no line ${soLineId}`)
+    const qtyMilli = wholeNumber(qty ?? line.remainingMilli)
+    if (qtyMilli === null || qtyMilli <= 0) {
+      throw new Error(`${name}: quantity must be a positive whole number of thousandths`)
+    }
+    const together = (askedOf.get(line) ?? 0) + qtyMilli
+    askedOf.set(line, together)
+    if (together > line.remainingMilli) {
+      throw new Error(
+        `${name}: ${line.description}: ${unitsOf(together)} asked for, ${unitsOf(line.remainingMilli)} still on order. An invoice for more than was ordered is a dispute; raise a separate invoice for the extra.`,
+      )
+    }
+    return { line, qtyMilli }
+  })
+}
+
+function writeInvoice(db: Books, order: OrderRow, invoice: OrderInvoice, entries: Entry[]): number {
+  const { number, customer_id, customer_ref, job_id } = order
+  const invoiceId = createInvoice(db, {
+    customerId: customer_id,
+    issueDate: invoice.issueDate,
+    dueDate: invoice.dueDate,
+    taxRateBp: invoice.taxRateBp,
+    memo: invoice.memo ?? `Order ${number}${customer_ref && `, your ref ${customer_ref}`}`,
+    lines: entries.map(({ line, qtyMilli }) => ({
+      ...(line.item_code === null ? { revenueAccountCode: line.revenue_code } : { itemCode: line.item_code }),
+      description: line.description,
+      qty: qtyMilli,
+      unitPrice: line.unit_price_cents,
+    })),
+  })
+  if (job_id !== null && hasColumn(db, 'invoices', 'job_id')) {
+    change(db, 'UPDATE invoices SET job_id = ? WHERE id = ?', job_id, invoiceId)
+  }
+  return invoiceId
+}
+
+/** Notes which invoice line each entry became: the invoice keeps their order. */
+function link(db: Books, invoiceId: number, entries: Entry[]): void {
+  const written = rows<{ id: number }>(
+    db,
+    'SELECT id FROM invoice_lines WHERE invoice_id = ? ORDER BY sort_order, id',
+    invoiceId,
+  )
+  if (written.length !== entries.length) {
+    throw new Error(
+      `The invoice came back with ${written.length} lines for ${entries.length} asked for. Nothing has been invoiced.`,
+    )
+  }
+  for (const [place, { line, qtyMilli }] of entries.entries()) {
+    insert(
+      db,
+      'INSERT INTO so_fulfilments (so_line_id, invoice_id, invoice_line_id, qty_milli) VALUES (?, ?, ?, ?)',
+      line.id,
+      invoiceId,
+      written[place]?.id ?? null,
+      qtyMilli,
+    )
+  }
+}
+
+/** Takes a draft invoice off its order, and tells how many lines that freed. The draft itself stays. */
+export function unlinkInvoice(db: Books, { invoiceId }: { invoiceId: number }): number {
+  const invoice = row<InvoiceRow>(db, 'SELECT * FROM invoices WHERE id = ?', invoiceId)
+  if (!invoice) throw new Error(`No invoice ${invoiceId}`)
+  const { id, number, status } = invoice
+  if (status !== 'draft') {
+    throw new Error(
+      `Invoice ${number} has been issued. Void or credit it instead. The quantities go back on order on their own.`,
+    )
+  }
+  return transact(db, () => {
+    reopenOrders(db, id)
+    return change(db, 'DELETE FROM so_fulfilments WHERE invoice_id = ?', id)
+  })
+}
+
+/** Opens the orders again that closed by themselves and that owe what this invoice had taken off them. */
+export const reopenOrders = (db: Books, invoiceId: number): void =>
+  void change(
+    db,
+    `UPDATE sales_orders SET status = 'open', close_reason = '', closed_at = NULL
+     WHERE status = 'closed' AND close_reason = ? AND id IN (
+       SELECT l.so_id FROM so_fulfilments f JOIN so_lines l ON l.id = f.so_line_id WHERE f.invoice_id = ?)`,
+    IN_FULL,
+    invoiceId,
+  )

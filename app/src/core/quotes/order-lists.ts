@@ -1,0 +1,96 @@
+/** Sales orders side by side: all of them, and those that customers still wait for. */
+import { today } from '../dates'
+import { type Books, rows } from '../ledger/books'
+import { SHIPPED } from './fulfilment'
+import { type OrderRow, type OrderStatus, SO_STATUSES } from './orders'
+
+export interface ListedOrder
+  extends Pick<
+    OrderRow,
+    'id' | 'number' | 'customer_id' | 'order_date' | 'promised_date' | 'status' | 'customer_ref' | 'memo'
+  > {
+  customer_name: string
+  subtotal: number
+  orderedMilli: number
+  shippedMilli: number
+  remainingCents: number
+  /** Whether nothing is owed any more. */
+  complete: boolean
+}
+
+export interface OrderListOptions {
+  status?: OrderStatus | null
+  customerId?: number | null
+  /** True for drafts and open orders, false for closed and cancelled ones. */
+  open?: boolean | null
+  /** Only open orders whose promised day has passed. */
+  late?: boolean | null
+  /** The day to judge lateness by, in place of the current one. */
+  asOf?: string | null
+  /** The most orders to give; all of them when nobody says. */
+  limit?: number | null
+  /** How many of the newest to pass over. */
+  offset?: number | null
+}
+
+/** What an order line still owes, in SQL. */
+const REMAINING = 'MAX(l.qty_milli - l.shipped, 0)'
+
+/** Every order with what it came to and what it still owes, newest first. */
+export function listSalesOrders(db: Books, options: OrderListOptions = {}): ListedOrder[] {
+  const { status, open } = options
+  if (status && !SO_STATUSES.includes(status)) throw new Error(`Not an order status: ${status}`)
+  return rows<Omit<ListedOrder, 'complete'> & { remainingMilli: number }>(
+    db,
+    `SELECT o.id, o.number, o.customer_id, o.order_date, o.promised_date, o.status, o.customer_ref, o.memo,
+       c.name AS customer_name, SUM(l.amount_cents) AS subtotal, SUM(l.qty_milli) AS orderedMilli,
+       SUM(l.shipped) AS shippedMilli, SUM(${REMAINING}) AS remainingMilli,
+       SUM((${REMAINING} * l.unit_price_cents + 500) / 1000) AS remainingCents
+     FROM (SELECT * FROM sales_orders
+           WHERE (@status IS NULL OR status = @status) AND (@customerId IS NULL OR customer_id = @customerId)
+             AND (@open IS NULL OR (status IN ('draft', 'open')) = @open)
+             AND (@lateOn IS NULL OR (status = 'open' AND promised_date < @lateOn))
+           ORDER BY order_date DESC, id DESC LIMIT @limit OFFSET @offset) o
+     JOIN customers c ON c.id = o.customer_id
+     JOIN (SELECT l.*, ${SHIPPED} AS shipped FROM so_lines l) l ON l.so_id = o.id
+     GROUP BY o.id ORDER BY o.order_date DESC, o.id DESC`,
+    {
+      status: status || null,
+      customerId: options.customerId || null,
+      open: typeof open === 'boolean' ? Number(open) : null,
+      lateOn: options.late ? (options.asOf ?? today()) : null,
+      limit: options.limit ?? -1,
+      offset: options.offset ?? 0,
+    },
+  ).map(({ remainingMilli, ...order }) => ({ ...order, complete: remainingMilli === 0 }))
+}
+
+export interface OpenOrdersReport {
+  asOf: string
+  rows: (ListedOrder & { late: boolean })[]
+  owedCents: number
+  lateCount: number
+}
+
+/** What customers wait for: the late orders first, then by the day that was promised. */
+export function openOrders(db: Books, { asOf }: { asOf?: string | null } = {}): OpenOrdersReport {
+  const day = asOf ?? today()
+  const waiting = listSalesOrders(db, { status: 'open' })
+    .filter(({ complete }) => !complete)
+    .map((order) => ({ ...order, late: isLate(order, day) }))
+    .sort((one, other) => compareText(one.promised_date ?? NEVER, other.promised_date ?? NEVER))
+  return {
+    asOf: day,
+    rows: waiting,
+    owedCents: waiting.reduce((sum, { remainingCents }) => sum + remainingCents, 0),
+    lateCount: waiting.filter(({ late }) => late).length,
+  }
+}
+
+/** Sorts after every date. */
+const NEVER = '~'
+
+const compareText = (one: string, other: string): number => (one < other ? -1 : one > other ? 1 : 0)
+
+export const isLate = ({ promised_date }: Pick<OrderRow, 'promised_date'>, day: string): boolean =>
+  promised_date !== null && promised_date < day

@@ -1,0 +1,63 @@
+/** What people do with a sales order: they open it, close it, or call it off. */
+import { textOf } from '../input'
+import { type Books, change } from '../ledger/books'
+import { fulfilment } from './fulfilment'
+import { existingOrder, type OrderRow } from './orders'
+
+interface OrderStep {
+  soId: number
+  reason?: string | null
+  /** When it happened; the present moment when nobody says. */
+  on?: string | null
+}
+
+/** False when the order was open already. */
+export function openSalesOrder(db: Books, { soId, on }: Omit<OrderStep, 'reason'>): boolean {
+  const order = existingOrder(db, soId)
+  refuseCancelled(order)
+  const { id, number, status } = order
+  if (status === 'closed')
+    throw new Error(`Order ${number} is closed. Take a new order rather than re-opening this one.`)
+  if (status === 'open') return false
+  change(db, "UPDATE sales_orders SET status = 'open', opened_at = ? WHERE id = ?", on ?? now(), id)
+  return true
+}
+
+/** Ends an order, also one that still owes something, and tells what that is. */
+export function closeSalesOrder(db: Books, { soId, reason, on }: OrderStep) {
+  const order = existingOrder(db, soId)
+  refuseCancelled(order)
+  const { remainingMilli, remainingCents } = fulfilment(db, order.id)
+  endOrder(db, order.id, { status: 'closed', reason, on })
+  return { closed: true as const, shortMilli: remainingMilli, shortCents: remainingCents }
+}
+
+/** Calls an order off. One that was invoiced, if only by a draft, did happen. */
+export function cancelSalesOrder(db: Books, { soId, reason }: Omit<OrderStep, 'on'>): true {
+  const { id, number } = existingOrder(db, soId)
+  if (fulfilment(db, id).shippedMilli > 0) {
+    throw new Error(`Order ${number} has already been invoiced in part. Close it instead, or credit the invoice first.`)
+  }
+  endOrder(db, id, { status: 'cancelled', reason })
+  return true
+}
+
+interface OrderEnd extends Omit<OrderStep, 'soId'> {
+  status: 'closed' | 'cancelled'
+}
+
+export const endOrder = (db: Books, id: number, { status, reason, on }: OrderEnd): void =>
+  void change(
+    db,
+    'UPDATE sales_orders SET status = ?, close_reason = ?, closed_at = ? WHERE id = ?',
+    status,
+    textOf(reason),
+    on ?? now(),
+    id,
+  )
+
+export function refuseCancelled({ number, status }: OrderRow): void {
+  if (status === 'cancelled') throw new Error(`Order ${number} was cancelled`)
+}
+
+const now = (): string => new Date().toISOString()

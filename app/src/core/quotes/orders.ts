@@ -1,0 +1,211 @@
+/** Sales orders: what a customer has agreed to buy and waits for. An order posts nothing and moves no stock. */
+import { isDate } from '../dates'
+import { textOf } from '../input'
+import { accountByCode } from '../ledger/accounts'
+import { type Books, hasTable, insert, row, rows, transact, value } from '../ledger/books'
+import { type NumberSeries, takeNumber } from '../ledger/numbering'
+import type { CustomerRow } from '../sales/customers'
+import type { InvoiceRow } from '../sales/invoices'
+import { type LineInput, readLines, type SalesLine } from '../sales/lines'
+import { existingEstimate } from './estimates'
+import { fulfilment, type OrderLine } from './fulfilment'
+
+export const SO_STATUSES = ['draft', 'open', 'closed', 'cancelled'] as const
+export type OrderStatus = (typeof SO_STATUSES)[number]
+
+export interface OrderRow {
+  id: number
+  number: string
+  customer_id: number
+  order_date: string
+  promised_date: string | null
+  status: OrderStatus
+  memo: string
+  ship_to: string
+  /** The customer's own number for it. */
+  customer_ref: string
+  job_id: number | null
+  /** The quote that it was made from. */
+  estimate_id: number | null
+  close_reason: string
+  created_at: string
+  opened_at: string | null
+  closed_at: string | null
+}
+
+/** Whether a line is taxed is settled when it is invoiced. */
+export type OrderLineInput = Omit<LineInput, 'taxable'>
+
+export interface NewOrder {
+  customerId: number
+  orderDate: string
+  promisedDate?: string | null
+  lines: OrderLineInput[]
+  memo?: string | null
+  shipTo?: string | null
+  customerRef?: string | null
+  jobId?: number | null
+  estimateId?: number | null
+  status?: 'draft' | 'open' | null
+}
+
+const NUMBERS: NumberSeries = { name: 'so', prefix: 'SO-', first: 1 }
+
+/** Takes the next number: called only where the order is written. */
+export const nextSoNumber = (db: Books): string => takeNumber(db, NUMBERS)
+
+export function createSalesOrder(db: Books, order: NewOrder): number {
+  const { orderDate, promisedDate = null } = order
+  if (!isDate(orderDate)) throw new Error('An order needs a date, as YYYY-MM-DD')
+  if (promisedDate !== null) checkPromise(promisedDate, orderDate)
+  if (!Array.isArray(order.lines) || !order.lines.length) throw new Error('An order needs at least one line')
+  const status = order.status ?? 'draft'
+  if (status !== 'draft' && status !== 'open') throw new Error('A new order is either a draft or open')
+  const customer = row<CustomerRow>(db, 'SELECT * FROM customers WHERE id = ?', order.customerId)
+  if (!customer) throw new Error(`No customer ${order.customerId}`)
+  if (customer.archived_at) throw new Error(`${customer.name} is archived`)
+  const lines = readOrderLines(db, order.lines)
+
+  return transact(db, () => {
+    const id = insert(
+      db,
+      `INSERT INTO sales_orders (number, customer_id, order_date, promised_date, status, memo, ship_to, customer_ref,
+         job_id, estimate_id, opened_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      nextSoNumber(db),
+      customer.id,
+      orderDate,
+      promisedDate,
+      status,
+      textOf(order.memo),
+      textOf(order.shipTo),
+      textOf(order.customerRef).trim(),
+      order.jobId ?? null,
+      order.estimateId ?? null,
+      status === 'open' ? new Date().toISOString() : null,
+    )
+    insertOrderLines(db, id, lines)
+    return id
+  })
+}
+
+function checkPromise(promisedDate: string, orderDate: string): void {
+  if (!isDate(promisedDate)) throw new Error('The promised date must be YYYY-MM-DD')
+  if (promisedDate < orderDate) throw new Error('An order cannot be promised before it was taken')
+}
+
+/** A line earns into its item's account, whatever else it names; without an item, into the first account of sales. */
+function readOrderLines(db: Books, lines: OrderLineInput[]): SalesLine[] {
+  const given = lines.map((line) => {
+    const itemCode = line?.itemCode || null
+    return { ...line, itemCode, revenueAccountCode: itemCode ? null : (line?.revenueAccountCode ?? '4000') }
+  })
+  return readLines(db, given, {
+    accountOf: ({ revenueAccountCode: code }, name) => (code == null ? undefined : revenueAccount(db, code, name)),
+  })
+}
+
+function revenueAccount(db: Books, code: string, name: string): number {
+  const account = accountByCode(db, code)
+  if (!account) throw new Error(`${name}: no account numbered ${code}`)
+  if (account.type !== 'revenue') throw new Error(`${name}: ${code} is ${account.type}, not revenue`)
+  return account.id
+}
+
+function insertOrderLines(db: Books, orderId: number, lines: SalesLine[]): void {
+  for (const [place, line] of lines.entries()) {
+    insert(
+      db,
+      `INSERT INTO so_lines (so_id, item_id, description, qty_milli, unit_price_cents, amount_cents,
+         revenue_account_id, sort_order)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+      orderId,
+      line.itemId,
+      line.description,
+      line.qtyMilli,
+      line.unitPriceCents,
+      line.amountCents,
+      line.revenueAccountId,
+      place,
+    )
+  }
+}
+
+export interface QuotedOrder extends Pick<NewOrder, 'orderDate' | 'promisedDate' | 'customerRef'> {
+  estimateId: number
+}
+
+/** Opens an order for what was quoted. The quote itself stays as it is. */
+export function fromEstimate(db: Books, { estimateId, orderDate, promisedDate, customerRef }: QuotedOrder): number {
+  const { id, number, status, customer_id, job_id } = existingEstimate(db, estimateId)
+  if (status === 'declined') throw new Error(`Estimate ${number} was declined`)
+  const orderNumber = value<string>(
+    db,
+    "SELECT number FROM sales_orders WHERE estimate_id = ? AND status <> 'cancelled'",
+    id,
+  )
+  if (orderNumber !== null) throw new Error(`Estimate ${number} is already order ${orderNumber}`)
+  const lines = rows<OrderLineInput>(
+    db,
+    `SELECT i.code AS itemCode, l.description, l.qty_milli AS qty, l.unit_price_cents AS unitPrice
+     FROM estimate_lines l LEFT JOIN items i ON i.id = l.item_id WHERE l.estimate_id = ? ORDER BY l.sort_order, l.id`,
+    id,
+  )
+  if (!lines.length) throw new Error(`Estimate ${number} has no lines`)
+  return createSalesOrder(db, {
+    customerId: customer_id,
+    orderDate,
+    promisedDate,
+    customerRef,
+    lines,
+    memo: `From estimate ${number}`,
+    jobId: job_id,
+    estimateId: id,
+    status: 'open',
+  })
+}
+
+export interface OrderView extends OrderRow {
+  customer_name: string
+  customer_email: string
+  customer_address: string
+  job_code: string | null
+  lines: OrderLine[]
+  totals: { subtotal: number }
+  /** Every invoice raised from it, void ones too. */
+  invoices: Pick<InvoiceRow, 'id' | 'number' | 'issue_date' | 'status'>[]
+}
+
+/** An order with all that belongs to it, or null. */
+export function getSalesOrder(db: Books, id: number): OrderView | null {
+  const order = row<Omit<OrderView, 'job_code' | 'lines' | 'totals' | 'invoices'>>(
+    db,
+    `SELECT o.*, c.name AS customer_name, c.email AS customer_email, c.address AS customer_address
+     FROM sales_orders o JOIN customers c ON c.id = o.customer_id WHERE o.id = ?`,
+    id,
+  )
+  if (!order) return null
+  return {
+    ...order,
+    job_code: hasTable(db, 'jobs') ? value(db, 'SELECT code FROM jobs WHERE id = ?', order.job_id) : null,
+    lines: fulfilment(db, order.id).lines,
+    totals: soTotals(db, order.id),
+    invoices: rows(
+      db,
+      `SELECT id, number, issue_date, status FROM invoices
+       WHERE id IN (SELECT f.invoice_id FROM so_lines l JOIN so_fulfilments f ON f.so_line_id = l.id WHERE l.so_id = ?)
+       ORDER BY issue_date, id`,
+      order.id,
+    ),
+  }
+}
+
+export const soTotals = (db: Books, id: number): { subtotal: number } => ({
+  subtotal: value(db, 'SELECT SUM(amount_cents) FROM so_lines WHERE so_id = ?', id) ?? 0,
+})
+
+export function existingOrder(db: Books, id: number): OrderRow {
+  const order = row<OrderRow>(db, 'SELECT * FROM sales_orders WHERE id = ?', id)
+  if (!order) throw new Error(`No order ${id}`)
+  return order
+}

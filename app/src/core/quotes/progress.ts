@@ -1,0 +1,215 @@
+/**
+ * Billing a quoted job in stages, or any amount against it. Each invoice takes an even slice of the whole quote, so that
+ * labour and materials, taxed and exempt, stand in it as they stand in the quote.
+ */
+import { isDate, today } from '../dates'
+import { wholeNumber } from '../input'
+import { type Books, change, insert, rows, transact, value } from '../ledger/books'
+import { plainMoney } from '../ledger/money'
+import { createInvoice, type InvoiceRow } from '../sales/invoices'
+import { issueInvoice } from '../sales/issuing'
+import { taxAmount } from '../sales/lines'
+import { allocate } from './allocate'
+import { type EstimateRow, estimateTotals, existingEstimate } from './estimates'
+import { listStages, type StageView } from './stages'
+
+export interface SlicePart {
+  accountCode: string
+  taxable: boolean
+  /** What the quote has of it. */
+  weight: number
+  amount: number
+}
+
+/** Splits an amount over the quote's accounts, and over what is taxed and what is exempt, as the quote itself is. */
+export function sliceOf(db: Books, estimateId: number, amountCents: number): SlicePart[] {
+  const groups = rows<Omit<SlicePart, 'amount' | 'taxable'> & { taxable: 0 | 1 }>(
+    db,
+    `SELECT a.code AS accountCode, l.taxable, SUM(l.amount_cents) AS weight
+     FROM estimate_lines l JOIN accounts a ON a.id = l.revenue_account_id
+     WHERE l.estimate_id = ? GROUP BY a.id, l.taxable ORDER BY MIN(l.sort_order), MIN(l.id)`,
+    estimateId,
+  )
+  if (!groups.length) throw new Error('That estimate has no lines to bill')
+  const shares = allocate(
+    amountCents,
+    groups.map(({ weight }) => weight),
+  )
+  return groups
+    .map((group, place) => ({ ...group, taxable: group.taxable === 1, amount: shares[place] ?? 0 }))
+    .filter(({ amount }) => amount > 0)
+}
+
+export interface Billing {
+  estimateId: number
+  /** The stage that it bills; none for an amount that was never in the plan. */
+  stageId?: number | null
+  /** Cents before tax; what the stage was planned at when nobody says. */
+  amount?: number | null
+  /** The words on the invoice. */
+  description?: string | null
+  issueDate?: string | null
+  /** The customer's terms decide when nobody says. */
+  dueDate?: string | null
+  /** Posts the invoice at once, in place of leaving it a draft. */
+  issue?: boolean | null
+  memo?: string | null
+}
+
+export interface BillingResult {
+  invoiceId: number
+  net: number
+  tax: number
+  /** What to know about it, in sentences: billing may depart from the plan, and past the quote. */
+  warnings: string[]
+  stageId: number | null
+}
+
+export function billProgress(db: Books, billing: Billing): BillingResult {
+  const estimate = existingEstimate(db, billing.estimateId)
+  refuseUnbillable(estimate)
+  const { id, number } = estimate
+  const issueDate = billing.issueDate ?? today()
+  if (!isDate(issueDate)) throw new Error('The invoice date must be YYYY-MM-DD')
+  const stage = billing.stageId == null ? null : waitingStage(db, estimate, billing.stageId)
+  const net = wholeNumber(billing.amount ?? stage?.planned)
+  if (net === null || net <= 0) throw new Error('An amount to bill must be a positive whole number of cents')
+  const quoted = estimateTotals(db, id).subtotal
+  const billed = billedSoFar(db, id) + net
+  const parts = sliceOf(db, id, net)
+
+  return transact(db, () => {
+    const invoiceId = createInvoice(db, {
+      customerId: estimate.customer_id,
+      issueDate,
+      dueDate: billing.dueDate,
+      taxRateBp: estimate.tax_rate_bp,
+      memo: billing.memo ?? `${stage ? `${stage.name}. ` : ''}Against estimate ${number}.`,
+      lines: linesOf(parts, billing.description ?? stage?.name ?? `Progress billing on ${number}`),
+    })
+    insert(
+      db,
+      'INSERT INTO estimate_invoices (estimate_id, invoice_id, stage_id, net_cents) VALUES (?, ?, ?, ?)',
+      id,
+      invoiceId,
+      stage?.id ?? null,
+      net,
+    )
+    moveOn(db, estimate, issueDate, billed >= quoted)
+    if (billing.issue) issueInvoice(db, invoiceId)
+    const taxed = parts.reduce((sum, { taxable, amount }) => sum + (taxable ? amount : 0), 0)
+    return {
+      invoiceId,
+      net,
+      tax: taxAmount(taxed, estimate.tax_rate_bp),
+      warnings: [...pastTheQuote(billed, quoted), ...offThePlan(stage, net)],
+      stageId: stage?.id ?? null,
+    }
+  })
+}
+
+function refuseUnbillable({ number, status, invoice_id }: EstimateRow): void {
+  if (status === 'declined') {
+    throw new Error(`${number} was turned down. Reopen it first if the customer changed their mind.`)
+  }
+  if (invoice_id !== null) {
+    throw new Error(
+      `${number} was already converted whole, as invoice ${invoice_id}. It cannot also be billed in stages.`,
+    )
+  }
+}
+
+function waitingStage(db: Books, { id, number }: EstimateRow, stageId: number): StageView {
+  const stage = listStages(db, id).find((one) => one.id === wholeNumber(stageId))
+  if (!stage) throw new Error(`${number} has no stage ${stageId}`)
+  if (stage.state === 'billed') throw new Error(`Stage "${stage.name}" has already been invoiced.`)
+  return stage
+}
+
+const billedSoFar = (db: Books, estimateId: number): number =>
+  value(db, 'SELECT SUM(net_cents) FROM estimate_invoices WHERE estimate_id = ?', estimateId) ?? 0
+
+const pastTheQuote = (billed: number, quoted: number): string[] =>
+  billed > quoted
+    ? [
+        `This takes the total billed to ${plainMoney(billed)} against a quote of ${plainMoney(quoted)}, ${plainMoney(billed - quoted)} more than was quoted.`,
+      ]
+    : []
+
+const offThePlan = (stage: StageView | null, net: number): string[] =>
+  stage && stage.planned !== net
+    ? [`Stage "${stage.name}" was planned at ${plainMoney(stage.planned)} and is being billed at ${plainMoney(net)}.`]
+    : []
+
+const linesOf = (parts: SlicePart[], label: string) =>
+  parts.map(({ accountCode, taxable, amount }) => ({
+    description: parts.length === 1 ? label : `${label} (${accountCode})`,
+    unitPrice: amount,
+    taxable,
+    revenueAccountCode: accountCode,
+  }))
+
+/** Whoever lets the work be billed has said yes; a quote that is billed in full is done. */
+function moveOn(db: Books, { id, status }: EstimateRow, date: string, isDone: boolean): void {
+  const decided = 'decided_at = COALESCE(decided_at, ?)'
+  if (isDone) {
+    change(db, `UPDATE estimates SET status = 'converted', converted_at = ?, ${decided} WHERE id = ?`, date, date, id)
+  } else if (status === 'draft' || status === 'sent') {
+    change(db, `UPDATE estimates SET status = 'accepted', ${decided} WHERE id = ?`, date, id)
+  }
+}
+
+export interface ProgressInvoice {
+  invoice_id: number
+  stage_id: number | null
+  net_cents: number
+  number: string
+  issue_date: string
+  status: InvoiceRow['status']
+  stage_name: string | null
+}
+
+export interface ProgressView extends Pick<EstimateRow, 'number' | 'status'> {
+  estimateId: number
+  /** Every amount is before tax. */
+  quoted: number
+  planned: number
+  /** Whether the stages come to just what was quoted. */
+  scheduleCovers: boolean
+  billed: number
+  remaining: number
+  /** Billed less quoted. */
+  variance: number
+  overBilled: boolean
+  stages: StageView[]
+  invoices: ProgressInvoice[]
+}
+
+/** Where a quote stands between what was quoted, planned and billed. A draft counts as billed, and a void invoice too. */
+export function estimateProgress(db: Books, estimateId: number): ProgressView {
+  const { id, number, status } = existingEstimate(db, estimateId)
+  const quoted = estimateTotals(db, id).subtotal
+  const stages = listStages(db, id)
+  const planned = stages.reduce((sum, stage) => sum + stage.planned, 0)
+  const billed = billedSoFar(db, id)
+  return {
+    estimateId: id,
+    number,
+    status,
+    quoted,
+    planned,
+    scheduleCovers: planned === quoted,
+    billed,
+    remaining: Math.max(0, quoted - billed),
+    variance: billed - quoted,
+    overBilled: billed > quoted,
+    stages,
+    invoices: rows(
+      db,
+      `SELECT b.invoice_id, b.stage_id, b.net_cents, i.number, i.issue_date, i.status, s.name AS stage_name
+       FROM estimate_invoices b JOIN invoices i ON i.id = b.invoice_id LEFT JOIN estimate_stages s ON s.id = b.stage_id
+       WHERE b.estimate_id = ? ORDER BY i.issue_date, b.id`,
+      id,
+    ),
+  }
+}

@@ -1,0 +1,137 @@
+/** The stages that a customer has agreed to pay a quoted job in: a plan, from which billing may depart. */
+import { textOf, wholeNumber } from '../input'
+import { type Books, change, insert, rows, transact } from '../ledger/books'
+import { shareOf } from '../sales/lines'
+import { allocate } from './allocate'
+import { estimateTotals, existingEstimate } from './estimates'
+
+export const BASES = ['amount', 'percent'] as const
+export type StageBasis = (typeof BASES)[number]
+
+export interface StageRow {
+  id: number
+  estimate_id: number
+  name: string
+  /** Which of the next two figures counts. */
+  basis: StageBasis
+  amount_cents: number
+  /** Of the quote before tax, in basis points. */
+  percent_bp: number
+  /** When it falls due, in words. */
+  due_note: string
+  sort_order: number
+  created_at: string
+}
+
+export interface StageView extends StageRow {
+  planned: number
+  billed: number
+  invoiceId: number | null
+  /** Once billed, a stage stays billed, also when its invoice is voided. */
+  state: 'billed' | 'waiting'
+  estimateNumber: string
+}
+
+/** A quote's stages in their order. What they come to follows the quote's lines. */
+export function listStages(db: Books, estimateId: number): StageView[] {
+  const { id, number } = existingEstimate(db, estimateId)
+  const stages = rows<StageRow & { invoiceId: number | null; billed: number }>(
+    db,
+    `SELECT s.*, b.invoice_id AS invoiceId, COALESCE(b.net_cents, 0) AS billed
+     FROM estimate_stages s LEFT JOIN estimate_invoices b ON b.stage_id = s.id
+     WHERE s.estimate_id = ? ORDER BY s.sort_order, s.id`,
+    id,
+  )
+  const planned = plannedOf(stages, estimateTotals(db, id).subtotal)
+  return stages.map((stage, place) => ({
+    ...stage,
+    planned: planned[place] ?? 0,
+    state: stage.invoiceId === null ? 'waiting' : 'billed',
+    estimateNumber: number,
+  }))
+}
+
+/** Percentages that make up the whole quote share it out to the cent. Any others are each rounded alone. */
+function plannedOf(stages: StageRow[], subtotal: number): number[] {
+  const percents = stages.map(({ basis, percent_bp }) => (basis === 'percent' ? percent_bp : 0))
+  const isWhole = percents.reduce((sum, percent) => sum + percent, 0) === 10_000
+  const shares = isWhole ? allocate(subtotal, percents) : percents.map((percent) => shareOf(subtotal, percent, 10_000))
+  return stages.map(({ basis, amount_cents }, place) => (basis === 'amount' ? amount_cents : (shares[place] ?? 0)))
+}
+
+export interface StageInput {
+  /** An existing stage of the quote; none for a new one. */
+  id?: number | null
+  name: string
+  basis?: StageBasis | null
+  /** Cents. */
+  amount?: number | null
+  percentBp?: number | null
+  dueNote?: string | null
+}
+
+type CheckedStage = Pick<StageRow, 'name' | 'basis' | 'amount_cents' | 'percent_bp' | 'due_note'>
+
+/** Replaces the schedule. Of a stage that was billed only its name, its note and its place can change. */
+export function setStages(db: Books, estimateId: number, stages: StageInput[]): StageView[] {
+  const { id, number } = existingEstimate(db, estimateId)
+  if (!Array.isArray(stages)) throw new Error('A schedule is a list of stages')
+  const current = listStages(db, id)
+  const kept = new Set(stages.map((stage) => wholeNumber(stage?.id)))
+  const missing = current.find((stage) => stage.state === 'billed' && !kept.has(stage.id))
+  if (missing) {
+    throw new Error(`Stage "${missing.name}" has already been invoiced, so it cannot be removed from the schedule.`)
+  }
+  const checked = stages.map((stage, index) => {
+    const known = stage?.id == null ? null : current.find((one) => one.id === wholeNumber(stage.id))
+    if (known === undefined) throw new Error(`${number} has no stage ${stage.id}`)
+    const given = checkStage(stage ?? {}, `Stage ${index + 1}`)
+    return { ...known, ...given, ...(known?.state === 'billed' && figureOf(known)) }
+  })
+
+  return transact(db, () => {
+    for (const stage of current) {
+      if (!kept.has(stage.id)) change(db, 'DELETE FROM estimate_stages WHERE id = ?', stage.id)
+    }
+    for (const [place, stage] of checked.entries()) writeStage(db, id, stage, place)
+    return listStages(db, id)
+  })
+}
+
+function checkStage(stage: StageInput, place: string): CheckedStage {
+  const name = textOf(stage.name).trim()
+  if (!name) throw new Error(`${place} needs a name`)
+  const basis = stage.basis ?? 'percent'
+  if (!BASES.includes(basis)) throw new Error(`${place}: a stage is either an amount or a percentage`)
+  const amount_cents = wholeNumber(stage.amount) ?? 0
+  const percent_bp = wholeNumber(stage.percentBp) ?? 0
+  if (basis === 'amount' && amount_cents <= 0) {
+    throw new Error(`${place}: an amount must be a positive whole number of cents`)
+  }
+  if (basis === 'percent' && percent_bp <= 0) throw new Error(`${place}: a percentage must be above zero`)
+  return { name, basis, amount_cents, percent_bp, due_note: textOf(stage.dueNote).trim() }
+}
+
+const figureOf = ({ basis, amount_cents, percent_bp }: StageRow) => ({ basis, amount_cents, percent_bp })
+
+function writeStage(db: Books, estimateId: number, stage: CheckedStage & { id?: number }, place: number): void {
+  const { id, name, basis, amount_cents, percent_bp, due_note } = stage
+  const values = [name, basis, amount_cents, percent_bp, due_note, place]
+  if (id === undefined) {
+    insert(
+      db,
+      `INSERT INTO estimate_stages (name, basis, amount_cents, percent_bp, due_note, sort_order, estimate_id)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      ...values,
+      estimateId,
+    )
+  } else {
+    change(
+      db,
+      `UPDATE estimate_stages SET name = ?, basis = ?, amount_cents = ?, percent_bp = ?, due_note = ?, sort_order = ?
+       WHERE id = ?`,
+      ...values,
+      id,
+    )
+  }
+}
