@@ -1,0 +1,60 @@
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import { test } from './program'
+
+test('the window stays with the company it shows, whatever the folder dialog brings, and finds it after a reload', async ({
+  program,
+}) => {
+  const { click, press, sees, hides, answers, ask, frame, home } = program
+  const reload = () => frame.evaluate(() => location.reload()).catch(() => {})
+  answers.folder = null
+  await click('Create a company')
+  await press('Control+J')
+  await press('Control+K')
+  expect(
+    await frame.$$eval('#modal, #palette, #shell, #toast', (all) => all.every((each) => !each.checkVisibility())),
+  ).toBe(true)
+
+  answers.folder = join(home, 'Harbour Bakery')
+  await click('Create a company')
+  await sees('Needs you')
+  await press('Control+Shift+N')
+  await sees('That folder already holds a company file. Open it instead.')
+  await reload()
+  await sees('Needs you')
+  await hides('Open your books')
+
+  await ask('users:create', { username: 'maya', display: 'Maya Lind', password: 'harbour-1' })
+  await reload()
+  await sees('These books are shared. Sign in to open them.')
+  // Nothing has gone wrong, so no notice says so.
+  expect(await frame.$eval('#toast', (notice) => notice.checkVisibility())).toBe(false)
+})
+
+test('Escape closes what lies uppermost, and the keyboard goes back to where it was', async ({ program }) => {
+  const { click, fill, press, sees, hides, frame } = program
+  const focused = () => frame.evaluate(() => document.activeElement?.id)
+  await click('Create a company')
+  await click('Chart of accounts')
+  await click('New account')
+  await fill('Number', '6155')
+  const field = await focused()
+
+  await press('Control+K')
+  await press('Tab')
+  expect(await focused()).toBe('palQ')
+  await press('Escape')
+  await hides('Go to')
+  expect(await focused()).toBe(field)
+  await sees('Is it money itself?')
+
+  await press('Escape')
+  await hides('Is it money itself?')
+  expect(await focused()).toBe('newAccount')
+
+  await click('Harbour Bakery')
+  await sees('Open the company folder')
+  await press('Escape')
+  await hides('Open the company folder')
+  expect(await focused()).toBe('coMenuBtn')
+})
