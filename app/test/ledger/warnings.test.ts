@@ -100,8 +100,8 @@ test('in a long journal, an account is judged by its newest lines all the same',
   ] as const) {
     change(
       db,
-      `INSERT INTO journal_lines (entry_id, account_id, debit_cents)
-       SELECT id, ?, IIF(id > 5900, 1000, 90000) FROM journal_entries WHERE ${where}`,
+      `INSERT INTO journal_lines (entry_id, dated, account_id, debit_cents)
+       SELECT id, entry_date, ?, IIF(id > 5900, 1000, 90000) FROM journal_entries WHERE ${where}`,
       idOf(account),
     )
   }

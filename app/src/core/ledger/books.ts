@@ -28,10 +28,10 @@ export function openCompany(path: string): Books {
     db.pragma('busy_timeout = 5000')
     // SQLite's own LOWER leaves every letter beyond A to Z as it is.
     db.function('lower_case', { deterministic: true }, (text) => String(text).toLowerCase())
-    db.exec(schema)
-    if (hasColumn(db, 'journal_lines', 'class_id')) {
-      db.exec('CREATE INDEX IF NOT EXISTS ix_lines_class ON journal_lines (class_id)')
-    }
+    transact(db, () => {
+      db.exec(schema)
+      indexLines(db)
+    })
     return db
   } catch (error) {
     db.close()
@@ -70,15 +70,31 @@ const schema = `
     credit_cents INTEGER NOT NULL DEFAULT 0 CHECK (credit_cents >= 0),
     memo TEXT NOT NULL DEFAULT '',
     class_id INTEGER,
+    -- The entry's date, which never changes. Here too, it lets an account's index answer for any period.
+    dated TEXT NOT NULL,
     CHECK ((debit_cents = 0) <> (credit_cents = 0))
   );
-  -- These two hold the amounts as well, so that reports sum them without touching the lines themselves.
-  CREATE INDEX IF NOT EXISTS ix_lines_entry ON journal_lines (entry_id, account_id, debit_cents, credit_cents);
-  CREATE INDEX IF NOT EXISTS ix_lines_account ON journal_lines (account_id, entry_id, debit_cents, credit_cents);
   CREATE INDEX IF NOT EXISTS ix_entries_date ON journal_entries (entry_date);
   CREATE INDEX IF NOT EXISTS ix_entries_reverses ON journal_entries (reverses_id) WHERE reverses_id IS NOT NULL;
   CREATE INDEX IF NOT EXISTS ix_entries_year_end ON journal_entries (id) WHERE source = 'year_end';
 `
+
+/** Indexes the journal's lines, once those of an older file carry their date. */
+function indexLines(db: Books): void {
+  if (addColumn(db, 'journal_lines', 'dated', "TEXT NOT NULL DEFAULT ''")) {
+    db.exec(`
+      DROP INDEX IF EXISTS ix_lines_account;
+      UPDATE journal_lines SET dated = e.entry_date FROM journal_entries e WHERE e.id = entry_id`)
+  }
+  // The first two hold the amounts as well, so that reports sum them without touching the lines themselves.
+  db.exec(`
+    CREATE INDEX IF NOT EXISTS ix_lines_account
+      ON journal_lines (account_id, dated, entry_id, debit_cents, credit_cents);
+    CREATE INDEX IF NOT EXISTS ix_lines_entry ON journal_lines (entry_id, account_id, debit_cents, credit_cents)`)
+  if (hasColumn(db, 'journal_lines', 'class_id')) {
+    db.exec('CREATE INDEX IF NOT EXISTS ix_lines_class ON journal_lines (class_id)')
+  }
+}
 
 /** Every row of a query. */
 export const rows = <Row>(db: Books, sql: string, ...values: Values): Row[] =>

@@ -78,9 +78,10 @@ export function postEntry(db: Books, { date, memo, source, reversesId, lines }: 
     for (const line of checked) {
       insert(
         db,
-        `INSERT INTO journal_lines (entry_id, account_id, debit_cents, credit_cents, memo, class_id)
-         VALUES (?, ?, ?, ?, ?, ?)`,
+        `INSERT INTO journal_lines (entry_id, dated, account_id, debit_cents, credit_cents, memo, class_id)
+         VALUES (?, ?, ?, ?, ?, ?, ?)`,
         entryId,
+        date,
         line.accountId,
         line.debit,
         line.credit,

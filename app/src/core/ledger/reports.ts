@@ -167,8 +167,8 @@ export function accountLedger(
     db,
     `SELECT e.id AS entry_id, e.entry_date, e.memo AS entry_memo, l.debit_cents, l.credit_cents, l.memo AS line_memo
      FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
-     WHERE l.account_id = ? AND e.entry_date BETWEEN ? AND ?
-     ORDER BY e.entry_date, e.id, l.id LIMIT ?`,
+     WHERE l.account_id = ? AND l.dated BETWEEN ? AND ?
+     ORDER BY l.dated, l.entry_id, l.id LIMIT ?`,
     account.id,
     first,
     last,

@@ -28,7 +28,7 @@ export interface AccountTotal extends Pick<AccountRow, 'id' | 'code' | 'name' | 
   balance: number
 }
 
-/** Debits less credits by account id. An account without lines has none. */
+/** Debits less credits by account id. */
 export type Balances = Map<number, number>
 
 /** Every account in the order of its number, archived or not, with what moved on it in the period. */
@@ -46,54 +46,18 @@ export function withAccounts(db: Books, sums: Balances): AccountTotal[] {
   return accounts.map(({ id, code, name, type }) => ({ id, code, name, type, balance: sums.get(id) ?? 0 }))
 }
 
-function balances(db: Books, period: Period): Balances {
-  const [first, last] = endsOf(period)
-  if (first !== FIRST_DATE) return balancesBetween(db, first, last)
-  return last === LAST_DATE ? balancesOfAll(db) : balancesThrough(db, last)
-}
-
-const balancesBetween = (db: Books, first: string, last: string): Balances =>
+/** One account after the other, each over its own stretch of the index. */
+const balances = (db: Books, period: Period): Balances =>
   toMap(
     rows(
       db,
-      `SELECT l.account_id, SUM(l.debit_cents - l.credit_cents) AS balance
-       FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id
-       WHERE e.entry_date BETWEEN ? AND ? GROUP BY l.account_id`,
-      first,
-      last,
+      `SELECT id AS account_id,
+         (SELECT IFNULL(SUM(debit_cents - credit_cents), 0) FROM journal_lines
+          WHERE account_id = accounts.id AND dated BETWEEN ? AND ?) AS balance
+       FROM accounts`,
+      ...endsOf(period),
     ),
   )
-
-const balancesOfAll = (db: Books): Balances =>
-  toMap(
-    rows(db, 'SELECT account_id, SUM(debit_cents - credit_cents) AS balance FROM journal_lines GROUP BY account_id'),
-  )
-
-/**
- * Entries are mostly posted in the order of their dates. So the lines through a date are summed as if they were the
- * oldest ones, straight from the index, and only the entries that were posted out of order are looked up and set right.
- */
-function balancesThrough(db: Books, last: string): Balances {
-  const lastId = value<number>(db, 'SELECT COUNT(*) FROM journal_entries WHERE entry_date <= ?', last) ?? 0
-  return toMap(
-    rows(
-      db,
-      `SELECT account_id, SUM(balance) AS balance FROM (
-         SELECT account_id, SUM(debit_cents - credit_cents) AS balance
-         FROM journal_lines WHERE entry_id <= @lastId GROUP BY account_id
-         UNION ALL
-         SELECT l.account_id, l.debit_cents - l.credit_cents
-         FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id
-         WHERE e.entry_date <= @last AND e.id > @lastId
-         UNION ALL
-         SELECT l.account_id, l.credit_cents - l.debit_cents
-         FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id
-         WHERE e.entry_date > @last AND e.id <= @lastId
-       ) GROUP BY account_id`,
-      { last, lastId },
-    ),
-  )
-}
 
 /** What closing the years has moved: the entries that close one, and all that undo or restore such an entry. */
 const closingBalances = (db: Books, period: Period): Balances =>
@@ -102,8 +66,8 @@ const closingBalances = (db: Books, period: Period): Balances =>
       db,
       `${CLOSING_ENTRIES}
        SELECT l.account_id, SUM(l.debit_cents - l.credit_cents) AS balance
-       FROM closing CROSS JOIN journal_entries e ON e.id = closing.id CROSS JOIN journal_lines l ON l.entry_id = e.id
-       WHERE e.entry_date BETWEEN ? AND ? GROUP BY l.account_id`,
+       FROM closing CROSS JOIN journal_lines l ON l.entry_id = closing.id
+       WHERE l.dated BETWEEN ? AND ? GROUP BY l.account_id`,
       ...endsOf(period),
     ),
   )
@@ -116,21 +80,15 @@ export const CLOSING_ENTRIES = `
     SELECT e.id FROM closing JOIN journal_entries e ON e.reverses_id = closing.id
   )`
 
-/** What some accounts stood at together before a date: all they ever moved, less what came since. */
-export function balanceBefore(db: Books, accountIds: number[], date: string): number {
-  return (
-    value(
-      db,
-      `WITH asked AS (SELECT value AS id FROM json_each(?))
-       SELECT (SELECT IFNULL(SUM(debit_cents - credit_cents), 0) FROM journal_lines WHERE account_id IN asked)
-            - (SELECT IFNULL(SUM(l.debit_cents - l.credit_cents), 0)
-               FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id
-               WHERE e.entry_date >= ? AND l.account_id IN asked)`,
-      JSON.stringify(accountIds),
-      date,
-    ) ?? 0
-  )
-}
+/** What some accounts stood at together before a date. */
+export const balanceBefore = (db: Books, accountIds: number[], date: string): number =>
+  value(
+    db,
+    `SELECT SUM(debit_cents - credit_cents) FROM journal_lines
+     WHERE account_id IN (SELECT value FROM json_each(?)) AND dated < ?`,
+    JSON.stringify(accountIds),
+    date,
+  ) ?? 0
 
 /** What an account stood at when a date had ended. */
 export const balanceThrough = (db: Books, accountId: number, date: string): number =>

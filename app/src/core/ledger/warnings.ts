@@ -158,32 +158,16 @@ function amountWarnings(db: Books, { lines, debits, excluded }: Draft): EntryWar
 }
 
 /** The amounts of an account's newest 60 lines. */
-function recentAmounts(db: Books, accountId: number, excluded: number | null): number[] {
-  // A busy account has them all among the newest entries. Only a quiet one is worth a look at all its lines.
-  const recent = rows<{ amount: number }>(
+const recentAmounts = (db: Books, accountId: number, excluded: number | null): number[] =>
+  rows<{ amount: number }>(
     db,
     `SELECT l.debit_cents + l.credit_cents AS amount
-     FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id AND l.account_id = ?
-     WHERE e.entry_date >= (SELECT entry_date FROM journal_entries ORDER BY entry_date DESC LIMIT 1 OFFSET 5000)
-       AND e.reverses_id IS NULL AND e.id IS NOT ?
-     ORDER BY e.entry_date DESC, e.id DESC LIMIT 60`,
+     FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
+     WHERE l.account_id = ? AND e.reverses_id IS NULL AND e.id IS NOT ?
+     ORDER BY l.dated DESC, l.entry_id DESC LIMIT 60`,
     accountId,
     excluded,
-  )
-  const history =
-    recent.length === 60
-      ? recent
-      : rows<{ amount: number }>(
-          db,
-          `SELECT l.debit_cents + l.credit_cents AS amount
-           FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
-           WHERE l.account_id = ? AND e.reverses_id IS NULL AND e.id IS NOT ?
-           ORDER BY e.entry_date DESC, e.id DESC LIMIT 60`,
-          accountId,
-          excluded,
-        )
-  return history.map(({ amount }) => amount)
-}
+  ).map(({ amount }) => amount)
 
 /** The middle amount; between two middle ones, their mean to the nearest cent, a half going up. */
 function medianOf(amounts: number[]): number {
