@@ -6,7 +6,6 @@ import {
   amountInput,
   byCode,
   cents,
-  checked,
   combo,
   draw,
   html,
@@ -30,7 +29,7 @@ export interface TypedLine {
   /** Cents for one unit. */
   unitPrice: number
   taxable: boolean
-  revenueAccountCode: string
+  revenueAccountCode: string | null
 }
 
 export interface LinesForm {
@@ -40,8 +39,11 @@ export interface LinesForm {
   lines?: Partial<TypedLine>[]
   /** What an empty description asks for. */
   placeholder: string
-  /** The field that the document's tax rate is typed into, in percent. */
-  taxField: string
+  /**
+   * The field that the document's tax rate is typed into, in percent. A document without one is only agreed upon: its
+   * lines have no account and no tax yet, but each has its price.
+   */
+  taxField?: string
   /** Where every line goes, while that is not the person's to choose: none has an account or a tax of its own then. */
   goesTo?(): string | null
   /** The strip under the lines. */
@@ -70,7 +72,7 @@ export function drawLines(place: HTMLElement, form: LinesForm): () => TypedDocum
       </div>`,
   )
   const body = need('tbody', place)
-  const taxField = need<HTMLInputElement>(form.taxField)
+  const taxField = form.taxField ? need<HTMLInputElement>(form.taxField) : null
   const recompute = () => {
     if (form.goesTo) fixAccounts(place, form.goesTo())
     draw(need('.totals', place), form.totals(sumsOf(rowsIn(body), taxField)))
@@ -81,7 +83,7 @@ export function drawLines(place: HTMLElement, form: LinesForm): () => TypedDocum
     return rowsIn(body).at(-1) as HTMLElement
   }
 
-  for (const typed of [body, taxField]) typed.addEventListener('input', recompute)
+  for (const typed of [body, taxField]) typed?.addEventListener('input', recompute)
   body.addEventListener('change', ({ target }) => {
     if (!(target as Element).matches('.item select')) return
     fillFromItem(rowOf(target), form.items)
@@ -96,15 +98,15 @@ export function drawLines(place: HTMLElement, form: LinesForm): () => TypedDocum
   place.closest<HTMLElement>('.sheet-body')?.addEventListener('keydown', (event) => goOn(event, body, addLine))
   recompute()
 
-  return () => ({ lines: readLines(rowsIn(body)), taxRateBp: readRate(taxField) })
+  return () => ({ lines: readLines(rowsIn(body), form), taxRateBp: readRate(taxField) })
 }
 
 const table = (form: LinesForm): Markup => html`<table class="entry sales-lines" aria-label="Lines">
   <thead>
     <tr>
       ${form.items.length > 0 && html`<th class="item">Item</th>`}
-      <th>Description</th><th class="account">Revenue account</th><th class="n qty">Qty</th><th class="n">Rate</th>
-      <th class="n">Amount</th><th class="tax">Tax</th><td></td>
+      <th>Description</th>${form.taxField && html`<th class="account">Revenue account</th>`}<th class="n qty">Qty</th>
+      <th class="n">Rate</th><th class="n">Amount</th>${form.taxField && html`<th class="tax">Tax</th>`}<td></td>
     </tr>
   </thead>
   <tbody>${(form.lines ?? [{}]).map((line) => lineRow(form, line))}</tbody>
@@ -112,22 +114,23 @@ const table = (form: LinesForm): Markup => html`<table class="entry sales-lines"
 
 function fixAccounts(place: HTMLElement, goesTo: string | null): void {
   need('th.account', place).textContent = goesTo ?? 'Revenue account'
-  for (const control of $$<HTMLInputElement>(':is([id^=account], [id^=taxed])', place)) control.disabled = goesTo !== null
+  for (const control of $$<HTMLInputElement>(':is([id^=account], [id^=taxed])', place))
+    control.disabled = goesTo !== null
 }
 
 let linesMade = 0
 
-function lineRow({ items, placeholder }: LinesForm, line: Partial<TypedLine>): Markup {
+function lineRow({ items, placeholder, taxField }: LinesForm, line: Partial<TypedLine>): Markup {
   const id = ++linesMade
   const accounts = state.accounts.filter(({ type }) => type === 'revenue')
   return html`<tr>
     ${items.length > 0 && html`<td class="item">${combo(`item${id}`, byCode(items), line.itemCode, { label: 'Item', placeholder: 'Item' })}</td>`}
     <td>${textInput(`what${id}`, line.description, { label: 'Description', placeholder })}</td>
-    <td>${select(`account${id}`, byCode(accounts), line.revenueAccountCode, { label: 'Revenue account' })}</td>
+    ${taxField && html`<td>${select(`account${id}`, byCode(accounts), line.revenueAccountCode, { label: 'Revenue account' })}</td>`}
     <td>${textInput(`qty${id}`, String((line.qty ?? 1000) / 1000), { label: 'Qty', class: 'num' })}</td>
     <td>${amountInput(`rate${id}`, line.unitPrice, { label: 'Rate', placeholder: '0.00' })}</td>
     <td class="n amount"></td>
-    <td class="tax"><input type="checkbox" id="taxed${id}" aria-label="Tax" ${(line.taxable ?? true) && 'checked'}></td>
+    ${taxField && html`<td class="tax"><input type="checkbox" id="taxed${id}" aria-label="Tax" ${(line.taxable ?? true) && 'checked'}></td>`}
     <td><button class="remove" tabindex="-1" aria-label="Remove this line">×</button></td>
   </tr>`
 }
@@ -151,15 +154,15 @@ function readLine(row: HTMLElement) {
     description: value('[id^=what]', row),
     qty: parseHours(value('[id^=qty]', row)),
     unitPrice: rate ? cents(rate) : 0,
-    taxable: checked('[id^=taxed]', row),
-    revenueAccountCode: value('[id^=account]', row),
+    taxable: $<HTMLInputElement>('[id^=taxed]', row)?.checked ?? true,
+    revenueAccountCode: $<HTMLSelectElement>('[id^=account]', row)?.value ?? null,
   }
 }
 
 /** What a line comes to, rounded as the engine rounds it. */
 const amountOf = ({ qty, unitPrice }: ReturnType<typeof readLine>) => Math.round(((qty ?? 0) * (unitPrice ?? 0)) / 1000)
 
-function sumsOf(rows: HTMLElement[], taxField: HTMLInputElement): Sums {
+function sumsOf(rows: HTMLElement[], taxField: HTMLInputElement | null): Sums {
   let subtotal = 0
   let taxableBase = 0
   for (const row of rows) {
@@ -173,27 +176,28 @@ function sumsOf(rows: HTMLElement[], taxField: HTMLInputElement): Sums {
   return { subtotal, tax, total: subtotal + tax }
 }
 
-function readLines(rows: HTMLElement[]): TypedLine[] {
+function readLines(rows: HTMLElement[], { taxField }: LinesForm): TypedLine[] {
   const lines: TypedLine[] = []
   for (const [index, row] of rows.entries()) {
     const line = readLine(row)
     const { description, itemCode, qty, unitPrice } = line
     if (!description && !itemCode && unitPrice === 0) continue
     if (!qty) throw new Error(`Line ${index + 1}: how many?`)
-    if (unitPrice === null || unitPrice < 0) throw new Error(`Line ${index + 1}: what does it cost?`)
+    const isPriced = taxField || value('[id^=rate]', row)
+    if (unitPrice === null || unitPrice < 0 || !isPriced) throw new Error(`Line ${index + 1}: what does it cost?`)
     lines.push({ ...line, qty, unitPrice })
   }
   return lines
 }
 
 /** Percent as basis points, or null. An empty field is no tax, and so is one that cannot be filled in. */
-function rateOf({ value, disabled }: HTMLInputElement): number | null {
-  if (disabled) return 0
-  const percent = Number(value.replace('%', ''))
+function rateOf(taxField: HTMLInputElement | null): number | null {
+  if (!taxField || taxField.disabled) return 0
+  const percent = Number(taxField.value.replace('%', ''))
   return percent >= 0 ? Math.round(percent * 100) : null
 }
 
-function readRate(taxField: HTMLInputElement): number {
+function readRate(taxField: HTMLInputElement | null): number {
   const rate = rateOf(taxField)
   if (rate === null) throw new Error('The sales tax is a percentage, such as 8.25.')
   return rate
@@ -206,8 +210,9 @@ function fillFromItem(row: HTMLElement, items: LinesForm['items']): void {
   const description = need<HTMLInputElement>('[id^=what]', row)
   if (!description.value || items.some(({ name }) => name === description.value)) description.value = item.name
   need<HTMLInputElement>('[id^=rate]', row).value = money(item.unit_price_cents)
-  need<HTMLSelectElement>('[id^=account]', row).value = item.revenue_code
-  need<HTMLInputElement>('[id^=taxed]', row).checked = item.taxable === 1
+  const [account, taxed] = [$<HTMLSelectElement>('[id^=account]', row), $<HTMLInputElement>('[id^=taxed]', row)]
+  if (account) account.value = item.revenue_code
+  if (taxed) taxed.checked = item.taxable === 1
 }
 
 /**
