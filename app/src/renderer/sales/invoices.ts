@@ -7,6 +7,7 @@ import {
   empty,
   finders,
   html,
+  inParts,
   type Markup,
   money,
   need,
@@ -22,16 +23,11 @@ import { itemsForm } from './items'
 
 type Listed = Answer<'invoices:list'>[number]
 
-const FIRST_PART = 100
-/** What is fetched in a moment. */
-const LARGEST_PART = 5000
-
-/** As many as the person has scrolled through: a screen that is drawn again leaves them where they were. */
-let shown = FIRST_PART
+const list = inParts((part) => api('invoices:list', part))
 
 screens.invoices = async () => {
   const page = newPage()
-  const invoices = await api('invoices:list', { limit: shown })
+  const invoices = await list.first()
   page.draw(
     html`<section class="panel" id="invoices"></section>`,
     html`<button class="btn" id="openItems">Items</button>
@@ -46,11 +42,7 @@ screens.invoices = async () => {
   drawList(need('#invoices'), {
     label: 'Invoices',
     rows: invoices,
-    more: async (offset) => {
-      const following = await api('invoices:list', { limit: Math.min(offset, LARGEST_PART), offset })
-      shown = Math.min(offset + following.length, LARGEST_PART)
-      return following
-    },
+    more: list.more,
     columns: [
       { head: 'Number', class: 'mono', width: '82px', cell: (invoice) => invoice.number },
       { head: 'Customer', cell: (invoice) => invoice.customer_name },
