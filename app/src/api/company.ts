@@ -9,7 +9,7 @@ import { createAccount } from '../core/ledger/accounts'
 import { type Books, getLockDate, getMeta, setMeta, transact, value } from '../core/ledger/books'
 import { DEFAULT_COA } from '../core/ledger/seed-coa'
 import { type CompanyInfo, type Engine, onBooks } from './engine'
-import { currentCompany, removeBooks } from './folder'
+import { currentCompany } from './folder'
 
 export const company = {
   async 'company:new'(engine: Engine): Promise<CompanyInfo | null> {
@@ -22,15 +22,7 @@ export const company = {
     if (existsSync(join(dir, COMPANY_FILE))) {
       throw new Error('That folder already holds a company file. Open it instead.')
     }
-    engine.openCompanyFolder(dir)
-    try {
-      startBooks(engine.requireCompany(), basename(dir))
-    } catch (error) {
-      engine.closeCompany()
-      removeBooks(dir)
-      throw error
-    }
-    return currentCompany(engine)
+    return engine.openCompanyFolder(dir, (db) => startBooks(db, basename(dir)))
   },
 
   async 'company:open'(engine: Engine): Promise<CompanyInfo | null> {

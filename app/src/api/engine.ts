@@ -13,8 +13,11 @@ export interface Engine {
   companyDir: string | null
   /** The open company's books, or the refusal when none is open. */
   requireCompany(): Books
-  /** Opens the company in a folder, making its file when it has none; the company that was open closes first. */
-  openCompanyFolder(dir: string): CompanyInfo
+  /**
+   * Opens the company in a folder, making its file when it has none, with what `begin` writes into it. The company that
+   * was open closes first.
+   */
+  openCompanyFolder(dir: string, begin?: (db: Books) => void): CompanyInfo
   /** True when a company was open. */
   closeCompany(): boolean
 }

@@ -1,16 +1,19 @@
 /** The company folder that is open, and whether its books may be written to here or only looked at. */
-import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { ANSWERED_BEFORE_SIGN_IN, needs } from '../core/access/permissions'
 import { copyBooks, removeCopy } from '../core/books-copy'
 import { COMPANY_FILE } from '../core/company-file'
 import type { Obstacle } from '../core/folder-keeper'
-import { getMeta, openCompany } from '../core/ledger/books'
+import { type Books, getMeta, openCompany } from '../core/ledger/books'
 import { migrateAll } from '../core/migrations'
 import type { CompanyInfo, Engine } from './engine'
 
-/** While another machine has the folder, a copy of its books is opened, so that nothing is written beside it. */
-export function openCompanyFolder(engine: Engine, dir: string): CompanyInfo {
+/**
+ * Opens the books of a folder; one that has none gets new ones, with what `begin` writes into them. While another
+ * machine has the folder, a copy of its books is opened, so that nothing is written beside it.
+ */
+export function openCompanyFolder(engine: Engine, dir: string, begin?: (db: Books) => void): CompanyInfo {
   engine.closeCompany()
   const file = join(dir, COMPANY_FILE)
   const isNew = !existsSync(file)
@@ -19,6 +22,7 @@ export function openCompanyFolder(engine: Engine, dir: string): CompanyInfo {
 
   const opened = obstacle ? copyBooks(dir) : file
   try {
+    if (isNew) makeBooks(file, begin)
     engine.db = openCompany(opened)
     engine.companyDir = dir
     migrateAll(engine.db)
@@ -27,7 +31,7 @@ export function openCompanyFolder(engine: Engine, dir: string): CompanyInfo {
     engine.closeCompany()
     engine.folders?.letGo()
     if (obstacle) removeCopy(opened)
-    if (isNew) removeBooks(dir)
+    if (isNew) removeBooks(file)
     throw error
   }
   return currentCompany(engine) as CompanyInfo
@@ -49,10 +53,25 @@ function makeFolders(dir: string): void {
   for (const folder of ['Invoices', 'Documents', 'Backups']) mkdirSync(join(dir, folder), { recursive: true })
 }
 
-/** Removes a half-made company file, which would refuse the next try. */
-export function removeBooks(dir: string): void {
-  for (const file of [COMPANY_FILE, `${COMPANY_FILE}-wal`, `${COMPANY_FILE}-shm`])
-    rmSync(join(dir, file), { force: true })
+/** Makes a company file beside its place. Only a whole one takes it: half of one would pass for a company. */
+function makeBooks(file: string, begin?: (db: Books) => void): void {
+  const arriving = `${file}.arriving`
+  removeBooks(arriving)
+  const db = openCompany(arriving)
+  try {
+    migrateAll(db)
+    begin?.(db)
+  } catch (error) {
+    db.close()
+    removeBooks(arriving)
+    throw error
+  }
+  db.close()
+  renameSync(arriving, file)
+}
+
+function removeBooks(file: string): void {
+  for (const part of [file, `${file}-wal`, `${file}-shm`]) rmSync(part, { force: true })
 }
 
 export function currentCompany(engine: Engine): CompanyInfo | null {

@@ -60,7 +60,7 @@ export function createApi(host: Host, folders?: FolderKeeper) {
       if (!engine.db) throw new Error('No company file is open.')
       return engine.db
     },
-    openCompanyFolder: (dir) => openCompanyFolder(engine, dir),
+    openCompanyFolder: (dir, begin) => openCompanyFolder(engine, dir, begin),
     closeCompany: () => closeCompany(engine),
   }
   const API: Record<string, Handler> = Object.fromEntries(
