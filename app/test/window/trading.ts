@@ -30,6 +30,7 @@ export async function trade(ask: Ask): Promise<void> {
   }
   await sell(ask, ago)
   await buy(ask, ago)
+  await stockUp(ask)
 }
 
 async function sell(ask: Ask, ago: (days: number) => string): Promise<void> {
@@ -68,4 +69,19 @@ async function buy(ask: Ask, ago: (days: number) => string): Promise<void> {
     const id = await ask('bills:create', { vendorId, reference, billDate: ago(days), lines: [{ accountCode, amount }] })
     await ask('bills:enter', { id })
   }
+}
+
+async function stockUp(ask: Ask): Promise<void> {
+  const items: [code: string, name: string, unitPrice: number, qty: number, costCents: number][] = [
+    ['TIN-S', 'Shortbread tin, small', 1_250, 48_000, 24_960],
+    ['TIN-L', 'Shortbread tin with a view of the harbour, large', 2_400, 24_000, 26_880],
+    ['APRON', 'Linen apron', 3_900, 6_000, 10_200],
+  ]
+  const vendorId = await ask('vendors:create', { name: 'Tinsmith & Daughter' })
+  for (const [code, name, unitPrice] of items) {
+    await ask('items:create', { code, name, unitPrice, revenueAccountCode: '4000' })
+    await ask('stock:track', { itemCode: code })
+  }
+  const lines = items.map(([itemCode, , , qty, amount]) => ({ itemCode, qty, amount }))
+  await ask('bills:enter', { id: await ask('bills:create', { vendorId, billDate: today(), lines }) })
 }

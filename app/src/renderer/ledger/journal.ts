@@ -22,7 +22,7 @@ screens.journal = async () => {
         head: 'Memo',
         cell: (entry) => tagged(entry.memo || '—', entry.reverses_id !== null && pill('reversal', 'warn')),
       },
-      { head: 'Source', class: 'dim', width: '110px', cell: (entry) => entry.source },
+      { head: 'Source', class: 'dim roomy', width: '110px', cell: (entry) => entry.source },
       { head: 'Amount', class: 'n', cell: (entry) => money(entry.total_cents) },
       { head: '', class: 'n dim', width: '76px', cell: (entry) => `#${entry.id}` },
     ],
