@@ -1,15 +1,16 @@
 /** The operations that make, open and describe the company. */
-import { copyFileSync, existsSync, mkdirSync, renameSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { type ArrivedCopy, accountantCopiesIn } from '../core/closing/accountant'
 import { COMPANY_FILE } from '../core/company-file'
+import { replaceFile } from '../core/company-folder'
 import { today } from '../core/dates'
 import { textOf } from '../core/input'
 import { createAccount } from '../core/ledger/accounts'
 import { type Books, getLockDate, getMeta, setMeta, transact, value } from '../core/ledger/books'
 import { DEFAULT_COA } from '../core/ledger/seed-coa'
 import { type CompanyInfo, type Engine, onBooks } from './engine'
-import { currentCompany } from './folder'
+import { currentCompany, hasBooks } from './folder'
 
 export const company = {
   async 'company:new'(engine: Engine): Promise<CompanyInfo | null> {
@@ -19,7 +20,7 @@ export const company = {
       createDirectory: true,
     })
     if (!dir) return null
-    if (existsSync(join(dir, COMPANY_FILE))) {
+    if (hasBooks(dir)) {
       throw new Error('That folder already holds a company file. Open it instead.')
     }
     return engine.openCompanyFolder(dir, (db) => startBooks(db, basename(dir)))
@@ -28,7 +29,7 @@ export const company = {
   async 'company:open'(engine: Engine): Promise<CompanyInfo | null> {
     const dir = await engine.host.chooseFolder({ title: 'Open a company', buttonLabel: 'Open' })
     if (!dir) return null
-    if (existsSync(join(dir, COMPANY_FILE))) return engine.openCompanyFolder(dir)
+    if (hasBooks(dir)) return engine.openCompanyFolder(dir)
 
     const copies = accountantCopiesIn(dir)
     const [copy] = copies
@@ -38,7 +39,7 @@ export const company = {
         `That folder has ${copies.length} accountant's copies in it: ${copies.map(({ name }) => name).join(', ')}. Put the one you want in a folder of its own and open that folder.`,
       )
     }
-    return { ...engine.openCompanyFolder(homeOf(copy, dir)), openedFrom: copy.name }
+    return { ...engine.openCompanyFolder(await homeOf(copy, dir)), openedFrom: copy.name }
   },
 
   'company:current': (engine: Engine): CompanyInfo | null => currentCompany(engine),
@@ -73,14 +74,9 @@ function startBooks(db: Books, name: string): void {
 }
 
 /** The folder in which a copy that arrived as a single file is worked on. The file itself stays as it came. */
-function homeOf({ name, file }: ArrivedCopy, dir: string): string {
+async function homeOf({ name, file }: ArrivedCopy, dir: string): Promise<string> {
   const home = join(dir, name.replace(/\.orvane$/i, ''))
-  const books = join(home, COMPANY_FILE)
-  if (!existsSync(books)) {
-    mkdirSync(home, { recursive: true })
-    // Renamed only when complete: an interrupted copy must never be taken for the accountant's work.
-    copyFileSync(file, `${books}.arriving`)
-    renameSync(`${books}.arriving`, books)
-  }
+  // It takes its place only when complete: an interrupted copy must never pass for the accountant's work.
+  if (!hasBooks(home)) await replaceFile(join(home, COMPANY_FILE), await readFile(file))
   return home
 }

@@ -1,5 +1,5 @@
 /** The company folder that is open, and whether its books may be written to here or only looked at. */
-import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { ANSWERED_BEFORE_SIGN_IN, needs } from '../core/access/permissions'
 import { copyBooks, removeCopy } from '../core/books-copy'
@@ -16,7 +16,7 @@ import type { CompanyInfo, Engine } from './engine'
 export function openCompanyFolder(engine: Engine, dir: string, begin?: (db: Books) => void): CompanyInfo {
   engine.closeCompany()
   const file = join(dir, COMPANY_FILE)
-  const isNew = !existsSync(file)
+  const isNew = !hasBooks(dir)
   const obstacle = engine.folders?.hold(dir)
   if (obstacle && isNew) throw new Error(obstacle.folderMessage)
 
@@ -48,6 +48,10 @@ export function closeCompany(engine: Engine): boolean {
   if (isCopy) removeCopy(db.name)
   return true
 }
+
+/** Fails when the folder does not answer. Taken for one without books, it would get new ones in place of its own. */
+export const hasBooks = (dir: string): boolean =>
+  statSync(join(dir, COMPANY_FILE), { throwIfNoEntry: false }) !== undefined
 
 function makeFolders(dir: string): void {
   for (const folder of ['Invoices', 'Documents', 'Backups']) mkdirSync(join(dir, folder), { recursive: true })

@@ -52,7 +52,8 @@ function companyFilesIn(folder: string): string[] {
 function markIn(file: string): CopyMark | null {
   let db: Database.Database | undefined
   try {
-    db = new Database(file, { readonly: true })
+    // Opened for reading only, it would leave two files of its own beside the copy.
+    db = new Database(file, { fileMustExist: true })
     return readMark(db.prepare("SELECT value FROM meta WHERE key = 'accountant_copy'").pluck().get() as string)
   } catch {
     return null
