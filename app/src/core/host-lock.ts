@@ -2,8 +2,9 @@
  * The mark that a machine leaves in a company folder while it has the books open. On a shared drive, two programs that
  * write to one company file destroy it; the mark tells each who else is there.
  */
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { textOfFile } from './text-file'
 
 export const LOCK_FILE = '.open-by'
 export const STALE_AFTER_MS = 120_000
@@ -22,24 +23,17 @@ export interface Claim {
   now?: number
 }
 
-/** The folder's lock, or null when there is none or its file holds something else. */
+/**
+ * The folder's lock, or null when there is none or its file holds something else. A lock that cannot be read fails: taken
+ * for none, it would let a second machine in.
+ */
 export function readLock(folder: string): FolderLock | null {
-  const text = lockText(folder)
+  const text = textOfFile(join(folder, LOCK_FILE))
   try {
     const lock: FolderLock | null = JSON.parse(text)
     return lock?.machine && typeof lock.machine === 'string' && lock.at && typeof lock.at === 'string' ? lock : null
   } catch {
     return null
-  }
-}
-
-/** A file that is there and cannot be read fails: taken for none, it would let a second machine in. */
-function lockText(folder: string): string {
-  try {
-    return readFileSync(join(folder, LOCK_FILE), 'utf8')
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
-    throw error
   }
 }
 

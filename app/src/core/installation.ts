@@ -1,8 +1,9 @@
 /** The small files that an installation keeps in its settings folder, beside the companies and not in them. */
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Host } from './host'
+import { textOfFile } from './text-file'
 
 type SettingsFile = 'install-id.txt' | 'theme.txt' | 'update-dismissed.txt' | 'multiuser.json'
 
@@ -10,7 +11,7 @@ type SettingsFile = 'install-id.txt' | 'theme.txt' | 'update-dismissed.txt' | 'm
 export function readSettings({ configDir }: Pick<Host, 'configDir'>, file: SettingsFile): string {
   if (!configDir) return ''
   try {
-    return readFileSync(join(configDir, file), 'utf8').trim()
+    return textOfFile(join(configDir, file)).trim()
   } catch {
     return ''
   }
@@ -25,10 +26,11 @@ export function writeSettings({ configDir }: Pick<Host, 'configDir'>, file: Sett
 /** What names this installation to the maker's service; empty where the settings folder cannot be used. */
 export function installationId(host: Pick<Host, 'configDir'>): string {
   if (!host.configDir) return ''
-  const kept = readSettings(host, 'install-id.txt')
-  if (/^[\w-]{16,64}$/.test(kept)) return kept
-  const id = randomBytes(18).toString('base64url')
   try {
+    // A name that cannot be read now is still this installation's: a new one would cut its ties to the service.
+    const kept = textOfFile(join(host.configDir, 'install-id.txt')).trim()
+    if (/^[\w-]{16,64}$/.test(kept)) return kept
+    const id = randomBytes(18).toString('base64url')
     writeSettings(host, 'install-id.txt', id)
     return id
   } catch {
