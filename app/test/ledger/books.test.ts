@@ -92,6 +92,9 @@ test('a file of an older version gains what it lacks, and keeps its lines with t
     expect(value(db, "SELECT COUNT(*) FROM sqlite_schema WHERE name = 'ix_lines_class'"), open).toBe(1)
     expect(addColumn(db, 'journal_lines', 'class_id', 'INTEGER'), open).toBe(false)
     expect(addColumn(db, 'no_such_table', 'class_id', 'INTEGER'), open).toBe(false)
+    // Another program knows nothing of dates on lines.
+    if (open === 'first') db.exec('INSERT INTO journal_lines (entry_id, account_id, debit_cents) VALUES (1, 2, 70)')
+    else expect([balanceThrough(db, 2, '2019-06-29'), balanceThrough(db, 2, '2019-06-30')]).toEqual([0, 70])
     db.close()
   }
   rmSync(folder, { recursive: true })

@@ -134,9 +134,9 @@ test('an account ledger runs on from the balance before it', () => {
     expect.objectContaining({ entry_id: late, debit_cents: 200, balance: -350 }),
   ])
   expect(accountLedger(db, idOf('2000')).opening).toBe(0)
-  expect(accountLedger(db, idOf('2000'), { to: '2026-04-02', limit: 1 })).toMatchObject({
-    lines: [{ balance: -500 }],
-    closing: -550,
+  expect(accountLedger(db, idOf('2000'), { to: '2026-04-20', limit: 1, offset: 1 })).toMatchObject({
+    lines: [{ balance: -550 }],
+    closing: -350,
   })
   expect(accountLedger(db, idOf('2000'), { from: '2026-05-01' })).toMatchObject({
     opening: -350,

@@ -70,8 +70,6 @@ const schema = `
     credit_cents INTEGER NOT NULL DEFAULT 0 CHECK (credit_cents >= 0),
     memo TEXT NOT NULL DEFAULT '',
     class_id INTEGER,
-    -- The entry's date, which never changes. Here too, it lets an account's index answer for any period.
-    dated TEXT NOT NULL,
     CHECK ((debit_cents = 0) <> (credit_cents = 0))
   );
   CREATE INDEX IF NOT EXISTS ix_entries_date ON journal_entries (entry_date);
@@ -79,17 +77,20 @@ const schema = `
   CREATE INDEX IF NOT EXISTS ix_entries_year_end ON journal_entries (id) WHERE source = 'year_end';
 `
 
-/** Indexes the journal's lines, once those of an older file carry their date. */
+/** Gives each line the date of its entry, which never changes: so an account's index answers for any period. */
 function indexLines(db: Books): void {
-  if (addColumn(db, 'journal_lines', 'dated', "TEXT NOT NULL DEFAULT ''")) {
+  if (addColumn(db, 'journal_lines', 'dated', "TEXT NOT NULL DEFAULT ''"))
+    db.exec('DROP INDEX IF EXISTS ix_lines_account')
+  db.exec("CREATE INDEX IF NOT EXISTS ix_lines_undated ON journal_lines (id) WHERE dated = ''")
+  // Lines of an older file, or of another program that has written to this one, have no date yet.
+  if (value(db, "SELECT 1 FROM journal_lines WHERE dated = '' LIMIT 1") !== null) {
     db.exec(`
-      DROP INDEX IF EXISTS ix_lines_account;
-      UPDATE journal_lines SET dated = e.entry_date FROM journal_entries e WHERE e.id = entry_id`)
+      UPDATE journal_lines SET dated = (SELECT entry_date FROM journal_entries WHERE id = entry_id) WHERE dated = ''`)
   }
-  // The first two hold the amounts as well, so that reports sum them without touching the lines themselves.
+  // These two hold the amounts as well, so that reports sum them without touching the lines themselves.
   db.exec(`
     CREATE INDEX IF NOT EXISTS ix_lines_account
-      ON journal_lines (account_id, dated, entry_id, debit_cents, credit_cents);
+      ON journal_lines (account_id, dated, entry_id, id, debit_cents, credit_cents);
     CREATE INDEX IF NOT EXISTS ix_lines_entry ON journal_lines (entry_id, account_id, debit_cents, credit_cents)`)
   if (hasColumn(db, 'journal_lines', 'class_id')) {
     db.exec('CREATE INDEX IF NOT EXISTS ix_lines_class ON journal_lines (class_id)')

@@ -1,11 +1,12 @@
 /** The financial statements. Nothing is stored for them: each sums the journal afresh. */
-import { type AccountRow, accountById, NORMAL_SIDE } from './accounts'
-import { type Books, rows } from './books'
+import { type AccountRow, accountByCode, accountById, NORMAL_SIDE } from './accounts'
+import { type Books, rows, value } from './books'
 import {
   type AccountTotal,
   accountTotals,
   accountTotalsBeforeClosing,
   balanceBefore,
+  balanceThrough,
   bothEnds,
   endsOf,
   isGiven,
@@ -149,37 +150,53 @@ export interface AccountLedgerReport {
 }
 
 export interface AccountLedgerOptions extends Period {
-  /** The most lines to give; the closing balance counts the others too. */
+  /** The most lines to give, counted after the first `offset`. The balances are those of the whole period. */
   limit?: number | null
+  offset?: number | null
 }
 
-/** Every line of one account in the order of time, with its running balance. */
+/** The lines of one account in the order of time, with its running balance. */
 export function accountLedger(
   db: Books,
   accountId: number,
-  { limit, ...period }: AccountLedgerOptions = {},
+  { limit, offset, ...period }: AccountLedgerOptions = {},
 ): AccountLedgerReport {
   const account = accountById(db, accountId)
   if (!account) throw new Error(`No account ${accountId}`)
   const [first, last] = endsOf(period)
+  /** The balance after the first so many lines; after all of them when it is below 0. */
+  const balanceAfter = (count: number): number =>
+    opening +
+    (value<number>(
+      db,
+      `SELECT SUM(debit_cents - credit_cents) FROM (
+         SELECT debit_cents, credit_cents FROM journal_lines WHERE account_id = ? AND dated BETWEEN ? AND ?
+         ORDER BY dated, entry_id, id LIMIT ?)`,
+      account.id,
+      first,
+      last,
+      count,
+    ) ?? 0)
+
   const opening = first ? balanceBefore(db, [account.id], first) : 0
+  let balance = offset ? balanceAfter(offset) : opening
   const lines = rows<LedgerLine>(
     db,
     `SELECT e.id AS entry_id, e.entry_date, e.memo AS entry_memo, l.debit_cents, l.credit_cents, l.memo AS line_memo
      FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
      WHERE l.account_id = ? AND l.dated BETWEEN ? AND ?
-     ORDER BY l.dated, l.entry_id, l.id LIMIT ?`,
+     ORDER BY l.dated, l.entry_id, l.id LIMIT ? OFFSET ?`,
     account.id,
     first,
     last,
     limit ?? -1,
+    offset ?? 0,
   )
-  let closing = opening
   for (const line of lines) {
-    closing += line.debit_cents - line.credit_cents
-    line.balance = closing
+    balance += line.debit_cents - line.credit_cents
+    line.balance = balance
   }
-  if (lines.length === limit) closing = balanceBefore(db, [account.id], `${last}~`)
+  const closing = balanceAfter(-1)
   return { account, opening, lines, closing, closingNatural: onSide(NORMAL_SIDE[account.type], closing) }
 }
 
@@ -209,13 +226,12 @@ export interface CashIncomeOptions extends Period {
 export function incomeStatementCash(db: Books, { arCode, apCode, ...asked }: CashIncomeOptions) {
   const period = bothEnds(asked, 'A cash basis income statement needs a period: from and to')
   const { totalRevenue, totalExpenses, netIncome, ...statement } = incomeStatement(db, period)
-  const moved = accountTotals(db, period)
-  const receivables = riseOf(db, moved, period.from, {
+  const receivables = riseOf(db, period, {
     code: String(arCode ?? '1200'),
     label: 'Less the increase in receivables',
     side: 'debit',
   })
-  const payables = riseOf(db, moved, period.from, {
+  const payables = riseOf(db, period, {
     code: String(apCode ?? '2000'),
     label: 'Less the increase in payables',
     side: 'credit',
@@ -239,9 +255,13 @@ interface Adjusted {
   side: Side
 }
 
-function riseOf(db: Books, moved: AccountTotal[], from: string, { code, label, side }: Adjusted): CashAdjustment {
-  const account = moved.find((each) => each.code === code)
+function riseOf(
+  db: Books,
+  { from, to }: Record<'from' | 'to', string>,
+  { code, label, side }: Adjusted,
+): CashAdjustment {
+  const account = accountByCode(db, code)
   const opening = account ? onSide(side, balanceBefore(db, [account.id], from)) : 0
-  const change = account ? onSide(side, account.balance) : 0
-  return { opening, closing: opening + change, change, missing: !account, code, label }
+  const closing = account ? onSide(side, balanceThrough(db, account.id, to)) : 0
+  return { opening, closing, change: closing - opening, missing: !account, code, label }
 }
