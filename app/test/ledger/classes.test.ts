@@ -96,6 +96,9 @@ test('a document takes its entry with it, and the entry that voided it', () => {
   expect(tagToClass(db, { table: 'invoices', id, classId: texas }).linesReclassified).toBe(6)
   expect(value(db, 'SELECT COUNT(*) FROM journal_lines WHERE class_id IS NOT ?', texas)).toBe(0)
 
+  expect(() => reclassify(db, { table: 'invoices', id, classId: 'TEXAS' as unknown as number })).toThrow(
+    'A class is an id, not "TEXAS"',
+  )
   expect(reclassify(db, { table: 'invoices', id, classId: null })).toBe(6)
   expect(value(db, 'SELECT class_id FROM invoices')).toBe(texas)
   expect(tagToClass(db, { table: 'invoice_lines', id: 1, classId: dallas }).linesReclassified).toBe(0)

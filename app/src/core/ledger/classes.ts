@@ -176,7 +176,7 @@ export function archiveClass(db: Books, id: number, on?: string | null): { archi
     const classes = children === 1 ? 'class' : 'classes'
     throw new Error(`${found.code} has ${children} ${classes} under it. Archive those first.`)
   }
-  change(db, 'UPDATE classes SET archived_at = ? WHERE id = ?', on ?? today(), found.id)
+  change(db, 'UPDATE classes SET archived_at = ? WHERE id = ?', on || today(), found.id)
   const linesKept = value<number>(db, 'SELECT COUNT(*) FROM journal_lines WHERE class_id = ?', found.id) ?? 0
   return { archived: true, linesKept }
 }

@@ -2,7 +2,7 @@
  * Puts classes on documents and journal lines. A class changes no amount, account or date, so it can be set, changed
  * and taken off at any time, in a closed period too.
  */
-import { textOf } from '../input'
+import { textOf, wholeNumber } from '../input'
 import { ACCOUNT_TYPES, type AccountRow } from './accounts'
 import { type Books, change, hasTable, rows, transact, value } from './books'
 import { CLASS_TAGGED, liveClass } from './classes'
@@ -33,6 +33,10 @@ export function tagToClass(db: Books, { table, id, classId }: Tag): { tagged: tr
 
 /** Puts a class on every line that a document posted, and on those that took it back when it was voided. */
 export function reclassify(db: Books, { table, id, classId }: Tag): number {
+  // An entry that carries anything else could not be reversed any more.
+  if (classId != null && !((wholeNumber(classId) ?? 0) > 0)) {
+    throw new Error(`A class is an id, not ${JSON.stringify(classId)}`)
+  }
   if (!POSTS_ENTRY.includes(table) || !hasTable(db, table)) return 0
   const entryId = value<number>(db, `SELECT entry_id FROM ${table} WHERE id = ?`, id)
   if (entryId === null) return 0

@@ -3,6 +3,7 @@ import { addDays, daysBetween, today } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { type AccountRow, listAccounts } from './accounts'
 import { type Books, getLockDate, rows } from './books'
+import { plainMoney } from './money'
 
 export interface EntryDraft {
   date?: string | null
@@ -54,7 +55,7 @@ export function checkEntry(db: Books, typed: EntryDraft): EntryWarning[] {
 }
 
 function readDraft({ date, memo, lines, excludeEntryId }: EntryDraft): Draft {
-  const usable = (lines ?? [])
+  const usable = (Array.isArray(lines) ? lines : [])
     .map((line) => ({
       accountId: wholeNumber(line?.accountId) ?? 0,
       debit: wholeNumber(line?.debit) ?? 0,
@@ -128,8 +129,8 @@ function duplicateWarnings(db: Books, { date, lines, debits, excluded }: Draft):
       severity: 'high',
       message:
         found.length === 1
-          ? `Entry #${first.id} on ${first.entry_date} is also ${decimal(debits)} and touches the same account.`
-          : `${found.length} entries nearby are also ${decimal(debits)} and touch the same account.`,
+          ? `Entry #${first.id} on ${first.entry_date} is also ${plainMoney(debits)} and touches the same account.`
+          : `${found.length} entries nearby are also ${plainMoney(debits)} and touch the same account.`,
       detail: found.map(({ id, entry_date, memo }) => `#${id} ${entry_date} ${memo || '(no memo)'}`).join(' · '),
       entryIds: found.map(({ id }) => id),
     },
@@ -150,8 +151,8 @@ function amountWarnings(db: Books, { lines, debits, excluded }: Draft): EntryWar
     return {
       key: 'unusual_amount',
       severity: 'medium',
-      message: `${decimal(amount)} is well outside what ${account.code} ${account.name} normally sees.`,
-      detail: `${count(history.length, 'posting', 'postings')} to that account, typically ${decimal(median)}, and never above ${decimal(largest)}. Worth checking the decimal point.`,
+      message: `${plainMoney(amount)} is well outside what ${account.code} ${account.name} normally sees.`,
+      detail: `${count(history.length, 'posting', 'postings')} to that account, typically ${plainMoney(median)}, and never above ${plainMoney(largest)}. Worth checking the decimal point.`,
       accountId,
     }
   })
@@ -233,5 +234,3 @@ const isIncome = ({ type }: AccountRow): boolean => type === 'revenue' || type =
 const nameOf = ({ code, name }: AccountRow): string => `${code} ${name}`
 
 const count = (number: number, one: string, many: string): string => `${number} ${number === 1 ? one : many}`
-
-const decimal = (cents: number): string => (cents / 100).toFixed(2)
