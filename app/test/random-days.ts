@@ -227,14 +227,9 @@ export const EARNED = new RegExp(
   [
     'No (entry|invoice|bill|deposit|credit note|credit application) 0',
     ...['closed through', 'account is archived', 'is more than the', 'positive whole', 'payments against it'],
-    ...[
-      'between customers',
-      'to be for something',
-      'left on it',
-      'already set against',
-      'at least one payment',
-      'already reversed',
-    ],
+    ...['between customers', 'to be for something', 'left on it', 'already set against', 'at least one payment'],
+    // What an invoice for nothing is told.
+    ...['already reversed', 'at least two lines'],
   ].join('|'),
 )
 

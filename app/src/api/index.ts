@@ -12,6 +12,7 @@ import { access } from './access'
 import { app } from './app'
 import { company } from './company'
 import type { Engine } from './engine'
+import { inPlainWords } from './failures'
 import { closeCompany, folderRefuses, openCompanyFolder } from './folder'
 import type { HostOperations } from './host-operations'
 import { ledger } from './ledger'
@@ -72,6 +73,14 @@ export function createApi(host: Host, folders?: FolderKeeper) {
 
   /** Runs one operation and gives its result, or fails with the refusal or the operation's own sentence. */
   async function call(name: string, payload?: object | null, session?: string | null): Promise<unknown> {
+    try {
+      return await run(name, payload, session)
+    } catch (failure) {
+      throw inPlainWords(failure)
+    }
+  }
+
+  async function run(name: string, payload?: object | null, session?: string | null): Promise<unknown> {
     const operation = ownValue(API, name)
     if (!operation) throw new Error(`Unknown operation: ${name}`)
     const refusal = copyRefuses(engine, name) ?? folderRefuses(engine, name, payload)

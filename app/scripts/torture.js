@@ -1,0 +1,13 @@
+// `npm run torture`: what `npm test` does to the books for seconds, for many minutes.
+// `npm run torture -- 2000 17` kills the program 2000 times, and repeats the run with the seed 17.
+import { spawn } from 'node:child_process'
+import { fileURLToPath } from 'node:url'
+
+const [kills = '500', seed = String(Date.now() % 1_000_000)] = process.argv.slice(2)
+console.log(`${kills} kills with the seed ${seed}.`)
+const tests = spawn(
+  process.execPath,
+  [fileURLToPath(new URL('test.js', import.meta.url)), 'app/test/torture', '--disable-console-intercept'],
+  { stdio: 'inherit', env: { ...process.env, TORTURE_KILLS: kills, TORTURE_SEED: seed } },
+)
+tests.once('exit', (code) => process.exit(code ?? 1))

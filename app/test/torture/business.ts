@@ -1,0 +1,35 @@
+/** A company that does business at random, through the door, on a computer that can fail in the middle of it. */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { COMPANY_FILE } from '../../src/core/company-file'
+import { type Books, transact, value } from '../../src/core/ledger/books'
+import { startComputer } from '../main/computer'
+import { calendar, chance, EARNED, furnish, happenings } from '../random-days'
+
+export type Business = Awaited<ReturnType<typeof openBusiness>>
+
+/** Opens the company of a folder, or makes it. */
+export async function openBusiness(folder: string, seed = 1) {
+  const { api, ask, choose, shutDown } = startComputer('DESK')
+  await choose(existsSync(join(folder, COMPANY_FILE)) ? 'company:open' : 'company:new', folder)
+  const db = api.db as Books
+  if (value(db, 'SELECT 1 FROM customers') === null) transact(db, () => furnish(db))
+
+  const by = chance(seed)
+  // The door does with what happens all that it does with an operation of the program.
+  api.API['entries:happen'] = () => happenings[by.pick(calendar)]?.happen(db, by)
+
+  return {
+    db,
+    by,
+    shutDown,
+    /** Lets one thing happen. Gives the sentence that a person would read, unless a refusal was due. */
+    async happen(): Promise<string | null> {
+      const refusal = await ask('entries:happen').then(
+        () => null,
+        (error: Error) => error.message,
+      )
+      return refusal && EARNED.test(refusal) ? null : refusal
+    },
+  }
+}
