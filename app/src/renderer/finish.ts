@@ -6,9 +6,9 @@ import type { ScreenKey } from './screens'
 import { state } from './state'
 
 /** Shows a screen as it stands now, with a word on what was done. */
-export function finishOn(screen: ScreenKey, words: string): void {
+export function finishOn(screen: ScreenKey, words: string, bad = false): void {
   closeModal()
   if (state.screen === screen) redraw()
   else show(screen)
-  toast(words)
+  toast(words, bad)
 }

@@ -2,6 +2,7 @@
 import './access'
 import './ledger'
 import './overview'
+import './quotes'
 import './sales'
 import './sharing'
 import './stockroom'

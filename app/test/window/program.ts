@@ -35,8 +35,11 @@ export async function openProgram(home: string) {
 
   /** The folder that a person would choose in the next dialog; null cancels it. */
   const answers = { folder: company as string | null }
+  /** The files that a person would now see opened by their own program. */
+  const opened: string[] = []
   const desktop = await openDesktop()
-  const host = { ...desktop.host, chooseFolder: async () => answers.folder }
+  const reveal = (path: string) => void opened.push(path)
+  const host = { ...desktop.host, reveal, chooseFolder: async () => answers.folder }
   const { window, quit } = await start({ ...desktop, host })
   const { frame, page } = window
 
@@ -56,6 +59,7 @@ export async function openProgram(home: string) {
     home,
     company,
     answers,
+    opened,
     /** The whole window, menu bar included, for the rare test that needs more than what stands here. */
     page,
     /** The program's page within it. */

@@ -1,0 +1,88 @@
+/** The quotes, newest first, and how quoting goes. */
+import type { Answer } from '../../api'
+import {
+  actions,
+  api,
+  card,
+  counted,
+  drawList,
+  EST_PILL,
+  EST_SAYS,
+  empty,
+  html,
+  inParts,
+  type Markup,
+  money,
+  need,
+  newPage,
+  note,
+  onClick,
+  pill,
+  screens,
+} from '../frame'
+import { estimateForm } from './estimate-form'
+import { showEstimate } from './estimate-view'
+
+type Summary = Answer<'estimates:summary'>
+
+const list = inParts((part) => api('estimates:list', part))
+
+screens.estimates = async () => {
+  const page = newPage()
+  const [estimates, summary] = await Promise.all([list.first(), api('estimates:summary')])
+  page.draw(
+    html`${figures(summary)} ${unanswered(summary)} <section class="panel" id="estimates"></section>`,
+    html`${actions.newCustomer && html`<button class="btn" id="newCustomer">New customer</button>`}
+      <button class="btn primary" id="newEstimate">New estimate</button>`,
+  )
+  onClick('#newCustomer', () => actions.newCustomer?.())
+  onClick('#newEstimate', () => estimateForm())
+  drawList(need('#estimates'), {
+    label: 'Estimates',
+    rows: estimates,
+    more: list.more,
+    columns: [
+      { head: 'Number', class: 'mono', width: '82px', cell: (estimate) => estimate.number },
+      { head: 'Customer', cell: (estimate) => estimate.customer_name },
+      { head: 'Date', class: 'mono roomy', cell: (estimate) => estimate.estimate_date },
+      { head: 'Good until', class: 'mono', cell: (estimate) => estimate.valid_until },
+      { head: 'Total', class: 'n', cell: ({ totals }) => money(totals.total) },
+      {
+        head: 'Status',
+        width: '154px',
+        cell: ({ derivedStatus }) => pill(EST_SAYS[derivedStatus] ?? derivedStatus, EST_PILL[derivedStatus]),
+      },
+      { head: 'Became', class: 'mono roomy', width: '84px', cell: (estimate) => estimate.invoice_number },
+    ],
+    open: ({ id }) => showEstimate(id),
+    empty: empty(
+      'No quotes yet.',
+      'An estimate is the document a week turns on: it goes out, it comes back, and only then is there an invoice. Nothing here touches the books. A quote is a promise about work not yet done, and recognising revenue on it would be recognising revenue on a maybe.',
+    ),
+  })
+}
+
+const figures = ({
+  outstanding,
+  won,
+  expired,
+  winRateByValue,
+  winRateByCount,
+}: Summary): Markup => html`<div class="cards">
+  ${card('Out for decision', money(outstanding.value), `${counted(outstanding.count, 'quote')} waiting on an answer`)}
+  ${card('Won', money(won.value), `${won.count} accepted or invoiced`)}
+  ${card(
+    'Win rate',
+    winRateByValue === null ? '—' : `${winRateByValue}%`,
+    `by value${winRateByCount === null ? '' : ` · ${winRateByCount}% by count`}`,
+  )}
+  ${card('Expired', money(expired.value), `${expired.count} nobody ever answered`)}
+</div>`
+
+const unanswered = ({ expired: { count, value } }: Summary): Markup | false =>
+  count > 0 &&
+  note(
+    html`<b>${counted(count, 'quote')} ${count === 1 ? 'has' : 'have'} expired without an answer</b>, worth
+      ${money(value)}. A quote nobody turned down is a follow-up, not a loss.`,
+    'warn',
+  )

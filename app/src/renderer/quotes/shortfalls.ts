@@ -1,0 +1,9 @@
+/** What stands out in a list: a promise that has passed, and stock that does not fill an order. */
+import type { OrderView } from '../../core/quotes/orders'
+import { html, type Markup, qty } from '../frame'
+
+export const promisedDay = (day: string | null, isLate: boolean, none = '—'): Markup =>
+  html`<span class="${isLate ? 'late' : 'dim'}">${day ?? none}</span>`
+
+export const onTheShelf = ({ onHandMilli, shortMilli }: OrderView['lines'][number]): Markup =>
+  html`<span class="${shortMilli > 0 ? 'late' : 'dim'}">${qty(onHandMilli)}</span>`

@@ -1,0 +1,181 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import { type Program, test } from './program'
+
+test('a quote is written, sent, filed, revised and won, and becomes one invoice', async ({ program }) => {
+  const { click, fill, press, sees, hides, rows, ask, company, opened } = program
+  await click('Create a company')
+  await click('Estimates')
+  await click('New estimate')
+  await sees('Add a customer first.')
+  await fill('Name', 'Harbour Rowing Club')
+  await click('Create')
+  await sees('Customer added.')
+  await ask('items:create', { code: 'SHELF', name: 'Oak shelf', unitPrice: 18_450, revenueAccountCode: '4000' })
+
+  await click('Estimates')
+  await click('New estimate')
+  await fill('Date', '2026-03-01')
+  await fill('Sales tax %', '8.25')
+  await fill('Item', 'shelf')
+  await fill('Qty', '2')
+  await click('Add line')
+  await fill('Description', 'Fitting', 1)
+  await fill('Rate', '40', 1)
+  await fill('Terms they are agreeing to', 'Half now')
+  await sees('Quote total 442.74')
+  await press('Control+Enter')
+  await sees('Quote saved.')
+  await click('Mark as sent')
+  await sees('Marked as sent.')
+  expect(await rows('Estimates')).toEqual([
+    ['Q1001', 'Harbour Rowing Club', '2026-03-01', '2026-03-31', '442.74', 'nobody answered', ''],
+  ])
+
+  await click('Q1001')
+  await click('Save the PDF')
+  await sees('Saved to Estimates/2026/Q1001 Harbour Rowing Club 2026-03-01.pdf.')
+  const page = join(company, 'Estimates/2026/Q1001 Harbour Rowing Club 2026-03-01.pdf')
+  expect([existsSync(page), opened]).toEqual([true, [page]])
+
+  // Typed anew, the days move the last day on; the line keeps its item.
+  await click('Pull back and revise')
+  await click('Pull it back and edit')
+  await fill('Price holds for, days', '36500')
+  await fill('Rate', '50', 1)
+  await click('Save the quote')
+  await sees('Quote corrected.')
+  await sees('good until 2126-02-05')
+  expect((await ask('estimates:get', { id: 1 }))?.lines.map(({ item_id }) => item_id)).toEqual([1, null])
+  await click('Mark as sent')
+  await hides('Q1001 · Harbour Rowing Club')
+  await click('Q1001')
+  await click('They said yes')
+  await sees('Marked as won.')
+
+  await click('Q1001')
+  await click('Turn into an invoice')
+  await fill('Due date', '1/1/26')
+  await fill('Issue it straight away', 'Yes, post it to the books now')
+  await click('Create the invoice')
+  await sees('An invoice cannot be due before it is issued')
+  await fill('Due date', '')
+  await click('Create the invoice')
+  await sees('Invoiced and posted.')
+  await sees('Invoice 1001 · Harbour Rowing Club')
+  await press('Escape')
+  expect((await rows('Invoices')).map((row) => [row[0], row[4]])).toEqual([['1001', '453.57']])
+
+  await click('Estimates')
+  expect((await rows('Estimates'))[0]?.slice(5)).toEqual(['invoiced', '1001'])
+  await click('Q1001')
+  await sees('Invoiced as')
+  await hides('Turn into an invoice')
+})
+
+test('an order is taken and invoiced in part, and what the shelf lacks is on back order', async ({ program }) => {
+  const { click, fill, press, sees, rows, ask } = program
+  await openBooks(program)
+  await ask('items:create', { code: 'BOLT', name: 'Bolt', unitPrice: 100, revenueAccountCode: '4000' })
+  await ask('stock:track', { itemCode: 'BOLT' })
+
+  await click('Sales orders')
+  await click('New order')
+  await fill('Taken', '2026-03-01')
+  await fill('Promised', '3/9/26')
+  await fill('Their order number', 'PO-5')
+  await fill('Item', 'bolt')
+  await fill('Qty', '10')
+  await click('Add line')
+  await fill('Description', 'Carriage', 1)
+  await click('Take the order')
+  await sees('Line 2: what does it cost?')
+  await fill('Rate', '5', 1)
+  await click('Take the order')
+  await sees('Order taken.')
+  await press('Escape')
+  await sees('BOLT short 10.')
+  await click('Who is waiting')
+  expect(await rows('BOLT')).toEqual([['SO-0001', 'Ann', '2026-03-09', '10']])
+  await press('Escape')
+
+  await click('SO-0001')
+  await click('Invoice what is owed')
+  await fill('Invoice now', '12')
+  await click('Make the draft')
+  await sees('Line 1: Bolt: 12 asked for, 10 still on order.')
+  await fill('Invoice now', '2.125')
+  await fill('Invoice now', '0', 1)
+  await click('Make the draft')
+  await sees('Draft made, 8.88 still owed.')
+  await click('Sales orders')
+  expect(await rows('Sales orders')).toEqual([['SO-0001', 'Ann', 'PO-5', '2026-03-09', '15.00', '12.88', 'open']])
+
+  await click('SO-0001')
+  await click('Invoice what is owed')
+  await click('Make the draft')
+  await sees('Draft made, and the order is complete.')
+  await click('1002')
+  await click('Void')
+  await click('Void it')
+  await sees('Voided.')
+  await click('Sales orders')
+  expect((await rows('Sales orders'))[0]?.slice(5)).toEqual(['12.88', 'open'])
+})
+
+test('a quoted job is billed stage by stage until nothing is left', async ({ program }) => {
+  const { click, fill, press, sees, rows, ask } = program
+  await openBooks(program)
+  const lines = [
+    { description: 'Counter', unitPrice: 20_000, revenueAccountCode: '4000' },
+    { description: 'Fitting', unitPrice: 10_001, revenueAccountCode: '4100', taxable: false },
+  ]
+  await ask('estimates:create', { customerId: 1, estimateDate: '2026-03-01', lines })
+
+  await click('Estimates')
+  await click('Q1001')
+  await click('Bill in stages')
+  await click('Set a schedule')
+  await fill('Of the quote', '50')
+  await fill('Of the quote', '5o', 1)
+  await click('Save the schedule')
+  await sees('Stage 2: a percentage must be above zero')
+  await fill('Of the quote', '50', 1)
+  await click('Save the schedule')
+  await sees('Schedule saved.')
+  expect(await rows('The schedule')).toEqual([
+    ['Deposit', 'on signing', '150.01', '—', 'Invoice this'],
+    ['On completion', '—', '150.00', '—', 'Invoice this'],
+  ])
+
+  await click('Invoice this')
+  await fill('Invoice date', '2026-03-02')
+  await fill('Issue it straight away', 'Yes, post it to the books now')
+  await click('Create the invoice')
+  await sees('Invoice 1001 · Ann')
+  expect(await rows('Lines')).toEqual([
+    ['Deposit (4000)', '1', '100.00', '100.00'],
+    ['Deposit (4100)', '1', '50.01', '50.01'],
+    ['Total', '150.01'],
+  ])
+  await press('Escape')
+
+  await click('Estimates')
+  await click('Q1001')
+  await click('Bill in stages')
+  await sees('50% of the quote')
+  await click('Invoice this')
+  await click('Create the invoice')
+  await sees('Draft invoice created. Nothing posted yet.')
+  await press('Escape')
+  await click('Estimates')
+  expect((await rows('Estimates'))[0]?.[5]).toBe('invoiced')
+  expect(await ask('progress:of', { estimateId: 1 })).toMatchObject({ billed: 30_001, remaining: 0 })
+})
+
+async function openBooks({ click, sees, ask }: Program): Promise<void> {
+  await click('Create a company')
+  await sees('Harbour Bakery')
+  await ask('customers:create', { name: 'Ann' })
+}
