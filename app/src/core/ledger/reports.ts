@@ -164,6 +164,7 @@ export function accountLedger(
   const account = accountById(db, accountId)
   if (!account) throw new Error(`No account ${accountId}`)
   const [first, last] = endsOf(period)
+  const opening = first ? balanceBefore(db, [account.id], first) : 0
   /** The balance after the first so many lines; after all of them when it is below 0. */
   const balanceAfter = (count: number): number =>
     opening +
@@ -178,7 +179,6 @@ export function accountLedger(
       count,
     ) ?? 0)
 
-  const opening = first ? balanceBefore(db, [account.id], first) : 0
   let balance = offset ? balanceAfter(offset) : opening
   const lines = rows<LedgerLine>(
     db,
