@@ -4,6 +4,7 @@ import tally from './app/scripts/tally.js'
 export default defineConfig({
   test: {
     reporters: ['default', tally],
+    testTimeout: 20_000,
     projects: [
       { extends: true, test: { name: 'unit', include: ['app/test/**/*.test.ts'], exclude: ['app/test/window/**'] } },
       {

@@ -55,7 +55,8 @@ function installPrograms(/** @type {string[]} */ missing) {
   const names = missing.join(' ')
   if (canInstall()) {
     console.log(`Installing what this computer lacks: ${names}.`)
-    run(`apt-get update -qq && DEBIAN_FRONTEND=noninteractive apt-get install -y -qq ${names}`)
+    const install = 'DEBIAN_FRONTEND=noninteractive apt-get install -y --no-install-recommends'
+    run(`apt-get update -qq && ${install} ${names} >/dev/null`)
     return
   }
   console.error(
