@@ -31,6 +31,7 @@ export async function trade(ask: Ask): Promise<void> {
   await sell(ask, ago)
   await buy(ask, ago)
   await stockUp(ask)
+  await promise(ask, ago)
 }
 
 async function sell(ask: Ask, ago: (days: number) => string): Promise<void> {
@@ -84,4 +85,19 @@ async function stockUp(ask: Ask): Promise<void> {
   }
   const lines = items.map(([itemCode, , , qty, amount]) => ({ itemCode, qty, amount }))
   await ask('bills:enter', { id: await ask('bills:create', { vendorId, billDate: today(), lines }) })
+}
+
+/** A quote that nobody answered, and an order that the shelf cannot fill. */
+async function promise(ask: Ask, ago: (days: number) => string): Promise<void> {
+  const lines = [{ itemCode: 'APRON', qty: 12_000 }]
+  const estimate = {
+    customerId: 1,
+    estimateDate: ago(60),
+    validDays: 30,
+    taxRateBp: 825,
+    memo: 'With the crest.',
+    lines,
+  }
+  await ask('estimates:send', { estimateId: await ask('estimates:create', estimate) })
+  await ask('orders:create', { customerId: 1, orderDate: ago(20), promisedDate: ago(6), status: 'open', lines })
 }

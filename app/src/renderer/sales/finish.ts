@@ -1,10 +1,4 @@
-/** How the dialogs of selling end. */
-import { closeModal, redraw, show, state, toast } from '../frame'
+import { finishOn } from '../frame'
 
-/** Shows the invoices as they stand now, with a word on what was done. */
-export function finish(words: string): void {
-  closeModal()
-  if (state.screen === 'invoices') redraw()
-  else show('invoices')
-  toast(words)
-}
+/** Ends a dialog of selling on the invoices, with a word on what was done. */
+export const finish = (words: string): void => finishOn('invoices', words)
