@@ -42,8 +42,11 @@ test('a quote is written, sent, filed, revised and won, and becomes one invoice'
   // Typed anew, the days move the last day on; the line keeps its item.
   await click('Pull back and revise')
   await click('Pull it back and edit')
-  await fill('Price holds for, days', '36500')
   await fill('Rate', '50', 1)
+  await fill('Price holds for, days', 'a month')
+  await click('Save the quote')
+  await sees('Valid-for has to be a whole number of days')
+  await fill('Price holds for, days', '36500')
   await click('Save the quote')
   await sees('Quote corrected.')
   await sees('good until 2126-02-05')

@@ -66,7 +66,8 @@ export async function estimateForm(draft?: EstimateView): Promise<void> {
       estimateDate: dateOf('#esDate'),
       // The days decide, also where an earlier last day stands.
       validUntil: null,
-      validDays: value('#esDays') ? Number(value('#esDays')) : null,
+      // The engine refuses 0 days, and with it what is no number.
+      validDays: value('#esDays') ? Number(value('#esDays')) || 0 : null,
       memo: value('#esMemo'),
       terms: value('#esTerms'),
       ...readLines(),
@@ -85,7 +86,7 @@ export async function estimateForm(draft?: EstimateView): Promise<void> {
 actions.estimateForm = () => estimateForm()
 
 const daysHeld = ({ estimate_date, valid_until }: EstimateView): string =>
-  valid_until === null ? '' : String(daysBetween(estimate_date, valid_until))
+  valid_until === null ? '' : String(daysBetween(estimate_date, valid_until) ?? '')
 
 /** A line keeps its item for as long as that is sold. */
 const linesOf = ({ lines }: EstimateView, items: LinesForm['items']): Partial<TypedLine>[] =>

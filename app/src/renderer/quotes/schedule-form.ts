@@ -46,7 +46,10 @@ export function scheduleForm({ estimateId, number, stages }: ProgressView): void
   const body = need('.schedule tbody')
   draw(body, html`${(stages.length ? stages : PROPOSED).map(stageRow)}`)
   body.addEventListener('click', ({ target }) => {
-    if ((target as Element).matches('.remove')) (target as Element).closest('tr')?.remove()
+    const row = (target as Element).closest('.remove')?.closest('tr')
+    if (!row) return
+    row.remove()
+    need('#scAdd').focus()
   })
   onClick('#scAdd', () => {
     body.insertAdjacentHTML('beforeend', stageRow({}).text)
