@@ -123,9 +123,11 @@ export function renameClass(db: Books, { classId, code, name, note }: ClassChang
 
 const readCode = (code: string): string => textOf(code).trim().toUpperCase()
 
+const CODE_OK = /^[A-Z0-9][A-Z0-9 ._:-]*$/
+
 function checkCode(code: string): void {
   if (code.length > 24) throw new Error('A class code has to fit in a column heading: 24 characters')
-  if (!/^[A-Z0-9][A-Z0-9 ._:-]*$/.test(code)) {
+  if (!CODE_OK.test(code)) {
     throw new Error('A class code can only be letters, numbers, spaces, dots, colons, dashes and underscores')
   }
 }
