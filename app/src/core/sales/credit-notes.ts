@@ -206,18 +206,23 @@ export interface ListedCreditMemo extends CreditMemoRow {
 export interface CreditListOptions {
   customerId?: number | null
   /** Only the notes that have something left to use. */
+  /** The most notes to give; all of them when nobody says. */
+  limit?: number | null
+  /** How many of the newest to pass over. */
+  offset?: number | null
   onlyOpen?: boolean | null
 }
 
-/** Every note with its money, newest first. */
-export function listCreditMemos(db: Books, { customerId, onlyOpen }: CreditListOptions = {}): ListedCreditMemo[] {
+/** Every note with its money, newest first. A screen that draws a part at a time asks for just that part. */
+export function listCreditMemos(db: Books, options: CreditListOptions = {}): ListedCreditMemo[] {
+  const { customerId, onlyOpen, limit, offset } = options
   const found = rows<CreditMemoRow & CreditSums & { customer_name: string }>(
     db,
     `SELECT n.*, c.name AS customer_name FROM ${CREDIT_SUMS} n JOIN customers c ON c.id = n.customer_id
      WHERE ${customerId ? 'n.customer_id = @customerId' : 'TRUE'}
        AND ${onlyOpen ? `n.status = 'issued' AND ${REMAINING} > 0` : 'TRUE'}
-     ORDER BY n.memo_date DESC, n.id DESC`,
-    { asOf: LAST_DATE, customerId: customerId ?? null },
+     ORDER BY n.memo_date DESC, n.id DESC LIMIT @limit OFFSET @offset`,
+    { asOf: LAST_DATE, customerId: customerId ?? null, limit: limit ?? -1, offset: offset ?? 0 },
   )
   return found.map(({ subtotal, taxable_base, applied, refunded, ...note }) => ({
     ...note,

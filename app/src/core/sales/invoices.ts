@@ -141,6 +141,8 @@ export interface ListedInvoice
   totals: InvoiceTotals
 }
 
+  /** Only this customer's invoices. */
+  customerId?: number | null
 export interface InvoiceListOptions {
   /** Only the invoices in this state. */
   status?: InvoiceRow['status'] | null
@@ -153,17 +155,25 @@ export interface InvoiceListOptions {
 }
 
 /** Every invoice with its money, newest first. A screen that draws a part at a time asks for just that part. */
-export function listInvoices(db: Books, { status, search, limit, offset }: InvoiceListOptions = {}): ListedInvoice[] {
+export function listInvoices(db: Books, options: InvoiceListOptions = {}): ListedInvoice[] {
+  const { customerId, status, search, limit, offset } = options
   return rows<ListedInvoice & InvoiceSums>(
     db,
     `SELECT i.id, number, issue_date, due_date, status, pdf_path, customer_id, c.name AS customer_name,
        tax_rate_bp, subtotal, taxable_base, paid, credited
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
-     WHERE (@status IS NULL OR status = @status)
+     WHERE ${customerId ? 'customer_id = @customerId' : 'TRUE'} AND (@status IS NULL OR status = @status)
        AND (@words IS NULL OR NOT EXISTS (
          SELECT 1 FROM json_each(@words) WHERE instr(lower_case('invoice ' || number || ' ' || c.name), value) = 0))
      ORDER BY issue_date DESC, i.id DESC LIMIT @limit OFFSET @offset`,
-    { asOf: LAST_DATE, status: status ?? null, words: wordsOf(search), limit: limit ?? -1, offset: offset ?? 0 },
+    {
+      asOf: LAST_DATE,
+      customerId: customerId ?? null,
+      status: status ?? null,
+      words: wordsOf(search),
+      limit: limit ?? -1,
+      offset: offset ?? 0,
+    },
   ).map((invoice) => ({
     // Named one by one: on a long list, a rest of the row costs more than the query.
     id: invoice.id,
