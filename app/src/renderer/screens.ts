@@ -83,6 +83,7 @@ export interface Actions {
   checkForUpdate(): void
   classReport(): void
   connectionsForm(): void
+  drawDeposits(place: HTMLElement): Promise<void>
   drawHostingFoot(): void
   drawWhoAmI(): void
   emailForm(mail: { kind: 'invoice' | 'quote'; id: number; number: string; who: string; to: string }): void
@@ -107,6 +108,9 @@ export interface Actions {
   showLedger(accountId: number): void
   statementForm(): void
   taxTrialBalanceForm(): void
+  vendorCreditForm(): void
+  /** Asks for the credit notes had from vendors, and gives the function that draws them. */
+  vendorCredits(): Promise<(place: HTMLElement) => void>
   workpaperForm(): void
 }
 

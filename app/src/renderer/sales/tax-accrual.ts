@@ -1,0 +1,114 @@
+/** The sales tax return by what was invoiced, beginning with whether the books agree with it. */
+import type { SalesTaxReturn } from '../../core/sales/sales-tax'
+import { acct, counted, draw, drawList, empty, html, type Markup, money, need, note } from '../frame'
+
+export function drawAccrual(place: HTMLElement, report: SalesTaxReturn): void {
+  const { byRate, creditRows, rows } = report
+  draw(
+    place,
+    html`${tieBackNote(report)} ${figures(report)} ${byRate.length > 1 && ratePanel(report)}
+      ${creditRows.length > 0 && html`<section class="panel"><h3>Credited back in this period</h3><div id="txCredits"></div></section>`}
+      <section class="panel">${rows.length > 0 && html`<h3>The invoices behind it</h3>`}<div id="txInvoices"></div></section>
+      ${note(
+        html`<b>Accrual basis.</b> Tax is counted when the invoice was issued, which is when the liability was recorded and
+          what most filers report on. If you have elected to report on the cash basis, you need tax counted when the money
+          arrived, which is a different figure from this one.
+          ${byRate.length > 1 && 'One rate per invoice, so an invoice spanning two jurisdictions is not something this can represent.'}`,
+      )}`,
+  )
+  if (creditRows.length) drawCredits(need('#txCredits'), report)
+  drawInvoices(need('#txInvoices'), report)
+}
+
+function tieBackNote({ tieBack, payable }: SalesTaxReturn): Markup {
+  const { agrees, chargedOnInvoices, creditedOnNotes, remitted, expected, difference } = tieBack
+  const account = `${payable.code} ${payable.name}`
+  return agrees
+    ? note(
+        html`<b>The return agrees with the books.</b> ${money(chargedOnInvoices)} of tax charged on invoices, less
+          ${money(creditedOnNotes)} credited back and ${money(remitted)} already paid over, is exactly the
+          ${money(payable.balance)} sitting in ${account}.`,
+        'ok',
+      )
+    : note(
+        html`<b>The return does not agree with the books, by ${money(Math.abs(difference))}.</b> The invoices account for
+          ${money(expected)} of tax owed, but ${account} holds ${money(payable.balance)}. Something reached that account
+          without going through an invoice (usually a journal entry or a misposted payment), so check it before filing
+          anything.`,
+        'bad',
+      )
+}
+
+function figures({ charged, credited, totals, remitted, payable, to }: SalesTaxReturn): Markup {
+  const creditsTax = credited.tax !== 0
+  return html`<table class="statement" aria-label="The return">
+    <tbody>
+      ${line('Sales invoiced', money(charged.gross))}
+      ${credited.gross !== 0 && line(`Credited back on ${counted(credited.notes, 'credit note')}`, acct(-credited.gross), 'dim')}
+      ${line('Total sales', money(totals.gross))} ${line('Exempt sales', money(totals.exempt))}
+      ${line('Taxable sales', money(totals.taxable), 'total')}
+      ${creditsTax && line('Tax charged, before credits', money(charged.tax), 'dim')}
+      ${creditsTax && line('Tax credited back', acct(-credited.tax), 'dim')}
+      ${line('Tax charged', money(totals.tax), 'total')}
+      ${remitted !== 0 && line('Paid over to the state in this period', money(remitted), 'dim')}
+      ${line(`In ${payable.code} ${payable.name} as at ${to}`, money(payable.balance), 'dim')}
+    </tbody>
+  </table>`
+}
+
+export const line = (words: string, figure: string, kind?: 'dim' | 'total'): Markup =>
+  html`<tr class="${kind}"><td>${words}</td><td class="n">${figure}</td></tr>`
+
+const percent = (rateBp: number) => `${(rateBp / 100).toFixed(2)}%`
+
+const ratePanel = ({ byRate }: SalesTaxReturn): Markup => html`<section class="panel">
+  <h3>By rate</h3>
+  <table aria-label="By rate">
+    <thead><tr><th>Rate</th><th class="n">Invoices</th><th class="n">Taxable</th><th class="n">Tax</th></tr></thead>
+    <tbody>
+      ${byRate.map(
+        (group) => html`<tr>
+          <td>${percent(group.rateBp)}</td><td class="n">${group.invoices}</td>
+          <td class="n">${money(group.taxable)}</td><td class="n">${money(group.tax)}</td>
+        </tr>`,
+      )}
+    </tbody>
+  </table>
+</section>`
+
+const drawCredits = (place: HTMLElement, { creditRows }: SalesTaxReturn): void =>
+  drawList(place, {
+    label: 'Credited back in this period',
+    rows: creditRows,
+    columns: [
+      { head: 'Number', class: 'mono', cell: (credit) => credit.number },
+      { head: 'Date', class: 'mono', cell: (credit) => credit.date },
+      { head: 'Customer', cell: (credit) => credit.customer },
+      {
+        head: 'Why',
+        class: 'dim',
+        cell: ({ kind, reason }) => (kind === 'writeoff' ? 'written off, no tax reversed' : reason),
+      },
+      { head: 'Taxable', class: 'n', cell: ({ taxable }) => `(${money(taxable)})` },
+      { head: 'Tax', class: 'n', width: '100px', cell: ({ tax }) => (tax ? acct(-tax) : '—') },
+    ],
+  })
+
+const drawInvoices = (place: HTMLElement, { rows }: SalesTaxReturn): void =>
+  drawList(place, {
+    label: 'The invoices behind it',
+    rows,
+    columns: [
+      { head: 'Number', class: 'mono', width: '92px', cell: (invoice) => invoice.number },
+      { head: 'Date', class: 'mono', cell: (invoice) => invoice.date },
+      { head: 'Customer', cell: (invoice) => invoice.customer },
+      { head: 'Rate', class: 'n', width: '76px', cell: ({ rateBp }) => percent(rateBp) },
+      { head: 'Taxable', class: 'n', cell: ({ taxable }) => money(taxable) },
+      { head: 'Exempt', class: 'n dim', cell: ({ exempt }) => money(exempt) },
+      { head: 'Tax', class: 'n', width: '100px', cell: ({ tax }) => money(tax) },
+    ],
+    empty: empty(
+      'No issued invoices in that period.',
+      'Drafts and voided invoices are left out: a draft has charged nobody anything, and a void has been reversed in the books.',
+    ),
+  })

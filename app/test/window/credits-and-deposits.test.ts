@@ -1,0 +1,129 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import { type Program, test } from './program'
+
+test('a sale is credited once, set against an invoice and refunded; another is written off', async ({ program }) => {
+  const { click, fill, sees, rows, ask } = program
+  await click('Create a company')
+  await click('Credit notes')
+  await sell(program, 'Grand Pier Hotel', [10_000])
+
+  await click('Credit to a customer')
+  await fill('Date', '3/20/26')
+  await fill('Sales tax %', '10')
+  await fill('Why, in your own words', 'Soaked croissants')
+  await fill('Description', 'Croissants')
+  await fill('Rate', '150')
+  await sees('Credit 165.00')
+  // The month is closed: the note is written, and cannot be issued. The next press takes up the same note.
+  await ask('lock:set', { date: '2026-03-31' })
+  await click('Issue it')
+  await sees('The credit note is kept as a draft.')
+  await ask('lock:unlock', { date: null })
+  await click('Issue it')
+  await sees('Issued and posted.')
+
+  await click('Set against an invoice')
+  await sees('165.00 left on this credit note.')
+  await fill('How much', 'all')
+  await click('Set it against')
+  await sees('That is not an amount I can read.')
+  await fill('How much', '100')
+  await click('Set it against')
+  await sees('Set against the invoice. Nothing posted.')
+  await click('Soaked croissants')
+  await click('Refund the money')
+  await fill('How much', '40')
+  await click('Record the refund')
+  await sees('Refund recorded.')
+
+  await click('Credit to a customer')
+  await fill('What kind', 'They are never going to pay (write it off to Bad Debts)')
+  await fill('Why, in your own words', 'The hotel closed')
+  await fill('Description', 'Unpaid breakfast')
+  await fill('Rate', '10')
+  await click('Save as a draft')
+  await sees('Nothing has posted yet.')
+  await click('Issue it')
+  await sees('written off to Bad Debts')
+  await sees('6450 Bad Debts')
+  await click('Close')
+  expect((await rows('Credit notes to customers')).map(([number, , , ...rest]) => [number, ...rest])).toEqual([
+    ['CM1002', 'written off The hotel closed', '10.00', '10.00', 'issued'],
+    ['CM1001', 'Soaked croissants', '165.00', '25.00', 'issued'],
+  ])
+
+  await click('Soaked croissants')
+  await click('Take off')
+  await sees('Taken off.')
+  await sees('0.00 on invoices, 40.00 refunded')
+})
+
+test('two payments are banked as one line, and taken back', async ({ program }) => {
+  const { click, fill, sees, hides, rows } = program
+  await click('Create a company')
+  await sell(program, 'Grand Pier Hotel', [10_000, 20_000, 5_000], '1100')
+  await click('Bank and card')
+  await sees('3 of 3, 385.00')
+  await click('1003, 55.00')
+  await sees('2 of 3, 330.00')
+  await click('Bank these')
+  await fill('Date', '3/15/26')
+  await click('Add another line')
+  await fill('What it was', 'Cash from the stall')
+  await fill('Amount', '12.50')
+  await click('Bank 342.50')
+  await sees('Banked. Your statement will show one line.')
+  expect(await rows('Deposits')).toEqual([['2026-03-15', '1000 Cash in Bank', '—', '3', '342.50', 'Void']])
+
+  await click('Void')
+  await click('Void it')
+  await sees('Say why this deposit is being voided.')
+  await fill('Why', 'The wrong bank')
+  await click('Void it')
+  await sees('Voided. 2 payments are waiting again.')
+  await sees('3 of 3, 385.00')
+  await hides('does not agree')
+})
+
+test('the tax return is read on both bases, and the statements are run and filed', async ({ program }) => {
+  const { click, fill, press, sees, rows, company } = program
+  await click('Create a company')
+  await sell(program, 'Grand Pier Hotel', [10_000], '1000')
+  await sell(program, 'Lighthouse School', [40_000])
+  await click('Reports')
+  await click('Sales tax return')
+  await sees('The return agrees with the books.')
+  expect(await rows('The return')).toContainEqual(['Tax charged', '50.00'])
+  await fill('Basis', 'Cash: counted when the money arrived')
+  await sees('Every cent is accounted for.')
+  expect(await rows('The return')).toContainEqual(['Tax to report', '10.00'])
+  await press('Escape')
+
+  await click('Invoices')
+  await click('Statements')
+  await sees('These add up to what the books say is owed:')
+  await fill('As at', '4/10/26')
+  await press('Enter')
+  await sees('10.00')
+  expect(await rows('Statements')).toEqual([
+    ['Lighthouse School', '0.00', '440.00', '', '', '', '440.00', 'Save PDF'],
+    ['Total', '0.00', '440.00', '0.00', '0.00', '0.00', '440.00', ''],
+  ])
+  await click('Save all 1 as PDFs')
+  await sees('Saved 1 statement.')
+  expect(existsSync(join(company, 'Statements/2026/2026-04-10 Lighthouse School.pdf'))).toBe(true)
+})
+
+/** Issues invoices with 10% tax on 1 March 2026. When there is an account to pay into, they are paid ten days later. */
+async function sell({ ask }: Program, name: string, unitPrices: number[], depositAccountCode?: string): Promise<void> {
+  const customerId = await ask('customers:create', { name, termsDays: 30 })
+  for (const unitPrice of unitPrices) {
+    const lines = [{ description: 'Breakfast', unitPrice, revenueAccountCode: '4000' }]
+    const id = await ask('invoices:create', { customerId, issueDate: '2026-03-01', taxRateBp: 1000, lines })
+    await ask('invoices:issue', { id })
+    if (!depositAccountCode) continue
+    await ask('invoices:payment', { invoiceId: id, date: '2026-03-11', amount: unitPrice * 1.1, depositAccountCode })
+  }
+}
