@@ -53,6 +53,8 @@ export async function serveChannel(session: CDPSession, options: Pick<WindowOpti
   })
 
   await Promise.all([
+    session.send('Page.enable'),
+    session.send('Runtime.enable'),
     session.send('Runtime.addBinding', { name: BINDING }),
     session.send('Page.addScriptToEvaluateOnNewDocument', {
       source: `(${openChannel})(${JSON.stringify(BINDING)}, ${options.bridge})`,

@@ -1,20 +1,28 @@
 import type { DrawnMenu } from './menu'
 import type { WindowEvent } from './window-keys'
 
+/** The program's mark, as the desktop shows it for the window. */
+const ICON = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 40">
+  <circle cx="20" cy="20" r="18.6" fill="#22375f" stroke="#d8a94a" stroke-width="1.8"/>
+  <path d="M10.4 11.4h4.7L20 22.6v7.8z" fill="#f1f4fb"/>
+  <path d="M29.6 11.4h-4.7L20 22.6v7.8z" fill="#d8a94a"/>
+</svg>`
+
 /** The window's outer document: the menu bar, and below it the program's page in a frame that cannot reach out. */
 export const frameHtml = (title: string, background: string) => `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">
 <title>${escapeHtml(title)}</title>
+<link rel="icon" href="data:image/svg+xml,${encodeURIComponent(ICON)}">
 <style>
   :root {
     color-scheme: light dark;
-    --bar: light-dark(#eef0f3, #1b1e24);
-    --panel: light-dark(#ffffff, #262a32);
+    --bar: light-dark(#eef0f4, #161b26);
+    --panel: light-dark(#ffffff, #1f2532);
     --ink: light-dark(#23262d, #e6e8ec);
     --muted: light-dark(#646b78, #9aa1ae);
-    --rule: light-dark(#d8dce2, #363b45);
-    --hover: light-dark(#dde1e7, #343944);
+    --rule: light-dark(#d8dce4, #323a4a);
+    --hover: light-dark(#dde1e9, #2c3445);
     font: 13px/1 system-ui, 'Segoe UI', sans-serif;
   }
   body {

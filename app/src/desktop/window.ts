@@ -18,9 +18,8 @@ export async function openWindow(options: WindowOptions, profile: string): Promi
     page.browser().once('disconnected', () => resolve())
   })
   const session = await page.createCDPSession()
-  await Promise.all([session.send('Page.enable'), session.send('Runtime.enable')])
-  const channel = await serveChannel(session, options)
-  await furnish(page, session, options)
+  // The browser takes these in order, so the page finds its bridge; waiting for each would only cost time.
+  const [channel] = await Promise.all([serveChannel(session, options), furnish(page, session, options)])
   const frame = await page.waitForFrame((frame) => frame.url() === `${pathToFileURL(options.page)}`)
   await frame.waitForFunction(() => document.readyState === 'complete')
   return { send: channel.command, closed, page, frame }
@@ -59,8 +58,8 @@ async function furnish(page: Page, session: CDPSession, { menu, page: file, minS
 
   const isMac = process.platform === 'darwin'
   const given = (value: unknown) => JSON.stringify(value)
-  await session.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD })
-  await session.send('Page.addScriptToEvaluateOnNewDocument', {
+  const listening = session.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD })
+  const drawing = session.send('Page.addScriptToEvaluateOnNewDocument', {
     worldName: WORLD,
     runImmediately: true,
     source: `(() => {
@@ -73,6 +72,7 @@ async function furnish(page: Page, session: CDPSession, { menu, page: file, minS
       else addEventListener('DOMContentLoaded', draw)
     })()`,
   })
+  await Promise.all([listening, drawing])
 }
 
 /** Brings a window that was made too small back to its smallest size, once the person has let go of its edge. */
