@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { claudeConfigPaths } from '../../src/desktop/claude-paths'
 
 afterEach(() => vi.unstubAllEnvs())
@@ -12,6 +12,7 @@ test('Claude Desktop is looked for in its usual folder, its packages and its dat
   expect(usual).toEqual([expect.stringMatching(/Claude.claude_desktop_config\.json$/)])
 
   const local = mkdtempSync(join(tmpdir(), 'orvane-claude-'))
+  onTestFinished(() => rmSync(local, { recursive: true }))
   vi.stubEnv('LOCALAPPDATA', local)
   expect(claudeConfigPaths()).toEqual(usual)
 

@@ -1,7 +1,7 @@
-import { chmodSync, existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openExternal } from '../../src/desktop/opener'
 
 /** Stands in for the system's opener, and writes down what it was asked to open. */
@@ -13,6 +13,7 @@ chmodSync(opener, 0o755)
 
 beforeEach(() => void vi.stubEnv('PATH', `${folder}:${process.env.PATH}`))
 afterEach(() => vi.unstubAllEnvs())
+afterAll(() => rmSync(folder, { recursive: true }))
 
 test.each([
   ['http://plaid.com/', 'Only https links are opened.'],
