@@ -1,9 +1,12 @@
 /** Reads the plain values that arrive from outside the engine, where a type is only a promise. */
 
-/** A whole number given as a number or as plain decimal digits, or null for anything else. */
+/**
+ * A whole number given as a number or as plain decimal digits, or null for anything else. One too large to be exact is
+ * none: the sums that it went into would fail for good.
+ */
 export function wholeNumber(value: unknown): number | null {
   const number = typeof value === 'string' && /^-?\d+$/.test(value.trim()) ? Number(value) : value
-  return typeof number === 'number' && Number.isInteger(number) ? number : null
+  return typeof number === 'number' && Number.isSafeInteger(number) ? number : null
 }
 
 /** A value as text; nothing at all is empty text. */

@@ -64,7 +64,7 @@ test.each<[string, Partial<PostingRequest>, string]>([
   ['a negative', against({ code: '6600', debit: -5 }), 'amounts cannot be negative. A negative debit is a credit.'],
   ['both sides', against({ code: '6600', debit: 5, credit: 5 }), 'must be either a debit or a credit, not both'],
   ['neither side', against({ code: '6600' }), 'must be either a debit or a credit, not both and not neither'],
-  ['too much', against({ code: '6600', debit: 2 ** 53 }), 'Line 1: the amount is too large'],
+  ['too much', against({ code: '6600', debit: 2 ** 53 }), 'Line 1: amounts must be whole cents'],
   ['an unknown number', against({ code: '6601', debit: 1000 }), 'Line 1: no account numbered 6601'],
   ['no account', against({ debit: 1000 }), 'Line 1: no such account'],
   ['a class by name', against({ code: '6600', debit: 1000, classId: 'North' }), 'a class is an id, not "North"'],

@@ -62,6 +62,7 @@ test.each<[string, Partial<NewBill> & { line?: Partial<BillLineInput> }]>([
     { line: { accountCode: '3000' } },
   ],
   ['Line 1: amount must be a positive whole number of cents', { line: { amount: 0 } }],
+  ['Amount is too large', { lines: [2 ** 52, 2 ** 52].map((amount) => ({ accountCode: '6600', amount })) }],
   ['Line 1: BOLT is a tracked item, so it needs a quantity.', { line: { itemCode: 'BOLT' } }],
 ])('a bill is refused with "%s"', (sentence, { line, ...input }) => {
   expect(() => draft({ ...(line && { lines: [{ amount: 100, ...line }] }), ...input })).toThrow(sentence)

@@ -80,6 +80,9 @@ test.each<[string, Partial<NewInvoice>]>([
   ['An invoice cannot be due before it is issued', { dueDate: '' }],
   ['Due date must be YYYY-MM-DD', { dueDate: 'soon' }],
   ['The tax rate must be whole basis points', { taxRateBp: 8.25 }],
+  ['The tax rate must be whole basis points', { taxRateBp: -825 }],
+  // It would keep every list of invoices from being added up.
+  ['Amount is too large', { lines: [work(2 ** 52), work(2 ** 52)] }],
   ['Line 2: no item NONE', { lines: [work(1), { itemCode: 'NONE' }] }],
   ['Line 1: needs a description', { lines: [{ itemCode: 'HOUR', description: ' ' }] }],
   ['Line 1: quantity must be a positive whole number of thousandths', { lines: [work(1, { qty: 0.5 })] }],

@@ -120,8 +120,6 @@ function checkLine(db: Books, line: LineRequest, name: string): CheckedLine {
   if (debit > 0 === credit > 0) {
     throw new Error(`${name}: must be either a debit or a credit, not both and not neither`)
   }
-  // Beyond this, sums lose cents, and every report that reads the line would be wrong for good.
-  if (debit + credit > Number.MAX_SAFE_INTEGER) throw new Error(`${name}: the amount is too large`)
 
   const account = accountOf(db, line, name)
   if (account.archived_at) throw new Error(`${name}: account is archived and cannot take new entries`)

@@ -34,7 +34,8 @@ export function readAmount(typed: string): number | null {
   return cents && enclosed !== minus ? -cents : cents
 }
 
-function checkedSize(cents: number): number {
+/** Refuses what is no longer exact to the cent. */
+export function checkedSize(cents: number): number {
   if (Math.abs(cents) > Number.MAX_SAFE_INTEGER) throw new Error('Amount is too large')
   return cents
 }

@@ -2,6 +2,7 @@
 import { textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, accountById } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
+import { checkedSize } from '../ledger/money'
 import { findItem, type StockItem } from '../stockroom/stock'
 import type { VendorRow } from './vendors'
 
@@ -28,8 +29,11 @@ export interface BillLine {
 }
 
 /** Reads the lines in their order. The first that cannot be bought is refused by its number. */
-export const readBillLines = (db: Books, lines: BillLineInput[], vendor: VendorRow): BillLine[] =>
-  lines.map((line, index) => readLine(db, line ?? {}, `Line ${index + 1}`, vendor))
+export function readBillLines(db: Books, lines: BillLineInput[], vendor: VendorRow): BillLine[] {
+  const read = lines.map((line, index) => readLine(db, line ?? {}, `Line ${index + 1}`, vendor))
+  checkedSize(read.reduce((sum, { amountCents }) => sum + amountCents, 0))
+  return read
+}
 
 function readLine(db: Books, line: BillLineInput, name: string, vendor: VendorRow): BillLine {
   const item = line.itemCode ? findItem(db, line.itemCode) : null

@@ -3,7 +3,7 @@ import { addDays, isDate } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { type Books, change, insert, transact, value } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
-import { insertLines, type LineInput, readLines, type SalesLine } from '../sales/lines'
+import { insertLines, type LineInput, readLines, readTaxRate, type SalesLine } from '../sales/lines'
 import { type EstimateRow, existingEstimate } from './estimates'
 
 export interface NewEstimate {
@@ -106,12 +106,6 @@ const hasLines = (lines: unknown): boolean => Array.isArray(lines) && lines.leng
 function readPatchedLines(db: Books, lines: LineInput[]): SalesLine[] {
   if (!hasLines(lines)) throw new Error('An estimate needs at least one line')
   return readLines(db, lines)
-}
-
-function readTaxRate(typed: number): number {
-  const taxRateBp = wholeNumber(typed)
-  if (taxRateBp === null || taxRateBp < 0) throw new Error('The tax rate must be whole basis points')
-  return taxRateBp
 }
 
 function knownCustomer(db: Books, customerId: number): number {

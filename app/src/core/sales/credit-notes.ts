@@ -3,7 +3,7 @@
  * They are written as drafts, read with their money, and listed. Issuing is what puts them into the books.
  */
 import { pickAccount, requireDate, requireReason } from '../credits'
-import { textOf, wholeNumber } from '../input'
+import { textOf } from '../input'
 import { type Books, insert, row, rows, transact, value } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { LAST_DATE } from '../ledger/totals'
@@ -15,7 +15,7 @@ import {
   creditTotalsOf,
   REMAINING,
 } from './credit-totals'
-import { insertLines, type LineInput, readLines, type SalesLine } from './lines'
+import { insertLines, type LineInput, readLines, readTaxRate, type SalesLine } from './lines'
 
 export const CREDIT_KINDS = ['credit', 'writeoff'] as const
 export type CreditKind = (typeof CREDIT_KINDS)[number]
@@ -104,8 +104,7 @@ function kindOf({ kind }: NewCreditMemo): CreditKind {
 }
 
 function taxRateOf(note: NewCreditMemo, kind: CreditKind): number {
-  const taxRateBp = wholeNumber(note.taxRateBp ?? 0)
-  if (taxRateBp === null || taxRateBp < 0) throw new Error('The tax rate must be whole basis points')
+  const taxRateBp = readTaxRate(note.taxRateBp ?? 0)
   if (kind === 'writeoff' && taxRateBp !== 0) {
     throw new Error(
       'A write-off does not reverse sales tax. The tax was already remitted; recovering it is a claim on a return rather than an entry in the books. Write the invoice off at its full amount.',
@@ -206,11 +205,11 @@ export interface ListedCreditMemo extends CreditMemoRow {
 export interface CreditListOptions {
   customerId?: number | null
   /** Only the notes that have something left to use. */
+  onlyOpen?: boolean | null
   /** The most notes to give; all of them when nobody says. */
   limit?: number | null
   /** How many of the newest to pass over. */
   offset?: number | null
-  onlyOpen?: boolean | null
 }
 
 /** Every note with its money, newest first. A screen that draws a part at a time asks for just that part. */

@@ -1,11 +1,11 @@
 /** Invoices: written as drafts, read with their money, and listed. Issuing is what puts them into the books. */
 import { addDays, isDate } from '../dates'
-import { textOf, wholeNumber, wordsOf } from '../input'
+import { textOf, wordsOf } from '../input'
 import { type Books, insert, row, rows, transact } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { LAST_DATE } from '../ledger/totals'
 import type { CustomerRow } from './customers'
-import { insertLines, type LineInput, readLines } from './lines'
+import { insertLines, type LineInput, readLines, readTaxRate } from './lines'
 import type { PaymentRow } from './payments'
 import { INVOICE_SUMS, type InvoiceSums, type InvoiceTotals, invoiceTotals, totalsOf } from './totals'
 
@@ -65,8 +65,7 @@ export function createInvoice(db: Books, invoice: NewInvoice): number {
   const customer = row<CustomerRow>(db, 'SELECT * FROM customers WHERE id = ?', customerId)
   if (!customer) throw new Error(`No customer ${customerId}`)
   const dueDate = dueDateOf(invoice, customer)
-  const taxRateBp = wholeNumber(invoice.taxRateBp ?? 0)
-  if (taxRateBp === null) throw new Error('The tax rate must be whole basis points')
+  const taxRateBp = readTaxRate(invoice.taxRateBp ?? 0)
   const lines = readLines(db, invoice.lines)
 
   return transact(db, () => {
@@ -141,9 +140,9 @@ export interface ListedInvoice
   totals: InvoiceTotals
 }
 
+export interface InvoiceListOptions {
   /** Only this customer's invoices. */
   customerId?: number | null
-export interface InvoiceListOptions {
   /** Only the invoices in this state. */
   status?: InvoiceRow['status'] | null
   /** Only the invoices whose number and customer's name hold each of these words. */

@@ -2,6 +2,7 @@
 import { textOf, wholeNumber } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, insert, row } from '../ledger/books'
+import { checkedSize } from '../ledger/money'
 import type { ItemRow } from './items'
 
 export interface LineInput {
@@ -36,8 +37,11 @@ export interface LineRules {
 }
 
 /** Reads the lines in their order. The first that cannot be sold is refused by its number. */
-export const readLines = (db: Books, lines: LineInput[], rules: LineRules = {}): SalesLine[] =>
-  lines.map((line, index) => readLine(db, line ?? {}, `Line ${index + 1}`, rules))
+export function readLines(db: Books, lines: LineInput[], rules: LineRules = {}): SalesLine[] {
+  const read = lines.map((line, index) => readLine(db, line ?? {}, `Line ${index + 1}`, rules))
+  checkedSize(read.reduce((sum, { amountCents }) => sum + amountCents, 0))
+  return read
+}
 
 function readLine(db: Books, line: LineInput, name: string, rules: LineRules): SalesLine {
   const item = line.itemCode == null ? null : itemOf(db, line.itemCode, name, rules)
@@ -78,6 +82,13 @@ function revenueAccountOf(db: Books, { revenueAccountCode: code }: LineInput, it
   if (!account) throw new Error(`${name}: no account numbered ${code}`)
   if (account.type !== 'revenue') throw new Error(`${name}: ${code} is not a revenue account`)
   return account.id
+}
+
+/** A document's tax rate, in basis points. */
+export function readTaxRate(given: unknown): number {
+  const taxRateBp = wholeNumber(given)
+  if (taxRateBp === null || taxRateBp < 0) throw new Error('The tax rate must be whole basis points')
+  return taxRateBp
 }
 
 /** Writes a document's lines, in their order. Every kind of document keeps them in the same shape. */
