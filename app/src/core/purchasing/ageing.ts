@@ -2,7 +2,7 @@
 import { type AgingReport, ageingReport, checkAsOf, DAYS_LATE, type Owed } from '../ageing'
 import { type Books, rows } from '../ledger/books'
 import type { BillRow } from './bills'
-import { BILL_BALANCE, BILL_SUMS } from './totals'
+import { BILL_BALANCE, BILL_IS_OWED, BILL_SUMS } from './totals'
 
 export interface OwedBill extends Pick<BillRow, 'id' | 'reference' | 'bill_date' | 'due_date' | 'vendor_id'>, Owed {
   vendor_name: string
@@ -16,7 +16,7 @@ export function apAging(db: Books, { asOf }: { asOf: string }): AgingReport<Owed
     `SELECT b.id, reference, bill_date, due_date, vendor_id, v.name AS vendor_name,
        ${BILL_BALANCE} AS balance, ${DAYS_LATE} AS daysLate
      FROM ${BILL_SUMS} b JOIN vendors v ON v.id = b.vendor_id
-     WHERE status = 'entered' AND bill_date <= @asOf AND ${BILL_BALANCE} > 0
+     WHERE status = 'entered' AND bill_date <= @asOf AND ${BILL_IS_OWED}
      ORDER BY v.name, due_date, b.id`,
     { asOf },
   )

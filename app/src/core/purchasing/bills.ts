@@ -6,7 +6,7 @@ import { type Books, insert, row, rows, transact, value } from '../ledger/books'
 import { FIRST_DATE, LAST_DATE } from '../ledger/totals'
 import { type BillLine, type BillLineInput, readBillLines } from './lines'
 import type { BillPaymentRow } from './payments'
-import { BILL_BALANCE, BILL_SUMS, type BillSums, type BillTotals, billTotals, billTotalsOf } from './totals'
+import { BILL_IS_OWED, BILL_SUMS, type BillSums, type BillTotals, billTotals, billTotalsOf } from './totals'
 import { getVendor, type VendorRow } from './vendors'
 
 export interface BillRow {
@@ -231,7 +231,7 @@ export function upcomingBills(db: Books, { from, to }: { from: string; to: strin
     db,
     `SELECT b.id, reference, due_date, v.name AS vendor_name, total, paid, credited
      FROM ${BILL_SUMS} b JOIN vendors v ON v.id = b.vendor_id
-     WHERE status = 'entered' AND due_date BETWEEN @from AND @to AND ${BILL_BALANCE} > 0
+     WHERE status = 'entered' AND due_date BETWEEN @from AND @to AND ${BILL_IS_OWED}
      ORDER BY due_date, b.id`,
     { from, to, asOf: LAST_DATE },
   ).map(({ total, paid, credited, ...bill }) => ({ ...bill, totals: billTotalsOf({ total, paid, credited }) }))

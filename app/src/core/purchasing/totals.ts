@@ -31,6 +31,9 @@ export const BILL_SUMS = `(
 /** What is left to pay, in SQL. */
 export const BILL_BALANCE = '(total - paid - credited)'
 
+/** Whether anything is, in SQL. Most are settled by money alone, and their credit is then not looked up. */
+export const BILL_IS_OWED = `(total > paid AND ${BILL_BALANCE} > 0)`
+
 /** A bill that does not exist has no money. */
 export const billTotals = (db: Books, id: number): BillTotals =>
   billTotalsOf(

@@ -3,7 +3,7 @@ import { textOf, wholeNumber } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, change, insert, row, rows, value } from '../ledger/books'
 import { LAST_DATE } from '../ledger/totals'
-import { BILL_BALANCE, BILL_SUMS } from './totals'
+import { BILL_IS_OWED, BILL_SUMS } from './totals'
 
 export interface VendorRow {
   id: number
@@ -74,7 +74,7 @@ export function archiveVendor(db: Books, id: number): true {
   if (!vendor) throw new Error(`No vendor ${id}`)
   const unpaid = value<number>(
     db,
-    `SELECT COUNT(*) FROM ${BILL_SUMS} WHERE vendor_id = @id AND status = 'entered' AND ${BILL_BALANCE} > 0`,
+    `SELECT COUNT(*) FROM ${BILL_SUMS} WHERE vendor_id = @id AND status = 'entered' AND ${BILL_IS_OWED}`,
     { id: vendor.id, asOf: LAST_DATE },
   )
   if (unpaid) throw new Error(`That vendor still has ${unpaid} unpaid bill(s). Pay or void them first.`)

@@ -2,7 +2,7 @@
 import { type AgingReport, ageingReport, checkAsOf, DAYS_LATE, type Owed } from '../ageing'
 import { type Books, rows } from '../ledger/books'
 import type { InvoiceRow } from './invoices'
-import { BALANCE, INVOICE_SUMS } from './totals'
+import { BALANCE, INVOICE_SUMS, IS_OWED } from './totals'
 
 export interface OwedInvoice extends Pick<InvoiceRow, 'id' | 'number' | 'issue_date' | 'due_date'>, Owed {
   customer_name: string
@@ -15,7 +15,7 @@ export function arAging(db: Books, { asOf }: { asOf: string }): AgingReport<Owed
     db,
     `SELECT i.id, number, issue_date, due_date, c.name AS customer_name, ${BALANCE} AS balance, ${DAYS_LATE} AS daysLate
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
-     WHERE status = 'issued' AND issue_date <= @asOf AND ${BALANCE} > 0
+     WHERE status = 'issued' AND issue_date <= @asOf AND ${IS_OWED}
      ORDER BY c.name, due_date, i.id`,
     { asOf },
   )

@@ -32,26 +32,34 @@ export interface InvoiceSums extends LineSums {
   credited: number
 }
 
+/** `taxAmount` in SQL, for the amounts of 0 or more that documents hold. */
+const taxOn = (taxableBase: string): string => `((${taxableBase} * tax_rate_bp + 5000) / 10000)`
+
+export const TAX = taxOn('taxable_base')
+
 /**
- * The invoices with their sums, for a query to select from; payments and credit count through @asOf. Four look-ups in
- * covering indexes: quicker than grouping whole tables, also for every invoice at once, and as quick for one.
+ * The invoices with their sums, for a query to select from; payments and credit count through @asOf. Each sum is one
+ * look-up in a covering index, made only where the query asks for it: quicker than grouping whole tables, also for
+ * every invoice at once.
  */
 export const INVOICE_SUMS = `(
   SELECT invoices.*,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM invoice_lines WHERE invoice_id = invoices.id) AS subtotal,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM invoice_lines WHERE invoice_id = invoices.id AND taxable = 1)
       AS taxable_base,
+    (SELECT SUM(amount_cents) + ${taxOn('SUM(amount_cents * taxable)')} FROM invoice_lines
+     WHERE invoice_id = invoices.id) AS total,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM payments WHERE invoice_id = invoices.id AND paid_date <= @asOf)
       AS paid,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_applications
      WHERE invoice_id = invoices.id AND applied_date <= @asOf) AS credited
   FROM invoices)`
 
-/** `taxAmount` in SQL, for the amounts of 0 or more that documents hold. */
-export const TAX = '((taxable_base * tax_rate_bp + 5000) / 10000)'
-
 /** What is left to pay, in SQL. */
-export const BALANCE = `(subtotal + ${TAX} - paid - credited)`
+export const BALANCE = '(total - paid - credited)'
+
+/** Whether anything is, in SQL. Most are settled by money alone, and their credit is then not looked up. */
+export const IS_OWED = `(total > paid AND ${BALANCE} > 0)`
 
 export function invoiceTotals(db: Books, id: number): InvoiceTotals {
   const sums = row<InvoiceSums>(db, `SELECT * FROM ${INVOICE_SUMS} WHERE id = @id`, { id, asOf: LAST_DATE })
