@@ -92,7 +92,7 @@ export function voidBill(db: Books, id: number, { date, reason }: VoidOptions = 
 export const nameOf = ({ vendor_name, reference }: Pick<BillView, 'vendor_name' | 'reference'>): string =>
   reference ? `${vendor_name} ${reference}` : vendor_name
 
-function existingBill(db: Books, id: number): BillView {
+export function existingBill(db: Books, id: number): BillView {
   const bill = getBill(db, id)
   if (!bill) throw new Error(`No bill ${id}`)
   return bill

@@ -5,8 +5,8 @@ import { accountByCode } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
-import { type BillView, getBill } from './bills'
-import { nameOf } from './entering'
+import type { BillView } from './bills'
+import { existingBill, nameOf } from './entering'
 import { payablesAccount } from './payables'
 
 export interface BillPaymentRow {
@@ -38,8 +38,7 @@ export interface BillPaymentInput {
 /** Posts a payment and gives the id of its row. */
 export function payBill(db: Books, payment: BillPaymentInput): number {
   const { billId, date } = payment
-  const bill = getBill(db, billId)
-  if (!bill) throw new Error(`No bill ${billId}`)
+  const bill = existingBill(db, billId)
   const amount = amountOn(bill, payment)
   const { paidFrom, payables } = accountsOf(db, payment)
 

@@ -7,7 +7,8 @@ import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { existingCredit } from './credit-issuing'
 import type { CreditMemoView } from './credit-notes'
-import { getInvoice, type InvoiceView } from './invoices'
+import type { InvoiceView } from './invoices'
+import { existingInvoice } from './issuing'
 
 export interface CreditUse {
   creditId: number
@@ -24,8 +25,7 @@ export function applyCredit(db: Books, { creditId, invoiceId, amount, date }: Cr
   if (note.status !== 'issued') {
     throw new Error(`Credit note ${note.number} is ${note.status}; only an issued one can be applied`)
   }
-  const invoice = getInvoice(db, invoiceId)
-  if (!invoice) throw new Error(`No invoice ${invoiceId}`)
+  const invoice = existingInvoice(db, invoiceId)
   if (invoice.status !== 'issued') {
     throw new Error(`Invoice ${invoice.number} is ${invoice.status}; only an issued one can take a credit`)
   }

@@ -5,7 +5,8 @@ import { accountByCode } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
-import { getInvoice, type InvoiceView } from './invoices'
+import type { InvoiceView } from './invoices'
+import { existingInvoice } from './issuing'
 import { receivablesAccount } from './receivables'
 
 export interface PaymentRow {
@@ -35,8 +36,7 @@ export interface PaymentInput {
 /** Posts a payment and gives the id of its row. */
 export function recordPayment(db: Books, payment: PaymentInput): number {
   const { invoiceId, date } = payment
-  const invoice = getInvoice(db, invoiceId)
-  if (!invoice) throw new Error(`No invoice ${invoiceId}`)
+  const invoice = existingInvoice(db, invoiceId)
   const amount = amountOn(invoice, payment)
   const { deposit, receivables } = accountsOf(db, payment)
 
