@@ -1,7 +1,9 @@
 /** What happens in a company, left to chance: for tests that hold its books against themselves. */
-import { addDays } from '../src/core/dates'
+import { addDays, laterOf } from '../src/core/dates'
 import { type Books, change, row, rows, setMeta, value } from '../src/core/ledger/books'
+import { createClass } from '../src/core/ledger/classes'
 import { correctEntry, type LineRequest, postEntry } from '../src/core/ledger/journal'
+import { tagToClass } from '../src/core/ledger/tagging'
 import { createBill, getBill } from '../src/core/purchasing/bills'
 import { enterBill, voidBill } from '../src/core/purchasing/entering'
 import { payBill } from '../src/core/purchasing/payments'
@@ -11,6 +13,7 @@ import { createCreditMemo, getCreditMemo } from '../src/core/sales/credit-notes'
 import { applyCredit, refundCredit, unapplyCredit } from '../src/core/sales/credit-using'
 import { createCustomer } from '../src/core/sales/customers'
 import { createDeposit, voidDeposit } from '../src/core/sales/depositing'
+import { getDeposit } from '../src/core/sales/deposits'
 import { createInvoice, getInvoice } from '../src/core/sales/invoices'
 import { issueInvoice, voidInvoice } from '../src/core/sales/issuing'
 import { createItem } from '../src/core/sales/items'
@@ -23,7 +26,7 @@ import { setCostMethod, trackItem } from '../src/core/stockroom/tracking'
 export const FIRST_DAY = '2025-01-01'
 const DAYS = 400
 export const LAST_DAY = addDays(FIRST_DAY, DAYS) as string
-const ITEMS = ['BOLT', 'NUT', 'OIL']
+export const ITEMS = ['BOLT', 'NUT', 'OIL']
 
 /** The same company for the same seed. */
 export function chance(seed: number) {
@@ -47,6 +50,7 @@ export function furnish(db: Books): void {
     createCustomer(db, { name })
     createVendor(db, { name })
   }
+  for (const code of ['EAST', 'WEST']) createClass(db, { code, name: code })
   for (const code of ITEMS) {
     createItem(db, { code, name: code, revenueAccountCode: '4000' })
     trackItem(db, { itemCode: code })
@@ -63,6 +67,21 @@ function anyCost(by: Chance): LineRequest[] {
     { code: '1000', credit: cents },
   ]
 }
+
+/** Quantities and rates at which half a cent is often left over. */
+const anyQuantity = (by: Chance): number => by.pick([500, 2500, 1 + by.below(4000)])
+const anyTaxRate = (by: Chance): number => by.pick([0, 825, 5000])
+
+/** Puts a draft, and some of its lines, down to a class. */
+function classify(db: Books, by: Chance, document: 'invoice' | 'bill', id: number): void {
+  tagToClass(db, { table: `${document}s`, id, classId: by.pick([null, 1, 2]) })
+  for (const line of rows<{ id: number }>(db, `SELECT id FROM ${document}_lines WHERE ${document}_id = ?`, id)) {
+    tagToClass(db, { table: `${document}_lines`, id: line.id, classId: by.pick([null, null, 1, 2]) })
+  }
+}
+
+/** All of an amount, a part of it, or more than there is. */
+const anyPartOf = (amount: number, by: Chance): number => by.pick([amount, 1 + by.below(amount), amount + 1])
 
 /** What can happen in a company, and how often. */
 export const happenings: Record<string, { often: number; happen: (db: Books, by: Chance) => void }> = {
@@ -86,14 +105,15 @@ export const happenings: Record<string, { often: number; happen: (db: Books, by:
       const id = createInvoice(db, {
         customerId: 1 + by.below(3),
         issueDate: by.day(),
-        taxRateBp: by.pick([0, 825, 1999]),
+        taxRateBp: anyTaxRate(by),
         lines: by.some(() => ({
           itemCode: by.pick(ITEMS),
-          qty: 1 + by.below(4000),
+          qty: anyQuantity(by),
           unitPrice: by.below(900),
           taxable: by.below(2) === 0,
         })),
       })
+      classify(db, by, 'invoice', id)
       issueInvoice(db, id)
     },
   },
@@ -102,8 +122,8 @@ export const happenings: Record<string, { often: number; happen: (db: Books, by:
     happen(db, by) {
       const invoiceId = anyId(db, by, 'invoices', 'issued')
       const owed = getInvoice(db, invoiceId)?.totals.balance ?? 0
-      const amount = by.pick([owed, 1 + by.below(owed), owed + 1])
-      recordPayment(db, { invoiceId, date: by.day(), amount, depositAccountCode: by.pick(['1000', '1100']) })
+      const depositAccountCode = by.pick(['1000', '1100'])
+      recordPayment(db, { invoiceId, date: by.day(), amount: anyPartOf(owed, by), depositAccountCode })
     },
   },
   'a credit note': {
@@ -114,9 +134,9 @@ export const happenings: Record<string, { often: number; happen: (db: Books, by:
         customerId: 1 + by.below(3),
         memoDate: by.day(),
         kind,
-        taxRateBp: kind === 'credit' ? by.pick([0, 825]) : 0,
+        taxRateBp: kind === 'credit' ? anyTaxRate(by) : 0,
         reason: 'Chance',
-        lines: by.some(() => ({ itemCode: by.pick(ITEMS), qty: 1 + by.below(4000), unitPrice: by.below(900) })),
+        lines: by.some(() => ({ itemCode: by.pick(ITEMS), qty: anyQuantity(by), unitPrice: by.below(900) })),
       })
       issueCreditMemo(db, id)
     },
@@ -126,8 +146,8 @@ export const happenings: Record<string, { often: number; happen: (db: Books, by:
     happen(db, by) {
       const note = getCreditMemo(db, anyId(db, by, 'credit_memos', 'issued'))
       const invoiceId = anyId(db, by, 'invoices', 'issued')
-      const amount = Math.min(note?.totals.remaining ?? 0, getInvoice(db, invoiceId)?.totals.balance ?? 0)
-      applyCredit(db, { creditId: note?.id ?? 0, invoiceId, amount, date: by.day() })
+      const most = Math.min(note?.totals.remaining ?? 0, getInvoice(db, invoiceId)?.totals.balance ?? 0)
+      applyCredit(db, { creditId: note?.id ?? 0, invoiceId, amount: anyPartOf(most, by), date: by.day() })
     },
   },
   'credit taken off again': {
@@ -157,7 +177,11 @@ export const happenings: Record<string, { often: number; happen: (db: Books, by:
   },
   'a voided deposit': {
     often: 1,
-    happen: (db, by) => void voidDeposit(db, anyId(db, by, 'deposits', 'posted'), { reason: 'Chance' }),
+    happen(db, by) {
+      const id = anyId(db, by, 'deposits', 'posted')
+      const date = laterOf(by.day(), getDeposit(db, id)?.deposit_date ?? '')
+      voidDeposit(db, id, { date, reason: 'Chance' })
+    },
   },
   'a voided invoice': {
     often: 3,
@@ -175,6 +199,7 @@ export const happenings: Record<string, { often: number; happen: (db: Books, by:
             : { itemCode: by.pick(ITEMS), amount: 1 + by.below(5000), qty: 1 + by.below(9000) },
         ),
       })
+      classify(db, by, 'bill', id)
       enterBill(db, id)
     },
   },
@@ -183,7 +208,7 @@ export const happenings: Record<string, { often: number; happen: (db: Books, by:
     happen(db, by) {
       const billId = anyId(db, by, 'bills', 'entered')
       const owed = getBill(db, billId)?.totals.balance ?? 0
-      payBill(db, { billId, date: by.day(), amount: by.pick([owed, 1 + by.below(owed), owed + 1]) })
+      payBill(db, { billId, date: by.day(), amount: anyPartOf(owed, by) })
     },
   },
   'a voided bill': {
@@ -227,7 +252,14 @@ export const EARNED = new RegExp(
   [
     'No (entry|invoice|bill|deposit|credit note|credit application) 0',
     ...['closed through', 'account is archived', 'is more than the', 'positive whole', 'payments against it'],
-    ...['between customers', 'to be for something', 'left on it', 'already set against', 'at least one payment'],
+    ...[
+      'between customers',
+      'to be for something',
+      'left on it',
+      'which is less than',
+      'already set against',
+      'at least one payment',
+    ],
     // What an invoice for nothing is told.
     ...['already reversed', 'at least two lines'],
   ].join('|'),

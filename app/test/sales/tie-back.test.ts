@@ -1,7 +1,11 @@
 /** Drives a company through thousands of random days, and holds every sub-ledger against its account as it goes. */
 import { expect, test } from 'vitest'
+import { addDays } from '../../src/core/dates'
+import { fifoLayers } from '../../src/core/stockroom/fifo'
+import { listStock } from '../../src/core/stockroom/stock'
+import { setCostMethod } from '../../src/core/stockroom/tracking'
 import { newBooks } from '../books'
-import { booksAsTheyStand, calendar, chance, EARNED, furnish, happenings } from '../random-days'
+import { booksAsTheyStand, calendar, chance, EARNED, FIRST_DAY, furnish, happenings, ITEMS } from '../random-days'
 import { disagreements } from '../sub-ledgers'
 
 test.each([1, 2, 3])(
@@ -28,3 +32,23 @@ test.each([1, 2, 3])(
   },
   60_000,
 )
+
+test('written down as things happen, first in, first out: the layers are worth what the stock is', () => {
+  const db = newBooks()
+  furnish(db)
+  for (const itemCode of ITEMS) setCostMethod(db, { itemCode, method: 'fifo' })
+  let turn = 0
+  const by = { ...chance(4), day: () => addDays(FIRST_DAY, turn / 4) as string }
+  const sales = ['an invoice', 'a voided invoice', 'a bill', 'a count']
+
+  for (; turn < 600; turn++) {
+    try {
+      happenings[by.pick(sales)]?.happen(db, by)
+    } catch (error) {
+      if (!EARNED.test(String(error))) throw error
+    }
+    for (const { id, code, value } of listStock(db)) {
+      expect(fifoLayers(db, id).valueCents, `${code} at turn ${turn}`).toBe(value)
+    }
+  }
+})
