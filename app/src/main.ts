@@ -1,10 +1,12 @@
 /** The program from its start to its end. */
 import { fileURLToPath } from 'node:url'
 import { createApi } from './api'
+import { removeLeftCopies } from './core/books-copy'
 import { folderKeeper } from './core/folder-keeper'
 import { type AppWindow, type Desktop, openDesktop } from './desktop'
 import { installBridge } from './main/bridge'
 import { requestChannel } from './main/channel'
+import { guardScreen } from './main/guest-door'
 import { applicationMenu } from './main/menu'
 import { openOffice, THIS_MACHINE } from './main/office'
 
@@ -17,7 +19,8 @@ export interface Program {
 
 export async function start(opening: Desktop | Promise<Desktop> = openDesktop()): Promise<Program> {
   const desktop = await opening
-  const api = createApi(desktop.host, folderKeeper(THIS_MACHINE))
+  removeLeftCopies(desktop.host)
+  const api = createApi(guardScreen(desktop.host), folderKeeper(THIS_MACHINE))
   const office = openOffice(api, desktop.host)
 
   const window = await desktop.openWindow({

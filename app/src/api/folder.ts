@@ -20,7 +20,7 @@ export function openCompanyFolder(engine: Engine, dir: string, begin?: (db: Book
   const obstacle = engine.folders?.hold(dir)
   if (obstacle && isNew) throw new Error(obstacle.folderMessage)
 
-  const opened = obstacle ? copyBooks(dir) : file
+  const opened = obstacle ? copyBooks(dir, engine.host) : file
   try {
     if (isNew) makeBooks(file, begin)
     engine.db = openCompany(opened)

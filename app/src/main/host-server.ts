@@ -6,7 +6,8 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { text } from 'node:stream/consumers'
 import type { Api, Envelope } from '../api'
-import { CALL_PATH, needsThisComputer } from './remote-calls'
+import { type GuestDoor, guestDoor, refusal } from './guest-door'
+import { CALL_PATH } from './remote-calls'
 
 const REQUEST_MAX_BYTES = 4 * 1024 * 1024
 const HEADERS_WITHIN_MS = 10_000
@@ -32,12 +33,13 @@ export async function startHost({ handle, name, port }: Hosting): Promise<HostSe
     requestTimeout: REQUEST_WITHIN_MS,
     connectionsCheckingInterval: 1000,
   }
+  const door = guestDoor(handle)
   const server = createServer(limits, async (request, response) => {
     // Nothing is left to reuse: a call on a connection that is just being closed could be lost halfway.
     response.setHeader('connection', 'close')
     if (request.method === 'GET' && request.url === '/orvane') return send(response, 200, { orvane: true, name })
     try {
-      const { status, reply } = await answer(request, handle)
+      const { status, reply } = await answer(request, door)
       send(response, status, reply)
     } catch {
       // The caller hung up, or sent what is no call at all.
@@ -64,8 +66,8 @@ export async function startHost({ handle, name, port }: Hosting): Promise<HostSe
   }
 }
 
-async function answer(request: IncomingMessage, handle: Api['handle']): Promise<{ status: number; reply: Envelope }> {
-  const { headers, method, url } = request
+async function answer(request: IncomingMessage, door: GuestDoor): Promise<{ status: number; reply: Envelope }> {
+  const { headers, method, url, socket } = request
   if (method !== 'POST' || url !== CALL_PATH) return { status: 404, reply: refusal('There is nothing here.') }
   // A browser names the page that sends a request; this program has none. So no web page can reach the books.
   if (headers.origin !== undefined || headers['content-type'] !== 'application/json') {
@@ -76,11 +78,8 @@ async function answer(request: IncomingMessage, handle: Api['handle']): Promise<
   }
   const { name, payload, token } = JSON.parse(await text(request))
   if (typeof name !== 'string' || typeof (payload ?? {}) !== 'object') throw new TypeError('No call')
-  if (needsThisComputer(name)) return { status: 200, reply: refusal('That can only be done on the hosting computer.') }
-  return { status: 200, reply: await handle(name, payload, token) }
+  return { status: 200, reply: await door(socket.remoteAddress ?? '', name, payload, token) }
 }
-
-const refusal = (error: string): Envelope => ({ ok: false, error })
 
 function send(response: ServerResponse, status: number, reply: object): void {
   const body = JSON.stringify(reply)

@@ -114,7 +114,7 @@ export function openOffice(api: Api, host: Pick<Host, 'configDir'>, machine = TH
       if (!needsThisComputer(name)) return remoteHandle(joined)(name, payload, token)
       return {
         ok: false,
-        error: `These books are on ${joined.address}, and that can only be done there. To open books of your own, first choose “Work on my own” under “Other computers in the office”.`,
+        error: `These books are on ${joined.address}, and that can only be done there. To open books of your own, first choose “Work on my own” under “Other computers in the office” or “Join a computer that is hosting”.`,
       }
     },
     stopHosting,

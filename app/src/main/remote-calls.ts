@@ -8,8 +8,7 @@ export const CALL_PATH = '/orvane/call'
 export const needsThisComputer = (operation: string): boolean => /^(app:|company:(new|open|reveal)$)/.test(operation)
 
 /** The failures that come before anything was sent. */
-const NOT_REACHED =
-  /^(ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|EHOSTDOWN|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|UND_ERR_CONNECT_TIMEOUT)$/
+const NOT_REACHED = /^(ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|EHOSTDOWN|ENOTFOUND|EAI_AGAIN|UND_ERR_CONNECT_TIMEOUT)$/
 
 /** Sends operations to the computer that hosts at an address, and gives that engine's own replies. */
 export function remoteHandle({ address }: { address: string }): Api['handle'] {

@@ -6,23 +6,25 @@ import { createApi } from '../../src/api'
 import { folderKeeper } from '../../src/core/folder-keeper'
 import type { Host } from '../../src/core/host'
 import { requestChannel } from '../../src/main/channel'
+import { guardScreen } from '../../src/main/guest-door'
 import { openOffice } from '../../src/main/office'
 
 export type Computer = ReturnType<typeof startComputer>
 
 export function startComputer(machine: string) {
   const settings = mkdtempSync(join(tmpdir(), 'settings-'))
+  const shown: string[] = []
   let chosen: string | null = null
   const host: Host = {
     version: '2.1.5',
     configDir: settings,
     chooseFolder: async () => chosen,
     chooseFiles: async () => null,
-    reveal: () => {},
-    showInFolder: () => {},
+    reveal: (path) => shown.push(path),
+    showInFolder: (path) => shown.push(path),
     renderPdf: async () => new Uint8Array(),
   }
-  const api = createApi(host, folderKeeper(machine))
+  const api = createApi(guardScreen(host), folderKeeper(machine))
   const office = openOffice(api, host, machine)
   const answer = requestChannel(office)
 
@@ -35,6 +37,8 @@ export function startComputer(machine: string) {
 
   return {
     settings,
+    /** What has been opened on this computer's screen. */
+    shown,
     api,
     ask,
     /** Picks a folder in the dialog of a new company or of an opened one. */

@@ -111,6 +111,24 @@ test('a joined computer keeps its own settings, and opens nothing on the screen 
     status: 200,
     reply: { ok: false, error: 'That can only be done on the hosting computer.' },
   })
+
+  for (const computer of [guest, host]) await computer.ask('invoices:revealPdf', { relPath: 'Invoices' })
+  expect(host.shown).toHaveLength(1)
+})
+
+test('a refused sign-in keeps that computer waiting before its next one, and nobody else', async () => {
+  await host.ask('users:create', { username: 'ida', password: PASSWORD })
+  await guest.ask('host:join', { address })
+  const startedAt = Date.now()
+  const waited = (call: Promise<unknown>) => call.then(() => Date.now() - startedAt)
+  const signIn = (password: string) => guest.ask('users:signIn', { username: 'ida', password })
+  const [refused, signedIn, here] = await Promise.all([
+    waited(signIn('nine dogs').catch((error) => expect(error.message).toContain('do not match'))),
+    waited(signIn(PASSWORD)),
+    waited(host.ask('users:signIn', { username: 'ida', password: PASSWORD })),
+  ])
+  expect(here).toBeLessThan(refused)
+  expect(signedIn).toBeGreaterThan(1000)
 })
 
 test.each([
@@ -153,6 +171,12 @@ test.each([
   ['a number for a payload', { name: 'entries:post', payload: 5 }, {}, 400],
   ['more than anybody types', { name: 'x'.repeat(5_000_000) }, {}, 413],
   ['another path', POSTING, { path: '/' }, 404],
+  [
+    'whoever would be their first owner',
+    { name: 'users:create', payload: { username: 'eve', password: PASSWORD } },
+    {},
+    200,
+  ],
 ])('%s changes nothing in books that nobody shares', async (_sender, body, headers, status) => {
   expect(await call(body, headers)).toMatchObject({ status, reply: { ok: false } })
   expect(await host.ask('entries:list')).toEqual([])

@@ -9,8 +9,7 @@ actions.checkForUpdate = async () => {
   if (!release?.checked || !release.newer) return
   const badge = document.createElement('button')
   Object.assign(badge, {
-    id: 'newVersion',
-    className: 'linky foot-line',
+    className: 'linky foot-line upd',
     title: 'A newer version of Orvane Viziv is available',
     textContent: `v${release.version} is out`,
   })
@@ -42,7 +41,7 @@ function releaseForm({ current, version, notes, url }: Release): void {
   })
   onClick('#nvDecline', async () => {
     await api('app:updateDismiss', { version }).catch(() => null)
-    need('#newVersion').remove()
+    need('.upd').remove()
     closeModal()
     toast(`You will not be told about v${version} again.`)
   })

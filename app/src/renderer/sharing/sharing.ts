@@ -13,6 +13,7 @@ actions.sharingForm = () => sharingForm()
 async function sharingForm(done = ''): Promise<void> {
   const status = await run('host:status')
   const { joined, hosting, folderHeldBy, devices } = status
+  const isOpenToAll = !joined && !(await run('users:needed')).shared
   modal(
     'Sharing these books',
     html`${done && note(done, 'ok')}
@@ -22,6 +23,13 @@ async function sharingForm(done = ''): Promise<void> {
         note(
           html`<b>${folderHeldBy.machine} also has this folder open.</b> Two computers writing to one ledger will corrupt it. Close it on one of them.`,
           'bad',
+        )
+      }
+      ${
+        isOpenToAll &&
+        note(
+          html`<b>Nobody has to sign in to these books.</b> While you host them, anybody on your office network can open them. To keep them to the people you choose, add yourself and them under <b>People</b>.`,
+          'warn',
         )
       }
       ${devices.length > 0 && devicesPanel(devices)}
