@@ -26,13 +26,14 @@ export function requestChannel({ machine, operations, callEngine }: Omit<Office,
     }
 
     const reply = await callEngine(name, completed(name, payload), session)
+    // Also when the host could not be told: whoever sits down next must not go on as the person who left.
+    if (name === 'users:signOut') session = null
     if (!reply.ok) return reply
     if (name === 'users:signIn') {
       const { token, user } = reply.data as { token: string; user: object }
       session = token
       return { ok: true, data: { user } }
     }
-    if (name === 'users:signOut') session = null
     // Another company has other people in it. A cancelled dialog answers null and changes nothing.
     if (reply.data && (name === 'company:open' || name === 'company:new')) session = null
     return reply

@@ -18,13 +18,18 @@ export function modal(title: string, body: Markup, foot?: Markup): HTMLElement {
   )
   layer.hidden = false
   setBehindInert(true)
-  const first = $('.sheet-body :is(input, select, textarea):not([hidden], [disabled], [type=hidden])', sheet)
-  const start = first ?? need('.sheet-body', sheet)
-  // A sheet that is only read takes the keys that scroll it.
-  if (!first) start.tabIndex = 0
+  enterSheet()
+  return sheet
+}
+
+/** Gives the keyboard to the sheet's first field. One that is only read takes the keys that scroll it. */
+export function enterSheet(): void {
+  const body = need('#sheet .sheet-body')
+  const first = $(':is(input, select, textarea):not([hidden], [disabled], [type=hidden])', body)
+  if (!first) body.tabIndex = 0
+  const start = first ?? body
   start.focus()
   if (start instanceof HTMLInputElement) start.select()
-  return sheet
 }
 
 export function closeModal(): void {

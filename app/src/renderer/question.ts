@@ -1,7 +1,8 @@
 /** Short questions that stand above whatever is open, so that a sheet keeps what was typed in it. */
 
 import { html, type Markup } from '../core/html'
-import { $, draw } from './dom'
+import { enterSheet } from './dialog'
+import { $, draw, need } from './dom'
 
 /** Asks for a yes or a no. `yes` names what is about to happen: "Delete", "Void the invoice". */
 export async function confirmBox(question: string, { yes = 'Yes', danger = false } = {}): Promise<boolean> {
@@ -38,6 +39,8 @@ function answered(body: Markup, yes: Markup): Promise<HTMLDialogElement> {
   return new Promise((resolve) => {
     box.addEventListener('close', () => {
       box.remove()
+      // A sheet that has opened under the question could not take the keyboard until now.
+      if (!need('#modal').hidden && document.activeElement === document.body) enterSheet()
       resolve(box)
     })
     box.showModal()

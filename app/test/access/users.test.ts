@@ -42,7 +42,7 @@ test.each([
   [{ username: 'ann lee' }, 'A username is 2 to 32 letters, numbers, dots, dashes or underscores.'],
   [{ password: '1234567' }, 'A password needs at least 8 characters.'],
   [{ role: 'owner' }, 'There is already an owner.'],
-  [{ username: 'BEN' }, 'UNIQUE'],
+  [{ username: 'BEN' }, 'There is already somebody with that username.'],
 ])('a new person with %o is refused', (fields, why) => {
   expect(() => createUser(db, { username: 'ann', password: ' '.repeat(8), ...fields })).toThrow(why)
   expect(listUsers(db)).toHaveLength(2)

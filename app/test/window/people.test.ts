@@ -2,7 +2,7 @@ import { expect } from 'vitest'
 import { test } from './program'
 
 test('an owner shares the books, and each person meets what their role allows', async ({ program }) => {
-  const { click, fill, press, sees, hides, rows } = program
+  const { click, fill, press, sees, hides, rows, page, frame } = program
   const signIn = async (username: string, password: string) => {
     await fill('Username', username)
     await fill('Password', password)
@@ -40,6 +40,11 @@ test('an owner shares the books, and each person meets what their role allows', 
   await press('Escape')
 
   await click('Sign out')
+  await press('Escape')
+  await press('Control+K')
+  await page.keyboard.type('journal', { delay: 50 })
+  expect(await frame.$eval('#palQ', (box) => (box as HTMLInputElement).value)).toBe('journal')
+  await press('Enter')
   await signIn('ben', 'harbour-2')
   await sees('Signed in as Ben Okafor.')
   await click('Harbour Bakery')

@@ -159,6 +159,7 @@ export const ANSWERED_BEFORE_SIGN_IN = ['users:signIn', 'users:signOut', 'users:
 
 /** The capability that an operation needs, or null when nothing says. */
 export function needs(op: string): Capability | null {
+  if (typeof op !== 'string') return null
   const named = ownValue(SENSITIVE, op)
   if (named) return named
   const [prefix = '', verb] = op.split(':')

@@ -70,6 +70,9 @@ export function createUser(db: Books, { username, display, password, role }: New
   const plain = checkedPassword(textOf(password))
   const first = countUsers(db) === 0
   if (!first && role === 'owner') throw new Error('There is already an owner.')
+  if (value(db, 'SELECT 1 FROM users WHERE username = ?', name)) {
+    throw new Error('There is already somebody with that username.')
+  }
   const given = first ? 'owner' : textOf(role ?? 'bookkeeper')
   const id = insert(
     db,

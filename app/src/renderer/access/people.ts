@@ -46,6 +46,9 @@ async function peopleForm(done = ''): Promise<void> {
     await peopleForm('Added. They sign in on their own machine with that username and password.')
   })
 
+  // With many people, the first field lies far below the word on what was done.
+  if (done) need('#sheet .sheet-body').scrollTop = 0
+
   for (const person of people) {
     onClick(`#pPassword${person.id}`, () => passwordForm(person))
     onClick(`#pRole${person.id}`, () => roleForm(person))
@@ -57,11 +60,10 @@ const nameOf = ({ display, username }: Person): string => display || username
 
 function personRow(person: Person, isSignedIn: boolean): Markup {
   const { id, username, role, disabled } = person
-  const look = disabled && 'dim'
-  return html`<tr>
-    <td class="${look}"><b>${nameOf(person)}</b><br><span class="small dim">${username}</span></td>
-    <td class="${look}">${roleWord(role)}${disabled && ' · off'}</td>
-    <td class="${look}">${isSignedIn && 'yes'}</td>
+  return html`<tr class="${disabled && 'people-off'}">
+    <td><b>${nameOf(person)}</b><br><span class="small dim">${username}</span></td>
+    <td>${roleWord(role)}${disabled && ' · off'}</td>
+    <td>${isSignedIn && 'yes'}</td>
     <td class="acts">${
       role !== 'owner' &&
       html`<button class="btn sm" id="pPassword${id}">Password</button>

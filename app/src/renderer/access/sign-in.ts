@@ -11,6 +11,7 @@ import {
   need,
   note,
   onClick,
+  redraw,
   refreshAccounts,
   roleWord,
   show,
@@ -42,10 +43,10 @@ function setMe(user: { username: string; display: string; role: string } | null)
 function drawWhoAmI(): void {
   const { me } = state
   need('#peopleBtn').hidden = me?.role !== 'owner'
-  $('#whoAmI')?.remove()
+  $('.whoami')?.remove()
   if (!me) return
   const bar = document.createElement('div')
-  bar.id = 'whoAmI'
+  bar.className = 'whoami'
   draw(
     bar,
     html`<b title="${me.name}">${me.name}</b><span>${roleWord(me.role)}</span><button class="linky" id="signOut">Sign out</button>`,
@@ -62,6 +63,8 @@ function drawWhoAmI(): void {
 
 /** Opens the sign-in sheet, once. A sheet that it interrupts comes back afterwards, with what was typed in it. */
 function askToSignIn(): void {
+  // The palette keeps the keyboard. Whatever is chosen in it asks again.
+  if (!need('#palette').hidden) return
   const isOpen = !need('#modal').hidden
   if (isOpen && $('#siUser')) return
   const sheet = need('#sheet')
@@ -104,9 +107,10 @@ function signInForm(interrupted: ChildNode[], refusal = ''): void {
   })
 }
 
-function putBack(interrupted: ChildNode[]): Promise<void> {
+async function putBack(interrupted: ChildNode[]): Promise<void> {
   const sheet = need('#sheet')
   sheet.replaceChildren(...interrupted)
   sheet.focus()
-  return refreshAccounts()
+  await refreshAccounts()
+  redraw()
 }
