@@ -13,13 +13,14 @@ export default defineConfig({
           name: 'window',
           include: ['app/test/window/**/*.test.ts'],
           globalSetup: './app/test/window/prepare.ts',
+          setupFiles: './app/test/window/screen.ts',
           testTimeout: 60_000,
           hookTimeout: 60_000,
           // The built program runs as it is.
           server: { deps: { external: [/app\/dist/] } },
-          // Real windows want the machine for themselves: after the rest, and one at a time.
+          // Real windows want the machine for themselves: after the rest, and one at a time where they share a screen.
           sequence: { groupOrder: 1 },
-          fileParallelism: false,
+          maxWorkers: process.platform === 'linux' ? '50%' : 1,
         },
       },
     ],

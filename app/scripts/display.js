@@ -5,14 +5,18 @@ import { once } from 'node:events'
 export const hasDisplay = () =>
   process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 
-/** Gives this process and its children a virtual screen where there is none. It ends with this process. */
+/** Sees to it that this process and its children have a screen to draw on. */
 export async function ensureDisplay() {
-  if (hasDisplay()) return
-  const screen = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-  })
-  process.once('exit', () => screen.kill())
+  if (!hasDisplay()) await openDisplay()
+}
+
+/** Gives this process and its children a virtual screen of their own. It ends with this process, however that ends. */
+export async function openDisplay() {
+  const server = 'Xvfb -displayfd 3 -screen 0 1600x1000x24 -nolisten tcp'
+  const screen = spawn('sh', ['-c', `${server} & read -r _; kill $!`], { stdio: ['pipe', 'ignore', 'ignore', 'pipe'] })
   const [number] = await once(/** @type {import('node:stream').Readable} */ (screen.stdio[3]), 'data')
   process.env.DISPLAY = `:${String(number).trim()}`
+  delete process.env.WAYLAND_DISPLAY
   screen.unref()
+  for (const pipe of screen.stdio) /** @type {import('node:net').Socket | null} */ (pipe)?.unref()
 }

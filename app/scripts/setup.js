@@ -13,7 +13,7 @@ export function setUp({ forTests = false } = {}) {
     console.log('Installing the packages. The first time this can take a minute or two.')
     run('npm ci --include=dev --no-audit --no-fund')
   }
-  const missing = missingPrograms()
+  const missing = missingPrograms(forTests)
   // The tests leave out what their computer cannot do, so nobody has to install it by hand.
   if (forTests && canInstall()) missing.push(...missingForTests())
   if (missing.length > 0) installPrograms(missing)
@@ -33,12 +33,13 @@ function packagesAreReady() {
 }
 
 /** The system's programs that are needed and not there, by the names of their Debian packages. */
-function missingPrograms() {
+function missingPrograms(/** @type {boolean} */ forTests) {
   const missing = []
   if (!findBrowser()) missing.push('chromium')
   if (process.platform === 'linux') {
     if (!findProgram('zenity') && !findProgram('kdialog')) missing.push('zenity')
-    if (!hasDisplay() && !findProgram('Xvfb')) missing.push('xvfb')
+    // The tests open their windows where they disturb nobody.
+    if ((forTests || !hasDisplay()) && !findProgram('Xvfb')) missing.push('xvfb')
   }
   return missing
 }

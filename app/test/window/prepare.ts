@@ -1,7 +1,4 @@
-/** Runs once before the window tests: the program is built, and there is a screen for its window. */
+/** Runs once before the window tests: they drive the program as it is built. */
 import { build } from '../../scripts/build'
-import { ensureDisplay } from '../../scripts/display'
 
-export default async function prepare() {
-  await Promise.all([build(), ensureDisplay()])
-}
+export default build
