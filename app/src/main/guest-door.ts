@@ -12,16 +12,27 @@ const ONLY_HERE = 'That can only be done on the hosting computer.'
 /** Holds while the call of another computer runs. */
 const guestCall = new AsyncLocalStorage<true>()
 
-/** `caller` is the address of the computer that asks. */
-export type GuestDoor = (caller: string, ...call: Parameters<Api['handle']>) => Promise<Envelope>
+export interface GuestCall {
+  name: string
+  payload?: object | null
+  token?: string | null
+  /** The folder of the company that the caller's window shows, once it knows. */
+  company?: string | null
+}
 
-export function guestDoor(handle: Api['handle']): GuestDoor {
+/** `caller` is the address of the computer that asks. */
+export type GuestDoor = (caller: string, call: GuestCall) => Promise<Envelope>
+
+export function guestDoor(api: Pick<Api, 'handle' | 'companyDir'>): GuestDoor {
   const inLine = signInLine()
-  return async (caller, name, payload, token) => {
+  return async (caller, { name, payload, token, company }) => {
+    if (company && company !== api.companyDir && name !== 'company:current') {
+      return refusal('The hosting computer has opened another company. Choose Reload in the View menu to work in it.')
+    }
     // Whoever adds the first person to books owns them from then on, and nobody else gets in.
-    const isFirstPerson = name === 'users:create' && !(await isShared(handle))
+    const isFirstPerson = name === 'users:create' && !(await isShared(api))
     if (needsThisComputer(name) || isFirstPerson) return refusal(ONLY_HERE)
-    const run = () => guestCall.run(true, () => handle(name, payload, token))
+    const run = () => guestCall.run(true, () => api.handle(name, payload, token))
     return name === 'users:signIn' ? inLine(caller, run) : run()
   }
 }
@@ -49,7 +60,7 @@ export function guardScreen(host: Host): Host {
 
 export const refusal = (error: string): Envelope => ({ ok: false, error })
 
-async function isShared(handle: Api['handle']): Promise<boolean> {
+async function isShared({ handle }: Pick<Api, 'handle'>): Promise<boolean> {
   const reply = await handle('users:needed')
   return reply.ok && (reply.data as { shared: boolean }).shared
 }

@@ -6,7 +6,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { text } from 'node:stream/consumers'
 import type { Api, Envelope } from '../api'
-import { type GuestDoor, guestDoor, refusal } from './guest-door'
+import { type GuestCall, type GuestDoor, guestDoor, refusal } from './guest-door'
 import { CALL_PATH } from './remote-calls'
 
 const REQUEST_MAX_BYTES = 4 * 1024 * 1024
@@ -16,7 +16,7 @@ const CONNECTIONS_MAX = 200
 const LAST_ANSWERS_WITHIN_MS = 2000
 
 export interface Hosting {
-  handle: Api['handle']
+  api: Pick<Api, 'handle' | 'companyDir'>
   /** This computer's name. */
   name: string
   port: number
@@ -27,13 +27,13 @@ export interface HostServer {
   stop(): Promise<void>
 }
 
-export async function startHost({ handle, name, port }: Hosting): Promise<HostServer> {
+export async function startHost({ api, name, port }: Hosting): Promise<HostServer> {
   const limits = {
     headersTimeout: HEADERS_WITHIN_MS,
     requestTimeout: REQUEST_WITHIN_MS,
     connectionsCheckingInterval: 1000,
   }
-  const door = guestDoor(handle)
+  const door = guestDoor(api)
   const server = createServer(limits, async (request, response) => {
     // Nothing is left to reuse: a call on a connection that is just being closed could be lost halfway.
     response.setHeader('connection', 'close')
@@ -76,9 +76,9 @@ async function answer(request: IncomingMessage, door: GuestDoor): Promise<{ stat
   if (!(Number(headers['content-length']) <= REQUEST_MAX_BYTES)) {
     return { status: 413, reply: refusal('That is too much to send to another computer at once.') }
   }
-  const { name, payload, token } = JSON.parse(await text(request))
-  if (typeof name !== 'string' || typeof (payload ?? {}) !== 'object') throw new TypeError('No call')
-  return { status: 200, reply: await door(socket.remoteAddress ?? '', name, payload, token) }
+  const call: GuestCall = JSON.parse(await text(request))
+  if (typeof call.name !== 'string' || typeof (call.payload ?? {}) !== 'object') throw new TypeError('No call')
+  return { status: 200, reply: await door(socket.remoteAddress ?? '', call) }
 }
 
 function send(response: ServerResponse, status: number, reply: object): void {
@@ -89,6 +89,7 @@ function send(response: ServerResponse, status: number, reply: object): void {
 
 function startFailure(port: number, { code, message }: NodeJS.ErrnoException): string {
   if (code === 'EADDRINUSE') return `Port ${port} is taken by another program on this computer. Choose another one.`
+  if (code === 'EACCES') return `This computer lets no program use port ${port}. Choose another one.`
   if (code === 'ERR_SOCKET_BAD_PORT') return 'A port is a number from 1 to 65535.'
   return `Hosting could not start: ${message}`
 }

@@ -35,6 +35,8 @@ interface Place {
 
 export function openOffice(api: Api, host: Pick<Host, 'configDir'>, machine = THIS_MACHINE): Office {
   let server: HostServer | null = null
+  /** The folder, on the host that was joined, of the company that the window shows. */
+  let companyThere: string | undefined
 
   const place = (): Place => {
     try {
@@ -68,7 +70,7 @@ export function openOffice(api: Api, host: Pick<Host, 'configDir'>, machine = TH
 
     async 'host:enable'({ port }) {
       if (server) return { port: server.port, already: true }
-      server = await startHost({ handle: api.handle, name: machine, port: Number(port) || DEFAULT_PORT })
+      server = await startHost({ api, name: machine, port: Number(port) || DEFAULT_PORT })
       move({ hosting: { port: server.port } })
       return { port: server.port }
     },
@@ -90,6 +92,7 @@ export function openOffice(api: Api, host: Pick<Host, 'configDir'>, machine = TH
         )
       }
       move({ joined: { address: typed } })
+      companyThere = undefined
       return { address: typed }
     },
 
@@ -111,11 +114,15 @@ export function openOffice(api: Api, host: Pick<Host, 'configDir'>, machine = TH
     async callEngine(name, payload, token) {
       const { joined } = place()
       if (!joined || name.startsWith('app:')) return api.handle(name, payload, token)
-      if (!needsThisComputer(name)) return remoteHandle(joined)(name, payload, token)
-      return {
-        ok: false,
-        error: `These books are on ${joined.address}, and that can only be done there. To open books of your own, first choose “Work on my own” under “Other computers in the office” or “Join a computer that is hosting”.`,
+      if (needsThisComputer(name)) {
+        return {
+          ok: false,
+          error: `These books are on ${joined.address}, and that can only be done there. To open books of your own, first choose “Work on my own” under “Other computers in the office” or “Join a computer that is hosting”.`,
+        }
       }
+      const reply = await remoteHandle({ ...joined, company: companyThere })(name, payload, token)
+      if (reply.ok && name === 'company:current') companyThere = (reply.data as CompanyInfo | null)?.dir
+      return reply
     },
     stopHosting,
   }

@@ -10,14 +10,20 @@ export const needsThisComputer = (operation: string): boolean => /^(app:|company
 /** The failures that come before anything was sent. */
 const NOT_REACHED = /^(ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|EHOSTDOWN|ENOTFOUND|EAI_AGAIN|UND_ERR_CONNECT_TIMEOUT)$/
 
+interface Way {
+  address: string
+  /** The folder of the company that the window shows. Should the host open another one, it gets none of the calls. */
+  company?: string
+}
+
 /** Sends operations to the computer that hosts at an address, and gives that engine's own replies. */
-export function remoteHandle({ address }: { address: string }): Api['handle'] {
+export function remoteHandle({ address, company }: Way): Api['handle'] {
   return async (name, payload, token) => {
     try {
       const reply = await fetch(urlOf(address, CALL_PATH), {
         method: 'POST',
         headers: { 'content-type': 'application/json' },
-        body: JSON.stringify({ name, payload, token }),
+        body: JSON.stringify({ name, payload, token, company }),
         redirect: 'error',
       })
       const envelope: Envelope = await reply.json()

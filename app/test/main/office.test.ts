@@ -116,6 +116,16 @@ test('a joined computer keeps its own settings, and opens nothing on the screen 
   expect(host.shown).toHaveLength(1)
 })
 
+test('what was meant for one company never gets into another that the host has opened since', async () => {
+  await guest.ask('host:join', { address })
+  await guest.ask('company:current')
+  await host.choose('company:new', join(folder, 'Second company'))
+  await expect(guest.ask('entries:post', ENTRY)).rejects.toThrow('The hosting computer has opened another company.')
+  expect(await guest.ask('company:current')).toMatchObject({ name: 'Second company' })
+  await guest.ask('entries:post', ENTRY)
+  expect(await host.ask('entries:list')).toHaveLength(1)
+})
+
 test('a refused sign-in keeps that computer waiting before its next one, and nobody else', async () => {
   await host.ask('users:create', { username: 'ida', password: PASSWORD })
   await guest.ask('host:join', { address })
