@@ -6,10 +6,10 @@ export const isDate = (text: unknown): text is string => typeof text === 'string
 /** Today's date in UTC. */
 export const today = (): string => new Date().toISOString().slice(0, 10)
 
-/** The date some days after another, or null when the first is no day of the calendar. */
+/** The date some days after another; null when either is no day of the calendar, or beyond the year 9999. */
 export function addDays(date: string, days: number): string | null {
-  const time = timeOf(date)
-  return time === null ? null : dateOf(time + days * 86_400_000)
+  const day = new Date((timeOf(date) ?? Number.NaN) + days * 86_400_000)
+  return day.getUTCFullYear() <= 9999 ? dateOf(day.getTime()) : null
 }
 
 export const laterOf = (date: string, other: string): string => (date > other ? date : other)
