@@ -30,10 +30,14 @@ export function salesTaxReportCash(db: Books, period: TaxPeriodInput) {
   const found: CollectedInvoice[] = []
   const reconcile = { recognisedToDate: 0, stillInsideUnpaid: 0, chargedToDate: 0 }
   for (const invoice of paidInvoices(db, period)) {
-    const { collected, recognised, tax } = collect(invoice)
+    const whole = figuresOf(invoice)
+    const recognised = partOf(whole, whole.tax, invoice.paid)
     reconcile.recognisedToDate += recognised
-    reconcile.stillInsideUnpaid += tax - recognised
-    reconcile.chargedToDate += tax
+    reconcile.stillInsideUnpaid += whole.tax - recognised
+    reconcile.chargedToDate += whole.tax
+    // Of many years of invoices, few were paid in one period.
+    if (invoice.paid === invoice.paidBefore) continue
+    const collected = collect(invoice, whole)
     if (collected.tax || collected.gross) found.push(collected)
   }
   const difference = reconcile.recognisedToDate + reconcile.stillInsideUnpaid - reconcile.chargedToDate
@@ -73,21 +77,21 @@ function paidInvoices(db: Books, { from, to }: TaxPeriodInput): PaidInvoice[] {
 }
 
 /** Shares are taken of all that was paid by a date, so that the periods of a paid invoice add up to it exactly. */
-function collect(invoice: PaidInvoice) {
+function collect(invoice: PaidInvoice, whole: TaxFigures): CollectedInvoice {
   const { id, number, date, customer, rateBp, paid, paidBefore } = invoice
-  const whole = figuresOf(invoice)
-  const total = whole.gross + whole.tax
-  const part = (figure: number, money: number): number => {
-    if (total <= 0 || money <= 0) return 0
-    return money >= total ? figure : shareOf(figure, money, total)
-  }
-  const inPeriod = (figure: number): number => part(figure, paid) - part(figure, paidBefore)
+  const inPeriod = (figure: number): number => partOf(whole, figure, paid) - partOf(whole, figure, paidBefore)
   const [taxable, exempt, tax] = [inPeriod(whole.taxable), inPeriod(whole.exempt), inPeriod(whole.tax)]
-  const collected: CollectedInvoice = {
+  return {
     ...{ id, number, date, customer, rateBp, taxable, exempt, tax },
     gross: taxable + exempt,
     collected: paid - paidBefore,
-    settled: paid >= total,
+    settled: paid >= whole.gross + whole.tax,
   }
-  return { collected, recognised: part(whole.tax, paid), tax: whole.tax }
+}
+
+/** The part of one of an invoice's figures that so much money brings. */
+function partOf({ gross, tax }: TaxFigures, figure: number, money: number): number {
+  const total = gross + tax
+  if (total <= 0 || money <= 0) return 0
+  return money >= total ? figure : shareOf(figure, money, total)
 }

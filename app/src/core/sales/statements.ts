@@ -202,18 +202,21 @@ function chargeOf(invoice: StatedInvoice): StatementEvent & { id: number } {
 
 export interface StatementRun extends StatementPeriod {
   /** Cents; who owes less, and holds no credit, gets no statement. */
+  /** Leaves out what happened and the open items: a list of what is due shows neither, and they are many. */
+  briefly?: boolean | null
   minBalance?: number | null
 }
 
 /** A statement for every customer worth sending one to, tied back to the receivables account. */
-export function statementRun(db: Books, { asOf, from, minBalance }: StatementRun) {
+export function statementRun(db: Books, { asOf, from, minBalance, briefly }: StatementRun) {
   checkPeriod({ asOf, from })
   const facts = readFacts(db, asOf, null)
   const kept = listCustomers(db)
     .map((customer) => statementOf(customer, { asOf, from }, facts.get(customer.id)))
     .filter(({ closing, unappliedCredit }) => closing >= (minBalance ?? 1) || unappliedCredit !== 0)
   const totals = sumsOf(kept)
-  return { asOf, from: from ?? null, rows: kept, totals, tieBack: tieBack(db, asOf, totals.due) }
+  const shown = briefly ? kept.map((statement) => ({ ...statement, rows: [], openItems: [] })) : kept
+  return { asOf, from: from ?? null, rows: shown, totals, tieBack: tieBack(db, asOf, totals.due) }
 }
 
 export type StatementBatch = ReturnType<typeof statementRun>

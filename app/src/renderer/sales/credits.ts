@@ -68,7 +68,6 @@ function drawNotes(place: HTMLElement, notes: Answer<'credits:list'>): void {
       {
         head: 'Why',
         class: 'dim',
-        width: '34%',
         cell: ({ kind, reason }) => html`${kind === 'writeoff' && pill('written off')} ${reason}`,
       },
       { head: 'Amount', class: 'n', width: '100px', cell: ({ totals }) => money(totals.total) },

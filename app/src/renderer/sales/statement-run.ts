@@ -45,6 +45,7 @@ export async function statementForm(): Promise<void> {
       asOf: dateOf('#stAsOf'),
       from: value('#stFrom') ? dateOf('#stFrom') : null,
       minBalance: centsOf('#stLeast') ?? 1,
+      briefly: true,
     })
     drawBatch(place, batch)
   }
