@@ -202,9 +202,9 @@ function chargeOf(invoice: StatedInvoice): StatementEvent & { id: number } {
 
 export interface StatementRun extends StatementPeriod {
   /** Cents; who owes less, and holds no credit, gets no statement. */
+  minBalance?: number | null
   /** Leaves out what happened and the open items: a list of what is due shows neither, and they are many. */
   briefly?: boolean | null
-  minBalance?: number | null
 }
 
 /** A statement for every customer worth sending one to, tied back to the receivables account. */
