@@ -26,6 +26,8 @@ export function openCompany(path: string): Books {
     db.pragma('foreign_keys = ON')
     db.pragma('trusted_schema = OFF')
     db.pragma('busy_timeout = 5000')
+    // Room for the index that reports sum, also after ten busy years.
+    db.pragma('cache_size = -64000')
     // SQLite's own LOWER leaves every letter beyond A to Z as it is.
     db.function('lower_case', { deterministic: true }, (text) => String(text).toLowerCase())
     transact(db, () => {
@@ -89,8 +91,7 @@ function indexLines(db: Books): void {
   }
   // These two hold the amounts as well, so that reports sum them without touching the lines themselves.
   db.exec(`
-    CREATE INDEX IF NOT EXISTS ix_lines_account
-      ON journal_lines (account_id, dated, entry_id, id, debit_cents, credit_cents);
+    CREATE INDEX IF NOT EXISTS ix_lines_account ON journal_lines (account_id, dated, id, debit_cents - credit_cents);
     CREATE INDEX IF NOT EXISTS ix_lines_entry ON journal_lines (entry_id, account_id, debit_cents, credit_cents)`)
   if (hasColumn(db, 'journal_lines', 'class_id')) {
     db.exec('CREATE INDEX IF NOT EXISTS ix_lines_class ON journal_lines (class_id)')

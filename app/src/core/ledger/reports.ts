@@ -170,9 +170,9 @@ export function accountLedger(
     opening +
     (value<number>(
       db,
-      `SELECT SUM(debit_cents - credit_cents) FROM (
-         SELECT debit_cents, credit_cents FROM journal_lines WHERE account_id = ? AND dated BETWEEN ? AND ?
-         ORDER BY dated, entry_id, id LIMIT ?)`,
+      `SELECT SUM(moved) FROM (
+         SELECT debit_cents - credit_cents AS moved FROM journal_lines WHERE account_id = ? AND dated BETWEEN ? AND ?
+         ORDER BY dated, id LIMIT ?)`,
       account.id,
       first,
       last,
@@ -185,7 +185,7 @@ export function accountLedger(
     `SELECT e.id AS entry_id, e.entry_date, e.memo AS entry_memo, l.debit_cents, l.credit_cents, l.memo AS line_memo
      FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
      WHERE l.account_id = ? AND l.dated BETWEEN ? AND ?
-     ORDER BY l.dated, l.entry_id, l.id LIMIT ? OFFSET ?`,
+     ORDER BY l.dated, l.id LIMIT ? OFFSET ?`,
     account.id,
     first,
     last,

@@ -47,17 +47,21 @@ export function withAccounts(db: Books, sums: Balances): AccountTotal[] {
 }
 
 /** One account after the other, each over its own stretch of the index. */
-const balances = (db: Books, period: Period): Balances =>
-  toMap(
+function balances(db: Books, period: Period): Balances {
+  const [first, last] = endsOf(period)
+  // Without ends, no line has to be compared with them.
+  const within = first === FIRST_DATE && last === LAST_DATE ? '' : 'AND dated BETWEEN @first AND @last'
+  return toMap(
     rows(
       db,
       `SELECT id AS account_id,
-         (SELECT IFNULL(SUM(debit_cents - credit_cents), 0) FROM journal_lines
-          WHERE account_id = accounts.id AND dated BETWEEN ? AND ?) AS balance
+         (SELECT IFNULL(SUM(debit_cents - credit_cents), 0) FROM journal_lines WHERE account_id = accounts.id ${within})
+           AS balance
        FROM accounts`,
-      ...endsOf(period),
+      { first, last },
     ),
   )
+}
 
 /** What closing the years has moved: the entries that close one, and all that undo or restore such an entry. */
 const closingBalances = (db: Books, period: Period): Balances =>

@@ -165,7 +165,7 @@ const recentAmounts = (db: Books, accountId: number, excluded: number | null): n
     `SELECT l.debit_cents + l.credit_cents AS amount
      FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
      WHERE l.account_id = ? AND e.reverses_id IS NULL AND e.id IS NOT ?
-     ORDER BY l.dated DESC, l.entry_id DESC LIMIT 60`,
+     ORDER BY l.dated DESC, l.id DESC LIMIT 60`,
     accountId,
     excluded,
   ).map(({ amount }) => amount)

@@ -1,8 +1,9 @@
 /** What is on hand and what it is worth: summed from the movements on every call, and stored nowhere. */
 import { isDate } from '../dates'
 import { textOf } from '../input'
+import { accountById } from '../ledger/accounts'
 import { type Books, row, rows } from '../ledger/books'
-import { accountTotals, FIRST_DATE, LAST_DATE } from '../ledger/totals'
+import { balanceThrough, FIRST_DATE, LAST_DATE } from '../ledger/totals'
 
 export const KINDS = ['open', 'receipt', 'sale', 'adjust', 'return'] as const
 export const COST_METHODS = ['average', 'fifo'] as const
@@ -135,10 +136,10 @@ export function stockCheck(db: Books, { asOf }: { asOf: string }) {
     const { listed, items } = accounts.get(account) ?? { listed: 0, items: 0 }
     accounts.set(account, { listed: listed + value, items: items + 1 })
   }
-  const ledger = new Map(accountTotals(db, { to: asOf }).map((account) => [account.id, account]))
   const checked: StockCheckRow[] = [...accounts].map(([id, { listed, items }]) => {
-    const { code = '', name = '', balance = 0 } = ledger.get(id) ?? {}
-    return { code, name, listed, items, ledger: balance, difference: balance - listed, agrees: balance === listed }
+    const { code = '', name = '' } = accountById(db, id) ?? {}
+    const ledger = balanceThrough(db, id, asOf)
+    return { code, name, listed, items, ledger, difference: ledger - listed, agrees: ledger === listed }
   })
   return { asOf, rows: checked, agrees: checked.every(({ agrees }) => agrees) }
 }
