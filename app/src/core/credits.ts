@@ -6,6 +6,7 @@ import { isDate } from './dates'
 import { textOf } from './input'
 import { type AccountRow, type AccountType, accountByCode } from './ledger/accounts'
 import type { Books } from './ledger/books'
+import { LINE_COLUMNS } from './sales/lines'
 
 export function requireDate(date: unknown, what: string): string {
   const text = textOf(date)
@@ -52,15 +53,7 @@ const schema = `
   CREATE INDEX IF NOT EXISTS ix_credit_memos_entry ON credit_memos (entry_id);
   CREATE TABLE IF NOT EXISTS credit_memo_lines (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
-    credit_id INTEGER NOT NULL REFERENCES credit_memos (id) ON DELETE CASCADE,
-    item_id INTEGER REFERENCES items (id),
-    description TEXT NOT NULL,
-    qty_milli INTEGER NOT NULL CHECK (qty_milli > 0),
-    unit_price_cents INTEGER NOT NULL CHECK (unit_price_cents >= 0),
-    amount_cents INTEGER NOT NULL CHECK (amount_cents >= 0),
-    taxable INTEGER NOT NULL DEFAULT 1 CHECK (taxable IN (0, 1)),
-    revenue_account_id INTEGER NOT NULL REFERENCES accounts (id),
-    sort_order INTEGER NOT NULL DEFAULT 0
+    credit_id INTEGER NOT NULL REFERENCES credit_memos (id) ON DELETE CASCADE, ${LINE_COLUMNS}
   );
   CREATE INDEX IF NOT EXISTS ix_credit_memo_lines ON credit_memo_lines (credit_id, taxable, amount_cents);
   CREATE TABLE IF NOT EXISTS credit_refunds (

@@ -46,6 +46,7 @@ test.each([
   [{ taxRateBp: -1 }, 'The tax rate must be whole basis points'],
   [{ customerId: 9 }, 'No customer 9'],
   [{ validDays: 0 }, 'Valid-for has to be a whole number of days'],
+  [{ validDays: 4_915_551_234_567 }, 'Valid-for has to be a whole number of days'],
   [{ validUntil: 'soon' }, 'The valid-until date must be YYYY-MM-DD'],
   [{ validUntil: '2026-01-24' }, 'An estimate cannot expire before it is written'],
   [{ lines: [work(1), { itemCode: 'HOUR', description: ' ' }] }, 'Line 2: needs a description'],
@@ -77,6 +78,11 @@ test('tax is rounded once, on what is taxed', () => {
   const id = quote({ taxRateBp: 1000, lines: [work(4), work(4), { itemCode: 'HOUR' }] })
   expect(estimateTotals(db, id)).toEqual({ subtotal: 341, taxableBase: 8, exemptBase: 333, tax: 1, total: 342 })
   expect(listEstimates(db)[0]?.totals).toEqual(seen(id).totals)
+})
+
+test('a barcode scanned into the tax rate leaves the figures whole', () => {
+  const id = quote({ taxRateBp: 1e15 })
+  expect(estimateSummary(db).total).toEqual({ count: 1, value: estimateTotals(db, id).total })
 })
 
 test('a draft keeps what a correction does not name', () => {
@@ -154,7 +160,7 @@ test('a quote that was billed in stages can neither be converted whole nor throw
   const estimateId = sent()
   billProgress(db, { estimateId, amount: 4000 })
   expect(() => convertEstimate(db, { estimateId })).toThrow('Q1001 has already been invoiced in stages.')
-  expect(() => deleteEstimate(db, { estimateId })).toThrow('FOREIGN KEY')
+  expect(() => deleteEstimate(db, { estimateId })).toThrow('Q1001 has already been invoiced in stages.')
   billProgress(db, { estimateId, amount: 6000 })
   for (const step of [convertEstimate, sendEstimate, reopenEstimate, reviseEstimate]) {
     expect(() => step(db, { estimateId })).toThrow('Q1001 has already been invoiced in stages.')

@@ -63,20 +63,26 @@ export interface BackorderReport {
 
 /** The items that open orders want more of than there is, each with who waits for it, in the order to serve them. */
 export function backorders(db: Books, { asOf }: { asOf?: string | null } = {}): BackorderReport {
-  const day = asOf ?? today()
+  const day = asOf || today()
+  const waiting = waitingLines(db)
   const items = committedStock(db)
     .filter(({ shortMilli }) => shortMilli > 0)
-    .map((item) => ({ ...item, orders: waitingFor(db, item.itemId, day) }))
+    .map((item) => ({
+      ...item,
+      orders: waiting
+        .filter(({ itemId }) => itemId === item.itemId)
+        .map(({ itemId, ...line }) => ({ ...line, late: isLate(line, day) })),
+    }))
   return { asOf: day, items, shortItems: items.length }
 }
 
-const waitingFor = (db: Books, itemId: number, day: string): BackorderLine[] =>
-  rows<Omit<BackorderLine, 'late'>>(
+/** Every line of an open order that still owes an item, in the order to serve them. */
+const waitingLines = (db: Books): (Omit<BackorderLine, 'late'> & { itemId: number })[] =>
+  rows(
     db,
-    `SELECT o.id, o.number, o.promised_date, c.name AS customer_name, o.order_date, l.id AS so_line_id, l.description,
-       l.qty_milli - ${SHIPPED} AS owed_milli
+    `SELECT l.item_id AS itemId, o.id, o.number, o.promised_date, c.name AS customer_name, o.order_date,
+       l.id AS so_line_id, l.description, l.qty_milli - ${SHIPPED} AS owed_milli
      FROM so_lines l JOIN sales_orders o ON o.id = l.so_id JOIN customers c ON c.id = o.customer_id
-     WHERE l.item_id = ? AND o.status = 'open' AND owed_milli > 0
+     WHERE o.status = 'open' AND l.item_id IS NOT NULL AND owed_milli > 0
      ORDER BY o.promised_date IS NULL, o.promised_date, o.order_date, o.id, l.id`,
-    itemId,
-  ).map((line) => ({ ...line, late: isLate(line, day) }))
+  )

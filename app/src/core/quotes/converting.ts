@@ -1,10 +1,10 @@
 /** Turning a quote into its invoice: whole, once, and at the prices that were quoted. */
 import { isDate, today } from '../dates'
-import { type Books, change, rows, transact, value } from '../ledger/books'
+import { type Books, change, rows, transact } from '../ledger/books'
 import { createInvoice } from '../sales/invoices'
 import { issueInvoice } from '../sales/issuing'
 import type { LineInput } from '../sales/lines'
-import { billedInStages, uninvoiced } from './estimate-decisions'
+import { refuseBilled, uninvoiced } from './estimate-decisions'
 import type { EstimateLineRow, EstimateRow } from './estimates'
 
 export interface Conversion {
@@ -27,9 +27,7 @@ export function convertEstimate(db: Books, { estimateId, issueDate, dueDate, iss
   if (status === 'declined') {
     throw new Error(`${number} was turned down. Reopen it first if the customer changed their mind.`)
   }
-  if (value(db, 'SELECT 1 FROM estimate_invoices WHERE estimate_id = ?', id) !== null) {
-    throw new Error(billedInStages(number))
-  }
+  refuseBilled(db, estimate)
   const lines = linesToBill(db, id)
   if (!lines.length) throw new Error(`${number} has no lines to bill`)
   const invoiceDate = issueDate ?? today()

@@ -1,7 +1,7 @@
 /** What happens to a quote between its writing and its invoice: it is sent, answered, taken up again, or thrown away. */
 import { isDate, today } from '../dates'
 import { textOf } from '../input'
-import { type Books, change } from '../ledger/books'
+import { type Books, change, value } from '../ledger/books'
 import { type EstimateRow, existingEstimate } from './estimates'
 
 interface ByEstimate {
@@ -63,10 +63,11 @@ export function reviseEstimate(db: Books, { estimateId }: ByEstimate): true {
 const insteadOf = (doing: string) => (number: string, invoiceId: number) =>
   `${number} became invoice ${invoiceId}. Void that invoice rather than ${doing} the quote.`
 
-/** Removes a quote with its lines and its schedule. Invoices that were billed against it hold it in place. */
+/** Removes a quote with its lines and its schedule. */
 export function deleteEstimate(db: Books, { estimateId }: ByEstimate): true {
   const { id, number, status } = existingEstimate(db, estimateId)
   if (status === 'converted') throw new Error(`${number} became an invoice and is part of the record now`)
+  refuseBilled(db, { id, number })
   change(db, 'DELETE FROM estimates WHERE id = ?', id)
   return true
 }
@@ -79,7 +80,14 @@ export function uninvoiced(db: Books, id: number, refusal: (number: string, invo
   throw new Error(invoice_id === null ? billedInStages(number) : refusal(number, invoice_id))
 }
 
-export const billedInStages = (number: string): string => `${number} has already been invoiced in stages.`
+/** Refuses a quote that a stage or an amount was billed against. */
+export function refuseBilled(db: Books, { id, number }: Pick<EstimateRow, 'id' | 'number'>): void {
+  if (value(db, 'SELECT 1 FROM estimate_invoices WHERE estimate_id = ?', id) !== null) {
+    throw new Error(billedInStages(number))
+  }
+}
+
+const billedInStages = (number: string): string => `${number} has already been invoiced in stages.`
 
 function readDay(day: string | null | undefined, what: string): string {
   const on = day ?? today()

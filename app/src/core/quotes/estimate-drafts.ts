@@ -1,8 +1,9 @@
 /** Writing a quote, and correcting it for as long as it is a draft. */
 import { addDays, isDate } from '../dates'
 import { textOf, wholeNumber } from '../input'
-import { type Books, change, insert, transact, value } from '../ledger/books'
+import { type Books, change, insert, transact } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
+import { existingCustomer } from '../sales/customers'
 import { insertLines, type LineInput, readLines, readTaxRate, type SalesLine } from '../sales/lines'
 import { type EstimateRow, existingEstimate } from './estimates'
 
@@ -28,7 +29,7 @@ export function createEstimate(db: Books, estimate: NewEstimate): number {
   const estimateDate = readDate(estimate.estimateDate)
   if (!hasLines(estimate.lines)) throw new Error('An estimate needs at least one line')
   const taxRateBp = readTaxRate(estimate.taxRateBp ?? 0)
-  const customerId = knownCustomer(db, estimate.customerId)
+  const customer = existingCustomer(db, estimate.customerId)
   const validUntil = expiryOf(estimateDate, estimate)
   const lines = readLines(db, estimate.lines)
 
@@ -38,7 +39,7 @@ export function createEstimate(db: Books, estimate: NewEstimate): number {
       `INSERT INTO estimates (number, customer_id, estimate_date, valid_until, tax_rate_bp, memo, terms)
        VALUES (?, ?, ?, ?, ?, ?, ?)`,
       takeNumber(db, NUMBERS),
-      customerId,
+      customer.id,
       estimateDate,
       validUntil,
       taxRateBp,
@@ -53,10 +54,11 @@ export function createEstimate(db: Books, estimate: NewEstimate): number {
 export interface EstimateChange {
   id: number
   /** Only what it carries is changed. */
-  patch?: Partial<NewEstimate>
+  patch?: Partial<NewEstimate> | null
 }
 
-export function updateEstimate(db: Books, { id, patch = {} }: EstimateChange): number {
+export function updateEstimate(db: Books, { id, patch: given }: EstimateChange): number {
+  const patch = given ?? {}
   const estimate = existingEstimate(db, id)
   refuseUnlessDraft(estimate)
   const estimateDate = readDate(patch.estimateDate ?? estimate.estimate_date)
@@ -64,7 +66,7 @@ export function updateEstimate(db: Books, { id, patch = {} }: EstimateChange): n
   // The days count only where the quote has no last day yet, or the patch takes it away.
   const validUntil = patch.validUntil === undefined ? estimate.valid_until : patch.validUntil
   const expiry = expiryOf(estimateDate, { validUntil, validDays: patch.validDays })
-  const customerId = knownCustomer(db, patch.customerId ?? estimate.customer_id)
+  const customer = existingCustomer(db, patch.customerId ?? estimate.customer_id)
   const lines = patch.lines === undefined ? null : readPatchedLines(db, patch.lines)
   const changesPage = lines ?? patch.estimateDate ?? patch.taxRateBp
 
@@ -73,7 +75,7 @@ export function updateEstimate(db: Books, { id, patch = {} }: EstimateChange): n
       db,
       `UPDATE estimates SET customer_id = ?, estimate_date = ?, valid_until = ?, tax_rate_bp = ?, memo = ?, terms = ?,
          pdf_path = ? WHERE id = ?`,
-      customerId,
+      customer.id,
       estimateDate,
       expiry,
       taxRateBp,
@@ -108,12 +110,6 @@ function readPatchedLines(db: Books, lines: LineInput[]): SalesLine[] {
   return readLines(db, lines)
 }
 
-function knownCustomer(db: Books, customerId: number): number {
-  const known = value<number>(db, 'SELECT id FROM customers WHERE id = ?', customerId)
-  if (known === null) throw new Error(`No customer ${customerId}`)
-  return known
-}
-
 /** The last day that the price holds, or null. A given day goes before a number of days. */
 function expiryOf(estimateDate: string, { validUntil, validDays }: Pick<NewEstimate, 'validUntil' | 'validDays'>) {
   const expiry = validUntil ?? (validDays == null ? null : daysLater(estimateDate, validDays))
@@ -123,9 +119,12 @@ function expiryOf(estimateDate: string, { validUntil, validDays }: Pick<NewEstim
   return expiry
 }
 
+/** More lead out of the calendar. */
+const MOST_DAYS = 1_000_000
+
 function daysLater(estimateDate: string, validDays: number): string {
   const days = wholeNumber(validDays)
-  if (days === null || days <= 0) throw new Error('Valid-for has to be a whole number of days')
+  if (days === null || days <= 0 || days > MOST_DAYS) throw new Error('Valid-for has to be a whole number of days')
   const expiry = addDays(estimateDate, days)
   // Only a day that no calendar has, such as 30 February, has none after it.
   if (expiry === null) throw new Error('The estimate date must be YYYY-MM-DD')

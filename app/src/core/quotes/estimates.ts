@@ -1,9 +1,10 @@
 /** Quotes as they are read: with their money, and with what became of them. No quote ever posts anything. */
 import { today } from '../dates'
-import { filedAt, safeFileName } from '../file-names'
+import { filedAt, fileName } from '../file-names'
 import { type Books, row, rows } from '../ledger/books'
 import { endsOf, type Period } from '../ledger/totals'
 import type { InvoiceRow } from '../sales/invoices'
+import type { DocumentLineRow } from '../sales/lines'
 import { type DocumentTotals, documentTotals, type LineSums, TAX } from '../sales/totals'
 
 export const ESTIMATE_STATUSES = ['draft', 'sent', 'accepted', 'declined', 'converted'] as const
@@ -35,18 +36,8 @@ export interface EstimateRow {
   job_id?: number | null
 }
 
-export interface EstimateLineRow {
-  id: number
+export interface EstimateLineRow extends DocumentLineRow {
   estimate_id: number
-  item_id: number | null
-  description: string
-  qty_milli: number
-  unit_price_cents: number
-  amount_cents: number
-  taxable: 0 | 1
-  revenue_account_id: number
-  sort_order: number
-  class_id?: number | null
 }
 
 /** A sent quote reads as expired once its last day has passed. The calendar itself changes nothing in the books. */
@@ -54,7 +45,7 @@ export const derivedEstimateStatus = (
   { status, valid_until }: Pick<EstimateRow, 'status' | 'valid_until'>,
   day?: string | null,
 ): DerivedEstimateStatus =>
-  status === 'sent' && valid_until !== null && valid_until < (day ?? today()) ? 'expired' : status
+  status === 'sent' && valid_until !== null && valid_until < (day || today()) ? 'expired' : status
 
 /** The same in SQL, on the day @today. */
 const DERIVED_STATUS = "CASE WHEN status = 'sent' AND valid_until < @today THEN 'expired' ELSE status END"
@@ -103,21 +94,17 @@ export function getEstimate(db: Books, id: number, day?: string | null): Estimat
      WHERE e.id = ?`,
     id,
   )
-  return (
-    estimate && {
-      ...estimate,
-      lines: estimateLines(db, estimate.id),
-      totals: estimateTotals(db, estimate.id),
-      derivedStatus: derivedEstimateStatus(estimate, day),
-    }
-  )
+  if (!estimate) return null
+  return {
+    ...estimate,
+    lines: rows(db, 'SELECT * FROM estimate_lines WHERE estimate_id = ? ORDER BY sort_order, id', estimate.id),
+    totals: estimateTotals(db, estimate.id),
+    derivedStatus: derivedEstimateStatus(estimate, day),
+  }
 }
 
-export const estimateLines = (db: Books, id: number): EstimateLineRow[] =>
-  rows(db, 'SELECT * FROM estimate_lines WHERE estimate_id = ? ORDER BY sort_order, id', id)
-
-export function existingEstimate(db: Books, id: number): EstimateRow {
-  const estimate = row<EstimateRow>(db, 'SELECT * FROM estimates WHERE id = ?', id)
+export function existingEstimate(db: Books, id: number): EstimateView {
+  const estimate = getEstimate(db, id)
   if (!estimate) throw new Error(`No estimate ${id}`)
   return estimate
 }
@@ -152,7 +139,7 @@ export function listEstimates(db: Books, options: EstimateListOptions = {}): Lis
     {
       customerId: options.customerId || null,
       status: options.status || null,
-      today: options.today ?? today(),
+      today: options.today || today(),
       limit: options.limit ?? -1,
       offset: options.offset ?? 0,
     },
@@ -184,7 +171,7 @@ export function estimateSummary(db: Books, { today: day, ...period }: Period & {
     db,
     `SELECT ${DERIVED_STATUS} AS status, COUNT(*) AS count, SUM(subtotal + ${TAX}) AS value
      FROM ${ESTIMATE_SUMS} WHERE estimate_date BETWEEN @from AND @to GROUP BY 1`,
-    { from, to, today: day ?? today() },
+    { from, to, today: day || today() },
   )
   const sumOf = (...statuses: DerivedEstimateStatus[]): QuotedSum =>
     found
@@ -215,4 +202,4 @@ const percentOf = (part: number, whole: number): number | null => (whole ? Math.
 
 /** Where a quote's page is filed in the company folder. */
 export const estimatePdfPath = ({ number, customer_name, estimate_date }: EstimateView): string =>
-  filedAt('Estimates', estimate_date, safeFileName(`${number} ${customer_name} ${estimate_date}`))
+  filedAt('Estimates', estimate_date, fileName(`${number} ${customer_name} ${estimate_date}`))

@@ -1,8 +1,9 @@
 /** Invoicing what an order owes, all of it or a part, and taking such an invoice off the order again. */
 import { isDate } from '../dates'
 import { wholeNumber } from '../input'
-import { type Books, change, hasColumn, insert, row, rows, transact } from '../ledger/books'
-import { createInvoice, type InvoiceRow } from '../sales/invoices'
+import { type Books, change, hasColumn, insert, rows, transact } from '../ledger/books'
+import { createInvoice } from '../sales/invoices'
+import { existingInvoice } from '../sales/issuing'
 import { unitsOf } from '../stockroom/stock'
 import { fulfilment, type OrderLine } from './fulfilment'
 import { endOrder, refuseCancelled } from './order-steps'
@@ -149,9 +150,7 @@ function link(db: Books, invoiceId: number, entries: Entry[]): void {
 
 /** Takes a draft invoice off its order, and tells how many lines that freed. The draft itself stays. */
 export function unlinkInvoice(db: Books, { invoiceId }: { invoiceId: number }): number {
-  const invoice = row<InvoiceRow>(db, 'SELECT * FROM invoices WHERE id = ?', invoiceId)
-  if (!invoice) throw new Error(`No invoice ${invoiceId}`)
-  const { id, number, status } = invoice
+  const { id, number, status } = existingInvoice(db, invoiceId)
   if (status !== 'draft') {
     throw new Error(
       `Invoice ${number} has been issued. Void or credit it instead. The quantities go back on order on their own.`,

@@ -58,7 +58,7 @@ export function listSalesOrders(db: Books, options: OrderListOptions = {}): List
       status: status || null,
       customerId: options.customerId || null,
       open: typeof open === 'boolean' ? Number(open) : null,
-      lateOn: options.late ? (options.asOf ?? today()) : null,
+      lateOn: options.late ? options.asOf || today() : null,
       limit: options.limit ?? -1,
       offset: options.offset ?? 0,
     },
@@ -74,7 +74,7 @@ export interface OpenOrdersReport {
 
 /** What customers wait for: the late orders first, then by the day that was promised. */
 export function openOrders(db: Books, { asOf }: { asOf?: string | null } = {}): OpenOrdersReport {
-  const day = asOf ?? today()
+  const day = asOf || today()
   const waiting = listSalesOrders(db, { status: 'open' })
     .filter(({ complete }) => !complete)
     .map((order) => ({ ...order, late: isLate(order, day) }))

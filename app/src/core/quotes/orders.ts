@@ -4,7 +4,7 @@ import { textOf } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, hasTable, insert, row, rows, transact, value } from '../ledger/books'
 import { type NumberSeries, takeNumber } from '../ledger/numbering'
-import type { CustomerRow } from '../sales/customers'
+import { existingCustomer } from '../sales/customers'
 import type { InvoiceRow } from '../sales/invoices'
 import { type LineInput, readLines, type SalesLine } from '../sales/lines'
 import { existingEstimate } from './estimates'
@@ -61,8 +61,7 @@ export function createSalesOrder(db: Books, order: NewOrder): number {
   if (!Array.isArray(order.lines) || !order.lines.length) throw new Error('An order needs at least one line')
   const status = order.status ?? 'draft'
   if (status !== 'draft' && status !== 'open') throw new Error('A new order is either a draft or open')
-  const customer = row<CustomerRow>(db, 'SELECT * FROM customers WHERE id = ?', order.customerId)
-  if (!customer) throw new Error(`No customer ${order.customerId}`)
+  const customer = existingCustomer(db, order.customerId)
   if (customer.archived_at) throw new Error(`${customer.name} is archived`)
   const lines = readOrderLines(db, order.lines)
 

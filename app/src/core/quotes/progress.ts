@@ -10,7 +10,7 @@ import { createInvoice, type InvoiceRow } from '../sales/invoices'
 import { issueInvoice } from '../sales/issuing'
 import { taxAmount } from '../sales/lines'
 import { allocate } from './allocate'
-import { type EstimateRow, estimateTotals, existingEstimate } from './estimates'
+import { type EstimateRow, existingEstimate } from './estimates'
 import { listStages, type StageView } from './stages'
 
 export interface SlicePart {
@@ -68,13 +68,13 @@ export interface BillingResult {
 export function billProgress(db: Books, billing: Billing): BillingResult {
   const estimate = existingEstimate(db, billing.estimateId)
   refuseUnbillable(estimate)
-  const { id, number } = estimate
+  const { id, number, totals } = estimate
   const issueDate = billing.issueDate ?? today()
   if (!isDate(issueDate)) throw new Error('The invoice date must be YYYY-MM-DD')
   const stage = billing.stageId == null ? null : waitingStage(db, estimate, billing.stageId)
   const net = wholeNumber(billing.amount ?? stage?.planned)
   if (net === null || net <= 0) throw new Error('An amount to bill must be a positive whole number of cents')
-  const quoted = estimateTotals(db, id).subtotal
+  const quoted = totals.subtotal
   const billed = billedSoFar(db, id) + net
   const parts = sliceOf(db, id, net)
 
@@ -187,8 +187,8 @@ export interface ProgressView extends Pick<EstimateRow, 'number' | 'status'> {
 
 /** Where a quote stands between what was quoted, planned and billed. A draft counts as billed, and a void invoice too. */
 export function estimateProgress(db: Books, estimateId: number): ProgressView {
-  const { id, number, status } = existingEstimate(db, estimateId)
-  const quoted = estimateTotals(db, id).subtotal
+  const { id, number, status, totals } = existingEstimate(db, estimateId)
+  const quoted = totals.subtotal
   const stages = listStages(db, id)
   const planned = stages.reduce((sum, stage) => sum + stage.planned, 0)
   const billed = billedSoFar(db, id)

@@ -3,7 +3,7 @@ import { textOf, wholeNumber } from '../input'
 import { type Books, change, insert, rows, transact } from '../ledger/books'
 import { shareOf } from '../sales/lines'
 import { allocate } from './allocate'
-import { estimateTotals, existingEstimate } from './estimates'
+import { existingEstimate } from './estimates'
 
 export const BASES = ['amount', 'percent'] as const
 export type StageBasis = (typeof BASES)[number]
@@ -34,7 +34,7 @@ export interface StageView extends StageRow {
 
 /** A quote's stages in their order. What they come to follows the quote's lines. */
 export function listStages(db: Books, estimateId: number): StageView[] {
-  const { id, number } = existingEstimate(db, estimateId)
+  const { id, number, totals } = existingEstimate(db, estimateId)
   const stages = rows<StageRow & { invoiceId: number | null; billed: number }>(
     db,
     `SELECT s.*, b.invoice_id AS invoiceId, COALESCE(b.net_cents, 0) AS billed
@@ -42,7 +42,7 @@ export function listStages(db: Books, estimateId: number): StageView[] {
      WHERE s.estimate_id = ? ORDER BY s.sort_order, s.id`,
     id,
   )
-  const planned = plannedOf(stages, estimateTotals(db, id).subtotal)
+  const planned = plannedOf(stages, totals.subtotal)
   return stages.map((stage, place) => ({
     ...stage,
     planned: planned[place] ?? 0,
@@ -103,14 +103,17 @@ function checkStage(stage: StageInput, place: string): CheckedStage {
   if (!name) throw new Error(`${place} needs a name`)
   const basis = stage.basis ?? 'percent'
   if (!BASES.includes(basis)) throw new Error(`${place}: a stage is either an amount or a percentage`)
-  const amount_cents = wholeNumber(stage.amount) ?? 0
-  const percent_bp = wholeNumber(stage.percentBp) ?? 0
-  if (basis === 'amount' && amount_cents <= 0) {
+  const amount_cents = figureFrom(stage.amount)
+  const percent_bp = figureFrom(stage.percentBp)
+  if (basis === 'amount' && amount_cents === 0) {
     throw new Error(`${place}: an amount must be a positive whole number of cents`)
   }
-  if (basis === 'percent' && percent_bp <= 0) throw new Error(`${place}: a percentage must be above zero`)
+  if (basis === 'percent' && percent_bp === 0) throw new Error(`${place}: a percentage must be above zero`)
   return { name, basis, amount_cents, percent_bp, due_note: textOf(stage.dueNote).trim() }
 }
+
+/** A figure above 0, or 0 for anything else: that is refused where the figure counts. */
+const figureFrom = (given: unknown): number => Math.max(0, wholeNumber(given) ?? 0)
 
 const figureOf = ({ basis, amount_cents, percent_bp }: StageRow) => ({ basis, amount_cents, percent_bp })
 

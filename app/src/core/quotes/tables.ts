@@ -1,5 +1,6 @@
 /** The tables of what is promised before it is sold: quotes, the stages that a quote is billed in, and sales orders. */
 import type { Books } from '../ledger/books'
+import { LINE_COLUMNS } from '../sales/lines'
 
 export const migrateEstimates = (db: Books): void => void db.exec(estimates)
 export const migrateProgress = (db: Books): void => void db.exec(stages)
@@ -31,15 +32,7 @@ const estimates = `
   CREATE UNIQUE INDEX IF NOT EXISTS ux_estimates_invoice ON estimates (invoice_id) WHERE invoice_id IS NOT NULL;
   CREATE TABLE IF NOT EXISTS estimate_lines (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
-    estimate_id INTEGER NOT NULL REFERENCES estimates (id) ON DELETE CASCADE,
-    item_id INTEGER REFERENCES items (id),
-    description TEXT NOT NULL,
-    qty_milli INTEGER NOT NULL CHECK (qty_milli > 0),
-    unit_price_cents INTEGER NOT NULL CHECK (unit_price_cents >= 0),
-    amount_cents INTEGER NOT NULL CHECK (amount_cents >= 0),
-    taxable INTEGER NOT NULL DEFAULT 1 CHECK (taxable IN (0, 1)),
-    revenue_account_id INTEGER NOT NULL REFERENCES accounts (id),
-    sort_order INTEGER NOT NULL DEFAULT 0
+    estimate_id INTEGER NOT NULL REFERENCES estimates (id) ON DELETE CASCADE, ${LINE_COLUMNS}
   );
   CREATE INDEX IF NOT EXISTS ix_estimate_lines ON estimate_lines (estimate_id, taxable, amount_cents);
 `

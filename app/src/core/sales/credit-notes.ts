@@ -4,7 +4,7 @@
  */
 import { pickAccount, requireDate, requireReason } from '../credits'
 import { textOf } from '../input'
-import { type Books, insert, row, rows, transact, value } from '../ledger/books'
+import { type Books, insert, row, rows, transact } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { LAST_DATE } from '../ledger/totals'
 import {
@@ -15,7 +15,8 @@ import {
   creditTotalsOf,
   REMAINING,
 } from './credit-totals'
-import { insertLines, type LineInput, readLines, readTaxRate, type SalesLine } from './lines'
+import { existingCustomer } from './customers'
+import { type DocumentLineRow, insertLines, type LineInput, readLines, readTaxRate, type SalesLine } from './lines'
 
 export const CREDIT_KINDS = ['credit', 'writeoff'] as const
 export type CreditKind = (typeof CREDIT_KINDS)[number]
@@ -39,19 +40,9 @@ export interface CreditMemoRow {
   class_id?: number | null
 }
 
-export interface CreditMemoLineRow {
-  id: number
+/** Its account is what the line takes its amount from: revenue, or the expense of a bad debt. */
+export interface CreditMemoLineRow extends DocumentLineRow {
   credit_id: number
-  item_id: number | null
-  description: string
-  qty_milli: number
-  unit_price_cents: number
-  amount_cents: number
-  taxable: 0 | 1
-  /** What the line takes its amount from: revenue, or the expense of a bad debt. */
-  revenue_account_id: number
-  sort_order: number
-  class_id?: number | null
 }
 
 export interface NewCreditMemo {
@@ -75,8 +66,7 @@ export function createCreditMemo(db: Books, note: NewCreditMemo): number {
   if (!Array.isArray(note.lines) || !note.lines.length) throw new Error('A credit note needs at least one line')
   const taxRateBp = taxRateOf(note, kind)
   const reason = requireReason(note.reason)
-  const customerId = value<number>(db, 'SELECT id FROM customers WHERE id = ?', note.customerId)
-  if (customerId === null) throw new Error(`No customer ${note.customerId}`)
+  const customer = existingCustomer(db, note.customerId)
   const lines = kind === 'writeoff' ? writeOffLines(db, note.lines) : creditLines(db, note.lines)
 
   return transact(db, () => {
@@ -85,7 +75,7 @@ export function createCreditMemo(db: Books, note: NewCreditMemo): number {
       `INSERT INTO credit_memos (number, customer_id, memo_date, kind, tax_rate_bp, reason, memo)
        VALUES (?, ?, ?, ?, ?, ?, ?)`,
       takeNumber(db, NUMBERS),
-      customerId,
+      customer.id,
       memoDate,
       kind,
       taxRateBp,

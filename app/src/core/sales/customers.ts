@@ -1,6 +1,6 @@
 /** The people and firms that a business sells to. */
 import { textOf, wholeNumber } from '../input'
-import { type Books, insert, rows } from '../ledger/books'
+import { type Books, insert, row, rows } from '../ledger/books'
 
 export interface CustomerRow {
   id: number
@@ -39,6 +39,12 @@ export function createCustomer(db: Books, customer: NewCustomer): number {
     termsDays,
     textOf(customer.notes),
   )
+}
+
+export function existingCustomer(db: Books, id: number): CustomerRow {
+  const customer = row<CustomerRow>(db, 'SELECT * FROM customers WHERE id = ?', id)
+  if (!customer) throw new Error(`No customer ${id}`)
+  return customer
 }
 
 /** Customers by name, without the archived ones unless they are asked for. */

@@ -4,8 +4,8 @@ import { textOf, wordsOf } from '../input'
 import { type Books, insert, row, rows, transact } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { LAST_DATE } from '../ledger/totals'
-import type { CustomerRow } from './customers'
-import { insertLines, type LineInput, readLines, readTaxRate } from './lines'
+import { type CustomerRow, existingCustomer } from './customers'
+import { type DocumentLineRow, insertLines, type LineInput, readLines, readTaxRate } from './lines'
 import type { PaymentRow } from './payments'
 import { INVOICE_SUMS, type InvoiceSums, type InvoiceTotals, invoiceTotals, totalsOf } from './totals'
 
@@ -29,18 +29,8 @@ export interface InvoiceRow {
   job_id?: number | null
 }
 
-export interface InvoiceLineRow {
-  id: number
+export interface InvoiceLineRow extends DocumentLineRow {
   invoice_id: number
-  item_id: number | null
-  description: string
-  qty_milli: number
-  unit_price_cents: number
-  amount_cents: number
-  taxable: 0 | 1
-  revenue_account_id: number
-  sort_order: number
-  class_id?: number | null
 }
 
 export interface NewInvoice {
@@ -62,8 +52,7 @@ export function createInvoice(db: Books, invoice: NewInvoice): number {
   const { customerId, issueDate } = invoice
   if (!isDate(issueDate)) throw new Error('Issue date must be YYYY-MM-DD')
   if (!Array.isArray(invoice.lines) || !invoice.lines.length) throw new Error('An invoice needs at least one line')
-  const customer = row<CustomerRow>(db, 'SELECT * FROM customers WHERE id = ?', customerId)
-  if (!customer) throw new Error(`No customer ${customerId}`)
+  const customer = existingCustomer(db, customerId)
   const dueDate = dueDateOf(invoice, customer)
   const taxRateBp = readTaxRate(invoice.taxRateBp ?? 0)
   const lines = readLines(db, invoice.lines)

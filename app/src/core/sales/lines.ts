@@ -18,7 +18,7 @@ export interface LineInput {
   revenueAccountCode?: string | null
 }
 
-/** A checked line, as the documents' tables keep it. */
+/** A checked line. */
 export interface SalesLine {
   itemId: number | null
   description: string
@@ -28,6 +28,31 @@ export interface SalesLine {
   taxable: 0 | 1
   revenueAccountId: number
 }
+
+/** A line as it is kept. Each kind of document has a table of its own, with a column more that names the document. */
+export interface DocumentLineRow {
+  id: number
+  item_id: number | null
+  description: string
+  qty_milli: number
+  unit_price_cents: number
+  amount_cents: number
+  taxable: 0 | 1
+  revenue_account_id: number
+  sort_order: number
+  class_id?: number | null
+}
+
+/** The columns of such a table, after the one that names the document. */
+export const LINE_COLUMNS = `
+    item_id INTEGER REFERENCES items (id),
+    description TEXT NOT NULL,
+    qty_milli INTEGER NOT NULL CHECK (qty_milli > 0),
+    unit_price_cents INTEGER NOT NULL CHECK (unit_price_cents >= 0),
+    amount_cents INTEGER NOT NULL CHECK (amount_cents >= 0),
+    taxable INTEGER NOT NULL DEFAULT 1 CHECK (taxable IN (0, 1)),
+    revenue_account_id INTEGER NOT NULL REFERENCES accounts (id),
+    sort_order INTEGER NOT NULL DEFAULT 0`
 
 /** What a document does differently. */
 export interface LineRules {

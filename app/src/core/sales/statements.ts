@@ -5,10 +5,10 @@
 import { type AgingBucket, ageingReport, DAYS_LATE } from '../ageing'
 import { addDays, isDate } from '../dates'
 import { accountByCode } from '../ledger/accounts'
-import { type Books, row, rows } from '../ledger/books'
+import { type Books, rows } from '../ledger/books'
 import { balanceThrough } from '../ledger/totals'
 import { CREDIT_SUMS, REMAINING } from './credit-totals'
-import { type CustomerRow, listCustomers } from './customers'
+import { type CustomerRow, existingCustomer, listCustomers } from './customers'
 import { INVOICE_SUMS, type InvoiceSums, totalsOf } from './totals'
 
 export interface StatementPeriod {
@@ -71,8 +71,7 @@ export interface StatementRequest extends StatementPeriod {
 export function customerStatement(db: Books, request: StatementRequest): StatementOfAccount {
   const { customerId, openItemsOnly } = request
   checkPeriod(request)
-  const customer = row<CustomerRow>(db, 'SELECT * FROM customers WHERE id = ?', customerId)
-  if (!customer) throw new Error(`No customer ${customerId}`)
+  const customer = existingCustomer(db, customerId)
   const facts = readFacts(db, request.asOf, customer.id)
   return { ...statementOf(customer, request, facts.get(customer.id)), openItemsOnly: Boolean(openItemsOnly) }
 }

@@ -1,6 +1,7 @@
 /** The tables of selling: customers, items, invoices with their lines, payments, and credit set against invoices. */
 import type { Books } from '../ledger/books'
 import { migrateInventory } from '../stockroom/tables'
+import { LINE_COLUMNS } from './lines'
 
 export function migrateSales(db: Books): void {
   db.exec(schema)
@@ -52,15 +53,7 @@ const schema = `
   CREATE INDEX IF NOT EXISTS ix_invoices_entry ON invoices (entry_id);
   CREATE TABLE IF NOT EXISTS invoice_lines (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
-    invoice_id INTEGER NOT NULL REFERENCES invoices (id),
-    item_id INTEGER REFERENCES items (id),
-    description TEXT NOT NULL,
-    qty_milli INTEGER NOT NULL CHECK (qty_milli > 0),
-    unit_price_cents INTEGER NOT NULL CHECK (unit_price_cents >= 0),
-    amount_cents INTEGER NOT NULL CHECK (amount_cents >= 0),
-    taxable INTEGER NOT NULL DEFAULT 1 CHECK (taxable IN (0, 1)),
-    revenue_account_id INTEGER NOT NULL REFERENCES accounts (id),
-    sort_order INTEGER NOT NULL DEFAULT 0
+    invoice_id INTEGER NOT NULL REFERENCES invoices (id), ${LINE_COLUMNS}
   );
   CREATE INDEX IF NOT EXISTS ix_invoice_lines ON invoice_lines (invoice_id, taxable, amount_cents);
   CREATE TABLE IF NOT EXISTS payments (

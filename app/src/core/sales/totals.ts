@@ -32,8 +32,11 @@ export interface InvoiceSums extends LineSums {
   credited: number
 }
 
-/** `taxAmount` in SQL, for the amounts of 0 or more that documents hold. */
-const taxOn = (taxableBase: string): string => `((${taxableBase} * tax_rate_bp + 5000) / 10000)`
+/**
+ * `taxAmount` in SQL, for the amounts of 0 or more that documents hold. It stays a whole number also where the rate is a
+ * mistake, such as a scanned barcode, and the product leaves the integers: else no list could show that document.
+ */
+const taxOn = (taxableBase: string): string => `CAST((${taxableBase} * tax_rate_bp + 5000) / 10000 AS INTEGER)`
 
 export const TAX = taxOn('taxable_base')
 
