@@ -1,6 +1,4 @@
 /** The operations of what is promised before it is sold: quotes, sales orders, and quoted jobs billed in stages. */
-import { change } from '../core/ledger/books'
-import { letterheadOf } from '../core/letterhead'
 import { backorders, committedStock } from '../core/quotes/committed-stock'
 import { convertEstimate } from '../core/quotes/converting'
 import {
@@ -15,6 +13,7 @@ import {
   type EstimateListOptions,
   estimatePdfPath,
   estimateSummary,
+  existingEstimate,
   getEstimate,
   listEstimates,
 } from '../core/quotes/estimates'
@@ -25,9 +24,8 @@ import { cancelSalesOrder, closeSalesOrder, openSalesOrder } from '../core/quote
 import { createSalesOrder, getSalesOrder, fromEstimate as orderFromEstimate, soTotals } from '../core/quotes/orders'
 import { billProgress, estimateProgress } from '../core/quotes/progress'
 import { listStages, type StageInput, setStages } from '../core/quotes/stages'
-import { renderInvoiceHtml } from '../core/sales/invoice-page'
-import { type ById, type Engine, onBooks } from './engine'
-import { filePage, type Saving } from './filing'
+import { savePage } from './document-pages'
+import { type ById, onBooks } from './engine'
 
 interface ByEstimateId {
   estimateId: number
@@ -45,19 +43,7 @@ export const quotes = {
   'estimates:delete': onBooks(deleteEstimate),
   'estimates:convert': onBooks(convertEstimate),
   'estimates:summary': onBooks(estimateSummary),
-
-  async 'estimates:savePdf'(engine: Engine, { id, open }: ById & Saving) {
-    const db = engine.requireCompany()
-    const estimate = getEstimate(db, id)
-    if (!estimate) throw new Error(`No estimate ${id}`)
-    const relPath = estimatePdfPath(estimate)
-    return filePage(engine, {
-      html: renderInvoiceHtml(estimate, letterheadOf(db), 'estimate'),
-      relPath,
-      record: () => change(db, 'UPDATE estimates SET pdf_path = ? WHERE id = ?', relPath, estimate.id),
-      open,
-    })
-  },
+  'estimates:savePdf': savePage('estimate', existingEstimate, estimatePdfPath),
 
   'orders:list': onBooks((db, options: OrderListOptions) => listSalesOrders(db, options)),
   'orders:get': onBooks((db, { id }: ById) => getSalesOrder(db, id)),

@@ -1,6 +1,5 @@
 /** The operations of what follows an invoice: credit notes, deposits, statements, tax returns, and printed pages. */
 import { pathInside } from '../core/company-folder'
-import { change } from '../core/ledger/books'
 import { letterheadOf } from '../core/letterhead'
 import { openCredits } from '../core/open-credits'
 import { existingCredit, issueCreditMemo, voidCreditMemo } from '../core/sales/credit-issuing'
@@ -14,7 +13,6 @@ import {
 import { applyCredit, refundCredit, unapplyCredit } from '../core/sales/credit-using'
 import { createDeposit, type DepositVoid, voidDeposit } from '../core/sales/depositing'
 import { type DepositListOptions, getDeposit, listDeposits } from '../core/sales/deposits'
-import { renderInvoiceHtml } from '../core/sales/invoice-page'
 import { existingInvoice, type VoidOptions } from '../core/sales/issuing'
 import { creditPdfPath, hasNamesake, invoicePdfPath, statementPath } from '../core/sales/pdf-paths'
 import { salesTaxReport } from '../core/sales/sales-tax'
@@ -23,6 +21,7 @@ import { renderStatementHtml } from '../core/sales/statement-page'
 import { customerStatement, type StatementRequest, statementRun } from '../core/sales/statements'
 import { taxPeriods } from '../core/sales/tax-periods'
 import { depositCheck, listUndeposited, undepositedAccount } from '../core/sales/undeposited'
+import { savePage } from './document-pages'
 import { type ById, type Engine, onBooks } from './engine'
 import { filePage, type Saving } from './filing'
 
@@ -58,29 +57,8 @@ export const salesDocuments = {
   'tax:reportCash': onBooks(salesTaxReportCash),
   'tax:periods': onBooks((db, options: { limit?: number | null }) => taxPeriods(db, options)),
 
-  async 'invoices:savePdf'(engine: Engine, { id, open }: ById & Saving) {
-    const db = engine.requireCompany()
-    const invoice = existingInvoice(db, id)
-    const relPath = invoicePdfPath(invoice)
-    return filePage(engine, {
-      html: renderInvoiceHtml(invoice, letterheadOf(db)),
-      relPath,
-      record: () => change(db, 'UPDATE invoices SET pdf_path = ? WHERE id = ?', relPath, invoice.id),
-      open,
-    })
-  },
-
-  async 'credits:savePdf'(engine: Engine, { id, open }: ById & Saving) {
-    const db = engine.requireCompany()
-    const note = existingCredit(db, id)
-    const relPath = creditPdfPath(note)
-    return filePage(engine, {
-      html: renderInvoiceHtml(note, letterheadOf(db), 'credit'),
-      relPath,
-      record: () => change(db, 'UPDATE credit_memos SET pdf_path = ? WHERE id = ?', relPath, note.id),
-      open,
-    })
-  },
+  'invoices:savePdf': savePage('invoice', existingInvoice, invoicePdfPath),
+  'credits:savePdf': savePage('credit', existingCredit, creditPdfPath),
 
   async 'statements:savePdf'(engine: Engine, { customerId, asOf, from, open }: StatementRequest & Saving) {
     const db = engine.requireCompany()

@@ -27,7 +27,8 @@ export interface PrintedEstimate extends SalesDocument {
   derivedStatus: string
 }
 
-interface Documents {
+/** The record that each kind of page is printed from. */
+export interface PrintedDocuments {
   invoice: InvoiceView
   estimate: PrintedEstimate
   credit: CreditMemoView
@@ -44,20 +45,20 @@ interface Wording {
   closing: (Markup | null)[]
 }
 
-const WORDING: { [Kind in keyof Documents]: (document: Documents[Kind]) => Wording } = {
+const WORDING: { [Kind in keyof PrintedDocuments]: (document: PrintedDocuments[Kind]) => Wording } = {
   invoice: invoiceWording,
   estimate: estimateWording,
   credit: creditWording,
 }
 
 export function renderInvoiceHtml(document: InvoiceView, letterhead: Letterhead, kind?: 'invoice'): string
-export function renderInvoiceHtml<Kind extends keyof Documents>(
-  document: Documents[Kind],
+export function renderInvoiceHtml<Kind extends keyof PrintedDocuments>(
+  document: PrintedDocuments[Kind],
   letterhead: Letterhead,
   kind: Kind,
 ): string
-export function renderInvoiceHtml<Kind extends keyof Documents>(
-  document: Documents[Kind],
+export function renderInvoiceHtml<Kind extends keyof PrintedDocuments>(
+  document: PrintedDocuments[Kind],
   letterhead: Letterhead,
   kind = 'invoice' as Kind,
 ): string {
