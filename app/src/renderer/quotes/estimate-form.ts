@@ -22,21 +22,17 @@ import {
   today,
   value,
 } from '../frame'
+import { customersToChoose } from '../sales/customers'
 import { drawLines, type LinesForm, type TypedLine } from '../sales/line-editor'
 import { showEstimate } from './estimate-view'
 
 export async function estimateForm(draft?: EstimateView): Promise<void> {
-  const [customers, items] = await Promise.all([api('customers:list'), api('items:list')])
-  if (!customers.length) {
-    actions.newCustomer?.()
-    toast('Add a customer first.', true)
-    return
-  }
-  const choices = customers.map(({ id, name }) => ({ value: id, words: name }))
+  const [customers, items] = await Promise.all([customersToChoose(), api('items:list')])
+  if (!customers) return
   modal(
     draft ? `Edit ${draft.number}` : 'New estimate',
     html`<div class="quote-head">
-        ${field('Customer', combo('esCustomer', choices, draft?.customer_id ?? choices[0]?.value))}
+        ${field('Customer', combo('esCustomer', customers, draft?.customer_id ?? customers[0]?.value))}
         ${field('Date', dateInput('esDate', draft?.estimate_date ?? today()))}
         ${field('Price holds for, days', textInput('esDays', draft ? daysHeld(draft) : '30', { class: 'num' }))}
         ${field('Sales tax %', textInput('esTax', String((draft?.tax_rate_bp ?? 0) / 100), { class: 'num' }))}

@@ -1,7 +1,6 @@
 /** The quotes, newest first, and how quoting goes. */
 import type { Answer } from '../../api'
 import {
-  actions,
   api,
   card,
   counted,
@@ -20,6 +19,7 @@ import {
   pill,
   screens,
 } from '../frame'
+import { newCustomer } from '../sales/customers'
 import { estimateForm } from './estimate-form'
 import { showEstimate } from './estimate-view'
 
@@ -32,10 +32,10 @@ screens.estimates = async () => {
   const [estimates, summary] = await Promise.all([list.first(), api('estimates:summary')])
   page.draw(
     html`${figures(summary)} ${unanswered(summary)} <section class="panel" id="estimates"></section>`,
-    html`${actions.newCustomer && html`<button class="btn" id="newCustomer">New customer</button>`}
+    html`<button class="btn" id="newCustomer">New customer</button>
       <button class="btn primary" id="newEstimate">New estimate</button>`,
   )
-  onClick('#newCustomer', () => actions.newCustomer?.())
+  onClick('#newCustomer', newCustomer)
   onClick('#newEstimate', () => estimateForm())
   drawList(need('#estimates'), {
     label: 'Estimates',

@@ -1,6 +1,5 @@
 /** The dialog that takes a sales order. */
 import {
-  actions,
   api,
   closeModal,
   combo,
@@ -21,21 +20,17 @@ import {
   today,
   value,
 } from '../frame'
+import { customersToChoose } from '../sales/customers'
 import { drawLines } from '../sales/line-editor'
 import { showSalesOrder } from './order-view'
 
 export async function salesOrderForm(): Promise<void> {
-  const [customers, items] = await Promise.all([api('customers:list'), api('items:list')])
-  if (!customers.length) {
-    actions.newCustomer?.()
-    toast('Add a customer first.', true)
-    return
-  }
-  const choices = customers.map(({ id, name }) => ({ value: id, words: name }))
+  const [customers, items] = await Promise.all([customersToChoose(), api('items:list')])
+  if (!customers) return
   modal(
     'New sales order',
     html`<div class="row3">
-        ${field('Customer', combo('soCustomer', choices, choices[0]?.value))}
+        ${field('Customer', combo('soCustomer', customers, customers[0]?.value))}
         ${field('Taken', dateInput('soTaken', today()))}
         ${field('Promised', dateInput('soPromised', '', { placeholder: 'optional' }))}
       </div>

@@ -1,6 +1,15 @@
-/** The dialog that adds a customer. */
-import { actions, field, html, modal, onClick, run, textInput, value } from '../frame'
+/** Whom a document is for: the customers to choose from, and the dialog that adds one. */
+import { actions, api, type Choice, field, html, modal, onClick, run, textInput, toast, value } from '../frame'
 import { finish } from './finish'
+
+/** Without any customer yet, there is nobody to write to: the dialog that adds the first one opens instead. */
+export async function customersToChoose(): Promise<Choice[] | null> {
+  const customers = await api('customers:list')
+  if (customers.length) return customers.map(({ id, name }) => ({ value: id, words: name }))
+  newCustomer()
+  toast('Add a customer first.', true)
+  return null
+}
 
 export function newCustomer(): void {
   modal(
