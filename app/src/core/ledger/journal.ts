@@ -62,11 +62,11 @@ interface CheckedLine {
 export function postEntry(db: Books, { date, memo, source, reversesId, lines }: PostingRequest): number {
   if (!isDate(date)) throw new Error('Entry date must be YYYY-MM-DD')
   if (!Array.isArray(lines) || lines.length < 2) throw new Error('An entry needs at least two lines')
-  checkOpenOn(db, date)
-  const checked = lines.map((line, index) => checkLine(db, line ?? {}, `Line ${index + 1}`))
-  checkBalance(checked)
 
   return transact(db, () => {
+    checkOpenOn(db, date)
+    const checked = lines.map((line, index) => checkLine(db, line ?? {}, `Line ${index + 1}`))
+    checkBalance(checked)
     const entryId = insert(
       db,
       'INSERT INTO journal_entries (entry_date, memo, source, reverses_id) VALUES (?, ?, ?, ?)',
