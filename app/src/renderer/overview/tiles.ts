@@ -1,6 +1,6 @@
 /** The tiles of what is owed, either way, and of the month so far. */
 import type { Answer } from '../../api'
-import { counted, html, type Markup, money, type ScreenKey } from '../frame'
+import { counted, html, type Markup, money, type ScreenKey, screens } from '../frame'
 import { monthOf } from './cash'
 
 type Ageing = Pick<Answer<'reports:aging'>, 'buckets' | 'total'> & { rows: unknown[] }
@@ -15,7 +15,7 @@ interface Owed {
 
 export function owedTile({ screen, title, unit, late }: Owed, { rows, buckets, total }: Ageing): Markup {
   const lateCents = total - buckets.current
-  return html`<button class="tile" data-go="${screen}">
+  return html`<button class="tile" data-go="${screen}" ${!screens[screen] && 'disabled'}>
     <span class="title">${title}</span>
     <b class="figure">${money(total)}</b>
     <span class="under">${counted(rows.length, unit)}${lateCents > 0 && html`, <b class="late">${money(lateCents)} ${late}</b>`}</span>
