@@ -1,13 +1,14 @@
 /** The dialog that credits a customer: for what came back or was charged wrongly, or for what will never be paid. */
 import {
-  $,
   api,
+  type Choice,
   combo,
   dateInput,
   dateOf,
   draw,
   field,
   html,
+  type Markup,
   modal,
   money,
   need,
@@ -25,6 +26,7 @@ import {
 import { showCredit } from './credit-view'
 import { newCustomer } from './customers'
 import { drawLines } from './line-editor'
+import { keepAsWritten, once } from './written'
 
 const KINDS = [
   { value: 'credit', words: 'A return, an overcharge or a refund (reverses the sale)' },
@@ -47,25 +49,12 @@ export async function creditForm(): Promise<void> {
     toast('Add a customer first.', true)
     return
   }
-  const choices = customers.map(({ id, name }) => ({ value: id, words: name }))
   modal(
     'Credit note to a customer',
-    html`<div id="crTyped">
-        <div class="sales-head">
-          ${field('Customer', combo('crCustomer', choices, choices[0]?.value))}
-          ${field('Date', dateInput('crDate', today()))}
-          ${field('Sales tax %', textInput('crTax', '0', { class: 'num' }))}
-        </div>
-        <div class="row2">
-          ${field('What kind', select('crKind', KINDS))}
-          ${field('Why, in your own words', textInput('crReason', '', { placeholder: 'Returned a damaged sod pallet' }))}
-        </div>
-        <div id="crLines"></div>
-      </div>
-      <div id="crNote" role="status"></div>`,
+    sheet(customers.map(({ id, name }) => ({ value: id, words: name }))),
     html`<span class="left">Ctrl+Enter to issue</span>
       <button class="btn" data-close>Cancel</button>
-      <button class="btn" id="crDraft">Save as a draft</button>
+      <button class="btn" id="saveDraft">Save as a draft</button>
       <button class="btn primary" id="crIssue">Issue it</button>`,
   )
   const readLines = drawLines(need('#crLines'), {
@@ -77,58 +66,53 @@ export async function creditForm(): Promise<void> {
       html`<span>Subtotal <b>${money(subtotal)}</b></span>
         ${tax !== 0 && html`<span>Tax <b>${money(tax)}</b></span>`} <span>Credit <b>${money(total)}</b></span>`,
   })
-  const follow = () => {
-    const taxField = need<HTMLInputElement>('#crTax')
-    taxField.disabled = kindOf() === 'writeoff'
-    // The lines hear of it as of any other change of the tax.
-    taxField.dispatchEvent(new Event('input'))
-    draw(need('#crNote'), note(EXPLANATIONS[kindOf()]))
-  }
-  onChange('#crKind', follow)
-  follow()
+  onChange('#crKind', followKind)
+  followKind()
 
-  let written: Promise<number> | null = null
-  /** Writes the note once. What failed later is taken up by the next press, with the note that is there. */
-  const write = async () => {
-    written ??= run('credits:create', {
+  const write = once(() =>
+    run('credits:create', {
       customerId: Number(value('#crCustomer')),
       memoDate: dateOf('#crDate'),
       kind: kindOf(),
       reason: value('#crReason'),
       ...readLines(),
-    })
-    try {
-      return await written
-    } catch (failure) {
-      written = null
-      throw failure
-    }
-  }
-  onClick('#crDraft', async () => finish(await write(), 'Saved as a draft. Nothing posted.'))
+    }),
+  )
+  onClick('#saveDraft', async () => finish(await write(), 'Saved as a draft. Nothing posted.'))
   onClick('#crIssue', async () => {
     const id = await write()
     try {
       await run('credits:issue', { id })
     } catch (failure) {
-      keepAsWritten()
+      keepAsWritten('The credit note is kept as a draft. Press again to issue it, or find it under Credit notes.')
       throw failure
     }
-    finish(id, 'Issued and posted.')
+    await finish(id, 'Issued and posted.')
   })
 }
 
+const sheet = (customers: Choice[]): Markup => html`<div id="typed">
+    <div class="sales-head">
+      ${field('Customer', combo('crCustomer', customers, customers[0]?.value))}
+      ${field('Date', dateInput('crDate', today()))}
+      ${field('Sales tax %', textInput('crTax', '0', { class: 'num' }))}
+    </div>
+    <div class="row2">
+      ${field('What kind', select('crKind', KINDS))}
+      ${field('Why, in your own words', textInput('crReason', '', { placeholder: 'Returned a damaged sod pallet' }))}
+    </div>
+    <div id="crLines"></div>
+  </div>
+  <div id="reached" role="status"></div>`
+
 const kindOf = () => value('#crKind') as 'credit' | 'writeoff'
 
-/** The draft is there already: it cannot be typed over. */
-function keepAsWritten(): void {
-  if (!$('#crTyped')) return
-  need('#crTyped').inert = true
-  need<HTMLButtonElement>('#crDraft').disabled = true
-  draw(
-    need('#crNote'),
-    note('The credit note is kept as a draft. Press again to issue it, or find it under Credit notes.', 'warn'),
-  )
-  redraw()
+/** A write-off takes no tax back. The lines hear of it as of any other change of the tax. */
+function followKind(): void {
+  const taxField = need<HTMLInputElement>('#crTax')
+  taxField.disabled = kindOf() === 'writeoff'
+  taxField.dispatchEvent(new Event('input'))
+  draw(need('#reached'), note(EXPLANATIONS[kindOf()]))
 }
 
 async function finish(id: number, words: string): Promise<void> {

@@ -52,8 +52,8 @@ export async function drawDeposits(place: HTMLElement): Promise<void> {
     html`${!check.agrees && disagreement(check)} ${waiting.rows.length > 0 && waitingPanel(waiting)}
       ${deposits.length > 0 && html`<section class="panel"><h3>Deposits</h3><div id="deposits"></div></section>`}`,
   )
-  if (waiting.rows.length) wireWaiting(waiting)
-  if (deposits.length) drawBanked(need('#deposits'), deposits.slice(0, DEPOSITS_SHOWN))
+  if (waiting.rows.length) wireWaiting(place, waiting)
+  if (deposits.length) drawBanked(need('#deposits', place), deposits.slice(0, DEPOSITS_SHOWN))
 }
 
 actions.drawDeposits = drawDeposits
@@ -81,15 +81,17 @@ const waitingPanel = ({ account, rows, total }: Waiting): Markup => html`<sectio
   </div>
 </section>`
 
-function wireWaiting({ rows }: Waiting): void {
+function wireWaiting(place: HTMLElement, { rows }: Waiting): void {
   const ticked = new Set(rows)
   const inOrder = () => rows.filter((payment) => ticked.has(payment))
   const sumUp = () => {
     const sum = inOrder().reduce((total, { amount_cents }) => total + amount_cents, 0)
-    need('#ticked').textContent = ticked.size ? `${ticked.size} of ${rows.length}, ${money(sum)}` : 'nothing ticked'
-    need<HTMLButtonElement>('#bankThese').disabled = !ticked.size
+    need('#ticked', place).textContent = ticked.size
+      ? `${ticked.size} of ${rows.length}, ${money(sum)}`
+      : 'nothing ticked'
+    need<HTMLButtonElement>('#bankThese', place).disabled = !ticked.size
   }
-  drawList(need('#waiting'), {
+  drawList(need('#waiting', place), {
     label: 'Waiting to be banked',
     rows,
     columns: [
@@ -114,7 +116,7 @@ function wireWaiting({ rows }: Waiting): void {
     },
   })
   sumUp()
-  onClick('#bankThese', () => depositForm(inOrder()))
+  onClick('#bankThese', () => depositForm(inOrder()), place)
 }
 
 function drawBanked(place: HTMLElement, deposits: Deposit[]): void {

@@ -1,20 +1,16 @@
 /** The dialog that writes an invoice, as a draft or right into the books. */
-import type { Payload } from '../../api'
 import {
   actions,
   api,
   combo,
   dateInput,
   dateOf,
-  draw,
   field,
   html,
   modal,
   money,
   need,
-  note,
   onClick,
-  redraw,
   run,
   textInput,
   toast,
@@ -24,6 +20,7 @@ import {
 import { newCustomer } from './customers'
 import { finish } from './finish'
 import { drawLines } from './line-editor'
+import { keepAsWritten, once } from './written'
 
 export async function invoiceForm(): Promise<void> {
   const [customers, items] = await Promise.all([api('customers:list'), api('items:list')])
@@ -35,7 +32,7 @@ export async function invoiceForm(): Promise<void> {
   const choices = customers.map(({ id, name }) => ({ value: id, words: name }))
   modal(
     'New invoice',
-    html`<div id="ivTyped">
+    html`<div id="typed">
         <div class="sales-head">
           ${field('Customer', combo('ivCustomer', choices, choices[0]?.value))}
           ${field('Issue date', dateInput('ivDate', today()))}
@@ -44,10 +41,10 @@ export async function invoiceForm(): Promise<void> {
         <div id="ivLines"></div>
         ${field('Memo on the invoice', html`<textarea id="ivMemo" rows="2"></textarea>`)}
       </div>
-      <div id="ivReached" role="status"></div>`,
+      <div id="reached" role="status"></div>`,
     html`<span class="left">Ctrl+Enter to issue</span>
       <button class="btn" data-close>Cancel</button>
-      <button class="btn" id="ivDraft">Save draft</button>
+      <button class="btn" id="saveDraft">Save draft</button>
       <button class="btn primary" id="ivIssue">Issue and save PDF</button>`,
   )
   const readLines = drawLines(need('#ivLines'), {
@@ -58,63 +55,32 @@ export async function invoiceForm(): Promise<void> {
       html`<span>Subtotal <b>${money(subtotal)}</b></span><span>Tax <b>${money(tax)}</b></span>
         <span>Total <b>${money(total)}</b></span>`,
   })
-  const steps = stepsOf(() => ({
-    customerId: Number(value('#ivCustomer')),
-    issueDate: dateOf('#ivDate'),
-    memo: value('#ivMemo'),
-    ...readLines(),
-  }))
-  onClick('#ivDraft', async () => {
-    await steps.write()
+  const write = once(() =>
+    run('invoices:create', {
+      customerId: Number(value('#ivCustomer')),
+      issueDate: dateOf('#ivDate'),
+      memo: value('#ivMemo'),
+      ...readLines(),
+    }),
+  )
+  const issue = once(async () => run('invoices:issue', { id: await write() }))
+  onClick('#saveDraft', async () => {
+    await write()
     finish('Draft saved.')
   })
-  onClick('#ivIssue', async () => finish(`Issued. PDF saved to ${await steps.issueAndFile()}`))
+  onClick('#ivIssue', async () => finish(`Issued. PDF saved to ${await issueAndFile(await write(), issue)}`))
 }
 
-/** From a typed invoice to its filed page. Each step is taken once: after a failure the next press goes on from there. */
-function stepsOf(readInvoice: () => Payload<'invoices:create'>) {
-  let written: Promise<number> | null = null
-  let isIssued = false
-
-  async function write(): Promise<number> {
-    written ??= run('invoices:create', readInvoice())
-    try {
-      return await written
-    } catch (failure) {
-      written = null
-      throw failure
-    }
+async function issueAndFile(id: number, issue: () => Promise<unknown>): Promise<string> {
+  let reached = 'The invoice is kept as a draft. Press again to issue it, or find it under Invoices.'
+  try {
+    await issue()
+    reached = 'The invoice is issued. Only its PDF is missing: press again to save it.'
+    return (await run('invoices:savePdf', { id })).relPath
+  } catch (failure) {
+    keepAsWritten(reached)
+    throw failure
   }
-
-  async function issueAndFile(): Promise<string> {
-    const id = await write()
-    try {
-      if (!isIssued) await run('invoices:issue', { id })
-      isIssued = true
-      return (await run('invoices:savePdf', { id })).relPath
-    } catch (failure) {
-      keepAsWritten(isIssued)
-      throw failure
-    }
-  }
-
-  return { write, issueAndFile }
-}
-
-/** What is written cannot be typed over. */
-function keepAsWritten(isIssued: boolean): void {
-  need('#ivTyped').inert = true
-  need<HTMLButtonElement>('#ivDraft').disabled = true
-  draw(
-    need('#ivReached'),
-    note(
-      isIssued
-        ? 'The invoice is issued. Only its PDF is missing: press again to save it.'
-        : 'The invoice is kept as a draft. Press again to issue it, or find it under Invoices.',
-      'warn',
-    ),
-  )
-  redraw()
 }
 
 actions.invoiceForm = invoiceForm

@@ -73,8 +73,8 @@ function drawBatch(place: HTMLElement, batch: StatementBatch): void {
       }`,
   )
   if (!rows.length) return
-  drawStatements(need('#statements'), batch)
-  onClick('#stSaveAll', (button) => saveAll(batch, button))
+  drawStatements(need('#statements', place), batch)
+  onClick('#stSaveAll', (button) => saveAll(batch, button), place)
 }
 
 function tieBackNote({ tieBack, totals }: StatementBatch): Markup | null {

@@ -16,8 +16,8 @@ export function drawAccrual(place: HTMLElement, report: SalesTaxReturn): void {
           ${byRate.length > 1 && 'One rate per invoice, so an invoice spanning two jurisdictions is not something this can represent.'}`,
       )}`,
   )
-  if (creditRows.length) drawCredits(need('#txCredits'), report)
-  drawInvoices(need('#txInvoices'), report)
+  if (creditRows.length) drawCredits(need('#txCredits', place), report)
+  drawInvoices(need('#txInvoices', place), report)
 }
 
 function tieBackNote({ tieBack, payable }: SalesTaxReturn): Markup {

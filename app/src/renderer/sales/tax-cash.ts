@@ -31,7 +31,7 @@ export function drawCash(place: HTMLElement, { rows, totals, reconcile }: CashTa
     }`,
   )
   if (!rows.length) return
-  drawList(need('#txPaid'), {
+  drawList(need('#txPaid', place), {
     label: 'The invoices that were paid',
     rows,
     columns: [
