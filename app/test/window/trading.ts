@@ -55,6 +55,17 @@ async function sell(ask: Ask, ago: (days: number) => string): Promise<void> {
   const customerId = await ask('customers:create', { name: 'Harbour Rowing Club' })
   const lines = [{ description: 'Regatta breakfast', qty: 60_000, unitPrice: 950, revenueAccountCode: '4000' }]
   await ask('invoices:create', { customerId, issueDate: today(), lines })
+  await settle(ask)
+}
+
+/** One payment waits to be banked, and one sale was credited. */
+async function settle(ask: Ask): Promise<void> {
+  const [newest] = await ask('invoices:list', { status: 'issued', limit: 1 })
+  const { id: invoiceId, customer_id: customerId } = newest as { id: number; customer_id: number }
+  await ask('invoices:payment', { invoiceId, date: today(), amount: 25_000, depositAccountCode: '1100' })
+  const lines = [{ description: 'Two trays came back', unitPrice: 4_800, revenueAccountCode: '4000' }]
+  const id = await ask('credits:create', { customerId, memoDate: today(), reason: 'Soaked croissants', lines })
+  await ask('credits:issue', { id })
 }
 
 async function buy(ask: Ask, ago: (days: number) => string): Promise<void> {
