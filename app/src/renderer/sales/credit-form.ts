@@ -1,6 +1,5 @@
 /** The dialog that credits a customer: for what came back or was charged wrongly, or for what will never be paid. */
 import {
-  api,
   type Choice,
   combo,
   dateInput,
@@ -24,7 +23,7 @@ import {
   value,
 } from '../frame'
 import { showCredit } from './credit-view'
-import { newCustomer } from './customers'
+import { customersToChoose } from './customers'
 import { drawLines } from './line-editor'
 import { keepAsWritten, once } from './written'
 
@@ -43,15 +42,11 @@ const EXPLANATIONS = {
 }
 
 export async function creditForm(): Promise<void> {
-  const customers = await api('customers:list')
-  if (!customers.length) {
-    newCustomer()
-    toast('Add a customer first.', true)
-    return
-  }
+  const customers = await customersToChoose()
+  if (!customers) return
   modal(
     'Credit note to a customer',
-    sheet(customers.map(({ id, name }) => ({ value: id, words: name }))),
+    sheet(customers),
     html`<span class="left">Ctrl+Enter to issue</span>
       <button class="btn" data-close>Cancel</button>
       <button class="btn" id="saveDraft">Save as a draft</button>

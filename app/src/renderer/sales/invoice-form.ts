@@ -13,28 +13,22 @@ import {
   onClick,
   run,
   textInput,
-  toast,
   today,
   value,
 } from '../frame'
-import { newCustomer } from './customers'
+import { customersToChoose } from './customers'
 import { finish } from './finish'
 import { drawLines } from './line-editor'
 import { keepAsWritten, once } from './written'
 
 export async function invoiceForm(): Promise<void> {
-  const [customers, items] = await Promise.all([api('customers:list'), api('items:list')])
-  if (!customers.length) {
-    newCustomer()
-    toast('Add a customer first.', true)
-    return
-  }
-  const choices = customers.map(({ id, name }) => ({ value: id, words: name }))
+  const [customers, items] = await Promise.all([customersToChoose(), api('items:list')])
+  if (!customers) return
   modal(
     'New invoice',
     html`<div id="typed">
         <div class="sales-head">
-          ${field('Customer', combo('ivCustomer', choices, choices[0]?.value))}
+          ${field('Customer', combo('ivCustomer', customers, customers[0]?.value))}
           ${field('Issue date', dateInput('ivDate', today()))}
           ${field('Sales tax %', textInput('ivTax', '0', { class: 'num' }))}
         </div>
