@@ -1,7 +1,8 @@
+/** The Chromium-based browser that is already on this computer: it draws the window and prints the pages. */
 import puppeteer, { type Browser } from 'puppeteer-core'
 import { findBrowser } from './browser-path'
 
-/** Starts the browser that is already on this computer, spoken to over a pipe that only this process holds. */
+/** Starts a browser that is spoken to over a pipe, which only this process holds. */
 export async function startBrowser(profile: string, flags: string[]): Promise<Browser> {
   const executablePath = findBrowser()
   if (!executablePath) {

@@ -1,9 +1,8 @@
+/** Both ends of the one request channel between the program's page and this process. */
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import type { CDPSession } from 'puppeteer-core'
-import type { PageChannel, WindowOptions } from './index'
-
-/** Both ends of the one request channel between the program's page and this process. */
+import type { PageChannel, WindowOptions } from './contract'
 
 const BINDING = 'sendToProgram'
 
@@ -11,12 +10,10 @@ const BINDING = 'sendToProgram'
 const PACKED_FROM_LENGTH = 50_000
 const pack = promisify(gzip)
 
-export interface Channel {
-  /** Tells the page that a menu command was given. */
-  command(name: string): void
-}
-
-/** Gives every load of the program's page its end of the channel, before the page's own scripts run. */
+/**
+ * Gives every load of the program's page its end of the channel, before the page's own scripts run; and gives the way to
+ * tell the page of a menu command.
+ */
 export async function serveChannel(session: CDPSession, options: Pick<WindowOptions, 'bridge' | 'answer'>) {
   /** The page's end as it is now; another one after each reload. */
   let page: { context: number; receive: string } | undefined

@@ -1,10 +1,11 @@
+/** Every place where Claude Desktop may keep its settings on this computer. */
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { appDataFolder } from './folders'
 
 const FILE = 'claude_desktop_config.json'
 
-/** Every place where Claude Desktop may keep its settings: the usual one, then those of its packaged versions. */
+/** The usual place, then those of its packaged versions. */
 export function claudeConfigPaths(): string[] {
   const usual = join(appDataFolder(), 'Claude', FILE)
   const local = process.env.LOCALAPPDATA

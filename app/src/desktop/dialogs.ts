@@ -1,9 +1,8 @@
+/** The desktop's own folder and file dialogs, each shown by a small program of the system. They close with ours. */
 import { execFile } from 'node:child_process'
 import { homedir } from 'node:os'
 import { promisify } from 'node:util'
 import type { FilesQuestion, FolderQuestion } from '../core/host'
-
-/** The desktop's own folder and file dialogs, each shown by a small program of the system. They close with ours. */
 
 const DOCUMENTS = 'Receipts and documents'
 const ALL_FILES = 'All files'

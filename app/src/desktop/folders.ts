@@ -1,3 +1,4 @@
+/** Where settings are kept on this computer. */
 import { mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'

@@ -1,3 +1,4 @@
+/** Keeps a second copy of the program from opening with the same settings. */
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 

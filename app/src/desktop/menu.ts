@@ -1,6 +1,7 @@
-import type { Menu, MenuRole } from './index'
+/** The application menu, made ready for the window to draw. */
+import type { Menu, MenuRole } from './contract'
 import { ROLES } from './roles'
-import type { WindowEvent } from './window-keys'
+import type { Shortcut } from './window-keys'
 
 /** A menu as the window draws it: plain data, in which an entry is known by its number. */
 export interface DrawnMenu {
@@ -12,12 +13,6 @@ export interface DrawnItem {
   id: number
   label: string
   keys?: string
-}
-
-/** Keys that count wherever the focus is, and what they bring about. */
-export interface Shortcut {
-  keys: string
-  event: WindowEvent
 }
 
 /** Numbers the entries of the menus; gives them for drawing, and beside them their keys and what each one does. */

@@ -1,9 +1,8 @@
+/** Hands files, folders and web addresses over to the desktop's own programs. */
 import { spawn } from 'node:child_process'
 import { dirname } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { OPENED_DOMAINS } from '../core/sites'
-
-/** Hands files, folders and web addresses over to the desktop's own programs. */
 
 /** Opens a file or folder with its default program. */
 export function reveal(path: string): void {

@@ -1,7 +1,8 @@
+/** Prints HTML pages to PDF. */
 import type { Browser } from 'puppeteer-core'
 import { startBrowser } from './browser'
 
-/** Prints HTML pages to PDF in a hidden browser, which starts at the first need and then stays warm. */
+/** A printer is a hidden browser, which starts at the first need and then stays warm. */
 export function createPrinter(profile: string) {
   let starting: Promise<Browser> | undefined
 

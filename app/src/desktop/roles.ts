@@ -1,5 +1,6 @@
+/** The standard parts that a menu entry can play, such as "Copy" or "Zoom In". */
 import type { CDPSession, Frame, Page } from 'puppeteer-core'
-import type { MenuRole } from './index'
+import type { MenuRole } from './contract'
 
 /** The window as its own menu entries handle it. */
 export interface OpenWindow {
@@ -17,7 +18,6 @@ interface Role {
   play(window: OpenWindow): Promise<unknown>
 }
 
-/** The standard parts that a menu entry can play. */
 export const ROLES: Record<MenuRole, Role> = {
   quit: { label: 'Quit', keys: 'Ctrl+Q', play: ({ page }) => page.close() },
   close: { label: 'Close Window', keys: 'Ctrl+W', play: ({ page }) => page.close() },

@@ -1,3 +1,4 @@
+/** Keeps short secrets safe with the operating system's own store. */
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { Entry } from '@napi-rs/keyring'
 import type { SecretStore } from '../core/host'

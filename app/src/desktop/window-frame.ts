@@ -1,3 +1,5 @@
+/** The window's outer document: the menu bar, and below it the program's page in a frame that cannot reach out. */
+import { html } from '../core/html'
 import type { DrawnMenu } from './menu'
 import type { WindowEvent } from './window-keys'
 
@@ -8,11 +10,11 @@ const ICON = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 40">
   <path d="M29.6 11.4h-4.7L20 22.6v7.8z" fill="#d8a94a"/>
 </svg>`
 
-/** The window's outer document: the menu bar, and below it the program's page in a frame that cannot reach out. */
-export const frameHtml = (title: string, background: string) => `<!doctype html>
+export const frameHtml = (title: string, background: string): string =>
+  html`<!doctype html>
 <html lang="en">
 <meta charset="utf-8">
-<title>${escapeHtml(title)}</title>
+<title>${title}</title>
 <link rel="icon" href="data:image/svg+xml,${encodeURIComponent(ICON)}">
 <style>
   :root {
@@ -32,7 +34,7 @@ export const frameHtml = (title: string, background: string) => `<!doctype html>
     margin: 0;
     overflow: hidden;
     color: var(--ink);
-    background: ${escapeHtml(background)};
+    background: ${background};
     user-select: none;
   }
   iframe { width: 100%; height: 100%; border: 0; }
@@ -67,11 +69,7 @@ export const frameHtml = (title: string, background: string) => `<!doctype html>
   hr { margin: 5px 8px; border: 0; border-top: 1px solid var(--rule); }
 </style>
 <body></body>
-</html>`
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"]/g, (letter) => `&#${letter.charCodeAt(0)};`)
-}
+</html>`.text
 
 /** Runs in the outer document: draws the menu bar, and opens the program's page below it. */
 export function drawFrame(menus: DrawnMenu[], pageUrl: string, isMac: boolean, tell: (event: WindowEvent) => void) {

@@ -1,5 +1,4 @@
-import type { Shortcut } from './menu'
-
+/** What the window reports, and the keys that it answers before the browser can. */
 /** What a document of the window reports to the program. */
 export type WindowEvent =
   | { run: number }
@@ -7,6 +6,12 @@ export type WindowEvent =
   | { menuTitle: number | null }
   | { theme: string }
   | { resized: { width: number; height: number } }
+
+/** Keys that count wherever the focus is, and what they bring about. */
+export interface Shortcut {
+  keys: string
+  event: WindowEvent
+}
 
 /**
  * Runs in every document of the window, apart from the page's own scripts. Gives the menu its keys before anybody else

@@ -1,16 +1,17 @@
+/** The program's window: a browser's window without the browser around it. */
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { CDPSession, Page } from 'puppeteer-core'
 import { startBrowser } from './browser'
 import { serveChannel } from './channel'
-import type { AppWindow, Size, WindowOptions } from './index'
+import type { AppWindow, Size, WindowOptions } from './contract'
 import { layOutMenus } from './menu'
 import { ROLES } from './roles'
 import { drawFrame, frameHtml, goToMenu, setTheme } from './window-frame'
 import { keepWindow, type WindowEvent } from './window-keys'
 
-/** Opens the program's window: a browser's window without the browser around it, in a profile of its own. */
+/** Opens the window, in a browser profile of its own. */
 export async function openWindow(options: WindowOptions, profile: string): Promise<AppWindow> {
   const page = await openPage(options, profile)
   const closed = new Promise<void>((resolve) => {
