@@ -7,6 +7,7 @@ import { newCompany, openCompany, setCompany } from './company'
 import { wireDialog } from './dialog'
 import { need, onClick } from './dom'
 import { wireFields } from './fields'
+import { wireHaste } from './haste'
 import { drawIcons } from './icons'
 import { wireCoMenu, wireThemes } from './menu'
 import { showFailure } from './notice'
@@ -36,6 +37,7 @@ window.addEventListener('unhandledrejection', (event) => {
   showFailure(event.reason)
 })
 drawIcons()
+wireHaste()
 wireDialog()
 wireFields()
 wireCombos()

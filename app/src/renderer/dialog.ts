@@ -2,6 +2,7 @@
 
 import { html, type Markup } from '../core/html'
 import { $, $$, draw, need } from './dom'
+import { turned } from './haste'
 
 let openedFrom: Element | null = null
 
@@ -17,6 +18,7 @@ export function modal(title: string, body: Markup, foot?: Markup): HTMLElement {
       ${foot && html`<div class="sheet-foot">${foot}</div>`}`,
   )
   layer.hidden = false
+  turned()
   setBehindInert(true)
   enterSheet()
   return sheet
@@ -36,6 +38,7 @@ export function closeModal(): void {
   const layer = need('#modal')
   if (layer.hidden) return
   layer.hidden = true
+  turned()
   setBehindInert(false)
   if (openedFrom instanceof HTMLElement && openedFrom.isConnected) openedFrom.focus({ preventScroll: true })
 }

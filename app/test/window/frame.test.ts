@@ -58,3 +58,27 @@ test('Escape closes what lies uppermost, and the keyboard goes back to where it 
   await hides('Open the company folder')
   expect(await focused()).toBe('coMenuBtn')
 })
+
+test('a press made twice in haste neither closes nor confirms what the first has opened', async ({ program }) => {
+  const { click, sees, ask, frame, page } = program
+  await click('Create a company')
+  const customerId = await ask('customers:create', { name: 'Grand Pier Hotel' })
+  const lines = [{ description: 'Pastries', unitPrice: 500, revenueAccountCode: '4000' }]
+  await ask('invoices:issue', { id: await ask('invoices:create', { customerId, issueDate: '2026-03-07', lines }) })
+  await click('Invoices')
+
+  const row = await frame.waitForSelector('.clickable')
+  const { x, y } = (await row?.boundingBox()) ?? { x: 0, y: 0 }
+  await page.mouse.click(x + 9, y + 9)
+  await sees('Record payment')
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  await frame.focus('.sheet .primary')
+  // Down again without having come up: the key repeats.
+  await page.keyboard.down('Enter')
+  await sees('Payment on 1001')
+  await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  expect(await ask('invoices:get', { id: 1 })).toMatchObject({ totals: { paid: 0 } })
+  expect(await frame.$eval('.sheet', (sheet) => sheet.checkVisibility())).toBe(true)
+})
