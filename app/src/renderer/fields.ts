@@ -3,6 +3,7 @@
  * the field is left. Put one inside `field` to give it a caption, or pass `label` where a caption has no room.
  */
 
+import { addDays, isDate } from '../core/dates'
 import { type Drawable, html, type Markup } from '../core/html'
 import { value } from './dom'
 import { cents, expandDate, money } from './format'
@@ -29,7 +30,14 @@ export const dateInput = (id: string, filledIn?: string | null, look?: FieldLook
 export const amountInput = (id: string, amountCents?: number | null, look?: FieldLook): Markup =>
   html`<input id="${id}" value="${money(amountCents)}" data-amount inputmode="decimal" autocomplete="off" ${looks({ ...look, class: `num ${look?.class ?? ''}` })}>`
 
-export const dateOf = (selector: string, within?: ParentNode): string => expandDate(value(selector, within))
+/** The date in a field. A day that no year has would pass into the books, and be missing from every month's report. */
+export function dateOf(selector: string, within?: ParentNode): string {
+  const date = expandDate(value(selector, within))
+  if (isDate(date) && !isDay(date)) throw new Error(`There is no ${date} in the calendar.`)
+  return date
+}
+
+const isDay = (date: string) => addDays(date, 0) !== null
 
 export const centsOf = (selector: string, within?: ParentNode): number | null => cents(value(selector, within))
 
@@ -74,7 +82,10 @@ export function wireFields(): void {
     'change',
     ({ target }) => {
       if (!(target instanceof HTMLInputElement) || !target.value) return
-      if ('date' in target.dataset) target.value = expandDate(target.value)
+      if ('date' in target.dataset) {
+        target.value = expandDate(target.value)
+        target.ariaInvalid = isDay(target.value) ? null : 'true'
+      }
       if ('amount' in target.dataset) {
         const amountCents = cents(target.value)
         target.ariaInvalid = amountCents === null ? 'true' : null

@@ -20,7 +20,8 @@ export interface NewCustomer {
   email?: string | null
   phone?: string | null
   address?: string | null
-  termsDays?: number | null
+  /** As a number or as typed. */
+  termsDays?: number | string | null
   notes?: string | null
 }
 

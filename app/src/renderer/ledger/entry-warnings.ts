@@ -11,9 +11,9 @@ export function watchWarnings(form: HTMLElement, box: HTMLElement, readDraft: ()
   async function check(): Promise<void> {
     if (!box.isConnected) return
     const asked = pause
-    const draft = readDraft()
-    const isBlank = !draft.memo?.trim() && !draft.lines?.length
     try {
+      const draft = readDraft()
+      const isBlank = !draft.memo?.trim() && !draft.lines?.length
       const warnings = isBlank ? [] : await api('entry:check', draft)
       if (asked !== pause) return
       draw(box, html`${warnings.map(({ severity, message, detail }) => finding(severity, message, detail))}`)

@@ -28,7 +28,7 @@ export function newCustomer(): void {
       name: value('#cuName'),
       email: value('#cuEmail'),
       address: value('#cuAddress'),
-      termsDays: Number(value('#cuTerms') || 30),
+      termsDays: value('#cuTerms') || 30,
     })
     finish('Customer added.')
   })
