@@ -199,7 +199,14 @@ function bringIntoSight({ scroller, body, at }: View): void {
 function widenFigures(table: HTMLElement): void {
   const headings = $$('thead :is(th, td)', table)
   for (const cell of $$<HTMLTableCellElement>('td.n', table)) {
-    const heading = headings[cell.cellIndex]
-    if (heading && cell.scrollWidth > cell.clientWidth) heading.style.width = `${cell.scrollWidth + 1}px`
+    if (cell.scrollWidth <= cell.clientWidth) continue
+    const heading = headings[columnOf(cell)]
+    if (heading) heading.style.width = `${cell.scrollWidth + 1}px`
   }
+}
+
+/** A total may stand after a cell that spans several columns. */
+function columnOf(cell: HTMLTableCellElement): number {
+  const before = [...(cell.parentElement as HTMLTableRowElement).cells].slice(0, cell.cellIndex)
+  return before.reduce((columns, { colSpan }) => columns + colSpan, 0)
 }
