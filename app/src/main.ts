@@ -1,8 +1,8 @@
 /** The program from its start to its end. */
 import { fileURLToPath } from 'node:url'
 import { createApi } from './api'
-import { removeLeftCopies } from './core/books-copy'
-import { folderKeeper } from './core/folder-keeper'
+import { removeLeftCopies } from './core/folder/books-copy'
+import { folderKeeper } from './core/folder/keeper'
 import { type AppWindow, type Desktop, openDesktop } from './desktop'
 import { installBridge } from './main/bridge'
 import { requestChannel } from './main/channel'

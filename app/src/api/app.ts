@@ -1,8 +1,8 @@
 /** The operations of the installation, which work with or without a company. */
 import { textOf } from '../core/input'
-import { readSettings, readTheme, writeSettings, writeTheme } from '../core/installation'
-import { DOWNLOAD_URL, FEED_URL } from '../core/sites'
-import { updateState } from '../core/update-check'
+import { readSettings, readTheme, writeSettings, writeTheme } from '../core/installation/settings'
+import { DOWNLOAD_URL, FEED_URL } from '../core/installation/sites'
+import { updateState } from '../core/installation/update-check'
 import type { Engine } from './engine'
 
 const FEED_PATIENCE_MS = 8000

@@ -1,6 +1,7 @@
 /** Prints an invoice, a quote or a credit note, and files its page. */
+
+import { letterheadOf } from '../core/documents/letterhead'
 import { type Books, change } from '../core/ledger/books'
-import { letterheadOf } from '../core/letterhead'
 import { type PrintedDocuments, renderInvoiceHtml } from '../core/sales/invoice-page'
 import type { ById, Engine } from './engine'
 import { filePage, type Saving } from './filing'

@@ -1,5 +1,5 @@
 /** What every operation has at hand: the open company and the machine's services. */
-import type { FolderKeeper, Obstacle } from '../core/folder-keeper'
+import type { FolderKeeper, Obstacle } from '../core/folder/keeper'
 import type { Host } from '../core/host'
 import type { Books } from '../core/ledger/books'
 

@@ -1,6 +1,6 @@
 /** Prints documents to PDF and files them in the company folder, where people find them without the program. */
 import { join } from 'node:path'
-import { replaceFile } from '../core/company-folder'
+import { replaceFile } from '../core/folder/files'
 import type { Engine } from './engine'
 
 export interface Saving {

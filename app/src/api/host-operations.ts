@@ -1,5 +1,5 @@
 /** The operations that the main process answers itself: they are about this computer's place in the office. */
-import type { FolderLock } from '../core/host-lock'
+import type { FolderLock } from '../core/folder/lock'
 import type { CompanyInfo } from './engine'
 
 export interface HostOperations {

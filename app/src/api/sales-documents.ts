@@ -1,6 +1,7 @@
 /** The operations of what follows an invoice: credit notes, deposits, statements, tax returns, and printed pages. */
-import { pathInside } from '../core/company-folder'
-import { letterheadOf } from '../core/letterhead'
+
+import { letterheadOf } from '../core/documents/letterhead'
+import { pathInside } from '../core/folder/files'
 import { openCredits } from '../core/open-credits'
 import { existingCredit, issueCreditMemo, voidCreditMemo } from '../core/sales/credit-issuing'
 import {

@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process'
 import { dirname } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { OPENED_DOMAINS } from '../core/sites'
+import { OPENED_DOMAINS } from '../core/installation/sites'
 
 /** Opens a file or folder with its default program. */
 export function reveal(path: string): void {

@@ -1,19 +1,14 @@
+/** What the program's page finds on its `vx`, built upon its end of the one request channel. */
+import type { Envelope } from '../api'
 import type { Bridge } from '../api/bridge'
 import type { PageChannel } from '../desktop'
-
-interface Reply {
-  ok: boolean
-  data?: unknown
-  error?: string
-  needsSignIn?: boolean
-}
 
 /** Runs in the page, before the page's own scripts and cut off from this module: it may use nothing from outside. */
 export function installBridge(channel: PageChannel): void {
   class BridgeError extends Error {
     override name = 'BridgeError'
     needsSignIn: boolean
-    constructor({ error, needsSignIn }: Reply) {
+    constructor({ error, needsSignIn }: Extract<Envelope, { ok: false }>) {
       super(error)
       this.needsSignIn = needsSignIn === true
     }
@@ -21,7 +16,7 @@ export function installBridge(channel: PageChannel): void {
 
   const vx: Bridge = {
     async call(name, payload) {
-      const reply = (await channel.request(name, payload)) as Reply
+      const reply = (await channel.request(name, payload)) as Envelope
       if (!reply.ok) throw new BridgeError(reply)
       return reply.data
     },

@@ -1,7 +1,7 @@
 /** A company that does business at random, through the door, on a computer that can fail in the middle of it. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { COMPANY_FILE } from '../../src/core/company-file'
+import { COMPANY_FILE } from '../../src/core/folder/files'
 import { type Books, transact, value } from '../../src/core/ledger/books'
 import { startComputer } from '../main/computer'
 import { calendar, chance, EARNED, furnish, happenings } from '../random-days'

@@ -3,7 +3,7 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
-import { COMPANY_FILE } from '../company-file'
+import { COMPANY_FILE } from '../folder/files'
 import { type Books, getMeta } from '../ledger/books'
 
 interface CopyMark {

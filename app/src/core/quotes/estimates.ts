@@ -1,6 +1,6 @@
 /** Quotes as they are read: with their money, and with what became of them. No quote ever posts anything. */
 import { today } from '../dates'
-import { filedAt, fileName } from '../file-names'
+import { filedAt, fileName } from '../folder/file-names'
 import { type Books, row, rows } from '../ledger/books'
 import { endsOf, type Period } from '../ledger/totals'
 import type { InvoiceRow } from '../sales/invoices'

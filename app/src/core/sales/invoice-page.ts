@@ -1,8 +1,9 @@
 /** The page of an invoice, a quote or a credit note. One layout for all, so that a quote and its invoice never disagree. */
-import { documentPage, note, signature, type TotalRow } from '../document-page'
+
+import type { Letterhead } from '../documents/letterhead'
+import { documentPage, note, signature, type TotalRow } from '../documents/page'
 import { html, type Markup } from '../html'
 import { formatMoney } from '../ledger/money'
-import type { Letterhead } from '../letterhead'
 import type { CreditMemoView } from './credit-notes'
 import type { InvoiceView } from './invoices'
 import type { DocumentTotals } from './totals'

@@ -1,5 +1,5 @@
 /** Where the pages of sales documents are filed: the number comes first, because people search and sort by it. */
-import { filedAt, fileName, safeFileName } from '../file-names'
+import { filedAt, fileName, safeFileName } from '../folder/file-names'
 import { type Books, rows } from '../ledger/books'
 import type { CreditMemoView } from './credit-notes'
 import type { CustomerRow } from './customers'

@@ -1,9 +1,9 @@
 /** The page of a statement of account: what is open, how late it is, and the amount that the customer is asked to pay. */
 import type { AgingBucket } from '../ageing'
-import { documentPage, kept, strip } from '../document-page'
+import type { Letterhead } from '../documents/letterhead'
+import { documentPage, kept, strip } from '../documents/page'
 import { html } from '../html'
 import { formatMoney } from '../ledger/money'
-import type { Letterhead } from '../letterhead'
 import type { StatementOfAccount } from './statements'
 
 const BUCKETS: [label: string, bucket: AgingBucket][] = [

@@ -2,8 +2,8 @@
 import { randomBytes } from 'node:crypto'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Host } from './host'
-import { textOfFile } from './text-file'
+import { textOfFile } from '../folder/files'
+import type { Host } from '../host'
 
 type SettingsFile = 'install-id.txt' | 'theme.txt' | 'update-dismissed.txt' | 'multiuser.json'
 

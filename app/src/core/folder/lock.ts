@@ -4,7 +4,7 @@
  */
 import { renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { textOfFile } from './text-file'
+import { textOfFile } from './files'
 
 export const LOCK_FILE = '.open-by'
 export const STALE_AFTER_MS = 120_000

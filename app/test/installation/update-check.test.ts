@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { createApi } from '../../src/api'
-import { DOWNLOAD_URL } from '../../src/core/sites'
-import { isNewer } from '../../src/core/update-check'
+import { DOWNLOAD_URL } from '../../src/core/installation/sites'
+import { isNewer } from '../../src/core/installation/update-check'
 
 test.each([
   ['1.19.10', '1.19.9', true],

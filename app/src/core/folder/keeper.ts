@@ -1,5 +1,5 @@
 /** Keeps the folder of the open company marked as this machine's, so that two machines never write to one file. */
-import { BEAT_EVERY_MS, beat, type FolderLock, heldMessage, readLock, releaseLock, takeLock } from './host-lock'
+import { BEAT_EVERY_MS, beat, type FolderLock, heldMessage, readLock, releaseLock, takeLock } from './lock'
 
 /** Why the books of a folder can be looked at but not written to. */
 export interface Obstacle {

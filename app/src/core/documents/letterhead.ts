@@ -1,5 +1,5 @@
 /** Who a printed page comes from. */
-import { type Books, getMeta } from './ledger/books'
+import { type Books, getMeta } from '../ledger/books'
 
 /** What is empty leaves no line. */
 export interface Letterhead {

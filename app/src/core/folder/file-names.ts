@@ -1,5 +1,5 @@
 /** Names for the files that people find in the company folder. */
-import { textOf } from './input'
+import { textOf } from '../input'
 
 const LONGEST = 80
 

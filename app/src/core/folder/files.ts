@@ -1,9 +1,15 @@
-/** The files inside a company folder: finding the one that a caller names, and writing one without losing the last. */
+/**
+ * The files inside a company folder: finding the one that a caller names, reading a small one, and writing one without
+ * losing the last.
+ */
 import { randomUUID } from 'node:crypto'
-import { realpathSync } from 'node:fs'
+import { readFileSync, realpathSync } from 'node:fs'
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
-import { textOf } from './input'
+import { textOf } from '../input'
+
+/** The company file's name in every company folder. */
+export const COMPANY_FILE = 'company.orvane'
 
 /** A path relative to the folder, made whole. One that leads out of the folder is refused, also through a link. */
 export function pathInside(folder: string, relPath: string): string {
@@ -27,6 +33,16 @@ function realPath(path: string): string {
   } catch (error) {
     if (dirname(path) === path) throw error
     return join(realPath(dirname(path)), basename(path))
+  }
+}
+
+/** A small file's text, empty when there is no such file. One that is there and cannot be read fails. */
+export function textOfFile(path: string): string {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
+    throw error
   }
 }
 

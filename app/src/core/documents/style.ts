@@ -1,5 +1,5 @@
 /** How printed documents look: calm type on Letter paper, figures that stand in columns, nothing cut at a page's end. */
-import { html, Markup } from './html'
+import { html, Markup } from '../html'
 
 const FONT = new Markup('"Segoe UI", "Helvetica Neue", "Noto Sans", "Liberation Sans", Arial, sans-serif')
 
