@@ -1,9 +1,10 @@
 /** The operations of buying: vendors, bills, and what is owed on them. */
 import { apAging } from '../core/purchasing/ageing'
 import { type BillListOptions, createBill, getBill, listBills, upcomingBills } from '../core/purchasing/bills'
-import { enterBill, type VoidOptions, voidBill } from '../core/purchasing/entering'
+import { enterBill, voidBill } from '../core/purchasing/entering'
 import { payBill } from '../core/purchasing/payments'
 import { archiveVendor, createVendor, listVendors } from '../core/purchasing/vendors'
+import type { VoidOptions } from '../core/trade/voiding'
 import { type ById, onBooks } from './engine'
 
 export const purchasing = {

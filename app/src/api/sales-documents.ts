@@ -2,19 +2,21 @@
 
 import { letterheadOf } from '../core/documents/letterhead'
 import { pathInside } from '../core/folder/files'
-import { openCredits } from '../core/open-credits'
-import { existingCredit, issueCreditMemo, voidCreditMemo } from '../core/sales/credit-issuing'
+import type { Books } from '../core/ledger/books'
+import { listVendorCredits } from '../core/purchasing/vendor-credits'
+import { issueCreditMemo, voidCreditMemo } from '../core/sales/credit-issuing'
 import {
   type CreditListOptions,
   createCreditMemo,
   customerCredit,
+  existingCredit,
   getCreditMemo,
   listCreditMemos,
 } from '../core/sales/credit-notes'
 import { applyCredit, refundCredit, unapplyCredit } from '../core/sales/credit-using'
 import { createDeposit, type DepositVoid, voidDeposit } from '../core/sales/depositing'
 import { type DepositListOptions, getDeposit, listDeposits } from '../core/sales/deposits'
-import { existingInvoice, type VoidOptions } from '../core/sales/issuing'
+import { existingInvoice } from '../core/sales/invoices'
 import { creditPdfPath, hasNamesake, invoicePdfPath, statementPath } from '../core/sales/pdf-paths'
 import { salesTaxReport } from '../core/sales/sales-tax'
 import { salesTaxReportCash } from '../core/sales/sales-tax-cash'
@@ -22,6 +24,7 @@ import { renderStatementHtml } from '../core/sales/statement-page'
 import { customerStatement, type StatementRequest, statementRun } from '../core/sales/statements'
 import { taxPeriods } from '../core/sales/tax-periods'
 import { depositCheck, listUndeposited, undepositedAccount } from '../core/sales/undeposited'
+import type { VoidOptions } from '../core/trade/voiding'
 import { savePage } from './document-pages'
 import { type ById, type Engine, onBooks } from './engine'
 import { filePage, type Saving } from './filing'
@@ -38,7 +41,7 @@ export const salesDocuments = {
   'credits:forCustomer': onBooks((db, { customerId }: { customerId?: number | null }) =>
     customerCredit(db, customerId),
   ),
-  'credits:open': onBooks((db) => openCredits(db)),
+  'credits:open': onBooks(openCredits),
 
   'deposits:account': onBooks((db) => {
     const { code, name } = undepositedAccount(db)
@@ -78,3 +81,17 @@ export const salesDocuments = {
     return true
   },
 }
+
+/** The credit that is still to be used, on both sides: customers' notes and vendors' notes. */
+export function openCredits(db: Books) {
+  return {
+    customers: summed(listCreditMemos(db, { onlyOpen: true })),
+    vendors: summed(listVendorCredits(db, { onlyOpen: true })),
+  }
+}
+
+const summed = <Note extends { totals: { remaining: number } }>(rows: Note[]) => ({
+  count: rows.length,
+  total: rows.reduce((sum, { totals }) => sum + totals.remaining, 0),
+  rows,
+})

@@ -1,13 +1,12 @@
 /** Brings a company file up to date: every module's tables and columns, in the one order that they rely on. */
 import { migrateUsers } from './access/users'
-import { migrateCredits } from './credits'
 import { type Books, transact } from './ledger/books'
 import { migrateBudgets } from './ledger/budgets'
 import { migrateClasses } from './ledger/classes'
-import { migratePayables } from './purchasing/tables'
+import { migratePayables, migrateVendorCredits } from './purchasing/tables'
 import { migrateEstimates, migrateOrders, migrateProgress } from './quotes/tables'
 import { migrateDeposits } from './sales/deposits'
-import { migrateSales } from './sales/tables'
+import { migrateCredits, migrateSales } from './sales/tables'
 import { migrateInventory } from './stockroom/tables'
 
 /** Each can run on every open: it makes what is missing and leaves the rest alone. */
@@ -16,6 +15,7 @@ const migrations: ((db: Books) => void)[] = [
   migratePayables,
   migrateEstimates,
   migrateCredits,
+  migrateVendorCredits,
   migrateInventory,
   migrateBudgets,
   migrateProgress,

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
+import { openCredits } from '../../src/api/sales-documents'
 import { today } from '../../src/core/dates'
 import { type Books, change, getMeta, setLockDate, value } from '../../src/core/ledger/books'
 import { getEntry, reversalOf } from '../../src/core/ledger/journal'
-import { openCredits } from '../../src/core/open-credits'
 import { issueCreditMemo, voidCreditMemo } from '../../src/core/sales/credit-issuing'
 import {
   createCreditMemo,

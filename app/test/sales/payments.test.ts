@@ -3,9 +3,9 @@ import { type Books, change, row, value } from '../../src/core/ledger/books'
 import { getEntry } from '../../src/core/ledger/journal'
 import { arAging } from '../../src/core/sales/ageing'
 import { createCustomer } from '../../src/core/sales/customers'
-import { createInvoice, getInvoice } from '../../src/core/sales/invoices'
+import { createInvoice, getInvoice, type PaymentRow } from '../../src/core/sales/invoices'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/issuing'
-import { type PaymentInput, type PaymentRow, recordPayment } from '../../src/core/sales/payments'
+import { type PaymentInput, recordPayment } from '../../src/core/sales/payments'
 import { newBooks } from '../books'
 
 let db: Books

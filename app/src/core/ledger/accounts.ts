@@ -79,3 +79,19 @@ export const accountByCode = (db: Books, code: string | number): AccountRow | nu
 
 export const accountById = (db: Books, id: number): AccountRow | null =>
   row(db, 'SELECT * FROM accounts WHERE id = ?', id)
+
+/** The account that a caller names by its number. The refusal says what kind of account it was to be, if anything. */
+export function existingAccount(db: Books, code: string, kind = ''): AccountRow {
+  const account = accountByCode(db, code)
+  if (!account) throw new Error(`No ${kind && `${kind} `}account numbered ${code}`)
+  return account
+}
+
+/** The first account that exists among some numbers, and that has the type when one is asked for. */
+export function pickAccount(db: Books, codes: string[], what: string, type?: AccountType): AccountRow {
+  for (const code of codes) {
+    const account = accountByCode(db, code)
+    if (account && (!type || account.type === type)) return account
+  }
+  throw new Error(`No account for ${what}. Looked for ${codes.join(' or ')}.`)
+}

@@ -2,7 +2,7 @@
 import { compareText } from '../collation'
 import { isDate } from '../dates'
 import { textOf } from '../input'
-import { type AccountRow, accountByCode } from './accounts'
+import { type AccountRow, existingAccount } from './accounts'
 import { type Books, change, insert, row, rows, transact } from './books'
 import { accountTotalsBeforeClosing, type Period } from './totals'
 
@@ -102,8 +102,7 @@ export function setBudgetLine(db: Books, { budgetId, accountCode, period, amount
   existingBudget(db, budgetId)
   if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(period)) throw new Error('A budget period is a month, as YYYY-MM')
   checkCents(amount)
-  const account = accountByCode(db, accountCode)
-  if (!account) throw new Error(`No account numbered ${accountCode}`)
+  const account = existingAccount(db, accountCode)
   if (!isPlanned(account)) {
     throw new Error(`${account.code} ${account.name} is ${account.type}. Budgets are for revenue and expenses.`)
   }

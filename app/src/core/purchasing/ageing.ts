@@ -1,6 +1,7 @@
 /** What the business owes its vendors at a date, and how late it is. */
-import { type AgingReport, ageingReport, checkAsOf, DAYS_LATE, type Owed } from '../ageing'
+
 import { type Books, rows } from '../ledger/books'
+import { type AgingReport, ageingReport, checkAsOf, DAYS_LATE, type Owed } from '../trade/ageing'
 import type { BillRow } from './bills'
 import { BILL_BALANCE, BILL_IS_OWED, BILL_SUMS } from './totals'
 

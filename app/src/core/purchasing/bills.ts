@@ -5,9 +5,8 @@ import type { AccountRow } from '../ledger/accounts'
 import { type Books, insert, row, rows, transact, value } from '../ledger/books'
 import { FIRST_DATE, LAST_DATE } from '../ledger/totals'
 import { type BillLine, type BillLineInput, readBillLines } from './lines'
-import type { BillPaymentRow } from './payments'
 import { BILL_IS_OWED, BILL_SUMS, type BillSums, type BillTotals, billTotals, billTotalsOf } from './totals'
-import { getVendor, type VendorRow } from './vendors'
+import { existingVendor, type VendorRow } from './vendors'
 
 export interface BillRow {
   id: number
@@ -42,8 +41,7 @@ export function createBill(db: Books, bill: NewBill): number {
   const { vendorId, billDate } = bill
   if (!isDate(billDate)) throw new Error('Bill date must be YYYY-MM-DD')
   if (!Array.isArray(bill.lines) || !bill.lines.length) throw new Error('A bill needs at least one line')
-  const vendor = getVendor(db, vendorId)
-  if (!vendor) throw new Error(`No vendor ${vendorId}`)
+  const vendor = existingVendor(db, vendorId)
   if (vendor.archived_at) throw new Error(`${vendor.name} is archived`)
   const dueDate = dueDateOf(bill, vendor)
   const reference = textOf(bill.reference).trim()
@@ -128,6 +126,21 @@ export interface BillLineRow {
   account_type: AccountRow['type']
 }
 
+export interface BillPaymentRow {
+  id: number
+  bill_id: number
+  paid_date: string
+  amount_cents: number
+  method: string
+  reference: string
+  /** The bank account or card that the money left. */
+  pay_account_id: number
+  entry_id: number | null
+  /** 1 once the cheque that paid was voided: the row stays, and no sum counts it. */
+  voided: 0 | 1
+  created_at: string
+}
+
 export interface BillView extends BillRow {
   vendor_name: string
   vendor_email: string
@@ -165,6 +178,16 @@ export function getBill(db: Books, id: number): BillView | null {
     derivedStatus: derivedBillStatus({ status: bill.status, totals }),
   }
 }
+
+export function existingBill(db: Books, id: number): BillView {
+  const bill = getBill(db, id)
+  if (!bill) throw new Error(`No bill ${id}`)
+  return bill
+}
+
+/** The vendor with the number that the vendor gave the bill. */
+export const nameOf = ({ vendor_name, reference }: Pick<BillView, 'vendor_name' | 'reference'>): string =>
+  reference ? `${vendor_name} ${reference}` : vendor_name
 
 export interface ListedBill
   extends Pick<BillRow, 'id' | 'reference' | 'bill_date' | 'due_date' | 'status' | 'memo' | 'vendor_id'> {

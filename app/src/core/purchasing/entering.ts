@@ -1,12 +1,12 @@
 /** Entering a bill, the one step that posts it, and voiding it, which posts the reversal. */
-import { laterOf, today } from '../dates'
 import { type Books, change, transact } from '../ledger/books'
 import { type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { sumByAccount } from '../ledger/posting-lines'
 import { receiveFromBill, unreceiveBill } from '../stockroom/receiving'
-import { type BillView, getBill } from './bills'
-import { payablesAccount } from './payables'
+import { payablesAccount } from '../trade/accounts'
+import { type VoidOptions, voidingOf } from '../trade/voiding'
+import { type BillView, existingBill, nameOf } from './bills'
 
 export interface EnteredBill {
   entryId: number
@@ -61,13 +61,8 @@ function postingLines(bill: BillView, payablesId: number): LineRequest[] {
   ]
 }
 
-export interface VoidOptions {
-  date?: string | null
-  reason?: string | null
-}
-
 /** Takes a bill out of the books and its goods off the shelf. It keeps its lines and the credit set against it. */
-export function voidBill(db: Books, id: number, { date, reason }: VoidOptions = {}): true {
+export function voidBill(db: Books, id: number, options: VoidOptions = {}): true {
   const bill = existingBill(db, id)
   if (bill.status === 'void') throw new Error('That bill is already void')
   if (bill.totals.paid > 0) {
@@ -75,25 +70,12 @@ export function voidBill(db: Books, id: number, { date, reason }: VoidOptions = 
       `That bill has ${plainMoney(bill.totals.paid)} of payments against it. Unapply or reverse the payment before voiding.`,
     )
   }
-  // A bill dated ahead cannot be taken back before it was there.
-  const on = date ?? laterOf(bill.bill_date, today())
+  const voiding = voidingOf(`bill ${nameOf(bill)}`, bill.bill_date, options)
 
   return transact(db, () => {
-    if (bill.entry_id !== null) {
-      reverseEntry(db, bill.entry_id, { date: on, memo: `Void bill ${nameOf(bill)}${reason ? `: ${reason}` : ''}` })
-    }
-    unreceiveBill(db, { billId: bill.id, date: on })
+    if (bill.entry_id !== null) reverseEntry(db, bill.entry_id, voiding)
+    unreceiveBill(db, { billId: bill.id, date: voiding.date })
     change(db, "UPDATE bills SET status = 'void', voided_at = datetime('now') WHERE id = ?", bill.id)
     return true
   })
-}
-
-/** The vendor with the number that the vendor gave the bill. */
-export const nameOf = ({ vendor_name, reference }: Pick<BillView, 'vendor_name' | 'reference'>): string =>
-  reference ? `${vendor_name} ${reference}` : vendor_name
-
-export function existingBill(db: Books, id: number): BillView {
-  const bill = getBill(db, id)
-  if (!bill) throw new Error(`No bill ${id}`)
-  return bill
 }

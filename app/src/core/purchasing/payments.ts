@@ -1,28 +1,12 @@
 /** Money paid against bills. It leaves the account it was paid from and what the business owes. */
 import { isDate } from '../dates'
 import { textOf, wholeNumber } from '../input'
-import { accountByCode } from '../ledger/accounts'
+import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
-import type { BillView } from './bills'
-import { existingBill, nameOf } from './entering'
-import { payablesAccount } from './payables'
-
-export interface BillPaymentRow {
-  id: number
-  bill_id: number
-  paid_date: string
-  amount_cents: number
-  method: string
-  reference: string
-  /** The bank account or card that the money left. */
-  pay_account_id: number
-  entry_id: number | null
-  /** 1 once the cheque that paid was voided: the row stays, and no sum counts it. */
-  voided: 0 | 1
-  created_at: string
-}
+import { checkPaysOut, payablesAccount } from '../trade/accounts'
+import { type BillView, existingBill, nameOf } from './bills'
 
 export interface BillPaymentInput {
   billId: number
@@ -81,15 +65,11 @@ function amountOn({ status, totals }: BillView, payment: BillPaymentInput): numb
 }
 
 function accountsOf(db: Books, { payAccountCode, apCode }: BillPaymentInput) {
-  const payCode = payAccountCode ?? '1000'
-  const paidFrom = accountByCode(db, payCode)
-  if (!paidFrom) throw new Error(`No account numbered ${payCode}`)
-  if (paidFrom.type !== 'asset' && paidFrom.type !== 'liability') {
-    throw new Error(`Money has to come out of a bank account or a card, but ${payCode} is ${paidFrom.type}`)
-  }
+  const paidFrom = existingAccount(db, payAccountCode ?? '1000')
+  checkPaysOut(paidFrom)
   const payables = payablesAccount(db, apCode)
   if (paidFrom.id === payables.id) {
-    throw new Error(`Money cannot come out of ${payCode}: that account holds what is still owed to vendors`)
+    throw new Error(`Money cannot come out of ${paidFrom.code}: that account holds what is still owed to vendors`)
   }
   return { paidFrom, payables }
 }

@@ -1,14 +1,16 @@
-/** The tables of payables: vendors, bills with their lines, payments, and vendor credit set against bills. */
+/** The tables of buying: vendors, bills with their lines and payments, and vendors' credit notes. */
 import type { Books } from '../ledger/books'
 import { migrateInventory } from '../stockroom/tables'
 
 export function migratePayables(db: Books): void {
-  db.exec(schema)
+  db.exec(payables)
   migrateInventory(db)
 }
 
-// The indexes by bill hold the amounts too: a bill's money is then summed without reading a row.
-const schema = `
+export const migrateVendorCredits = (db: Books): void => void db.exec(credits)
+
+// The indexes by document hold the amounts too: its money is then summed without reading a row.
+const payables = `
   CREATE TABLE IF NOT EXISTS vendors (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
     name TEXT NOT NULL,
@@ -71,4 +73,43 @@ const schema = `
   );
   CREATE INDEX IF NOT EXISTS ix_vcredit_app_bill ON vendor_credit_applications (bill_id, applied_date, amount_cents);
   CREATE INDEX IF NOT EXISTS ix_vcredit_app_credit ON vendor_credit_applications (credit_id);
+`
+
+const credits = `
+  CREATE TABLE IF NOT EXISTS vendor_credits (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    vendor_id INTEGER NOT NULL REFERENCES vendors (id),
+    reference TEXT NOT NULL DEFAULT '',
+    credit_date TEXT NOT NULL CHECK (credit_date LIKE '____-__-__'),
+    status TEXT NOT NULL DEFAULT 'draft' CHECK (status IN ('draft', 'entered', 'void')),
+    reason TEXT NOT NULL,
+    memo TEXT NOT NULL DEFAULT '',
+    entry_id INTEGER REFERENCES journal_entries (id),
+    created_at TEXT NOT NULL DEFAULT (datetime('now')),
+    entered_at TEXT,
+    voided_at TEXT
+  );
+  CREATE UNIQUE INDEX IF NOT EXISTS ux_vendor_credits_ref ON vendor_credits (vendor_id, reference)
+    WHERE reference <> '' AND status <> 'void';
+  CREATE TABLE IF NOT EXISTS vendor_credit_lines (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    credit_id INTEGER NOT NULL REFERENCES vendor_credits (id) ON DELETE CASCADE,
+    account_id INTEGER NOT NULL REFERENCES accounts (id),
+    description TEXT NOT NULL DEFAULT '',
+    amount_cents INTEGER NOT NULL CHECK (amount_cents > 0),
+    sort_order INTEGER NOT NULL DEFAULT 0
+  );
+  CREATE INDEX IF NOT EXISTS ix_vendor_credit_lines ON vendor_credit_lines (credit_id, amount_cents);
+  CREATE TABLE IF NOT EXISTS vendor_credit_refunds (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    credit_id INTEGER NOT NULL REFERENCES vendor_credits (id),
+    refund_date TEXT NOT NULL CHECK (refund_date LIKE '____-__-__'),
+    amount_cents INTEGER NOT NULL CHECK (amount_cents > 0),
+    method TEXT NOT NULL DEFAULT '',
+    reference TEXT NOT NULL DEFAULT '',
+    to_account_id INTEGER NOT NULL REFERENCES accounts (id),
+    entry_id INTEGER REFERENCES journal_entries (id),
+    created_at TEXT NOT NULL DEFAULT (datetime('now'))
+  );
+  CREATE INDEX IF NOT EXISTS ix_vendor_credit_refunds ON vendor_credit_refunds (credit_id, refund_date, amount_cents);
 `

@@ -1,6 +1,6 @@
 /** The people and firms that a business buys from. */
 import { textOf, wholeNumber } from '../input'
-import { accountByCode } from '../ledger/accounts'
+import { existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, row, rows, value } from '../ledger/books'
 import { LAST_DATE } from '../ledger/totals'
 import { BILL_IS_OWED, BILL_SUMS } from './totals'
@@ -35,8 +35,7 @@ export function createVendor(db: Books, vendor: NewVendor): number {
   if (!name) throw new Error('A vendor needs a name')
   const termsDays = wholeNumber(vendor.termsDays ?? 30)
   if (termsDays === null || termsDays < 0) throw new Error('Terms must be a whole number of days')
-  const account = vendor.defaultAccountCode ? accountByCode(db, vendor.defaultAccountCode) : null
-  if (vendor.defaultAccountCode && !account) throw new Error(`No account numbered ${vendor.defaultAccountCode}`)
+  const account = vendor.defaultAccountCode ? existingAccount(db, vendor.defaultAccountCode) : null
   return insert(
     db,
     `INSERT INTO vendors (name, email, phone, address, terms_days, default_account_id, notes)
@@ -66,12 +65,15 @@ export const listVendors = (db: Books, { includeArchived = false } = {}): Listed
     includeArchived ? 1 : 0,
   )
 
-export const getVendor = (db: Books, id: number): VendorRow | null => row(db, 'SELECT * FROM vendors WHERE id = ?', id)
+export function existingVendor(db: Books, id: number): VendorRow {
+  const vendor = row<VendorRow>(db, 'SELECT * FROM vendors WHERE id = ?', id)
+  if (!vendor) throw new Error(`No vendor ${id}`)
+  return vendor
+}
 
 /** Takes a vendor out of use for good. The bills stay. */
 export function archiveVendor(db: Books, id: number): true {
-  const vendor = getVendor(db, id)
-  if (!vendor) throw new Error(`No vendor ${id}`)
+  const vendor = existingVendor(db, id)
   const unpaid = value<number>(
     db,
     `SELECT COUNT(*) FROM ${BILL_SUMS} WHERE vendor_id = @id AND status = 'entered' AND ${BILL_IS_OWED}`,

@@ -1,6 +1,7 @@
 /** What customers owe at a date, and how late it is. */
-import { type AgingReport, ageingReport, checkAsOf, DAYS_LATE, type Owed } from '../ageing'
+
 import { type Books, rows } from '../ledger/books'
+import { type AgingReport, ageingReport, checkAsOf, DAYS_LATE, type Owed } from '../trade/ageing'
 import type { InvoiceRow } from './invoices'
 import { BALANCE, INVOICE_SUMS, IS_OWED } from './totals'
 

@@ -1,12 +1,12 @@
 /** Issuing a credit note, the one step that posts it, and voiding it, which posts the reversal. */
-import { pickAccount } from '../credits'
-import { laterOf, today } from '../dates'
+import { pickAccount } from '../ledger/accounts'
 import { type Books, change, transact } from '../ledger/books'
 import { type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { sumByAccount } from '../ledger/posting-lines'
-import { type CreditMemoView, getCreditMemo } from './credit-notes'
-import type { IssueAccounts, VoidOptions } from './issuing'
+import { type VoidOptions, voidingOf } from '../trade/voiding'
+import { type CreditMemoView, existingCredit } from './credit-notes'
+import type { IssueAccounts } from './issuing'
 
 /** The note then stands in receivables as credit that can be used. */
 export function issueCreditMemo(db: Books, id: number, accounts: IssueAccounts = {}) {
@@ -63,7 +63,7 @@ function postingLines(db: Books, note: CreditMemoView, { arCode, taxCode }: Issu
 }
 
 /** Takes a note out of the books, unless something of it is used. It keeps its number and its lines. */
-export function voidCreditMemo(db: Books, id: number, { date, reason }: VoidOptions = {}): true {
+export function voidCreditMemo(db: Books, id: number, options: VoidOptions = {}): true {
   const { id: creditId, number, status, memo_date, entry_id, totals } = existingCredit(db, id)
   if (status === 'void') throw new Error(`Credit note ${number} is already void`)
   if (totals.used > 0) {
@@ -71,20 +71,11 @@ export function voidCreditMemo(db: Books, id: number, { date, reason }: VoidOpti
       `${number} has ${plainMoney(totals.used)} already set against invoices or refunded. Take that off first, so the void does not leave an invoice crediting a note that no longer exists.`,
     )
   }
-  // As with an invoice, a note dated ahead cannot be taken back before it was there.
-  const on = date ?? laterOf(memo_date, today())
+  const voiding = voidingOf(`credit note ${number}`, memo_date, options)
 
   return transact(db, () => {
-    if (entry_id !== null) {
-      reverseEntry(db, entry_id, { date: on, memo: `Void credit note ${number}${reason ? `: ${reason}` : ''}` })
-    }
+    if (entry_id !== null) reverseEntry(db, entry_id, voiding)
     change(db, "UPDATE credit_memos SET status = 'void', voided_at = datetime('now') WHERE id = ?", creditId)
     return true
   })
-}
-
-export function existingCredit(db: Books, id: number): CreditMemoView {
-  const note = getCreditMemo(db, id)
-  if (!note) throw new Error(`No credit note ${id}`)
-  return note
 }

@@ -2,11 +2,12 @@
  * What is taken off a customer's account: credit notes, which undo a sale, and write-offs of what will never be paid.
  * They are written as drafts, read with their money, and listed. Issuing is what puts them into the books.
  */
-import { pickAccount, requireDate, requireReason } from '../credits'
 import { textOf } from '../input'
+import { pickAccount } from '../ledger/accounts'
 import { type Books, insert, row, rows, transact } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { LAST_DATE } from '../ledger/totals'
+import { requireDate, requireReason } from '../trade/credits'
 import {
   CREDIT_SUMS,
   type CreditMemoTotals,
@@ -185,6 +186,12 @@ export function getCreditMemo(db: Books, id: number): CreditMemoView | null {
     ),
     totals: creditMemoTotals(db, note.id),
   }
+}
+
+export function existingCredit(db: Books, id: number): CreditMemoView {
+  const note = getCreditMemo(db, id)
+  if (!note) throw new Error(`No credit note ${id}`)
+  return note
 }
 
 export interface ListedCreditMemo extends CreditMemoRow {

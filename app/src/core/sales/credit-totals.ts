@@ -1,7 +1,6 @@
 /** A credit note's money. Nothing of it is stored: every read sums the lines and what was used of them. */
 import { type Books, row } from '../ledger/books'
 import { LAST_DATE } from '../ledger/totals'
-import type { CreditMemoRow } from './credit-notes'
 import { type DocumentTotals, documentTotals, type LineSums, TAX } from './totals'
 
 export interface CreditMemoTotals extends DocumentTotals {
@@ -13,8 +12,9 @@ export interface CreditMemoTotals extends DocumentTotals {
   remaining: number
 }
 
-/** What `CREDIT_SUMS` gives, beside the note's own columns. */
+/** What `CREDIT_SUMS` gives, as far as a note's money follows from it. */
 export interface CreditSums extends LineSums {
+  status: string
   applied: number
   refunded: number
 }
@@ -35,7 +35,7 @@ export const CREDIT_SUMS = `(
 export const REMAINING = `(subtotal + ${TAX} - applied - refunded)`
 
 export function creditMemoTotals(db: Books, id: number): CreditMemoTotals {
-  const sums = row<CreditMemoRow & CreditSums>(db, `SELECT * FROM ${CREDIT_SUMS} WHERE id = @id`, {
+  const sums = row<CreditSums>(db, `SELECT * FROM ${CREDIT_SUMS} WHERE id = @id`, {
     id,
     asOf: LAST_DATE,
   })
@@ -43,7 +43,7 @@ export function creditMemoTotals(db: Books, id: number): CreditMemoTotals {
   return creditTotalsOf(sums)
 }
 
-export function creditTotalsOf(sums: CreditSums & Pick<CreditMemoRow, 'status'>): CreditMemoTotals {
+export function creditTotalsOf(sums: CreditSums): CreditMemoTotals {
   const { applied, refunded, status } = sums
   const totals = documentTotals(sums)
   const used = applied + refunded

@@ -1,14 +1,14 @@
 /** Using the credit of an issued note: setting it against an invoice, or handing it back as money. */
-import { pickAccount, requireDate } from '../credits'
 import { today } from '../dates'
 import { textOf, wholeNumber } from '../input'
+import { pickAccount } from '../ledger/accounts'
 import { type Books, change, insert, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
-import { existingCredit } from './credit-issuing'
-import type { CreditMemoView } from './credit-notes'
-import type { InvoiceView } from './invoices'
-import { existingInvoice } from './issuing'
+import { checkPaysOut } from '../trade/accounts'
+import { requireDate } from '../trade/credits'
+import { type CreditMemoView, existingCredit } from './credit-notes'
+import { existingInvoice, type InvoiceView } from './invoices'
 
 export interface CreditUse {
   creditId: number
@@ -120,13 +120,10 @@ function amountOf({ number, status, totals }: CreditMemoView, refund: CreditRefu
 
 function accountsOf(db: Books, { fromAccountCode, arCode }: CreditRefund) {
   const paidFrom = pickAccount(db, [fromAccountCode ?? '1000'], 'the account the money leaves')
-  const { code, type } = paidFrom
-  if (type !== 'asset' && type !== 'liability') {
-    throw new Error(`Money has to come out of a bank account or a card, but ${code} is ${type}`)
-  }
+  checkPaysOut(paidFrom)
   const receivables = pickAccount(db, [arCode ?? '1200'], 'accounts receivable')
   if (paidFrom.id === receivables.id) {
-    throw new Error(`Money cannot come out of ${code}: that account holds what customers still owe`)
+    throw new Error(`Money cannot come out of ${paidFrom.code}: that account holds what customers still owe`)
   }
   return { paidFrom, receivables }
 }

@@ -1,11 +1,11 @@
 /** Making a deposit, which posts the whole slip as one entry, and voiding it, which posts the reversal. */
 import { isDate } from '../dates'
 import { textOf, wholeNumber } from '../input'
-import { type AccountRow, accountByCode } from '../ledger/accounts'
+import { type AccountRow, accountByCode, existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, transact, value } from '../ledger/books'
 import { postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
-import { getDeposit } from './deposits'
+import { existingDeposit } from './deposits'
 import { ensureUndeposited, type HeldPayment, listUndeposited } from './undeposited'
 
 export interface DepositInput {
@@ -81,10 +81,9 @@ const sumOf = (lines: SlipLine[]): number => lines.reduce((sum, { amountCents })
 const countOf = ({ length }: SlipLine[]): string => `${length} payment${length === 1 ? '' : 's'}`
 
 function bankOf(db: Books, { bankCode }: DepositInput): AccountRow {
-  const code = bankCode ?? '1000'
-  const bank = accountByCode(db, code)
-  if (!bank) throw new Error(`No account numbered ${code}`)
-  if (bank.type !== 'asset') throw new Error(`A deposit has to go into an asset account, but ${code} is ${bank.type}`)
+  const bank = existingAccount(db, bankCode ?? '1000')
+  const { code, type } = bank
+  if (type !== 'asset') throw new Error(`A deposit has to go into an asset account, but ${code} is ${type}`)
   if (bank.archived_at) throw new Error(`Account ${code} is archived`)
   return bank
 }
@@ -150,8 +149,7 @@ export interface DepositVoid {
 
 /** Reverses a deposit. Its payments wait again, and can go into another. */
 export function voidDeposit(db: Books, id: number, { date, reason }: DepositVoid = {}) {
-  const deposit = getDeposit(db, id)
-  if (!deposit) throw new Error(`No deposit ${id}`)
+  const deposit = existingDeposit(db, id)
   if (deposit.status === 'void') throw new Error('That deposit is already void.')
   const why = textOf(reason)
   if (!why.trim()) throw new Error('Say why this deposit is being voided.')

@@ -102,6 +102,12 @@ export function getDeposit(db: Books, id: number): DepositSlip | null {
   return { ...deposit, lines, total: lines.reduce((sum, { amount_cents }) => sum + amount_cents, 0) }
 }
 
+export function existingDeposit(db: Books, id: number): DepositSlip {
+  const deposit = getDeposit(db, id)
+  if (!deposit) throw new Error(`No deposit ${id}`)
+  return deposit
+}
+
 export interface DepositSummary
   extends Pick<DepositRow, 'id' | 'deposit_date' | 'memo' | 'reference' | 'status' | 'entry_id'> {
   bank_code: string

@@ -6,7 +6,6 @@ import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { LAST_DATE } from '../ledger/totals'
 import { type CustomerRow, existingCustomer } from './customers'
 import { type DocumentLineRow, insertLines, type LineInput, readLines, readTaxRate } from './lines'
-import type { PaymentRow } from './payments'
 import { INVOICE_SUMS, type InvoiceSums, type InvoiceTotals, invoiceTotals, totalsOf } from './totals'
 
 export interface InvoiceRow {
@@ -31,6 +30,19 @@ export interface InvoiceRow {
 
 export interface InvoiceLineRow extends DocumentLineRow {
   invoice_id: number
+}
+
+export interface PaymentRow {
+  id: number
+  invoice_id: number
+  paid_date: string
+  amount_cents: number
+  method: string
+  reference: string
+  /** Where the money was posted to. */
+  deposit_account_id: number
+  entry_id: number | null
+  created_at: string
 }
 
 export interface NewInvoice {
@@ -121,6 +133,12 @@ export function getInvoice(db: Books, id: number): InvoiceView | null {
     totals,
     derivedStatus: derivedStatus({ status: invoice.status, totals }),
   }
+}
+
+export function existingInvoice(db: Books, id: number): InvoiceView {
+  const invoice = getInvoice(db, id)
+  if (!invoice) throw new Error(`No invoice ${id}`)
+  return invoice
 }
 
 export interface ListedInvoice

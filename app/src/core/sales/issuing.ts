@@ -1,13 +1,12 @@
 /** Issuing an invoice, the one step that posts it, and voiding it, which posts the reversal. */
-import { laterOf, today } from '../dates'
-import { accountByCode } from '../ledger/accounts'
 import { type Books, change, transact } from '../ledger/books'
 import { type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { sumByAccount } from '../ledger/posting-lines'
 import { costEntriesOf, postCostOfSale, reverseCostOfSale } from '../stockroom/costing'
-import { getInvoice, type InvoiceView } from './invoices'
-import { receivablesAccount } from './receivables'
+import { receivablesAccount, taxAccount } from '../trade/accounts'
+import { type VoidOptions, voidingOf } from '../trade/voiding'
+import { existingInvoice, type InvoiceView } from './invoices'
 
 export interface InvoiceIssueResult {
   entryId: number
@@ -82,20 +81,8 @@ function postingLines(db: Books, invoice: InvoiceView, { arCode, taxCode }: Issu
   ]
 }
 
-function taxAccount(db: Books, taxCode?: string | null) {
-  const code = taxCode ?? '2200'
-  const account = accountByCode(db, code)
-  if (!account) throw new Error(`No Sales Tax Payable account numbered ${code}`)
-  return account
-}
-
-export interface VoidOptions {
-  date?: string | null
-  reason?: string | null
-}
-
 /** Takes an invoice out of the books. It keeps its number, its lines and the credit that was set against it. */
-export function voidInvoice(db: Books, id: number, { date, reason }: VoidOptions = {}): void {
+export function voidInvoice(db: Books, id: number, options: VoidOptions = {}): void {
   const { id: invoiceId, number, status, issue_date, entry_id, totals } = existingInvoice(db, id)
   if (status === 'void') throw new Error(`Invoice ${number} is already void`)
   if (totals.paid > 0) {
@@ -103,23 +90,14 @@ export function voidInvoice(db: Books, id: number, { date, reason }: VoidOptions
       `Invoice ${number} has ${plainMoney(totals.paid)} of payments against it. Refund or unapply the payment before voiding.`,
     )
   }
-  // An invoice dated ahead cannot be taken back before it was there.
-  const on = date ?? laterOf(issue_date, today())
+  const voiding = voidingOf(`invoice ${number}`, issue_date, options)
 
   transact(db, () => {
-    if (entry_id !== null) {
-      reverseEntry(db, entry_id, { date: on, memo: `Void invoice ${number}${reason ? `: ${reason}` : ''}` })
-    }
+    if (entry_id !== null) reverseEntry(db, entry_id, voiding)
     for (const costEntryId of costEntriesOf(db, invoiceId)) {
-      reverseEntry(db, costEntryId, { date: on, memo: `Void cost of sales on invoice ${number}` })
+      reverseEntry(db, costEntryId, { date: voiding.date, memo: `Void cost of sales on invoice ${number}` })
     }
-    reverseCostOfSale(db, { invoiceId, date: on })
+    reverseCostOfSale(db, { invoiceId, date: voiding.date })
     change(db, "UPDATE invoices SET status = 'void', voided_at = datetime('now') WHERE id = ?", invoiceId)
   })
-}
-
-export function existingInvoice(db: Books, id: number): InvoiceView {
-  const invoice = getInvoice(db, id)
-  if (!invoice) throw new Error(`No invoice ${id}`)
-  return invoice
 }

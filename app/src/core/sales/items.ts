@@ -1,6 +1,6 @@
 /** The things that a business sells. */
 import { textOf, wholeNumber } from '../input'
-import { accountByCode } from '../ledger/accounts'
+import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, rows } from '../ledger/books'
 
 export interface ItemRow {
@@ -32,8 +32,7 @@ export interface NewItem {
 }
 
 export function createItem(db: Books, item: NewItem): number {
-  const account = accountByCode(db, item.revenueAccountCode)
-  if (!account) throw new Error(`No account numbered ${item.revenueAccountCode}`)
+  const account = existingAccount(db, item.revenueAccountCode)
   if (account.type !== 'revenue') {
     throw new Error(`An item must point at a revenue account, but ${item.revenueAccountCode} is ${account.type}`)
   }

@@ -1,26 +1,12 @@
 /** Money received against invoices. It leaves receivables for the account it landed in, and is never changed after. */
 import { isDate } from '../dates'
 import { textOf, wholeNumber } from '../input'
-import { accountByCode } from '../ledger/accounts'
+import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
-import type { InvoiceView } from './invoices'
-import { existingInvoice } from './issuing'
-import { receivablesAccount } from './receivables'
-
-export interface PaymentRow {
-  id: number
-  invoice_id: number
-  paid_date: string
-  amount_cents: number
-  method: string
-  reference: string
-  /** Where the money was posted to. */
-  deposit_account_id: number
-  entry_id: number | null
-  created_at: string
-}
+import { receivablesAccount } from '../trade/accounts'
+import { existingInvoice, type InvoiceView } from './invoices'
 
 export interface PaymentInput {
   invoiceId: number
@@ -79,15 +65,12 @@ function amountOn({ number, status, totals }: InvoiceView, payment: PaymentInput
 }
 
 function accountsOf(db: Books, { depositAccountCode, arCode }: PaymentInput) {
-  const depositCode = depositAccountCode ?? '1000'
-  const deposit = accountByCode(db, depositCode)
-  if (!deposit) throw new Error(`No account numbered ${depositCode}`)
-  if (deposit.type !== 'asset') {
-    throw new Error(`Money has to land in an asset account, but ${depositCode} is ${deposit.type}`)
-  }
+  const deposit = existingAccount(db, depositAccountCode ?? '1000')
+  const { code, type } = deposit
+  if (type !== 'asset') throw new Error(`Money has to land in an asset account, but ${code} is ${type}`)
   const receivables = receivablesAccount(db, arCode)
   if (deposit.id === receivables.id) {
-    throw new Error(`Money cannot land in ${depositCode}: that account holds what customers still owe`)
+    throw new Error(`Money cannot land in ${code}: that account holds what customers still owe`)
   }
   return { deposit, receivables }
 }

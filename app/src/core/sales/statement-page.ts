@@ -1,9 +1,10 @@
 /** The page of a statement of account: what is open, how late it is, and the amount that the customer is asked to pay. */
-import type { AgingBucket } from '../ageing'
+
 import type { Letterhead } from '../documents/letterhead'
 import { documentPage, kept, strip } from '../documents/page'
 import { html } from '../html'
 import { formatMoney } from '../ledger/money'
+import type { AgingBucket } from '../trade/ageing'
 import type { StatementOfAccount } from './statements'
 
 const BUCKETS: [label: string, bucket: AgingBucket][] = [

@@ -2,11 +2,12 @@
  * Statements of account: one customer's invoices and what settled them, ending in the amount that they are asked to
  * pay. The closing balance is worked out twice, by walking what happened and by summing what each invoice still owes.
  */
-import { type AgingBucket, ageingReport, DAYS_LATE } from '../ageing'
+
 import { addDays, isDate } from '../dates'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, rows } from '../ledger/books'
 import { balanceThrough } from '../ledger/totals'
+import { type AgingBucket, ageingReport, DAYS_LATE } from '../trade/ageing'
 import { CREDIT_SUMS, REMAINING } from './credit-totals'
 import { type CustomerRow, existingCustomer, listCustomers } from './customers'
 import { INVOICE_SUMS, type InvoiceSums, totalsOf } from './totals'

@@ -1,15 +1,17 @@
-/** The tables of selling: customers, items, invoices with their lines, payments, and credit set against invoices. */
+/** The tables of selling: customers, items, invoices with their lines and payments, and credit notes. */
 import type { Books } from '../ledger/books'
 import { migrateInventory } from '../stockroom/tables'
 import { LINE_COLUMNS } from './lines'
 
 export function migrateSales(db: Books): void {
-  db.exec(schema)
+  db.exec(sales)
   migrateInventory(db)
 }
 
-// The indexes by invoice hold the amounts too: an invoice's money is then summed without reading a row.
-const schema = `
+export const migrateCredits = (db: Books): void => void db.exec(credits)
+
+// The indexes by document hold the amounts too: its money is then summed without reading a row.
+const sales = `
   CREATE TABLE IF NOT EXISTS customers (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
     name TEXT NOT NULL,
@@ -80,4 +82,42 @@ const schema = `
   );
   CREATE INDEX IF NOT EXISTS ix_credit_app_credit ON credit_applications (credit_id);
   CREATE INDEX IF NOT EXISTS ix_credit_app_invoice ON credit_applications (invoice_id, applied_date, amount_cents);
+`
+
+const credits = `
+  CREATE TABLE IF NOT EXISTS credit_memos (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    number TEXT NOT NULL UNIQUE,
+    customer_id INTEGER NOT NULL REFERENCES customers (id),
+    memo_date TEXT NOT NULL CHECK (memo_date LIKE '____-__-__'),
+    kind TEXT NOT NULL CHECK (kind IN ('credit', 'writeoff')),
+    status TEXT NOT NULL DEFAULT 'draft' CHECK (status IN ('draft', 'issued', 'void')),
+    tax_rate_bp INTEGER NOT NULL DEFAULT 0 CHECK (tax_rate_bp >= 0),
+    reason TEXT NOT NULL,
+    memo TEXT NOT NULL DEFAULT '',
+    entry_id INTEGER REFERENCES journal_entries (id),
+    pdf_path TEXT,
+    created_at TEXT NOT NULL DEFAULT (datetime('now')),
+    issued_at TEXT,
+    voided_at TEXT
+  );
+  CREATE INDEX IF NOT EXISTS ix_credit_memos_customer ON credit_memos (customer_id);
+  CREATE INDEX IF NOT EXISTS ix_credit_memos_entry ON credit_memos (entry_id);
+  CREATE TABLE IF NOT EXISTS credit_memo_lines (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    credit_id INTEGER NOT NULL REFERENCES credit_memos (id) ON DELETE CASCADE, ${LINE_COLUMNS}
+  );
+  CREATE INDEX IF NOT EXISTS ix_credit_memo_lines ON credit_memo_lines (credit_id, taxable, amount_cents);
+  CREATE TABLE IF NOT EXISTS credit_refunds (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    credit_id INTEGER NOT NULL REFERENCES credit_memos (id),
+    refund_date TEXT NOT NULL CHECK (refund_date LIKE '____-__-__'),
+    amount_cents INTEGER NOT NULL CHECK (amount_cents > 0),
+    method TEXT NOT NULL DEFAULT '',
+    reference TEXT NOT NULL DEFAULT '',
+    from_account_id INTEGER NOT NULL REFERENCES accounts (id),
+    entry_id INTEGER REFERENCES journal_entries (id),
+    created_at TEXT NOT NULL DEFAULT (datetime('now'))
+  );
+  CREATE INDEX IF NOT EXISTS ix_credit_refunds ON credit_refunds (credit_id, refund_date, amount_cents);
 `

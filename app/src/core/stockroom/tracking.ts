@@ -1,5 +1,5 @@
 /** Which items have their stock counted, on which accounts, and how what they cost is worked out. */
-import { accountByCode } from '../ledger/accounts'
+import { existingAccount } from '../ledger/accounts'
 import { type Books, change, value } from '../ledger/books'
 import { COST_METHODS, type CostMethod, getItemStock, type ItemStock, itemByCode } from './stock'
 
@@ -13,9 +13,9 @@ export interface Tracking {
 
 export function trackItem(db: Books, { itemCode, inventoryCode, cogsCode }: Tracking): ItemStock {
   const item = itemByCode(db, itemCode)
-  const inventory = accountOf(db, inventoryCode ?? '1300')
+  const inventory = existingAccount(db, inventoryCode ?? '1300')
   if (inventory.type !== 'asset') throw new Error(`Stock is an asset, and ${inventory.code} is ${inventory.type}`)
-  const cogs = accountOf(db, cogsCode ?? '5000')
+  const cogs = existingAccount(db, cogsCode ?? '5000')
   if (cogs.type !== 'expense') throw new Error(`Cost of sales is an expense, and ${cogs.code} is ${cogs.type}`)
   change(
     db,
@@ -25,12 +25,6 @@ export function trackItem(db: Books, { itemCode, inventoryCode, cogsCode }: Trac
     item.id,
   )
   return getItemStock(db, item.id) as ItemStock
-}
-
-function accountOf(db: Books, code: string) {
-  const account = accountByCode(db, code)
-  if (!account) throw new Error(`No account numbered ${code}`)
-  return account
 }
 
 /** Stops counting an item that has never moved. */

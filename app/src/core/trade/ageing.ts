@@ -1,5 +1,5 @@
 /** How late money is: what customers owe the business, and what it owes its vendors. */
-import { addDays } from './dates'
+import { addDays } from '../dates'
 
 export const AGING_BUCKETS = ['current', '1-30', '31-60', '61-90', '90+'] as const
 export type AgingBucket = (typeof AGING_BUCKETS)[number]
