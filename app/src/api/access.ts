@@ -24,7 +24,7 @@ export const access = {
   'users:signOut': onBooks((db, { token }: BySession) => signOut(db, token)),
   'users:whoAmI': onBooks((db, { token }: BySession) => whoIs(db, token)),
 
-  'users:list': onBooks((db) => listUsers(db)),
+  'users:list': onBooks(listUsers),
   'users:get': onBooks((db, { id }: ById) => userById(db, id)),
   'users:create': onBooks(createUser),
   'users:setRole': onBooks(setRole),

@@ -30,7 +30,10 @@ export interface CompanyInfo extends Partial<Obstacle> {
   openedFrom?: string
 }
 
-/** An operation on the open company's books. Without a company it is refused before the payload is looked at. */
+/**
+ * An operation on the open company's books. Without a company it is refused before the payload is looked at. The payload
+ * goes to the engine as it came; where that may do more than callers shall ask for, `(db) => …` leaves it behind.
+ */
 export const onBooks =
   <Payload, Result>(work: (db: Books, payload: Payload) => Result) =>
   (engine: Engine, payload: Payload): Result =>

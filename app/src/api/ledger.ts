@@ -26,7 +26,6 @@ import {
 import {
   type Correction,
   correctEntry,
-  type EntryListOptions,
   getEntry,
   listEntries,
   postEntry,
@@ -42,7 +41,6 @@ import {
   trialBalance,
 } from '../core/ledger/reports'
 import { classifyByMemo, type MemoRule, reclassify, tagEntryToClass, tagToClass } from '../core/ledger/tagging'
-import type { Period } from '../core/ledger/totals'
 import { checkEntry } from '../core/ledger/warnings'
 import { type ById, onBooks } from './engine'
 
@@ -51,13 +49,13 @@ export const ledger = {
   'accounts:create': onBooks(createAccount),
   'accounts:archive': onBooks((db, { id }: ById) => archiveAccount(db, id)),
 
-  'entries:list': onBooks((db, options: EntryListOptions) => listEntries(db, options)),
+  'entries:list': onBooks(listEntries),
   'entries:get': onBooks((db, { id }: ById) => getEntry(db, id)),
   'entries:post': onBooks(postEntry),
   'entries:correct': onBooks((db, { id, ...correction }: ById & Correction) => correctEntry(db, id, correction)),
   'entries:reverse': onBooks((db, { id, ...reversal }: ById & Reversal) => reverseEntry(db, id, reversal)),
 
-  'reports:trialBalance': onBooks((db, period: Period) => trialBalance(db, period)),
+  'reports:trialBalance': onBooks(trialBalance),
   'reports:income': onBooks(incomeStatement),
   'reports:incomeCash': onBooks(incomeStatementCash),
   'reports:balance': onBooks(balanceSheet),
@@ -70,7 +68,7 @@ export const ledger = {
   'reports:classBalance': onBooks(balanceSheetByClass),
   'reports:classCoverage': onBooks(classCoverage),
 
-  'budgets:list': onBooks((db) => listBudgets(db)),
+  'budgets:list': onBooks(listBudgets),
   'budgets:create': onBooks(createBudget),
   'budgets:delete': onBooks((db, { id }: ById) => deleteBudget(db, id)),
   'budgets:lines': onBooks((db, { id }: ById) => budgetLines(db, id)),
@@ -96,7 +94,7 @@ export const ledger = {
 
   'entry:check': onBooks(checkEntry),
 
-  'lock:get': onBooks((db) => getLockDate(db)),
+  'lock:get': onBooks(getLockDate),
   'lock:set': onBooks((db, { date }: { date: string | null }) => {
     setLockDate(db, date)
     return true

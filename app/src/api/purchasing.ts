@@ -1,6 +1,6 @@
 /** The operations of buying: vendors, bills, and what is owed on them. */
 import { apAging } from '../core/purchasing/ageing'
-import { type BillListOptions, createBill, getBill, listBills, upcomingBills } from '../core/purchasing/bills'
+import { createBill, getBill, listBills, upcomingBills } from '../core/purchasing/bills'
 import { enterBill, voidBill } from '../core/purchasing/entering'
 import { payBill } from '../core/purchasing/payments'
 import { archiveVendor, createVendor, listVendors } from '../core/purchasing/vendors'
@@ -12,7 +12,7 @@ export const purchasing = {
   'vendors:create': onBooks(createVendor),
   'vendors:archive': onBooks((db, { id }: ById) => archiveVendor(db, id)),
 
-  'bills:list': onBooks((db, options: BillListOptions) => listBills(db, options)),
+  'bills:list': onBooks(listBills),
   'bills:get': onBooks((db, { id }: ById) => getBill(db, id)),
   'bills:create': onBooks(createBill),
   'bills:enter': onBooks((db, { id }: ById) => enterBill(db, id)),

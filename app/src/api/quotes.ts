@@ -10,7 +10,6 @@ import {
 } from '../core/quotes/estimate-decisions'
 import { createEstimate, updateEstimate } from '../core/quotes/estimate-drafts'
 import {
-  type EstimateListOptions,
   estimatePdfPath,
   estimateSummary,
   existingEstimate,
@@ -19,7 +18,7 @@ import {
 } from '../core/quotes/estimates'
 import { fulfilment } from '../core/quotes/fulfilment'
 import { invoiceFromOrder, unlinkInvoice } from '../core/quotes/order-invoicing'
-import { listSalesOrders, type OrderListOptions, openOrders } from '../core/quotes/order-lists'
+import { listSalesOrders, openOrders } from '../core/quotes/order-lists'
 import { cancelSalesOrder, closeSalesOrder, openSalesOrder } from '../core/quotes/order-steps'
 import { createSalesOrder, getSalesOrder, fromEstimate as orderFromEstimate, soTotals } from '../core/quotes/orders'
 import { billProgress, estimateProgress } from '../core/quotes/progress'
@@ -32,7 +31,7 @@ interface ByEstimateId {
 }
 
 export const quotes = {
-  'estimates:list': onBooks((db, options: EstimateListOptions) => listEstimates(db, options)),
+  'estimates:list': onBooks(listEstimates),
   'estimates:get': onBooks((db, { id }: ById) => getEstimate(db, id)),
   'estimates:create': onBooks(createEstimate),
   'estimates:update': onBooks(updateEstimate),
@@ -45,7 +44,7 @@ export const quotes = {
   'estimates:summary': onBooks(estimateSummary),
   'estimates:savePdf': savePage('estimate', existingEstimate, estimatePdfPath),
 
-  'orders:list': onBooks((db, options: OrderListOptions) => listSalesOrders(db, options)),
+  'orders:list': onBooks(listSalesOrders),
   'orders:get': onBooks((db, { id }: ById) => getSalesOrder(db, id)),
   'orders:totals': onBooks((db, { id }: ById) => soTotals(db, id)),
   'orders:fulfilment': onBooks((db, { id }: ById) => fulfilment(db, id)),
@@ -56,9 +55,9 @@ export const quotes = {
   'orders:cancel': onBooks(cancelSalesOrder),
   'orders:invoice': onBooks(invoiceFromOrder),
   'orders:unlink': onBooks(unlinkInvoice),
-  'orders:committed': onBooks((db, options: { itemId?: number | null }) => committedStock(db, options)),
-  'orders:backorders': onBooks((db, options: { asOf?: string | null }) => backorders(db, options)),
-  'orders:outstanding': onBooks((db, options: { asOf?: string | null }) => openOrders(db, options)),
+  'orders:committed': onBooks(committedStock),
+  'orders:backorders': onBooks(backorders),
+  'orders:outstanding': onBooks(openOrders),
 
   'progress:stages': onBooks((db, { estimateId }: ByEstimateId) => listStages(db, estimateId)),
   'progress:setStages': onBooks((db, { estimateId, stages }: ByEstimateId & { stages: StageInput[] }) =>

@@ -6,7 +6,6 @@ import type { Books } from '../core/ledger/books'
 import { listVendorCredits } from '../core/purchasing/vendor-credits'
 import { issueCreditMemo, voidCreditMemo } from '../core/sales/credit-issuing'
 import {
-  type CreditListOptions,
   createCreditMemo,
   customerCredit,
   existingCredit,
@@ -15,7 +14,7 @@ import {
 } from '../core/sales/credit-notes'
 import { applyCredit, refundCredit, unapplyCredit } from '../core/sales/credit-using'
 import { createDeposit, type DepositVoid, voidDeposit } from '../core/sales/depositing'
-import { type DepositListOptions, getDeposit, listDeposits } from '../core/sales/deposits'
+import { getDeposit, listDeposits } from '../core/sales/deposits'
 import { existingInvoice } from '../core/sales/invoices'
 import { creditPdfPath, hasNamesake, invoicePdfPath, statementPath } from '../core/sales/pdf-paths'
 import { salesTaxReport } from '../core/sales/sales-tax'
@@ -30,7 +29,7 @@ import { type ById, type Engine, onBooks } from './engine'
 import { filePage, type Saving } from './filing'
 
 export const salesDocuments = {
-  'credits:list': onBooks((db, options: CreditListOptions) => listCreditMemos(db, options)),
+  'credits:list': onBooks(listCreditMemos),
   'credits:get': onBooks((db, { id }: ById) => getCreditMemo(db, id)),
   'credits:create': onBooks(createCreditMemo),
   'credits:issue': onBooks((db, { id }: ById) => issueCreditMemo(db, id)),
@@ -47,8 +46,8 @@ export const salesDocuments = {
     const { code, name } = undepositedAccount(db)
     return { code, name }
   }),
-  'deposits:waiting': onBooks((db, options: { asOf?: string | null }) => listUndeposited(db, options)),
-  'deposits:list': onBooks((db, options: DepositListOptions) => listDeposits(db, options)),
+  'deposits:waiting': onBooks(listUndeposited),
+  'deposits:list': onBooks(listDeposits),
   'deposits:get': onBooks((db, { id }: ById) => getDeposit(db, id)),
   'deposits:create': onBooks(createDeposit),
   'deposits:void': onBooks((db, { id, ...options }: ById & DepositVoid) => voidDeposit(db, id, options)),
@@ -59,7 +58,7 @@ export const salesDocuments = {
 
   'tax:report': onBooks(salesTaxReport),
   'tax:reportCash': onBooks(salesTaxReportCash),
-  'tax:periods': onBooks((db, options: { limit?: number | null }) => taxPeriods(db, options)),
+  'tax:periods': onBooks(taxPeriods),
 
   'invoices:savePdf': savePage('invoice', existingInvoice, invoicePdfPath),
   'credits:savePdf': savePage('credit', existingCredit, creditPdfPath),

@@ -3,7 +3,7 @@ import { transact } from '../core/ledger/books'
 import { reopenOrders } from '../core/quotes/order-invoicing'
 import { arAging } from '../core/sales/ageing'
 import { createCustomer, listCustomers } from '../core/sales/customers'
-import { createInvoice, getInvoice, type InvoiceListOptions, listInvoices } from '../core/sales/invoices'
+import { createInvoice, getInvoice, listInvoices } from '../core/sales/invoices'
 import { issueInvoice, voidInvoice } from '../core/sales/issuing'
 import { createItem, listItems } from '../core/sales/items'
 import { recordPayment } from '../core/sales/payments'
@@ -14,10 +14,10 @@ import { salesDocuments } from './sales-documents'
 export const sales = {
   'customers:list': onBooks((db) => listCustomers(db)),
   'customers:create': onBooks(createCustomer),
-  'items:list': onBooks((db) => listItems(db)),
+  'items:list': onBooks(listItems),
   'items:create': onBooks(createItem),
 
-  'invoices:list': onBooks((db, options: InvoiceListOptions) => listInvoices(db, options)),
+  'invoices:list': onBooks(listInvoices),
   'invoices:get': onBooks((db, { id }: ById) => getInvoice(db, id)),
   'invoices:create': onBooks(createInvoice),
   'invoices:issue': onBooks((db, { id }: ById) => issueInvoice(db, id)),

@@ -1,4 +1,5 @@
 /** The operations of stock: what is on hand, what it cost, and counting it. */
+import type { Period } from '../core/ledger/ranges'
 import { adjustStock } from '../core/stockroom/adjusting'
 import { fifoCost, fifoLayers } from '../core/stockroom/fifo'
 import { findItem, getItemStock, itemByCode, itemLedger, listStock, stockCheck } from '../core/stockroom/stock'
@@ -21,9 +22,7 @@ export const stockroom = {
   'stock:untrack': onBooks(untrackItem),
   'stock:adjust': onBooks(adjustStock),
   'stock:check': onBooks(stockCheck),
-  'stock:ledger': onBooks((db, { itemCode, from, to }: ByItemCode & { from?: string | null; to?: string | null }) =>
-    itemLedger(db, itemCode, from, to),
-  ),
+  'stock:ledger': onBooks((db, { itemCode, ...period }: ByItemCode & Period) => itemLedger(db, itemCode, period)),
   'stock:method': onBooks((db, { itemCode }: ByItemCode) => {
     const item = findItem(db, itemCode)
     return item && costMethodOf(db, item.id)

@@ -226,7 +226,7 @@ test("an item's ledger sums from its first movement in the period", () => {
   buy(1, 2, 200)
   buy(2, 3, 300)
   sell(3, 1)
-  const { moves } = itemLedger(db, 'BOLT', dayOf(2))
+  const { moves } = itemLedger(db, 'BOLT', { from: dayOf(2) })
   expect(moves.map(({ kind, runningQty, runningValue }) => [kind, runningQty, runningValue])).toEqual([
     ['receipt', 3000, 300],
     ['sale', 2000, 200],

@@ -68,11 +68,8 @@ export function archiveAccount(db: Books, id: number): { archived: boolean; dele
 }
 
 /** The chart in the order of its numbers, without the archived accounts unless they are asked for. */
-export function listAccounts(db: Books, { includeArchived = false } = {}): AccountRow[] {
-  return includeArchived
-    ? rows(db, 'SELECT * FROM accounts ORDER BY code')
-    : rows(db, 'SELECT * FROM accounts WHERE archived_at IS NULL ORDER BY code')
-}
+export const listAccounts = (db: Books, { includeArchived = false } = {}): AccountRow[] =>
+  rows(db, 'SELECT * FROM accounts WHERE archived_at IS NULL OR ? ORDER BY code', includeArchived ? 1 : 0)
 
 export const accountByCode = (db: Books, code: string | number): AccountRow | null =>
   row(db, 'SELECT * FROM accounts WHERE code = ?', String(code))

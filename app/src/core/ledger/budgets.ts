@@ -4,7 +4,8 @@ import { isDate } from '../dates'
 import { textOf } from '../input'
 import { type AccountRow, existingAccount } from './accounts'
 import { type Books, change, insert, row, rows, transact } from './books'
-import { accountTotalsBeforeClosing, type Period } from './totals'
+import type { Period } from './ranges'
+import { accountTotalsBeforeClosing } from './totals'
 
 export function migrateBudgets(db: Books): void {
   db.exec(`

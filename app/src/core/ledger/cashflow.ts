@@ -2,8 +2,9 @@
 import { isDate } from '../dates'
 import { type AccountRow, NORMAL_SIDE } from './accounts'
 import type { Books } from './books'
+import type { Period } from './ranges'
 import { incomeOf, type StatementRow } from './reports'
-import { type AccountTotal, accountTotalsBeforeClosing, balanceBefore, type Period } from './totals'
+import { type AccountTotal, accountTotalsBeforeClosing, balanceBefore } from './totals'
 
 export const SECTIONS = ['operating', 'investing', 'financing'] as const
 export type Section = (typeof SECTIONS)[number] | 'cash' | 'depreciation' | 'income'

@@ -2,17 +2,9 @@
 import { compareText } from '../collation'
 import { type Books, row, rows, value } from './books'
 import { type Class, type ClassRow, classFamily, getClass, withDepth } from './classes'
+import { bothEnds, endsOf, isGiven, type Period } from './ranges'
 import { balanceSheetOf, type IncomeFigures, incomeOf, type StatementRow } from './reports'
-import {
-  type AccountTotal,
-  accountTotalsBeforeClosing,
-  bothEnds,
-  CLOSING_ENTRIES,
-  endsOf,
-  isGiven,
-  type Period,
-  withAccounts,
-} from './totals'
+import { type AccountTotal, accountTotalsBeforeClosing, CLOSING_ENTRIES, withAccounts } from './totals'
 
 export interface ClassIncomeStatementReport extends IncomeFigures {
   class: Class

@@ -4,7 +4,7 @@ import { textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, accountById } from './accounts'
 import { notePosted } from './authorship'
 import { type Books, getLockDate, getPostCeiling, insert, row, rows, transact, value } from './books'
-import { endsOf, type Period } from './totals'
+import { endsOf, type Period } from './ranges'
 
 export interface PostingRequest {
   date: string

@@ -1,17 +1,8 @@
 /** The financial statements. Nothing is stored for them: each sums the journal afresh. */
 import { type AccountRow, accountByCode, accountById, NORMAL_SIDE } from './accounts'
 import { type Books, rows, value } from './books'
-import {
-  type AccountTotal,
-  accountTotals,
-  accountTotalsBeforeClosing,
-  balanceBefore,
-  balanceThrough,
-  bothEnds,
-  endsOf,
-  isGiven,
-  type Period,
-} from './totals'
+import { bothEnds, endsOf, isGiven, type Period, type RowRange, rowRangeOf } from './ranges'
+import { type AccountTotal, accountTotals, accountTotalsBeforeClosing, balanceBefore, balanceThrough } from './totals'
 
 /** An account's amount, positive on its normal side. */
 export interface StatementRow {
@@ -149,21 +140,14 @@ export interface AccountLedgerReport {
   closingNatural: number
 }
 
-export interface AccountLedgerOptions extends Period {
-  /** The most lines to give, counted after the first `offset`. The balances are those of the whole period. */
-  limit?: number | null
-  offset?: number | null
-}
+export interface AccountLedgerOptions extends Period, RowRange {}
 
-/** The lines of one account in the order of time, with its running balance. */
-export function accountLedger(
-  db: Books,
-  accountId: number,
-  { limit, offset, ...period }: AccountLedgerOptions = {},
-): AccountLedgerReport {
+/** The lines of one account in the order of time. The balances count all of them, also where only some are given. */
+export function accountLedger(db: Books, accountId: number, options: AccountLedgerOptions = {}): AccountLedgerReport {
   const account = accountById(db, accountId)
   if (!account) throw new Error(`No account ${accountId}`)
-  const [first, last] = endsOf(period)
+  const [first, last] = endsOf(options)
+  const { limit, offset } = rowRangeOf(options)
   const opening = first ? balanceBefore(db, [account.id], first) : 0
   /** The balance after the first so many lines; after all of them when it is below 0. */
   const balanceAfter = (count: number): number =>
@@ -189,8 +173,8 @@ export function accountLedger(
     account.id,
     first,
     last,
-    limit ?? -1,
-    offset ?? 0,
+    limit,
+    offset,
   )
   for (const line of lines) {
     balance += line.debit_cents - line.credit_cents

@@ -1,27 +1,7 @@
 /** What the lines of every account add up to over a period: the ground of every report. */
 import { type AccountRow, listAccounts } from './accounts'
 import { type Books, rows, value } from './books'
-
-/** Both ends lie within the period. An end that is missing or empty is open. */
-export interface Period {
-  from?: string | null
-  to?: string | null
-}
-
-/** A period's two ends as queries compare them. */
-export const endsOf = ({ from, to }: Period): [first: string, last: string] => [
-  isGiven(from) ? from : FIRST_DATE,
-  isGiven(to) ? to : LAST_DATE,
-]
-
-/** Both ends of a period, for a report that cannot do without them. */
-export function bothEnds({ from, to }: Period, refusal: string): { from: string; to: string } {
-  if (!isGiven(from) || !isGiven(to)) throw new Error(refusal)
-  return { from, to }
-}
-
-/** Whether a date came at all: only text that holds something counts. */
-export const isGiven = (date: unknown): date is string => typeof date === 'string' && date !== ''
+import { endsOf, FIRST_DATE, LAST_DATE, type Period } from './ranges'
 
 /** An account with its debits less its credits. */
 export interface AccountTotal extends Pick<AccountRow, 'id' | 'code' | 'name' | 'type'> {
@@ -107,7 +87,3 @@ const toMap = (found: BalanceRow[]): Balances => new Map(found.map((sum) => [sum
 
 const less = (sums: Balances, others: Balances): Balances =>
   new Map([...sums].map(([id, sum]) => [id, sum - (others.get(id) ?? 0)]))
-
-/** Compare before and after every date. */
-export const FIRST_DATE = ''
-export const LAST_DATE = '~'

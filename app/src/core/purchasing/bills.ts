@@ -3,7 +3,7 @@ import { addDays, isDate } from '../dates'
 import { textOf } from '../input'
 import type { AccountRow } from '../ledger/accounts'
 import { type Books, insert, row, rows, transact, value } from '../ledger/books'
-import { FIRST_DATE, LAST_DATE } from '../ledger/totals'
+import { endsOf, LAST_DATE, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
 import { type BillLine, type BillLineInput, readBillLines } from './lines'
 import { BILL_IS_OWED, BILL_SUMS, type BillSums, type BillTotals, billTotals, billTotalsOf } from './totals'
 import { existingVendor, type VendorRow } from './vendors'
@@ -196,19 +196,14 @@ export interface ListedBill
   derivedStatus: DerivedBillStatus
 }
 
-export interface BillListOptions {
+/** The period is one of bill dates. */
+export interface BillListOptions extends Period, RowRange {
   status?: BillRow['status'] | null
-  /** Both ends are bill dates and count as within. */
-  from?: string | null
-  to?: string | null
-  /** The most bills to give; all of them when nobody says. */
-  limit?: number | null
-  /** How many of the first to pass over. */
-  offset?: number | null
 }
 
 /** Bills with their money, the one due first at the top. */
-export function listBills(db: Books, { status, from, to, limit, offset }: BillListOptions = {}): ListedBill[] {
+export function listBills(db: Books, options: BillListOptions = {}): ListedBill[] {
+  const [from, to] = endsOf(options)
   const found = rows<Omit<ListedBill, 'totals' | 'derivedStatus'> & BillSums>(
     db,
     `SELECT b.id, reference, bill_date, due_date, status, memo, vendor_id, v.name AS vendor_name, total, paid, credited
@@ -216,12 +211,11 @@ export function listBills(db: Books, { status, from, to, limit, offset }: BillLi
      WHERE (@status IS NULL OR status = @status) AND bill_date BETWEEN @from AND @to
      ORDER BY due_date, b.id LIMIT @limit OFFSET @offset`,
     {
-      status: status || null,
-      from: from || FIRST_DATE,
-      to: to || LAST_DATE,
+      status: options.status || null,
+      from,
+      to,
       asOf: LAST_DATE,
-      limit: limit ?? -1,
-      offset: offset ?? 0,
+      ...rowRangeOf(options),
     },
   )
   return found.map((bill) => {

@@ -2,7 +2,7 @@
 import { textOf, wholeNumber } from '../input'
 import { existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, row, rows, value } from '../ledger/books'
-import { LAST_DATE } from '../ledger/totals'
+import { LAST_DATE } from '../ledger/ranges'
 import { BILL_IS_OWED, BILL_SUMS } from './totals'
 
 export interface VendorRow {

@@ -2,7 +2,7 @@
 import { today } from '../dates'
 import { filedAt, fileName } from '../folder/file-names'
 import { type Books, row, rows } from '../ledger/books'
-import { endsOf, type Period } from '../ledger/totals'
+import { endsOf, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
 import type { InvoiceRow } from '../sales/invoices'
 import type { DocumentLineRow } from '../sales/lines'
 import { type DocumentTotals, documentTotals, type LineSums, TAX } from '../sales/totals'
@@ -116,32 +116,28 @@ export interface ListedEstimate extends EstimateRow {
   derivedStatus: DerivedEstimateStatus
 }
 
-export interface EstimateListOptions {
+export interface EstimateListOptions extends RowRange {
   status?: DerivedEstimateStatus | null
   customerId?: number | null
   /** The day to judge expiry by, in place of the current one. */
   today?: string | null
-  /** The most quotes to give; all of them when nobody says. */
-  limit?: number | null
-  /** How many of the newest to pass over. */
-  offset?: number | null
 }
 
 /** Every quote with its money, newest first. */
 export function listEstimates(db: Books, options: EstimateListOptions = {}): ListedEstimate[] {
+  const { customerId, status } = options
   return rows<Omit<ListedEstimate, 'totals'> & LineSums>(
     db,
     `SELECT e.*, ${DERIVED_STATUS} AS derivedStatus, c.name AS customer_name,
        (SELECT number FROM invoices WHERE id = e.invoice_id) AS invoice_number
      FROM ${ESTIMATE_SUMS} e JOIN customers c ON c.id = e.customer_id
-     WHERE (@customerId IS NULL OR customer_id = @customerId) AND (@status IS NULL OR ${DERIVED_STATUS} = @status)
+     WHERE ${customerId ? 'customer_id = @customerId' : 'TRUE'} AND (@status IS NULL OR ${DERIVED_STATUS} = @status)
      ORDER BY estimate_date DESC, e.id DESC LIMIT @limit OFFSET @offset`,
     {
-      customerId: options.customerId || null,
-      status: options.status || null,
+      customerId: customerId ?? null,
+      status: status || null,
       today: options.today || today(),
-      limit: options.limit ?? -1,
-      offset: options.offset ?? 0,
+      ...rowRangeOf(options),
     },
   ).map(({ subtotal, taxable_base, ...estimate }) =>
     Object.assign(estimate, { totals: totalsOf({ tax_rate_bp: estimate.tax_rate_bp, subtotal, taxable_base }) }),

@@ -1,6 +1,8 @@
 /** Sales orders side by side: all of them, and those that customers still wait for. */
+
 import { today } from '../dates'
 import { type Books, rows } from '../ledger/books'
+import { type RowRange, rowRangeOf } from '../ledger/ranges'
 import { SHIPPED } from './fulfilment'
 import { type OrderRow, type OrderStatus, SO_STATUSES } from './orders'
 
@@ -18,7 +20,7 @@ export interface ListedOrder
   complete: boolean
 }
 
-export interface OrderListOptions {
+export interface OrderListOptions extends RowRange {
   status?: OrderStatus | null
   customerId?: number | null
   /** True for drafts and open orders, false for closed and cancelled ones. */
@@ -27,10 +29,6 @@ export interface OrderListOptions {
   late?: boolean | null
   /** The day to judge lateness by, in place of the current one. */
   asOf?: string | null
-  /** The most orders to give; all of them when nobody says. */
-  limit?: number | null
-  /** How many of the newest to pass over. */
-  offset?: number | null
 }
 
 /** What an order line still owes, in SQL. */
@@ -38,7 +36,7 @@ const REMAINING = 'MAX(l.qty_milli - l.shipped, 0)'
 
 /** Every order with what it came to and what it still owes, newest first. */
 export function listSalesOrders(db: Books, options: OrderListOptions = {}): ListedOrder[] {
-  const { status, open } = options
+  const { customerId, status, open } = options
   if (status && !SO_STATUSES.includes(status)) throw new Error(`Not an order status: ${status}`)
   return rows<Omit<ListedOrder, 'complete'> & { remainingMilli: number }>(
     db,
@@ -47,7 +45,7 @@ export function listSalesOrders(db: Books, options: OrderListOptions = {}): List
        SUM(l.shipped) AS shippedMilli, SUM(${REMAINING}) AS remainingMilli,
        SUM((${REMAINING} * l.unit_price_cents + 500) / 1000) AS remainingCents
      FROM (SELECT * FROM sales_orders
-           WHERE (@status IS NULL OR status = @status) AND (@customerId IS NULL OR customer_id = @customerId)
+           WHERE ${customerId ? 'customer_id = @customerId' : 'TRUE'} AND (@status IS NULL OR status = @status)
              AND (@open IS NULL OR (status IN ('draft', 'open')) = @open)
              AND (@lateOn IS NULL OR (status = 'open' AND promised_date < @lateOn))
            ORDER BY order_date DESC, id DESC LIMIT @limit OFFSET @offset) o
@@ -55,12 +53,11 @@ export function listSalesOrders(db: Books, options: OrderListOptions = {}): List
      JOIN (SELECT l.*, ${SHIPPED} AS shipped FROM so_lines l) l ON l.so_id = o.id
      GROUP BY o.id ORDER BY o.order_date DESC, o.id DESC`,
     {
+      customerId: customerId ?? null,
       status: status || null,
-      customerId: options.customerId || null,
       open: typeof open === 'boolean' ? Number(open) : null,
       lateOn: options.late ? options.asOf || today() : null,
-      limit: options.limit ?? -1,
-      offset: options.offset ?? 0,
+      ...rowRangeOf(options),
     },
   ).map(({ remainingMilli, ...order }) => ({ ...order, complete: remainingMilli === 0 }))
 }

@@ -6,7 +6,7 @@ import { textOf } from '../input'
 import { pickAccount } from '../ledger/accounts'
 import { type Books, insert, row, rows, transact } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
-import { LAST_DATE } from '../ledger/totals'
+import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
 import { requireDate, requireReason } from '../trade/credits'
 import {
   CREDIT_SUMS,
@@ -199,26 +199,22 @@ export interface ListedCreditMemo extends CreditMemoRow {
   totals: CreditMemoTotals
 }
 
-export interface CreditListOptions {
+export interface CreditListOptions extends RowRange {
   customerId?: number | null
   /** Only the notes that have something left to use. */
   onlyOpen?: boolean | null
-  /** The most notes to give; all of them when nobody says. */
-  limit?: number | null
-  /** How many of the newest to pass over. */
-  offset?: number | null
 }
 
 /** Every note with its money, newest first. A screen that draws a part at a time asks for just that part. */
 export function listCreditMemos(db: Books, options: CreditListOptions = {}): ListedCreditMemo[] {
-  const { customerId, onlyOpen, limit, offset } = options
+  const { customerId, onlyOpen } = options
   const found = rows<CreditMemoRow & CreditSums & { customer_name: string }>(
     db,
     `SELECT n.*, c.name AS customer_name FROM ${CREDIT_SUMS} n JOIN customers c ON c.id = n.customer_id
      WHERE ${customerId ? 'n.customer_id = @customerId' : 'TRUE'}
        AND ${onlyOpen ? `n.status = 'issued' AND ${REMAINING} > 0` : 'TRUE'}
      ORDER BY n.memo_date DESC, n.id DESC LIMIT @limit OFFSET @offset`,
-    { asOf: LAST_DATE, customerId: customerId ?? null, limit: limit ?? -1, offset: offset ?? 0 },
+    { asOf: LAST_DATE, customerId: customerId ?? null, ...rowRangeOf(options) },
   )
   return found.map(({ subtotal, taxable_base, applied, refunded, ...note }) => ({
     ...note,

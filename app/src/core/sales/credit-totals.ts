@@ -1,6 +1,6 @@
 /** A credit note's money. Nothing of it is stored: every read sums the lines and what was used of them. */
 import { type Books, row } from '../ledger/books'
-import { LAST_DATE } from '../ledger/totals'
+import { LAST_DATE } from '../ledger/ranges'
 import { type DocumentTotals, documentTotals, type LineSums, TAX } from './totals'
 
 export interface CreditMemoTotals extends DocumentTotals {

@@ -50,6 +50,4 @@ export function existingCustomer(db: Books, id: number): CustomerRow {
 
 /** Customers by name, without the archived ones unless they are asked for. */
 export const listCustomers = (db: Books, { includeArchived = false } = {}): CustomerRow[] =>
-  includeArchived
-    ? rows(db, 'SELECT * FROM customers ORDER BY name')
-    : rows(db, 'SELECT * FROM customers WHERE archived_at IS NULL ORDER BY name')
+  rows(db, 'SELECT * FROM customers WHERE archived_at IS NULL OR ? ORDER BY name', includeArchived ? 1 : 0)

@@ -1,6 +1,6 @@
 /** Deposits: slips that take payments which wait, and other money, into one bank account. */
 import { type Books, row, rows } from '../ledger/books'
-import { FIRST_DATE, LAST_DATE, type Period } from '../ledger/totals'
+import { endsOf, type Period } from '../ledger/ranges'
 import { ensureUndeposited } from './undeposited'
 
 export function migrateDeposits(db: Books): void {
@@ -123,7 +123,7 @@ export interface DepositListOptions extends Period {
 }
 
 /** Deposits, newest first. */
-export const listDeposits = (db: Books, { from, to, includeVoid }: DepositListOptions = {}): DepositSummary[] =>
+export const listDeposits = (db: Books, { includeVoid, ...period }: DepositListOptions = {}): DepositSummary[] =>
   rows(
     db,
     `SELECT d.id, d.deposit_date, d.memo, d.reference, d.status, d.entry_id, b.code AS bank_code, b.name AS bank_name,
@@ -131,7 +131,6 @@ export const listDeposits = (db: Books, { from, to, includeVoid }: DepositListOp
      FROM deposits d JOIN accounts b ON b.id = d.bank_account_id JOIN deposit_lines l ON l.deposit_id = d.id
      WHERE d.deposit_date BETWEEN ? AND ? AND (d.status = 'posted' OR ?)
      GROUP BY d.id ORDER BY d.deposit_date DESC, d.id DESC`,
-    from || FIRST_DATE,
-    to || LAST_DATE,
+    ...endsOf(period),
     includeVoid === false ? 0 : 1,
   )

@@ -3,7 +3,7 @@ import { addDays, isDate } from '../dates'
 import { textOf, wordsOf } from '../input'
 import { type Books, insert, row, rows, transact } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
-import { LAST_DATE } from '../ledger/totals'
+import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
 import { type CustomerRow, existingCustomer } from './customers'
 import { type DocumentLineRow, insertLines, type LineInput, readLines, readTaxRate } from './lines'
 import { INVOICE_SUMS, type InvoiceSums, type InvoiceTotals, invoiceTotals, totalsOf } from './totals'
@@ -147,38 +147,35 @@ export interface ListedInvoice
   totals: InvoiceTotals
 }
 
-export interface InvoiceListOptions {
+export interface InvoiceListOptions extends RowRange {
   /** Only this customer's invoices. */
   customerId?: number | null
   /** Only the invoices in this state. */
   status?: InvoiceRow['status'] | null
   /** Only the invoices whose number and customer's name hold each of these words. */
   search?: string | null
-  /** The most invoices to give; all of them when nobody says. */
-  limit?: number | null
-  /** How many of the newest to pass over. */
-  offset?: number | null
 }
 
 /** Every invoice with its money, newest first. A screen that draws a part at a time asks for just that part. */
 export function listInvoices(db: Books, options: InvoiceListOptions = {}): ListedInvoice[] {
-  const { customerId, status, search, limit, offset } = options
+  const { customerId, status, search } = options
+  // Only a plain comparison is answered by the customers' index.
+  const ofCustomer = customerId ? 'customer_id = @customerId' : 'TRUE'
   return rows<ListedInvoice & InvoiceSums>(
     db,
     `SELECT i.id, number, issue_date, due_date, status, pdf_path, customer_id, c.name AS customer_name,
        tax_rate_bp, subtotal, taxable_base, paid, credited
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
-     WHERE ${customerId ? 'customer_id = @customerId' : 'TRUE'} AND (@status IS NULL OR status = @status)
+     WHERE ${ofCustomer} AND (@status IS NULL OR status = @status)
        AND (@words IS NULL OR NOT EXISTS (
          SELECT 1 FROM json_each(@words) WHERE instr(lower_case('invoice ' || number || ' ' || c.name), value) = 0))
      ORDER BY issue_date DESC, i.id DESC LIMIT @limit OFFSET @offset`,
     {
       asOf: LAST_DATE,
       customerId: customerId ?? null,
-      status: status ?? null,
+      status: status || null,
       words: wordsOf(search),
-      limit: limit ?? -1,
-      offset: offset ?? 0,
+      ...rowRangeOf(options),
     },
   ).map((invoice) => ({
     // Named one by one: on a long list, a rest of the row costs more than the query.

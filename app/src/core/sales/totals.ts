@@ -1,6 +1,6 @@
 /** An invoice's money. Nothing of it is stored: every read sums the lines, the payments and the credit set against it. */
 import { type Books, row } from '../ledger/books'
-import { LAST_DATE } from '../ledger/totals'
+import { LAST_DATE } from '../ledger/ranges'
 import { taxAmount } from './lines'
 
 /** What the lines of a document come to. */

@@ -5,7 +5,8 @@
 import { isDate } from '../dates'
 import { type AccountRow, accountByCode, accountById, createAccount } from '../ledger/accounts'
 import { type Books, getMeta, row, rows, setMeta } from '../ledger/books'
-import { balanceThrough, LAST_DATE } from '../ledger/totals'
+import { LAST_DATE } from '../ledger/ranges'
+import { balanceThrough } from '../ledger/totals'
 
 export const DEFAULT_UNDEPOSITED_CODE = '1100'
 export const UNDEPOSITED_NAME = 'Undeposited Funds'

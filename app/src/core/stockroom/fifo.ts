@@ -4,7 +4,7 @@
  */
 import { wholeNumber } from '../input'
 import { type Books, rows } from '../ledger/books'
-import { LAST_DATE } from '../ledger/totals'
+import { LAST_DATE } from '../ledger/ranges'
 import { type StockMove, shareOf } from './stock'
 
 export interface FifoLayer {

@@ -3,7 +3,8 @@ import { isDate } from '../dates'
 import { textOf } from '../input'
 import { accountById } from '../ledger/accounts'
 import { type Books, row, rows } from '../ledger/books'
-import { balanceThrough, FIRST_DATE, LAST_DATE } from '../ledger/totals'
+import { endsOf, LAST_DATE, type Period } from '../ledger/ranges'
+import { balanceThrough } from '../ledger/totals'
 
 export const KINDS = ['open', 'receipt', 'sale', 'adjust', 'return'] as const
 export const COST_METHODS = ['average', 'fifo'] as const
@@ -97,7 +98,7 @@ export interface ItemLedger {
 }
 
 /** An item's movements in a period, with sums that run from its first one. */
-export function itemLedger(db: Books, itemCode: string, from?: string | null, to?: string | null): ItemLedger {
+export function itemLedger(db: Books, itemCode: string, period: Period = {}): ItemLedger {
   const { id, code, name } = itemByCode(db, itemCode)
   let runningQty = 0
   let runningValue = 0
@@ -105,8 +106,7 @@ export function itemLedger(db: Books, itemCode: string, from?: string | null, to
     db,
     'SELECT * FROM stock_moves WHERE item_id = ? AND moved_on BETWEEN ? AND ? ORDER BY moved_on, id',
     id,
-    from || FIRST_DATE,
-    to || LAST_DATE,
+    ...endsOf(period),
   ).map((move) => {
     runningQty += move.qty_milli
     runningValue += move.value_cents

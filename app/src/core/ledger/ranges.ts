@@ -1,0 +1,36 @@
+/** The stretch of time that a report is asked for, and the stretch of rows that a screen asks of a long list. */
+
+/** Both ends lie within the period. An end that is missing or empty is open. */
+export interface Period {
+  from?: string | null
+  to?: string | null
+}
+
+/** A period's two ends as queries compare them. */
+export const endsOf = ({ from, to }: Period): [first: string, last: string] => [
+  isGiven(from) ? from : FIRST_DATE,
+  isGiven(to) ? to : LAST_DATE,
+]
+
+/** Both ends of a period, for a report that cannot do without them. */
+export function bothEnds({ from, to }: Period, refusal: string): { from: string; to: string } {
+  if (!isGiven(from) || !isGiven(to)) throw new Error(refusal)
+  return { from, to }
+}
+
+/** Whether a date came at all: only text that holds something counts. */
+export const isGiven = (date: unknown): date is string => typeof date === 'string' && date !== ''
+
+/** Compare before and after every date. */
+export const FIRST_DATE = ''
+export const LAST_DATE = '~'
+
+export interface RowRange {
+  /** The most rows to give; all of them when nobody says. */
+  limit?: number | null
+  /** How many of the first to pass over. */
+  offset?: number | null
+}
+
+/** The same as queries count them. */
+export const rowRangeOf = ({ limit, offset }: RowRange) => ({ limit: limit ?? -1, offset: offset ?? 0 })
