@@ -23,6 +23,8 @@ export interface List<Row> {
   rows: readonly Row[]
   /** Gives the rows that follow the first so many, for a list that comes in parts; none after the last. */
   more?(count: number): Promise<Row[]>
+  /** Asks for one part after the other at once, not only as the person gets there: the end is soon in reach. */
+  isWhole?: boolean
   /** Runs at a click on a row, or Enter. */
   open?(row: Row): unknown
   /** What the buttons and boxes marked `data-do` in the cells do, by their word. */
@@ -105,18 +107,18 @@ function drawRows<Row>(list: List<Row>, view: View, again = false): void {
     html`${gap(view.first)}${rows.slice(view.first, view.last).map(drawRow)}${gap(rows.length - view.last)}`,
   )
   widenFigures(view.table)
-  if (!view.isAsking && view.last === rows.length) grow(list, view)
+  if (!view.isAsking && (list.isWhole || view.last === rows.length)) grow(list, view)
 }
 
 /** A list that comes in parts takes in the next one before the person reaches its end. */
 async function grow<Row>(list: List<Row>, view: View): Promise<void> {
   view.isAsking = true
   const following = await list.more?.(list.rows.length)
-  if (!following?.length) return
+  if (!following?.length || !view.table.isConnected) return
   list.rows = [...list.rows, ...following]
   view.isAsking = false
   view.table.ariaRowCount = String(list.rows.length + 1)
-  if (view.table.isConnected) drawRows(list, view, true)
+  drawRows(list, view, true)
 }
 
 function inSight({ scroller, body }: View, count: number) {
@@ -198,15 +200,13 @@ function bringIntoSight({ scroller, body, at }: View): void {
 /** Columns keep their widths while rows come and go, except that a figure is never cut. */
 function widenFigures(table: HTMLElement): void {
   const headings = $$('thead :is(th, td)', table)
-  for (const cell of $$<HTMLTableCellElement>('td.n', table)) {
-    if (cell.scrollWidth <= cell.clientWidth) continue
-    const heading = headings[columnOf(cell)]
-    if (heading) heading.style.width = `${cell.scrollWidth + 1}px`
+  const widths = new Map<number, number>()
+  // Read all first: the browser lays the table out anew for whoever reads after a width has been set.
+  for (const { cellIndex, scrollWidth, clientWidth } of $$<HTMLTableCellElement>('td.n', table)) {
+    if (scrollWidth > clientWidth) widths.set(cellIndex, Math.max(widths.get(cellIndex) ?? 0, scrollWidth + 1))
   }
-}
-
-/** A total may stand after a cell that spans several columns. */
-function columnOf(cell: HTMLTableCellElement): number {
-  const before = [...(cell.parentElement as HTMLTableRowElement).cells].slice(0, cell.cellIndex)
-  return before.reduce((columns, { colSpan }) => columns + colSpan, 0)
+  for (const [place, width] of widths) {
+    const heading = headings[place]
+    if (heading) heading.style.width = `${width}px`
+  }
 }
