@@ -202,11 +202,19 @@ function widenFigures(table: HTMLElement): void {
   const headings = $$('thead :is(th, td)', table)
   const widths = new Map<number, number>()
   // Read all first: the browser lays the table out anew for whoever reads after a width has been set.
-  for (const { cellIndex, scrollWidth, clientWidth } of $$<HTMLTableCellElement>('td.n', table)) {
-    if (scrollWidth > clientWidth) widths.set(cellIndex, Math.max(widths.get(cellIndex) ?? 0, scrollWidth + 1))
+  for (const cell of $$<HTMLTableCellElement>('td.n', table)) {
+    if (cell.scrollWidth <= cell.clientWidth) continue
+    const column = columnOf(cell)
+    widths.set(column, Math.max(widths.get(column) ?? 0, cell.scrollWidth + 1))
   }
-  for (const [place, width] of widths) {
-    const heading = headings[place]
+  for (const [column, width] of widths) {
+    const heading = headings[column]
     if (heading) heading.style.width = `${width}px`
   }
+}
+
+/** A total may stand after a cell that spans several columns. */
+function columnOf(cell: HTMLTableCellElement): number {
+  const before = [...(cell.parentElement as HTMLTableRowElement).cells].slice(0, cell.cellIndex)
+  return before.reduce((columns, { colSpan }) => columns + colSpan, 0)
 }
