@@ -2,8 +2,9 @@
 
 import { type Books, rows } from '../ledger/books'
 import { type AgingReport, ageingReport, checkAsOf, DAYS_LATE, type Owed } from '../trade/ageing'
+import { BALANCE, IS_OWED } from '../trade/settling'
 import type { BillRow } from './bills'
-import { BILL_BALANCE, BILL_IS_OWED, BILL_SUMS } from './totals'
+import { BILL_SUMS } from './totals'
 
 export interface OwedBill extends Pick<BillRow, 'id' | 'reference' | 'bill_date' | 'due_date' | 'vendor_id'>, Owed {
   vendor_name: string
@@ -15,9 +16,9 @@ export function apAging(db: Books, { asOf }: { asOf: string }): AgingReport<Owed
   const owed = rows<OwedBill>(
     db,
     `SELECT b.id, reference, bill_date, due_date, vendor_id, v.name AS vendor_name,
-       ${BILL_BALANCE} AS balance, ${DAYS_LATE} AS daysLate
+       ${BALANCE} AS balance, ${DAYS_LATE} AS daysLate
      FROM ${BILL_SUMS} b JOIN vendors v ON v.id = b.vendor_id
-     WHERE status = 'entered' AND bill_date <= @asOf AND ${BILL_IS_OWED}
+     WHERE status = 'entered' AND bill_date <= @asOf AND ${IS_OWED}
      ORDER BY v.name, due_date, b.id`,
     { asOf },
   )

@@ -1,11 +1,13 @@
 /** Bills: written as drafts, read with their money, and listed. Entering is what puts them into the books. */
-import { addDays, isDate } from '../dates'
+import { isDate } from '../dates'
 import { textOf } from '../input'
 import type { AccountRow } from '../ledger/accounts'
 import { type Books, insert, row, rows, transact, value } from '../ledger/books'
 import { endsOf, LAST_DATE, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
+import { dueDateOf } from '../trade/parties'
+import { IS_OWED, settledStatus } from '../trade/settling'
 import { type BillLine, type BillLineInput, readBillLines } from './lines'
-import { BILL_IS_OWED, BILL_SUMS, type BillSums, type BillTotals, billTotals, billTotalsOf } from './totals'
+import { BILL_SUMS, type BillSums, type BillTotals, billTotals, billTotalsOf } from './totals'
 import { existingVendor, type VendorRow } from './vendors'
 
 export interface BillRow {
@@ -36,14 +38,19 @@ export interface NewBill {
   lines: BillLineInput[]
 }
 
+const BAD_DATE = 'Bill date must be YYYY-MM-DD'
+
 /** Writes a draft and gives its id. Its lines keep the order they come in. */
 export function createBill(db: Books, bill: NewBill): number {
   const { vendorId, billDate } = bill
-  if (!isDate(billDate)) throw new Error('Bill date must be YYYY-MM-DD')
+  if (!isDate(billDate)) throw new Error(BAD_DATE)
   if (!Array.isArray(bill.lines) || !bill.lines.length) throw new Error('A bill needs at least one line')
   const vendor = existingVendor(db, vendorId)
   if (vendor.archived_at) throw new Error(`${vendor.name} is archived`)
-  const dueDate = dueDateOf(bill, vendor)
+  const dueDate = dueDateOf({ date: billDate, dueDate: bill.dueDate }, vendor, {
+    date: BAD_DATE,
+    tooEarly: 'A bill cannot be due before it was issued',
+  })
   const reference = textOf(bill.reference).trim()
   checkReferenceIsNew(db, vendor, reference)
   const lines = readBillLines(db, bill.lines, vendor)
@@ -61,17 +68,6 @@ export function createBill(db: Books, bill: NewBill): number {
     for (const [place, line] of lines.entries()) insertLine(db, id, line, place)
     return id
   })
-}
-
-function dueDateOf({ billDate, dueDate }: NewBill, { terms_days }: VendorRow): string {
-  if (dueDate == null) {
-    const due = addDays(billDate, terms_days)
-    if (due === null) throw new Error('Bill date must be YYYY-MM-DD')
-    return due
-  }
-  if (dueDate < billDate) throw new Error('A bill cannot be due before it was issued')
-  if (!isDate(dueDate)) throw new Error('Due date must be YYYY-MM-DD')
-  return dueDate
 }
 
 /** One document from a vendor is entered once. A voided bill makes room for it again. */
@@ -103,13 +99,9 @@ function insertLine(db: Books, billId: number, line: BillLine, place: number): v
 
 export type DerivedBillStatus = 'draft' | 'unpaid' | 'part paid' | 'paid' | 'credited' | 'void'
 
-/** The status people see. A bill settled by credit alone was never paid. */
-export function derivedBillStatus({ status, totals }: Pick<BillView, 'status' | 'totals'>): DerivedBillStatus {
-  if (status !== 'entered') return status
-  if (totals.settled === 0) return 'unpaid'
-  if (totals.settled < totals.total) return 'part paid'
-  return totals.paid === 0 ? 'credited' : 'paid'
-}
+/** The status people see. */
+export const derivedBillStatus = ({ status, totals }: Pick<BillView, 'status' | 'totals'>): DerivedBillStatus =>
+  status === 'entered' ? (settledStatus(totals) ?? 'unpaid') : status
 
 export interface BillLineRow {
   id: number
@@ -248,7 +240,7 @@ export function upcomingBills(db: Books, { from, to }: { from: string; to: strin
     db,
     `SELECT b.id, reference, due_date, v.name AS vendor_name, total, paid, credited
      FROM ${BILL_SUMS} b JOIN vendors v ON v.id = b.vendor_id
-     WHERE status = 'entered' AND due_date BETWEEN @from AND @to AND ${BILL_IS_OWED}
+     WHERE status = 'entered' AND due_date BETWEEN @from AND @to AND ${IS_OWED}
      ORDER BY due_date, b.id`,
     { from, to, asOf: LAST_DATE },
   ).map(({ total, paid, credited, ...bill }) => ({ ...bill, totals: billTotalsOf({ total, paid, credited }) }))

@@ -1,15 +1,9 @@
 /** A bill's money. Nothing of it is stored: every read sums the lines, the payments and the credit set against it. */
 import { type Books, row } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
+import type { Settlement } from '../trade/settling'
 
-export interface BillTotals {
-  total: number
-  paid: number
-  credited: number
-  /** Paid and credited together. */
-  settled: number
-  balance: number
-}
+export type BillTotals = Settlement
 
 /** What `BILL_SUMS` gives, beside the bill's own columns. */
 export interface BillSums {
@@ -27,12 +21,6 @@ export const BILL_SUMS = `(
     (SELECT COALESCE(SUM(amount_cents), 0) FROM vendor_credit_applications
      WHERE bill_id = bills.id AND applied_date <= @asOf) AS credited
   FROM bills)`
-
-/** What is left to pay, in SQL. */
-export const BILL_BALANCE = '(total - paid - credited)'
-
-/** Whether anything is, in SQL. Most are settled by money alone, and their credit is then not looked up. */
-export const BILL_IS_OWED = `(total > paid AND ${BILL_BALANCE} > 0)`
 
 /** A bill that does not exist has no money. */
 export const billTotals = (db: Books, id: number): BillTotals =>

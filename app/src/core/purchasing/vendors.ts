@@ -1,52 +1,28 @@
 /** The people and firms that a business buys from. */
-import { textOf, wholeNumber } from '../input'
 import { existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, row, rows, value } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
-import { BILL_IS_OWED, BILL_SUMS } from './totals'
+import { type NewParty, type PartyRow, readParty } from '../trade/parties'
+import { IS_OWED } from '../trade/settling'
+import { BILL_SUMS } from './totals'
 
-export interface VendorRow {
-  id: number
-  name: string
-  email: string
-  phone: string
-  address: string
-  /** Days from a bill's date to its due date. */
-  terms_days: number
+export interface VendorRow extends PartyRow {
   /** Takes the bill lines that name no account. */
   default_account_id: number | null
-  notes: string
-  archived_at: string | null
-  created_at: string
 }
 
-export interface NewVendor {
-  name: string
-  email?: string | null
-  phone?: string | null
-  address?: string | null
-  termsDays?: number | null
+export interface NewVendor extends NewParty {
   defaultAccountCode?: string | null
-  notes?: string | null
 }
 
 export function createVendor(db: Books, vendor: NewVendor): number {
-  const name = textOf(vendor.name).trim()
-  if (!name) throw new Error('A vendor needs a name')
-  const termsDays = wholeNumber(vendor.termsDays ?? 30)
-  if (termsDays === null || termsDays < 0) throw new Error('Terms must be a whole number of days')
+  const party = readParty(vendor, 'vendor')
   const account = vendor.defaultAccountCode ? existingAccount(db, vendor.defaultAccountCode) : null
   return insert(
     db,
     `INSERT INTO vendors (name, email, phone, address, terms_days, default_account_id, notes)
-     VALUES (?, ?, ?, ?, ?, ?, ?)`,
-    name,
-    textOf(vendor.email),
-    textOf(vendor.phone),
-    textOf(vendor.address),
-    termsDays,
-    account?.id ?? null,
-    textOf(vendor.notes),
+     VALUES (@name, @email, @phone, @address, @termsDays, @accountId, @notes)`,
+    { ...party, accountId: account?.id ?? null },
   )
 }
 
@@ -76,7 +52,7 @@ export function archiveVendor(db: Books, id: number): true {
   const vendor = existingVendor(db, id)
   const unpaid = value<number>(
     db,
-    `SELECT COUNT(*) FROM ${BILL_SUMS} WHERE vendor_id = @id AND status = 'entered' AND ${BILL_IS_OWED}`,
+    `SELECT COUNT(*) FROM ${BILL_SUMS} WHERE vendor_id = @id AND status = 'entered' AND ${IS_OWED}`,
     { id: vendor.id, asOf: LAST_DATE },
   )
   if (unpaid) throw new Error(`That vendor still has ${unpaid} unpaid bill(s). Pay or void them first.`)

@@ -2,8 +2,9 @@
 
 import { type Books, rows } from '../ledger/books'
 import { type AgingReport, ageingReport, checkAsOf, DAYS_LATE, type Owed } from '../trade/ageing'
+import { BALANCE, IS_OWED } from '../trade/settling'
 import type { InvoiceRow } from './invoices'
-import { BALANCE, INVOICE_SUMS, IS_OWED } from './totals'
+import { INVOICE_SUMS } from './totals'
 
 export interface OwedInvoice extends Pick<InvoiceRow, 'id' | 'number' | 'issue_date' | 'due_date'>, Owed {
   customer_name: string

@@ -1,46 +1,16 @@
 /** The people and firms that a business sells to. */
-import { textOf, wholeNumber } from '../input'
 import { type Books, insert, row, rows } from '../ledger/books'
+import { type NewParty, type PartyRow, readParty } from '../trade/parties'
 
-export interface CustomerRow {
-  id: number
-  name: string
-  email: string
-  phone: string
-  address: string
-  /** Days from an invoice's date to its due date. */
-  terms_days: number
-  notes: string
-  archived_at: string | null
-  created_at: string
-}
+export type CustomerRow = PartyRow
 
-export interface NewCustomer {
-  name: string
-  email?: string | null
-  phone?: string | null
-  address?: string | null
-  /** As a number or as typed. */
-  termsDays?: number | string | null
-  notes?: string | null
-}
-
-export function createCustomer(db: Books, customer: NewCustomer): number {
-  const name = textOf(customer.name).trim()
-  if (!name) throw new Error('A customer needs a name')
-  const termsDays = wholeNumber(customer.termsDays ?? 30)
-  if (termsDays === null || termsDays < 0) throw new Error('Terms must be a whole number of days')
-  return insert(
+export const createCustomer = (db: Books, customer: NewParty): number =>
+  insert(
     db,
-    'INSERT INTO customers (name, email, phone, address, terms_days, notes) VALUES (?, ?, ?, ?, ?, ?)',
-    name,
-    textOf(customer.email),
-    textOf(customer.phone),
-    textOf(customer.address),
-    termsDays,
-    textOf(customer.notes),
+    `INSERT INTO customers (name, email, phone, address, terms_days, notes)
+     VALUES (@name, @email, @phone, @address, @termsDays, @notes)`,
+    readParty(customer, 'customer'),
   )
-}
 
 export function existingCustomer(db: Books, id: number): CustomerRow {
   const customer = row<CustomerRow>(db, 'SELECT * FROM customers WHERE id = ?', id)

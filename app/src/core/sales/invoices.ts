@@ -1,10 +1,12 @@
 /** Invoices: written as drafts, read with their money, and listed. Issuing is what puts them into the books. */
-import { addDays, isDate } from '../dates'
+import { isDate } from '../dates'
 import { textOf, wordsOf } from '../input'
 import { type Books, insert, row, rows, transact } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
-import { type CustomerRow, existingCustomer } from './customers'
+import { dueDateOf } from '../trade/parties'
+import { settledStatus } from '../trade/settling'
+import { existingCustomer } from './customers'
 import { type DocumentLineRow, insertLines, type LineInput, readLines, readTaxRate } from './lines'
 import { INVOICE_SUMS, type InvoiceSums, type InvoiceTotals, invoiceTotals, totalsOf } from './totals'
 
@@ -59,13 +61,18 @@ const NUMBERS: NumberSeries = { name: 'invoice', prefix: '', first: 1001 }
 
 export const nextInvoiceNumber = (db: Books): string => nextNumber(db, NUMBERS)
 
+const BAD_DATE = 'Issue date must be YYYY-MM-DD'
+
 /** Writes a draft under the next number and gives its id. Its lines keep the order they come in. */
 export function createInvoice(db: Books, invoice: NewInvoice): number {
   const { customerId, issueDate } = invoice
-  if (!isDate(issueDate)) throw new Error('Issue date must be YYYY-MM-DD')
+  if (!isDate(issueDate)) throw new Error(BAD_DATE)
   if (!Array.isArray(invoice.lines) || !invoice.lines.length) throw new Error('An invoice needs at least one line')
   const customer = existingCustomer(db, customerId)
-  const dueDate = dueDateOf(invoice, customer)
+  const dueDate = dueDateOf({ date: issueDate, dueDate: invoice.dueDate }, customer, {
+    date: BAD_DATE,
+    tooEarly: 'An invoice cannot be due before it is issued',
+  })
   const taxRateBp = readTaxRate(invoice.taxRateBp ?? 0)
   const lines = readLines(db, invoice.lines)
 
@@ -86,25 +93,11 @@ export function createInvoice(db: Books, invoice: NewInvoice): number {
   })
 }
 
-function dueDateOf({ issueDate, dueDate }: NewInvoice, { terms_days }: CustomerRow): string {
-  if (dueDate == null) {
-    const due = addDays(issueDate, terms_days)
-    if (due === null) throw new Error('Issue date must be YYYY-MM-DD')
-    return due
-  }
-  if (dueDate < issueDate) throw new Error('An invoice cannot be due before it is issued')
-  if (!isDate(dueDate)) throw new Error('Due date must be YYYY-MM-DD')
-  return dueDate
-}
-
 export type DerivedStatus = 'draft' | 'issued' | 'part paid' | 'paid' | 'credited' | 'void'
 
-/** The status people see. An invoice settled by credit alone was never paid. */
-export function derivedStatus({ status, totals }: Pick<InvoiceView, 'status' | 'totals'>): DerivedStatus {
-  if (status !== 'issued' || totals.settled === 0) return status
-  if (totals.settled < totals.total) return 'part paid'
-  return totals.paid === 0 ? 'credited' : 'paid'
-}
+/** The status people see. */
+export const derivedStatus = ({ status, totals }: Pick<InvoiceView, 'status' | 'totals'>): DerivedStatus =>
+  status === 'issued' ? (settledStatus(totals) ?? status) : status
 
 export interface InvoiceView extends InvoiceRow {
   customer_name: string

@@ -1,6 +1,7 @@
 /** An invoice's money. Nothing of it is stored: every read sums the lines, the payments and the credit set against it. */
 import { type Books, row } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
+import type { Settlement } from '../trade/settling'
 import { taxAmount } from './lines'
 
 /** What the lines of a document come to. */
@@ -11,13 +12,7 @@ export interface DocumentTotals {
   total: number
 }
 
-export interface InvoiceTotals extends DocumentTotals {
-  paid: number
-  credited: number
-  /** Paid and credited together. */
-  settled: number
-  balance: number
-}
+export type InvoiceTotals = DocumentTotals & Settlement
 
 /** A document's tax rate, and its lines summed. */
 export interface LineSums {
@@ -57,12 +52,6 @@ export const INVOICE_SUMS = `(
     (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_applications
      WHERE invoice_id = invoices.id AND applied_date <= @asOf) AS credited
   FROM invoices)`
-
-/** What is left to pay, in SQL. */
-export const BALANCE = '(total - paid - credited)'
-
-/** Whether anything is, in SQL. Most are settled by money alone, and their credit is then not looked up. */
-export const IS_OWED = `(total > paid AND ${BALANCE} > 0)`
 
 export function invoiceTotals(db: Books, id: number): InvoiceTotals {
   const sums = row<InvoiceSums>(db, `SELECT * FROM ${INVOICE_SUMS} WHERE id = @id`, { id, asOf: LAST_DATE })
