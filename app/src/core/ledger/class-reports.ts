@@ -2,6 +2,7 @@
 import { compareText } from '../collation'
 import { type Books, row, rows, value } from './books'
 import { type Class, type ClassRow, classFamily, getClass, withDepth } from './classes'
+import { percentOf } from './money'
 import { bothEnds, endsOf, isGiven, type Period } from './ranges'
 import { balanceSheetOf, type IncomeFigures, incomeOf, type StatementRow } from './reports'
 import { type AccountTotal, accountTotalsBeforeClosing, CLOSING_ENTRIES, withAccounts } from './totals'
@@ -107,7 +108,10 @@ export function profitByClass(db: Books, { includeArchived, rollUp, ...asked }: 
     plain,
     gap,
     tiesBack: gap.revenue === 0 && gap.expenses === 0 && gap.netIncome === 0,
-    coveragePct: share(sumOf(columns, 'totalRevenue') + sumOf(columns, 'totalExpenses'), totalRevenue + totalExpenses),
+    coveragePct: percentOf(
+      sumOf(columns, 'totalRevenue') + sumOf(columns, 'totalExpenses'),
+      totalRevenue + totalExpenses,
+    ),
   }
 }
 
@@ -279,7 +283,7 @@ export function classCoverage(db: Books, asked: Period): ClassCoverageReport {
     ...period,
     taggedCents,
     totalCents,
-    pct: share(taggedCents, totalCents),
+    pct: percentOf(taggedCents, totalCents),
     orphanLines: orphanLines ?? 0,
     biggestUnclassified,
   }
@@ -297,6 +301,3 @@ const INCOME_LINES = `${CLOSING_ENTRIES},
 
 const sumOf = <Key extends string>(columns: Record<Key, number>[], key: Key): number =>
   columns.reduce((sum, column) => sum + column[key], 0)
-
-/** Whole per cent, a half going up; null of nothing. Adding 0 turns a negative zero into a plain one. */
-const share = (part: number, whole: number): number | null => (whole > 0 ? Math.round((part * 100) / whole) + 0 : null)

@@ -51,5 +51,10 @@ export function formatMoney(cents: number): string {
 /** "1,840.50", a negative amount in parentheses. */
 export const formatAccounting = (cents: number): string => (cents < 0 ? `(${formatMoney(-cents)})` : formatMoney(cents))
 
+/** Part of a whole in whole per cent, a half going up; null of nothing. */
+export const percentOf = (part: number, whole: number): number | null =>
+  // Adding 0 turns a negative zero into a plain one.
+  whole > 0 ? Math.round((part * 100) / whole) + 0 : null
+
 /** "1840.50": how sentences about an amount write it. */
 export const plainMoney = (cents: number): string => (cents / 100).toFixed(2)

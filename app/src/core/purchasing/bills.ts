@@ -47,7 +47,7 @@ export function createBill(db: Books, bill: NewBill): number {
   if (!Array.isArray(bill.lines) || !bill.lines.length) throw new Error('A bill needs at least one line')
   const vendor = existingVendor(db, vendorId)
   if (vendor.archived_at) throw new Error(`${vendor.name} is archived`)
-  const dueDate = dueDateOf({ date: billDate, dueDate: bill.dueDate }, vendor, {
+  const dueDate = dueDateOf(billDate, bill.dueDate, vendor, {
     date: BAD_DATE,
     tooEarly: 'A bill cannot be due before it was issued',
   })

@@ -2,7 +2,9 @@
 import { today } from '../dates'
 import { filedAt, fileName } from '../folder/file-names'
 import { type Books, row, rows } from '../ledger/books'
+import { percentOf } from '../ledger/money'
 import { endsOf, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
+import { ADDRESSEE, type Addressee } from '../sales/customers'
 import type { InvoiceRow } from '../sales/invoices'
 import type { DocumentLineRow } from '../sales/lines'
 import { type DocumentTotals, documentTotals, type LineSums, TAX } from '../sales/totals'
@@ -73,10 +75,7 @@ const totalsOf = (sums: LineSums): EstimateTotals => ({
   exemptBase: sums.subtotal - sums.taxable_base,
 })
 
-export interface EstimateView extends EstimateRow {
-  customer_name: string
-  customer_email: string
-  customer_address: string
+export interface EstimateView extends EstimateRow, Addressee {
   invoice_number: string | null
   invoice_status: InvoiceRow['status'] | null
   lines: EstimateLineRow[]
@@ -88,7 +87,7 @@ export interface EstimateView extends EstimateRow {
 export function getEstimate(db: Books, id: number, day?: string | null): EstimateView | null {
   const estimate = row<Omit<EstimateView, 'lines' | 'totals' | 'derivedStatus'>>(
     db,
-    `SELECT e.*, c.name AS customer_name, c.email AS customer_email, c.address AS customer_address,
+    `SELECT e.*, ${ADDRESSEE},
        i.number AS invoice_number, i.status AS invoice_status
      FROM estimates e JOIN customers c ON c.id = e.customer_id LEFT JOIN invoices i ON i.id = e.invoice_id
      WHERE e.id = ?`,
@@ -193,8 +192,6 @@ export function estimateSummary(db: Books, { today: day, ...period }: Period & {
   }
   return summary
 }
-
-const percentOf = (part: number, whole: number): number | null => (whole ? Math.round((part / whole) * 100) : null)
 
 /** Where a quote's page is filed in the company folder. */
 export const estimatePdfPath = ({ number, customer_name, estimate_date }: EstimateView): string =>

@@ -4,7 +4,7 @@ import { textOf } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, hasTable, insert, row, rows, transact, value } from '../ledger/books'
 import { type NumberSeries, takeNumber } from '../ledger/numbering'
-import { existingCustomer } from '../sales/customers'
+import { ADDRESSEE, type Addressee, existingCustomer } from '../sales/customers'
 import type { InvoiceRow } from '../sales/invoices'
 import { type LineInput, readLines, type SalesLine } from '../sales/lines'
 import { existingEstimate } from './estimates'
@@ -164,10 +164,7 @@ export function fromEstimate(db: Books, { estimateId, orderDate, promisedDate, c
   })
 }
 
-export interface OrderView extends OrderRow {
-  customer_name: string
-  customer_email: string
-  customer_address: string
+export interface OrderView extends OrderRow, Addressee {
   job_code: string | null
   lines: OrderLine[]
   totals: { subtotal: number }
@@ -177,10 +174,9 @@ export interface OrderView extends OrderRow {
 
 /** An order with all that belongs to it, or null. */
 export function getSalesOrder(db: Books, id: number): OrderView | null {
-  const order = row<Omit<OrderView, 'job_code' | 'lines' | 'totals' | 'invoices'>>(
+  const order = row<OrderRow & Addressee>(
     db,
-    `SELECT o.*, c.name AS customer_name, c.email AS customer_email, c.address AS customer_address
-     FROM sales_orders o JOIN customers c ON c.id = o.customer_id WHERE o.id = ?`,
+    `SELECT o.*, ${ADDRESSEE} FROM sales_orders o JOIN customers c ON c.id = o.customer_id WHERE o.id = ?`,
     id,
   )
   if (!order) return null

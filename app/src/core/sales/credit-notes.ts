@@ -16,7 +16,7 @@ import {
   creditTotalsOf,
   REMAINING,
 } from './credit-totals'
-import { existingCustomer } from './customers'
+import { ADDRESSEE, type Addressee, existingCustomer } from './customers'
 import { type DocumentLineRow, insertLines, type LineInput, readLines, readTaxRate, type SalesLine } from './lines'
 
 export const CREDIT_KINDS = ['credit', 'writeoff'] as const
@@ -114,10 +114,7 @@ function writeOffLines(db: Books, lines: LineInput[]): SalesLine[] {
   return readLines(db, lines, { archivedItems: true, accountOf }).map((line) => ({ ...line, taxable: 0 }))
 }
 
-export interface CreditMemoView extends CreditMemoRow {
-  customer_name: string
-  customer_email: string
-  customer_address: string
+export interface CreditMemoView extends CreditMemoRow, Addressee {
   lines: (CreditMemoLineRow & NamedAccount)[]
   applications: CreditApplication[]
   refunds: (CreditRefundRow & NamedAccount)[]
@@ -155,10 +152,9 @@ export interface CreditRefundRow {
 
 /** A note with all that belongs to it, or null. */
 export function getCreditMemo(db: Books, id: number): CreditMemoView | null {
-  const note = row<CreditMemoRow & Pick<CreditMemoView, 'customer_name' | 'customer_email' | 'customer_address'>>(
+  const note = row<CreditMemoRow & Addressee>(
     db,
-    `SELECT n.*, c.name AS customer_name, c.email AS customer_email, c.address AS customer_address
-     FROM credit_memos n JOIN customers c ON c.id = n.customer_id WHERE n.id = ?`,
+    `SELECT n.*, ${ADDRESSEE} FROM credit_memos n JOIN customers c ON c.id = n.customer_id WHERE n.id = ?`,
     id,
   )
   if (!note) return null

@@ -5,17 +5,15 @@ import { documentPage, note, signature, type TotalRow } from '../documents/page'
 import { html, type Markup } from '../html'
 import { formatMoney } from '../ledger/money'
 import type { CreditMemoView } from './credit-notes'
+import type { Addressee } from './customers'
 import type { InvoiceView } from './invoices'
 import type { DocumentTotals } from './totals'
 
 /** What every one of these documents prints. */
-interface SalesDocument {
+interface SalesDocument extends Addressee {
   number: string
   tax_rate_bp: number
   memo: string
-  customer_name: string
-  customer_address: string
-  customer_email: string
   lines: { description: string; qty_milli: number; unit_price_cents: number; amount_cents: number }[]
   totals: DocumentTotals
 }

@@ -6,7 +6,7 @@ import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
 import { dueDateOf } from '../trade/parties'
 import { settledStatus } from '../trade/settling'
-import { existingCustomer } from './customers'
+import { ADDRESSEE, type Addressee, existingCustomer } from './customers'
 import { type DocumentLineRow, insertLines, type LineInput, readLines, readTaxRate } from './lines'
 import { INVOICE_SUMS, type InvoiceSums, type InvoiceTotals, invoiceTotals, totalsOf } from './totals'
 
@@ -69,7 +69,7 @@ export function createInvoice(db: Books, invoice: NewInvoice): number {
   if (!isDate(issueDate)) throw new Error(BAD_DATE)
   if (!Array.isArray(invoice.lines) || !invoice.lines.length) throw new Error('An invoice needs at least one line')
   const customer = existingCustomer(db, customerId)
-  const dueDate = dueDateOf({ date: issueDate, dueDate: invoice.dueDate }, customer, {
+  const dueDate = dueDateOf(issueDate, invoice.dueDate, customer, {
     date: BAD_DATE,
     tooEarly: 'An invoice cannot be due before it is issued',
   })
@@ -99,10 +99,7 @@ export type DerivedStatus = 'draft' | 'issued' | 'part paid' | 'paid' | 'credite
 export const derivedStatus = ({ status, totals }: Pick<InvoiceView, 'status' | 'totals'>): DerivedStatus =>
   status === 'issued' ? (settledStatus(totals) ?? status) : status
 
-export interface InvoiceView extends InvoiceRow {
-  customer_name: string
-  customer_email: string
-  customer_address: string
+export interface InvoiceView extends InvoiceRow, Addressee {
   lines: InvoiceLineRow[]
   payments: PaymentRow[]
   totals: InvoiceTotals
@@ -111,10 +108,9 @@ export interface InvoiceView extends InvoiceRow {
 
 /** An invoice with all that belongs to it, or null. */
 export function getInvoice(db: Books, id: number): InvoiceView | null {
-  const invoice = row<InvoiceRow & Pick<InvoiceView, 'customer_name' | 'customer_email' | 'customer_address'>>(
+  const invoice = row<InvoiceRow & Addressee>(
     db,
-    `SELECT i.*, c.name AS customer_name, c.email AS customer_email, c.address AS customer_address
-     FROM invoices i JOIN customers c ON c.id = i.customer_id WHERE i.id = ?`,
+    `SELECT i.*, ${ADDRESSEE} FROM invoices i JOIN customers c ON c.id = i.customer_id WHERE i.id = ?`,
     id,
   )
   if (!invoice) return null

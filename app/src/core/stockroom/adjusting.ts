@@ -2,10 +2,11 @@
 import { isDate } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { accountByCode } from '../ledger/accounts'
-import { type Books, insert, transact } from '../ledger/books'
+import { type Books, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { fifoCost } from './fifo'
-import { getItemStock, type ItemStock, itemByCode, shareOf } from './stock'
+import { recordMove } from './moves'
+import { getItemStock, type ItemStock, itemByCode, partOfValue } from './stock'
 
 export interface Adjustment {
   itemCode: string
@@ -40,17 +41,15 @@ export function adjustStock(db: Books, adjustment: Adjustment): Adjusted {
 
   return transact(db, () => {
     const entryId = value === 0 ? null : postDifference(db, adjustment, stock, accountId, value)
-    insert(
-      db,
-      `INSERT INTO stock_moves (item_id, moved_on, kind, qty_milli, value_cents, entry_id, note)
-       VALUES (?, ?, 'adjust', ?, ?, ?, ?)`,
-      stock.id,
-      date,
-      change,
-      value,
-      entryId,
-      textOf(reason),
-    )
+    recordMove(db, {
+      item_id: stock.id,
+      moved_on: date,
+      kind: 'adjust',
+      qty_milli: change,
+      value_cents: value,
+      entry_id: entryId,
+      note: textOf(reason),
+    })
     return { changed: true, entryId, change, value, onHand: stock.onHand + change, value_cents: stock.value + value }
   })
 }
@@ -62,7 +61,7 @@ function worthOf(db: Books, { id, onHand, value, cost_method }: ItemStock, chang
   if (change < 0 && cost_method === 'fifo') {
     return 0 - fifoCost(db, { itemId: id, qtyMilli: -change, asOf: date }).cost
   }
-  return onHand > 0 ? shareOf(value, change, onHand) : 0
+  return onHand > 0 ? partOfValue(value, change, onHand) : 0
 }
 
 function otherSide(db: Books, { accountCode }: Adjustment, stock: ItemStock): number {

@@ -1,9 +1,10 @@
 /** What the goods on an invoice had cost, posted on an entry of its own when the invoice is issued. */
 import { textOf } from '../input'
-import { type Books, change, insert, rows, transact } from '../ledger/books'
+import { type Books, rows, transact } from '../ledger/books'
 import { type LineRequest, postEntry } from '../ledger/journal'
 import { drawLayers, type FifoDraw, type FifoLayer, fifoLayers } from './fifo'
-import { type CostMethod, getItemStock, type ItemStock, shareOf, unitsOf } from './stock'
+import { type Returned, recordMove, returnGoods } from './moves'
+import { type CostMethod, getItemStock, type ItemStock, partOfValue, unitsOf } from './stock'
 
 export interface SoldLine {
   itemId: number | null
@@ -80,7 +81,7 @@ function takeOldest(layers: FifoLayer[], code: string, qtyMilli: number): Taken 
 
 function takeAverage(item: ItemStock, qtyMilli: number): Taken {
   const { code, onHand, value } = item
-  const cost = onHand > 0 ? shareOf(value, qtyMilli, onHand) : 0
+  const cost = onHand > 0 ? partOfValue(value, qtyMilli, onHand) : 0
   item.onHand -= qtyMilli
   item.value -= cost
   if (onHand >= qtyMilli) return { cost, layers: null }
@@ -130,18 +131,16 @@ export function postCostOfSale(db: Books, { invoiceId, lines, date, number }: Sa
     const memo = number ? `Cost of sales on invoice ${number}` : 'Cost of sales'
     const entryId = posted ? postEntry(db, { date, memo, source: 'cogs', lines: sold.journal }) : null
     for (const { itemId, qtyMilli, cost } of sold.moves) {
-      insert(
-        db,
-        `INSERT INTO stock_moves (item_id, moved_on, kind, qty_milli, value_cents, invoice_id, entry_id, note)
-         VALUES (?, ?, 'sale', ?, ?, ?, ?, ?)`,
-        itemId,
-        date,
-        -qtyMilli,
-        -cost,
-        invoiceId,
-        entryId,
-        textOf(number),
-      )
+      recordMove(db, {
+        item_id: itemId,
+        moved_on: date,
+        kind: 'sale',
+        qty_milli: -qtyMilli,
+        value_cents: -cost,
+        invoice_id: invoiceId,
+        entry_id: entryId,
+        note: textOf(number),
+      })
     }
     return { ...sold, posted, entryId }
   })
@@ -155,22 +154,6 @@ export const costEntriesOf = (db: Books, invoiceId: number): number[] =>
     invoiceId,
   ).map(({ entry_id }) => entry_id)
 
-/** Puts a voided invoice's goods back at the value they left at. Their entry is reversed by whoever voids the invoice. */
-export function reverseCostOfSale(db: Books, { invoiceId, date, entryId }: ReturnedSale): { moves: number } {
-  const moves = change(
-    db,
-    `INSERT INTO stock_moves (item_id, moved_on, kind, qty_milli, value_cents, invoice_id, entry_id, note)
-     SELECT item_id, ?, 'return', -qty_milli, -value_cents, invoice_id, ?, 'invoice voided'
-     FROM stock_moves WHERE invoice_id = ? AND kind = 'sale' ORDER BY id`,
-    date,
-    entryId ?? null,
-    invoiceId,
-  )
-  return { moves }
-}
-
-export interface ReturnedSale {
-  invoiceId: number
-  date: string
-  entryId?: number | null
-}
+/** Puts a voided invoice's goods back. Their entry is reversed by whoever voids the invoice. */
+export const reverseCostOfSale = (db: Books, { invoiceId, ...returned }: Returned & { invoiceId: number }) =>
+  returnGoods(db, 'invoice', invoiceId, returned)

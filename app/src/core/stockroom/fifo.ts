@@ -3,9 +3,9 @@
  * first, on every call.
  */
 import { wholeNumber } from '../input'
-import { type Books, rows } from '../ledger/books'
-import { LAST_DATE } from '../ledger/ranges'
-import { type StockMove, shareOf } from './stock'
+import type { Books } from '../ledger/books'
+import { movesOf } from './moves'
+import { partOfValue } from './stock'
 
 export interface FifoLayer {
   /** The date and id of the movement that laid it. */
@@ -39,7 +39,7 @@ export function fifoLayers(db: Books, itemId: number, asOf?: string | null): Fif
   let shortMilli = 0
   let onHand = 0
   let worth = 0
-  for (const { id, moved_on, qty_milli, value_cents, bill_id: billId } of movesOf(db, itemId, asOf)) {
+  for (const { id, moved_on, qty_milli, value_cents, bill_id: billId } of movesOf(db, itemId, { to: asOf })) {
     if (qty_milli > 0) {
       layers.push({ on: moved_on, moveId: id, qty: qty_milli, value: value_cents, billId })
     } else if (billId === null) {
@@ -67,20 +67,12 @@ export function fifoLayers(db: Books, itemId: number, asOf?: string | null): Fif
   }
 }
 
-const movesOf = (db: Books, itemId: number, asOf?: string | null): StockMove[] =>
-  rows(
-    db,
-    'SELECT * FROM stock_moves WHERE item_id = ? AND moved_on <= ? ORDER BY moved_on, id',
-    itemId,
-    asOf || LAST_DATE,
-  )
-
 /** Takes a quantity off the first layers. The layers change: one that is used up is gone. */
 export function drawLayers(layers: FifoLayer[], qtyMilli: number): FifoDraw {
   const draw: FifoDraw = { cost: 0, from: [], shortMilli: qtyMilli }
   for (let layer = layers[0]; layer && draw.shortMilli > 0; layer = layers[0]) {
     const taken = Math.min(layer.qty, draw.shortMilli)
-    const valueCents = shareOf(layer.value, taken, layer.qty)
+    const valueCents = partOfValue(layer.value, taken, layer.qty)
     draw.from.push({ on: layer.on, moveId: layer.moveId, qtyMilli: taken, valueCents })
     draw.cost += valueCents
     draw.shortMilli -= taken

@@ -1,10 +1,9 @@
 /** Goods that come in on bills, and go back when a bill is voided. The bill's own entry carries their value. */
 import { type Books, change } from '../ledger/books'
+import { type Returned, returnGoods } from './moves'
 
-export interface BillReceipt {
+interface BillReceipt extends Returned {
   billId: number
-  date: string
-  entryId?: number | null
 }
 
 /** Records a receipt for each line of a tracked item, at what the line costs. */
@@ -22,16 +21,6 @@ export function receiveFromBill(db: Books, { billId, date, entryId }: BillReceip
   return { moves }
 }
 
-/** Sends back all that a bill brought, at the value it came in at, whatever was sold since. */
-export function unreceiveBill(db: Books, { billId, date, entryId }: BillReceipt): { moves: number } {
-  const moves = change(
-    db,
-    `INSERT INTO stock_moves (item_id, moved_on, kind, qty_milli, value_cents, bill_id, entry_id, note)
-     SELECT item_id, ?, 'return', -qty_milli, -value_cents, bill_id, ?, 'bill voided'
-     FROM stock_moves WHERE bill_id = ? AND kind = 'receipt' ORDER BY id`,
-    date,
-    entryId ?? null,
-    billId,
-  )
-  return { moves }
-}
+/** Sends back all that a voided bill brought. */
+export const unreceiveBill = (db: Books, { billId, ...returned }: BillReceipt) =>
+  returnGoods(db, 'bill', billId, returned)

@@ -3,28 +3,12 @@ import { isDate } from '../dates'
 import { textOf } from '../input'
 import { accountById } from '../ledger/accounts'
 import { type Books, row, rows } from '../ledger/books'
-import { endsOf, LAST_DATE, type Period } from '../ledger/ranges'
+import { LAST_DATE, type Period } from '../ledger/ranges'
 import { balanceThrough } from '../ledger/totals'
+import { movesOf, type StockMove } from './moves'
 
-export const KINDS = ['open', 'receipt', 'sale', 'adjust', 'return'] as const
 export const COST_METHODS = ['average', 'fifo'] as const
 export type CostMethod = (typeof COST_METHODS)[number]
-
-/** One movement: thousandths and cents, positive coming in and negative going out. */
-export interface StockMove {
-  id: number
-  item_id: number
-  moved_on: string
-  kind: (typeof KINDS)[number]
-  qty_milli: number
-  value_cents: number
-  bill_id: number | null
-  invoice_id: number | null
-  /** The entry that carried the value. */
-  entry_id: number | null
-  note: string
-  created_at: string
-}
 
 /** The parts of an item that stock is kept by. */
 export interface StockItem {
@@ -102,12 +86,7 @@ export function itemLedger(db: Books, itemCode: string, period: Period = {}): It
   const { id, code, name } = itemByCode(db, itemCode)
   let runningQty = 0
   let runningValue = 0
-  const moves = rows<StockMove>(
-    db,
-    'SELECT * FROM stock_moves WHERE item_id = ? AND moved_on BETWEEN ? AND ? ORDER BY moved_on, id',
-    id,
-    ...endsOf(period),
-  ).map((move) => {
+  const moves = movesOf(db, id, period).map((move) => {
     runningQty += move.qty_milli
     runningValue += move.value_cents
     return { ...move, runningQty, runningValue }
@@ -145,7 +124,7 @@ export function stockCheck(db: Books, { asOf }: { asOf: string }) {
 }
 
 /** Part of a value to the nearest cent, an exact half going up. The whole of a quantity takes the whole value. */
-export const shareOf = (valueCents: number, part: number, whole: number): number =>
+export const partOfValue = (valueCents: number, part: number, whole: number): number =>
   Math.round((valueCents * part) / whole)
 
 /** "2.5": a quantity as people write it. */

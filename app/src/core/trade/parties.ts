@@ -41,15 +41,10 @@ export function readParty(party: NewParty, kind: 'customer' | 'vendor') {
   }
 }
 
-/** A document's own date, and the day by which it says that it has to be paid. */
-export interface Dated {
-  date: string
-  dueDate?: string | null
-}
-
 /** The day by which a document has to be paid. The party's terms decide where it names none. */
 export function dueDateOf(
-  { date, dueDate }: Dated,
+  date: string,
+  dueDate: string | null | undefined,
   { terms_days }: PartyRow,
   refusals: { date: string; tooEarly: string },
 ): string {
