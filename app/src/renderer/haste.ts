@@ -7,7 +7,7 @@
 const DOUBLE_PRESS_MS = 400
 
 let turnedAt = 0
-let pressed = { key: '', at: 0 }
+let pressed: MouseEvent | KeyboardEvent = new MouseEvent('click')
 
 /** Whatever puts something else under the person's hands, or takes it away, tells it here. */
 export function turned(): void {
@@ -15,19 +15,22 @@ export function turned(): void {
 }
 
 export function wireHaste(): void {
-  for (const type of ['mousedown', 'click', 'keydown'] as const) window.addEventListener(type, judge, true)
+  window.addEventListener('mousedown', judge, true)
+  window.addEventListener('click', (event) => event.detail > 0 && judge(event), true)
+  window.addEventListener('keydown', (event) => ['Control', 'Meta'].includes(event.key) || judge(event), true)
 }
 
 function judge(event: MouseEvent | KeyboardEvent): void {
-  const key = event instanceof KeyboardEvent ? event.key : 'mouse'
-  // A click without a count was made by a key; the keys held with Enter are no press of their own.
-  if (event.detail === 0 && ['mouse', 'Control', 'Meta'].includes(key)) return
   const isSecond = event instanceof KeyboardEvent ? isEnterAgain(event) : event.detail > 1
-  if (isSecond && turnedAt > pressed.at) {
+  if (isSecond && turnedAt > pressed.timeStamp) {
     event.preventDefault()
     event.stopImmediatePropagation()
-  } else pressed = { key, at: event.timeStamp }
+  } else pressed = event
 }
 
-const isEnterAgain = ({ key, repeat, timeStamp }: KeyboardEvent) =>
-  key === 'Enter' && pressed.key === 'Enter' && (repeat || timeStamp - pressed.at < DOUBLE_PRESS_MS)
+const isEnterAgain = ({ key, ctrlKey, repeat, timeStamp }: KeyboardEvent) =>
+  key === 'Enter' &&
+  pressed instanceof KeyboardEvent &&
+  pressed.key === key &&
+  pressed.ctrlKey === ctrlKey &&
+  (repeat || timeStamp - pressed.timeStamp < DOUBLE_PRESS_MS)

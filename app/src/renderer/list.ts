@@ -71,7 +71,10 @@ export function drawList<Row>(place: HTMLElement, drawn: List<Row>): void {
   drawRows(list, view)
   wireScrolling(list, view)
   view.body.addEventListener('click', ({ target }) => press(list, view, target as Element))
-  if (list.open) table.addEventListener('keydown', (event) => pressKey(list, view, event))
+  view.body.addEventListener('mouseover', ({ target }) => tellWhole(target as HTMLElement))
+  if (!list.open) return
+  table.addEventListener('keydown', (event) => pressKey(list, view, event))
+  table.addEventListener('focus', () => goOn(list, view))
 }
 
 function skeleton<Row>({ label, columns, rows, open, foot }: List<Row>, id: string): Markup {
@@ -157,9 +160,8 @@ async function press<Row>(list: List<Row>, view: View, pressed: Element): Promis
   if (control) {
     await whileBusy(control, () => acts?.[control.dataset.do ?? '']?.(row, control))
   } else {
-    view.at = index
     // The keyboard goes on from here, once what opens has closed.
-    drawRows(list, view, true)
+    mark(list, view, index)
     open?.(row)
   }
 }
@@ -183,18 +185,39 @@ function pressKey<Row>(list: List<Row>, view: View, event: KeyboardEvent): void 
   }[event.key]
   if (next === undefined) return
   event.preventDefault()
-  view.at = clamp(next, rows.length - 1)
-  bringIntoSight(view)
-  drawRows(list, view, true)
-  view.table.setAttribute('aria-activedescendant', rowId(view, view.at))
+  const index = clamp(next, rows.length - 1)
+  bringIntoSight(view, index)
+  mark(list, view, index)
 }
 
-function bringIntoSight({ scroller, body, at }: View): void {
+/** The row that was marked last, for a list that is drawn again after a change. */
+let marked = { list: '', at: -1 }
+
+function mark<Row>(list: List<Row>, view: View, index: number): void {
+  view.at = index
+  marked = { list: view.table.id, at: index }
+  drawRows(list, view, true)
+  view.table.setAttribute('aria-activedescendant', rowId(view, index))
+}
+
+/** A keyboard that comes back to a list drawn anew finds the row that it left. */
+function goOn<Row>(list: List<Row>, view: View): void {
+  if (view.at >= 0 || marked.list !== view.table.id || !view.table.matches(':focus-visible')) return
+  const { uppermost, lowest } = inSight(view, list.rows.length)
+  if (uppermost <= marked.at && marked.at < lowest) mark(list, view, marked.at)
+}
+
+function bringIntoSight({ scroller, body }: View, at: number): void {
   const top = body.getBoundingClientRect().top - scroller.getBoundingClientRect().top + at * ROW_HEIGHT
   // The heading row covers the uppermost row of the view.
   if (top < ROW_HEIGHT) scroller.scrollTop += top - ROW_HEIGHT
   const below = top + 2 * ROW_HEIGHT - scroller.clientHeight
   if (below > 0) scroller.scrollTop += below
+}
+
+/** What is cut off for want of room is told whole to whoever points at it. */
+function tellWhole(cell: HTMLElement): void {
+  if (cell.scrollWidth > cell.clientWidth) cell.title = cell.textContent.trim()
 }
 
 /** Columns keep their widths while rows come and go, except that a figure is never cut. */

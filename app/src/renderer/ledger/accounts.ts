@@ -1,9 +1,9 @@
 /** The chart of accounts, with what stands on each account, and the dialog that adds one. */
 import {
   api,
-  closeModal,
   drawList,
   field,
+  finishOn,
   html,
   modal,
   money,
@@ -15,10 +15,8 @@ import {
   run,
   screens,
   select,
-  show,
   state,
   textInput,
-  toast,
   value,
 } from '../frame'
 import { showLedger } from './account-ledger'
@@ -89,9 +87,7 @@ function newAccount(): void {
       type: value('#acType') as (typeof TYPES)[number]['value'],
       cashLike: value('#acCash') === 'yes',
     })
-    closeModal()
     await refreshAccounts()
-    show('accounts')
-    toast('Account created.')
+    finishOn('accounts', 'Account created.')
   })
 }

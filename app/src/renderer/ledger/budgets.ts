@@ -5,13 +5,14 @@ import {
   cents,
   closeModal,
   confirmBox,
+  counted,
   field,
+  finishOn,
   html,
   modal,
   note,
   onClick,
   run,
-  show,
   state,
   textInput,
   toast,
@@ -88,16 +89,12 @@ export async function budgetLinesForm(id: number): Promise<void> {
       if (annual !== (yearly.get(account.code) ?? 0)) changes.push({ accountCode: account.code, annual })
     }
     for (const change of changes) await run('budgets:setYear', { budgetId: id, year: budget.year, ...change })
-    closeModal()
-    show('reports')
-    toast(changes.length ? `${changes.length} account${changes.length === 1 ? '' : 's'} budgeted.` : 'Nothing changed.')
+    finishOn('reports', changes.length ? `${counted(changes.length, 'account')} budgeted.` : 'Nothing changed.')
   })
   onClick('#bgDelete', async () => {
     const question = `Delete "${budget.name}"? The figures go; nothing in the books changes.`
     if (!(await confirmBox(question, { yes: 'Delete', danger: true }))) return
     await run('budgets:delete', { id })
-    closeModal()
-    show('reports')
-    toast('Budget deleted.')
+    finishOn('reports', 'Budget deleted.')
   })
 }

@@ -2,18 +2,16 @@
 import type { EntryLine } from '../../core/ledger/journal'
 import {
   actions,
-  closeModal,
   dateInput,
   dateOf,
   field,
+  finishOn,
   html,
   modal,
   need,
   onClick,
   run,
-  show,
   textInput,
-  toast,
   today,
   value,
 } from '../frame'
@@ -58,7 +56,5 @@ async function post(correctingId?: number): Promise<void> {
   const entry = { date: dateOf('#entryDate'), memo: value('#entryMemo'), lines: filledLines() }
   if (correctingId) await run('entries:correct', { id: correctingId, ...entry })
   else await run('entries:post', entry)
-  closeModal()
-  show('journal')
-  toast(correctingId ? 'Corrected.' : 'Posted.')
+  finishOn('journal', correctingId ? 'Corrected.' : 'Posted.')
 }

@@ -2,20 +2,18 @@
 import type { ItemStock } from '../../core/stockroom/stock'
 import {
   byCode,
-  closeModal,
   dateInput,
   dateOf,
   field,
+  finishOn,
   html,
   modal,
   note,
   onClick,
-  redraw,
   run,
   select,
   state,
   textInput,
-  toast,
   today,
   value,
 } from '../frame'
@@ -51,8 +49,6 @@ export function countForm({ code, onHand }: ItemStock): void {
       reason: value('#ctWhy'),
       accountCode: value('#ctAccount'),
     })
-    closeModal()
-    redraw()
-    toast('Counted.')
+    finishOn('stock', 'Counted.')
   })
 }

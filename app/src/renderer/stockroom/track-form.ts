@@ -1,20 +1,5 @@
 /** The dialog that begins to count an item's stock. */
-import {
-  api,
-  byCode,
-  closeModal,
-  field,
-  html,
-  modal,
-  note,
-  onClick,
-  redraw,
-  run,
-  select,
-  state,
-  toast,
-  value,
-} from '../frame'
+import { api, byCode, field, finishOn, html, modal, note, onClick, run, select, state, toast, value } from '../frame'
 
 export async function trackItemForm(): Promise<void> {
   const items = await api('items:list')
@@ -46,8 +31,6 @@ export async function trackItemForm(): Promise<void> {
       inventoryCode: value('#tkStock'),
       cogsCode: value('#tkCost'),
     })
-    closeModal()
-    redraw()
-    toast('Tracked. Buy some on a bill to put it on the shelf.')
+    finishOn('stock', 'Tracked. Buy some on a bill to put it on the shelf.')
   })
 }
