@@ -34,7 +34,7 @@ const ROOMS: Record<string, string[]> = {
   trade: [],
   stockroom: [],
   sales: ['folder', 'documents', 'trade', 'stockroom'],
-  quotes: ['folder', 'stockroom', 'sales'],
+  quotes: ['stockroom', 'sales'],
   purchasing: ['trade', 'stockroom'],
   banking: [],
   payroll: [],

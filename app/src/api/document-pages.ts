@@ -2,7 +2,7 @@
 
 import { letterheadOf } from '../core/documents/letterhead'
 import { type Books, change } from '../core/ledger/books'
-import { type PrintedDocuments, renderInvoiceHtml } from '../core/sales/invoice-page'
+import { type PrintedDocuments, renderInvoiceHtml } from '../core/sales/document-page'
 import type { ById, Engine } from './engine'
 import { filePage, type Saving } from './filing'
 

@@ -9,13 +9,7 @@ import {
   sendEstimate,
 } from '../core/quotes/estimate-decisions'
 import { createEstimate, updateEstimate } from '../core/quotes/estimate-drafts'
-import {
-  estimatePdfPath,
-  estimateSummary,
-  existingEstimate,
-  getEstimate,
-  listEstimates,
-} from '../core/quotes/estimates'
+import { estimateSummary, existingEstimate, getEstimate, listEstimates } from '../core/quotes/estimates'
 import { fulfilment } from '../core/quotes/fulfilment'
 import { invoiceFromOrder, unlinkInvoice } from '../core/quotes/order-invoicing'
 import { listSalesOrders, openOrders } from '../core/quotes/order-lists'
@@ -23,6 +17,7 @@ import { cancelSalesOrder, closeSalesOrder, openSalesOrder } from '../core/quote
 import { createSalesOrder, getSalesOrder, fromEstimate as orderFromEstimate, soTotals } from '../core/quotes/orders'
 import { billProgress, estimateProgress } from '../core/quotes/progress'
 import { listStages, type StageInput, setStages } from '../core/quotes/stages'
+import { estimatePdfPath } from '../core/sales/pdf-paths'
 import { savePage } from './document-pages'
 import { type ById, onBooks } from './engine'
 

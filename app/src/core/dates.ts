@@ -12,6 +12,9 @@ export function addDays(date: string, days: number): string | null {
   return day.getUTCFullYear() <= 9999 ? dateOf(day.getTime()) : null
 }
 
+/** Sorts the earlier one first. */
+export const compareDates = (one: string, other: string): number => (one < other ? -1 : one > other ? 1 : 0)
+
 export const laterOf = (date: string, other: string): string => (date > other ? date : other)
 
 /** Whole days from one date to another, negative when the second is earlier; null when either is no day of the calendar. */

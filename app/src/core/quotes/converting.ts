@@ -4,7 +4,7 @@ import { type Books, change, rows, transact } from '../ledger/books'
 import { createInvoice } from '../sales/invoices'
 import { issueInvoice } from '../sales/issuing'
 import type { LineInput } from '../sales/lines'
-import { refuseBilled, uninvoiced } from './estimate-decisions'
+import { refuseBilled, refuseDeclined, uninvoiced } from './estimate-decisions'
 import type { EstimateLineRow, EstimateRow } from './estimates'
 
 export interface Conversion {
@@ -23,10 +23,8 @@ export function convertEstimate(db: Books, { estimateId, issueDate, dueDate, iss
     estimateId,
     (number, invoiceId) => `${number} has already become invoice ${invoiceId}`,
   )
-  const { id, number, status, customer_id, tax_rate_bp } = estimate
-  if (status === 'declined') {
-    throw new Error(`${number} was turned down. Reopen it first if the customer changed their mind.`)
-  }
+  const { id, number, customer_id, tax_rate_bp } = estimate
+  refuseDeclined(estimate)
   refuseBilled(db, estimate)
   const lines = linesToBill(db, id)
   if (!lines.length) throw new Error(`${number} has no lines to bill`)

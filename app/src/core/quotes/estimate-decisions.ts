@@ -80,6 +80,12 @@ export function uninvoiced(db: Books, id: number, refusal: (number: string, invo
   throw new Error(invoice_id === null ? billedInStages(number) : refusal(number, invoice_id))
 }
 
+export function refuseDeclined({ number, status }: Pick<EstimateRow, 'number' | 'status'>): void {
+  if (status === 'declined') {
+    throw new Error(`${number} was turned down. Reopen it first if the customer changed their mind.`)
+  }
+}
+
 /** Refuses a quote that a stage or an amount was billed against. */
 export function refuseBilled(db: Books, { id, number }: Pick<EstimateRow, 'id' | 'number'>): void {
   if (value(db, 'SELECT 1 FROM estimate_invoices WHERE estimate_id = ?', id) !== null) {

@@ -1,6 +1,5 @@
 /** Quotes as they are read: with their money, and with what became of them. No quote ever posts anything. */
 import { today } from '../dates'
-import { filedAt, fileName } from '../folder/file-names'
 import { type Books, row, rows } from '../ledger/books'
 import { percentOf } from '../ledger/money'
 import { endsOf, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
@@ -192,7 +191,3 @@ export function estimateSummary(db: Books, { today: day, ...period }: Period & {
   }
   return summary
 }
-
-/** Where a quote's page is filed in the company folder. */
-export const estimatePdfPath = ({ number, customer_name, estimate_date }: EstimateView): string =>
-  filedAt('Estimates', estimate_date, fileName(`${number} ${customer_name} ${estimate_date}`))

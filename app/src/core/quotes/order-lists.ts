@@ -1,8 +1,8 @@
 /** Sales orders side by side: all of them, and those that customers still wait for. */
 
-import { today } from '../dates'
+import { compareDates, today } from '../dates'
 import { type Books, rows } from '../ledger/books'
-import { type RowRange, rowRangeOf } from '../ledger/ranges'
+import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
 import { SHIPPED } from './fulfilment'
 import { type OrderRow, type OrderStatus, SO_STATUSES } from './orders'
 
@@ -75,7 +75,7 @@ export function openOrders(db: Books, { asOf }: { asOf?: string | null } = {}): 
   const waiting = listSalesOrders(db, { status: 'open' })
     .filter(({ complete }) => !complete)
     .map((order) => ({ ...order, late: isLate(order, day) }))
-    .sort((one, other) => compareText(one.promised_date ?? NEVER, other.promised_date ?? NEVER))
+    .sort((one, other) => compareDates(one.promised_date ?? LAST_DATE, other.promised_date ?? LAST_DATE))
   return {
     asOf: day,
     rows: waiting,
@@ -83,11 +83,6 @@ export function openOrders(db: Books, { asOf }: { asOf?: string | null } = {}): 
     lateCount: waiting.filter(({ late }) => late).length,
   }
 }
-
-/** Sorts after every date. */
-const NEVER = '~'
-
-const compareText = (one: string, other: string): number => (one < other ? -1 : one > other ? 1 : 0)
 
 export const isLate = ({ promised_date }: Pick<OrderRow, 'promised_date'>, day: string): boolean =>
   promised_date !== null && promised_date < day

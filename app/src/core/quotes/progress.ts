@@ -10,6 +10,7 @@ import { createInvoice, type InvoiceRow } from '../sales/invoices'
 import { issueInvoice } from '../sales/issuing'
 import { taxAmount } from '../sales/lines'
 import { allocate } from './allocate'
+import { refuseDeclined } from './estimate-decisions'
 import { type EstimateRow, existingEstimate } from './estimates'
 import { listStages, type StageView } from './stages'
 
@@ -67,7 +68,8 @@ export interface BillingResult {
 
 export function billProgress(db: Books, billing: Billing): BillingResult {
   const estimate = existingEstimate(db, billing.estimateId)
-  refuseUnbillable(estimate)
+  refuseDeclined(estimate)
+  refuseConverted(estimate)
   const { id, number, totals } = estimate
   const issueDate = billing.issueDate ?? today()
   if (!isDate(issueDate)) throw new Error('The invoice date must be YYYY-MM-DD')
@@ -108,10 +110,7 @@ export function billProgress(db: Books, billing: Billing): BillingResult {
   })
 }
 
-function refuseUnbillable({ number, status, invoice_id }: EstimateRow): void {
-  if (status === 'declined') {
-    throw new Error(`${number} was turned down. Reopen it first if the customer changed their mind.`)
-  }
+function refuseConverted({ number, invoice_id }: EstimateRow): void {
   if (invoice_id !== null) {
     throw new Error(
       `${number} was already converted whole, as invoice ${invoice_id}. It cannot also be billed in stages.`,

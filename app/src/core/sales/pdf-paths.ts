@@ -3,11 +3,15 @@ import { filedAt, fileName, safeFileName } from '../folder/file-names'
 import { type Books, rows } from '../ledger/books'
 import type { CreditMemoView } from './credit-notes'
 import type { CustomerRow } from './customers'
+import type { PrintedEstimate } from './document-page'
 import type { InvoiceView } from './invoices'
 import type { StatementOfAccount } from './statements'
 
 export const invoicePdfPath = ({ number, customer_name, issue_date }: InvoiceView): string =>
   filedAt('Invoices', issue_date, safeFileName(`${number} ${customer_name} ${issue_date}`))
+
+export const estimatePdfPath = ({ number, customer_name, estimate_date }: PrintedEstimate): string =>
+  filedAt('Estimates', estimate_date, fileName(`${number} ${customer_name} ${estimate_date}`))
 
 export const creditPdfPath = ({ number, customer_name, memo_date }: CreditMemoView): string =>
   filedAt('Credits', memo_date, fileName(`${number} ${customer_name} ${memo_date}`))

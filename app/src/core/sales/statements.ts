@@ -3,7 +3,7 @@
  * pay. The closing balance is worked out twice, by walking what happened and by summing what each invoice still owes.
  */
 
-import { addDays, isDate } from '../dates'
+import { addDays, compareDates, isDate } from '../dates'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, rows } from '../ledger/books'
 import { balanceThrough } from '../ledger/totals'
@@ -183,10 +183,9 @@ const PLACES = { invoice: 1, credit: 2, payment: 3 }
 /** Everything that happened, in order, each with what the customer owed after it. */
 function historyOf({ invoices, settlements }: Facts): StatementRow[] {
   const events: (StatementEvent & { id: number })[] = [...invoices.map(chargeOf), ...settlements]
-  events.sort((one, other) => {
-    if (one.date !== other.date) return one.date < other.date ? -1 : 1
-    return PLACES[one.kind] - PLACES[other.kind] || one.id - other.id
-  })
+  events.sort(
+    (one, other) => compareDates(one.date, other.date) || PLACES[one.kind] - PLACES[other.kind] || one.id - other.id,
+  )
   let balance = 0
   return events.map(({ id, kind, date, ref, detail, charge, credit, due }) => {
     balance += charge - credit
