@@ -83,7 +83,8 @@ export interface Actions {
   checkForUpdate(): void
   classReport(): void
   connectionsForm(): void
-  drawDeposits(place: HTMLElement): Promise<void>
+  /** Asks for what waits to be banked and what was banked, and gives the function that draws it. */
+  deposits(): Promise<(place: HTMLElement) => void>
   drawHostingFoot(): void
   drawWhoAmI(): void
   emailForm(mail: { kind: 'invoice' | 'quote'; id: number; number: string; who: string; to: string }): void

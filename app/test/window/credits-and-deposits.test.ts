@@ -4,7 +4,7 @@ import { expect } from 'vitest'
 import { type Program, test } from './program'
 
 test('a sale is credited once, set against an invoice and refunded; another is written off', async ({ program }) => {
-  const { click, fill, sees, rows, ask } = program
+  const { click, fill, press, sees, rows, ask } = program
   await click('Create a company')
   await click('Credit notes')
   await sell(program, 'Grand Pier Hotel', [10_000])
@@ -18,10 +18,10 @@ test('a sale is credited once, set against an invoice and refunded; another is w
   await sees('Credit 165.00')
   // The month is closed: the note is written, and cannot be issued. The next press takes up the same note.
   await ask('lock:set', { date: '2026-03-31' })
-  await click('Issue it')
+  await press('Control+Enter')
   await sees('The credit note is kept as a draft.')
   await ask('lock:unlock', { date: null })
-  await click('Issue it')
+  await press('Control+Enter')
   await sees('Issued and posted.')
 
   await click('Set against an invoice')
@@ -61,7 +61,7 @@ test('a sale is credited once, set against an invoice and refunded; another is w
 })
 
 test('two payments are banked as one line, and taken back', async ({ program }) => {
-  const { click, fill, sees, hides, rows } = program
+  const { click, fill, press, sees, hides, rows } = program
   await click('Create a company')
   await sell(program, 'Grand Pier Hotel', [10_000, 20_000, 5_000], '1100')
   await click('Bank and card')
@@ -72,6 +72,8 @@ test('two payments are banked as one line, and taken back', async ({ program }) 
   await fill('Date', '3/15/26')
   await click('Add another line')
   await fill('What it was', 'Cash from the stall')
+  // A line that is half typed is not banked.
+  await press('Enter')
   await fill('Amount', '12.50')
   await click('Bank 342.50')
   await sees('Banked. Your statement will show one line.')

@@ -20,10 +20,14 @@ export async function showCredit(id: number): Promise<void> {
           ? 'Nothing has posted yet. Issuing it is what reaches the books.'
           : 'Setting a credit against an invoice posts nothing: this note already credited Accounts Receivable and the invoice already debited it, so the money has moved and the only thing missing was which invoice it was for.',
       )}`,
-    html`${status === 'issued' && totals.used === 0 && html`<button class="btn danger" id="crVoid">Void it</button>`}
+    html`${
+      status === 'issued' &&
+      totals.used === 0 &&
+      html`<span class="left"><button class="btn danger" id="crVoid">Void it</button></span>`
+    }
+      <button class="btn" data-close>Close</button>
       ${!isDraft && html`<button class="btn" id="crPdf">Save the PDF</button>`}
       ${isOpen && html`<button class="btn" id="crRefund">Refund the money</button>`}
-      <button class="btn" data-close>Close</button>
       ${isOpen && html`<button class="btn primary" id="crApply">Set against an invoice</button>`}
       ${isDraft && html`<button class="btn primary" id="crIssue">Issue it</button>`}`,
   )

@@ -66,6 +66,7 @@ export function depositForm(payments: HeldPayment[]): void {
     need('#dpBank').textContent = `Bank ${money(total)}`
   }
   others.addEventListener('input', showTotal)
+  others.addEventListener('keydown', goOn)
   showTotal()
   onClick('#dpAdd', () => {
     others.insertAdjacentHTML('beforeend', otherLine($$('tr', others).length).text)
@@ -92,6 +93,16 @@ function otherLine(index: number): Markup {
     <td>${accountCombo(`dpAccount${index}`, usual?.code, { label: 'Account' }, accounts)}</td>
     <td class="n">${amountInput(`dpAmount${index}`, null, { label: 'Amount', placeholder: '0.00' })}</td>
   </tr>`
+}
+
+/** Enter goes on along the slip, and from its last amount to the button: a line that is half typed is not banked. */
+function goOn(event: KeyboardEvent): void {
+  if (event.key !== 'Enter' || event.ctrlKey || event.metaKey) return
+  event.preventDefault()
+  const stops = [...$$('input', event.currentTarget as HTMLElement), need('#dpBank')]
+  const next = stops[stops.indexOf(event.target as HTMLElement) + 1]
+  next?.focus()
+  if (next instanceof HTMLInputElement) next.select()
 }
 
 /** The lines that say how much. The others are not sent. */

@@ -30,19 +30,26 @@ type Deposit = Answer<'deposits:list'>[number]
 
 const DEPOSITS_SHOWN = 15
 
-export async function drawDeposits(place: HTMLElement): Promise<void> {
-  let answers: [Waiting, Deposit[], Answer<'deposits:check'>]
+actions.deposits = async () => {
   try {
-    answers = await Promise.all([
+    const answers = await Promise.all([
       api('deposits:waiting'),
       api('deposits:list'),
       api('deposits:check', { asOf: today() }),
     ])
+    return (place) => drawDeposits(place, ...answers)
   } catch (failure) {
-    draw(place, note(`Could not read what is waiting to be banked: ${(failure as Error).message}`, 'bad'))
-    return
+    const words = `Could not read what is waiting to be banked: ${(failure as Error).message}`
+    return (place) => draw(place, note(words, 'bad'))
   }
-  const [waiting, deposits, check] = answers
+}
+
+function drawDeposits(
+  place: HTMLElement,
+  waiting: Waiting,
+  deposits: Deposit[],
+  check: Answer<'deposits:check'>,
+): void {
   if (!waiting.rows.length && !deposits.length) {
     draw(place, html``)
     return
@@ -55,8 +62,6 @@ export async function drawDeposits(place: HTMLElement): Promise<void> {
   if (waiting.rows.length) wireWaiting(place, waiting)
   if (deposits.length) drawBanked(need('#deposits', place), deposits.slice(0, DEPOSITS_SHOWN))
 }
-
-actions.drawDeposits = drawDeposits
 
 const disagreement = ({ account, ledger, listed, difference }: Answer<'deposits:check'>): Markup =>
   note(

@@ -50,7 +50,8 @@ export async function statementForm(): Promise<void> {
     drawBatch(place, batch)
   }
   onClick('#stRun', runIt)
-  await whileBusy(need('#stRun'), runIt)
+  // The button is free meanwhile, for who types other dates at once.
+  await whileBusy(place, runIt)
 }
 
 actions.statementForm = statementForm

@@ -1,6 +1,7 @@
 /** The sales tax return, for any period and on either basis. It only reads. */
 import type { Answer } from '../../api'
 import {
+  $,
   actions,
   api,
   dateInput,
@@ -49,9 +50,16 @@ export async function salesTaxForm(): Promise<void> {
     need<HTMLInputElement>('#txTo').value = period.to
     return drawTax()
   })
+  // Dates typed by hand may be no period of the list, which then stands empty, and each of its periods can be chosen.
+  onChange('#txFrom, #txTo', () => {
+    const [from, to] = [dateOf('#txFrom'), dateOf('#txTo')]
+    const list = $<HTMLSelectElement>('#txPeriod')
+    if (list) list.selectedIndex = periods.findIndex((period) => period.from === from && period.to === to)
+  })
   onChange('#txBasis', drawTax)
   onClick('#txRun', drawTax)
-  await whileBusy(need('#txRun'), drawTax)
+  // The button is free meanwhile, for who types other dates at once.
+  await whileBusy(need('#taxReturn'), drawTax)
 }
 
 actions.salesTaxForm = salesTaxForm

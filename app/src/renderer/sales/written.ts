@@ -25,6 +25,8 @@ export function keepAsWritten(reached: string): void {
     typed.inert = true
     need<HTMLButtonElement>('#saveDraft').disabled = true
     draw(need('#reached'), note(reached, 'warn'))
+    // The keyboard was in what is typed, and the next press may come from it.
+    need('#sheet .btn.primary').focus()
   }
   redraw()
 }
