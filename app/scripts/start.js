@@ -13,7 +13,10 @@ const program = start()
 // Told to end, the program closes the books first; told twice, it ends at once.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, async () => (await program).quit())
 try {
-  await (await program).ended
+  const { ended } = await program
+  // Tells whoever started it, if it is another program, that the window can be used.
+  process.send?.('open')
+  await ended
 } catch (failure) {
   // A refusal is told in its own sentence; only a fault shows where it happened.
   console.error(failure instanceof Error && failure.name === 'Error' ? failure.message : failure)

@@ -1,0 +1,106 @@
+/** What a person waits for at the window: the program's start, and every screen from the click until it is drawn. */
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
+import { setTimeout as wait } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import { openDesktop } from '../src/desktop'
+import { type Figure, median } from './measure'
+
+const STARTS = 5
+const CLICKS = 5
+/** A screen that asks for nothing and has not changed for so long is drawn. */
+const QUIET_MS = 150
+
+const app = new URL('../../', import.meta.url)
+
+export async function* startFigures(): AsyncGenerator<Figure> {
+  const times: number[] = []
+  for (let n = 0; n < STARTS; n++) {
+    const start = performance.now()
+    const program = fork(fileURLToPath(new URL('scripts/start.js', app)))
+    const ended = once(program, 'exit')
+    await Promise.race([once(program, 'message'), ended])
+    if (program.exitCode !== null) throw new Error('The program did not start.')
+    times.push(performance.now() - start)
+    program.kill('SIGTERM')
+    await ended
+  }
+  yield { what: 'The window, from the start command', ms: median(times), atMost: { ms: 2000 } }
+}
+
+/** Opens the program on a company and goes through its screens. */
+export async function* screenFigures(folder: string): AsyncGenerator<Figure> {
+  const { start }: typeof import('../src/main') = await import(new URL('dist/main.js', app).href)
+  const desktop = openDesktop()
+  let asking = 0
+  let answeredAt = 0
+  const { window, quit } = await start({
+    ...desktop,
+    host: { ...desktop.host, chooseFolder: async () => folder },
+    openWindow: (options) =>
+      desktop.openWindow({
+        ...options,
+        async answer(name, payload) {
+          asking++
+          return options.answer(name, payload).finally(() => {
+            asking--
+            answeredAt = performance.now()
+          })
+        },
+      }),
+  })
+  const { frame } = window
+  /** Clicks, and gives the time until the last change stood on the screen. */
+  const draw = async (selector: string): Promise<number> => {
+    await frame.evaluate(clickAndWatch, selector)
+    for (;;) {
+      await wait(20)
+      const { drawnAfter, quietForMs } = await frame.evaluate(lookAgain)
+      if (!asking && Math.min(quietForMs, performance.now() - answeredAt) > QUIET_MS) return drawnAfter
+    }
+  }
+  try {
+    await draw('[data-act=open-company]')
+    const screens = await frame.$$eval('.side-scroll [data-screen]', (all) =>
+      all.map((button) => [(button as HTMLElement).dataset.screen ?? '', button.textContent?.trim() ?? '']),
+    )
+    const times = new Map<string, number[]>()
+    for (let n = 0; n < CLICKS; n++) {
+      for (const [key = '', label = ''] of screens) {
+        times.set(label, [...(times.get(label) ?? []), await draw(`.side-scroll [data-screen=${key}]`)])
+      }
+    }
+    for (const [label, ms] of times) yield { what: `Screen: ${label}`, ms: median(ms), atMost: { ms: 100 } }
+  } finally {
+    await quit()
+  }
+}
+
+// These two run in the page, which remembers between them.
+
+interface Watched {
+  watch?: { clickedAt: number; drawnAt: number; observer: MutationObserver }
+}
+
+function clickAndWatch(selector: string): void {
+  const page = window as Watched
+  page.watch?.observer.disconnect()
+  const now = performance.now()
+  const observer = new MutationObserver(() =>
+    // A change is on the screen when its frame has been drawn.
+    requestAnimationFrame(() =>
+      setTimeout(() => {
+        watch.drawnAt = performance.now()
+      }),
+    ),
+  )
+  const watch = { clickedAt: now, drawnAt: now, observer }
+  page.watch = watch
+  observer.observe(document.body, { subtree: true, childList: true, characterData: true })
+  document.querySelector<HTMLElement>(selector)?.click()
+}
+
+function lookAgain(): { drawnAfter: number; quietForMs: number } {
+  const { clickedAt = 0, drawnAt = 0 } = (window as Watched).watch ?? {}
+  return { drawnAfter: drawnAt - clickedAt, quietForMs: performance.now() - drawnAt }
+}

@@ -1,0 +1,15 @@
+// `npm run bench`: makes a company with ten years of books, once, and measures the program on it.
+import { spawnSync } from 'node:child_process'
+import { fileURLToPath } from 'node:url'
+import { build } from './build.js'
+import { bundle } from './bundle.js'
+import { ensureDisplay } from './display.js'
+import { setUp } from './setup.js'
+
+setUp()
+await Promise.all([build(), ensureDisplay()])
+for (const program of ['make.ts', 'bench.ts']) {
+  const file = await bundle(fileURLToPath(new URL(`../bench/${program}`, import.meta.url)))
+  const { status } = spawnSync(process.execPath, [file], { stdio: 'inherit' })
+  if (status !== 0) process.exit(status ?? 1)
+}
