@@ -1,9 +1,10 @@
 /** The operations of the general ledger. */
+import { type AccountLedgerOptions, accountLedger } from '../core/ledger/account-ledger'
 import { archiveAccount, createAccount, listAccounts } from '../core/ledger/accounts'
 import { getLockDate, setLockDate, unlockThrough } from '../core/ledger/books'
+import { budgetVsActual } from '../core/ledger/budget-report'
 import {
   budgetLines,
-  budgetVsActual,
   copyBudget,
   createBudget,
   deleteBudget,
@@ -12,7 +13,8 @@ import {
   setBudgetYear,
 } from '../core/ledger/budgets'
 import { cashFlow } from '../core/ledger/cashflow'
-import { balanceSheetByClass, classCoverage, classIncomeStatement, profitByClass } from '../core/ledger/class-reports'
+import { classCoverage } from '../core/ledger/class-coverage'
+import { balanceSheetByClass, classIncomeStatement, profitByClass } from '../core/ledger/class-reports'
 import {
   archiveClass,
   classByCode,
@@ -32,14 +34,7 @@ import {
   type Reversal,
   reverseEntry,
 } from '../core/ledger/journal'
-import {
-  type AccountLedgerOptions,
-  accountLedger,
-  balanceSheet,
-  incomeStatement,
-  incomeStatementCash,
-  trialBalance,
-} from '../core/ledger/reports'
+import { balanceSheet, incomeStatement, incomeStatementCash, trialBalance } from '../core/ledger/reports'
 import { classifyByMemo, type MemoRule, reclassify, tagEntryToClass, tagToClass } from '../core/ledger/tagging'
 import { checkEntry } from '../core/ledger/warnings'
 import { type ById, onBooks } from './engine'

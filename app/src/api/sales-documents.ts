@@ -3,6 +3,7 @@
 import { letterheadOf } from '../core/documents/letterhead'
 import { pathInside } from '../core/folder/files'
 import type { Books } from '../core/ledger/books'
+import { sumOf } from '../core/ledger/money'
 import { listVendorCredits } from '../core/purchasing/vendor-credits'
 import { issueCreditMemo, voidCreditMemo } from '../core/sales/credit-issuing'
 import {
@@ -91,6 +92,6 @@ export function openCredits(db: Books) {
 
 const summed = <Note extends { totals: { remaining: number } }>(rows: Note[]) => ({
   count: rows.length,
-  total: rows.reduce((sum, { totals }) => sum + totals.remaining, 0),
+  total: sumOf(rows, ({ totals }) => totals.remaining),
   rows,
 })

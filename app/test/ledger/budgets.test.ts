@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Books } from '../../src/core/ledger/books'
+import { budgetVsActual } from '../../src/core/ledger/budget-report'
 import {
   budgetLines,
-  budgetVsActual,
   copyBudget,
   createBudget,
   deleteBudget,

@@ -1,11 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { type Books, change } from '../../src/core/ledger/books'
-import {
-  balanceSheetByClass,
-  classCoverage,
-  classIncomeStatement,
-  profitByClass,
-} from '../../src/core/ledger/class-reports'
+import { classCoverage } from '../../src/core/ledger/class-coverage'
+import { balanceSheetByClass, classIncomeStatement, profitByClass } from '../../src/core/ledger/class-reports'
 import { archiveClass, createClass } from '../../src/core/ledger/classes'
 import { newBooks } from '../books'
 import { post } from './posting'

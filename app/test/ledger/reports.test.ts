@@ -1,15 +1,10 @@
 import { beforeEach, expect, test } from 'vitest'
 import { addDays } from '../../src/core/dates'
+import { accountLedger } from '../../src/core/ledger/account-ledger'
 import { accountByCode, archiveAccount } from '../../src/core/ledger/accounts'
 import { type Books, rows } from '../../src/core/ledger/books'
 import { reverseEntry } from '../../src/core/ledger/journal'
-import {
-  accountLedger,
-  balanceSheet,
-  incomeStatement,
-  incomeStatementCash,
-  trialBalance,
-} from '../../src/core/ledger/reports'
+import { balanceSheet, incomeStatement, incomeStatementCash, trialBalance } from '../../src/core/ledger/reports'
 import { accountTotals, accountTotalsBeforeClosing, balanceBefore } from '../../src/core/ledger/totals'
 import { newBooks } from '../books'
 import { post } from './posting'

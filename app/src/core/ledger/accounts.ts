@@ -5,14 +5,19 @@ import { type Books, change, insert, row, rows, value } from './books'
 export const ACCOUNT_TYPES = ['asset', 'liability', 'equity', 'revenue', 'expense'] as const
 export type AccountType = (typeof ACCOUNT_TYPES)[number]
 
+export type Side = 'debit' | 'credit'
+
 /** The side that increases an account. Balances inside the engine are debits less credits, whatever the type. */
-export const NORMAL_SIDE: Record<AccountType, 'debit' | 'credit'> = {
+export const NORMAL_SIDE: Record<AccountType, Side> = {
   asset: 'debit',
   expense: 'debit',
   liability: 'credit',
   equity: 'credit',
   revenue: 'credit',
 }
+
+/** A balance as an amount that is positive on a side. */
+export const onSide = (side: Side, balance: number): number => (side === 'debit' ? balance : 0 - balance)
 
 export interface AccountRow {
   id: number

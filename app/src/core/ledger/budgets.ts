@@ -1,11 +1,9 @@
-/** Budgets: what each revenue and expense account is planned to move in each month, and how the books compare. */
-import { compareText } from '../collation'
-import { isDate } from '../dates'
+/** Budgets: what each revenue and expense account is planned to move in each month. */
+
 import { textOf } from '../input'
 import { type AccountRow, existingAccount } from './accounts'
 import { type Books, change, insert, row, rows, transact } from './books'
-import type { Period } from './ranges'
-import { accountTotalsBeforeClosing } from './totals'
+import { roundHalfUp } from './money'
 
 export function migrateBudgets(db: Books): void {
   db.exec(`
@@ -86,7 +84,8 @@ export const budgetLines = (db: Books, id: number): BudgetLine[] =>
     id,
   )
 
-const MONTHS = ['01', '02', '03', '04', '05', '06', '07', '08', '09', '10', '11', '12'] as const
+/** The months of a year, as a budget's periods end. */
+export const MONTHS = ['01', '02', '03', '04', '05', '06', '07', '08', '09', '10', '11', '12'] as const
 
 interface OneAccount {
   budgetId: number
@@ -175,7 +174,7 @@ export function copyBudget(db: Books, { budgetId, name, year, upliftBp }: Budget
   })
 }
 
-function existingBudget(db: Books, id: number): BudgetRow {
+export function existingBudget(db: Books, id: number): BudgetRow {
   const budget = row<BudgetRow>(db, 'SELECT * FROM budgets WHERE id = ?', id)
   if (!budget) throw new Error(`No budget ${id}`)
   return budget
@@ -185,109 +184,5 @@ function checkCents(amount: number): void {
   if (!Number.isSafeInteger(amount)) throw new Error('A budget amount must be whole cents')
 }
 
-const isPlanned = ({ type }: Pick<AccountRow, 'type'>): boolean => type === 'revenue' || type === 'expense'
-
-/** Exact halves go up, also below zero. Adding 0 turns a negative zero into a plain one. */
-const roundHalfUp = (number: number): number => Math.round(number) + 0
-
-export interface BudgetComparison extends Pick<AccountRow, 'code' | 'name' | 'type'> {
-  budget: number
-  actual: number
-  variance: number
-  /** Whether the difference is good news; null when there is none. */
-  favourable: boolean | null
-  /** Per cent of the budget, with one decimal; null without a budget. */
-  variancePct: number | null
-}
-
-export interface BudgetVsActualReport {
-  budget: Pick<BudgetRow, 'id' | 'name' | 'year'>
-  from: string
-  to: string
-  months: string[]
-  rows: BudgetComparison[]
-  revenue: BudgetComparison[]
-  expenses: BudgetComparison[]
-  totals: {
-    revenueBudget: number
-    revenueActual: number
-    expenseBudget: number
-    expenseActual: number
-    netBudget: number
-    netActual: number
-  }
-}
-
-/** Holds a period of the books against the whole budgets of the months that it touches. */
-export function budgetVsActual(db: Books, { budgetId, from, to }: { budgetId: number } & Period): BudgetVsActualReport {
-  if (!isDate(from) || !isDate(to)) throw new Error('A period is needed: from and to, as YYYY-MM-DD')
-  const { id, name, year } = existingBudget(db, budgetId)
-  const planned = plannedBetween(db, id, from.slice(0, 7), to.slice(0, 7))
-  const compared = accountTotalsBeforeClosing(db, { from, to })
-    .filter(isPlanned)
-    .map(({ balance, ...account }) => {
-      const actual = account.type === 'revenue' ? 0 - balance : balance
-      return compare(account, planned.get(account.id) ?? 0, actual)
-    })
-    .filter(({ budget, actual }) => budget !== 0 || actual !== 0)
-    .sort((one, other) => compareText(one.code, other.code))
-
-  const revenue = compared.filter(({ type }) => type === 'revenue')
-  const expenses = compared.filter(({ type }) => type === 'expense')
-  const [revenueBudget, revenueActual] = [sumOf(revenue, 'budget'), sumOf(revenue, 'actual')]
-  const [expenseBudget, expenseActual] = [sumOf(expenses, 'budget'), sumOf(expenses, 'actual')]
-  return {
-    budget: { id, name, year },
-    from,
-    to,
-    months: monthsBetween(from.slice(0, 7), to.slice(0, 7)),
-    rows: compared,
-    revenue,
-    expenses,
-    totals: {
-      revenueBudget,
-      revenueActual,
-      expenseBudget,
-      expenseActual,
-      netBudget: revenueBudget - expenseBudget,
-      netActual: revenueActual - expenseActual,
-    },
-  }
-}
-
-function plannedBetween(db: Books, budgetId: number, firstMonth: string, lastMonth: string): Map<number, number> {
-  const sums = rows<{ account_id: number; planned: number }>(
-    db,
-    `SELECT account_id, SUM(amount_cents) AS planned FROM budget_lines
-     WHERE budget_id = ? AND period BETWEEN ? AND ? GROUP BY account_id`,
-    budgetId,
-    firstMonth,
-    lastMonth,
-  )
-  return new Map(sums.map(({ account_id, planned }) => [account_id, planned]))
-}
-
-function compare({ code, name, type }: Pick<AccountRow, 'code' | 'name' | 'type'>, budget: number, actual: number) {
-  const variance = actual - budget
-  return {
-    code,
-    name,
-    type,
-    budget,
-    actual,
-    variance,
-    favourable: variance === 0 ? null : variance > 0 === (type === 'revenue'),
-    variancePct: budget === 0 ? null : roundHalfUp((variance * 1000) / Math.abs(budget)) / 10,
-  }
-}
-
-const sumOf = (compared: BudgetComparison[], side: 'budget' | 'actual'): number =>
-  compared.reduce((sum, each) => sum + each[side], 0)
-
-function monthsBetween(first: string, last: string): string[] {
-  const months: string[] = []
-  for (let year = Number(first.slice(0, 4)); year <= Number(last.slice(0, 4)); year++) {
-    months.push(...MONTHS.map((month) => `${String(year).padStart(4, '0')}-${month}`))
-  }
-  return months.filter((month) => month >= first && month <= last)
-}
+/** Whether an account is one that budgets plan. */
+export const isPlanned = ({ type }: Pick<AccountRow, 'type'>): boolean => type === 'revenue' || type === 'expense'

@@ -1,7 +1,9 @@
 /** The statement of cash flows: from the income of a period to what happened to the money in the bank. */
+
 import { isDate } from '../dates'
 import { type AccountRow, NORMAL_SIDE } from './accounts'
 import type { Books } from './books'
+import { sumOf } from './money'
 import type { Period } from './ranges'
 import { incomeOf, type StatementRow } from './reports'
 import { type AccountTotal, accountTotalsBeforeClosing, balanceBefore } from './totals'
@@ -122,7 +124,7 @@ function isGuess({ code, type }: Numbered): boolean {
 /** "1100-A" counts as 1100. */
 const numberOf = (code: string): number => Number(code.replace(/\D/g, ''))
 
-const cashOf = (rows: CashFlowRow[]): number => rows.reduce((sum, { cash }) => sum + cash, 0)
+const cashOf = (rows: CashFlowRow[]): number => sumOf(rows, ({ cash }) => cash)
 
 function labelOf({ name, type, movement }: ClassifiedAccount): string {
   const grew = NORMAL_SIDE[type] === 'debit' ? movement > 0 : movement < 0
@@ -131,7 +133,7 @@ function labelOf({ name, type, movement }: ClassifiedAccount): string {
 
 function cashAccounts(db: Books, classified: ClassifiedAccount[], from: string): CashFlowReport['cash'] {
   const found = classified.filter(({ section }) => section === 'cash')
-  const actual = found.reduce((sum, { movement }) => sum + movement, 0)
+  const actual = sumOf(found, ({ movement }) => movement)
   const ids = found.map(({ id }) => id)
   const opening = balanceBefore(db, ids, from)
   return {

@@ -1,11 +1,12 @@
 /** Reports with a column for each class, proved on every run against the plain statement of the same period. */
 import { compareText } from '../collation'
-import { type Books, row, rows, value } from './books'
-import { type Class, type ClassRow, classFamily, getClass, withDepth } from './classes'
-import { percentOf } from './money'
-import { bothEnds, endsOf, isGiven, type Period } from './ranges'
+import type { Books } from './books'
+import { type ColumnOptions, classColumns, classTotals } from './class-totals'
+import { type Class, classFamily, existingClass } from './classes'
+import { percentOf, sumOf } from './money'
+import { bothEnds, isGiven, type Period } from './ranges'
 import { balanceSheetOf, type IncomeFigures, incomeOf, type StatementRow } from './reports'
-import { type AccountTotal, accountTotalsBeforeClosing, CLOSING_ENTRIES, withAccounts } from './totals'
+import { type AccountTotal, accountTotalsBeforeClosing } from './totals'
 
 export interface ClassIncomeStatementReport extends IncomeFigures {
   class: Class
@@ -26,8 +27,7 @@ export function classIncomeStatement(
   { classId, rollUp, ...asked }: ClassIncomeOptions,
 ): ClassIncomeStatementReport {
   const period = bothEnds(asked, 'An income statement needs a period: from and to')
-  const found = getClass(db, classId)
-  if (!found) throw new Error(`No class ${classId}`)
+  const found = existingClass(db, classId)
   const withFamily = rollUp ?? true
   const totals = classTotals(db, period, 'before closing')
   const figures = incomeOf(totals.of(withFamily ? classFamily(db, found.id) : [found.id]))
@@ -71,11 +71,7 @@ export interface ClassProfitReport {
   coveragePct: number | null
 }
 
-export interface ClassProfitOptions extends Period {
-  includeArchived?: boolean | null
-  /** Adds each class to the one at its top, in place of a column of its own. */
-  rollUp?: boolean | null
-}
+export interface ClassProfitOptions extends Period, ColumnOptions {}
 
 /** The profit and loss with a column for each class. */
 export function profitByClass(db: Books, { includeArchived, rollUp, ...asked }: ClassProfitOptions): ClassProfitReport {
@@ -89,8 +85,8 @@ export function profitByClass(db: Books, { includeArchived, rollUp, ...asked }: 
   const unclassified = { ...UNCLASSIFIED, depth: 0, ...incomeOf(totals.of([null])) }
   const every = [...columns, unclassified]
 
-  const totalRevenue = sumOf(every, 'totalRevenue')
-  const totalExpenses = sumOf(every, 'totalExpenses')
+  const totalRevenue = sumOf(every, ({ totalRevenue }) => totalRevenue)
+  const totalExpenses = sumOf(every, ({ totalExpenses }) => totalExpenses)
   const netIncome = totalRevenue - totalExpenses
   const plain = incomeOf(accountTotalsBeforeClosing(db, period))
   const gap = {
@@ -109,7 +105,7 @@ export function profitByClass(db: Books, { includeArchived, rollUp, ...asked }: 
     gap,
     tiesBack: gap.revenue === 0 && gap.expenses === 0 && gap.netIncome === 0,
     coveragePct: percentOf(
-      sumOf(columns, 'totalRevenue') + sumOf(columns, 'totalExpenses'),
+      sumOf(columns, ({ totalRevenue }) => totalRevenue) + sumOf(columns, ({ totalExpenses }) => totalExpenses),
       totalRevenue + totalExpenses,
     ),
   }
@@ -172,10 +168,10 @@ export function balanceSheetByClass(
   const unclassified = { ...UNCLASSIFIED, ...balanceOf(totals.of([null])) }
   const every = [...columns, unclassified]
   const whole = {
-    totalAssets: sumOf(every, 'totalAssets'),
-    totalLiabilities: sumOf(every, 'totalLiabilities'),
-    totalEquity: sumOf(every, 'totalEquity'),
-    outOfBalance: sumOf(every, 'outOfBalance'),
+    totalAssets: sumOf(every, ({ totalAssets }) => totalAssets),
+    totalLiabilities: sumOf(every, ({ totalLiabilities }) => totalLiabilities),
+    totalEquity: sumOf(every, ({ totalEquity }) => totalEquity),
+    outOfBalance: sumOf(every, ({ outOfBalance }) => outOfBalance),
   }
   return {
     asOf,
@@ -192,112 +188,3 @@ function balanceOf(totals: AccountTotal[]): ClassBalanceFigures {
   const outOfBalance = figures.totalAssets - (figures.totalLiabilities + figures.totalEquity)
   return { ...figures, equity, earnings, outOfBalance }
 }
-
-/** What moved on every account, kept apart by class. */
-interface ClassTotals {
-  /** The account totals of some classes together; null among the ids stands for what carries no class. */
-  of(classIds: (number | null)[]): AccountTotal[]
-  has(classIds: number[]): boolean
-}
-
-function classTotals(db: Books, period: Period, closing: 'before closing' | 'as posted'): ClassTotals {
-  const sums = rows<{ class_id: number | null; account_id: number; balance: number }>(
-    db,
-    `${CLOSING_ENTRIES}
-     SELECT l.class_id, l.account_id, SUM(l.debit_cents - l.credit_cents) AS balance
-     FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id
-     WHERE e.entry_date BETWEEN ? AND ? AND (? OR e.id NOT IN closing)
-     GROUP BY l.class_id, l.account_id`,
-    ...endsOf(period),
-    closing === 'as posted' ? 1 : 0,
-  )
-  return {
-    of(classIds) {
-      const balances = new Map<number, number>()
-      for (const { class_id, account_id, balance } of sums) {
-        if (classIds.includes(class_id)) balances.set(account_id, (balances.get(account_id) ?? 0) + balance)
-      }
-      return withAccounts(db, balances)
-    },
-    has: (classIds) => sums.some(({ class_id }) => class_id !== null && classIds.includes(class_id)),
-  }
-}
-
-/**
- * The classes that have a column, with the ids that add up in it. An archived class has one where lines carry it:
- * without them the report could not tie back.
- */
-function classColumns(
-  db: Books,
-  totals: ClassTotals,
-  { includeArchived, rollUp }: Omit<ClassProfitOptions, keyof Period>,
-) {
-  const found = rows<ClassRow>(db, 'SELECT * FROM classes ORDER BY code')
-    .filter(({ parent_id }) => !rollUp || parent_id === null)
-    .map((each) => ({ ...each, ids: rollUp ? classFamily(db, each.id) : [each.id] }))
-    .filter(({ archived_at, ids }) => includeArchived || !archived_at || totals.has(ids))
-  return withDepth(found).map(({ id, code, name, depth, ids }) => ({ classId: id, code, name, depth, ids }))
-}
-
-export interface ClassCoverageReport {
-  from: string
-  to: string
-  taggedCents: number
-  totalCents: number
-  /** Whole per cent; null when no money moved. */
-  pct: number | null
-  /** Lines of any date whose class does not exist. */
-  orphanLines: number
-  biggestUnclassified: UnclassifiedEntry[]
-}
-
-interface UnclassifiedEntry {
-  entry_id: number
-  entry_date: string
-  memo: string
-  size: number
-}
-
-/** How much of the money earned and spent carries a class, and the largest entries that don't. */
-export function classCoverage(db: Books, asked: Period): ClassCoverageReport {
-  const period = bothEnds(asked, 'Coverage needs a period: from and to')
-  const { taggedCents, totalCents } = row<{ taggedCents: number; totalCents: number }>(
-    db,
-    `${INCOME_LINES}
-     SELECT IFNULL(SUM(size) FILTER (WHERE class_id IS NOT NULL), 0) AS taggedCents, IFNULL(SUM(size), 0) AS totalCents
-     FROM lines`,
-    ...endsOf(period),
-  ) ?? { taggedCents: 0, totalCents: 0 }
-  const biggestUnclassified = rows<UnclassifiedEntry>(
-    db,
-    `${INCOME_LINES}
-     SELECT entry_id, entry_date, memo, SUM(size) AS size FROM lines WHERE class_id IS NULL
-     GROUP BY entry_id ORDER BY size DESC, entry_id LIMIT 20`,
-    ...endsOf(period),
-  )
-  const orphanLines = value<number>(
-    db,
-    'SELECT COUNT(*) FROM journal_lines WHERE class_id IS NOT NULL AND class_id NOT IN (SELECT id FROM classes)',
-  )
-  return {
-    ...period,
-    taggedCents,
-    totalCents,
-    pct: percentOf(taggedCents, totalCents),
-    orphanLines: orphanLines ?? 0,
-    biggestUnclassified,
-  }
-}
-
-/** The lines of a period on revenue and expense accounts, as `lines`. */
-const INCOME_LINES = `${CLOSING_ENTRIES},
-  lines AS (
-    SELECT e.id AS entry_id, e.entry_date, e.memo, l.class_id, l.debit_cents + l.credit_cents AS size
-    FROM journal_entries e
-    CROSS JOIN journal_lines l ON l.entry_id = e.id
-    CROSS JOIN accounts a ON a.id = l.account_id
-    WHERE e.entry_date BETWEEN ? AND ? AND a.type IN ('revenue', 'expense') AND e.id NOT IN closing
-  )`
-
-const sumOf = <Key extends string>(columns: Record<Key, number>[], key: Key): number =>
-  columns.reduce((sum, column) => sum + column[key], 0)

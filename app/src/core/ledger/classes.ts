@@ -154,7 +154,7 @@ export const getClass = (db: Books, id: number): Class | null =>
 export const classByCode = (db: Books, code: string): ClassRow | null =>
   row(db, 'SELECT * FROM classes WHERE code = ?', readCode(code))
 
-function existingClass(db: Books, id: number): Class {
+export function existingClass(db: Books, id: number): Class {
   const found = getClass(db, id)
   if (!found) throw new Error(`No class ${id}`)
   return found

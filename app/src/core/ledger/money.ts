@@ -51,10 +51,16 @@ export function formatMoney(cents: number): string {
 /** "1,840.50", a negative amount in parentheses. */
 export const formatAccounting = (cents: number): string => (cents < 0 ? `(${formatMoney(-cents)})` : formatMoney(cents))
 
+/** Adds up one figure of every item. */
+export const sumOf = <Item>(items: Item[], figureOf: (item: Item) => number): number =>
+  items.reduce((sum, item) => sum + figureOf(item), 0)
+
 /** Part of a whole in whole per cent, a half going up; null of nothing. */
 export const percentOf = (part: number, whole: number): number | null =>
-  // Adding 0 turns a negative zero into a plain one.
-  whole > 0 ? Math.round((part * 100) / whole) + 0 : null
+  whole > 0 ? roundHalfUp((part * 100) / whole) : null
+
+/** Exact halves go up, also below zero. Adding 0 turns a negative zero into a plain one. */
+export const roundHalfUp = (number: number): number => Math.round(number) + 0
 
 /** "1840.50": how sentences about an amount write it. */
 export const plainMoney = (cents: number): string => (cents / 100).toFixed(2)

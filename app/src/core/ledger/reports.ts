@@ -1,7 +1,9 @@
 /** The financial statements. Nothing is stored for them: each sums the journal afresh. */
-import { type AccountRow, accountByCode, accountById, NORMAL_SIDE } from './accounts'
-import { type Books, rows, value } from './books'
-import { bothEnds, endsOf, isGiven, type Period, type RowRange, rowRangeOf } from './ranges'
+
+import { type AccountRow, accountByCode, NORMAL_SIDE, onSide, type Side } from './accounts'
+import type { Books } from './books'
+import { sumOf } from './money'
+import { bothEnds, isGiven, type Period } from './ranges'
 import { type AccountTotal, accountTotals, accountTotalsBeforeClosing, balanceBefore, balanceThrough } from './totals'
 
 /** An account's amount, positive on its normal side. */
@@ -34,8 +36,8 @@ export function trialBalance(db: Books, period: Period = {}): TrialBalanceReport
       debit: Math.max(balance, 0),
       credit: Math.max(-balance, 0),
     }))
-  const totalDebit = sum(found, ({ debit }) => debit)
-  const totalCredit = sum(found, ({ credit }) => credit)
+  const totalDebit = sumOf(found, ({ debit }) => debit)
+  const totalCredit = sumOf(found, ({ credit }) => credit)
   return { rows: found, totalDebit, totalCredit, balanced: totalDebit === totalCredit }
 }
 
@@ -110,79 +112,7 @@ function statementRows(totals: AccountTotal[], type: AccountRow['type']): Statem
     .map(({ code, name, balance }) => ({ code, name, amount: onSide(NORMAL_SIDE[type], balance) }))
 }
 
-type Side = 'debit' | 'credit'
-
-/** A balance as an amount that is positive on a side. */
-const onSide = (side: Side, balance: number): number => (side === 'debit' ? balance : 0 - balance)
-
-const sum = <Item>(items: Item[], amountOf: (item: Item) => number): number =>
-  items.reduce((total, item) => total + amountOf(item), 0)
-
-const totalOf = (found: StatementRow[]): number => sum(found, ({ amount }) => amount)
-
-export interface LedgerLine {
-  entry_id: number
-  entry_date: string
-  entry_memo: string
-  debit_cents: number
-  credit_cents: number
-  line_memo: string
-  /** The account's debits less credits after this line. */
-  balance: number
-}
-
-export interface AccountLedgerReport {
-  account: AccountRow
-  opening: number
-  lines: LedgerLine[]
-  closing: number
-  /** The closing balance, positive on the account's normal side. */
-  closingNatural: number
-}
-
-export interface AccountLedgerOptions extends Period, RowRange {}
-
-/** The lines of one account in the order of time. The balances count all of them, also where only some are given. */
-export function accountLedger(db: Books, accountId: number, options: AccountLedgerOptions = {}): AccountLedgerReport {
-  const account = accountById(db, accountId)
-  if (!account) throw new Error(`No account ${accountId}`)
-  const [first, last] = endsOf(options)
-  const { limit, offset } = rowRangeOf(options)
-  const opening = first ? balanceBefore(db, [account.id], first) : 0
-  /** The balance after the first so many lines; after all of them when it is below 0. */
-  const balanceAfter = (count: number): number =>
-    opening +
-    (value<number>(
-      db,
-      `SELECT SUM(moved) FROM (
-         SELECT debit_cents - credit_cents AS moved FROM journal_lines WHERE account_id = ? AND dated BETWEEN ? AND ?
-         ORDER BY dated, id LIMIT ?)`,
-      account.id,
-      first,
-      last,
-      count,
-    ) ?? 0)
-
-  let balance = offset ? balanceAfter(offset) : opening
-  const lines = rows<LedgerLine>(
-    db,
-    `SELECT e.id AS entry_id, e.entry_date, e.memo AS entry_memo, l.debit_cents, l.credit_cents, l.memo AS line_memo
-     FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
-     WHERE l.account_id = ? AND l.dated BETWEEN ? AND ?
-     ORDER BY l.dated, l.id LIMIT ? OFFSET ?`,
-    account.id,
-    first,
-    last,
-    limit,
-    offset,
-  )
-  for (const line of lines) {
-    balance += line.debit_cents - line.credit_cents
-    line.balance = balance
-  }
-  const closing = balanceAfter(-1)
-  return { account, opening, lines, closing, closingNatural: onSide(NORMAL_SIDE[account.type], closing) }
-}
+const totalOf = (found: StatementRow[]): number => sumOf(found, ({ amount }) => amount)
 
 /** How far an account that income passes through moved in a period: a rise is income not yet received or paid. */
 export interface CashAdjustment {

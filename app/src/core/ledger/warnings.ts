@@ -3,7 +3,7 @@ import { addDays, daysBetween, today } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { type AccountRow, listAccounts } from './accounts'
 import { type Books, getLockDate, rows } from './books'
-import { plainMoney } from './money'
+import { plainMoney, sumOf } from './money'
 
 export interface EntryDraft {
   date?: string | null
@@ -66,7 +66,7 @@ function readDraft({ date, memo, lines, excludeEntryId }: EntryDraft): Draft {
     date: addDays(textOf(date), 0),
     memo: textOf(memo),
     lines: usable,
-    debits: usable.reduce((sum, { debit }) => sum + debit, 0),
+    debits: sumOf(usable, ({ debit }) => debit),
     excluded: excludeEntryId ?? null,
   }
 }

@@ -2,7 +2,7 @@
 import { textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, accountById } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
-import { checkedSize } from '../ledger/money'
+import { checkedSize, sumOf } from '../ledger/money'
 import { findItem, type StockItem } from '../stockroom/stock'
 import type { VendorRow } from './vendors'
 
@@ -31,7 +31,7 @@ export interface BillLine {
 /** Reads the lines in their order. The first that cannot be bought is refused by its number. */
 export function readBillLines(db: Books, lines: BillLineInput[], vendor: VendorRow): BillLine[] {
   const read = lines.map((line, index) => readLine(db, line ?? {}, `Line ${index + 1}`, vendor))
-  checkedSize(read.reduce((sum, { amountCents }) => sum + amountCents, 0))
+  checkedSize(sumOf(read, ({ amountCents }) => amountCents))
   return read
 }
 

@@ -1,7 +1,7 @@
 /** Quotes as they are read: with their money, and with what became of them. No quote ever posts anything. */
 import { today } from '../dates'
 import { type Books, row, rows } from '../ledger/books'
-import { percentOf } from '../ledger/money'
+import { percentOf, sumOf } from '../ledger/money'
 import { endsOf, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
 import { ADDRESSEE, type Addressee } from '../sales/customers'
 import type { InvoiceRow } from '../sales/invoices'
@@ -167,27 +167,24 @@ export function estimateSummary(db: Books, { today: day, ...period }: Period & {
      FROM ${ESTIMATE_SUMS} WHERE estimate_date BETWEEN @from AND @to GROUP BY 1`,
     { from, to, today: day || today() },
   )
-  const sumOf = (...statuses: DerivedEstimateStatus[]): QuotedSum =>
-    found
-      .filter(({ status }) => statuses.includes(status))
-      .reduce((sum, { count, value }) => ({ count: sum.count + count, value: sum.value + value }), {
-        count: 0,
-        value: 0,
-      })
-  const [won, lost] = [sumOf('accepted', 'converted'), sumOf('declined')]
+  const summed = (...statuses: DerivedEstimateStatus[]): QuotedSum => {
+    const among = found.filter(({ status }) => statuses.includes(status))
+    return { count: sumOf(among, ({ count }) => count), value: sumOf(among, ({ value }) => value) }
+  }
+  const [won, lost] = [summed('accepted', 'converted'), summed('declined')]
   const summary: EstimateSummary = {
-    draft: sumOf('draft'),
-    sent: sumOf('sent'),
-    expired: sumOf('expired'),
-    accepted: sumOf('accepted'),
+    draft: summed('draft'),
+    sent: summed('sent'),
+    expired: summed('expired'),
+    accepted: summed('accepted'),
     declined: lost,
-    converted: sumOf('converted'),
-    outstanding: sumOf('sent'),
+    converted: summed('converted'),
+    outstanding: summed('sent'),
     won,
     lost,
     winRateByCount: percentOf(won.count, won.count + lost.count),
     winRateByValue: percentOf(won.value, won.value + lost.value),
-    total: sumOf(...ESTIMATE_STATUSES, 'expired'),
+    total: summed(...ESTIMATE_STATUSES, 'expired'),
   }
   return summary
 }

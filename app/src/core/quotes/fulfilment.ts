@@ -2,7 +2,9 @@
  * How much of an order has gone out, and what it still owes: counted from its invoices on every read, drafts included,
  * and stored nowhere. An invoice that is voided gives its quantities back by itself.
  */
+
 import { type Books, rows } from '../ledger/books'
+import { sumOf } from '../ledger/money'
 import { lineAmount } from '../sales/lines'
 import { getItemStock } from '../stockroom/stock'
 
@@ -65,7 +67,7 @@ export function fulfilment(db: Books, orderId: number): OrderFulfilment {
       shortMilli: onHandMilli === null ? 0 : Math.max(0, remainingMilli - onHandMilli),
     }
   })
-  const sum = (of: (line: OrderLine) => number) => lines.reduce((total, line) => total + of(line), 0)
+  const sum = (of: (line: OrderLine) => number) => sumOf(lines, of)
   const remainingMilli = sum((line) => line.remainingMilli)
   return {
     lines,

@@ -1,7 +1,9 @@
 /** Invoicing what an order owes, all of it or a part, and taking such an invoice off the order again. */
+
 import { isDate } from '../dates'
 import { wholeNumber } from '../input'
 import { type Books, change, hasColumn, insert, rows, transact } from '../ledger/books'
+import { sumOf } from '../ledger/money'
 import { createInvoice, existingInvoice } from '../sales/invoices'
 import { unitsOf } from '../stockroom/stock'
 import { fulfilment, type OrderLine } from './fulfilment'
@@ -61,7 +63,7 @@ export function invoiceFromOrder(db: Books, invoice: OrderInvoice): OrderInvoice
     return {
       invoiceId,
       lines: entries.length,
-      qtyMilli: entries.reduce((sum, { qtyMilli }) => sum + qtyMilli, 0),
+      qtyMilli: sumOf(entries, ({ qtyMilli }) => qtyMilli),
       remainingMilli,
       closed: complete,
     }

@@ -2,6 +2,7 @@
 
 import { compareDates, today } from '../dates'
 import { type Books, rows } from '../ledger/books'
+import { sumOf } from '../ledger/money'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
 import { SHIPPED } from './fulfilment'
 import { type OrderRow, type OrderStatus, SO_STATUSES } from './orders'
@@ -79,7 +80,7 @@ export function openOrders(db: Books, { asOf }: { asOf?: string | null } = {}): 
   return {
     asOf: day,
     rows: waiting,
-    owedCents: waiting.reduce((sum, { remainingCents }) => sum + remainingCents, 0),
+    owedCents: sumOf(waiting, ({ remainingCents }) => remainingCents),
     lateCount: waiting.filter(({ late }) => late).length,
   }
 }

@@ -5,7 +5,7 @@
 import { isDate, today } from '../dates'
 import { wholeNumber } from '../input'
 import { type Books, change, insert, rows, transact, value } from '../ledger/books'
-import { plainMoney } from '../ledger/money'
+import { plainMoney, sumOf } from '../ledger/money'
 import { createInvoice, type InvoiceRow } from '../sales/invoices'
 import { issueInvoice } from '../sales/issuing'
 import { taxAmount } from '../sales/lines'
@@ -99,7 +99,7 @@ export function billProgress(db: Books, billing: Billing): BillingResult {
     )
     moveOn(db, estimate, issueDate, billed >= quoted)
     if (billing.issue) issueInvoice(db, invoiceId)
-    const taxed = parts.reduce((sum, { taxable, amount }) => sum + (taxable ? amount : 0), 0)
+    const taxed = sumOf(parts, ({ taxable, amount }) => (taxable ? amount : 0))
     return {
       invoiceId,
       net,
@@ -189,7 +189,7 @@ export function estimateProgress(db: Books, estimateId: number): ProgressView {
   const { id, number, status, totals } = existingEstimate(db, estimateId)
   const quoted = totals.subtotal
   const stages = listStages(db, id)
-  const planned = stages.reduce((sum, stage) => sum + stage.planned, 0)
+  const planned = sumOf(stages, (stage) => stage.planned)
   const billed = billedSoFar(db, id)
   return {
     estimateId: id,

@@ -2,9 +2,11 @@
  * What is taken off a customer's account: credit notes, which undo a sale, and write-offs of what will never be paid.
  * They are written as drafts, read with their money, and listed. Issuing is what puts them into the books.
  */
+
 import { textOf } from '../input'
 import { pickAccount } from '../ledger/accounts'
 import { type Books, insert, row, rows, transact } from '../ledger/books'
+import { sumOf } from '../ledger/money'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
 import { requireDate, requireReason } from '../trade/credits'
@@ -221,5 +223,5 @@ export function listCreditMemos(db: Books, options: CreditListOptions = {}): Lis
 /** What a customer's notes still hold; without a customer, what all of them do. */
 export function customerCredit(db: Books, customerId?: number | null) {
   const memos = listCreditMemos(db, { customerId, onlyOpen: true })
-  return { count: memos.length, available: memos.reduce((sum, { totals }) => sum + totals.remaining, 0), memos }
+  return { count: memos.length, available: sumOf(memos, ({ totals }) => totals.remaining), memos }
 }

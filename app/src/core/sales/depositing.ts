@@ -4,7 +4,7 @@ import { textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, transact, value } from '../ledger/books'
 import { postEntry, reverseEntry } from '../ledger/journal'
-import { plainMoney } from '../ledger/money'
+import { plainMoney, sumOf } from '../ledger/money'
 import { existingDeposit } from './deposits'
 import { ensureUndeposited, type HeldPayment, listUndeposited } from './undeposited'
 
@@ -39,8 +39,8 @@ export function createDeposit(db: Books, deposit: DepositInput): number {
   }
   const payments = waitingPayments(db, paymentIds ?? [], date)
   const extras = (others ?? []).map((other, index) => readOther(db, other ?? {}, bank, `Extra line ${index + 1}`))
-  const held = sumOf(payments)
-  const total = held + sumOf(extras)
+  const held = amountOf(payments)
+  const total = held + amountOf(extras)
   if (total === 0) throw new Error('A deposit needs at least one payment or one other line.')
   const memo = textOf(deposit.memo)
 
@@ -76,7 +76,7 @@ interface SlipLine {
   amountCents: number
 }
 
-const sumOf = (lines: SlipLine[]): number => lines.reduce((sum, { amountCents }) => sum + amountCents, 0)
+const amountOf = (lines: SlipLine[]): number => sumOf(lines, ({ amountCents }) => amountCents)
 
 const countOf = ({ length }: SlipLine[]): string => `${length} payment${length === 1 ? '' : 's'}`
 

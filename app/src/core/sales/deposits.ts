@@ -1,5 +1,7 @@
 /** Deposits: slips that take payments which wait, and other money, into one bank account. */
+
 import { type Books, row, rows } from '../ledger/books'
+import { sumOf } from '../ledger/money'
 import { endsOf, type Period } from '../ledger/ranges'
 import { ensureUndeposited } from './undeposited'
 
@@ -99,7 +101,7 @@ export function getDeposit(db: Books, id: number): DepositSlip | null {
      WHERE l.deposit_id = ? ORDER BY l.sort_order, l.id`,
     deposit.id,
   )
-  return { ...deposit, lines, total: lines.reduce((sum, { amount_cents }) => sum + amount_cents, 0) }
+  return { ...deposit, lines, total: sumOf(lines, ({ amount_cents }) => amount_cents) }
 }
 
 export function existingDeposit(db: Books, id: number): DepositSlip {

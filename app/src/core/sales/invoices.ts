@@ -148,14 +148,15 @@ export interface InvoiceListOptions extends RowRange {
 /** Every invoice with its money, newest first. A screen that draws a part at a time asks for just that part. */
 export function listInvoices(db: Books, options: InvoiceListOptions = {}): ListedInvoice[] {
   const { customerId, status, search } = options
-  // Only a plain comparison is answered by the customers' index.
+  // Only a plain comparison is answered by an index.
   const ofCustomer = customerId ? 'customer_id = @customerId' : 'TRUE'
+  const inState = status ? 'status = @status' : 'TRUE'
   return rows<ListedInvoice & InvoiceSums>(
     db,
     `SELECT i.id, number, issue_date, due_date, status, pdf_path, customer_id, c.name AS customer_name,
        tax_rate_bp, subtotal, taxable_base, paid, credited
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
-     WHERE ${ofCustomer} AND (@status IS NULL OR status = @status)
+     WHERE ${ofCustomer} AND ${inState}
        AND (@words IS NULL OR NOT EXISTS (
          SELECT 1 FROM json_each(@words) WHERE instr(lower_case('invoice ' || number || ' ' || c.name), value) = 0))
      ORDER BY issue_date DESC, i.id DESC LIMIT @limit OFFSET @offset`,

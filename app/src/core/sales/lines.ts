@@ -2,7 +2,7 @@
 import { textOf, wholeNumber } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, insert, row } from '../ledger/books'
-import { checkedSize } from '../ledger/money'
+import { checkedSize, sumOf } from '../ledger/money'
 import type { ItemRow } from './items'
 
 export interface LineInput {
@@ -64,7 +64,7 @@ export interface LineRules {
 /** Reads the lines in their order. The first that cannot be sold is refused by its number. */
 export function readLines(db: Books, lines: LineInput[], rules: LineRules = {}): SalesLine[] {
   const read = lines.map((line, index) => readLine(db, line ?? {}, `Line ${index + 1}`, rules))
-  checkedSize(read.reduce((sum, { amountCents }) => sum + amountCents, 0))
+  checkedSize(sumOf(read, ({ amountCents }) => amountCents))
   return read
 }
 

@@ -1,6 +1,8 @@
 /** The sales tax return by what was paid. */
+
 import { addDays } from '../dates'
 import { type Books, rows } from '../ledger/books'
+import { sumOf } from '../ledger/money'
 import { shareOf } from './lines'
 import {
   BAD_DATES,
@@ -46,7 +48,7 @@ export function salesTaxReportCash(db: Books, period: TaxPeriodInput) {
     from,
     to,
     rows: found,
-    totals: { ...sumFigures(found), collected: found.reduce((sum, { collected }) => sum + collected, 0) },
+    totals: { ...sumFigures(found), collected: sumOf(found, ({ collected }) => collected) },
     reconcile: { ...reconcile, difference, agrees: difference === 0 },
     payable: { code, name },
     note: CASH_NOTE,

@@ -52,6 +52,7 @@ const sales = `
   );
   CREATE INDEX IF NOT EXISTS ix_invoices_customer ON invoices (customer_id, issue_date);
   CREATE INDEX IF NOT EXISTS ix_invoices_date ON invoices (issue_date);
+  CREATE INDEX IF NOT EXISTS ix_invoices_status ON invoices (status, issue_date);
   CREATE INDEX IF NOT EXISTS ix_invoices_entry ON invoices (entry_id);
   CREATE TABLE IF NOT EXISTS invoice_lines (
     id INTEGER PRIMARY KEY AUTOINCREMENT,

@@ -2,9 +2,11 @@
  * Undeposited Funds: the account that holds money received until it is banked. Which payments wait in it follows from
  * where they were posted and from the deposits, never from a mark on the payment.
  */
+
 import { isDate } from '../dates'
 import { type AccountRow, accountByCode, accountById, createAccount } from '../ledger/accounts'
 import { type Books, getMeta, row, rows, setMeta } from '../ledger/books'
+import { sumOf } from '../ledger/money'
 import { LAST_DATE } from '../ledger/ranges'
 import { balanceThrough } from '../ledger/totals'
 
@@ -75,7 +77,7 @@ export function listUndeposited(db: Books, { asOf }: { asOf?: string | null } = 
      ORDER BY p.paid_date, p.id`,
     { account: id, asOf: asOf || LAST_DATE },
   )
-  const total = held.reduce((sum, { amount_cents }) => sum + amount_cents, 0)
+  const total = sumOf(held, ({ amount_cents }) => amount_cents)
   return { account: { id, code, name }, rows: held, total }
 }
 

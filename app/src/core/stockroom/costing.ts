@@ -1,7 +1,9 @@
 /** What the goods on an invoice had cost, posted on an entry of its own when the invoice is issued. */
+
 import { textOf } from '../input'
 import { type Books, rows, transact } from '../ledger/books'
 import { type LineRequest, postEntry } from '../ledger/journal'
+import { sumOf } from '../ledger/money'
 import { drawLayers, type FifoDraw, type FifoLayer, fifoLayers } from './fifo'
 import { type Returned, recordMove, returnGoods } from './moves'
 import { type CostMethod, getItemStock, type ItemStock, partOfValue, unitsOf } from './stock'
@@ -55,7 +57,7 @@ export function costOfLines(db: Books, lines: SoldLine[], asOf?: string | null):
     costs.push({ cogsId: item.cogs_account_id, stockId: item.inventory_account_id, cost })
     if (warning) warnings.push(warning)
   }
-  const total = moves.reduce((sum, { cost }) => sum + cost, 0)
+  const total = sumOf(moves, ({ cost }) => cost)
   return { total, moves, journal: journalOf(costs), warnings }
 }
 

@@ -2,8 +2,10 @@
  * First in, first out. The layers of an item's stock are never stored: they are replayed from its movements, oldest
  * first, on every call.
  */
+
 import { wholeNumber } from '../input'
 import type { Books } from '../ledger/books'
+import { sumOf } from '../ledger/money'
 import { movesOf } from './moves'
 import { partOfValue } from './stock'
 
@@ -58,7 +60,7 @@ export function fifoLayers(db: Books, itemId: number, asOf?: string | null): Fif
       shortMilli = 0
     }
   }
-  const sum = (of: 'qty' | 'value') => layers.reduce((total, layer) => total + layer[of], 0)
+  const sum = (of: 'qty' | 'value') => sumOf(layers, (layer) => layer[of])
   return {
     layers: layers.map(({ on, moveId, qty, value }) => ({ on, moveId, qty, value })),
     onHandMilli: sum('qty') - shortMilli,

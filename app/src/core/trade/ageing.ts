@@ -1,5 +1,7 @@
 /** How late money is: what customers owe the business, and what it owes its vendors. */
+
 import { addDays } from '../dates'
+import { sumOf } from '../ledger/money'
 
 export const AGING_BUCKETS = ['current', '1-30', '31-60', '61-90', '90+'] as const
 export type AgingBucket = (typeof AGING_BUCKETS)[number]
@@ -29,5 +31,5 @@ export function ageingReport<Row extends Owed>(asOf: string, owed: Row[]): Aging
   const buckets = { current: 0, '1-30': 0, '31-60': 0, '61-90': 0, '90+': 0 }
   const rows = owed.map((row) => ({ ...row, bucket: AGING_BUCKETS[Math.ceil(row.daysLate / 30)] ?? '90+' }))
   for (const { bucket, balance } of rows) buckets[bucket] += balance
-  return { asOf, rows, buckets, total: rows.reduce((sum, { balance }) => sum + balance, 0) }
+  return { asOf, rows, buckets, total: sumOf(rows, ({ balance }) => balance) }
 }

@@ -1,5 +1,5 @@
 /** A budget against what really happened, above the statements. */
-import type { BudgetVsActualReport } from '../../core/ledger/budgets'
+import type { BudgetVsActualReport } from '../../core/ledger/budget-report'
 import { html, type Markup, pill } from '../frame'
 import { accountName, figure, group } from './statements'
 

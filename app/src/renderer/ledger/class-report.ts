@@ -1,5 +1,6 @@
 /** The profit and loss with a column for each class, and how much of the money carries a class at all. */
-import type { ClassCoverageReport, ClassProfitReport } from '../../core/ledger/class-reports'
+import type { ClassCoverageReport } from '../../core/ledger/class-coverage'
+import type { ClassProfitReport } from '../../core/ledger/class-reports'
 import {
   actions,
   counted,

@@ -1,0 +1,69 @@
+/** One account line by line, with its running balance. */
+import { type AccountRow, accountById, NORMAL_SIDE, onSide } from './accounts'
+import { type Books, rows, value } from './books'
+import { endsOf, type Period, type RowRange, rowRangeOf } from './ranges'
+import { balanceBefore } from './totals'
+
+export interface LedgerLine {
+  entry_id: number
+  entry_date: string
+  entry_memo: string
+  debit_cents: number
+  credit_cents: number
+  line_memo: string
+  /** The account's debits less credits after this line. */
+  balance: number
+}
+
+export interface AccountLedgerReport {
+  account: AccountRow
+  opening: number
+  lines: LedgerLine[]
+  closing: number
+  /** The closing balance, positive on the account's normal side. */
+  closingNatural: number
+}
+
+export interface AccountLedgerOptions extends Period, RowRange {}
+
+/** The lines of one account in the order of time. The balances count all of them, also where only some are given. */
+export function accountLedger(db: Books, accountId: number, options: AccountLedgerOptions = {}): AccountLedgerReport {
+  const account = accountById(db, accountId)
+  if (!account) throw new Error(`No account ${accountId}`)
+  const [first, last] = endsOf(options)
+  const { limit, offset } = rowRangeOf(options)
+  const opening = first ? balanceBefore(db, [account.id], first) : 0
+  /** The balance after the first so many lines; after all of them when it is below 0. */
+  const balanceAfter = (count: number): number =>
+    opening +
+    (value<number>(
+      db,
+      `SELECT SUM(moved) FROM (
+         SELECT debit_cents - credit_cents AS moved FROM journal_lines WHERE account_id = ? AND dated BETWEEN ? AND ?
+         ORDER BY dated, id LIMIT ?)`,
+      account.id,
+      first,
+      last,
+      count,
+    ) ?? 0)
+
+  let balance = offset ? balanceAfter(offset) : opening
+  const lines = rows<LedgerLine>(
+    db,
+    `SELECT e.id AS entry_id, e.entry_date, e.memo AS entry_memo, l.debit_cents, l.credit_cents, l.memo AS line_memo
+     FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
+     WHERE l.account_id = ? AND l.dated BETWEEN ? AND ?
+     ORDER BY l.dated, l.id LIMIT ? OFFSET ?`,
+    account.id,
+    first,
+    last,
+    limit,
+    offset,
+  )
+  for (const line of lines) {
+    balance += line.debit_cents - line.credit_cents
+    line.balance = balance
+  }
+  const closing = balanceAfter(-1)
+  return { account, opening, lines, closing, closingNatural: onSide(NORMAL_SIDE[account.type], closing) }
+}

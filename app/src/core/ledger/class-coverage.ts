@@ -1,0 +1,65 @@
+/** How much of the money earned and spent carries a class, and what does not. */
+import { type Books, row, rows, value } from './books'
+import { percentOf } from './money'
+import { bothEnds, endsOf, type Period } from './ranges'
+import { CLOSING_ENTRIES } from './totals'
+
+export interface ClassCoverageReport {
+  from: string
+  to: string
+  taggedCents: number
+  totalCents: number
+  /** Whole per cent; null when no money moved. */
+  pct: number | null
+  /** Lines of any date whose class does not exist. */
+  orphanLines: number
+  biggestUnclassified: UnclassifiedEntry[]
+}
+
+interface UnclassifiedEntry {
+  entry_id: number
+  entry_date: string
+  memo: string
+  size: number
+}
+
+/** The largest entries without a class come with it. */
+export function classCoverage(db: Books, asked: Period): ClassCoverageReport {
+  const period = bothEnds(asked, 'Coverage needs a period: from and to')
+  const { taggedCents, totalCents } = row<{ taggedCents: number; totalCents: number }>(
+    db,
+    `${INCOME_LINES}
+     SELECT IFNULL(SUM(size) FILTER (WHERE class_id IS NOT NULL), 0) AS taggedCents, IFNULL(SUM(size), 0) AS totalCents
+     FROM lines`,
+    ...endsOf(period),
+  ) ?? { taggedCents: 0, totalCents: 0 }
+  const biggestUnclassified = rows<UnclassifiedEntry>(
+    db,
+    `${INCOME_LINES}
+     SELECT entry_id, entry_date, memo, SUM(size) AS size FROM lines WHERE class_id IS NULL
+     GROUP BY entry_id ORDER BY size DESC, entry_id LIMIT 20`,
+    ...endsOf(period),
+  )
+  const orphanLines = value<number>(
+    db,
+    'SELECT COUNT(*) FROM journal_lines WHERE class_id IS NOT NULL AND class_id NOT IN (SELECT id FROM classes)',
+  )
+  return {
+    ...period,
+    taggedCents,
+    totalCents,
+    pct: percentOf(taggedCents, totalCents),
+    orphanLines: orphanLines ?? 0,
+    biggestUnclassified,
+  }
+}
+
+/** The lines of a period on revenue and expense accounts, as `lines`. */
+const INCOME_LINES = `${CLOSING_ENTRIES},
+  lines AS (
+    SELECT e.id AS entry_id, e.entry_date, e.memo, l.class_id, l.debit_cents + l.credit_cents AS size
+    FROM journal_entries e
+    CROSS JOIN journal_lines l ON l.entry_id = e.id
+    CROSS JOIN accounts a ON a.id = l.account_id
+    WHERE e.entry_date BETWEEN ? AND ? AND a.type IN ('revenue', 'expense') AND e.id NOT IN closing
+  )`
