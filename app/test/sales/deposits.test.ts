@@ -95,6 +95,7 @@ test('a voided deposit lets its payments go into another', () => {
   const next = deposit({ paymentIds: waiting() })
   expect(listDeposits(db, { includeVoid: false }).map((each) => each.id)).toEqual([next])
   expect(listDeposits(db).map((each) => each.id)).toEqual([next, id])
+  expect(listDeposits(db, { limit: 1 }).map((each) => each.id)).toEqual([next])
 })
 
 test('the check knows what waited at an earlier date, and what came in by another way', () => {

@@ -122,17 +122,22 @@ export interface DepositSummary
 export interface DepositListOptions extends Period {
   /** True when nobody says. */
   includeVoid?: boolean | null
+  /** The most deposits to give; all of them when nobody says. */
+  limit?: number | null
 }
 
 /** Deposits, newest first. */
-export const listDeposits = (db: Books, { includeVoid, ...period }: DepositListOptions = {}): DepositSummary[] =>
+export const listDeposits = (db: Books, { includeVoid, limit, ...period }: DepositListOptions = {}): DepositSummary[] =>
   rows(
     db,
     `SELECT d.id, d.deposit_date, d.memo, d.reference, d.status, d.entry_id, b.code AS bank_code, b.name AS bank_name,
        SUM(l.amount_cents) AS total, COUNT(*) AS lines
-     FROM deposits d JOIN accounts b ON b.id = d.bank_account_id JOIN deposit_lines l ON l.deposit_id = d.id
-     WHERE d.deposit_date BETWEEN ? AND ? AND (d.status = 'posted' OR ?)
+     FROM (
+       SELECT * FROM deposits WHERE deposit_date BETWEEN ? AND ? AND (status = 'posted' OR ?)
+       ORDER BY deposit_date DESC, id DESC LIMIT ?) d
+       JOIN accounts b ON b.id = d.bank_account_id JOIN deposit_lines l ON l.deposit_id = d.id
      GROUP BY d.id ORDER BY d.deposit_date DESC, d.id DESC`,
     ...endsOf(period),
     includeVoid === false ? 0 : 1,
+    limit ?? -1,
   )

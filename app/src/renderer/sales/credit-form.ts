@@ -73,11 +73,12 @@ export async function creditForm(): Promise<void> {
       ...readLines(),
     }),
   )
+  const issue = once(async () => run('credits:issue', { id: await write() }))
   onClick('#saveDraft', async () => finish(await write(), 'Saved as a draft. Nothing posted.'))
   onClick('#crIssue', async () => {
     const id = await write()
     try {
-      await run('credits:issue', { id })
+      await issue()
     } catch (failure) {
       keepAsWritten('The credit note is kept as a draft. Press again to issue it, or find it under Credit notes.')
       throw failure

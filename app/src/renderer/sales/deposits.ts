@@ -34,7 +34,7 @@ actions.deposits = async () => {
   try {
     const answers = await Promise.all([
       api('deposits:waiting'),
-      api('deposits:list'),
+      api('deposits:list', { limit: DEPOSITS_SHOWN }),
       api('deposits:check', { asOf: today() }),
     ])
     return (place) => drawDeposits(place, ...answers)
@@ -60,7 +60,7 @@ function drawDeposits(
       ${deposits.length > 0 && html`<section class="panel"><h3>Deposits</h3><div id="deposits"></div></section>`}`,
   )
   if (waiting.rows.length) wireWaiting(place, waiting)
-  if (deposits.length) drawBanked(need('#deposits', place), deposits.slice(0, DEPOSITS_SHOWN))
+  if (deposits.length) drawBanked(need('#deposits', place), deposits)
 }
 
 const disagreement = ({ account, ledger, listed, difference }: Answer<'deposits:check'>): Markup =>

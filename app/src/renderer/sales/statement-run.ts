@@ -28,7 +28,7 @@ import {
   whileBusy,
 } from '../frame'
 
-export async function statementForm(): Promise<void> {
+async function statementForm(): Promise<void> {
   modal(
     'Customer statements',
     html`<div class="row3">

@@ -28,7 +28,7 @@ const BASES = [
   { value: 'cash', words: 'Cash: counted when the money arrived' },
 ]
 
-export async function salesTaxForm(): Promise<void> {
+async function salesTaxForm(): Promise<void> {
   const periods = await api('tax:periods')
   const [newest] = periods
   modal(
