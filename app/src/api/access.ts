@@ -19,7 +19,7 @@ interface BySession {
 
 export const access = {
   /** Whether anybody has to sign in. */
-  'users:needed': ({ db }: Engine) => ({ shared: db !== null && countUsers(db) > 0 }),
+  'users:needed': ({ company }: Engine) => ({ shared: company !== null && countUsers(company.db) > 0 }),
   'users:signIn': onBooks(signIn),
   'users:signOut': onBooks((db, { token }: BySession) => signOut(db, token)),
   'users:whoAmI': onBooks((db, { token }: BySession) => whoIs(db, token)),

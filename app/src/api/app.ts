@@ -35,6 +35,9 @@ export const app = {
   },
 }
 
+/** Their names: they touch no books, whoever asks and whatever state the books are in. */
+export const TOUCHES_NO_BOOKS = Object.keys(app)
+
 async function releaseFeed(host: Engine['host']): Promise<unknown> {
   try {
     const reply = await (host.fetch ?? fetch)(FEED_URL, {

@@ -57,8 +57,8 @@ export const company = {
     return true
   }),
 
-  'company:reveal'({ host, companyDir }: Engine): true {
-    if (companyDir) host.reveal(companyDir)
+  'company:reveal'({ host, company }: Engine): true {
+    if (company) host.reveal(company.dir)
     return true
   },
 }

@@ -17,7 +17,7 @@ export const savePage =
     pathOf: (document: Document) => string,
   ) =>
   async (engine: Engine, { id, open }: ById & Saving) => {
-    const db = engine.requireCompany()
+    const { db } = engine.requireCompany()
     const document = existing(db, id)
     const relPath = pathOf(document)
     return filePage(engine, {

@@ -9,10 +9,9 @@ export interface Engine {
   folders?: FolderKeeper
   /** Names this installation to the maker's service; may be empty. */
   installationId: string
-  db: Books | null
-  companyDir: string | null
-  /** The open company's books, or the refusal when none is open. */
-  requireCompany(): Books
+  company: OpenCompany | null
+  /** The open company, or the refusal when none is. */
+  requireCompany(): OpenCompany
   /**
    * Opens the company in a folder, making its file when it has none, with what `begin` writes into it. The company that
    * was open closes first.
@@ -20,6 +19,12 @@ export interface Engine {
   openCompanyFolder(dir: string, begin?: (db: Books) => void): CompanyInfo
   /** True when a company was open. */
   closeCompany(): boolean
+}
+
+export interface OpenCompany {
+  db: Books
+  /** Its folder. While another machine has that, the books are a copy that lies elsewhere. */
+  dir: string
 }
 
 /** With what keeps the books from being written to, when something does. */
@@ -37,7 +42,7 @@ export interface CompanyInfo extends Partial<Obstacle> {
 export const onBooks =
   <Payload, Result>(work: (db: Books, payload: Payload) => Result) =>
   (engine: Engine, payload: Payload): Result =>
-    work(engine.requireCompany(), payload)
+    work(engine.requireCompany().db, payload)
 
 /** The payload of an operation on one record. */
 export interface ById {

@@ -1,6 +1,7 @@
-/** Puts what the machine says when books cannot be stored into a sentence for their owner. */
+/** Puts what the machine says when something cannot be stored into a sentence for the person at the keyboard. */
 
 const SENTENCES: [codes: RegExp, sentence: string][] = [
+  [/^SQLITE_CONSTRAINT_UNIQUE$/, 'There is already one with that number, code or name.'],
   [
     /^(SQLITE_FULL|ENOSPC|EDQUOT)$/,
     'The disk that holds these books is full, so nothing was changed: free some space on it and try again.',

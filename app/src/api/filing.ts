@@ -17,14 +17,13 @@ export interface FiledPage extends Saving {
 }
 
 export async function filePage(engine: Engine, { html, relPath, record, open }: FiledPage) {
-  const { host, companyDir } = engine
-  const db = engine.requireCompany()
-  const absPath = join(companyDir as string, relPath)
-  const pdf = await host.renderPdf(html)
+  const { db, dir } = engine.requireCompany()
+  const absPath = join(dir, relPath)
+  const pdf = await engine.host.renderPdf(html)
   // Another company may have been opened while the page was printed.
   if (!db.open) throw new Error('The company was closed before its page was printed. Open it and save the page again.')
   await replaceFile(absPath, pdf)
   record?.()
-  if (open) host.reveal(absPath)
+  if (open) engine.host.reveal(absPath)
   return { relPath, absPath }
 }

@@ -7,7 +7,8 @@ import { COMPANY_FILE } from '../core/folder/files'
 import type { Obstacle } from '../core/folder/keeper'
 import { type Books, getMeta, openCompany } from '../core/ledger/books'
 import { migrateAll } from '../core/migrations'
-import type { CompanyInfo, Engine } from './engine'
+import { TOUCHES_NO_BOOKS } from './app'
+import type { CompanyInfo, Engine, OpenCompany } from './engine'
 
 /**
  * Opens the books of a folder; one that has none gets new ones, with what `begin` writes into them. While another
@@ -23,9 +24,9 @@ export function openCompanyFolder(engine: Engine, dir: string, begin?: (db: Book
   const opened = obstacle ? copyBooks(dir, engine.host) : file
   try {
     if (isNew) makeBooks(file, begin)
-    engine.db = openCompany(opened)
-    engine.companyDir = dir
-    migrateAll(engine.db)
+    const db = openCompany(opened)
+    engine.company = { db, dir }
+    migrateAll(db)
     if (!obstacle) makeFolders(dir)
   } catch (error) {
     engine.closeCompany()
@@ -38,14 +39,14 @@ export function openCompanyFolder(engine: Engine, dir: string, begin?: (db: Book
 }
 
 export function closeCompany(engine: Engine): boolean {
-  const { db, folders } = engine
-  if (!db) return false
-  const isCopy = looksAtCopy(engine)
+  const { company, folders } = engine
+  if (!company) return false
+  const { db } = company
   db.close()
-  Object.assign(engine, { db: null, companyDir: null })
+  engine.company = null
   // Closing still writes to the file, so the folder is let go after it.
   folders?.letGo()
-  if (isCopy) removeCopy(db.name)
+  if (isCopy(company)) removeCopy(db.name)
   return true
 }
 
@@ -80,27 +81,26 @@ function removeBooks(file: string): void {
 
 export function currentCompany(engine: Engine): CompanyInfo | null {
   const inTheWay = obstacle(engine)
-  const { db, companyDir } = engine
-  return db && companyDir
-    ? { dir: companyDir, name: getMeta(db, 'company_name') || basename(companyDir), ...inTheWay }
-    : null
+  if (!engine.company) return null
+  const { db, dir } = engine.company
+  return { dir, name: getMeta(db, 'company_name') || basename(dir), ...inTheWay }
 }
 
-const looksAtCopy = ({ db, companyDir }: Engine): boolean => db?.name !== join(companyDir ?? '', COMPANY_FILE)
+const isCopy = ({ db, dir }: OpenCompany): boolean => db.name !== join(dir, COMPANY_FILE)
 
 /** What keeps the open books from being written to. When that has changed since they were opened, they are opened anew. */
 function obstacle(engine: Engine): Obstacle | null {
-  const { folders, companyDir } = engine
-  if (!folders || !companyDir) return null
-  const found = folders.hold(companyDir)
-  if (Boolean(found) !== looksAtCopy(engine)) engine.openCompanyFolder(companyDir)
+  const { folders, company } = engine
+  if (!folders || !company) return null
+  const found = folders.hold(company.dir)
+  if (Boolean(found) !== isCopy(company)) engine.openCompanyFolder(company.dir)
   return found
 }
 
 /** What goes on while another machine has the folder, beside reading: it changes nothing in its books. */
 const CHANGES_NO_BOOKS = new Set([
+  ...TOUCHES_NO_BOOKS,
   ...['company:new', 'company:open', 'company:reveal'],
-  ...['app:theme', 'app:update', 'app:updateDismiss', 'app:openDownload'],
   ...ANSWERED_BEFORE_SIGN_IN,
   ...['users:list', 'users:get', 'users:devices'],
 ])

@@ -1,7 +1,6 @@
 /** The one door into the books: every caller names an operation here, and there is no second way in. */
-import { ANSWERED_BEFORE_SIGN_IN, needs } from '../core/access/permissions'
+import { ANSWERED_BEFORE_SIGN_IN } from '../core/access/permissions'
 import { gate } from '../core/access/users'
-import { copyMark } from '../core/closing/accountant'
 import type { FolderKeeper } from '../core/folder/keeper'
 import type { Host } from '../core/host'
 import { ownValue } from '../core/input'
@@ -9,7 +8,8 @@ import { installationId } from '../core/installation/settings'
 import { collectPosted } from '../core/ledger/authorship'
 import { type Books, change, transact } from '../core/ledger/books'
 import { access } from './access'
-import { app } from './app'
+import { copyRefuses } from './accountant-copy'
+import { app, TOUCHES_NO_BOOKS } from './app'
 import { company } from './company'
 import type { Engine } from './engine'
 import { inPlainWords } from './failures'
@@ -55,11 +55,10 @@ export function createApi(host: Host, folders?: FolderKeeper) {
     host,
     folders,
     installationId: installationId(host),
-    db: null,
-    companyDir: null,
+    company: null,
     requireCompany() {
-      if (!engine.db) throw new Error('No company file is open.')
-      return engine.db
+      if (!engine.company) throw new Error('No company file is open.')
+      return engine.company
     },
     openCompanyFolder: (dir, begin) => openCompanyFolder(engine, dir, begin),
     closeCompany: () => closeCompany(engine),
@@ -88,7 +87,7 @@ export function createApi(host: Host, folders?: FolderKeeper) {
 
     const author = actor(engine, name, session)
     if (!author) return operation(payload ?? {})
-    const books = engine.db
+    const books = engine.company?.db
     const { result, entryIds } = collectPosted(() => operation(payload ?? {}))
     const answer = await result
     if (books?.open) signEntries(books, entryIds, author.id)
@@ -112,10 +111,10 @@ export function createApi(host: Host, folders?: FolderKeeper) {
     openCompanyFolder: engine.openCompanyFolder,
     closeCompany: engine.closeCompany,
     get db() {
-      return engine.db
+      return engine.company?.db ?? null
     },
     get companyDir() {
-      return engine.companyDir
+      return engine.company?.dir ?? null
     },
   }
 }
@@ -123,15 +122,12 @@ export function createApi(host: Host, folders?: FolderKeeper) {
 class SignInNeeded extends Error {}
 
 /** Answered without asking who is there: the sign-in sheet needs them to draw itself and to sign in. */
-const BEFORE_SIGN_IN = new Set([
-  ...ANSWERED_BEFORE_SIGN_IN,
-  ...['app:version', 'app:theme', 'company:current', 'app:update', 'app:updateDismiss', 'app:openDownload'],
-])
+const BEFORE_SIGN_IN = new Set([...ANSWERED_BEFORE_SIGN_IN, ...TOUCHES_NO_BOOKS, 'company:current'])
 
 /** The signed-in person who makes the call; null where nobody has to sign in. */
-function actor({ db }: Engine, op: string, token?: string | null): { id: number } | null {
-  if (!db || BEFORE_SIGN_IN.has(op)) return null
-  const verdict = gate(db, { op, token })
+function actor({ company }: Engine, op: string, token?: string | null): { id: number } | null {
+  if (!company || BEFORE_SIGN_IN.has(op)) return null
+  const verdict = gate(company.db, { op, token })
   if (verdict.ok) return verdict.user
   throw verdict.needsSignIn ? new SignInNeeded(verdict.why) : new Error(verdict.why)
 }
@@ -145,24 +141,4 @@ function signEntries(db: Books, entryIds: number[], authorId: number): void {
       }
     })
   } catch {}
-}
-
-/** What an accountant's copy lets through beyond reading: what can be merged back, and what touches no books. */
-const COPY_MAY_WRITE = new Set([
-  ...['entries:post', 'entries:correct', 'entries:reverse'],
-  ...['close:do', 'close:year', 'close:monthEnd', 'close:reopen', 'lock:set', 'lock:unlock'],
-  ...['accountant:changes', 'accountant:state'],
-  ...['app:theme', 'users:signIn', 'users:signOut', 'app:update', 'app:updateDismiss', 'app:openDownload'],
-  ...['api:serverStart', 'api:serverStop', 'api:issue', 'api:revoke', 'api:connect'],
-  ...['api:addToClaude', 'api:connectClaude', 'api:connectApp', 'api:apps'],
-  ...['workpapers:build', 'workpapers:taxTrialBalance'],
-])
-
-/** The two questions of the sign-in sheet, which only read. */
-const COPY_MAY_ASK = new Set(['users:needed', 'users:whoAmI'])
-
-function copyRefuses({ db }: Engine, op: string): string | null {
-  const copy = db && copyMark(db)
-  if (!copy || COPY_MAY_WRITE.has(op) || COPY_MAY_ASK.has(op) || needs(op)?.endsWith('.read')) return null
-  return `This is an accountant's copy, dividing date ${copy.dividingDate}. It can read everything and post journal entries, corrections and reversals, and that is all: anything else would have nothing to merge back into the owner's file.`
 }

@@ -65,7 +65,7 @@ export const salesDocuments = {
   'credits:savePdf': savePage('credit', existingCredit, creditPdfPath),
 
   async 'statements:savePdf'(engine: Engine, { customerId, asOf, from, open }: StatementRequest & Saving) {
-    const db = engine.requireCompany()
+    const { db } = engine.requireCompany()
     const statement = customerStatement(db, { customerId, asOf, from })
     return filePage(engine, {
       html: renderStatementHtml(statement, letterheadOf(db)),
@@ -76,8 +76,8 @@ export const salesDocuments = {
 
   /** Shows a filed page selected in its folder. */
   'invoices:revealPdf'(engine: Engine, { relPath }: { relPath: string }): true {
-    engine.requireCompany()
-    engine.host.showInFolder(pathInside(engine.companyDir as string, relPath))
+    const { dir } = engine.requireCompany()
+    engine.host.showInFolder(pathInside(dir, relPath))
     return true
   },
 }

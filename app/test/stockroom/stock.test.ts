@@ -272,7 +272,7 @@ test('a quantity that goes out in thought only is costed from the oldest layers'
 })
 
 test('an unknown item is refused by name, but has no way of being costed', () => {
-  const engine = { requireCompany: () => db } as Engine
+  const engine = { requireCompany: () => ({ db, dir: '' }) } as Engine
   expect(() => stockroom['stock:item'](engine, { itemCode: 'NONE' })).toThrow('No item NONE')
   expect(stockroom['stock:method'](engine, { itemCode: 'NONE' })).toBe(null)
   expect(stockroom['stock:method'](engine, { itemCode: 'BOLT' })).toBe('average')
