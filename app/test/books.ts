@@ -3,6 +3,7 @@ import { createAccount } from '../src/core/ledger/accounts'
 import { type Books, openCompany } from '../src/core/ledger/books'
 import { DEFAULT_COA } from '../src/core/ledger/seed-coa'
 import { migrateAll } from '../src/core/migrations'
+import type { LineInput } from '../src/core/sales/lines'
 
 /** A new company in memory, with every table and the default chart of accounts. */
 export function newBooks(path = ':memory:'): Books {
@@ -11,3 +12,11 @@ export function newBooks(path = ':memory:'): Books {
   for (const account of DEFAULT_COA) createAccount(db, account)
   return db
 }
+
+/** A line of a document that sells something. */
+export const work = (unitPrice: number, more: Partial<LineInput> = {}): LineInput => ({
+  description: 'Work',
+  unitPrice,
+  revenueAccountCode: '4000',
+  ...more,
+})

@@ -6,6 +6,7 @@ import { type Api, createApi } from '../../src/api'
 import { ANSWERED_BEFORE_SIGN_IN, needs } from '../../src/core/access/permissions'
 import { createAccount } from '../../src/core/ledger/accounts'
 import { type Books, setMeta, value } from '../../src/core/ledger/books'
+import { hostWith } from '../host'
 
 const SIGN_IN = { ok: false, error: 'Sign in to use these books.', needsSignIn: true }
 
@@ -15,14 +16,7 @@ let db: Books
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'shared-books-'))
-  api = createApi({
-    version: '2.1.5',
-    chooseFolder: async () => null,
-    chooseFiles: async () => null,
-    reveal: () => {},
-    showInFolder: () => {},
-    renderPdf: async () => new Uint8Array(),
-  })
+  api = createApi(hostWith())
   api.openCompanyFolder(folder)
   db = api.db as Books
   createAccount(db, { code: '1000', name: 'Bank', type: 'asset' })

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createApi } from '../../src/api'
-import type { Host } from '../../src/core/host'
 import { getMeta, setMeta, value } from '../../src/core/ledger/books'
 import { newBooks } from '../books'
+import { hostWith } from '../host'
 
 let folder: string
 let chosen: string | null
@@ -13,15 +13,7 @@ let api: ReturnType<typeof createApi>
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'companies-'))
-  const host: Host = {
-    version: '2.1.5',
-    chooseFolder: async () => chosen,
-    chooseFiles: async () => null,
-    reveal: () => {},
-    showInFolder: () => {},
-    renderPdf: async () => new Uint8Array(),
-  }
-  api = createApi(host)
+  api = createApi(hostWith({ chooseFolder: async () => chosen }))
 })
 afterEach(() => {
   api.closeCompany()

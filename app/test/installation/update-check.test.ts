@@ -5,6 +5,7 @@ import { afterAll, expect, test } from 'vitest'
 import { createApi } from '../../src/api'
 import { DOWNLOAD_URL } from '../../src/core/installation/sites'
 import { isNewer } from '../../src/core/installation/update-check'
+import { hostWith } from '../host'
 
 test.each([
   ['1.19.10', '1.19.9', true],
@@ -21,18 +22,7 @@ const configDir = mkdtempSync(join(tmpdir(), 'settings-'))
 afterAll(() => rmSync(configDir, { recursive: true }))
 
 /** The program, with a maker's site that answers so. */
-function apiWith(answer: () => Response) {
-  return createApi({
-    version: '2.1.5',
-    configDir,
-    chooseFolder: async () => null,
-    chooseFiles: async () => null,
-    reveal: () => {},
-    showInFolder: () => {},
-    renderPdf: async () => new Uint8Array(),
-    fetch: async () => answer(),
-  })
-}
+const apiWith = (answer: () => Response) => createApi(hostWith({ configDir, fetch: async () => answer() }))
 
 const nothing = { checked: false, newer: false, current: '2.1.5' }
 

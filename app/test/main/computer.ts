@@ -4,10 +4,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createApi } from '../../src/api'
 import { folderKeeper } from '../../src/core/folder/keeper'
-import type { Host } from '../../src/core/host'
 import { requestChannel } from '../../src/main/channel'
 import { guardScreen } from '../../src/main/guest-door'
 import { openOffice } from '../../src/main/office'
+import { hostWith } from '../host'
 
 export type Computer = ReturnType<typeof startComputer>
 
@@ -15,15 +15,12 @@ export function startComputer(machine: string) {
   const settings = mkdtempSync(join(tmpdir(), 'settings-'))
   const shown: string[] = []
   let chosen: string | null = null
-  const host: Host = {
-    version: '2.1.5',
+  const host = hostWith({
     configDir: settings,
     chooseFolder: async () => chosen,
-    chooseFiles: async () => null,
     reveal: (path) => shown.push(path),
     showInFolder: (path) => shown.push(path),
-    renderPdf: async () => new Uint8Array(),
-  }
+  })
   const api = createApi(guardScreen(host), folderKeeper(machine))
   const office = openOffice(api, host, machine)
   const answer = requestChannel(office)

@@ -14,7 +14,7 @@ import { billProgress } from '../../src/core/quotes/progress'
 import { createCustomer } from '../../src/core/sales/customers'
 import { getInvoice, nextInvoiceNumber } from '../../src/core/sales/invoices'
 import { createItem } from '../../src/core/sales/items'
-import { newBooks } from '../books'
+import { newBooks, work } from '../books'
 
 let db: Books
 let customerId: number
@@ -25,7 +25,6 @@ beforeEach(() => {
   createItem(db, { code: 'HOUR', name: 'An hour', unitPrice: 333, revenueAccountCode: '4100', taxable: false })
 })
 
-const work = (unitPrice: number) => ({ description: 'Work', unitPrice, revenueAccountCode: '4000' })
 const quote = (more: Partial<NewEstimate> = {}) =>
   createEstimate(db, { customerId, estimateDate: '2026-01-25', lines: [work(10_000)], ...more })
 const sent = (more?: Partial<NewEstimate>) => {

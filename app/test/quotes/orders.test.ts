@@ -20,6 +20,7 @@ import { issueInvoice, voidInvoice } from '../../src/core/sales/issuing'
 import { createItem } from '../../src/core/sales/items'
 import { trackItem } from '../../src/core/stockroom/tracking'
 import { newBooks } from '../books'
+import { hostWith } from '../host'
 
 let db: Books
 
@@ -93,15 +94,7 @@ test('an order is invoiced in parts and closes by itself; a voided or unlinked i
 
 test('voiding the invoice that closed an order opens it again, or changes nothing at all', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orders-'))
-  const refuse = () => Promise.reject(new Error('Not asked for here.'))
-  const api = createApi({
-    version: '1',
-    chooseFolder: async () => folder,
-    chooseFiles: refuse,
-    renderPdf: refuse,
-    reveal() {},
-    showInFolder() {},
-  })
+  const api = createApi(hostWith({ chooseFolder: async () => folder }))
   await api.call('company:new')
   db = api.db as Books
   createCustomer(db, { name: 'Ann' })

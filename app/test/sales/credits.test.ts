@@ -16,8 +16,7 @@ import { createCustomer } from '../../src/core/sales/customers'
 import { createInvoice, getInvoice } from '../../src/core/sales/invoices'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/issuing'
 import { createItem } from '../../src/core/sales/items'
-import type { LineInput } from '../../src/core/sales/lines'
-import { newBooks } from '../books'
+import { newBooks, work } from '../books'
 
 let db: Books
 let ann: number
@@ -28,12 +27,6 @@ beforeEach(() => {
   createItem(db, { code: 'HOUR', name: 'An hour', unitPrice: 333, revenueAccountCode: '4100' })
 })
 
-const work = (unitPrice: number, more: Partial<LineInput> = {}): LineInput => ({
-  description: 'Work',
-  unitPrice,
-  revenueAccountCode: '4000',
-  ...more,
-})
 const draft = (more: Partial<NewCreditMemo> = {}) =>
   createCreditMemo(db, { customerId: ann, memoDate: '2026-03-01', reason: ' Late ', lines: [work(1000)], ...more })
 function issued(more: Partial<NewCreditMemo> = {}): number {

@@ -10,15 +10,14 @@ import { createInvoice } from '../../src/core/sales/invoices'
 import { issueInvoice } from '../../src/core/sales/issuing'
 import { recordPayment } from '../../src/core/sales/payments'
 import { depositCheck, ensureUndeposited, listUndeposited } from '../../src/core/sales/undeposited'
-import { newBooks } from '../books'
+import { newBooks, work } from '../books'
 
 let db: Books
 
 beforeEach(() => {
   db = newBooks()
   createCustomer(db, { name: 'Ann' })
-  const lines = [{ description: 'Work', unitPrice: 100_000, revenueAccountCode: '4000' }]
-  issueInvoice(db, createInvoice(db, { customerId: 1, issueDate: '2026-01-01', lines }))
+  issueInvoice(db, createInvoice(db, { customerId: 1, issueDate: '2026-01-01', lines: [work(100_000)] }))
 })
 
 const pay = (amount: number, date = '2026-01-10', depositAccountCode = '1100') =>

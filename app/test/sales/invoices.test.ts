@@ -12,9 +12,9 @@ import {
 } from '../../src/core/sales/invoices'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/issuing'
 import { createItem } from '../../src/core/sales/items'
-import { type LineInput, lineAmount, taxAmount } from '../../src/core/sales/lines'
+import { lineAmount, taxAmount } from '../../src/core/sales/lines'
 import { recordPayment } from '../../src/core/sales/payments'
-import { newBooks } from '../books'
+import { newBooks, work } from '../books'
 
 let db: Books
 let customerId: number
@@ -25,12 +25,6 @@ beforeEach(() => {
   createItem(db, { code: 'HOUR', name: 'An hour', unitPrice: 333, revenueAccountCode: '4100', taxable: false })
 })
 
-const work = (unitPrice: number, more: Partial<LineInput> = {}): LineInput => ({
-  description: 'Work',
-  unitPrice,
-  revenueAccountCode: '4000',
-  ...more,
-})
 const draft = (more: Partial<NewInvoice> = {}) =>
   createInvoice(db, { customerId, issueDate: '2026-01-31', lines: [work(1000)], ...more })
 const issued = (more: Partial<NewInvoice> = {}) => {

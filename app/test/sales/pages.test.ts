@@ -9,6 +9,7 @@ import { type PrintedEstimate, renderInvoiceHtml } from '../../src/core/sales/do
 import { getInvoice, type InvoiceView } from '../../src/core/sales/invoices'
 import { renderStatementHtml } from '../../src/core/sales/statement-page'
 import { customerStatement } from '../../src/core/sales/statements'
+import { hostWith } from '../host'
 
 let folder: string
 let shown: string[]
@@ -19,14 +20,13 @@ beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'pages-'))
   shown = []
   printed = async (html) => Buffer.from(html)
-  api = createApi({
-    version: '1',
+  const host = hostWith({
     chooseFolder: async () => folder,
-    chooseFiles: async () => null,
     reveal: (path) => shown.push(`open ${path}`),
     showInFolder: (path) => shown.push(`show ${path}`),
     renderPdf: (html) => printed(html),
   })
+  api = createApi(host)
   await api.call('company:new')
   await api.call('company:rename', { name: 'Finch & Co' })
 })

@@ -6,7 +6,7 @@ import { createCustomer } from '../../src/core/sales/customers'
 import { createInvoice, getInvoice, type PaymentRow } from '../../src/core/sales/invoices'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/issuing'
 import { type PaymentInput, recordPayment } from '../../src/core/sales/payments'
-import { newBooks } from '../books'
+import { newBooks, work } from '../books'
 
 let db: Books
 let invoiceId: number
@@ -18,8 +18,7 @@ beforeEach(() => {
 })
 
 function invoice({ issueDate = '2024-01-31', dueDate = '2024-03-01', issue = true } = {}): number {
-  const lines = [{ description: 'Work', unitPrice: 10_000, revenueAccountCode: '4000' }]
-  const id = createInvoice(db, { customerId: 1, issueDate, dueDate, lines })
+  const id = createInvoice(db, { customerId: 1, issueDate, dueDate, lines: [work(10_000)] })
   if (issue) issueInvoice(db, id)
   return id
 }

@@ -11,7 +11,7 @@ import { recordPayment } from '../../src/core/sales/payments'
 import { salesTaxReport } from '../../src/core/sales/sales-tax'
 import { salesTaxReportCash } from '../../src/core/sales/sales-tax-cash'
 import { taxPeriods } from '../../src/core/sales/tax-periods'
-import { newBooks } from '../books'
+import { newBooks, work } from '../books'
 
 let db: Books
 
@@ -20,16 +20,13 @@ beforeEach(() => {
   createCustomer(db, { name: 'Ann' })
 })
 
-const line = (unitPrice: number, taxable = true) => ({
-  ...{ description: 'Work', unitPrice, taxable, revenueAccountCode: '4000' },
-})
-function invoice(issueDate: string, taxRateBp = 825, lines = [line(1000)]): number {
+function invoice(issueDate: string, taxRateBp = 825, lines = [work(1000)]): number {
   const id = createInvoice(db, { customerId: 1, issueDate, taxRateBp, lines })
   issueInvoice(db, id)
   return id
 }
 function credit(memoDate: string, more: Partial<NewCreditMemo>): number {
-  const id = createCreditMemo(db, { customerId: 1, memoDate, reason: 'Back', lines: [line(200)], ...more })
+  const id = createCreditMemo(db, { customerId: 1, memoDate, reason: 'Back', lines: [work(200)], ...more })
   issueCreditMemo(db, id)
   return id
 }
@@ -39,11 +36,11 @@ const figures = (gross: number, taxable: number, exempt: number, tax: number) =>
 
 test('the return takes credit off what was charged, rate by rate', () => {
   invoice('2026-02-28')
-  invoice('2026-03-01', 825, [line(1000), line(300, false)])
-  invoice('2026-03-31', 0, [line(50)])
+  invoice('2026-03-01', 825, [work(1000), work(300, { taxable: false })])
+  invoice('2026-03-31', 0, [work(50)])
   voidInvoice(db, invoice('2026-03-05'), { date: '2026-03-06' })
   credit('2026-03-10', { taxRateBp: 825 })
-  credit('2026-03-11', { kind: 'writeoff', lines: [line(70)] })
+  credit('2026-03-11', { kind: 'writeoff', lines: [work(70)] })
   const report = salesTaxReport(db, MARCH)
   expect(report.rows.map(({ number, date, customer }) => [number, date, customer])).toEqual([
     ['1002', '2026-03-01', 'Ann'],
@@ -87,8 +84,8 @@ test('by what was paid, each period has its share, and together they make the wh
   const paid = invoice('2026-03-01')
   recordPayment(db, { invoiceId: paid, date: '2026-03-31', amount: 500 })
   recordPayment(db, { invoiceId: paid, date: '2026-04-01', amount: 583 })
-  const half = invoice('2026-03-02', 1000, [line(1000), line(1000, false)])
-  applyCredit(db, { creditId: credit('2026-03-02', { lines: [line(1050)] }), invoiceId: half, amount: 1050 })
+  const half = invoice('2026-03-02', 1000, [work(1000), work(1000, { taxable: false })])
+  applyCredit(db, { creditId: credit('2026-03-02', { lines: [work(1050)] }), invoiceId: half, amount: 1050 })
   recordPayment(db, { invoiceId: half, date: '2026-04-15', amount: 1050 })
   invoice('2026-03-03')
 

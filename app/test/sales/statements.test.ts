@@ -8,7 +8,7 @@ import { createInvoice } from '../../src/core/sales/invoices'
 import { issueInvoice } from '../../src/core/sales/issuing'
 import { recordPayment } from '../../src/core/sales/payments'
 import { customerStatement, statementRun } from '../../src/core/sales/statements'
-import { newBooks } from '../books'
+import { newBooks, work } from '../books'
 
 let db: Books
 let ann: number
@@ -18,14 +18,13 @@ beforeEach(() => {
   ann = createCustomer(db, { name: 'Ann' })
 })
 
-const line = (unitPrice: number) => [{ description: 'Work', unitPrice, revenueAccountCode: '4000' }]
 function invoice(unitPrice: number, issueDate: string, customerId = ann): number {
-  const id = createInvoice(db, { customerId, issueDate, dueDate: issueDate, taxRateBp: 1000, lines: line(unitPrice) })
+  const id = createInvoice(db, { customerId, issueDate, dueDate: issueDate, taxRateBp: 1000, lines: [work(unitPrice)] })
   issueInvoice(db, id)
   return id
 }
 function credit(unitPrice: number, memoDate: string, customerId = ann): number {
-  const id = createCreditMemo(db, { customerId, memoDate, reason: 'Late', lines: line(unitPrice) })
+  const id = createCreditMemo(db, { customerId, memoDate, reason: 'Late', lines: [work(unitPrice)] })
   issueCreditMemo(db, id)
   return id
 }
