@@ -2,7 +2,8 @@
 import type { Period } from '../core/ledger/ranges'
 import { adjustStock } from '../core/stockroom/adjusting'
 import { fifoCost, fifoLayers } from '../core/stockroom/fifo'
-import { findItem, getItemStock, itemByCode, itemLedger, listStock, stockCheck } from '../core/stockroom/stock'
+import { itemByCode } from '../core/stockroom/items'
+import { itemLedger, listStock, stockCheck, stockOf } from '../core/stockroom/stock'
 import { costMethodOf, setCostMethod, trackItem, untrackItem } from '../core/stockroom/tracking'
 import { onBooks } from './engine'
 
@@ -17,14 +18,14 @@ interface ByItemId {
 
 export const stockroom = {
   'stock:list': onBooks(listStock),
-  'stock:item': onBooks((db, { itemCode }: ByItemCode) => getItemStock(db, itemByCode(db, itemCode).id)),
+  'stock:item': onBooks((db, { itemCode }: ByItemCode) => stockOf(db, itemCode)),
   'stock:track': onBooks(trackItem),
   'stock:untrack': onBooks(untrackItem),
   'stock:adjust': onBooks(adjustStock),
   'stock:check': onBooks(stockCheck),
   'stock:ledger': onBooks((db, { itemCode, ...period }: ByItemCode & Period) => itemLedger(db, itemCode, period)),
   'stock:method': onBooks((db, { itemCode }: ByItemCode) => {
-    const item = findItem(db, itemCode)
+    const item = itemByCode(db, itemCode)
     return item && costMethodOf(db, item.id)
   }),
   'stock:setMethod': onBooks(setCostMethod),

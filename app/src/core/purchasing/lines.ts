@@ -3,7 +3,7 @@ import { textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, accountById } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { checkedSize, sumOf } from '../ledger/money'
-import { findItem, type StockItem } from '../stockroom/stock'
+import { type ItemRow, itemByCode } from '../stockroom/items'
 import type { VendorRow } from './vendors'
 
 export interface BillLineInput {
@@ -36,7 +36,7 @@ export function readBillLines(db: Books, lines: BillLineInput[], vendor: VendorR
 }
 
 function readLine(db: Books, line: BillLineInput, name: string, vendor: VendorRow): BillLine {
-  const item = line.itemCode ? findItem(db, line.itemCode) : null
+  const item = line.itemCode ? itemByCode(db, line.itemCode) : null
   if (line.itemCode && !item) throw new Error(`${name}: no item ${line.itemCode}`)
   const account = accountOf(db, line, item, vendor)
   checkAccount(account, name)
@@ -53,7 +53,7 @@ function readLine(db: Books, line: BillLineInput, name: string, vendor: VendorRo
 }
 
 /** Goods whose stock is counted go to their stock account, whatever the line says. */
-function accountOf(db: Books, line: BillLineInput, item: StockItem | null, vendor: VendorRow): AccountRow | null {
+function accountOf(db: Books, line: BillLineInput, item: ItemRow | null, vendor: VendorRow): AccountRow | null {
   if (item?.tracked && item.inventory_account_id !== null) return accountById(db, item.inventory_account_id)
   if (line.accountCode) return accountByCode(db, line.accountCode)
   const id = line.accountId ?? vendor.default_account_id

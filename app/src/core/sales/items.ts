@@ -2,24 +2,7 @@
 import { textOf, wholeNumber } from '../input'
 import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, rows } from '../ledger/books'
-
-export interface ItemRow {
-  id: number
-  /** What lines name it by. */
-  code: string
-  name: string
-  description: string
-  unit_price_cents: number
-  revenue_account_id: number
-  taxable: 0 | 1
-  archived_at: string | null
-  created_at: string
-  /** 1 when its stock is counted; it then has both accounts. */
-  tracked: 0 | 1
-  inventory_account_id: number | null
-  cogs_account_id: number | null
-  cost_method: string
-}
+import type { ItemRow } from '../stockroom/items'
 
 export interface NewItem {
   code: string

@@ -1,9 +1,9 @@
 /** One line of a sales document: how it arrives, what it is checked for, and how amounts and tax are rounded. */
 import { textOf, wholeNumber } from '../input'
 import { accountByCode } from '../ledger/accounts'
-import { type Books, insert, row } from '../ledger/books'
+import { type Books, insert } from '../ledger/books'
 import { checkedSize, sumOf } from '../ledger/money'
-import type { ItemRow } from './items'
+import { type ItemRow, itemByCode } from '../stockroom/items'
 
 export interface LineInput {
   itemCode?: string | null
@@ -92,7 +92,7 @@ function readLine(db: Books, line: LineInput, name: string, rules: LineRules): S
 }
 
 function itemOf(db: Books, code: string, name: string, { archivedItems }: LineRules): ItemRow {
-  const item = row<ItemRow>(db, 'SELECT * FROM items WHERE code = ?', textOf(code))
+  const item = itemByCode(db, code)
   if (!item) throw new Error(`${name}: no item ${code}`)
   if (item.archived_at && !archivedItems) throw new Error(`${name}: item ${code} is archived`)
   return item

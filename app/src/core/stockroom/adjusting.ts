@@ -6,7 +6,7 @@ import { type Books, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { fifoCost } from './fifo'
 import { recordMove } from './moves'
-import { getItemStock, type ItemStock, itemByCode, partOfValue } from './stock'
+import { type ItemStock, partOfValue, stockOf } from './stock'
 
 export interface Adjustment {
   itemCode: string
@@ -27,7 +27,7 @@ export function adjustStock(db: Books, adjustment: Adjustment): Adjusted {
   const { date, reason } = adjustment
   if (!isDate(date)) throw new Error('An adjustment needs a date, as YYYY-MM-DD')
   if (!textOf(reason).trim()) throw new Error('Say why the stock is being adjusted.')
-  const stock = getItemStock(db, itemByCode(db, adjustment.itemCode).id, date) as ItemStock
+  const stock = stockOf(db, adjustment.itemCode, date)
   if (!stock.tracked) throw new Error(`${stock.code} is not a tracked item.`)
 
   const counted = adjustment.countedMilli != null

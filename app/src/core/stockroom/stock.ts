@@ -1,33 +1,16 @@
 /** What is on hand and what it is worth: summed from the movements on every call, and stored nowhere. */
 import { isDate } from '../dates'
-import { textOf } from '../input'
 import { accountById } from '../ledger/accounts'
 import { type Books, row, rows } from '../ledger/books'
 import { LAST_DATE, type Period } from '../ledger/ranges'
 import { balanceThrough } from '../ledger/totals'
+import { existingItem, type ItemRow } from './items'
 import { movesOf, type StockMove } from './moves'
 
 export const COST_METHODS = ['average', 'fifo'] as const
 export type CostMethod = (typeof COST_METHODS)[number]
 
-/** The parts of an item that stock is kept by. */
-export interface StockItem {
-  id: number
-  code: string
-  name: string
-  tracked: 0 | 1
-  inventory_account_id: number | null
-  cogs_account_id: number | null
-  cost_method: string
-}
-
-export interface ItemStock extends StockItem {
-  description: string
-  unit_price_cents: number
-  revenue_account_id: number
-  taxable: 0 | 1
-  archived_at: string | null
-  created_at: string
+export interface ItemStock extends ItemRow {
   inventory_code: string | null
   inventory_name: string | null
   cogs_code: string | null
@@ -45,6 +28,10 @@ export function getItemStock(db: Books, itemId: number, asOf?: string | null): I
   const found = row<Omit<ItemStock, 'unitCost'>>(db, `${STOCK} WHERE i.id = ? GROUP BY i.id`, asOf || LAST_DATE, itemId)
   return found && withUnitCost(found)
 }
+
+/** The same by the item's code, which has to exist. */
+export const stockOf = (db: Books, itemCode: string, asOf?: string | null): ItemStock =>
+  getItemStock(db, existingItem(db, itemCode).id, asOf) as ItemStock
 
 /** Every tracked item that is not archived, by code. */
 export const listStock = (db: Books, { asOf }: { asOf?: string | null } = {}): ItemStock[] =>
@@ -67,23 +54,14 @@ const withUnitCost = (stock: Omit<ItemStock, 'unitCost'>): ItemStock => ({
   unitCost: stock.onHand > 0 ? (stock.value / stock.onHand) * 1000 : 0,
 })
 
-export const findItem = (db: Books, code: string): StockItem | null =>
-  row(db, 'SELECT * FROM items WHERE code = ?', textOf(code))
-
-export function itemByCode(db: Books, code: string): StockItem {
-  const item = findItem(db, code)
-  if (!item) throw new Error(`No item ${code}`)
-  return item
-}
-
 export interface ItemLedger {
-  item: Pick<StockItem, 'code' | 'name'>
+  item: Pick<ItemRow, 'code' | 'name'>
   moves: (StockMove & { runningQty: number; runningValue: number })[]
 }
 
 /** An item's movements in a period, with sums that run from its first one. */
 export function itemLedger(db: Books, itemCode: string, period: Period = {}): ItemLedger {
-  const { id, code, name } = itemByCode(db, itemCode)
+  const { id, code, name } = existingItem(db, itemCode)
   let runningQty = 0
   let runningValue = 0
   const moves = movesOf(db, id, period).map((move) => {

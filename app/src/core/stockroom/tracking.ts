@@ -1,7 +1,8 @@
 /** Which items have their stock counted, on which accounts, and how what they cost is worked out. */
 import { existingAccount } from '../ledger/accounts'
 import { type Books, change, value } from '../ledger/books'
-import { COST_METHODS, type CostMethod, getItemStock, type ItemStock, itemByCode } from './stock'
+import { existingItem } from './items'
+import { COST_METHODS, type CostMethod, type ItemStock, stockOf } from './stock'
 
 export interface Tracking {
   itemCode: string
@@ -12,7 +13,7 @@ export interface Tracking {
 }
 
 export function trackItem(db: Books, { itemCode, inventoryCode, cogsCode }: Tracking): ItemStock {
-  const item = itemByCode(db, itemCode)
+  const item = existingItem(db, itemCode)
   const inventory = existingAccount(db, inventoryCode ?? '1300')
   if (inventory.type !== 'asset') throw new Error(`Stock is an asset, and ${inventory.code} is ${inventory.type}`)
   const cogs = existingAccount(db, cogsCode ?? '5000')
@@ -24,12 +25,12 @@ export function trackItem(db: Books, { itemCode, inventoryCode, cogsCode }: Trac
     cogs.id,
     item.id,
   )
-  return getItemStock(db, item.id) as ItemStock
+  return stockOf(db, item.code)
 }
 
 /** Stops counting an item that has never moved. */
 export function untrackItem(db: Books, { itemCode }: { itemCode: string }): true {
-  const item = itemByCode(db, itemCode)
+  const item = existingItem(db, itemCode)
   if (value(db, 'SELECT 1 FROM stock_moves WHERE item_id = ? LIMIT 1', item.id) !== null) {
     throw new Error(`${item.code} has stock movements, so its stock stays counted.`)
   }
@@ -46,7 +47,7 @@ export function setCostMethod(db: Books, { itemCode, method }: { itemCode: strin
   if (!COST_METHODS.includes(method)) {
     throw new Error(`Not a way of costing stock: ${method}. It is "average" or "fifo".`)
   }
-  const item = itemByCode(db, itemCode)
+  const item = existingItem(db, itemCode)
   if (!item.tracked) throw new Error(`${item.code} is not a tracked item, so there is nothing to cost`)
   const salesAlreadyCosted =
     value<number>(db, "SELECT COUNT(*) FROM stock_moves WHERE item_id = ? AND kind = 'sale'", item.id) ?? 0
