@@ -4,7 +4,7 @@ import type { MenuCommand } from '../core/menu-commands'
 import { api } from './bridge'
 import { wireCombos } from './combo'
 import { newCompany, openCompany, setCompany } from './company'
-import { wireDialog } from './dialog'
+import { makeWay, wireDialog } from './dialog'
 import { need, onClick } from './dom'
 import { wireFields } from './fields'
 import { wireHaste } from './haste'
@@ -18,7 +18,7 @@ import { drawSidebar } from './sidebar'
 import { state } from './state'
 
 const inCompany = (action: () => unknown) => () => {
-  if (state.company) action()
+  if (state.company && makeWay()) action()
 }
 
 const MENU: Record<MenuCommand, () => unknown> = {

@@ -3,6 +3,7 @@
 import { html, type Markup } from '../core/html'
 import { $, $$, draw, need } from './dom'
 import { turned } from './haste'
+import { toast } from './notice'
 
 let openedFrom: Element | null = null
 
@@ -41,6 +42,17 @@ export function closeModal(): void {
   turned()
   setBehindInert(false)
   if (openedFrom instanceof HTMLElement && openedFrom.isConnected) openedFrom.focus({ preventScroll: true })
+}
+
+/** Clears the way for a command from outside the sheet, unless something typed would be lost: the person is told. */
+export function makeWay(): boolean {
+  const fields = need('#modal').hidden ? [] : $$<HTMLInputElement>('#sheet :is(input, textarea)')
+  if (fields.some(({ value, defaultValue }) => value !== defaultValue)) {
+    toast('What you are typing would be lost. Finish it or close it first.', true)
+    return false
+  }
+  closeModal()
+  return true
 }
 
 /** Runs an action once, when the sheet that is open now closes. */

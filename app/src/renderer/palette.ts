@@ -1,6 +1,7 @@
 /** The search palette: any screen, the usual actions and the company's records, by typing a few words. */
 
 import { html } from '../core/html'
+import { makeWay } from './dialog'
 import { $, draw, need } from './dom'
 import { icon } from './icons'
 import { closeCoMenu } from './menu'
@@ -144,7 +145,7 @@ export function choosePalette(index: number): void {
   const entry = listed[index]
   if (!entry) return
   closePalette()
-  entry.open()
+  if (makeWay()) entry.open()
 }
 
 function pressKey(event: KeyboardEvent): void {

@@ -39,6 +39,8 @@ test('Escape closes what lies uppermost, and the keyboard goes back to where it 
   await click('New account')
   await fill('Number', '6155')
   const field = await focused()
+  await press('Control+J')
+  await sees('What you are typing would be lost.')
 
   await press('Control+K')
   await press('Tab')
