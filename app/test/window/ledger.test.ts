@@ -19,6 +19,9 @@ test('an entry is typed by the keyboard alone, and corrected without losing what
   ])
 
   await click('Correct')
+  await fill('Date', '2/30/26')
+  await press('Control+Enter')
+  await sees('There is no 2026-02-30 in the calendar.')
   await fill('Date', '3/8/26')
   await fill('Debit', '1,2oo', 1)
   await press('Control+Enter')

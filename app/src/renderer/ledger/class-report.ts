@@ -5,7 +5,6 @@ import {
   actions,
   counted,
   dateInput,
-  dateOf,
   draw,
   empty,
   field,
@@ -22,6 +21,7 @@ import {
   today,
   value,
 } from '../frame'
+import { readPeriod } from './period'
 import { accountName, figure, group } from './statements'
 
 actions.classReport = async () => {
@@ -43,8 +43,8 @@ actions.classReport = async () => {
   )
   const place = need('#byClass')
   const runIt = async () => {
+    const period = readPeriod('#crFrom', '#crTo')
     draw(place, html`<p class="dim">Loading…</p>`)
-    const period = { from: dateOf('#crFrom'), to: dateOf('#crTo') }
     const [profit, coverage] = await Promise.all([
       run('reports:byClass', { ...period, rollUp: value('#crRollUp') === 'parent' }),
       run('reports:classCoverage', period),

@@ -4,7 +4,6 @@ import {
   actions,
   api,
   dateInput,
-  dateOf,
   draw,
   field,
   html,
@@ -20,6 +19,7 @@ import {
 } from '../frame'
 import { budgetPanel } from './budget-panel'
 import { budgetForm, budgetLinesForm } from './budgets'
+import { readPeriod } from './period'
 import { balanceSheet, cashNote, incomeStatement, isCashBasis, trialBalance } from './statements'
 
 /** Reports that open as dialogs of their own. One whose room is not there is not offered. */
@@ -67,9 +67,9 @@ screens.reports = async () => {
 let runs = 0
 
 async function runReports(): Promise<void> {
+  const period = readPeriod('#rpFrom', '#rpTo')
   const mine = ++runs
   const place = need('#statements')
-  const period = { from: dateOf('#rpFrom'), to: dateOf('#rpTo') }
   const budgetId = Number(value('#rpBudget'))
   const [income, balance, trial, comparison] = await Promise.all([
     value('#rpBasis') === 'cash' ? api('reports:incomeCash', period) : api('reports:income', period),
