@@ -11,6 +11,9 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await press('Control+I')
   await sees('Add a customer first.')
   await fill('Name', 'Grand Pier Hotel')
+  await fill('Terms, days', 'two weeks')
+  await click('Create')
+  await sees('Terms must be a whole number of days')
   await fill('Terms, days', '14')
   await click('Create')
   await sees('Customer added.')
@@ -107,6 +110,7 @@ test('stock is tracked, counted and tied back to its account', async ({ program 
   await click('Record the count')
   await sees('That count cannot be read.')
   await fill('Counted', '18')
+  await fill('Date', '2/28/26')
   await click('Record the count')
   await sees('Counted.')
   expect(await rows('Stock')).toEqual([
@@ -115,10 +119,10 @@ test('stock is tracked, counted and tied back to its account', async ({ program 
   ])
 
   await click('Gift tin')
-  await fill('How a sale is costed', 'A sale costs what the oldest stock did')
-  expect(await rows('Layers')).toEqual([
-    ['2026-01-05', '8', '3.00', '24.00'],
-    ['2026-02-05', '10', '4.00', '40.00'],
+  expect(await rows('Movements')).toEqual([
+    ['2026-01-05', 'bought', 'Gift tin', '10', '30.00', '10', '30.00'],
+    ['2026-02-05', 'bought', 'Gift tin', '10', '40.00', '20', '70.00'],
+    ['2026-02-28', 'counted', 'broken in the van', '-2', '-7.00', '18', '63.00'],
   ])
   await press('Escape')
 
