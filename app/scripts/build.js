@@ -9,6 +9,9 @@ const source = join(root, 'app/src')
 const target = join(root, 'app/dist')
 const stamp = join(target, '.built')
 
+/** What drives the browser could also download one. The program never does, and starts sooner without these parts. */
+const DOWNLOADING = ['extract-zip', 'tar-fs', 'yargs']
+
 /** Builds what has changed since the last build, if anything. */
 export async function build() {
   if (isUpToDate()) return
@@ -25,7 +28,8 @@ export async function build() {
       minifySyntax: true,
       minifyWhitespace: true,
       lineLimit: 120,
-      external: ['better-sqlite3', '@napi-rs/keyring'],
+      external: ['better-sqlite3', '@napi-rs/keyring', ...DOWNLOADING],
+      alias: { 'proxy-agent': 'data:text/javascript,export const ProxyAgent = null' },
       banner: { js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);" },
     }),
     bundle({
