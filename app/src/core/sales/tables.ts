@@ -1,7 +1,8 @@
-/** The tables of selling: customers, items, invoices with their lines and payments, and credit notes. */
+/** The tables of selling: customers, items, invoices with their lines and payments, credit notes, and deposits. */
 import type { Books } from '../ledger/books'
 import { migrateInventory } from '../stockroom/tables'
 import { LINE_COLUMNS } from './lines'
+import { ensureUndeposited } from './undeposited'
 
 export function migrateSales(db: Books): void {
   db.exec(sales)
@@ -9,6 +10,11 @@ export function migrateSales(db: Books): void {
 }
 
 export const migrateCredits = (db: Books): void => void db.exec(credits)
+
+export function migrateDeposits(db: Books): void {
+  db.exec(deposits)
+  ensureUndeposited(db)
+}
 
 // The indexes by document hold the amounts too: its money is then summed without reading a row.
 const sales = `
@@ -121,4 +127,36 @@ const credits = `
     created_at TEXT NOT NULL DEFAULT (datetime('now'))
   );
   CREATE INDEX IF NOT EXISTS ix_credit_refunds ON credit_refunds (credit_id, refund_date, amount_cents);
+`
+
+// A line repeats that its deposit is void, because the index which lets a payment be banked only once has to know.
+const deposits = `
+  CREATE TABLE IF NOT EXISTS deposits (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    deposit_date TEXT NOT NULL CHECK (deposit_date LIKE '____-__-__'),
+    bank_account_id INTEGER NOT NULL REFERENCES accounts (id),
+    memo TEXT NOT NULL DEFAULT '',
+    reference TEXT NOT NULL DEFAULT '',
+    entry_id INTEGER REFERENCES journal_entries (id),
+    status TEXT NOT NULL DEFAULT 'posted' CHECK (status IN ('posted', 'void')),
+    void_entry_id INTEGER REFERENCES journal_entries (id),
+    void_reason TEXT NOT NULL DEFAULT '',
+    voided_at TEXT,
+    created_at TEXT NOT NULL DEFAULT (datetime('now'))
+  );
+  CREATE TABLE IF NOT EXISTS deposit_lines (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    deposit_id INTEGER NOT NULL REFERENCES deposits (id),
+    payment_id INTEGER REFERENCES payments (id),
+    account_id INTEGER REFERENCES accounts (id),
+    description TEXT NOT NULL DEFAULT '',
+    amount_cents INTEGER NOT NULL CHECK (amount_cents > 0),
+    sort_order INTEGER NOT NULL DEFAULT 0,
+    voided INTEGER NOT NULL DEFAULT 0 CHECK (voided IN (0, 1)),
+    CHECK ((payment_id IS NULL) <> (account_id IS NULL))
+  );
+  CREATE INDEX IF NOT EXISTS ix_deposit_lines_deposit ON deposit_lines (deposit_id, amount_cents);
+  CREATE INDEX IF NOT EXISTS ix_deposit_lines_payment ON deposit_lines (payment_id, deposit_id);
+  CREATE UNIQUE INDEX IF NOT EXISTS ux_deposit_line_payment ON deposit_lines (payment_id)
+    WHERE payment_id IS NOT NULL AND voided = 0;
 `
