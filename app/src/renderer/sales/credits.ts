@@ -74,6 +74,7 @@ function drawNotes(place: HTMLElement, notes: Answer<'credits:list'>): void {
       {
         head: 'Left',
         class: 'n',
+        width: '92px',
         cell: ({ totals }) => money(totals.remaining || null) || html`<span class="dim">—</span>`,
       },
       { head: 'Status', width: '104px', cell: ({ status }) => pill(status, CREDIT_PILL[status]) },
