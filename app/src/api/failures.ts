@@ -3,7 +3,7 @@
 const SENTENCES: [codes: RegExp, sentence: string][] = [
   [/^SQLITE_CONSTRAINT_UNIQUE$/, 'There is already one with that number, code or name.'],
   [
-    /^(SQLITE_FULL|ENOSPC|EDQUOT)$/,
+    /^(SQLITE_FULL|SQLITE_IOERR_SHMSIZE|ENOSPC|EDQUOT)$/,
     'The disk that holds these books is full, so nothing was changed: free some space on it and try again.',
   ],
   [

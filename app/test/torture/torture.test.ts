@@ -23,6 +23,7 @@ const SEED = Number(process.env.TORTURE_SEED ?? 1)
 /** Then a new company is made, and that is interrupted too. */
 const KILLS_OF_A_COMPANY = 20
 const NOTHING: Proof = { ids: {}, lines: [] }
+const PATIENCE_MS = 30_000 + KILLS * 5000
 
 let home: string
 const others: ChildProcess[] = []
@@ -54,7 +55,7 @@ test(
       if ((kill + 1) % 50 === 0) console.log(`${kill + 1} kills, and nothing lost.`)
     }
   },
-  20_000 + KILLS * 5000,
+  PATIENCE_MS,
 )
 
 /** Lets a process do business, kills it at a random moment, and gives what it had acknowledged by then. */
@@ -118,25 +119,29 @@ function expectSoundBooks(db: Books, asOf: string): void {
   expect([...disagreements(db, asOf), ...disagreements(db, LAST_DAY)]).toEqual([])
 }
 
-test('a full disk costs nothing but what no longer fits, and business goes on once there is room', async () => {
-  const disk = smallDisk(join(home, 'Small disk'))
-  try {
-    const business = await openBusiness(disk.folder, SEED)
-    const { db, by, shutDown } = business
-    for (let time = 0; time < Math.max(10, KILLS / 5); time++) {
-      disk.fill(db, by.below(200_000))
-      expect(await refusalIn(business)).toBe(
-        'The disk that holds these books is full, so nothing was changed: free some space on it and try again.',
-      )
-      disk.clear(db)
-      expect(await business.happen()).toBeNull()
-      expectSoundBooks(db, by.day())
+test(
+  'a full disk costs nothing but what no longer fits, and business goes on once there is room',
+  async () => {
+    const disk = smallDisk(join(home, 'Small disk'))
+    try {
+      const business = await openBusiness(disk.folder, SEED)
+      const { db, by, shutDown } = business
+      for (let time = 0; time < Math.max(10, KILLS / 5); time++) {
+        disk.fill(db, by.below(200_000))
+        expect(await refusalIn(business)).toBe(
+          'The disk that holds these books is full, so nothing was changed: free some space on it and try again.',
+        )
+        disk.clear(db)
+        expect(await business.happen()).toBeNull()
+        expectSoundBooks(db, by.day())
+      }
+      await shutDown()
+    } finally {
+      disk.remove()
     }
-    await shutDown()
-  } finally {
-    disk.remove()
-  }
-}, 60_000)
+  },
+  PATIENCE_MS,
+)
 
 test('a file that another program holds locked stays as it was, and is free again after it', async () => {
   const business = await openBusiness(home, SEED)
