@@ -1,6 +1,7 @@
 /** Books to test with. */
 import { createAccount } from '../src/core/ledger/accounts'
-import { type Books, openCompany } from '../src/core/ledger/books'
+import type { Books } from '../src/core/ledger/books'
+import { openCompany } from '../src/core/ledger/company-file'
 import { DEFAULT_COA } from '../src/core/ledger/seed-coa'
 import { migrateAll } from '../src/core/migrations'
 import type { LineInput } from '../src/core/sales/lines'

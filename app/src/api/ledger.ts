@@ -1,7 +1,6 @@
 /** The operations of the general ledger. */
 import { type AccountLedgerOptions, accountLedger } from '../core/ledger/account-ledger'
 import { archiveAccount, createAccount, listAccounts } from '../core/ledger/accounts'
-import { getLockDate, setLockDate, unlockThrough } from '../core/ledger/books'
 import { budgetVsActual } from '../core/ledger/budget-report'
 import {
   budgetLines,
@@ -34,6 +33,7 @@ import {
   type Reversal,
   reverseEntry,
 } from '../core/ledger/journal'
+import { getLockDate, setLockDate, unlockThrough } from '../core/ledger/open-period'
 import { balanceSheet, incomeStatement, incomeStatementCash, trialBalance } from '../core/ledger/reports'
 import { classifyByMemo, type MemoRule, reclassify, tagEntryToClass, tagToClass } from '../core/ledger/tagging'
 import { checkEntry } from '../core/ledger/warnings'

@@ -1,12 +1,10 @@
 /** Brings a company file up to date: every module's tables and columns, in the one order that they rely on. */
-import { migrateUsers } from './access/users'
+import { migrateUsers } from './access/tables'
 import { type Books, transact } from './ledger/books'
-import { migrateBudgets } from './ledger/budgets'
-import { migrateClasses } from './ledger/classes'
+import { migrateBudgets, migrateClasses } from './ledger/tables'
 import { migratePayables, migrateVendorCredits } from './purchasing/tables'
 import { migrateEstimates, migrateOrders, migrateProgress } from './quotes/tables'
-import { migrateDeposits } from './sales/deposits'
-import { migrateCredits, migrateSales } from './sales/tables'
+import { migrateCredits, migrateDeposits, migrateSales } from './sales/tables'
 import { migrateInventory } from './stockroom/tables'
 
 /** Each can run on every open: it makes what is missing and leaves the rest alone. */

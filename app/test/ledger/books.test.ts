@@ -3,17 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, test } from 'vitest'
-import {
-  addColumn,
-  getLockDate,
-  getMeta,
-  openCompany,
-  setLockDate,
-  setMeta,
-  transact,
-  unlockThrough,
-  value,
-} from '../../src/core/ledger/books'
+import { addColumn, getMeta, setMeta, transact, value } from '../../src/core/ledger/books'
+import { openCompany } from '../../src/core/ledger/company-file'
+import { getLockDate, setLockDate, unlockThrough } from '../../src/core/ledger/open-period'
 import { balanceThrough } from '../../src/core/ledger/totals'
 import { migrateAll } from '../../src/core/migrations'
 

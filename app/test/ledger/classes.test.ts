@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { type Books, change, rows, setLockDate, value } from '../../src/core/ledger/books'
+import { type Books, change, rows, value } from '../../src/core/ledger/books'
 import {
   archiveClass,
   classByCode,
@@ -10,6 +10,7 @@ import {
   renameClass,
   unarchiveClass,
 } from '../../src/core/ledger/classes'
+import { setLockDate } from '../../src/core/ledger/open-period'
 import { classifyByMemo, reclassify, tagEntryToClass, tagToClass } from '../../src/core/ledger/tagging'
 import { createCustomer } from '../../src/core/sales/customers'
 import { createInvoice } from '../../src/core/sales/invoices'

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { today } from '../../src/core/dates'
 import { accountByCode, archiveAccount } from '../../src/core/ledger/accounts'
-import { type Books, setLockDate, setPostCeiling, value } from '../../src/core/ledger/books'
+import { type Books, value } from '../../src/core/ledger/books'
 import {
   correctEntry,
   getEntry,
@@ -11,6 +11,7 @@ import {
   postEntry,
   reverseEntry,
 } from '../../src/core/ledger/journal'
+import { setLockDate, setPostCeiling } from '../../src/core/ledger/open-period'
 import { newBooks } from '../books'
 
 let db: Books

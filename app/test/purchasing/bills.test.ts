@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
-import { type Books, change, setLockDate, value } from '../../src/core/ledger/books'
+import { type Books, change, value } from '../../src/core/ledger/books'
 import { getEntry, reversalOf } from '../../src/core/ledger/journal'
+import { setLockDate } from '../../src/core/ledger/open-period'
 import { apAging } from '../../src/core/purchasing/ageing'
 import {
   createBill,

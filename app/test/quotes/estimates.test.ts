@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
-import { type Books, change, getMeta, setLockDate, value } from '../../src/core/ledger/books'
+import { type Books, change, getMeta, value } from '../../src/core/ledger/books'
+import { setLockDate } from '../../src/core/ledger/open-period'
 import { convertEstimate } from '../../src/core/quotes/converting'
 import {
   decideEstimate,

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
-import { type Books, setLockDate } from '../../src/core/ledger/books'
+import type { Books } from '../../src/core/ledger/books'
+import { setLockDate } from '../../src/core/ledger/open-period'
 import { allocate } from '../../src/core/quotes/allocate'
 import { convertEstimate } from '../../src/core/quotes/converting'
 import { decideEstimate } from '../../src/core/quotes/estimate-decisions'

@@ -1,8 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
 import { openCredits } from '../../src/api/sales-documents'
 import { today } from '../../src/core/dates'
-import { type Books, change, getMeta, setLockDate, value } from '../../src/core/ledger/books'
+import { type Books, change, getMeta, value } from '../../src/core/ledger/books'
 import { getEntry, reversalOf } from '../../src/core/ledger/journal'
+import { setLockDate } from '../../src/core/ledger/open-period'
 import { issueCreditMemo, voidCreditMemo } from '../../src/core/sales/credit-issuing'
 import {
   createCreditMemo,

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { accountByCode, createAccount } from '../../src/core/ledger/accounts'
-import { type Books, change, getMeta, openCompany, value } from '../../src/core/ledger/books'
+import { type Books, change, getMeta, value } from '../../src/core/ledger/books'
+import { openCompany } from '../../src/core/ledger/company-file'
 import { getEntry, postEntry } from '../../src/core/ledger/journal'
 import { migrateAll } from '../../src/core/migrations'
 import { createCustomer } from '../../src/core/sales/customers'

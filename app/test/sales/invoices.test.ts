@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
-import { type Books, change, getMeta, setLockDate, transact, value } from '../../src/core/ledger/books'
+import { type Books, change, getMeta, transact, value } from '../../src/core/ledger/books'
 import { getEntry, reversalOf } from '../../src/core/ledger/journal'
+import { setLockDate } from '../../src/core/ledger/open-period'
 import { createCustomer } from '../../src/core/sales/customers'
 import {
   createInvoice,

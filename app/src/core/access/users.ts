@@ -1,6 +1,6 @@
 /** The people who share a company's books, and the one check on what each of them may do. */
 import { textOf } from '../input'
-import { addColumn, type Books, change, insert, row, rows, transact, value } from '../ledger/books'
+import { type Books, change, insert, row, rows, transact, value } from '../ledger/books'
 import { checkedPassword, hashPassword } from './passwords'
 import { may } from './permissions'
 import { endSessionsOf, type SignedInUser, whoIs } from './sessions'
@@ -12,30 +12,6 @@ export interface Person extends SignedInUser {
 export interface PersonRow extends Person {
   created_at: string
   last_seen: string | null
-}
-
-export function migrateUsers(db: Books): void {
-  db.exec(`
-    CREATE TABLE IF NOT EXISTS users (
-      id INTEGER PRIMARY KEY AUTOINCREMENT,
-      username TEXT NOT NULL UNIQUE COLLATE NOCASE,
-      display TEXT NOT NULL,
-      role TEXT NOT NULL,
-      password TEXT NOT NULL,
-      disabled INTEGER NOT NULL DEFAULT 0 CHECK (disabled IN (0, 1)),
-      created_at TEXT NOT NULL DEFAULT (datetime('now')),
-      last_seen TEXT
-    );
-    CREATE TABLE IF NOT EXISTS sessions (
-      token TEXT PRIMARY KEY,
-      user_id INTEGER NOT NULL REFERENCES users (id),
-      device TEXT NOT NULL DEFAULT '',
-      started_at TEXT NOT NULL DEFAULT (datetime('now')),
-      last_seen TEXT NOT NULL DEFAULT (datetime('now'))
-    );
-    CREATE INDEX IF NOT EXISTS sessions_user ON sessions (user_id);
-  `)
-  addColumn(db, 'journal_entries', 'posted_by', 'INTEGER REFERENCES users (id)')
 }
 
 /** Everybody, those switched off included. */

@@ -1,9 +1,5 @@
-/**
- * The company file: one SQLite connection, its prepared statements, the transaction that every write runs in,
- * the company's settings, and the two dates between which the books are open.
- */
-import Database from 'better-sqlite3'
-import { isDate } from '../dates'
+/** The open books: one SQLite connection, its statements, the transaction that every write runs in, and the settings. */
+import type Database from 'better-sqlite3'
 
 /** The open books of one company. */
 export interface Books extends Database.Database {
@@ -15,88 +11,6 @@ export interface Books extends Database.Database {
 
 type Value = string | number | bigint | Uint8Array | null
 type Values = Value[] | [Record<string, Value>]
-
-/** Opens a company file, making it when it does not exist, with the ledger's own tables in place. */
-export function openCompany(path: string): Books {
-  const db = Object.assign(new Database(path), { prepared: new Map(), depth: 0 }) as Books
-  try {
-    db.pragma('journal_mode = WAL')
-    // An entry that the window called posted is still there after the plug is pulled.
-    db.pragma('synchronous = FULL')
-    db.pragma('foreign_keys = ON')
-    db.pragma('trusted_schema = OFF')
-    db.pragma('busy_timeout = 5000')
-    // Room for the index that reports sum, also after ten busy years.
-    db.pragma('cache_size = -64000')
-    // SQLite's own LOWER leaves every letter beyond A to Z as it is.
-    db.function('lower_case', { deterministic: true }, (text) => String(text).toLowerCase())
-    transact(db, () => {
-      db.exec(schema)
-      indexLines(db)
-    })
-    return db
-  } catch (error) {
-    db.close()
-    throw error
-  }
-}
-
-const schema = `
-  CREATE TABLE IF NOT EXISTS meta (
-    key TEXT PRIMARY KEY,
-    value TEXT NOT NULL
-  );
-  CREATE TABLE IF NOT EXISTS accounts (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
-    code TEXT NOT NULL UNIQUE,
-    name TEXT NOT NULL,
-    type TEXT NOT NULL CHECK (type IN ('asset', 'liability', 'equity', 'revenue', 'expense')),
-    cash_like INTEGER NOT NULL DEFAULT 0 CHECK (cash_like IN (0, 1)),
-    parent_id INTEGER REFERENCES accounts (id),
-    archived_at TEXT,
-    created_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP
-  );
-  CREATE TABLE IF NOT EXISTS journal_entries (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
-    entry_date TEXT NOT NULL CHECK (entry_date LIKE '____-__-__'),
-    memo TEXT NOT NULL DEFAULT '',
-    source TEXT NOT NULL DEFAULT 'manual',
-    reverses_id INTEGER REFERENCES journal_entries (id),
-    created_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP
-  );
-  CREATE TABLE IF NOT EXISTS journal_lines (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
-    entry_id INTEGER NOT NULL REFERENCES journal_entries (id),
-    account_id INTEGER NOT NULL REFERENCES accounts (id),
-    debit_cents INTEGER NOT NULL DEFAULT 0 CHECK (debit_cents >= 0),
-    credit_cents INTEGER NOT NULL DEFAULT 0 CHECK (credit_cents >= 0),
-    memo TEXT NOT NULL DEFAULT '',
-    class_id INTEGER,
-    CHECK ((debit_cents = 0) <> (credit_cents = 0))
-  );
-  CREATE INDEX IF NOT EXISTS ix_entries_date ON journal_entries (entry_date);
-  CREATE INDEX IF NOT EXISTS ix_entries_reverses ON journal_entries (reverses_id) WHERE reverses_id IS NOT NULL;
-  CREATE INDEX IF NOT EXISTS ix_entries_year_end ON journal_entries (id) WHERE source = 'year_end';
-`
-
-/** Gives each line the date of its entry, which never changes: so an account's index answers for any period. */
-function indexLines(db: Books): void {
-  if (addColumn(db, 'journal_lines', 'dated', "TEXT NOT NULL DEFAULT ''"))
-    db.exec('DROP INDEX IF EXISTS ix_lines_account')
-  db.exec("CREATE INDEX IF NOT EXISTS ix_lines_undated ON journal_lines (id) WHERE dated = ''")
-  // Lines of an older file, or of another program that has written to this one, have no date yet.
-  if (value(db, "SELECT 1 FROM journal_lines WHERE dated = '' LIMIT 1") !== null) {
-    db.exec(`
-      UPDATE journal_lines SET dated = (SELECT entry_date FROM journal_entries WHERE id = entry_id) WHERE dated = ''`)
-  }
-  // These two hold the amounts as well, so that reports sum them without touching the lines themselves.
-  db.exec(`
-    CREATE INDEX IF NOT EXISTS ix_lines_account ON journal_lines (account_id, dated, id, debit_cents - credit_cents);
-    CREATE INDEX IF NOT EXISTS ix_lines_entry ON journal_lines (entry_id, account_id, debit_cents, credit_cents)`)
-  if (hasColumn(db, 'journal_lines', 'class_id')) {
-    db.exec('CREATE INDEX IF NOT EXISTS ix_lines_class ON journal_lines (class_id)')
-  }
-}
 
 /** Every row of a query. */
 export const rows = <Row>(db: Books, sql: string, ...values: Values): Row[] =>
@@ -180,32 +94,4 @@ export const getMeta = (db: Books, key: string): string | null => value(db, 'SEL
 export function setMeta(db: Books, key: string, setting: string | number | null): void {
   if (setting === null) change(db, 'DELETE FROM meta WHERE key = ?', key)
   else change(db, 'INSERT OR REPLACE INTO meta (key, value) VALUES (?, ?)', key, String(setting))
-}
-
-/** The date through which the books are closed, or null. */
-export const getLockDate = (db: Books): string | null => getMeta(db, 'lock_date')
-
-/** Closes the books through a date. Only null, or `unlockThrough`, opens a closed period again. */
-export function setLockDate(db: Books, date: string | null): void {
-  const lock = getLockDate(db)
-  if (isDate(date) && lock && date < lock) {
-    throw new Error(
-      `The books are closed through ${lock}. Re-opening an earlier period is a deliberate act: use unlockThrough().`,
-    )
-  }
-  unlockThrough(db, date)
-}
-
-/** Moves the lock date anywhere, also back. */
-export function unlockThrough(db: Books, date: string | null): void {
-  if (date !== null && !isDate(date)) throw new Error('Lock date must be YYYY-MM-DD')
-  setMeta(db, 'lock_date', date)
-}
-
-/** The last date that this file may post on: the dividing date of an accountant's copy, or null. */
-export const getPostCeiling = (db: Books): string | null => getMeta(db, 'post_ceiling')
-
-export function setPostCeiling(db: Books, date: string | null): void {
-  if (date !== null && !isDate(date)) throw new Error('A posting ceiling must be YYYY-MM-DD')
-  setMeta(db, 'post_ceiling', date)
 }

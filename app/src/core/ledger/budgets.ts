@@ -5,28 +5,6 @@ import { type AccountRow, existingAccount } from './accounts'
 import { type Books, change, insert, row, rows, transact } from './books'
 import { roundHalfUp } from './money'
 
-export function migrateBudgets(db: Books): void {
-  db.exec(`
-    CREATE TABLE IF NOT EXISTS budgets (
-      id INTEGER PRIMARY KEY AUTOINCREMENT,
-      name TEXT NOT NULL,
-      year INTEGER NOT NULL,
-      note TEXT NOT NULL DEFAULT '',
-      created_at TEXT NOT NULL DEFAULT (datetime('now')),
-      UNIQUE (name, year)
-    );
-    CREATE TABLE IF NOT EXISTS budget_lines (
-      id INTEGER PRIMARY KEY AUTOINCREMENT,
-      budget_id INTEGER NOT NULL REFERENCES budgets (id),
-      account_id INTEGER NOT NULL REFERENCES accounts (id),
-      period TEXT NOT NULL CHECK (period LIKE '____-__'),
-      amount_cents INTEGER NOT NULL,
-      UNIQUE (budget_id, account_id, period)
-    );
-    CREATE INDEX IF NOT EXISTS ix_budget_lines ON budget_lines (budget_id, period);
-  `)
-}
-
 export interface BudgetRow {
   id: number
   name: string

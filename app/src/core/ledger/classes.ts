@@ -1,51 +1,7 @@
 /** Classes: parts of the business, such as a branch or a vehicle, that the books are reported by beside the accounts. */
 import { today } from '../dates'
 import { textOf } from '../input'
-import { addColumn, type Books, change, hasColumn, insert, row, rows, value } from './books'
-
-/** The tables whose rows can carry a class. */
-export const CLASS_TAGGED = [
-  'invoices',
-  'invoice_lines',
-  'bills',
-  'bill_lines',
-  'estimates',
-  'estimate_lines',
-  'credit_memos',
-  'credit_memo_lines',
-  'vendor_credits',
-  'checks',
-  'pay_run_lines',
-  'deposits',
-  'journal_lines',
-  'fixed_assets',
-  'purchase_orders',
-  'po_lines',
-  'recurring',
-] as const
-
-export function migrateClasses(db: Books): void {
-  db.exec(`
-    CREATE TABLE IF NOT EXISTS classes (
-      id INTEGER PRIMARY KEY AUTOINCREMENT,
-      code TEXT NOT NULL UNIQUE,
-      name TEXT NOT NULL,
-      parent_id INTEGER REFERENCES classes (id),
-      note TEXT NOT NULL DEFAULT '',
-      archived_at TEXT,
-      created_at TEXT NOT NULL DEFAULT (datetime('now'))
-    );
-    CREATE INDEX IF NOT EXISTS ix_classes_parent ON classes (parent_id);
-  `)
-  for (const table of CLASS_TAGGED) addColumn(db, table, 'class_id', 'INTEGER REFERENCES classes (id)')
-  for (const [index, table] of [
-    ['ix_lines_class', 'journal_lines'],
-    ['ix_invoice_lines_class', 'invoice_lines'],
-    ['ix_bill_lines_class', 'bill_lines'],
-  ] as const) {
-    if (hasColumn(db, table, 'class_id')) db.exec(`CREATE INDEX IF NOT EXISTS ${index} ON ${table} (class_id)`)
-  }
-}
+import { type Books, change, insert, row, rows, value } from './books'
 
 export interface ClassRow {
   id: number

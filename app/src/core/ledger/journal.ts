@@ -3,7 +3,8 @@ import { isDate, today } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, accountById } from './accounts'
 import { notePosted } from './authorship'
-import { type Books, getLockDate, getPostCeiling, insert, row, rows, transact, value } from './books'
+import { type Books, insert, row, rows, transact, value } from './books'
+import { checkOpenOn } from './open-period'
 import { endsOf, type Period } from './ranges'
 
 export interface PostingRequest {
@@ -92,22 +93,6 @@ export function postEntry(db: Books, { date, memo, source, reversesId, lines }: 
     notePosted(entryId)
     return entryId
   })
-}
-
-/** Refuses a date in a closed period, or one that an accountant's copy may not post on. */
-function checkOpenOn(db: Books, date: string): void {
-  const lock = getLockDate(db)
-  if (lock && date <= lock) {
-    throw new Error(
-      `The books are closed through ${lock}. Date this correction after ${lock}, or re-open the period first.`,
-    )
-  }
-  const ceiling = getPostCeiling(db)
-  if (ceiling && date > ceiling) {
-    throw new Error(
-      `This is an accountant's copy, dividing date ${ceiling}. Nothing after ${ceiling} can be posted here, because that period belongs to the file the owner kept.`,
-    )
-  }
 }
 
 function checkLine(db: Books, line: LineRequest, name: string): CheckedLine {

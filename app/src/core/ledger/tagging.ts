@@ -5,8 +5,9 @@
 import { textOf, wholeNumber } from '../input'
 import { ACCOUNT_TYPES, type AccountRow } from './accounts'
 import { type Books, change, hasTable, rows, transact, value } from './books'
-import { CLASS_TAGGED, liveClass } from './classes'
+import { liveClass } from './classes'
 import { endsOf, type Period } from './ranges'
+import { CLASS_TAGGED } from './tables'
 
 /** The documents that post an entry, which takes their class. */
 const POSTS_ENTRY: readonly string[] = ['invoices', 'bills', 'credit_memos', 'vendor_credits', 'deposits']

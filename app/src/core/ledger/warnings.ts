@@ -2,8 +2,9 @@
 import { addDays, daysBetween, today } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { type AccountRow, listAccounts } from './accounts'
-import { type Books, getLockDate, rows } from './books'
+import { type Books, rows } from './books'
 import { plainMoney, sumOf } from './money'
+import { getLockDate } from './open-period'
 
 export interface EntryDraft {
   date?: string | null

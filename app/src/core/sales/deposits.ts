@@ -3,44 +3,6 @@
 import { type Books, row, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { endsOf, type Period } from '../ledger/ranges'
-import { ensureUndeposited } from './undeposited'
-
-export function migrateDeposits(db: Books): void {
-  db.exec(schema)
-  ensureUndeposited(db)
-}
-
-// A line repeats that its deposit is void, because the index which lets a payment be banked only once has to know.
-const schema = `
-  CREATE TABLE IF NOT EXISTS deposits (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
-    deposit_date TEXT NOT NULL CHECK (deposit_date LIKE '____-__-__'),
-    bank_account_id INTEGER NOT NULL REFERENCES accounts (id),
-    memo TEXT NOT NULL DEFAULT '',
-    reference TEXT NOT NULL DEFAULT '',
-    entry_id INTEGER REFERENCES journal_entries (id),
-    status TEXT NOT NULL DEFAULT 'posted' CHECK (status IN ('posted', 'void')),
-    void_entry_id INTEGER REFERENCES journal_entries (id),
-    void_reason TEXT NOT NULL DEFAULT '',
-    voided_at TEXT,
-    created_at TEXT NOT NULL DEFAULT (datetime('now'))
-  );
-  CREATE TABLE IF NOT EXISTS deposit_lines (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
-    deposit_id INTEGER NOT NULL REFERENCES deposits (id),
-    payment_id INTEGER REFERENCES payments (id),
-    account_id INTEGER REFERENCES accounts (id),
-    description TEXT NOT NULL DEFAULT '',
-    amount_cents INTEGER NOT NULL CHECK (amount_cents > 0),
-    sort_order INTEGER NOT NULL DEFAULT 0,
-    voided INTEGER NOT NULL DEFAULT 0 CHECK (voided IN (0, 1)),
-    CHECK ((payment_id IS NULL) <> (account_id IS NULL))
-  );
-  CREATE INDEX IF NOT EXISTS ix_deposit_lines_deposit ON deposit_lines (deposit_id, amount_cents);
-  CREATE INDEX IF NOT EXISTS ix_deposit_lines_payment ON deposit_lines (payment_id, deposit_id);
-  CREATE UNIQUE INDEX IF NOT EXISTS ux_deposit_line_payment ON deposit_lines (payment_id)
-    WHERE payment_id IS NOT NULL AND voided = 0;
-`
 
 export interface DepositRow {
   id: number

@@ -1,0 +1,47 @@
+/** The two dates between which the books are open: entries are posted after the one, and through the other. */
+import { isDate } from '../dates'
+import { type Books, getMeta, setMeta } from './books'
+
+/** The date through which the books are closed, or null. */
+export const getLockDate = (db: Books): string | null => getMeta(db, 'lock_date')
+
+/** Closes the books through a date. Only null, or `unlockThrough`, opens a closed period again. */
+export function setLockDate(db: Books, date: string | null): void {
+  const lock = getLockDate(db)
+  if (isDate(date) && lock && date < lock) {
+    throw new Error(
+      `The books are closed through ${lock}. Re-opening an earlier period is a deliberate act: use unlockThrough().`,
+    )
+  }
+  unlockThrough(db, date)
+}
+
+/** Moves the lock date anywhere, also back. */
+export function unlockThrough(db: Books, date: string | null): void {
+  if (date !== null && !isDate(date)) throw new Error('Lock date must be YYYY-MM-DD')
+  setMeta(db, 'lock_date', date)
+}
+
+/** The last date that this file may post on: the dividing date of an accountant's copy, or null. */
+export const getPostCeiling = (db: Books): string | null => getMeta(db, 'post_ceiling')
+
+export function setPostCeiling(db: Books, date: string | null): void {
+  if (date !== null && !isDate(date)) throw new Error('A posting ceiling must be YYYY-MM-DD')
+  setMeta(db, 'post_ceiling', date)
+}
+
+/** Refuses a date that no entry can be posted on. */
+export function checkOpenOn(db: Books, date: string): void {
+  const lock = getLockDate(db)
+  if (lock && date <= lock) {
+    throw new Error(
+      `The books are closed through ${lock}. Date this correction after ${lock}, or re-open the period first.`,
+    )
+  }
+  const ceiling = getPostCeiling(db)
+  if (ceiling && date > ceiling) {
+    throw new Error(
+      `This is an accountant's copy, dividing date ${ceiling}. Nothing after ${ceiling} can be posted here, because that period belongs to the file the owner kept.`,
+    )
+  }
+}
