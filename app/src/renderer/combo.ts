@@ -132,10 +132,11 @@ function pressKey(input: HTMLInputElement, event: KeyboardEvent): void {
     if (event.key === 'Enter' && !event.ctrlKey && !event.metaKey) event.preventDefault()
     const option = shown[at]
     if (option && input.value) choose(input, option.dataset.value ?? '')
-    else closeList(input)
+    else settle(input)
   } else if (isOpen && event.key === 'Escape') {
     event.preventDefault()
     event.stopPropagation()
+    input.value = chosenWords(input)
     closeList(input)
   }
 }
@@ -144,17 +145,19 @@ function choose(input: HTMLInputElement, value: string): void {
   const select = selectOf(input)
   const isNew = select.value !== value
   select.value = value
-  input.value = select.selectedOptions[0]?.text ?? ''
+  input.value = chosenWords(input)
   closeList(input)
   if (isNew) select.dispatchEvent(new Event('change', { bubbles: true }))
 }
 
-/** When the box is left: no text means no choice, and text that only one choice fits means that one. */
+const chosenWords = (input: HTMLInputElement) => selectOf(input).selectedOptions[0]?.text ?? ''
+
+/**
+ * When the box is left: text that only one choice fits means that one. Any other means none, and never what was chosen
+ * before it: the person has typed over that.
+ */
 function settle(input: HTMLInputElement): void {
-  const select = selectOf(input)
   const found = matches(input, input.value)
-  const exact = input.value === select.selectedOptions[0]?.text
-  if (!input.value.trim()) choose(input, '')
-  else if (!exact && found.length === 1) choose(input, found[0]?.value ?? '')
-  else choose(input, select.value)
+  if (input.value === chosenWords(input)) closeList(input)
+  else choose(input, (input.value.trim() && found.length === 1 && found[0]?.value) || '')
 }

@@ -38,6 +38,11 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await click('Issue and save PDF')
   await sees('Line 2: what does it cost?')
   await fill('Rate', '10', 1)
+  // A name that nobody bears must not leave the invoice with whoever stood there before.
+  await fill('Customer', 'Grand Peer')
+  await click('Issue and save PDF')
+  await sees('Choose a customer.')
+  await fill('Customer', 'grand')
   await sees('Total 121.24')
   // Something stands where the page should go. The next press takes up the same invoice.
   writeFileSync(join(company, 'Invoices/2026'), '')

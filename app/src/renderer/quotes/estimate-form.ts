@@ -22,7 +22,7 @@ import {
   today,
   value,
 } from '../frame'
-import { customersToChoose } from '../sales/customers'
+import { chosenCustomer, customersToChoose } from '../sales/customers'
 import { drawLines, type LinesForm, type TypedLine } from '../sales/line-editor'
 import { showEstimate } from './estimate-view'
 
@@ -58,7 +58,7 @@ export async function estimateForm(draft?: EstimateView): Promise<void> {
   })
   onClick('#esSave', async () => {
     const estimate = {
-      customerId: Number(value('#esCustomer')),
+      customerId: chosenCustomer('#esCustomer'),
       estimateDate: dateOf('#esDate'),
       // The days decide, also where an earlier last day stands.
       validUntil: null,

@@ -20,7 +20,7 @@ import {
   today,
   value,
 } from '../frame'
-import { customersToChoose } from '../sales/customers'
+import { chosenCustomer, customersToChoose } from '../sales/customers'
 import { drawLines } from '../sales/line-editor'
 import { showSalesOrder } from './order-view'
 
@@ -60,7 +60,7 @@ export async function salesOrderForm(): Promise<void> {
   onClick('#soTake', async () => {
     const { lines } = readLines()
     const id = await run('orders:create', {
-      customerId: Number(value('#soCustomer')),
+      customerId: chosenCustomer('#soCustomer'),
       orderDate: dateOf('#soTaken'),
       promisedDate: value('#soPromised') ? dateOf('#soPromised') : null,
       customerRef: value('#soReference'),

@@ -23,7 +23,7 @@ import {
   value,
 } from '../frame'
 import { showCredit } from './credit-view'
-import { customersToChoose } from './customers'
+import { chosenCustomer, customersToChoose } from './customers'
 import { drawLines } from './line-editor'
 import { keepAsWritten, once } from './written'
 
@@ -66,7 +66,7 @@ export async function creditForm(): Promise<void> {
 
   const write = once(() =>
     run('credits:create', {
-      customerId: Number(value('#crCustomer')),
+      customerId: chosenCustomer('#crCustomer'),
       memoDate: dateOf('#crDate'),
       kind: kindOf(),
       reason: value('#crReason'),

@@ -11,6 +11,13 @@ export async function customersToChoose(): Promise<Choice[] | null> {
   return null
 }
 
+/** The customer that a document's field holds. */
+export function chosenCustomer(selector: string): number {
+  const id = Number(value(selector))
+  if (!id) throw new Error('Choose a customer.')
+  return id
+}
+
 export function newCustomer(): void {
   modal(
     'New customer',

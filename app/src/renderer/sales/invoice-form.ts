@@ -16,7 +16,7 @@ import {
   today,
   value,
 } from '../frame'
-import { customersToChoose } from './customers'
+import { chosenCustomer, customersToChoose } from './customers'
 import { finish } from './finish'
 import { drawLines } from './line-editor'
 import { keepAsWritten, once } from './written'
@@ -51,7 +51,7 @@ export async function invoiceForm(): Promise<void> {
   })
   const write = once(() =>
     run('invoices:create', {
-      customerId: Number(value('#ivCustomer')),
+      customerId: chosenCustomer('#ivCustomer'),
       issueDate: dateOf('#ivDate'),
       memo: value('#ivMemo'),
       ...readLines(),

@@ -215,6 +215,8 @@ function fillFromItem(row: HTMLElement, items: LinesForm['items']): void {
   if (taxed) taxed.checked = item.taxable === 1
 }
 
+const fieldsIn = (place: HTMLElement) => $$(':is(input, select, textarea):not([hidden], :disabled)', place)
+
 /**
  * Enter goes on to what is typed next: from a chosen item to its quantity, and from the last rate to a new line. It
  * never confirms the document, which Ctrl+Enter does.
@@ -235,6 +237,8 @@ function nextField(field: HTMLElement, sheet: HTMLElement, body: HTMLElement, ad
     const following = row.nextElementSibling ?? (readLine(row).description ? addLine() : null)
     if (following) return firstBox(following)
   }
-  const fields = $$(':is(input, select, textarea):not([hidden], :disabled)', sheet)
-  return fields[fields.indexOf(field) + 1]
+  // A further line that stays blank ends them.
+  const isEnd = row?.previousElementSibling && field.matches('[id^=what]') && !value('[id^=what]', row)
+  const fields = fieldsIn(sheet)
+  return fields[fields.indexOf((isEnd && fieldsIn(row).at(-1)) || field) + 1]
 }
