@@ -1,5 +1,5 @@
 /** The application menu. Most entries are commands to the page; one that nothing answers yet is left out. */
-import type { MenuCommand } from '../core/menu-commands'
+import type { MenuCommand } from '../api/bridge'
 import type { Menu, MenuItem } from '../desktop'
 
 export interface MenuActions {

@@ -1,6 +1,6 @@
 /** Boots the window: first everything is wired, then the first questions are asked. */
 import './rooms'
-import type { MenuCommand } from '../core/menu-commands'
+import type { MenuCommand } from '../api/bridge'
 import { api } from './bridge'
 import { wireCombos } from './combo'
 import { newCompany, openCompany, setCompany } from './company'
