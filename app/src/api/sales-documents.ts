@@ -14,7 +14,7 @@ import {
   listCreditMemos,
 } from '../core/sales/credit-notes'
 import { applyCredit, refundCredit, unapplyCredit } from '../core/sales/credit-using'
-import { createDeposit, type DepositVoid, voidDeposit } from '../core/sales/depositing'
+import { createDeposit, voidDeposit } from '../core/sales/depositing'
 import { getDeposit, listDeposits } from '../core/sales/deposits'
 import { existingInvoice } from '../core/sales/invoices'
 import { creditPdfPath, hasNamesake, invoicePdfPath, statementPath } from '../core/sales/pdf-paths'
@@ -51,7 +51,7 @@ export const salesDocuments = {
   'deposits:list': onBooks(listDeposits),
   'deposits:get': onBooks((db, { id }: ById) => getDeposit(db, id)),
   'deposits:create': onBooks(createDeposit),
-  'deposits:void': onBooks((db, { id, ...options }: ById & DepositVoid) => voidDeposit(db, id, options)),
+  'deposits:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidDeposit(db, id, options)),
   'deposits:check': onBooks(depositCheck),
 
   'statements:one': onBooks(customerStatement),

@@ -65,7 +65,7 @@ const letterhead = { name: 'Finch & Co', address: '', phone: '555' }
 
 test('an invoice says who owes what for what, with everything from the books escaped', async () => {
   const view = await invoice()
-  const html = renderInvoiceHtml(view, letterhead)
+  const html = renderInvoiceHtml(view, letterhead, 'invoice')
   expect(html).toContain('<title>Invoice 1001</title>')
   expect(read(html)).toBe(
     ' Finch &amp; Co 555 Invoice 1001 Issued 2026-03-01 Due 2026-03-31 Bill to Ann: &quot;A&quot; &amp; Sons 1 Lane Town ' +
@@ -74,10 +74,14 @@ test('an invoice says who owes what for what, with everything from the books esc
   )
   await api.call('invoices:payment', { invoiceId: view.id, date: '2026-03-02', amount: 457 })
   const paid = getInvoice(books(), view.id) as InvoiceView
-  expect(read(renderInvoiceHtml(paid, letterhead))).toContain('Total 2,004.57 Paid -4.57 Amount due 2,000.00 ')
+  expect(read(renderInvoiceHtml(paid, letterhead, 'invoice'))).toContain(
+    'Total 2,004.57 Paid -4.57 Amount due 2,000.00 ',
+  )
   const settled = { ...paid, totals: { ...paid.totals, tax: 0, balance: 0 } }
-  expect(read(renderInvoiceHtml(settled, letterhead))).toMatch(/Subtotal 1,851.80 Total .* Paid in full 0.00 /)
-  expect(read(renderInvoiceHtml({ ...view, status: 'void' }, letterhead))).toMatch(/^ VOID /)
+  expect(read(renderInvoiceHtml(settled, letterhead, 'invoice'))).toMatch(
+    /Subtotal 1,851.80 Total .* Paid in full 0.00 /,
+  )
+  expect(read(renderInvoiceHtml({ ...view, status: 'void' }, letterhead, 'invoice'))).toMatch(/^ VOID /)
 })
 
 test('a quote and a credit note print on the same page in their own words', async () => {

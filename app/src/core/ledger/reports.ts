@@ -4,6 +4,7 @@ import { type AccountRow, accountByCode, NORMAL_SIDE, onSide, type Side } from '
 import type { Books } from './books'
 import { sumOf } from './money'
 import { bothEnds, isGiven, type Period } from './ranges'
+import { USUAL } from './seed-coa'
 import { type AccountTotal, accountTotals, accountTotalsBeforeClosing, balanceBefore, balanceThrough } from './totals'
 
 /** An account's amount, positive on its normal side. */
@@ -141,12 +142,12 @@ export function incomeStatementCash(db: Books, { arCode, apCode, ...asked }: Cas
   const period = bothEnds(asked, 'A cash basis income statement needs a period: from and to')
   const { totalRevenue, totalExpenses, netIncome, ...statement } = incomeStatement(db, period)
   const receivables = riseOf(db, period, {
-    code: String(arCode ?? '1200'),
+    code: String(arCode ?? USUAL.receivables),
     label: 'Less the increase in receivables',
     side: 'debit',
   })
   const payables = riseOf(db, period, {
-    code: String(apCode ?? '2000'),
+    code: String(apCode ?? USUAL.payables),
     label: 'Less the increase in payables',
     side: 'credit',
   })

@@ -1,4 +1,4 @@
-/** The chart of accounts that a new company starts with. Other rooms find their default accounts in it by number. */
+/** The chart of accounts that a new company starts with. */
 import type { NewAccount } from './accounts'
 
 export const DEFAULT_COA: NewAccount[] = [
@@ -39,3 +39,15 @@ export const DEFAULT_COA: NewAccount[] = [
   { code: '6950', name: 'Travel and Meals', type: 'expense' },
   { code: '6990', name: 'Utilities', type: 'expense' },
 ]
+
+/** The numbers of the accounts in it that the program posts to when nobody names others. */
+export const USUAL = {
+  bank: '1000',
+  receivables: '1200',
+  inventory: '1300',
+  payables: '2000',
+  salesTax: '2200',
+  sales: '4000',
+  costOfSales: '5000',
+  badDebts: ['6450', '6500'],
+}

@@ -1,10 +1,12 @@
 /** Money paid against bills. It leaves the account it was paid from and what the business owes. */
+
 import { isDate } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
+import { USUAL } from '../ledger/seed-coa'
 import { checkPaysOut, payablesAccount } from '../trade/accounts'
 import { type BillView, existingBill, nameOf } from './bills'
 
@@ -65,7 +67,7 @@ function amountOn({ status, totals }: BillView, payment: BillPaymentInput): numb
 }
 
 function accountsOf(db: Books, { payAccountCode, apCode }: BillPaymentInput) {
-  const paidFrom = existingAccount(db, payAccountCode ?? '1000')
+  const paidFrom = existingAccount(db, payAccountCode ?? USUAL.bank)
   checkPaysOut(paidFrom)
   const payables = payablesAccount(db, apCode)
   if (paidFrom.id === payables.id) {

@@ -1,9 +1,11 @@
 /** Sales orders: what a customer has agreed to buy and waits for. An order posts nothing and moves no stock. */
+
 import { isDate } from '../dates'
 import { textOf } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, hasTable, insert, row, rows, transact, value } from '../ledger/books'
 import { type NumberSeries, takeNumber } from '../ledger/numbering'
+import { USUAL } from '../ledger/seed-coa'
 import { ADDRESSEE, type Addressee, existingCustomer } from '../sales/customers'
 import type { InvoiceRow } from '../sales/invoices'
 import { type LineInput, readLines, type SalesLine } from '../sales/lines'
@@ -97,7 +99,7 @@ function checkPromise(promisedDate: string, orderDate: string): void {
 function readOrderLines(db: Books, lines: OrderLineInput[]): SalesLine[] {
   const given = lines.map((line) => {
     const itemCode = line?.itemCode || null
-    return { ...line, itemCode, revenueAccountCode: itemCode ? null : (line?.revenueAccountCode ?? '4000') }
+    return { ...line, itemCode, revenueAccountCode: itemCode ? null : (line?.revenueAccountCode ?? USUAL.sales) }
   })
   return readLines(db, given, {
     accountOf: ({ revenueAccountCode: code }, name) => (code == null ? undefined : revenueAccount(db, code, name)),

@@ -1,9 +1,11 @@
 /** Issuing a credit note, the one step that posts it, and voiding it, which posts the reversal. */
+
 import { pickAccount } from '../ledger/accounts'
 import { type Books, change, transact } from '../ledger/books'
 import { type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { sumByAccount } from '../ledger/posting-lines'
+import { USUAL } from '../ledger/seed-coa'
 import { type VoidOptions, voidingOf } from '../trade/voiding'
 import { type CreditMemoView, existingCredit } from './credit-notes'
 import type { IssueAccounts } from './issuing'
@@ -36,7 +38,7 @@ export function issueCreditMemo(db: Books, id: number, accounts: IssueAccounts =
 
 function postingLines(db: Books, note: CreditMemoView, { arCode, taxCode }: IssueAccounts): LineRequest[] {
   const { number, customer_name, totals } = note
-  const receivables = pickAccount(db, [arCode ?? '1200'], 'accounts receivable')
+  const receivables = pickAccount(db, [arCode ?? USUAL.receivables], 'accounts receivable')
   if (totals.total <= 0) throw new Error('A credit note has to be for something')
   const takenBack = sumByAccount(
     note.lines.map((line) => ({
@@ -52,7 +54,7 @@ function postingLines(db: Books, note: CreditMemoView, { arCode, taxCode }: Issu
     ...(totals.tax > 0
       ? [
           {
-            accountId: pickAccount(db, [taxCode ?? '2200'], 'sales tax payable').id,
+            accountId: pickAccount(db, [taxCode ?? USUAL.salesTax], 'sales tax payable').id,
             debit: totals.tax,
             memo: 'Sales tax no longer owed',
           },

@@ -9,6 +9,7 @@ import { type Books, insert, row, rows, transact } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
+import { USUAL } from '../ledger/seed-coa'
 import { requireDate, requireReason } from '../trade/credits'
 import {
   CREDIT_SUMS,
@@ -112,7 +113,7 @@ const creditLines = (db: Books, lines: LineInput[]): SalesLine[] => readLines(db
 /** Whatever a line was sold as, it is now a bad debt. */
 function writeOffLines(db: Books, lines: LineInput[]): SalesLine[] {
   const accountOf = ({ revenueAccountCode: code }: LineInput) =>
-    pickAccount(db, [...(code == null ? [] : [code]), '6450', '6500'], 'bad debts', 'expense').id
+    pickAccount(db, [...(code == null ? [] : [code]), ...USUAL.badDebts], 'bad debts', 'expense').id
   return readLines(db, lines, { archivedItems: true, accountOf }).map((line) => ({ ...line, taxable: 0 }))
 }
 

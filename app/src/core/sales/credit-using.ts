@@ -1,10 +1,12 @@
 /** Using the credit of an issued note: setting it against an invoice, or handing it back as money. */
+
 import { today } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { pickAccount } from '../ledger/accounts'
 import { type Books, change, insert, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
+import { USUAL } from '../ledger/seed-coa'
 import { checkPaysOut } from '../trade/accounts'
 import { requireDate } from '../trade/credits'
 import { type CreditMemoView, existingCredit } from './credit-notes'
@@ -119,9 +121,9 @@ function amountOf({ number, status, totals }: CreditMemoView, refund: CreditRefu
 }
 
 function accountsOf(db: Books, { fromAccountCode, arCode }: CreditRefund) {
-  const paidFrom = pickAccount(db, [fromAccountCode ?? '1000'], 'the account the money leaves')
+  const paidFrom = pickAccount(db, [fromAccountCode ?? USUAL.bank], 'the account the money leaves')
   checkPaysOut(paidFrom)
-  const receivables = pickAccount(db, [arCode ?? '1200'], 'accounts receivable')
+  const receivables = pickAccount(db, [arCode ?? USUAL.receivables], 'accounts receivable')
   if (paidFrom.id === receivables.id) {
     throw new Error(`Money cannot come out of ${paidFrom.code}: that account holds what customers still owe`)
   }

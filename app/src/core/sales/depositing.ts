@@ -1,10 +1,13 @@
 /** Making a deposit, which posts the whole slip as one entry, and voiding it, which posts the reversal. */
+
 import { isDate } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, transact, value } from '../ledger/books'
 import { postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
+import { USUAL } from '../ledger/seed-coa'
+import type { VoidOptions } from '../trade/voiding'
 import { existingDeposit } from './deposits'
 import { ensureUndeposited, type HeldPayment, listUndeposited } from './undeposited'
 
@@ -81,7 +84,7 @@ const amountOf = (lines: SlipLine[]): number => sumOf(lines, ({ amountCents }) =
 const countOf = ({ length }: SlipLine[]): string => `${length} payment${length === 1 ? '' : 's'}`
 
 function bankOf(db: Books, { bankCode }: DepositInput): AccountRow {
-  const bank = existingAccount(db, bankCode ?? '1000')
+  const bank = existingAccount(db, bankCode ?? USUAL.bank)
   const { code, type } = bank
   if (type !== 'asset') throw new Error(`A deposit has to go into an asset account, but ${code} is ${type}`)
   if (bank.archived_at) throw new Error(`Account ${code} is archived`)
@@ -141,14 +144,8 @@ function insertLine(db: Books, depositId: number, line: SlipLine, place: number)
   )
 }
 
-export interface DepositVoid {
-  /** The deposit's own date when nobody says. */
-  date?: string | null
-  reason?: string | null
-}
-
-/** Reverses a deposit. Its payments wait again, and can go into another. */
-export function voidDeposit(db: Books, id: number, { date, reason }: DepositVoid = {}) {
+/** Reverses a deposit, on its own date when nobody says. Its payments wait again, and can go into another. */
+export function voidDeposit(db: Books, id: number, { date, reason }: VoidOptions = {}) {
   const deposit = existingDeposit(db, id)
   if (deposit.status === 'void') throw new Error('That deposit is already void.')
   const why = textOf(reason)

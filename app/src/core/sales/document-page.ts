@@ -50,16 +50,10 @@ const WORDING: { [Kind in keyof PrintedDocuments]: (document: PrintedDocuments[K
   credit: creditWording,
 }
 
-export function renderInvoiceHtml(document: InvoiceView, letterhead: Letterhead, kind?: 'invoice'): string
 export function renderInvoiceHtml<Kind extends keyof PrintedDocuments>(
   document: PrintedDocuments[Kind],
   letterhead: Letterhead,
   kind: Kind,
-): string
-export function renderInvoiceHtml<Kind extends keyof PrintedDocuments>(
-  document: PrintedDocuments[Kind],
-  letterhead: Letterhead,
-  kind = 'invoice' as Kind,
 ): string {
   const { number, customer_name, customer_address, customer_email, lines, totals, memo }: SalesDocument = document
   const { word, facts, partyLabel, stamp, due, closing } = WORDING[kind](document)

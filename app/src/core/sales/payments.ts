@@ -1,10 +1,12 @@
 /** Money received against invoices. It leaves receivables for the account it landed in, and is never changed after. */
+
 import { isDate } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
+import { USUAL } from '../ledger/seed-coa'
 import { receivablesAccount } from '../trade/accounts'
 import { existingInvoice, type InvoiceView } from './invoices'
 
@@ -65,7 +67,7 @@ function amountOn({ number, status, totals }: InvoiceView, payment: PaymentInput
 }
 
 function accountsOf(db: Books, { depositAccountCode, arCode }: PaymentInput) {
-  const deposit = existingAccount(db, depositAccountCode ?? '1000')
+  const deposit = existingAccount(db, depositAccountCode ?? USUAL.bank)
   const { code, type } = deposit
   if (type !== 'asset') throw new Error(`Money has to land in an asset account, but ${code} is ${type}`)
   const receivables = receivablesAccount(db, arCode)

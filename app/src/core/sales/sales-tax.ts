@@ -2,10 +2,12 @@
  * The sales tax return. Tax is worked out for each document and then summed, never read off the journal, and tied back
  * to the account that holds what is owed.
  */
+
 import { isDate } from '../dates'
 import { type AccountRow, accountByCode } from '../ledger/accounts'
 import { type Books, row, rows, value } from '../ledger/books'
 import { FIRST_DATE } from '../ledger/ranges'
+import { USUAL } from '../ledger/seed-coa'
 import { balanceThrough } from '../ledger/totals'
 import type { CreditKind } from './credit-notes'
 import { CREDIT_SUMS } from './credit-totals'
@@ -82,7 +84,7 @@ export const BAD_DATES = 'A sales tax return needs a from and a to date, as YYYY
 export function payableOf(db: Books, { from, to, payableCode }: TaxPeriodInput): AccountRow {
   if (!isDate(from) || !isDate(to)) throw new Error(BAD_DATES)
   if (to < from) throw new Error('That period ends before it starts')
-  const code = payableCode ?? '2200'
+  const code = payableCode ?? USUAL.salesTax
   const account = accountByCode(db, code)
   if (!account) throw new Error(`No account numbered ${code} for sales tax payable`)
   return account

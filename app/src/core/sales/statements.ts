@@ -6,6 +6,7 @@
 import { addDays, compareDates, isDate } from '../dates'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, rows } from '../ledger/books'
+import { USUAL } from '../ledger/seed-coa'
 import { balanceThrough } from '../ledger/totals'
 import { type AgingBucket, ageingReport, DAYS_LATE } from '../trade/ageing'
 import { CREDIT_SUMS, REMAINING } from './credit-totals'
@@ -233,7 +234,7 @@ function sumsOf(statements: StatementOfAccount[]) {
 }
 
 function tieBack(db: Books, asOf: string, statements: number) {
-  const receivables = accountByCode(db, '1200')
+  const receivables = accountByCode(db, USUAL.receivables)
   if (!receivables) return null
   const ledger = balanceThrough(db, receivables.id, asOf)
   return { statements, ledger, difference: statements - ledger, agrees: statements === ledger }

@@ -1,6 +1,8 @@
 /** Which items have their stock counted, on which accounts, and how what they cost is worked out. */
+
 import { existingAccount } from '../ledger/accounts'
 import { type Books, change, value } from '../ledger/books'
+import { USUAL } from '../ledger/seed-coa'
 import { existingItem } from './items'
 import { COST_METHODS, type CostMethod, type ItemStock, stockOf } from './stock'
 
@@ -14,9 +16,9 @@ export interface Tracking {
 
 export function trackItem(db: Books, { itemCode, inventoryCode, cogsCode }: Tracking): ItemStock {
   const item = existingItem(db, itemCode)
-  const inventory = existingAccount(db, inventoryCode ?? '1300')
+  const inventory = existingAccount(db, inventoryCode ?? USUAL.inventory)
   if (inventory.type !== 'asset') throw new Error(`Stock is an asset, and ${inventory.code} is ${inventory.type}`)
-  const cogs = existingAccount(db, cogsCode ?? '5000')
+  const cogs = existingAccount(db, cogsCode ?? USUAL.costOfSales)
   if (cogs.type !== 'expense') throw new Error(`Cost of sales is an expense, and ${cogs.code} is ${cogs.type}`)
   change(
     db,
