@@ -18,7 +18,10 @@ const ALLOWED = new Set([
 
 /** The sentence that refuses an operation in an accountant's copy, or null. */
 export function copyRefuses({ company }: Engine, op: string): string | null {
+  if (ALLOWED.has(op) || needs(op)?.endsWith('.read')) return null
   const copy = company && copyMark(company.db)
-  if (!copy || ALLOWED.has(op) || needs(op)?.endsWith('.read')) return null
-  return `This is an accountant's copy, dividing date ${copy.dividingDate}. It can read everything and post journal entries, corrections and reversals, and that is all: anything else would have nothing to merge back into the owner's file.`
+  return (
+    copy &&
+    `This is an accountant's copy, dividing date ${copy.dividingDate}. It can read everything and post journal entries, corrections and reversals, and that is all: anything else would have nothing to merge back into the owner's file.`
+  )
 }
