@@ -1,7 +1,7 @@
 /** The operations of buying: vendors, bills, and what is owed on them. */
 import { apAging } from '../core/purchasing/ageing'
+import { enterBill, voidBill } from '../core/purchasing/bill-entering'
 import { createBill, getBill, listBills, upcomingBills } from '../core/purchasing/bills'
-import { enterBill, voidBill } from '../core/purchasing/entering'
 import { payBill } from '../core/purchasing/payments'
 import { archiveVendor, createVendor, listVendors } from '../core/purchasing/vendors'
 import type { VoidOptions } from '../core/trade/voiding'

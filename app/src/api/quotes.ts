@@ -1,6 +1,5 @@
 /** The operations of what is promised before it is sold: quotes, sales orders, and quoted jobs billed in stages. */
 import { backorders, committedStock } from '../core/quotes/committed-stock'
-import { convertEstimate } from '../core/quotes/converting'
 import {
   decideEstimate,
   deleteEstimate,
@@ -9,8 +8,9 @@ import {
   sendEstimate,
 } from '../core/quotes/estimate-decisions'
 import { createEstimate, updateEstimate } from '../core/quotes/estimate-drafts'
+import { convertEstimate } from '../core/quotes/estimate-invoicing'
 import { estimateSummary, existingEstimate, getEstimate, listEstimates } from '../core/quotes/estimates'
-import { fulfilment } from '../core/quotes/fulfilment'
+import { fulfilment } from '../core/quotes/order-fulfilment'
 import { invoiceFromOrder, unlinkInvoice } from '../core/quotes/order-invoicing'
 import { listSalesOrders, openOrders } from '../core/quotes/order-lists'
 import { cancelSalesOrder, closeSalesOrder, openSalesOrder } from '../core/quotes/order-steps'

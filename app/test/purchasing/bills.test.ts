@@ -3,6 +3,7 @@ import { type Books, change, value } from '../../src/core/ledger/books'
 import { getEntry, reversalOf } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { apAging } from '../../src/core/purchasing/ageing'
+import { enterBill, voidBill } from '../../src/core/purchasing/bill-entering'
 import {
   createBill,
   derivedBillStatus,
@@ -11,7 +12,6 @@ import {
   type NewBill,
   upcomingBills,
 } from '../../src/core/purchasing/bills'
-import { enterBill, voidBill } from '../../src/core/purchasing/entering'
 import type { BillLineInput } from '../../src/core/purchasing/lines'
 import { type BillPaymentInput, payBill } from '../../src/core/purchasing/payments'
 import { archiveVendor, createVendor, listVendors } from '../../src/core/purchasing/vendors'

@@ -1,7 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { type Books, change, getMeta, value } from '../../src/core/ledger/books'
 import { setLockDate } from '../../src/core/ledger/open-period'
-import { convertEstimate } from '../../src/core/quotes/converting'
 import {
   decideEstimate,
   deleteEstimate,
@@ -10,6 +9,7 @@ import {
   sendEstimate,
 } from '../../src/core/quotes/estimate-decisions'
 import { createEstimate, type NewEstimate, updateEstimate } from '../../src/core/quotes/estimate-drafts'
+import { convertEstimate } from '../../src/core/quotes/estimate-invoicing'
 import { estimateSummary, estimateTotals, getEstimate, listEstimates } from '../../src/core/quotes/estimates'
 import { billProgress } from '../../src/core/quotes/progress'
 import { createCustomer } from '../../src/core/sales/customers'

@@ -14,8 +14,8 @@ import {
 } from '../../src/core/sales/credit-notes'
 import { applyCredit, type CreditRefund, refundCredit, unapplyCredit } from '../../src/core/sales/credit-using'
 import { createCustomer } from '../../src/core/sales/customers'
+import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice, getInvoice } from '../../src/core/sales/invoices'
-import { issueInvoice, voidInvoice } from '../../src/core/sales/issuing'
 import { createItem } from '../../src/core/sales/items'
 import { newBooks, work } from '../books'
 

@@ -3,6 +3,7 @@ import { type Books, change, getMeta, transact, value } from '../../src/core/led
 import { getEntry, reversalOf } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { createCustomer } from '../../src/core/sales/customers'
+import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import {
   createInvoice,
   derivedStatus,
@@ -11,7 +12,6 @@ import {
   type NewInvoice,
   nextInvoiceNumber,
 } from '../../src/core/sales/invoices'
-import { issueInvoice, voidInvoice } from '../../src/core/sales/issuing'
 import { createItem } from '../../src/core/sales/items'
 import { lineAmount, taxAmount } from '../../src/core/sales/lines'
 import { recordPayment } from '../../src/core/sales/payments'

@@ -1,7 +1,7 @@
 /** Stock that open orders have promised, and what they promise beyond the shelf. Reserving it moves nothing. */
 import { today } from '../dates'
 import { type Books, rows } from '../ledger/books'
-import { onHandOf, SHIPPED } from './fulfilment'
+import { onHandOf, SHIPPED } from './order-fulfilment'
 import { isLate } from './order-lists'
 
 /** Quantities are thousandths. */

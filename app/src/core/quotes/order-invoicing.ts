@@ -6,7 +6,7 @@ import { type Books, change, hasColumn, insert, rows, transact } from '../ledger
 import { sumOf } from '../ledger/money'
 import { createInvoice, existingInvoice } from '../sales/invoices'
 import { unitsOf } from '../stockroom/stock'
-import { fulfilment, type OrderLine } from './fulfilment'
+import { fulfilment, type OrderLine } from './order-fulfilment'
 import { endOrder, refuseCancelled } from './order-steps'
 import { existingOrder, type OrderRow } from './orders'
 

@@ -4,7 +4,7 @@ import { compareDates, today } from '../dates'
 import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
-import { SHIPPED } from './fulfilment'
+import { SHIPPED } from './order-fulfilment'
 import { type OrderRow, type OrderStatus, SO_STATUSES } from './orders'
 
 export interface ListedOrder

@@ -1,7 +1,7 @@
 /** What people do with a sales order: they open it, close it, or call it off. */
 import { textOf } from '../input'
 import { type Books, change } from '../ledger/books'
-import { fulfilment } from './fulfilment'
+import { fulfilment } from './order-fulfilment'
 import { existingOrder, type OrderRow } from './orders'
 
 interface OrderStep {

@@ -10,7 +10,7 @@ import { ADDRESSEE, type Addressee, existingCustomer } from '../sales/customers'
 import type { InvoiceRow } from '../sales/invoices'
 import { type LineInput, readLines, type SalesLine } from '../sales/lines'
 import { existingEstimate } from './estimates'
-import { fulfilment, type OrderLine } from './fulfilment'
+import { fulfilment, type OrderLine } from './order-fulfilment'
 
 export const SO_STATUSES = ['draft', 'open', 'closed', 'cancelled'] as const
 export type OrderStatus = (typeof SO_STATUSES)[number]

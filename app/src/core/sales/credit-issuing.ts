@@ -8,7 +8,7 @@ import { sumByAccount } from '../ledger/posting-lines'
 import { USUAL } from '../ledger/seed-coa'
 import { type VoidOptions, voidingOf } from '../trade/voiding'
 import { type CreditMemoView, existingCredit } from './credit-notes'
-import type { IssueAccounts } from './issuing'
+import type { IssueAccounts } from './invoice-issuing'
 
 /** The note then stands in receivables as credit that can be used. */
 export function issueCreditMemo(db: Books, id: number, accounts: IssueAccounts = {}) {

@@ -1,8 +1,8 @@
 /** Turning a quote into its invoice: whole, once, and at the prices that were quoted. */
 import { isDate, today } from '../dates'
 import { type Books, change, rows, transact } from '../ledger/books'
+import { issueInvoice } from '../sales/invoice-issuing'
 import { createInvoice } from '../sales/invoices'
-import { issueInvoice } from '../sales/issuing'
 import type { LineInput } from '../sales/lines'
 import { refuseBilled, refuseDeclined, uninvoiced } from './estimate-decisions'
 import type { EstimateLineRow, EstimateRow } from './estimates'
