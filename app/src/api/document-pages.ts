@@ -1,5 +1,4 @@
 /** Prints an invoice, a quote or a credit note, and files its page. */
-
 import { letterheadOf } from '../core/documents/letterhead'
 import { type Books, change } from '../core/ledger/books'
 import { type PrintedDocuments, renderInvoiceHtml } from '../core/sales/document-page'

@@ -1,5 +1,4 @@
 /** The operations of what follows an invoice: credit notes, deposits, statements, tax returns, and printed pages. */
-
 import { letterheadOf } from '../core/documents/letterhead'
 import { pathInside } from '../core/folder/files'
 import type { Books } from '../core/ledger/books'

@@ -1,5 +1,4 @@
 /** The accountant's copy: a complete company file that may post only through its dividing date. */
-
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'

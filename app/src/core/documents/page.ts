@@ -2,7 +2,6 @@
  * The printed page that every document shares: who it comes from, what it is, whom it is for, a table, what it comes
  * to, and what there is to say. It is one complete page of HTML that needs nothing from outside.
  */
-
 import { html, type Markup } from '../html'
 import type { Letterhead } from './letterhead'
 import { DOCUMENT_STYLE } from './style'

@@ -1,5 +1,4 @@
 /** Budgets: what each revenue and expense account is planned to move in each month. */
-
 import { textOf } from '../input'
 import { type AccountRow, existingAccount } from './accounts'
 import { type Books, change, insert, row, rows, transact } from './books'

@@ -1,5 +1,4 @@
 /** The statement of cash flows: from the income of a period to what happened to the money in the bank. */
-
 import { isDate } from '../dates'
 import { type AccountRow, NORMAL_SIDE } from './accounts'
 import type { Books } from './books'

@@ -1,5 +1,4 @@
 /** The financial statements. Nothing is stored for them: each sums the journal afresh. */
-
 import { type AccountRow, accountByCode, NORMAL_SIDE, onSide, type Side } from './accounts'
 import type { Books } from './books'
 import { sumOf } from './money'

@@ -1,5 +1,4 @@
 /** Money paid against bills. It leaves the account it was paid from and what the business owes. */
-
 import { isDate } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { existingAccount } from '../ledger/accounts'

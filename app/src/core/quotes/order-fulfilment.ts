@@ -2,7 +2,6 @@
  * How much of an order has gone out, and what it still owes: counted from its invoices on every read, drafts included,
  * and stored nowhere. An invoice that is voided gives its quantities back by itself.
  */
-
 import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { lineAmount } from '../sales/lines'

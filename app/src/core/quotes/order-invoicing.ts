@@ -1,5 +1,4 @@
 /** Invoicing what an order owes, all of it or a part, and taking such an invoice off the order again. */
-
 import { isDate } from '../dates'
 import { wholeNumber } from '../input'
 import { type Books, change, hasColumn, insert, rows, transact } from '../ledger/books'

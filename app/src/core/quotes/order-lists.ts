@@ -1,5 +1,4 @@
 /** Sales orders side by side: all of them, and those that customers still wait for. */
-
 import { compareDates, today } from '../dates'
 import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'

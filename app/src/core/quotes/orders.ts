@@ -1,5 +1,4 @@
 /** Sales orders: what a customer has agreed to buy and waits for. An order posts nothing and moves no stock. */
-
 import { isDate } from '../dates'
 import { textOf } from '../input'
 import { accountByCode } from '../ledger/accounts'

@@ -1,5 +1,4 @@
 /** The stages that a customer has agreed to pay a quoted job in: a plan, from which billing may depart. */
-
 import { textOf, wholeNumber } from '../input'
 import { type Books, change, insert, rows, transact } from '../ledger/books'
 import { shareOf } from '../sales/lines'

@@ -1,5 +1,4 @@
 /** What customers owe at a date, and how late it is. */
-
 import { type Books, rows } from '../ledger/books'
 import { type AgingReport, ageingReport, checkAsOf, DAYS_LATE, type Owed } from '../trade/ageing'
 import { BALANCE, IS_OWED } from '../trade/settling'

@@ -1,5 +1,4 @@
 /** Issuing a credit note, the one step that posts it, and voiding it, which posts the reversal. */
-
 import { pickAccount } from '../ledger/accounts'
 import { type Books, change, transact } from '../ledger/books'
 import { type LineRequest, postEntry, reverseEntry } from '../ledger/journal'

@@ -2,7 +2,6 @@
  * What is taken off a customer's account: credit notes, which undo a sale, and write-offs of what will never be paid.
  * They are written as drafts, read with their money, and listed. Issuing is what puts them into the books.
  */
-
 import { textOf } from '../input'
 import { pickAccount } from '../ledger/accounts'
 import { type Books, insert, row, rows, transact } from '../ledger/books'

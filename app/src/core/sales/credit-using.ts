@@ -1,5 +1,4 @@
 /** Using the credit of an issued note: setting it against an invoice, or handing it back as money. */
-
 import { today } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { pickAccount } from '../ledger/accounts'

@@ -1,5 +1,4 @@
 /** Making a deposit, which posts the whole slip as one entry, and voiding it, which posts the reversal. */
-
 import { isDate } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, existingAccount } from '../ledger/accounts'

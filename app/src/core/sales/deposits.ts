@@ -1,5 +1,4 @@
 /** Deposits: slips that take payments which wait, and other money, into one bank account. */
-
 import { type Books, row, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { endsOf, type Period } from '../ledger/ranges'

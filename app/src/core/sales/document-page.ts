@@ -1,5 +1,4 @@
 /** The page of an invoice, a quote or a credit note. One layout for all, so that a quote and its invoice never disagree. */
-
 import type { Letterhead } from '../documents/letterhead'
 import { documentPage, note, signature, type TotalRow } from '../documents/page'
 import { html, type Markup } from '../html'

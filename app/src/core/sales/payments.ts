@@ -1,5 +1,4 @@
 /** Money received against invoices. It leaves receivables for the account it landed in, and is never changed after. */
-
 import { isDate } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { existingAccount } from '../ledger/accounts'

@@ -1,5 +1,4 @@
 /** The sales tax return by what was paid. */
-
 import { addDays } from '../dates'
 import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'

@@ -2,7 +2,6 @@
  * The sales tax return. Tax is worked out for each document and then summed, never read off the journal, and tied back
  * to the account that holds what is owed.
  */
-
 import { isDate } from '../dates'
 import { type AccountRow, accountByCode } from '../ledger/accounts'
 import { type Books, row, rows, value } from '../ledger/books'

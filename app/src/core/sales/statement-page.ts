@@ -1,5 +1,4 @@
 /** The page of a statement of account: what is open, how late it is, and the amount that the customer is asked to pay. */
-
 import type { Letterhead } from '../documents/letterhead'
 import { documentPage, kept, strip } from '../documents/page'
 import { html } from '../html'

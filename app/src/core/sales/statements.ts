@@ -2,7 +2,6 @@
  * Statements of account: one customer's invoices and what settled them, ending in the amount that they are asked to
  * pay. The closing balance is worked out twice, by walking what happened and by summing what each invoice still owes.
  */
-
 import { addDays, compareDates, isDate } from '../dates'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, rows } from '../ledger/books'

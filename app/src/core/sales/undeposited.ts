@@ -2,7 +2,6 @@
  * Undeposited Funds: the account that holds money received until it is banked. Which payments wait in it follows from
  * where they were posted and from the deposits, never from a mark on the payment.
  */
-
 import { isDate } from '../dates'
 import { type AccountRow, accountByCode, accountById, createAccount } from '../ledger/accounts'
 import { type Books, getMeta, row, rows, setMeta } from '../ledger/books'

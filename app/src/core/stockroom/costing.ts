@@ -1,5 +1,4 @@
 /** What the goods on an invoice had cost, posted on an entry of its own when the invoice is issued. */
-
 import { textOf } from '../input'
 import { type Books, rows, transact } from '../ledger/books'
 import { type LineRequest, postEntry } from '../ledger/journal'

@@ -2,7 +2,6 @@
  * First in, first out. The layers of an item's stock are never stored: they are replayed from its movements, oldest
  * first, on every call.
  */
-
 import { wholeNumber } from '../input'
 import type { Books } from '../ledger/books'
 import { sumOf } from '../ledger/money'

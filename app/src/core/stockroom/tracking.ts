@@ -1,5 +1,4 @@
 /** Which items have their stock counted, on which accounts, and how what they cost is worked out. */
-
 import { existingAccount } from '../ledger/accounts'
 import { type Books, change, value } from '../ledger/books'
 import { USUAL } from '../ledger/seed-coa'

@@ -1,5 +1,4 @@
 /** The accounts that selling and buying post to when nobody names others. */
-
 import { type AccountRow, existingAccount } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { USUAL } from '../ledger/seed-coa'

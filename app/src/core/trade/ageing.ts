@@ -1,5 +1,4 @@
 /** How late money is: what customers owe the business, and what it owes its vendors. */
-
 import { addDays } from '../dates'
 import { sumOf } from '../ledger/money'
 
