@@ -58,32 +58,29 @@ function indexLines(db: Books): void {
   db.exec(`
     CREATE INDEX IF NOT EXISTS ix_lines_account ON journal_lines (account_id, dated, id, debit_cents - credit_cents);
     CREATE INDEX IF NOT EXISTS ix_lines_entry ON journal_lines (entry_id, account_id, debit_cents, credit_cents)`)
-  if (hasColumn(db, 'journal_lines', 'class_id')) {
-    db.exec('CREATE INDEX IF NOT EXISTS ix_lines_class ON journal_lines (class_id)')
-  }
 }
 
-export function migrateBudgets(db: Books): void {
-  db.exec(`
-    CREATE TABLE IF NOT EXISTS budgets (
-      id INTEGER PRIMARY KEY AUTOINCREMENT,
-      name TEXT NOT NULL,
-      year INTEGER NOT NULL,
-      note TEXT NOT NULL DEFAULT '',
-      created_at TEXT NOT NULL DEFAULT (datetime('now')),
-      UNIQUE (name, year)
-    );
-    CREATE TABLE IF NOT EXISTS budget_lines (
-      id INTEGER PRIMARY KEY AUTOINCREMENT,
-      budget_id INTEGER NOT NULL REFERENCES budgets (id),
-      account_id INTEGER NOT NULL REFERENCES accounts (id),
-      period TEXT NOT NULL CHECK (period LIKE '____-__'),
-      amount_cents INTEGER NOT NULL,
-      UNIQUE (budget_id, account_id, period)
-    );
-    CREATE INDEX IF NOT EXISTS ix_budget_lines ON budget_lines (budget_id, period);
-  `)
-}
+export const migrateBudgets = (db: Books): void => void db.exec(budgets)
+
+const budgets = `
+  CREATE TABLE IF NOT EXISTS budgets (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    name TEXT NOT NULL,
+    year INTEGER NOT NULL,
+    note TEXT NOT NULL DEFAULT '',
+    created_at TEXT NOT NULL DEFAULT (datetime('now')),
+    UNIQUE (name, year)
+  );
+  CREATE TABLE IF NOT EXISTS budget_lines (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    budget_id INTEGER NOT NULL REFERENCES budgets (id),
+    account_id INTEGER NOT NULL REFERENCES accounts (id),
+    period TEXT NOT NULL CHECK (period LIKE '____-__'),
+    amount_cents INTEGER NOT NULL,
+    UNIQUE (budget_id, account_id, period)
+  );
+  CREATE INDEX IF NOT EXISTS ix_budget_lines ON budget_lines (budget_id, period);
+`
 
 /** The tables whose rows can carry a class. */
 export const CLASS_TAGGED = [
@@ -107,18 +104,7 @@ export const CLASS_TAGGED = [
 ] as const
 
 export function migrateClasses(db: Books): void {
-  db.exec(`
-    CREATE TABLE IF NOT EXISTS classes (
-      id INTEGER PRIMARY KEY AUTOINCREMENT,
-      code TEXT NOT NULL UNIQUE,
-      name TEXT NOT NULL,
-      parent_id INTEGER REFERENCES classes (id),
-      note TEXT NOT NULL DEFAULT '',
-      archived_at TEXT,
-      created_at TEXT NOT NULL DEFAULT (datetime('now'))
-    );
-    CREATE INDEX IF NOT EXISTS ix_classes_parent ON classes (parent_id);
-  `)
+  db.exec(classes)
   for (const table of CLASS_TAGGED) addColumn(db, table, 'class_id', 'INTEGER REFERENCES classes (id)')
   for (const [index, table] of [
     ['ix_lines_class', 'journal_lines'],
@@ -128,3 +114,16 @@ export function migrateClasses(db: Books): void {
     if (hasColumn(db, table, 'class_id')) db.exec(`CREATE INDEX IF NOT EXISTS ${index} ON ${table} (class_id)`)
   }
 }
+
+const classes = `
+  CREATE TABLE IF NOT EXISTS classes (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    code TEXT NOT NULL UNIQUE,
+    name TEXT NOT NULL,
+    parent_id INTEGER REFERENCES classes (id),
+    note TEXT NOT NULL DEFAULT '',
+    archived_at TEXT,
+    created_at TEXT NOT NULL DEFAULT (datetime('now'))
+  );
+  CREATE INDEX IF NOT EXISTS ix_classes_parent ON classes (parent_id);
+`

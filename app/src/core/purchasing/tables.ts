@@ -9,7 +9,7 @@ export function migratePayables(db: Books): void {
 
 export const migrateVendorCredits = (db: Books): void => void db.exec(credits)
 
-// The indexes by document hold the amounts too: its money is then summed without reading a row.
+// The indexes by document hold the amounts too: a document's money is then summed without reading a row.
 const payables = `
   CREATE TABLE IF NOT EXISTS vendors (
     id INTEGER PRIMARY KEY AUTOINCREMENT,

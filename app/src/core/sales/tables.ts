@@ -16,7 +16,7 @@ export function migrateDeposits(db: Books): void {
   ensureUndeposited(db)
 }
 
-// The indexes by document hold the amounts too: its money is then summed without reading a row.
+// The indexes by document hold the amounts too: a document's money is then summed without reading a row.
 const sales = `
   CREATE TABLE IF NOT EXISTS customers (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
