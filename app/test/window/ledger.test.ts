@@ -60,6 +60,10 @@ test('a year is planned, and held against what happened', async ({ program }) =>
   await sees('2 accounts budgeted.')
 
   await fill('From', '3/1/26')
+  await fill('To', '3/1/26')
+  await press('Shift+Tab')
+  await press('Enter')
+  await sees('Income statement · 2026-03-01 to 2026-03-01')
   await fill('To', '3/31/26')
   await fill('Compare against', 'Against Plan (2026)')
   expect(await rows('Budget against actual')).toEqual([

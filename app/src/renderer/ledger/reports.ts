@@ -1,5 +1,6 @@
 /** The financial statements for one period, and the way to every other report. */
 import {
+  $$,
   type Actions,
   actions,
   api,
@@ -61,6 +62,9 @@ screens.reports = async () => {
   onClick('#newBudget', budgetForm)
   onClick('#rpRun', runReports)
   onChange('#rpBasis, #rpBudget', runReports)
+  for (const date of $$('.rp-bar [data-date]')) {
+    date.addEventListener('keydown', ({ key }) => key === 'Enter' && runReports())
+  }
   await runReports()
 }
 
