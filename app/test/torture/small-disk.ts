@@ -8,7 +8,6 @@ const SIZE_MB = 6
 const NO_LIMIT = 1_073_741_823
 
 export interface SmallDisk {
-  folder: string
   /** Leaves so many bytes. */
   fill(db: Books, freeBytes: number): void
   clear(db: Books): void
@@ -22,7 +21,6 @@ export function smallDisk(folder: string): SmallDisk {
     execFileSync('mount', ['-t', 'tmpfs', '-o', `size=${SIZE_MB}m`, 'tmpfs', folder], { stdio: 'ignore' })
   } catch {
     return {
-      folder,
       fill: (db, freeBytes) => {
         const pages = db.pragma('page_count', { simple: true }) as number
         db.pragma(`max_page_count = ${pages + Math.floor(freeBytes / 4096)}`)
@@ -33,7 +31,6 @@ export function smallDisk(folder: string): SmallDisk {
   }
   const filler = join(folder, 'Holiday film.mp4')
   return {
-    folder,
     fill(_, freeBytes) {
       writeFileSync(filler, '')
       try {

@@ -122,26 +122,30 @@ function expectSoundBooks(db: Books, asOf: string): void {
 test(
   'a full disk costs nothing but what no longer fits, and business goes on once there is room',
   async () => {
-    const disk = smallDisk(join(home, 'Small disk'))
-    try {
-      const business = await openBusiness(disk.folder, SEED)
-      const { db, by, shutDown } = business
-      for (let time = 0; time < Math.max(10, KILLS / 5); time++) {
-        disk.fill(db, by.below(200_000))
-        expect(await refusalIn(business)).toBe(
-          'The disk that holds these books is full, so nothing was changed: free some space on it and try again.',
-        )
-        disk.clear(db)
-        expect(await business.happen()).toBeNull()
-        expectSoundBooks(db, by.day())
-      }
-      await shutDown()
-    } finally {
-      disk.remove()
-    }
+    for (let disk = 0; disk < KILLS / 10; disk++) await fillAgainAndAgain(join(home, `Disk ${disk}`), SEED + disk)
   },
   PATIENCE_MS,
 )
+
+async function fillAgainAndAgain(folder: string, seed: number): Promise<void> {
+  const disk = smallDisk(folder)
+  try {
+    const business = await openBusiness(folder, seed)
+    const { db, by, shutDown } = business
+    for (let time = 0; time < 10; time++) {
+      disk.fill(db, by.below(200_000))
+      expect(await refusalIn(business)).toBe(
+        'The disk that holds these books is full, so nothing was changed: free some space on it and try again.',
+      )
+      disk.clear(db)
+      expect(await business.happen()).toBeNull()
+      expectSoundBooks(db, by.day())
+    }
+    await shutDown()
+  } finally {
+    disk.remove()
+  }
+}
 
 test('a file that another program holds locked stays as it was, and is free again after it', async () => {
   const business = await openBusiness(home, SEED)
