@@ -26,7 +26,7 @@ export function billForm({ estimateId, number, remaining }: ProgressView, stage?
     const { invoiceId, warnings } = await run('progress:bill', {
       estimateId,
       stageId: stage?.id,
-      amount: centsOf('#blAmount'),
+      amount: centsOf('#blAmount') ?? 0,
       description: value('#blWords') || null,
       ...readDates(),
       issue,

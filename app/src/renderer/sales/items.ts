@@ -63,10 +63,12 @@ export function newItem(goBack: () => unknown = toScreen): void {
     html`<button class="btn" data-close>Cancel</button><button class="btn primary" id="itCreate">Create</button>`,
   )
   onClick('#itCreate', async () => {
+    const unitPrice = value('#itPrice') ? centsOf('#itPrice') : 0
+    if (unitPrice === null) throw new Error('That price cannot be read.')
     await run('items:create', {
       code: value('#itCode'),
       name: value('#itName'),
-      unitPrice: value('#itPrice') ? centsOf('#itPrice') : 0,
+      unitPrice,
       revenueAccountCode: value('#itAccount'),
       taxable: checked('#itTaxed'),
     })
