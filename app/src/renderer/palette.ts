@@ -58,7 +58,13 @@ function goTo(): Findable[] {
   const iconOf = (key: string) => SCREENS.find((screen) => screen.key === key)?.icon ?? 'i-go'
   return (Object.keys(TITLES) as ScreenKey[])
     .filter((key) => screens[key])
-    .map((key) => ({ words: TITLES[key], note: 'go to', icon: iconOf(key), open: () => show(key) }))
+    .map((key) => ({ words: TITLES[key], note: 'go to', icon: iconOf(key), open: () => enter(key) }))
+}
+
+/** Whoever came by the keyboard goes on in the screen, not at the top of the window. */
+function enter(key: ScreenKey): void {
+  show(key)
+  need('#screen').focus({ preventScroll: true })
 }
 
 function toDo(): Findable[] {
