@@ -7,7 +7,7 @@
 const DOUBLE_PRESS_MS = 400
 
 let turnedAt = 0
-let pressed: MouseEvent | KeyboardEvent = new MouseEvent('click')
+let pressed: MouseEvent | KeyboardEvent | undefined
 
 /** Whatever puts something else under the person's hands, or takes it away, tells it here. */
 export function turned(): void {
@@ -22,7 +22,7 @@ export function wireHaste(): void {
 
 function judge(event: MouseEvent | KeyboardEvent): void {
   const isSecond = event instanceof KeyboardEvent ? isEnterAgain(event) : event.detail > 1
-  if (isSecond && turnedAt > pressed.timeStamp) {
+  if (isSecond && pressed && turnedAt > pressed.timeStamp) {
     event.preventDefault()
     event.stopImmediatePropagation()
   } else pressed = event
