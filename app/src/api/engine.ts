@@ -25,6 +25,8 @@ export interface OpenCompany {
   db: Books
   /** Its folder. While another machine has that, the books are a copy that lies elsewhere. */
   dir: string
+  /** What the system knew the folder's company file by when it was opened. */
+  fileId: number | null
 }
 
 /** With what keeps the books from being written to, when something does. */

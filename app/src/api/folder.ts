@@ -26,7 +26,7 @@ export function openCompanyFolder(engine: Engine, dir: string, begin?: (db: Book
   try {
     if (isNew) makeBooks(file, begin)
     const db = openCompany(opened)
-    engine.company = { db, dir }
+    engine.company = { db, dir, fileId: fileIdIn(dir) }
     migrateAll(db)
     if (!obstacle) makeFolders(dir)
   } catch (error) {
@@ -43,6 +43,10 @@ export function closeCompany(engine: Engine): boolean {
   const { company, folders } = engine
   if (!company) return false
   const { db } = company
+  try {
+    // A journal that stayed behind would destroy the next file to take this one's place, such as a backup put back.
+    db.pragma('wal_checkpoint(TRUNCATE)')
+  } catch {}
   db.close()
   engine.company = null
   // Closing still writes to the file, so the folder is let go after it.
@@ -89,13 +93,29 @@ export function currentCompany(engine: Engine): CompanyInfo | null {
 
 const isCopy = ({ db, dir }: OpenCompany): boolean => db.name !== join(dir, COMPANY_FILE)
 
-/** What keeps the open books from being written to. When that has changed since they were opened, they are opened anew. */
+/**
+ * What keeps the open books from being written to. When that has changed since they were opened, or another file lies in
+ * their place, they are opened anew.
+ */
 function obstacle(engine: Engine): Obstacle | null {
   const { folders, company } = engine
   if (!folders || !company) return null
-  const found = folders.hold(company.dir)
-  if (Boolean(found) !== isCopy(company)) engine.openCompanyFolder(company.dir)
+  const { dir } = company
+  const fileId = fileIdIn(dir)
+  // The system would go on writing to the file, also where it was deleted and its entries end with the program.
+  if (fileId === null) return { folderMessage: `These books are no longer in ${dir}. Open them where they are now.` }
+  const found = folders.hold(dir)
+  if (Boolean(found) !== isCopy(company) || fileId !== company.fileId) engine.openCompanyFolder(dir)
   return found
+}
+
+/** What the system knows a folder's company file by; null when there is none, or its disk is gone. */
+function fileIdIn(dir: string): number | null {
+  try {
+    return statSync(join(dir, COMPANY_FILE)).ino
+  } catch {
+    return null
+  }
 }
 
 /** What goes on while another machine has the folder, beside reading: it changes nothing in its books. */
