@@ -1,7 +1,11 @@
-/** Puts what the machine says when something cannot be stored into a sentence for the person at the keyboard. */
+/** Puts what the machine says when something cannot be done into a sentence for the person at the keyboard. */
 
 const SENTENCES: [codes: RegExp, sentence: string][] = [
   [/^SQLITE_CONSTRAINT_UNIQUE$/, 'There is already one with that number, code or name.'],
+  [
+    /^SQLITE_CONSTRAINT_FOREIGNKEY$/,
+    'That cannot be done: something else in these books needs it, or it names something that is not there.',
+  ],
   [
     /^(SQLITE_FULL|SQLITE_IOERR_SHMSIZE|ENOSPC|EDQUOT)$/,
     'The disk that holds these books is full, so nothing was changed: free some space on it and try again.',
@@ -14,11 +18,21 @@ const SENTENCES: [codes: RegExp, sentence: string][] = [
     /^SQLITE_IOERR/,
     'The disk that holds these books does not answer, so nothing was changed: check that it is connected and try again.',
   ],
+  [
+    /^(SQLITE_READONLY|EACCES|EPERM|EROFS|EBUSY)/,
+    'A file that this needs is protected, or open in another program, so nothing was changed: free it and try again.',
+  ],
 ]
+
+/** What a payload runs into that is not of its type. Callers only promise theirs, and no operation checks every value. */
+const MISFIT = /^(TypeError|RangeError|SQLITE_MISMATCH)$/
 
 /** A failure as a person should read it. One that has a sentence of its own keeps it. */
 export function inPlainWords(failure: unknown): unknown {
-  const code = failure instanceof Error && 'code' in failure ? String(failure.code) : ''
+  if (!(failure instanceof Error)) return failure
+  const code = 'code' in failure ? String(failure.code) : failure.name
   const [, sentence] = SENTENCES.find(([codes]) => codes.test(code)) ?? []
-  return sentence ? new Error(sentence, { cause: failure }) : failure
+  if (sentence) return new Error(sentence, { cause: failure })
+  if (!MISFIT.test(code)) return failure
+  return new Error(`This cannot be done with what was sent for it. (${failure.message})`, { cause: failure })
 }

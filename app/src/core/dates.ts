@@ -6,6 +6,9 @@ export const isDate = (text: unknown): text is string => typeof text === 'string
 /** Today's date in UTC. */
 export const today = (): string => new Date().toISOString().slice(0, 10)
 
+/** How many days a term may have: more of them lead out of the calendar, where no date can be worked out any more. */
+export const DAYS_MAX = 1_000_000
+
 /** The date some days after another; null when either is no day of the calendar, or beyond the year 9999. */
 export function addDays(date: string, days: number): string | null {
   const day = new Date((timeOf(date) ?? Number.NaN) + days * 86_400_000)

@@ -9,8 +9,25 @@ export function wholeNumber(value: unknown): number | null {
   return typeof number === 'number' && Number.isSafeInteger(number) ? number : null
 }
 
-/** A value as text; nothing at all is empty text. */
-export const textOf = (value: unknown): string => (value === null || value === undefined ? '' : String(value))
+/** Control characters but for tabs and line breaks, and the halves of characters that a careless cut has left. */
+const NOT_TYPED = /[^\P{Cc}\t\n\r]|\p{Cs}/gu
+
+/** A value as text, without what nobody can type; nothing at all is empty text. */
+export function textOf(value: unknown): string {
+  if (value === null || value === undefined) return ''
+  if (typeof value === 'object') throw new Error('A text is needed where a list or a record was sent.')
+  return String(value).replace(NOT_TYPED, '')
+}
+
+/** Much longer ones would not fit into the lists that repeat them on every row, and nobody could ever open those. */
+const NAME_MAX = 1000
+
+/** A name or a code, without the space around it. */
+export function nameFrom(value: unknown): string {
+  const name = textOf(value).trim()
+  if (name.length > NAME_MAX) throw new Error(`A name or a code can have ${NAME_MAX} characters at most.`)
+  return name
+}
 
 /** The words of a typed text in small letters, as a query goes through them; null when there are none. */
 export function wordsOf(typed: unknown): string | null {

@@ -91,6 +91,15 @@ test.each<[string, Partial<NewInvoice>]>([
 })
 
 test.each([
+  ['A customer needs a name', { name: ' ' }],
+  ['A name or a code can have 1000 characters at most.', { name: 'x'.repeat(1001) }],
+  // A phone number in the wrong field would leave every invoice without a day to be due on.
+  ['Terms must be a whole number of days', { name: 'Ben', termsDays: '5551234567' }],
+])('a customer is refused with "%s"', (sentence, customer) => {
+  expect(() => createCustomer(db, customer)).toThrow(sentence)
+})
+
+test.each([
   [30, '2024-01-31', '2024-03-01'],
   [0, '2024-01-31', '2024-01-31'],
 ])('terms of %i days make an invoice of %s due on %s', (termsDays, issueDate, due) => {

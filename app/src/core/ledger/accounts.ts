@@ -1,5 +1,5 @@
 /** The chart of accounts. */
-import { ownValue, textOf } from '../input'
+import { nameFrom, ownValue, textOf } from '../input'
 import { type Books, change, insert, row, rows, value } from './books'
 
 export const ACCOUNT_TYPES = ['asset', 'liability', 'equity', 'revenue', 'expense'] as const
@@ -42,9 +42,9 @@ export interface NewAccount {
 
 export function createAccount(db: Books, { code, name, type, parentId, cashLike = false }: NewAccount): number {
   if (!ownValue(NORMAL_SIDE, textOf(type))) throw new Error(`Unknown account type: ${type}`)
-  const number = textOf(code).trim()
+  const number = nameFrom(code)
   if (!number) throw new Error('An account needs a number')
-  const called = textOf(name).trim()
+  const called = nameFrom(name)
   if (!called) throw new Error('An account needs a name')
   if (parentId != null) {
     const parent = accountById(db, parentId)

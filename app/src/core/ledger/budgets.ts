@@ -1,5 +1,5 @@
 /** Budgets: what each revenue and expense account is planned to move in each month. */
-import { textOf } from '../input'
+import { nameFrom, textOf } from '../input'
 import { type AccountRow, existingAccount } from './accounts'
 import { type Books, change, insert, row, rows, transact } from './books'
 import { roundHalfUp } from './money'
@@ -29,7 +29,7 @@ export interface NewBudget {
 }
 
 export function createBudget(db: Books, { name, year, note }: NewBudget): number {
-  const called = textOf(name).trim()
+  const called = nameFrom(name)
   if (!called) throw new Error('A budget needs a name')
   if (!Number.isInteger(year) || year < 1900 || year > 2200) throw new Error('A budget needs a year')
   return insert(db, 'INSERT INTO budgets (name, year, note) VALUES (?, ?, ?)', called, year, textOf(note))

@@ -1,6 +1,6 @@
 /** Classes: parts of the business, such as a branch or a vehicle, that the books are reported by beside the accounts. */
 import { today } from '../dates'
-import { textOf } from '../input'
+import { nameFrom, textOf } from '../input'
 import { type Books, change, insert, row, rows, value } from './books'
 
 export interface ClassRow {
@@ -94,7 +94,7 @@ function checkUnused(db: Books, code: string, ownId: number | null): void {
 }
 
 function readName(name: string): string {
-  const called = textOf(name).trim()
+  const called = nameFrom(name)
   if (!called) throw new Error('A class needs a name')
   return called
 }
@@ -134,7 +134,7 @@ export function archiveClass(db: Books, id: number, on?: string | null): { archi
     const classes = children === 1 ? 'class' : 'classes'
     throw new Error(`${found.code} has ${children} ${classes} under it. Archive those first.`)
   }
-  change(db, 'UPDATE classes SET archived_at = ? WHERE id = ?', on || today(), found.id)
+  change(db, 'UPDATE classes SET archived_at = ? WHERE id = ?', textOf(on) || today(), found.id)
   const linesKept = value<number>(db, 'SELECT COUNT(*) FROM journal_lines WHERE class_id = ?', found.id) ?? 0
   return { archived: true, linesKept }
 }

@@ -1,5 +1,5 @@
 /** Writing a quote, and correcting it for as long as it is a draft. */
-import { addDays, isDate } from '../dates'
+import { addDays, DAYS_MAX, isDate } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { type Books, change, insert, transact } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
@@ -119,12 +119,9 @@ function expiryOf(estimateDate: string, { validUntil, validDays }: Pick<NewEstim
   return expiry
 }
 
-/** More lead out of the calendar. */
-const MOST_DAYS = 1_000_000
-
 function daysLater(estimateDate: string, validDays: number): string {
   const days = wholeNumber(validDays)
-  if (days === null || days <= 0 || days > MOST_DAYS) throw new Error('Valid-for has to be a whole number of days')
+  if (days === null || days <= 0 || days > DAYS_MAX) throw new Error('Valid-for has to be a whole number of days')
   const expiry = addDays(estimateDate, days)
   // Only a day that no calendar has, such as 30 February, has none after it.
   if (expiry === null) throw new Error('The estimate date must be YYYY-MM-DD')

@@ -19,7 +19,7 @@ export function openSalesOrder(db: Books, { soId, on }: Omit<OrderStep, 'reason'
   if (status === 'closed')
     throw new Error(`Order ${number} is closed. Take a new order rather than re-opening this one.`)
   if (status === 'open') return false
-  change(db, "UPDATE sales_orders SET status = 'open', opened_at = ? WHERE id = ?", on ?? now(), id)
+  change(db, "UPDATE sales_orders SET status = 'open', opened_at = ? WHERE id = ?", textOf(on) || now(), id)
   return true
 }
 
@@ -52,7 +52,7 @@ export const endOrder = (db: Books, id: number, { status, reason, on }: OrderEnd
     'UPDATE sales_orders SET status = ?, close_reason = ?, closed_at = ? WHERE id = ?',
     status,
     textOf(reason),
-    on ?? now(),
+    textOf(on) || now(),
     id,
   )
 

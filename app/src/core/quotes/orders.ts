@@ -1,6 +1,6 @@
 /** Sales orders: what a customer has agreed to buy and waits for. An order posts nothing and moves no stock. */
 import { isDate } from '../dates'
-import { textOf } from '../input'
+import { textOf, wholeNumber } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, hasTable, insert, row, rows, transact, value } from '../ledger/books'
 import { type NumberSeries, takeNumber } from '../ledger/numbering'
@@ -80,8 +80,8 @@ export function createSalesOrder(db: Books, order: NewOrder): number {
       textOf(order.memo),
       textOf(order.shipTo),
       textOf(order.customerRef).trim(),
-      order.jobId ?? null,
-      order.estimateId ?? null,
+      wholeNumber(order.jobId),
+      wholeNumber(order.estimateId),
       status === 'open' ? new Date().toISOString() : null,
     )
     insertOrderLines(db, id, lines)

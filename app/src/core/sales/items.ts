@@ -1,5 +1,5 @@
 /** The things that a business sells. */
-import { textOf, wholeNumber } from '../input'
+import { nameFrom, textOf, wholeNumber } from '../input'
 import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, rows } from '../ledger/books'
 import type { ItemRow } from '../stockroom/items'
@@ -21,9 +21,9 @@ export function createItem(db: Books, item: NewItem): number {
   }
   const unitPriceCents = wholeNumber(item.unitPrice ?? 0)
   if (unitPriceCents === null || unitPriceCents < 0) throw new Error('Unit price must be whole cents')
-  const code = textOf(item.code).trim()
+  const code = nameFrom(item.code)
   if (!code) throw new Error('An item needs a code')
-  const name = textOf(item.name).trim()
+  const name = nameFrom(item.name)
   if (!name) throw new Error('An item needs a name')
   return insert(
     db,

@@ -1,6 +1,6 @@
 /** The people and firms that a business deals with: its customers and its vendors. */
-import { addDays, isDate } from '../dates'
-import { textOf, wholeNumber } from '../input'
+import { addDays, DAYS_MAX, isDate } from '../dates'
+import { nameFrom, textOf, wholeNumber } from '../input'
 
 export interface PartyRow {
   id: number
@@ -27,10 +27,11 @@ export interface NewParty {
 
 /** A new customer or vendor, checked and ready for its table. */
 export function readParty(party: NewParty, kind: 'customer' | 'vendor') {
-  const name = textOf(party.name).trim()
+  const name = nameFrom(party.name)
   if (!name) throw new Error(`A ${kind} needs a name`)
   const termsDays = wholeNumber(party.termsDays ?? 30)
-  if (termsDays === null || termsDays < 0) throw new Error('Terms must be a whole number of days')
+  if (termsDays === null || termsDays < 0 || termsDays > DAYS_MAX)
+    throw new Error('Terms must be a whole number of days')
   return {
     name,
     email: textOf(party.email),

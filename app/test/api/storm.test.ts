@@ -1,0 +1,154 @@
+/** Asks every operation what no screen would ask. One of a room to come is in it from its first day. */
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import { expect, test } from 'vitest'
+import { createApi } from '../../src/api'
+import { type Books, rows, transact } from '../../src/core/ledger/books'
+import { hostWith } from '../host'
+import { calendar, chance, FIRST_DAY, furnish, happenings, LAST_DAY } from '../random-days'
+import { disagreements } from '../sub-ledgers'
+
+const by = chance(7)
+
+/** What fits a field, by its name. Any other fits when it is left out. */
+const FITTING: [fields: RegExp, value: () => unknown][] = [
+  [/^(customer|vendor|item|class|budget)Id$/, () => 1 + by.below(3)],
+  [/^(id|\w+Id)$/, () => 1 + by.below(60)],
+  [/^from$/, () => FIRST_DAY],
+  [/^(to|asOf|today|on|date|\w+Date)$/, () => LAST_DAY],
+  [/^(name|code|reason|memo|reference|like)$/, () => `Some ${by.below(1e9)}`],
+  [/^(amount|annual|unitPrice|qtyMilli|qtyChange)$/, () => 1 + by.below(200)],
+  [/^itemCode$/, () => 'NUT'],
+  [/^accountCode$/, () => '6600'],
+  [/^revenueAccountCode$/, () => '4000'],
+  [/^year$/, () => 2026],
+  [/^period$/, () => '2026-03'],
+  [/^type$/, () => 'asset'],
+  [/^outcome$/, () => 'accepted'],
+  [/^method$/, () => 'fifo'],
+  [/^table$/, () => 'invoices'],
+  [/^stages$/, () => [{ name: 'All', percentBp: 10_000 }]],
+  [/^others$/, () => [{ accountCode: '4900', amount: 5 }]],
+  [/^lines$/, () => LINES.map((line) => ({ ...line }))],
+]
+const fitting = (field: string) => FITTING.find(([fields]) => fields.test(field))?.[1]()
+
+/** They fit an entry, a bill and an invoice alike. */
+const LINES = [
+  { code: '6600', debit: 70, itemCode: 'NUT', amount: 90, qty: 1500, unitPrice: 300 },
+  { code: '1000', credit: 70, itemCode: 'OIL', amount: 20, qty: 2000, unitPrice: 5 },
+]
+
+const MISFITS = [undefined, null, true, {}, [1], 'abc', '1e3', -1, 2 ** 60, '__proto__', 'half\0 typed \ud83d']
+
+/** A first person and a closed period would end the storm: all that comes after them is refused. */
+const LEFT_OUT = /^(users|lock):/
+/** These post to any account and change any entry, as whoever asks pleases. What the documents say may then differ. */
+const AT_WILL = /^(accounts|entries|classify):/
+
+test('whatever an operation is asked, it does it whole or refuses in words, and the books stay sound', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'storm-'))
+  let chosen: string | null = folder
+  const api = createApi(hostWith({ chooseFolder: async () => chosen, fetch: async () => new Response('{}') }))
+  await api.call('company:new')
+  chosen = null
+  const db = api.db as Books
+  db.pragma('synchronous = OFF')
+  doBusiness(db)
+  const onlooker = new Database(join(folder, 'company.orvane'), { readonly: true })
+  /** Another number after every change that was kept. */
+  const version = () => onlooker.pragma('data_version', { simple: true })
+
+  const faults: string[] = []
+  const known = new Set<string>()
+  /** Asks one thing, and gives the fields that the operation has looked at. */
+  async function ask(name: string, misfit: Record<string, unknown> = {}): Promise<string[]> {
+    const looked = new Set<string>()
+    const payload = { ...Object.fromEntries([...known].map((field) => [field, fitting(field)])), ...misfit }
+    const watched = new Proxy(payload, {
+      get(_, field: string) {
+        if (!known.has(field)) payload[field] = fitting(field)
+        known.add(field)
+        looked.add(field)
+        return payload[field]
+      },
+    })
+    const before = version()
+    await api.call(name, watched).catch((refusal: Error) => {
+      const isHalfDone = version() !== before
+      if (refusal.name !== 'Error' || isHalfDone) faults.push(`${name} ${JSON.stringify(misfit)}: ${refusal.message}`)
+    })
+    return [...looked]
+  }
+
+  async function storm(names: string[]) {
+    const fieldsOf = new Map(names.map((name) => [name, new Set<string>()]))
+    for (let round = 0; round < 10; round++) {
+      for (const [name, fields] of fieldsOf) for (const field of await ask(name)) fields.add(field)
+    }
+    for (const [name, fields] of fieldsOf) {
+      // One that copies its payload looks at every field there is: a part of those questions is enough.
+      const often = fields.size < 20 ? 1 : 4
+      for (const field of fields) {
+        for (const misfit of MISFITS) if (by.below(often) === 0) await ask(name, { [field]: misfit })
+      }
+    }
+  }
+
+  const operations = Object.keys(api.API).filter((name) => !LEFT_OUT.test(name))
+  const answering = async () => {
+    const replies = operations.map(async (name) => [name, (await api.handle(name, WHEN)).ok] as const)
+    return (await Promise.all(replies)).flatMap(([name, ok]) => (ok ? name : []))
+  }
+  const lists = await answering()
+  await storm(operations.filter((name) => !AT_WILL.test(name)))
+  expect(disagreements(db, LAST_DAY)).toEqual([])
+  await storm(operations.filter((name) => AT_WILL.test(name)))
+
+  expect(faults).toEqual([])
+  expect(await answering()).toEqual(expect.arrayContaining(lists))
+  expect(unsound(db)).toEqual([])
+  expect([db.pragma('integrity_check', { simple: true }), db.pragma('foreign_key_check')]).toEqual(['ok', []])
+  onlooker.close()
+  api.closeCompany()
+  rmSync(folder, { recursive: true })
+})
+
+const WHEN = { from: FIRST_DAY, to: LAST_DAY, asOf: LAST_DAY }
+
+function doBusiness(db: Books): void {
+  transact(db, () => furnish(db))
+  for (let times = 0; times < 300; times++) {
+    try {
+      happenings[by.pick(calendar)]?.happen(db, by)
+    } catch {
+      // What chance wants is often refused.
+    }
+  }
+}
+
+/** What a file should never hold, in words. */
+function unsound(db: Books): string[] {
+  const unbalanced = rows<{ id: number }>(
+    db,
+    'SELECT entry_id AS id FROM journal_lines GROUP BY entry_id HAVING SUM(debit_cents) <> SUM(credit_cents)',
+  )
+  const columns = rows<{ place: string; name: string; type: string }>(
+    db,
+    `SELECT t.name AS place, c.name, c.type FROM sqlite_schema t JOIN pragma_table_info(t.name) c
+     WHERE t.type = 'table' AND t.name NOT LIKE 'sqlite_%'`,
+  )
+  return [
+    ...unbalanced.map(({ id }) => `entry ${id} does not balance`),
+    ...columns.flatMap(({ place, name, type }) =>
+      rows<{ found: string }>(
+        db,
+        `SELECT DISTINCT quote(${name}) AS found FROM ${place}
+         WHERE typeof(${name}) NOT IN ('null', ?) OR ${name} LIKE '%[object%' OR instr(${name}, char(0)) > 0`,
+        type.toLowerCase(),
+      ).map(({ found }) => `${place}.${name} holds ${found}`),
+    ),
+  ]
+}
