@@ -1,5 +1,5 @@
 /** Where settings are kept on this computer. */
-import { mkdirSync } from 'node:fs'
+import { accessSync, constants, mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 
@@ -13,6 +13,14 @@ export function appDataFolder(): string {
 /** This installation's own settings folder. ORVANE_SETTINGS names another, for a second copy on one machine. */
 export function settingsFolder(): string {
   const folder = resolve(process.env.ORVANE_SETTINGS || join(appDataFolder(), 'Orvane Viziv'))
-  mkdirSync(folder, { recursive: true })
+  try {
+    // Nobody else who uses this computer has any business in it.
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    accessSync(folder, constants.W_OK)
+  } catch (error) {
+    throw new Error(
+      `Orvane Viziv cannot keep its settings in ${folder}. Name another folder in ORVANE_SETTINGS and start again. (${(error as Error).message})`,
+    )
+  }
   return folder
 }

@@ -74,13 +74,15 @@ test("an accountant's copy that came as one file gets a home of its own, once", 
   setMeta(db, 'accountant_copy', JSON.stringify({ dividingDate: '2026-06-30' }))
   db.close()
   writeFileSync(join(inbox, 'letter.orvane'), 'not a company at all')
+  // Without its ending, this name leads out of the folder.
+  cpSync(copy, join(inbox, '...orvane'))
 
   const opened = await api.call('company:open')
   expect(opened).toMatchObject({
     dir: join(inbox, 'accountants-copy-2026-06-30'),
     openedFrom: 'accountants-copy-2026-06-30.orvane',
   })
-  expect(readdirSync(inbox).sort()).toEqual([basename(copy, '.orvane'), basename(copy), 'letter.orvane'])
+  expect(readdirSync(inbox).sort()).toEqual(['...orvane', basename(copy, '.orvane'), basename(copy), 'letter.orvane'])
   const lines = [
     { code: '6600', debit: 100 },
     { code: '1000', credit: 100 },

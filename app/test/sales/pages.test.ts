@@ -184,4 +184,6 @@ test.each([
   [' . .. ', ''],
   [null, ''],
   ['x'.repeat(100), 'x'.repeat(80)],
+  [`${'x'.repeat(79)}😀`, 'x'.repeat(79)],
+  ['Ann\u0000\u202etxt.exe', 'Anntxt.exe'],
 ])('%j is safe in a file name as %j', (text, name) => expect(safeFileName(text)).toBe(name))

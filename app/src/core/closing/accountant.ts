@@ -41,7 +41,7 @@ export function accountantCopiesIn(folder: string): ArrivedCopy[] {
 function companyFilesIn(folder: string): string[] {
   try {
     return readdirSync(folder, { withFileTypes: true })
-      .filter((entry) => entry.isFile() && /\.orvane$/i.test(entry.name) && entry.name !== COMPANY_FILE)
+      .filter((entry) => entry.isFile() && /[^.].*\.orvane$/i.test(entry.name) && entry.name !== COMPANY_FILE)
       .map((entry) => entry.name)
   } catch {
     return []

@@ -4,17 +4,19 @@ import { textOf } from '../input'
 const LONGEST = 80
 
 /** Text as a file name: what Windows forbids becomes a hyphen, and it ends in no dot. It may come out empty. */
-export const safeFileName = (text: unknown): string =>
-  spelled(text)
-    .replace(/[. ]+$/, '')
-    .slice(0, LONGEST)
+export const safeFileName = (text: unknown): string => cut(spelled(text).replace(/[. ]+$/, ''))
 
 /** As `safeFileName`, for a name whose last dots belong to it. */
-export const fileName = (text: unknown): string => spelled(text).slice(0, LONGEST)
+export const fileName = (text: unknown): string => cut(spelled(text))
+
+/** A character that the cut has halved goes whole: the disk and the books would each write its half another way. */
+const cut = (name: string): string => name.slice(0, LONGEST).replace(/\p{Cs}$/u, '')
 
 const spelled = (text: unknown): string =>
   textOf(text)
     .replace(/[\\/:*?"<>|]/g, '-')
+    // Marks that turn the direction of writing would show the rest of the name backwards.
+    .replace(/\p{Bidi_Control}/gu, '')
     .replace(/\s+/g, ' ')
     .trim()
 
