@@ -42,17 +42,26 @@ export function openCompanyFolder(engine: Engine, dir: string, begin?: (db: Book
 export function closeCompany(engine: Engine): boolean {
   const { company, folders } = engine
   if (!company) return false
-  const { db } = company
-  try {
-    // A journal that stayed behind would destroy the next file to take this one's place, such as a backup put back.
-    db.pragma('wal_checkpoint(TRUNCATE)')
-  } catch {}
+  const { db, dir, fileId } = company
+  if (fileIdIn(dir) !== fileId) emptyJournal(db)
   db.close()
   engine.company = null
   // Closing still writes to the file, so the folder is let go after it.
   folders?.letGo()
   if (isCopy(company)) removeCopy(db.name)
   return true
+}
+
+/**
+ * SQLite leaves the journal of a file that was moved or replaced. What lies in its place next, such as a backup put back,
+ * would be read together with it, and destroyed. Only then: while the file is in its place, another machine may have it.
+ */
+function emptyJournal(db: Books): void {
+  try {
+    db.pragma('wal_checkpoint(TRUNCATE)')
+  } catch {
+    // The disk is gone, and the journal with it.
+  }
 }
 
 /** Fails when the folder does not answer. Taken for one without books, it would get new ones in place of its own. */
