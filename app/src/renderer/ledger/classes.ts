@@ -72,7 +72,7 @@ export async function classesForm(): Promise<void> {
       'A class is a second dimension on the profit and loss: two shops, three funds, four trucks, a catering arm bolted onto a restaurant. It changes nothing about how anything posts: tag a bill to a class and the entry is identical.',
     ),
   })
-  onClick('#clSweep', classifySweep)
+  onClick('#clSweep', () => classifySweep(classesForm))
   onClick('#clAdd', async () => {
     await run('classes:create', {
       code: value('#clCode'),

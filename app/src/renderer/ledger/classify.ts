@@ -15,13 +15,13 @@ import {
   toast,
   value,
 } from '../frame'
-import { classesForm } from './classes'
 
-export async function classifySweep(): Promise<void> {
+/** `goBack` leads to the list of classes, which the dialog also ends on. */
+export async function classifySweep(goBack: () => Promise<void>): Promise<void> {
   const classes = await run('classes:list', {})
   if (!classes.length) {
     toast('Make a class first.', true)
-    await classesForm()
+    await goBack()
     return
   }
   const choices = classes.map(({ id, code, name }) => ({ value: id, words: `${code} ${name}` }))
@@ -62,9 +62,9 @@ export async function classifySweep(): Promise<void> {
     if (!previewed) return
     const { changed } = await run('classify:byMemo', previewed)
     toast(`${counted(changed, 'line')} tagged.`)
-    await classesForm()
+    await goBack()
   })
-  onClick('#cyBack', classesForm)
+  onClick('#cyBack', goBack)
 }
 
 const LINES = [

@@ -3,9 +3,13 @@ import type { ProgressView } from '../../core/quotes/progress'
 import type { StageView } from '../../core/quotes/stages'
 import { amountInput, centsOf, field, html, modal, note, onClick, run, textInput, value } from '../frame'
 import { dueDate, invoiceDate, issueChoice, readDates, readIssue, showNewInvoice } from './invoicing'
-import { progressForm } from './progress'
 
-export function billForm({ estimateId, number, remaining }: ProgressView, stage?: StageView): void {
+/** `goBack` leads to where the job stands. */
+export function billForm(
+  { estimateId, number, remaining }: ProgressView,
+  goBack: () => Promise<void>,
+  stage?: StageView,
+): void {
   modal(
     stage ? `Invoice "${stage.name}"` : `Bill an amount against ${number}`,
     html`<div class="row3">
@@ -20,7 +24,7 @@ export function billForm({ estimateId, number, remaining }: ProgressView, stage?
       <button class="btn" id="blBack">Back</button>
       <button class="btn primary" id="blCreate">Create the invoice</button>`,
   )
-  onClick('#blBack', () => progressForm(estimateId))
+  onClick('#blBack', goBack)
   onClick('#blCreate', async () => {
     const issue = readIssue()
     const { invoiceId, warnings } = await run('progress:bill', {

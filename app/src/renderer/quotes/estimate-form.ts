@@ -2,7 +2,6 @@
 import { daysBetween } from '../../core/dates'
 import type { EstimateView } from '../../core/quotes/estimates'
 import {
-  actions,
   api,
   closeModal,
   combo,
@@ -24,9 +23,9 @@ import {
 } from '../frame'
 import { chosenCustomer, customersToChoose } from '../sales/customers'
 import { drawLines, type LinesForm, type TypedLine } from '../sales/line-editor'
-import { showEstimate } from './estimate-view'
 
-export async function estimateForm(draft?: EstimateView): Promise<void> {
+/** `showSaved` is what the dialog ends on. */
+export async function estimateForm(showSaved: (id: number) => Promise<void>, draft?: EstimateView): Promise<void> {
   const [customers, items] = await Promise.all([customersToChoose(), api('items:list')])
   if (!customers) return
   modal(
@@ -74,12 +73,10 @@ export async function estimateForm(draft?: EstimateView): Promise<void> {
     // Gone before anything else can fail: a second press would write a second quote.
     closeModal()
     redraw()
-    await showEstimate(id)
+    await showSaved(id)
     toast(draft ? 'Quote corrected. Its number and date are unchanged.' : 'Quote saved.')
   })
 }
-
-actions.estimateForm = () => estimateForm()
 
 const daysHeld = ({ estimate_date, valid_until }: EstimateView): string =>
   valid_until === null ? '' : String(daysBetween(estimate_date, valid_until) ?? '')

@@ -1,10 +1,13 @@
 /** The small dialogs between a quote and its end: it is pulled back, turned down, or turned into its invoice. */
 import type { EstimateView } from '../../core/quotes/estimates'
 import { api, field, finishOn, html, modal, money, note, onClick, run, textInput, today, value } from '../frame'
-import { estimateForm } from './estimate-form'
 import { dueDate, invoiceDate, issueChoice, readDates, readIssue, showNewInvoice } from './invoicing'
 
-export function reviseForm({ id, number, customer_name }: EstimateView): void {
+/** `edit` opens the quote once it is a draft again. */
+export function reviseForm(
+  { id, number, customer_name }: EstimateView,
+  edit: (draft: EstimateView) => Promise<void>,
+): void {
   modal(
     `Pull ${number} back`,
     html`<div class="narrow">
@@ -23,7 +26,7 @@ export function reviseForm({ id, number, customer_name }: EstimateView): void {
   onClick('#rvPull', async () => {
     await run('estimates:revise', { estimateId: id })
     const draft = await api('estimates:get', { id })
-    if (draft) await estimateForm(draft)
+    if (draft) await edit(draft)
   })
 }
 

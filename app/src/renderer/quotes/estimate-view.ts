@@ -58,8 +58,9 @@ export async function showEstimate(id: number): Promise<void> {
       ${isOpen && html`<button class="btn primary" id="esConvert">Turn into an invoice</button>`}`,
   )
   onClick('[data-answer]', ({ dataset }) => asked?.answers[dataset.answer ?? '']?.(estimate))
-  onClick('#esEdit', () => estimateForm(estimate))
-  onClick('#esRevise', () => reviseForm(estimate))
+  const edit = (draft: EstimateView) => estimateForm(showEstimate, draft)
+  onClick('#esEdit', () => edit(estimate))
+  onClick('#esRevise', () => reviseForm(estimate, edit))
   onClick('#esStages', () => progressForm(estimate.id))
   onClick('#esConvert', () => convertForm(estimate))
   onClick('#esPdf', async () => {

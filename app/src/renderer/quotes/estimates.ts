@@ -1,6 +1,7 @@
 /** The quotes, newest first, and how quoting goes. */
 import type { Answer } from '../../api'
 import {
+  actions,
   api,
   card,
   counted,
@@ -27,6 +28,9 @@ type Summary = Answer<'estimates:summary'>
 
 const list = inParts((part) => api('estimates:list', part))
 
+const newEstimate = () => estimateForm(showEstimate)
+actions.estimateForm = newEstimate
+
 screens.estimates = async () => {
   const page = newPage()
   const [estimates, summary] = await Promise.all([list.first(), api('estimates:summary')])
@@ -36,7 +40,7 @@ screens.estimates = async () => {
       <button class="btn primary" id="newEstimate">New estimate</button>`,
   )
   onClick('#newCustomer', newCustomer)
-  onClick('#newEstimate', () => estimateForm())
+  onClick('#newEstimate', newEstimate)
   drawList(need('#estimates'), {
     label: 'Estimates',
     rows: estimates,

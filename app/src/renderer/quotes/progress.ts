@@ -31,11 +31,12 @@ export async function progressForm(estimateId: number): Promise<void> {
       <button class="btn" id="pgSchedule">${stages.length ? 'Edit the schedule' : 'Set a schedule'}</button>
       <button class="btn primary" id="pgBill">Bill an amount</button>`,
   )
-  onClick('#pgSchedule', () => scheduleForm(progress))
-  onClick('#pgBill', () => billForm(progress))
+  const goBack = () => progressForm(estimateId)
+  onClick('#pgSchedule', () => scheduleForm(progress, goBack))
+  onClick('#pgBill', () => billForm(progress, goBack))
   onClick('[data-stage]', ({ dataset }) => {
     const stage = stages.find(({ id }) => id === Number(dataset.stage))
-    billForm(progress, stage)
+    billForm(progress, goBack, stage)
   })
 }
 

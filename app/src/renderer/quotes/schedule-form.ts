@@ -19,7 +19,6 @@ import {
   toast,
   value,
 } from '../frame'
-import { progressForm } from './progress'
 
 /** What many jobs are agreed on. Nothing of it is kept until it is saved. */
 const PROPOSED: Partial<StageView>[] = [
@@ -27,7 +26,8 @@ const PROPOSED: Partial<StageView>[] = [
   { name: 'On completion', percent_bp: 7000 },
 ]
 
-export function scheduleForm({ estimateId, number, stages }: ProgressView): void {
+/** `goBack` leads to where the job stands, which the dialog also ends on. */
+export function scheduleForm({ estimateId, number, stages }: ProgressView, goBack: () => Promise<void>): void {
   modal(
     `${number}: the schedule`,
     html`<p class="dim">
@@ -55,13 +55,13 @@ export function scheduleForm({ estimateId, number, stages }: ProgressView): void
     body.insertAdjacentHTML('beforeend', stageRow({}).text)
     $('tr:last-child input', body)?.focus()
   })
-  onClick('#scBack', () => progressForm(estimateId))
+  onClick('#scBack', goBack)
   onClick('#scSave', async () => {
     const named = $$('tr', body)
       .map(readStage)
       .filter(({ name }) => name)
     await run('progress:setStages', { estimateId, stages: named })
-    await progressForm(estimateId)
+    await goBack()
     toast('Schedule saved.')
   })
 }
