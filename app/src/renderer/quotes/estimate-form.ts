@@ -8,16 +8,15 @@ import {
   dateInput,
   dateOf,
   field,
+  finishWith,
   html,
   modal,
   money,
   need,
   onClick,
-  redraw,
   run,
   state,
   textInput,
-  toast,
   today,
   value,
 } from '../frame'
@@ -72,9 +71,8 @@ export async function estimateForm(showSaved: (id: number) => Promise<void>, dra
       : await run('estimates:create', estimate)
     // Gone before anything else can fail: a second press would write a second quote.
     closeModal()
-    redraw()
-    await showSaved(id)
-    toast(draft ? 'Quote corrected. Its number and date are unchanged.' : 'Quote saved.')
+    const words = draft ? 'Quote corrected. Its number and date are unchanged.' : 'Quote saved.'
+    await finishWith(showSaved, id, words)
   })
 }
 

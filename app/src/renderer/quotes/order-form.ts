@@ -6,17 +6,16 @@ import {
   dateInput,
   dateOf,
   field,
+  finishWith,
   html,
   modal,
   money,
   need,
   note,
   onClick,
-  redraw,
   run,
   select,
   textInput,
-  toast,
   today,
   value,
 } from '../frame'
@@ -69,8 +68,6 @@ export async function salesOrderForm(): Promise<void> {
     })
     // Gone before anything else can fail: a second press would take a second order.
     closeModal()
-    redraw()
-    await showSalesOrder(id)
-    toast('Order taken.')
+    await finishWith(showSalesOrder, id, 'Order taken.')
   })
 }

@@ -4,6 +4,7 @@ import {
   api,
   card,
   finishOn,
+  finishWith,
   html,
   type Markup,
   modal,
@@ -12,9 +13,7 @@ import {
   onClick,
   pill,
   qty,
-  redraw,
   run,
-  toast,
 } from '../frame'
 import { invoiceOrderForm } from './order-invoice-form'
 import { onTheShelf } from './shortfalls'
@@ -39,9 +38,7 @@ export async function showSalesOrder(id: number): Promise<void> {
   onClick('#soInvoice', () => invoiceOrderForm(order))
   onClick('#soOpen', async () => {
     await run('orders:open', { soId: id })
-    redraw()
-    await showSalesOrder(id)
-    toast('Open. It will show in the back-order list now.')
+    await finishWith(showSalesOrder, id, 'Open. It will show in the back-order list now.')
   })
   onClick('#soClose', async () => {
     const { shortMilli } = await run('orders:close', { soId: id, reason: 'closed by hand' })

@@ -6,6 +6,7 @@ import {
   dateOf,
   draw,
   field,
+  finishWith,
   html,
   type Markup,
   modal,
@@ -14,11 +15,9 @@ import {
   note,
   onChange,
   onClick,
-  redraw,
   run,
   select,
   textInput,
-  toast,
   today,
   value,
 } from '../frame'
@@ -74,7 +73,7 @@ export async function creditForm(): Promise<void> {
     }),
   )
   const issue = once(async () => run('credits:issue', { id: await write() }))
-  onClick('#saveDraft', async () => finish(await write(), 'Saved as a draft. Nothing posted.'))
+  onClick('#saveDraft', async () => finishWith(showCredit, await write(), 'Saved as a draft. Nothing posted.'))
   onClick('#crIssue', async () => {
     const id = await write()
     try {
@@ -83,7 +82,7 @@ export async function creditForm(): Promise<void> {
       keepAsWritten('The credit note is kept as a draft. Press again to issue it, or find it under Credit notes.')
       throw failure
     }
-    await finish(id, 'Issued and posted.')
+    await finishWith(showCredit, id, 'Issued and posted.')
   })
 }
 
@@ -109,10 +108,4 @@ function followKind(): void {
   taxField.disabled = kindOf() === 'writeoff'
   taxField.dispatchEvent(new Event('input'))
   draw(need('#reached'), note(EXPLANATIONS[kindOf()]))
-}
-
-async function finish(id: number, words: string): Promise<void> {
-  redraw()
-  await showCredit(id)
-  toast(words)
 }

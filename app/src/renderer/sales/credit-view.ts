@@ -1,6 +1,6 @@
 /** One credit note seen whole: what it takes back, what became of it, and what can be done with the rest. */
 import type { CreditMemoView } from '../../core/sales/credit-notes'
-import { api, card, finishOn, html, type Markup, modal, money, note, onClick, redraw, run, toast } from '../frame'
+import { api, card, finishOn, finishWith, html, type Markup, modal, money, note, onClick, run, toast } from '../frame'
 import { applyForm, refundForm } from './credit-using'
 
 export async function showCredit(id: number): Promise<void> {
@@ -31,14 +31,9 @@ export async function showCredit(id: number): Promise<void> {
       ${isOpen && html`<button class="btn primary" id="crApply">Set against an invoice</button>`}
       ${isDraft && html`<button class="btn primary" id="crIssue">Issue it</button>`}`,
   )
-  const showAgain = async (words: string) => {
-    redraw()
-    await showCredit(id)
-    toast(words)
-  }
   onClick('[data-application]', async ({ dataset }) => {
     await run('credits:unapply', { id: Number(dataset.application) })
-    await showAgain('Taken off.')
+    await finishWith(showCredit, id, 'Taken off.')
   })
   onClick('#crPdf', async () => {
     const { relPath } = await run('credits:savePdf', { id, open: true })
@@ -46,7 +41,7 @@ export async function showCredit(id: number): Promise<void> {
   })
   onClick('#crIssue', async () => {
     await run('credits:issue', { id })
-    await showAgain('Issued and posted.')
+    await finishWith(showCredit, id, 'Issued and posted.')
   })
   onClick('#crVoid', async () => {
     await run('credits:void', { id, reason: 'Voided from the credits screen' })

@@ -1,6 +1,18 @@
 /** Whom a document is for: the customers to choose from, and the dialog that adds one. */
-import { actions, api, type Choice, field, html, modal, onClick, run, textInput, toast, value } from '../frame'
-import { finish } from './finish'
+import {
+  actions,
+  api,
+  type Choice,
+  field,
+  finishOn,
+  html,
+  modal,
+  onClick,
+  run,
+  textInput,
+  toast,
+  value,
+} from '../frame'
 
 /** Without any customer yet, there is nobody to write to: the dialog that adds the first one opens instead. */
 export async function customersToChoose(): Promise<Choice[] | null> {
@@ -37,7 +49,7 @@ export function newCustomer(): void {
       address: value('#cuAddress'),
       termsDays: value('#cuTerms') || 30,
     })
-    finish('Customer added.')
+    finishOn('invoices', 'Customer added.')
   })
 }
 

@@ -6,6 +6,7 @@ import {
   dateInput,
   dateOf,
   field,
+  finishOn,
   html,
   modal,
   money,
@@ -17,7 +18,6 @@ import {
   value,
 } from '../frame'
 import { chosenCustomer, customersToChoose } from './customers'
-import { finish } from './finish'
 import { drawLines } from './line-editor'
 import { keepAsWritten, once } from './written'
 
@@ -60,9 +60,12 @@ export async function invoiceForm(): Promise<void> {
   const issue = once(async () => run('invoices:issue', { id: await write() }))
   onClick('#saveDraft', async () => {
     await write()
-    finish('Draft saved.')
+    finishOn('invoices', 'Draft saved.')
   })
-  onClick('#ivIssue', async () => finish(`Issued. PDF saved to ${await issueAndFile(await write(), issue)}`))
+  onClick('#ivIssue', async () => {
+    const relPath = await issueAndFile(await write(), issue)
+    finishOn('invoices', `Issued. PDF saved to ${relPath}`)
+  })
 }
 
 async function issueAndFile(id: number, issue: () => Promise<unknown>): Promise<string> {

@@ -1,7 +1,19 @@
 /** One invoice seen whole, with what can be done about it. */
 import type { InvoiceView } from '../../core/sales/invoices'
-import { actions, api, confirmBox, html, type Markup, modal, money, onClick, redraw, run, toast } from '../frame'
-import { finish } from './finish'
+import {
+  actions,
+  api,
+  confirmBox,
+  finishOn,
+  finishWith,
+  html,
+  type Markup,
+  modal,
+  money,
+  onClick,
+  redraw,
+  run,
+} from '../frame'
 import { paymentForm } from './payment-form'
 
 export async function showInvoice(id: number): Promise<void> {
@@ -30,19 +42,12 @@ export async function showInvoice(id: number): Promise<void> {
   )
   onClick('#ivPdf', async () => {
     const { relPath } = await run('invoices:savePdf', { id, open: true })
-    await showAgain(id)
-    toast(`Saved to ${relPath}`)
+    await finishWith(showInvoice, id, `Saved to ${relPath}`)
   })
   onClick('#ivVoid', () => voidIt(invoice))
 }
 
 actions.showInvoice = showInvoice
-
-/** After a change that leaves the view open, it and what stands behind it tell the new state. */
-async function showAgain(id: number): Promise<void> {
-  redraw()
-  await showInvoice(id)
-}
 
 const linesOf = ({ lines, totals }: InvoiceView): Markup => html`<table aria-label="Lines">
   <thead><tr><th>Description</th><th class="n">Qty</th><th class="n">Rate</th><th class="n">Amount</th></tr></thead>
@@ -73,14 +78,15 @@ async function issue(id: number): Promise<void> {
     await run('invoices:savePdf', { id })
   } catch (failure) {
     // It is issued all the same: the view says so, and offers to save the page again.
-    await showAgain(id)
+    redraw()
+    await showInvoice(id)
     throw failure
   }
-  finish('Issued and filed.')
+  finishOn('invoices', 'Issued and filed.')
 }
 
 async function voidIt({ id, number }: InvoiceView): Promise<void> {
   if (!(await confirmBox(`Void invoice ${number}? It keeps its number.`, { yes: 'Void it', danger: true }))) return
   await run('invoices:void', { id })
-  finish('Voided.')
+  finishOn('invoices', 'Voided.')
 }

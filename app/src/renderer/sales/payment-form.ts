@@ -8,6 +8,7 @@ import {
   dateInput,
   dateOf,
   field,
+  finishOn,
   html,
   modal,
   onClick,
@@ -18,7 +19,6 @@ import {
   today,
   value,
 } from '../frame'
-import { finish } from './finish'
 
 export async function paymentForm({ id, number, totals }: InvoiceView): Promise<void> {
   const holding = await api('deposits:account').catch(() => null)
@@ -48,6 +48,6 @@ export async function paymentForm({ id, number, totals }: InvoiceView): Promise<
       reference: value('#pyReference'),
       depositAccountCode: value('#pyInto'),
     })
-    finish('Payment recorded.')
+    finishOn('invoices', 'Payment recorded.')
   })
 }
