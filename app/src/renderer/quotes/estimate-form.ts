@@ -4,7 +4,6 @@ import type { EstimateView } from '../../core/quotes/estimates'
 import {
   api,
   closeModal,
-  combo,
   dateInput,
   dateOf,
   field,
@@ -20,7 +19,7 @@ import {
   today,
   value,
 } from '../frame'
-import { chosenCustomer, customersToChoose } from '../sales/customers'
+import { chosenCustomer, customerField, customersToChoose } from '../sales/customers'
 import { drawLines, type LinesForm, type TypedLine } from '../sales/line-editor'
 
 /** `showSaved` is what the dialog ends on. */
@@ -30,7 +29,7 @@ export async function estimateForm(showSaved: (id: number) => Promise<void>, dra
   modal(
     draft ? `Edit ${draft.number}` : 'New estimate',
     html`<div class="quote-head">
-        ${field('Customer', combo('esCustomer', customers, draft?.customer_id ?? customers[0]?.value))}
+        ${customerField(customers, draft?.customer_id)}
         ${field('Date', dateInput('esDate', draft?.estimate_date ?? today()))}
         ${field('Price holds for, days', textInput('esDays', draft ? daysHeld(draft) : '30', { class: 'num' }))}
         ${field('Sales tax %', textInput('esTax', String((draft?.tax_rate_bp ?? 0) / 100), { class: 'num' }))}
@@ -56,7 +55,7 @@ export async function estimateForm(showSaved: (id: number) => Promise<void>, dra
   })
   onClick('#esSave', async () => {
     const estimate = {
-      customerId: chosenCustomer('#esCustomer'),
+      customerId: chosenCustomer(),
       estimateDate: dateOf('#esDate'),
       // The days decide, also where an earlier last day stands.
       validUntil: null,

@@ -2,7 +2,6 @@
 import {
   api,
   closeModal,
-  combo,
   dateInput,
   dateOf,
   field,
@@ -19,7 +18,7 @@ import {
   today,
   value,
 } from '../frame'
-import { chosenCustomer, customersToChoose } from '../sales/customers'
+import { chosenCustomer, customerField, customersToChoose } from '../sales/customers'
 import { drawLines } from '../sales/line-editor'
 import { showSalesOrder } from './order-view'
 
@@ -29,7 +28,7 @@ export async function salesOrderForm(): Promise<void> {
   modal(
     'New sales order',
     html`<div class="row3">
-        ${field('Customer', combo('soCustomer', customers, customers[0]?.value))}
+        ${customerField(customers)}
         ${field('Taken', dateInput('soTaken', today()))}
         ${field('Promised', dateInput('soPromised', '', { placeholder: 'optional' }))}
       </div>
@@ -59,7 +58,7 @@ export async function salesOrderForm(): Promise<void> {
   onClick('#soTake', async () => {
     const { lines } = readLines()
     const id = await run('orders:create', {
-      customerId: chosenCustomer('#soCustomer'),
+      customerId: chosenCustomer(),
       orderDate: dateOf('#soTaken'),
       promisedDate: value('#soPromised') ? dateOf('#soPromised') : null,
       customerRef: value('#soReference'),

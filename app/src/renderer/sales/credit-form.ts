@@ -1,7 +1,6 @@
 /** The dialog that credits a customer: for what came back or was charged wrongly, or for what will never be paid. */
 import {
   type Choice,
-  combo,
   dateInput,
   dateOf,
   draw,
@@ -22,7 +21,7 @@ import {
   value,
 } from '../frame'
 import { showCredit } from './credit-view'
-import { chosenCustomer, customersToChoose } from './customers'
+import { chosenCustomer, customerField, customersToChoose } from './customers'
 import { drawLines } from './line-editor'
 import { keepAsWritten, once } from './written'
 
@@ -65,7 +64,7 @@ export async function creditForm(): Promise<void> {
 
   const write = once(() =>
     run('credits:create', {
-      customerId: chosenCustomer('#crCustomer'),
+      customerId: chosenCustomer(),
       memoDate: dateOf('#crDate'),
       kind: kindOf(),
       reason: value('#crReason'),
@@ -88,7 +87,7 @@ export async function creditForm(): Promise<void> {
 
 const sheet = (customers: Choice[]): Markup => html`<div id="typed">
     <div class="sales-head">
-      ${field('Customer', combo('crCustomer', customers, customers[0]?.value))}
+      ${customerField(customers)}
       ${field('Date', dateInput('crDate', today()))}
       ${field('Sales tax %', textInput('crTax', '0', { class: 'num' }))}
     </div>

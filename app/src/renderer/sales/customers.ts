@@ -3,9 +3,11 @@ import {
   actions,
   api,
   type Choice,
+  combo,
   field,
   finishOn,
   html,
+  type Markup,
   modal,
   onClick,
   run,
@@ -23,9 +25,13 @@ export async function customersToChoose(): Promise<Choice[] | null> {
   return null
 }
 
-/** The customer that a document's field holds. */
-export function chosenCustomer(selector: string): number {
-  const id = Number(value(selector))
+/** The field that says whom a document is for: the first customer, until another is chosen. */
+export const customerField = (customers: Choice[], chosen = customers[0]?.value): Markup =>
+  field('Customer', combo('customer', customers, chosen))
+
+/** The customer that the field holds. */
+export function chosenCustomer(): number {
+  const id = Number(value('#customer'))
   if (!id) throw new Error('Choose a customer.')
   return id
 }

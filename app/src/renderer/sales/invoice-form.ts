@@ -2,7 +2,6 @@
 import {
   actions,
   api,
-  combo,
   dateInput,
   dateOf,
   field,
@@ -17,7 +16,7 @@ import {
   today,
   value,
 } from '../frame'
-import { chosenCustomer, customersToChoose } from './customers'
+import { chosenCustomer, customerField, customersToChoose } from './customers'
 import { drawLines } from './line-editor'
 import { keepAsWritten, once } from './written'
 
@@ -28,7 +27,7 @@ export async function invoiceForm(): Promise<void> {
     'New invoice',
     html`<div id="typed">
         <div class="sales-head">
-          ${field('Customer', combo('ivCustomer', customers, customers[0]?.value))}
+          ${customerField(customers)}
           ${field('Issue date', dateInput('ivDate', today()))}
           ${field('Sales tax %', textInput('ivTax', '0', { class: 'num' }))}
         </div>
@@ -51,7 +50,7 @@ export async function invoiceForm(): Promise<void> {
   })
   const write = once(() =>
     run('invoices:create', {
-      customerId: chosenCustomer('#ivCustomer'),
+      customerId: chosenCustomer(),
       issueDate: dateOf('#ivDate'),
       memo: value('#ivMemo'),
       ...readLines(),
