@@ -3,14 +3,19 @@ import type { EntryLine } from '../../core/ledger/journal'
 import {
   $$,
   amountInput,
+  appendLine,
   cents,
   combo,
   draw,
+  goOnWithEnter,
   html,
+  lineOf,
   type Markup,
   money,
   need,
   onClick,
+  onRemove,
+  removeButton,
   state,
   textInput,
   toast,
@@ -37,12 +42,10 @@ export function wireLines(body: HTMLElement): void {
   })
   lines.addEventListener('change', recompute)
   lines.addEventListener('focusin', ({ target }) => {
-    if ((target as Element).matches('[data-amount]')) autoBalance(rowOf(target))
+    if ((target as Element).matches('[data-amount]')) autoBalance(lineOf(target))
   })
-  lines.addEventListener('click', ({ target }) => {
-    if ((target as Element).closest('.remove')) removeLine(rowOf(target))
-  })
-  body.addEventListener('keydown', goOn)
+  onRemove(lines, removeLine)
+  goOnWithEnter(body, nextOf)
   onClick('#addLine', () => accountBox(addLine()).focus())
   onClick('#balanceIt', balanceIt)
   recompute()
@@ -57,7 +60,7 @@ function lineRow(preset?: EntryLine): Markup {
     <td>${textInput(`memo${id}`, preset?.memo, { label: 'Line memo', placeholder: 'memo' })}</td>
     <td>${amountInput(`debit${id}`, preset?.debit_cents || null, { label: 'Debit', placeholder: '0.00' })}</td>
     <td>${amountInput(`credit${id}`, preset?.credit_cents || null, { label: 'Credit', placeholder: '0.00' })}</td>
-    <td><button class="remove" tabindex="-1" aria-label="Remove this line">×</button></td>
+    <td>${removeButton()}</td>
   </tr>`
 }
 
@@ -69,7 +72,6 @@ function accountsFor(preset?: EntryLine) {
 }
 
 const rows = () => $$('#entryLines tr')
-const rowOf = (target: EventTarget | null) => (target as Element).closest('tr') as HTMLElement
 const accountBox = (row: HTMLElement) => need('[data-combo]', row)
 const amountBoxes = (row: HTMLElement) => $$<HTMLInputElement>('[data-amount]', row)
 
@@ -127,7 +129,7 @@ function recompute(): void {
 /** A line is a debit or a credit: typing one empties the other, which may have been filled in for the person. */
 function keepOneSide(typedIn: HTMLInputElement): void {
   if (!typedIn.matches('[data-amount]') || !typedIn.value.trim()) return
-  for (const box of amountBoxes(rowOf(typedIn))) {
+  for (const box of amountBoxes(lineOf(typedIn))) {
     if (box !== typedIn) Object.assign(box, { value: '', ariaInvalid: null })
   }
 }
@@ -152,10 +154,7 @@ function balanceIt(): void {
   accountBox(row).focus()
 }
 
-function addLine(): HTMLElement {
-  need('#entryLines').insertAdjacentHTML('beforeend', lineRow().text)
-  return rows().at(-1) as HTMLElement
-}
+const addLine = () => appendLine(need('#entryLines'), lineRow())
 
 function removeLine(row: HTMLElement): void {
   if (rows().length <= 2) {
@@ -169,22 +168,13 @@ function removeLine(row: HTMLElement): void {
 }
 
 /**
- * Enter goes on to what is typed next: from the memo to the first account, from an account to its amount, from an
- * amount to the next line, and from a whole entry to its Post button.
+ * The way through an entry: from the memo to the first account, from an account to its amount, from an amount to the
+ * next line, and from a whole entry to its Post button.
  */
-function goOn(event: KeyboardEvent): void {
-  const field = event.target as HTMLInputElement
-  if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || !field.matches('input')) return
-  event.preventDefault()
-  const following = next(field)
-  following?.focus()
-  if (following instanceof HTMLInputElement) following.select()
-}
-
-function next(field: HTMLInputElement): HTMLElement | null {
+function nextOf(field: HTMLElement): HTMLElement | null {
   if (field.id === 'entryDate') return need('#entryMemo')
   if (field.id === 'entryMemo') return accountBox(need('#entryLines tr'))
-  const row = rowOf(field)
+  const row = lineOf(field)
   if (field.matches('[data-amount]')) {
     const following = row.nextElementSibling as HTMLElement | null
     if (following) return accountBox(following)

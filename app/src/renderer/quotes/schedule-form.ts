@@ -4,6 +4,7 @@ import type { StageBasis, StageInput, StageView } from '../../core/quotes/stages
 import {
   $,
   $$,
+  appendLine,
   cents,
   draw,
   html,
@@ -12,7 +13,9 @@ import {
   money,
   need,
   onClick,
+  onRemove,
   pill,
+  removeButton,
   run,
   select,
   textInput,
@@ -45,16 +48,11 @@ export function scheduleForm({ estimateId, number, stages }: ProgressView, goBac
   )
   const body = need('.schedule tbody')
   draw(body, html`${(stages.length ? stages : PROPOSED).map(stageRow)}`)
-  body.addEventListener('click', ({ target }) => {
-    const row = (target as Element).closest('.remove')?.closest('tr')
-    if (!row) return
+  onRemove(body, (row) => {
     row.remove()
     need('#scAdd').focus()
   })
-  onClick('#scAdd', () => {
-    body.insertAdjacentHTML('beforeend', stageRow({}).text)
-    $('tr:last-child input', body)?.focus()
-  })
+  onClick('#scAdd', () => $('input', appendLine(body, stageRow({})))?.focus())
   onClick('#scBack', goBack)
   onClick('#scSave', async () => {
     const named = $$('tr', body)
@@ -84,13 +82,7 @@ function stageRow(stage: Partial<StageView>): Markup {
       ${select(`scBasis${row}`, BASES, stage.basis, { label: 'Percentage or amount', disabled })}
     </td>
     <td>${textInput(`scDue${row}`, stage.due_note, { label: 'When', placeholder: 'on completion' })}</td>
-    <td>
-      ${
-        disabled
-          ? pill('billed', 'ok')
-          : html`<button class="remove" tabindex="-1" aria-label="Remove this stage">×</button>`
-      }
-    </td>
+    <td>${disabled ? pill('billed', 'ok') : removeButton('stage')}</td>
   </tr>`
 }
 

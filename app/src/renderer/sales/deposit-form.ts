@@ -5,12 +5,14 @@ import {
   $$,
   accountCombo,
   amountInput,
+  appendLine,
   byCode,
   centsOf,
   dateInput,
   dateOf,
   field,
   finishOn,
+  goOnWithEnter,
   html,
   type Markup,
   modal,
@@ -66,12 +68,13 @@ export function depositForm(payments: HeldPayment[]): void {
     need('#dpBank').textContent = `Bank ${money(total)}`
   }
   others.addEventListener('input', showTotal)
-  others.addEventListener('keydown', goOn)
-  showTotal()
-  onClick('#dpAdd', () => {
-    others.insertAdjacentHTML('beforeend', otherLine($$('tr', others).length).text)
-    $('tr:last-child input', others)?.focus()
+  // From the slip's last amount Enter goes to the button: a line that is half typed is not banked.
+  goOnWithEnter(others, (field) => {
+    const stops = [...$$('input', others), need('#dpBank')]
+    return stops[stops.indexOf(field) + 1]
   })
+  showTotal()
+  onClick('#dpAdd', () => $('input', appendLine(others, otherLine($$('tr', others).length)))?.focus())
   onClick('#dpBank', async () => {
     await run('deposits:create', {
       date: dateOf('#dpDate'),
@@ -93,16 +96,6 @@ function otherLine(index: number): Markup {
     <td>${accountCombo(`dpAccount${index}`, usual?.code, { label: 'Account' }, accounts)}</td>
     <td class="n">${amountInput(`dpAmount${index}`, null, { label: 'Amount', placeholder: '0.00' })}</td>
   </tr>`
-}
-
-/** Enter goes on along the slip, and from its last amount to the button: a line that is half typed is not banked. */
-function goOn(event: KeyboardEvent): void {
-  if (event.key !== 'Enter' || event.ctrlKey || event.metaKey) return
-  event.preventDefault()
-  const stops = [...$$('input', event.currentTarget as HTMLElement), need('#dpBank')]
-  const next = stops[stops.indexOf(event.target as HTMLElement) + 1]
-  next?.focus()
-  if (next instanceof HTMLInputElement) next.select()
 }
 
 /** The lines that say how much. The others are not sent. */

@@ -4,16 +4,21 @@ import {
   $,
   $$,
   amountInput,
+  appendLine,
   byCode,
   cents,
   combo,
   draw,
+  goOnWithEnter,
   html,
+  lineOf,
   type Markup,
   money,
   need,
   onClick,
+  onRemove,
   parseHours,
+  removeButton,
   select,
   state,
   textInput,
@@ -78,24 +83,23 @@ export function drawLines(place: HTMLElement, form: LinesForm): () => TypedDocum
     draw(need('.totals', place), form.totals(sumsOf(rowsIn(body), taxField)))
   }
   const addLine = () => {
-    body.insertAdjacentHTML('beforeend', lineRow(form, {}).text)
+    const row = appendLine(body, lineRow(form, {}))
     recompute()
-    return rowsIn(body).at(-1) as HTMLElement
+    return row
   }
 
   for (const typed of [body, taxField]) typed?.addEventListener('input', recompute)
   body.addEventListener('change', ({ target }) => {
     if (!(target as Element).matches('.item select')) return
-    fillFromItem(rowOf(target), form.items)
+    fillFromItem(lineOf(target), form.items)
     recompute()
   })
-  body.addEventListener('click', ({ target }) => {
-    if (!(target as Element).closest('.remove')) return
-    removeLine(rowOf(target), addLine)
+  onRemove(body, (row) => {
+    removeLine(row, addLine)
     recompute()
   })
   onClick('#addLine', () => firstBox(addLine())?.focus(), place)
-  place.closest<HTMLElement>('.sheet-body')?.addEventListener('keydown', (event) => goOn(event, body, addLine))
+  goOnWithEnter(need('.sheet-body'), (field) => nextOf(field, body, addLine))
   recompute()
 
   return () => ({ lines: readLines(rowsIn(body), form), taxRateBp: readRate(taxField) })
@@ -131,12 +135,11 @@ function lineRow({ items, placeholder, taxField }: LinesForm, line: Partial<Type
     <td>${amountInput(`rate${id}`, line.unitPrice, { label: 'Rate', placeholder: '0.00' })}</td>
     <td class="n amount"></td>
     ${taxField && html`<td class="tax"><input type="checkbox" id="taxed${id}" aria-label="Tax" ${(line.taxable ?? true) && 'checked'}></td>`}
-    <td><button class="remove" tabindex="-1" aria-label="Remove this line">×</button></td>
+    <td>${removeButton()}</td>
   </tr>`
 }
 
 const rowsIn = (body: HTMLElement) => $$('tr', body)
-const rowOf = (target: EventTarget | null) => (target as Element).closest('tr') as HTMLElement
 const firstBox = (row: Element) => $('input', row)
 
 /** There is always a line to type in. */
@@ -150,7 +153,7 @@ function removeLine(row: HTMLElement, addLine: () => HTMLElement): void {
 function readLine(row: HTMLElement) {
   const rate = value('[id^=rate]', row)
   return {
-    itemCode: ($<HTMLSelectElement>('.item select', row)?.value || null) as string | null,
+    itemCode: $<HTMLSelectElement>('.item select', row)?.value || null,
     description: value('[id^=what]', row),
     qty: parseHours(value('[id^=qty]', row)),
     unitPrice: rate ? cents(rate) : 0,
@@ -217,21 +220,9 @@ function fillFromItem(row: HTMLElement, items: LinesForm['items']): void {
 
 const fieldsIn = (place: HTMLElement) => $$(':is(input, select, textarea):not([hidden], :disabled)', place)
 
-/**
- * Enter goes on to what is typed next: from a chosen item to its quantity, and from the last rate to a new line. It
- * never confirms the document, which Ctrl+Enter does.
- */
-function goOn(event: KeyboardEvent, body: HTMLElement, addLine: () => HTMLElement): void {
-  const field = event.target as HTMLElement
-  if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || !field.matches('input, select')) return
-  event.preventDefault()
-  const next = nextField(field, event.currentTarget as HTMLElement, body, addLine)
-  next?.focus()
-  if (next instanceof HTMLInputElement) next.select()
-}
-
-function nextField(field: HTMLElement, sheet: HTMLElement, body: HTMLElement, addLine: () => HTMLElement) {
-  const row = body.contains(field) ? rowOf(field) : null
+/** The way through a document: from a chosen item to its quantity, from the last rate to a new line, else in order. */
+function nextOf(field: HTMLElement, body: HTMLElement, addLine: () => HTMLElement) {
+  const row = body.contains(field) ? lineOf(field) : null
   if (row && field.matches('.item input') && value('.item select', row)) return need('[id^=qty]', row)
   if (row && field.matches('[id^=rate]')) {
     const following = row.nextElementSibling ?? (readLine(row).description ? addLine() : null)
@@ -239,6 +230,6 @@ function nextField(field: HTMLElement, sheet: HTMLElement, body: HTMLElement, ad
   }
   // A further line that stays blank ends them.
   const isEnd = row?.previousElementSibling && field.matches('[id^=what]') && !value('[id^=what]', row)
-  const fields = fieldsIn(sheet)
+  const fields = fieldsIn(need('.sheet-body'))
   return fields[fields.indexOf((isEnd && fieldsIn(row).at(-1)) || field) + 1]
 }
