@@ -18,6 +18,10 @@ export const empty = (title: string, explanation: Markup | string = ''): Markup 
 export const card = (caption: string, figure: string, under: Markup | string = ''): Markup =>
   html`<div class="card"><div class="k">${caption}</div><div class="v">${figure}</div><div class="s">${under}</div></div>`
 
+/** A line of a table that adds up, such as a `statement`: a sum after its words. */
+export const sumLine = (words: string, figure: string, kind?: 'dim' | 'total'): Markup =>
+  html`<tr class="${kind}"><td>${words}</td><td class="n">${figure}</td></tr>`
+
 /** Something that a check has found: one sentence, and what lies behind it. */
 export const finding = (severity: 'high' | 'medium' | 'low', message: string, detail: Markup | string = ''): Markup =>
   html`<div class="finding ${severity}"><b>${message}</b><span>${detail}</span></div>`

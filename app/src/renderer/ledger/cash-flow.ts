@@ -16,6 +16,7 @@ import {
   note,
   onClick,
   run,
+  sumLine,
   today,
 } from '../frame'
 
@@ -39,7 +40,7 @@ actions.cashFlowForm = async () => {
 }
 
 const line = (words: string, amountCents: number, kind?: 'dim' | 'total'): Markup =>
-  html`<tr class="${kind}"><td>${words}</td><td class="n">${acct(amountCents)}</td></tr>`
+  sumLine(words, acct(amountCents), kind)
 
 function statement(report: CashFlowReport): Markup {
   const { depreciation, cash } = report

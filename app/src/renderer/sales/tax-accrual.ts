@@ -1,6 +1,6 @@
 /** The sales tax return by what was invoiced, beginning with whether the books agree with it. */
 import type { SalesTaxReturn } from '../../core/sales/sales-tax'
-import { acct, counted, draw, drawList, empty, html, type Markup, money, need, note } from '../frame'
+import { acct, counted, draw, drawList, empty, html, type Markup, money, need, note, sumLine } from '../frame'
 
 export function drawAccrual(place: HTMLElement, report: SalesTaxReturn): void {
   const { byRate, creditRows, rows } = report
@@ -43,21 +43,18 @@ function figures({ charged, credited, totals, remitted, payable, to }: SalesTaxR
   const creditsTax = credited.tax !== 0
   return html`<table class="statement" aria-label="The return">
     <tbody>
-      ${line('Sales invoiced', money(charged.gross))}
-      ${credited.gross !== 0 && line(`Credited back on ${counted(credited.notes, 'credit note')}`, acct(-credited.gross), 'dim')}
-      ${line('Total sales', money(totals.gross))} ${line('Exempt sales', money(totals.exempt))}
-      ${line('Taxable sales', money(totals.taxable), 'total')}
-      ${creditsTax && line('Tax charged, before credits', money(charged.tax), 'dim')}
-      ${creditsTax && line('Tax credited back', acct(-credited.tax), 'dim')}
-      ${line('Tax charged', money(totals.tax), 'total')}
-      ${remitted !== 0 && line('Paid over to the state in this period', money(remitted), 'dim')}
-      ${line(`In ${payable.code} ${payable.name} as at ${to}`, money(payable.balance), 'dim')}
+      ${sumLine('Sales invoiced', money(charged.gross))}
+      ${credited.gross !== 0 && sumLine(`Credited back on ${counted(credited.notes, 'credit note')}`, acct(-credited.gross), 'dim')}
+      ${sumLine('Total sales', money(totals.gross))} ${sumLine('Exempt sales', money(totals.exempt))}
+      ${sumLine('Taxable sales', money(totals.taxable), 'total')}
+      ${creditsTax && sumLine('Tax charged, before credits', money(charged.tax), 'dim')}
+      ${creditsTax && sumLine('Tax credited back', acct(-credited.tax), 'dim')}
+      ${sumLine('Tax charged', money(totals.tax), 'total')}
+      ${remitted !== 0 && sumLine('Paid over to the state in this period', money(remitted), 'dim')}
+      ${sumLine(`In ${payable.code} ${payable.name} as at ${to}`, money(payable.balance), 'dim')}
     </tbody>
   </table>`
 }
-
-export const line = (words: string, figure: string, kind?: 'dim' | 'total'): Markup =>
-  html`<tr class="${kind}"><td>${words}</td><td class="n">${figure}</td></tr>`
 
 const percent = (rateBp: number) => `${(rateBp / 100).toFixed(2)}%`
 

@@ -1,7 +1,6 @@
 /** The sales tax return by what was paid. */
 import type { CashTaxReturn } from '../../core/sales/sales-tax-cash'
-import { draw, drawList, html, money, need, note } from '../frame'
-import { line } from './tax-accrual'
+import { draw, drawList, html, money, need, note, sumLine } from '../frame'
 
 export function drawCash(place: HTMLElement, { rows, totals, reconcile }: CashTaxReturn): void {
   draw(
@@ -19,9 +18,9 @@ export function drawCash(place: HTMLElement, { rows, totals, reconcile }: CashTa
     )}
     <table class="statement" aria-label="The return">
       <tbody>
-        ${line('Collected in the period', money(totals.collected))} ${line('Sales recognised', money(totals.gross))}
-        ${line('of which exempt', money(totals.exempt), 'dim')} ${line('Taxable sales', money(totals.taxable))}
-        ${line('Tax to report', money(totals.tax), 'total')}
+        ${sumLine('Collected in the period', money(totals.collected))} ${sumLine('Sales recognised', money(totals.gross))}
+        ${sumLine('of which exempt', money(totals.exempt), 'dim')} ${sumLine('Taxable sales', money(totals.taxable))}
+        ${sumLine('Tax to report', money(totals.tax), 'total')}
       </tbody>
     </table>
     ${
