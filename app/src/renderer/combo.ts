@@ -24,10 +24,8 @@ export function combo(
 }
 
 /** The choice of an account, found by its code or name. Its value is the account's code. */
-export const accountCombo = (id: string, code?: string | null, look?: FieldLook, accounts = openAccounts()): Markup =>
+export const accountCombo = (id: string, code?: string | null, look?: FieldLook, accounts = state.accounts): Markup =>
   combo(id, byCode(accounts), code, { placeholder: 'Account', ...look })
-
-const openAccounts = () => state.accounts.filter((account) => !account.archived_at)
 
 let typedIn: HTMLInputElement | null = null
 
@@ -67,7 +65,7 @@ function matches(input: HTMLInputElement, typed: string): HTMLOptionElement[] {
   const text = typed.trim().toLowerCase()
   const words = text.split(/\s+/)
   const found = [...selectOf(input).options].filter(
-    (option) => option.value && !option.disabled && words.every((word) => option.text.toLowerCase().includes(word)),
+    (option) => option.value && words.every((word) => option.text.toLowerCase().includes(word)),
   )
   const begins = (option: HTMLOptionElement) => Number(option.text.toLowerCase().startsWith(text))
   return found.sort((one, other) => begins(other) - begins(one))

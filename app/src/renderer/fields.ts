@@ -37,6 +37,9 @@ export function dateOf(selector: string, within?: ParentNode): string {
   return date
 }
 
+/** The same for a date that may be left out: the blank field would mean today. */
+export const dateIfAny = (selector: string): string | null => (value(selector) ? dateOf(selector) : null)
+
 const isDay = (date: string) => addDays(date, 0) !== null
 
 export const centsOf = (selector: string, within?: ParentNode): number | null => cents(value(selector, within))
@@ -47,12 +50,15 @@ export const checkBox = (id: string, words: Markup | string, isChecked = false):
 export interface Choice {
   value: string | number
   words: string
-  disabled?: boolean
 }
 
 /** Accounts, items and the like as choices, each by its code. */
 export const byCode = (records: readonly { code: string; name: string }[]): Choice[] =>
   records.map(({ code, name }) => ({ value: code, words: `${code} ${name}` }))
+
+/** The same, each by its id. */
+export const byId = (records: readonly { id: number; code: string; name: string }[]): Choice[] =>
+  records.map(({ id, code, name }) => ({ value: id, words: `${code} ${name}` }))
 
 export const select = (
   id: string,
@@ -64,7 +70,7 @@ export const select = (
 export const options = (choices: readonly Choice[], chosen?: string | number | null): Markup =>
   html`${choices.map(
     (choice) =>
-      html`<option value="${choice.value}" ${String(choice.value) === String(chosen) && 'selected'} ${choice.disabled && 'disabled'}>${choice.words}</option>`,
+      html`<option value="${choice.value}" ${String(choice.value) === String(chosen) && 'selected'}>${choice.words}</option>`,
   )}`
 
 export function looks({ label, placeholder, disabled, class: classes }: FieldLook = {}): Drawable {

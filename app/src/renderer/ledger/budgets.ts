@@ -1,6 +1,7 @@
 /** The dialogs that make a budget and set its figures. */
 import {
   $$,
+  accountsOf,
   amountInput,
   cents,
   closeModal,
@@ -13,7 +14,6 @@ import {
   note,
   onClick,
   run,
-  state,
   textInput,
   toast,
   value,
@@ -51,7 +51,7 @@ export async function budgetLinesForm(id: number): Promise<void> {
   }
   const yearly = new Map<string, number>()
   for (const { code, amount_cents } of lines) yearly.set(code, (yearly.get(code) ?? 0) + amount_cents)
-  const accounts = state.accounts.filter(({ type }) => type === 'revenue' || type === 'expense')
+  const accounts = accountsOf('revenue', 'expense')
 
   const sheet = modal(
     `${budget.name} · ${budget.year}`,

@@ -1,5 +1,6 @@
 /** Tags lines of the past to a class by what the memo of their entry says. */
 import {
+  byId,
   counted,
   draw,
   field,
@@ -24,12 +25,11 @@ export async function classifySweep(goBack: () => Promise<void>): Promise<void> 
     await goBack()
     return
   }
-  const choices = classes.map(({ id, code, name }) => ({ value: id, words: `${code} ${name}` }))
   const sheet = modal(
     'Tag history in bulk',
     html`${field('Where the memo contains', textInput('cyLike', '', { placeholder: 'Dallas' }))}
       <div class="row2">
-        ${field('Tag it to', select('cyClass', choices))}
+        ${field('Tag it to', select('cyClass', byId(classes)))}
         ${field('Only', select('cyOnly', LINES))}
       </div>
       <div id="cyFound" role="status"></div>

@@ -4,6 +4,7 @@ import {
   $$,
   amountInput,
   appendLine,
+  byId,
   cents,
   combo,
   draw,
@@ -66,9 +67,9 @@ function lineRow(preset?: EntryLine): Markup {
 
 /** The accounts to choose from, with the one that a corrected line stands on even if it is archived by now. */
 function accountsFor(preset?: EntryLine) {
-  const choices = state.accounts.map(({ id, code, name }) => ({ value: id, words: `${code} ${name}` }))
-  const isMissing = preset && !choices.some((choice) => choice.value === preset.account_id)
-  return isMissing ? [...choices, { value: preset.account_id, words: `${preset.code} ${preset.name}` }] : choices
+  const { accounts } = state
+  const isMissing = preset && !accounts.some(({ id }) => id === preset.account_id)
+  return byId(isMissing ? [...accounts, { ...preset, id: preset.account_id }] : accounts)
 }
 
 const rows = () => $$('#entryLines tr')

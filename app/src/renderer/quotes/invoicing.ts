@@ -1,15 +1,24 @@
 /** What is asked and shown wherever a quote or an order turns into an invoice. */
-import { actions, dateInput, dateOf, field, finishOn, html, type Markup, select, today, value } from '../frame'
+import {
+  actions,
+  dateIfAny,
+  dateInput,
+  dateOf,
+  field,
+  finishOn,
+  html,
+  type Markup,
+  select,
+  today,
+  value,
+} from '../frame'
 
 export const invoiceDate = (caption = 'Invoice date'): Markup => field(caption, dateInput('inDate', today()))
 
 export const dueDate = (caption = 'Due date'): Markup =>
   field(caption, dateInput('inDue', '', { placeholder: "customer's terms" }))
 
-export const readDates = () => ({
-  issueDate: dateOf('#inDate'),
-  dueDate: value('#inDue') ? dateOf('#inDue') : null,
-})
+export const readDates = () => ({ issueDate: dateOf('#inDate'), dueDate: dateIfAny('#inDue') })
 
 export const issueChoice = (): Markup =>
   html`${field(

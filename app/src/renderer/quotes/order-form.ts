@@ -2,6 +2,7 @@
 import {
   api,
   closeModal,
+  dateIfAny,
   dateInput,
   dateOf,
   field,
@@ -60,7 +61,7 @@ export async function salesOrderForm(): Promise<void> {
     const id = await run('orders:create', {
       customerId: chosenCustomer(),
       orderDate: dateOf('#soTaken'),
-      promisedDate: value('#soPromised') ? dateOf('#soPromised') : null,
+      promisedDate: dateIfAny('#soPromised'),
       customerRef: value('#soReference'),
       status: value('#soStatus') as 'draft' | 'open',
       lines,

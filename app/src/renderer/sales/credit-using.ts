@@ -2,6 +2,7 @@
 import type { CreditMemoView } from '../../core/sales/credit-notes'
 import {
   accountCombo,
+  accountsOf,
   amountInput,
   api,
   centsOf,
@@ -19,7 +20,6 @@ import {
   onClick,
   run,
   select,
-  state,
   textInput,
   today,
   value,
@@ -72,7 +72,7 @@ export async function applyForm({ id, number, customer_id, customer_name, totals
 }
 
 export function refundForm({ id, customer_name, totals }: CreditMemoView): void {
-  const payers = state.accounts.filter(({ type }) => type === 'asset' || type === 'liability')
+  const payers = accountsOf('asset', 'liability')
   const usual = payers.find(({ code }) => code === '1000') ?? payers[0]
   modal(
     `Refund ${customer_name}`,

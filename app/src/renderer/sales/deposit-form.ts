@@ -6,6 +6,7 @@ import {
   accountCombo,
   amountInput,
   appendLine,
+  bankAccounts,
   byCode,
   centsOf,
   dateInput,
@@ -28,11 +29,10 @@ import {
 } from '../frame'
 
 export function depositForm(payments: HeldPayment[]): void {
-  const banks = state.accounts.filter(({ type, cash_like }) => type === 'asset' && cash_like)
   modal(
     'Bank these payments',
     html`<div class="row2">
-        ${field('Date', dateInput('dpDate', today()))} ${field('Into', select('dpInto', byCode(banks)))}
+        ${field('Date', dateInput('dpDate', today()))} ${field('Into', select('dpInto', byCode(bankAccounts())))}
       </div>
       <div class="row2">
         ${field('Reference', textInput('dpReference', '', { placeholder: 'slip number' }))}

@@ -1,5 +1,6 @@
 /** What the business sells, and the dialog that adds to it. */
 import {
+  accountsOf,
   actions,
   amountInput,
   api,
@@ -19,7 +20,6 @@ import {
   redraw,
   run,
   select,
-  state,
   textInput,
   toast,
   value,
@@ -48,7 +48,6 @@ export async function itemsForm(): Promise<void> {
 }
 
 export function newItem(goBack: () => unknown = toScreen): void {
-  const accounts = state.accounts.filter(({ type }) => type === 'revenue')
   modal(
     'New item',
     html`<div class="narrow">
@@ -57,7 +56,7 @@ export function newItem(goBack: () => unknown = toScreen): void {
         ${field('Price', amountInput('itPrice', null, { placeholder: '0.00' }))}
       </div>
       ${field('Name', textInput('itName', '', { placeholder: 'Sourdough loaf, 800 g' }))}
-      ${field('Revenue account', select('itAccount', byCode(accounts)))}
+      ${field('Revenue account', select('itAccount', byCode(accountsOf('revenue'))))}
       ${checkBox('itTaxed', 'Sales tax is charged on it', true)}
     </div>`,
     html`<button class="btn" data-close>Cancel</button><button class="btn primary" id="itCreate">Create</button>`,

@@ -3,6 +3,7 @@ import type { Answer } from '../../api'
 import {
   $,
   $$,
+  accountsOf,
   amountInput,
   appendLine,
   byCode,
@@ -20,7 +21,6 @@ import {
   parseHours,
   removeButton,
   select,
-  state,
   textInput,
   value,
 } from '../frame'
@@ -126,11 +126,10 @@ let linesMade = 0
 
 function lineRow({ items, placeholder, taxField }: LinesForm, line: Partial<TypedLine>): Markup {
   const id = ++linesMade
-  const accounts = state.accounts.filter(({ type }) => type === 'revenue')
   return html`<tr>
     ${items.length > 0 && html`<td class="item">${combo(`item${id}`, byCode(items), line.itemCode, { label: 'Item', placeholder: 'Item' })}</td>`}
     <td>${textInput(`what${id}`, line.description, { label: 'Description', placeholder })}</td>
-    ${taxField && html`<td>${select(`account${id}`, byCode(accounts), line.revenueAccountCode, { label: 'Revenue account' })}</td>`}
+    ${taxField && html`<td>${select(`account${id}`, byCode(accountsOf('revenue')), line.revenueAccountCode, { label: 'Revenue account' })}</td>`}
     <td>${textInput(`qty${id}`, String((line.qty ?? 1000) / 1000), { label: 'Qty', class: 'num' })}</td>
     <td>${amountInput(`rate${id}`, line.unitPrice, { label: 'Rate', placeholder: '0.00' })}</td>
     <td class="n amount"></td>

@@ -3,6 +3,7 @@ import type { InvoiceView } from '../../core/sales/invoices'
 import {
   amountInput,
   api,
+  bankAccounts,
   byCode,
   centsOf,
   dateInput,
@@ -14,7 +15,6 @@ import {
   onClick,
   run,
   select,
-  state,
   textInput,
   today,
   value,
@@ -22,8 +22,7 @@ import {
 
 export async function paymentForm({ id, number, totals }: InvoiceView): Promise<void> {
   const holding = await api('deposits:account').catch(() => null)
-  const banks = state.accounts.filter((account) => account.type === 'asset' && account.cash_like)
-  const into = byCode(banks)
+  const into = byCode(bankAccounts())
   if (holding) into.unshift({ value: holding.code, words: 'Hold until deposited' })
   modal(
     `Payment on ${number}`,

@@ -7,6 +7,7 @@ import {
   card,
   centsOf,
   counted,
+  dateIfAny,
   dateInput,
   dateOf,
   draw,
@@ -24,7 +25,6 @@ import {
   run,
   toast,
   today,
-  value,
   whileBusy,
 } from '../frame'
 
@@ -43,7 +43,7 @@ async function statementForm(): Promise<void> {
   const runIt = async () => {
     const batch = await run('statements:run', {
       asOf: dateOf('#stAsOf'),
-      from: value('#stFrom') ? dateOf('#stFrom') : null,
+      from: dateIfAny('#stFrom'),
       minBalance: centsOf('#stLeast') ?? 1,
       briefly: true,
     })

@@ -1,6 +1,7 @@
 /** The dialog that records what the shelf really holds. */
 import type { ItemStock } from '../../core/stockroom/stock'
 import {
+  accountsOf,
   byCode,
   dateInput,
   dateOf,
@@ -12,7 +13,6 @@ import {
   onClick,
   run,
   select,
-  state,
   textInput,
   today,
   value,
@@ -20,7 +20,6 @@ import {
 
 export function countForm({ code, onHand }: ItemStock): void {
   const units = String(onHand / 1000)
-  const expenses = byCode(state.accounts.filter(({ type }) => type === 'expense'))
   modal(
     `Count ${code}`,
     html`<div class="narrow">
@@ -30,7 +29,7 @@ export function countForm({ code, onHand }: ItemStock): void {
       <div class="row2">
         ${field('Counted', textInput('ctCounted', units, { class: 'num' }))} ${field('Date', dateInput('ctDate', today()))}
       </div>
-      ${field('Write the difference to', select('ctAccount', expenses, '5000'))}
+      ${field('Write the difference to', select('ctAccount', byCode(accountsOf('expense')), '5000'))}
       ${field('Why', textInput('ctWhy', '', { placeholder: 'quarterly stock count' }))}
       ${note(
         'Stock that has gone is an expense. Leaving it on the balance sheet overstates what the business owns and what it earned.',

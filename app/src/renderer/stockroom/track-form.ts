@@ -1,5 +1,19 @@
 /** The dialog that begins to count an item's stock. */
-import { api, byCode, field, finishOn, html, modal, note, onClick, run, select, state, toast, value } from '../frame'
+import {
+  accountsOf,
+  api,
+  byCode,
+  field,
+  finishOn,
+  html,
+  modal,
+  note,
+  onClick,
+  run,
+  select,
+  toast,
+  value,
+} from '../frame'
 
 export async function trackItemForm(): Promise<void> {
   const items = await api('items:list')
@@ -8,7 +22,6 @@ export async function trackItemForm(): Promise<void> {
     toast('Every item is already tracked.', true)
     return
   }
-  const accounts = (of: string) => byCode(state.accounts.filter(({ type }) => type === of))
   modal(
     "Track an item's stock",
     html`<div class="narrow">
@@ -17,8 +30,8 @@ export async function trackItemForm(): Promise<void> {
         it on a bill puts it on the shelf; selling it on an invoice takes it off and posts the cost.
       </p>
       ${field('Item', select('tkItem', byCode(untracked)))}
-      ${field('Stock sits in', select('tkStock', accounts('asset'), '1300'))}
-      ${field('Cost of sales goes to', select('tkCost', accounts('expense'), '5000'))}
+      ${field('Stock sits in', select('tkStock', byCode(accountsOf('asset')), '1300'))}
+      ${field('Cost of sales goes to', select('tkCost', byCode(accountsOf('expense')), '5000'))}
       ${note(
         'Everything of one kind is worth the same here: the average of what you paid. It is what QuickBooks Desktop does, and it is the version that can be explained to somebody in one sentence.',
       )}
