@@ -4,7 +4,7 @@ import type { MenuCommand } from '../api/bridge'
 import { api } from './bridge'
 import { wireCombos } from './combo'
 import { newCompany, openCompany, setCompany } from './company'
-import { makeWay, wireDialog } from './dialog'
+import { makeWay, whenClosed, wireDialog } from './dialog'
 import { need, onClick } from './dom'
 import { wireFields } from './fields'
 import { wireHaste } from './haste'
@@ -45,7 +45,8 @@ wireCoMenu()
 wirePalette()
 drawSidebar(show)
 wireOpening()
-watchConnections()
+// A link's card shows its new state as soon as the dialog that set it up has closed.
+whenClosed(() => state.screen === 'connections' && redraw())
 for (const [command, action] of Object.entries(MENU)) vx.onMenu(command as MenuCommand, action)
 
 wireThemes()
@@ -66,13 +67,4 @@ function wireOpening(): void {
   const join = need('[data-act="join-host"]')
   join.hidden = !actions.joinHostForm
   join.addEventListener('click', () => actions.joinHostForm?.())
-}
-
-/** A link's card shows its new state as soon as the dialog that set it up has closed. */
-function watchConnections(): void {
-  const layer = need('#modal')
-  const redrawConnections = () => {
-    if (layer.hidden && state.screen === 'connections') redraw()
-  }
-  new MutationObserver(redrawConnections).observe(layer, { attributeFilter: ['hidden'] })
 }

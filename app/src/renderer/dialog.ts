@@ -55,15 +55,10 @@ export function makeWay(): boolean {
   return true
 }
 
-/** Runs an action once, when the sheet that is open now closes. */
+/** Runs an action whenever the sheet has closed. */
 export function whenClosed(action: () => unknown): void {
   const layer = need('#modal')
-  const watcher = new MutationObserver(() => {
-    if (!layer.hidden) return
-    watcher.disconnect()
-    action()
-  })
-  watcher.observe(layer, { attributeFilter: ['hidden'] })
+  new MutationObserver(() => layer.hidden && action()).observe(layer, { attributeFilter: ['hidden'] })
 }
 
 /** Keeps the keyboard inside an open sheet. */

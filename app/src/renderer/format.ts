@@ -6,8 +6,6 @@
 import { today } from '../core/dates'
 import { formatAccounting, formatMoney, readAmount } from '../core/ledger/money'
 
-export { today }
-
 export const money = (amountCents: number | null | undefined): string =>
   amountCents === null || amountCents === undefined ? '' : formatMoney(amountCents)
 

@@ -8,14 +8,14 @@
  *       const page = newPage() // first of all, before anything is awaited
  *       const entries = await api('entries:list')
  *       page.draw(html`<section class="panel" id="entries"></section>`, html`<button class="btn primary" id="newEntry">New entry</button>`)
- *       onClick('#newEntry', entryForm)
+ *       onClick('#newEntry', () => entryForm())
  *       drawList(need('#entries'), {
  *         label: 'Journal entries',
  *         rows: entries,
  *         columns: [
  *           { head: 'Date', class: 'mono', cell: (entry) => entry.entry_date },
  *           { head: 'Memo', cell: (entry) => entry.memo },
- *           { head: 'Amount', class: 'n', cell: (entry) => money(entry.total) },
+ *           { head: 'Amount', class: 'n', cell: (entry) => money(entry.total_cents) },
  *         ],
  *         open: (entry) => showEntry(entry.id),
  *       })
@@ -23,38 +23,70 @@
  *
  * A dialog opens the one sheet. Enter presses its primary button, and a button at work takes no second press:
  *
- *     actions.newCustomer = () => {
+ *     export function paymentForm({ id, number, totals }: InvoiceView): void {
  *       modal(
- *         'New customer',
- *         html`${field('Name', textInput('cuName'))} ${field('Opening balance', amountInput('cuOpening'))}`,
- *         html`<button class="btn" data-close>Cancel</button><button class="btn primary" id="cuSave">Add customer</button>`,
+ *         `Payment on ${number}`,
+ *         html`${field('Date', dateInput('pyDate', today()))} ${field('Amount', amountInput('pyAmount', totals.balance))}`,
+ *         html`<button class="btn" data-close>Cancel</button><button class="btn primary" id="pyRecord">Record</button>`,
  *       )
- *       onClick('#cuSave', async () => {
- *         await run('customers:create', { name: value('#cuName'), openingCents: centsOf('#cuOpening') })
- *         closeModal()
- *         toast('Added.')
- *         redraw()
+ *       onClick('#pyRecord', async () => {
+ *         await run('invoices:payment', { invoiceId: id, date: dateOf('#pyDate'), amount: centsOf('#pyAmount') ?? 0 })
+ *         finishOn('invoices', 'Payment recorded.')
  *       })
  *     }
+ *
+ * What other rooms open is registered in `actions`. What only the frame itself needs is not exported here.
  */
 
-export * from '../core/html'
-export * from './bridge'
-export * from './combo'
+export { today } from '../core/dates'
+export { esc, html, type Markup } from '../core/html'
+export { api, run } from './bridge'
+export { accountCombo, combo } from './combo'
 export { setCompany } from './company'
-export * from './dialog'
-export * from './dom'
-export * from './fields'
-export * from './finish'
-export * from './format'
-export { type Icon, icon } from './icons'
-export * from './labels'
-export * from './lines'
-export * from './list'
+export { closeModal, modal } from './dialog'
+export { $, $$, checked, draw, need, onChange, onClick, value, whileBusy } from './dom'
+export {
+  amountInput,
+  byCode,
+  byId,
+  type Choice,
+  centsOf,
+  checkBox,
+  dateIfAny,
+  dateInput,
+  dateOf,
+  field,
+  select,
+  textInput,
+} from './fields'
+export { finishOn, finishWith } from './finish'
+export { acct, ago, cents, counted, expandDate, money, monthStart, parseHours, qty } from './format'
+export { icon } from './icons'
+export {
+  addDays,
+  CREDIT_PILL,
+  DOW,
+  EST_PILL,
+  EST_SAYS,
+  FREQ_LABEL,
+  JOB_PILL,
+  KIND_LABEL,
+  METHOD_LABEL,
+  ordinal,
+  PO_SAYS,
+  ROLE_LIST,
+  regularRateCell,
+  roleWord,
+  SO_PILL,
+  size,
+  weekOf,
+} from './labels'
+export { appendLine, goOnWithEnter, lineOf, onRemove, removeButton } from './lines'
+export { drawList } from './list'
 export { toast } from './notice'
 export { newPage, redraw, show } from './page'
-export * from './parts'
-export * from './pieces'
-export * from './question'
-export * from './screens'
-export * from './state'
+export { inParts } from './parts'
+export { card, empty, finding, note, pill, sumLine } from './pieces'
+export { ask, confirmBox } from './question'
+export { type Actions, actions, finders, overview, type ScreenKey, screens, type Waiting } from './screens'
+export { accountsOf, bankAccounts, refreshAccounts, state } from './state'

@@ -1,6 +1,6 @@
 /** The words and tones of states and kinds, and small helpers of wording, so that every screen reads one vocabulary. */
-import { addDays as dateAfter } from '../core/dates'
-import { money, today } from './format'
+import { addDays as dateAfter, today } from '../core/dates'
+import { money } from './format'
 import type { Tone } from './pieces'
 
 type Tones = Record<string, Tone>
