@@ -61,7 +61,7 @@ function moveInMenu(event: KeyboardEvent): void {
 }
 
 /** 'light' and 'dark' hold whatever the system prefers; any other word follows the system. */
-export function applyTheme(theme: string): void {
+function applyTheme(theme: string): void {
   const root = document.documentElement
   if (theme === 'light' || theme === 'dark') root.dataset.theme = theme
   else delete root.dataset.theme

@@ -94,7 +94,7 @@ const accounts = (): Findable[] =>
       }))
     : []
 
-export function openPalette(): void {
+function openPalette(): void {
   if (!state.company) return
   closeCoMenu()
   openedFrom = document.activeElement
@@ -117,12 +117,12 @@ async function findRecords(): Promise<void> {
   drawPalette()
 }
 
-export function closePalette(): void {
+function closePalette(): void {
   layer().hidden = true
   if (openedFrom instanceof HTMLElement) openedFrom.focus({ preventScroll: true })
 }
 
-export function drawPalette(): void {
+function drawPalette(): void {
   const typed = query()
   const sections = search(typed, [
     { name: 'Go to', entries: goTo() },
@@ -147,7 +147,7 @@ function drawEntry(entry: Findable) {
   </button>`
 }
 
-export function choosePalette(index: number): void {
+function choosePalette(index: number): void {
   const entry = listed[index]
   if (!entry) return
   closePalette()

@@ -1,5 +1,5 @@
 /**
- * The twenty screens of the window, and the registries through which the rooms join it: their screens, the dialogs that
+ * The screens of the window, and the registries through which the rooms join it: their screens, the dialogs that
  * other rooms open, and what they add to the search palette and the Overview. What nobody has registered is not offered
  * anywhere.
  */
@@ -107,7 +107,6 @@ export interface Actions {
   showFolderState(): void
   showInvoice(id: number): void
   showLedger(accountId: number): void
-  statementForm(): void
   taxTrialBalanceForm(): void
   vendorCreditForm(): void
   /** Asks for the credit notes had from vendors, and gives the function that draws them. */

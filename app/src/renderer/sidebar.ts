@@ -52,7 +52,7 @@ export function markCurrent(key: ScreenKey): void {
 }
 
 /** Opens what a person has not folded, then folds group after group until the list fits the window. */
-export function fitSidebar(): void {
+function fitSidebar(): void {
   const list = need('.side-scroll')
   const current = $('.nav.on', list)?.closest<HTMLElement>('.grp')?.dataset.grp as GroupKey | undefined
   fold(groupPrefs(), current, setGroupOpen, () => list.scrollHeight > list.clientHeight + 1)

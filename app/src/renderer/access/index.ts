@@ -1,2 +1,3 @@
+/** Who may do what in the books, in the window. */
 import './people'
 import './sign-in'

@@ -19,7 +19,7 @@ import { filledLines, lineEditor, wireLines } from './entry-lines'
 import { watchWarnings } from './entry-warnings'
 
 /** A posted entry, to be typed again as it should have been. */
-export interface CorrectionPreset {
+interface CorrectionPreset {
   date: string
   memo: string
   lines: EntryLine[]

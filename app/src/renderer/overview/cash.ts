@@ -54,7 +54,7 @@ export function cashTile(values: number[], ends: string[]): Markup {
 const [WIDTH, HEIGHT, MARGIN] = [600, 150, 6]
 
 /** The picture is stretched to fill its tile; the lines keep their weight, and the last point stays round. */
-export function cashChart(values: number[], ends: string[]): Markup {
+function cashChart(values: number[], ends: string[]): Markup {
   const lowest = Math.min(0, ...values)
   const highest = Math.max(1, ...values)
   const step = (WIDTH - 2 * MARGIN) / (values.length - 1)

@@ -1,7 +1,6 @@
 /** The invoices, newest first, with what each still owes. */
 import type { Answer } from '../../api'
 import {
-  actions,
   api,
   drawList,
   empty,
@@ -20,6 +19,7 @@ import { newCustomer } from './customers'
 import { invoiceForm } from './invoice-form'
 import { showInvoice } from './invoice-view'
 import { itemsForm } from './items'
+import { statementForm } from './statement-run'
 
 type Listed = Answer<'invoices:list'>[number]
 
@@ -32,12 +32,12 @@ screens.invoices = async () => {
     html`<section class="panel" id="invoices"></section>`,
     html`<button class="btn" id="openItems">Items</button>
       <button class="btn" id="newCustomer">New customer</button>
-      ${actions.statementForm && html`<button class="btn" id="openStatements">Statements</button>`}
+      <button class="btn" id="openStatements">Statements</button>
       <button class="btn primary" id="newInvoice">New invoice <span class="dim">Ctrl+I</span></button>`,
   )
   onClick('#openItems', itemsForm)
   onClick('#newCustomer', newCustomer)
-  onClick('#openStatements', () => actions.statementForm?.())
+  onClick('#openStatements', statementForm)
   onClick('#newInvoice', invoiceForm)
   drawList(need('#invoices'), {
     label: 'Invoices',

@@ -1,7 +1,6 @@
 /** The dialog that runs every customer's statement, checks their sum against the books, and files them as pages. */
 import type { StatementBatch, StatementOfAccount } from '../../core/sales/statements'
 import {
-  actions,
   amountInput,
   api,
   card,
@@ -25,10 +24,9 @@ import {
   run,
   toast,
   today,
-  whileBusy,
 } from '../frame'
 
-async function statementForm(): Promise<void> {
+export async function statementForm(): Promise<void> {
   modal(
     'Customer statements',
     html`<div class="row3">
@@ -50,11 +48,8 @@ async function statementForm(): Promise<void> {
     drawBatch(place, batch)
   }
   onClick('#stRun', runIt)
-  // The button is free meanwhile, for who types other dates at once.
-  await whileBusy(place, runIt)
+  await runIt()
 }
-
-actions.statementForm = statementForm
 
 function drawBatch(place: HTMLElement, batch: StatementBatch): void {
   const { rows, asOf } = batch

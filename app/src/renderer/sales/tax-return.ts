@@ -18,7 +18,6 @@ import {
   select,
   today,
   value,
-  whileBusy,
 } from '../frame'
 import { drawAccrual } from './tax-accrual'
 import { drawCash } from './tax-cash'
@@ -28,7 +27,7 @@ const BASES = [
   { value: 'cash', words: 'Cash: counted when the money arrived' },
 ]
 
-async function salesTaxForm(): Promise<void> {
+actions.salesTaxForm = async () => {
   const periods = await api('tax:periods')
   const [newest] = periods
   modal(
@@ -58,11 +57,8 @@ async function salesTaxForm(): Promise<void> {
   })
   onChange('#txBasis', drawTax)
   onClick('#txRun', drawTax)
-  // The button is free meanwhile, for who types other dates at once.
-  await whileBusy(need('#taxReturn'), drawTax)
+  await drawTax()
 }
-
-actions.salesTaxForm = salesTaxForm
 
 const choiceOf = ({ kind, label, from, to }: Answer<'tax:periods'>[number]) => ({
   value: label,
