@@ -2,7 +2,7 @@
 
 import { html, type Markup } from '../core/html'
 import { $, $$, draw, need } from './dom'
-import { turned } from './haste'
+import { ignoreSecondPress } from './haste'
 import { toast } from './notice'
 
 let openedFrom: Element | null = null
@@ -19,7 +19,7 @@ export function modal(title: string, body: Markup, foot?: Markup): HTMLElement {
       ${foot && html`<div class="sheet-foot">${foot}</div>`}`,
   )
   layer.hidden = false
-  turned()
+  ignoreSecondPress()
   setBehindInert(true)
   enterSheet()
   return sheet
@@ -39,7 +39,7 @@ export function closeModal(): void {
   const layer = need('#modal')
   if (layer.hidden) return
   layer.hidden = true
-  turned()
+  ignoreSecondPress()
   setBehindInert(false)
   if (openedFrom instanceof HTMLElement && openedFrom.isConnected) openedFrom.focus({ preventScroll: true })
 }

@@ -6,12 +6,12 @@
 /** How soon the second press of Enter follows. Double clicks are counted by the mouse itself. */
 const DOUBLE_PRESS_MS = 400
 
-let turnedAt = 0
+let changedAt = 0
 let pressed: MouseEvent | KeyboardEvent | undefined
 
-/** Whatever puts something else under the person's hands, or takes it away, tells it here. */
-export function turned(): void {
-  turnedAt = performance.now()
+/** Whatever puts something else under the person's hands, or takes it away, calls it. */
+export function ignoreSecondPress(): void {
+  changedAt = performance.now()
 }
 
 export function wireHaste(): void {
@@ -22,7 +22,7 @@ export function wireHaste(): void {
 
 function judge(event: MouseEvent | KeyboardEvent): void {
   const isSecond = event instanceof KeyboardEvent ? isEnterAgain(event) : event.detail > 1
-  if (isSecond && pressed && turnedAt > pressed.timeStamp) {
+  if (isSecond && pressed && changedAt > pressed.timeStamp) {
     event.preventDefault()
     event.stopImmediatePropagation()
   } else pressed = event

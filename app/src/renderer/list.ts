@@ -52,6 +52,7 @@ interface View {
 }
 
 export function drawList<Row>(place: HTMLElement, drawn: List<Row>): void {
+  // A copy, whose rows grow by the parts that follow.
   const list = { ...drawn }
   if (!list.rows.length) {
     draw(place, list.empty ?? empty('Nothing here yet'))

@@ -3,7 +3,7 @@
 import { html, type Markup } from '../core/html'
 import { enterSheet } from './dialog'
 import { $, draw, need } from './dom'
-import { turned } from './haste'
+import { ignoreSecondPress } from './haste'
 
 /** Asks for a yes or a no. `yes` names what is about to happen: "Delete", "Void the invoice". */
 export async function confirmBox(question: string, { yes = 'Yes', danger = false } = {}): Promise<boolean> {
@@ -40,13 +40,13 @@ function answered(body: Markup, yes: Markup): Promise<HTMLDialogElement> {
   return new Promise((resolve) => {
     box.addEventListener('close', () => {
       box.remove()
-      turned()
+      ignoreSecondPress()
       // A sheet that has opened under the question could not take the keyboard until now.
       if (!need('#modal').hidden && document.activeElement === document.body) enterSheet()
       resolve(box)
     })
     box.showModal()
-    turned()
+    ignoreSecondPress()
     $<HTMLInputElement>('input', box)?.select()
   })
 }

@@ -118,8 +118,8 @@ const linesOf = ({ lines, totals, tax_rate_bp }: EstimateView): Markup => html`<
   </table>
 </section>`
 
-const sum = (words: string, cents: number, kind = ''): Markup =>
-  html`<tr class="${kind}"><td colspan="3">${words}</td><td class="n">${money(cents)}</td><td></td></tr>`
+const sum = (words: string, amountCents: number, kind = ''): Markup =>
+  html`<tr class="${kind}"><td colspan="3">${words}</td><td class="n">${money(amountCents)}</td><td></td></tr>`
 
 const notesOn = ({ memo, terms, decline_reason, derivedStatus, valid_until }: EstimateView): Markup => html`
   ${memo && note(html`<span class="text">${memo}</span>`, 'plain')}

@@ -18,7 +18,10 @@ export function once<Result>(step: () => Promise<Result>): () => Promise<Result>
   }
 }
 
-/** What is written cannot be typed over: the form, if it is still open, says how far the document came. */
+/**
+ * What is written cannot be typed over: the form, if it is still open, says how far the document came. Such a form keeps
+ * its fields in `#typed`, has room for the word in `#reached`, and a button `#saveDraft` beside the primary one.
+ */
 export function keepAsWritten(reached: string): void {
   const typed = $('#typed')
   if (typed) {
