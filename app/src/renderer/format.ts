@@ -9,9 +9,15 @@ import { formatAccounting, formatMoney, readAmount } from '../core/ledger/money'
 export const money = (amountCents: number | null | undefined): string =>
   amountCents === null || amountCents === undefined ? '' : formatMoney(amountCents)
 
+/** Blank for nothing at all, so that a column shows where there is something. */
+export const moneyIfAny = (amountCents: number | null | undefined): string => money(amountCents || null)
+
 /** As accountants write it: a negative amount stands in parentheses. */
 export const acct = (amountCents: number | null | undefined): string =>
   amountCents === null || amountCents === undefined ? '' : formatAccounting(amountCents)
+
+/** A rate in basis points, "8.25%". */
+export const percent = (rateBp: number): string => `${(rateBp / 100).toFixed(2)}%`
 
 /** Reads a typed amount. */
 export const cents = (typed: string | null | undefined): number | null => readAmount(typed ?? '')

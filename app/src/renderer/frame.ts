@@ -60,7 +60,19 @@ export {
   textInput,
 } from './fields'
 export { finishOn, finishWith } from './finish'
-export { acct, ago, cents, counted, expandDate, money, monthStart, parseHours, qty } from './format'
+export {
+  acct,
+  ago,
+  cents,
+  counted,
+  expandDate,
+  money,
+  moneyIfAny,
+  monthStart,
+  parseHours,
+  percent,
+  qty,
+} from './format'
 export { icon } from './icons'
 export {
   addDays,

@@ -1,5 +1,5 @@
 /** Everything ever posted to one account, with its running balance. */
-import { acct, actions, api, drawList, empty, html, modal, money, need } from '../frame'
+import { acct, actions, api, drawList, empty, html, modal, money, moneyIfAny, need } from '../frame'
 
 /** What comes first, so that an account of many years opens at once. */
 const SCREENFUL = 50
@@ -20,8 +20,8 @@ export async function showLedger(accountId: number): Promise<void> {
     columns: [
       { head: 'Date', class: 'mono', cell: (line) => line.entry_date },
       { head: 'Memo', cell: (line) => line.entry_memo || line.line_memo },
-      { head: 'Debit', class: 'n', cell: (line) => money(line.debit_cents || null) },
-      { head: 'Credit', class: 'n', cell: (line) => money(line.credit_cents || null) },
+      { head: 'Debit', class: 'n', cell: (line) => moneyIfAny(line.debit_cents) },
+      { head: 'Credit', class: 'n', cell: (line) => moneyIfAny(line.credit_cents) },
       { head: 'Balance', class: 'n', cell: (line) => acct(line.balance) },
     ],
     more: async (offset) => (await api('reports:ledger', { accountId, limit: PART, offset })).lines,

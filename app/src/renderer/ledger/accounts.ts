@@ -7,6 +7,7 @@ import {
   html,
   modal,
   money,
+  moneyIfAny,
   need,
   newPage,
   onClick,
@@ -41,8 +42,8 @@ screens.accounts = async () => {
       { head: 'Number', class: 'code', cell: (account) => account.code },
       { head: 'Name', cell: (account) => tagged(account.name, account.cash_like === 1 && pill('cash')) },
       { head: 'Type', class: 'dim', width: '110px', cell: (account) => account.type },
-      { head: 'Debit', class: 'n', cell: (account) => money(balances.get(account.code)?.debit || null) },
-      { head: 'Credit', class: 'n', cell: (account) => money(balances.get(account.code)?.credit || null) },
+      { head: 'Debit', class: 'n', cell: (account) => moneyIfAny(balances.get(account.code)?.debit) },
+      { head: 'Credit', class: 'n', cell: (account) => moneyIfAny(balances.get(account.code)?.credit) },
     ],
     foot: html`<tr>
       <td colspan="3">Total</td>

@@ -1,5 +1,19 @@
 /** The journal: what was posted, newest first, and one entry seen whole. */
-import { api, drawList, empty, html, modal, money, need, newPage, onClick, pill, screens, today } from '../frame'
+import {
+  api,
+  drawList,
+  empty,
+  html,
+  modal,
+  money,
+  moneyIfAny,
+  need,
+  newPage,
+  onClick,
+  pill,
+  screens,
+  today,
+} from '../frame'
 import { entryForm } from './entry-form'
 import { tagged } from './tagged'
 
@@ -44,8 +58,8 @@ async function showEntry(id: number): Promise<void> {
             (line) => html`<tr>
               <td><span class="code">${line.code}</span> ${line.name}</td>
               <td class="dim">${line.memo}</td>
-              <td class="n">${money(line.debit_cents || null)}</td>
-              <td class="n">${money(line.credit_cents || null)}</td>
+              <td class="n">${moneyIfAny(line.debit_cents)}</td>
+              <td class="n">${moneyIfAny(line.credit_cents)}</td>
             </tr>`,
           )}
         </tbody>

@@ -6,7 +6,7 @@ import type {
   StatementRow,
   TrialBalanceReport,
 } from '../../core/ledger/reports'
-import { html, type Markup, money, note } from '../frame'
+import { html, type Markup, money, moneyIfAny, note } from '../frame'
 
 type IncomeReport = IncomeStatementReport | CashIncomeStatementReport
 
@@ -61,8 +61,8 @@ export const trialBalance = (report: TrialBalanceReport): Markup => html`<sectio
       ${report.rows.map(
         (row) => html`<tr>
           <td>${accountName(row)}</td>
-          <td class="n">${money(row.debit || null)}</td>
-          <td class="n">${money(row.credit || null)}</td>
+          <td class="n">${moneyIfAny(row.debit)}</td>
+          <td class="n">${moneyIfAny(row.credit)}</td>
         </tr>`,
       )}
     </tbody>

@@ -11,6 +11,7 @@ import {
   money,
   note,
   onClick,
+  percent,
   run,
   toast,
   today,
@@ -112,7 +113,7 @@ const linesOf = ({ lines, totals, tax_rate_bp }: EstimateView): Markup => html`<
     <tfoot>
       ${sum('Subtotal', totals.subtotal, 'part')}
       ${totals.exemptBase !== 0 && sum('of which exempt', totals.exemptBase, 'part')}
-      ${totals.tax !== 0 && sum(`Sales tax ${(tax_rate_bp / 100).toFixed(2)}%`, totals.tax, 'part')}
+      ${totals.tax !== 0 && sum(`Sales tax ${percent(tax_rate_bp)}`, totals.tax, 'part')}
       ${sum('Total', totals.total)}
     </tfoot>
   </table>

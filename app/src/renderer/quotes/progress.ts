@@ -1,7 +1,7 @@
 /** Where a quoted job stands: what was agreed, what was billed, and what is left. Its two forms come back here. */
 import type { ProgressView } from '../../core/quotes/progress'
 import type { StageView } from '../../core/quotes/stages'
-import { card, html, type Markup, modal, money, note, onClick, pill, run } from '../frame'
+import { card, html, type Markup, modal, money, moneyIfAny, note, onClick, pill, run } from '../frame'
 import { billForm } from './bill-form'
 import { scheduleForm } from './schedule-form'
 
@@ -67,7 +67,7 @@ const stageRow = ({ id, name, due_note, planned, billed, state }: StageView): Ma
   <td>${name}</td>
   <td class="dim">${due_note || '—'}</td>
   <td class="n">${money(planned)}</td>
-  <td class="n">${money(billed || null) || '—'}</td>
+  <td class="n">${moneyIfAny(billed) || '—'}</td>
   <td class="acts">
     ${state === 'billed' ? pill('invoiced', 'ok') : html`<button class="btn sm" data-stage="${id}">Invoice this</button>`}
   </td>

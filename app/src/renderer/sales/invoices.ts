@@ -9,6 +9,7 @@ import {
   inParts,
   type Markup,
   money,
+  moneyIfAny,
   need,
   newPage,
   onClick,
@@ -49,7 +50,7 @@ screens.invoices = async () => {
       { head: 'Issued', class: 'mono roomy', cell: (invoice) => invoice.issue_date },
       { head: 'Due date', class: 'mono', cell: (invoice) => invoice.due_date },
       { head: 'Total', class: 'n', width: '100px', cell: (invoice) => money(invoice.totals.total) },
-      { head: 'Still owed', class: 'n', width: '104px', cell: (invoice) => money(invoice.totals.balance || null) },
+      { head: 'Still owed', class: 'n', width: '104px', cell: (invoice) => moneyIfAny(invoice.totals.balance) },
       { head: 'Status', width: '114px', cell: statusPill },
       ...(invoices.some(({ pdf_path }) => pdf_path)
         ? [{ head: 'PDF', class: 'dim roomy', width: '74px', cell: ({ pdf_path }: Listed) => pdf_path && 'saved' }]

@@ -17,6 +17,7 @@ import {
   type Markup,
   modal,
   money,
+  moneyIfAny,
   need,
   note,
   onClick,
@@ -119,7 +120,7 @@ function drawStatements(place: HTMLElement, batch: StatementBatch): void {
         class: 'n',
         width: '84px',
         cell: (statement: StatementOfAccount) =>
-          html`<span class="${'tone' in look && `late-${look.tone}`}">${money(statement.aging[bucket] || null)}</span>`,
+          html`<span class="${'tone' in look && `late-${look.tone}`}">${moneyIfAny(statement.aging[bucket])}</span>`,
       })),
       { head: 'Due', class: 'n', width: '92px', cell: ({ amountDue }) => html`<b>${money(amountDue)}</b>` },
       {

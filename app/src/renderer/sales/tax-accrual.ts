@@ -1,6 +1,6 @@
 /** The sales tax return by what was invoiced, beginning with whether the books agree with it. */
 import type { SalesTaxReturn } from '../../core/sales/sales-tax'
-import { acct, counted, draw, drawList, empty, html, type Markup, money, need, note, sumLine } from '../frame'
+import { acct, counted, draw, drawList, empty, html, type Markup, money, need, note, percent, sumLine } from '../frame'
 
 export function drawAccrual(place: HTMLElement, report: SalesTaxReturn): void {
   const { byRate, creditRows, rows } = report
@@ -55,8 +55,6 @@ function figures({ charged, credited, totals, remitted, payable, to }: SalesTaxR
     </tbody>
   </table>`
 }
-
-const percent = (rateBp: number) => `${(rateBp / 100).toFixed(2)}%`
 
 const ratePanel = ({ byRate }: SalesTaxReturn): Markup => html`<section class="panel">
   <h3>By rate</h3>
