@@ -3,7 +3,7 @@ import type { OrderView } from '../../core/quotes/orders'
 import { html, type Markup, qty } from '../frame'
 
 export const promisedDay = (day: string | null, isLate: boolean, none = '—'): Markup =>
-  html`<span class="${isLate ? 'late' : 'dim'}">${day ?? none}</span>`
+  html`<span class="${isLate ? 'unmet' : 'dim'}">${day ?? none}</span>`
 
 export const onTheShelf = ({ onHandMilli, shortMilli }: OrderView['lines'][number]): Markup =>
-  html`<span class="${shortMilli > 0 ? 'late' : 'dim'}">${qty(onHandMilli)}</span>`
+  html`<span class="${shortMilli > 0 ? 'unmet' : 'dim'}">${qty(onHandMilli)}</span>`
