@@ -5,12 +5,8 @@ test('an entry is typed by the keyboard alone, and corrected without losing what
   const { click, fill, press, sees, rows } = program
   await openBooks(program)
 
-  await press('Control+J')
-  await sees('New journal entry')
   // The line that closes the entry fills in what is missing, and an account is found by a part of its name.
-  await type(program, '3/7/26', 'Flour and rent', '5000', '80.5', 'rent', '1,200', 'cash in', '')
-  await press('Enter')
-  await sees('Posted.')
+  await post(program, '3/7/26', 'Flour and rent', '5000', '80.5', 'rent', '1,200', 'cash in', '')
   await click('Flour and rent')
   expect(await rows('Lines')).toEqual([
     ['5000 Cost of Goods Sold', '', '80.50', ''],
@@ -40,11 +36,7 @@ test('an entry is typed by the keyboard alone, and corrected without losing what
 test('a year is planned, and held against what happened', async ({ program }) => {
   const { click, fill, press, sees, hides, rows } = program
   await openBooks(program)
-  await press('Control+J')
-  await sees('New journal entry')
-  await type(program, '3/7/26', 'Rent', '6600', '1200', '1000', '')
-  await press('Enter')
-  await sees('Posted.')
+  await post(program, '3/7/26', 'Rent', '6600', '1200', '1000', '')
 
   await click('Reports')
   await click('New budget')
@@ -82,13 +74,9 @@ test('a year is planned, and held against what happened', async ({ program }) =>
 })
 
 test('what was posted long ago is tagged to a class, and only what the preview has shown', async ({ program }) => {
-  const { click, fill, press, sees, rows } = program
+  const { click, fill, sees, rows } = program
   await openBooks(program)
-  await press('Control+J')
-  await sees('New journal entry')
-  await type(program, 't', 'Van hire, Dallas', '6950', '90', '1000', '')
-  await press('Enter')
-  await sees('Posted.')
+  await post(program, 't', 'Van hire, Dallas', '6950', '90', '1000', '')
 
   await click('Chart of accounts')
   await click('Classes')
@@ -123,10 +111,14 @@ async function openBooks({ click, sees }: Program) {
   await sees('Harbour Bakery')
 }
 
-/** Types each text where the keyboard is, and goes on with Enter. */
-async function type({ page, press }: Program, ...texts: string[]) {
+/** Posts an entry by the keyboard alone: types each text where the keyboard is, and goes on with Enter. */
+async function post({ page, press, sees }: Program, ...texts: string[]) {
+  await press('Control+J')
+  await sees('New journal entry')
   for (const text of texts) {
     await page.keyboard.type(text)
     await press('Enter')
   }
+  await press('Enter')
+  await sees('Posted.')
 }

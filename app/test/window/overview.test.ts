@@ -1,4 +1,5 @@
 import { expect } from 'vitest'
+import { today } from '../../src/core/dates'
 import { addDays } from '../../src/renderer/labels'
 import { test } from './program'
 import { trade } from './trading'
@@ -11,9 +12,8 @@ test('the Overview agrees with the journal at every month’s end, and lists wha
   await sees('Nothing needs you today. Nothing is late, and nothing is due this week.')
 
   await trade(ask)
-  const today = new Date().toISOString().slice(0, 10)
   await ask('entries:post', {
-    date: addDays(today, 40),
+    date: addDays(today(), 40),
     memo: 'A loan that comes later',
     lines: [
       { code: '1000', debit: 999_999 },
@@ -25,7 +25,7 @@ test('the Overview agrees with the journal at every month’s end, and lists wha
 
   const shown = await frame.$$eval('.months span', (months) => months.map(({ title }) => title.split(': ')))
   expect(shown).toHaveLength(12)
-  expect(shown.at(-1)?.[0]).toBe(today)
+  expect(shown.at(-1)?.[0]).toBe(today())
   for (const [to = '', amount = ''] of shown) {
     const { rows } = await ask('reports:trialBalance', { to })
     const cash = rows.find(({ code }) => code === '1000')

@@ -1,10 +1,9 @@
 /** A year of a small bakery's trade, for tests that look at screens as they are in use. */
+import { today } from '../../src/core/dates'
 import { addDays } from '../../src/renderer/labels'
 import type { Program } from './program'
 
 type Ask = Program['ask']
-
-const today = () => new Date().toISOString().slice(0, 10)
 
 export async function trade(ask: Ask): Promise<void> {
   const ago = (days: number) => addDays(today(), -days)
