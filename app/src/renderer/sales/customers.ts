@@ -25,9 +25,11 @@ export async function customersToChoose(): Promise<Choice[] | null> {
   return null
 }
 
-/** The field that says whom a document is for: the first customer, until another is chosen. */
-export const customerField = (customers: Choice[], chosen = customers[0]?.value): Markup =>
-  field('Customer', combo('customer', customers, chosen))
+/** The field that says whom a document is for. Nobody is billed for standing first: one of several has to be chosen. */
+export function customerField(customers: Choice[], chosen?: number): Markup {
+  const only = customers.length === 1 ? customers[0]?.value : undefined
+  return field('Customer', combo('customer', customers, chosen ?? only, { placeholder: 'Type a name' }))
+}
 
 /** The customer that the field holds. */
 export function chosenCustomer(): number {
