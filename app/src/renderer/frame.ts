@@ -97,7 +97,7 @@ export { appendLine, goOnWithEnter, lineOf, onRemove, removeButton } from './lin
 export { drawList } from './list'
 export { toast } from './notice'
 export { newPage, redraw, show } from './page'
-export { inParts } from './parts'
+export { inParts } from './paging'
 export { card, empty, finding, note, pill, sumLine } from './pieces'
 export { ask, confirmBox } from './question'
 export { type Actions, actions, finders, overview, type ScreenKey, screens, type Waiting } from './screens'

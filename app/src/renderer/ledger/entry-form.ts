@@ -15,7 +15,7 @@ import {
   today,
   value,
 } from '../frame'
-import { filledLines, lineEditor, wireLines } from './entry-lines'
+import { drawLines } from './entry-lines'
 import { watchWarnings } from './entry-warnings'
 
 /** A posted entry, to be typed again as it should have been. */
@@ -27,34 +27,27 @@ interface CorrectionPreset {
 }
 
 export function entryForm(preset?: CorrectionPreset): void {
-  const sheet = modal(
+  modal(
     preset ? 'Correct entry' : 'New journal entry',
     html`<div class="entry-head">
         ${field('Date', dateInput('entryDate', preset?.date ?? today(), { placeholder: 't, 10/5, 2026-10-05' }))}
         ${field('Memo', textInput('entryMemo', preset?.memo, { placeholder: 'What this was' }))}
       </div>
-      ${lineEditor(preset?.lines)}
+      <div id="lines"></div>
       <div id="warnings" role="status"></div>`,
     html`<span class="left">Ctrl+Enter to post</span>
       <button class="btn" data-close>Cancel</button>
       <button class="btn primary" id="post">Post</button>`,
   )
-  const body = need('.sheet-body', sheet)
-  wireLines(body)
-  watchWarnings(body, need('#warnings'), () => ({
-    date: dateOf('#entryDate'),
-    memo: value('#entryMemo'),
-    lines: filledLines(),
-    excludeEntryId: preset?.correctingId,
-  }))
-  onClick('#post', () => post(preset?.correctingId))
+  const readLines = drawLines(need('#lines'), preset?.lines)
+  const readEntry = () => ({ date: dateOf('#entryDate'), memo: value('#entryMemo'), lines: readLines() })
+  const id = preset?.correctingId
+  watchWarnings(need('.sheet-body'), need('#warnings'), () => ({ ...readEntry(), excludeEntryId: id }))
+  onClick('#post', async () => {
+    if (id) await run('entries:correct', { id, ...readEntry() })
+    else await run('entries:post', readEntry())
+    finishOn('journal', id ? 'Corrected.' : 'Posted.')
+  })
 }
 
 actions.entryForm = () => entryForm()
-
-async function post(correctingId?: number): Promise<void> {
-  const entry = { date: dateOf('#entryDate'), memo: value('#entryMemo'), lines: filledLines() }
-  if (correctingId) await run('entries:correct', { id: correctingId, ...entry })
-  else await run('entries:post', entry)
-  finishOn('journal', correctingId ? 'Corrected.' : 'Posted.')
-}

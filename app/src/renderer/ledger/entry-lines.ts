@@ -23,19 +23,20 @@ import {
   value,
 } from '../frame'
 
-/** The table of lines with all that belongs to it. A new entry starts with two empty ones. */
-export const lineEditor = (lines: (EntryLine | undefined)[] = [undefined, undefined]): Markup =>
-  html`<table class="entry" aria-label="Lines of the entry">
-      <thead><tr><th>Account</th><th>Memo</th><th class="n">Debit</th><th class="n">Credit</th><td></td></tr></thead>
-      <tbody id="entryLines">${lines.map(lineRow)}</tbody>
-    </table>
-    <div class="entry-buttons">
-      <button class="btn sm" id="addLine">Add line</button>
-      <button class="btn sm" id="balanceIt">Balance it</button>
-    </div>
-    <div id="balance" class="balance-strip" role="status"></div>`
-
-export function wireLines(body: HTMLElement): void {
+/** Draws the lines with all that belongs to them, and gives the function that reads those to be posted. */
+export function drawLines(place: HTMLElement, presets?: EntryLine[]): typeof filledLines {
+  draw(
+    place,
+    html`<table class="entry" aria-label="Lines of the entry">
+        <thead><tr><th>Account</th><th>Memo</th><th class="n">Debit</th><th class="n">Credit</th><td></td></tr></thead>
+        <tbody id="entryLines">${presets?.map(lineRow) ?? [lineRow(), lineRow()]}</tbody>
+      </table>
+      <div class="entry-buttons">
+        <button class="btn sm" id="addLine">Add line</button>
+        <button class="btn sm" id="balanceIt">Balance it</button>
+      </div>
+      <div id="balance" class="balance-strip" role="status"></div>`,
+  )
   const lines = need('#entryLines')
   lines.addEventListener('input', ({ target }) => {
     keepOneSide(target as HTMLInputElement)
@@ -46,10 +47,11 @@ export function wireLines(body: HTMLElement): void {
     if ((target as Element).matches('[data-amount]')) autoBalance(lineOf(target))
   })
   onRemove(lines, removeLine)
-  goOnWithEnter(body, nextOf)
+  goOnWithEnter(need('.sheet-body'), nextOf)
   onClick('#addLine', () => accountBox(addLine()).focus())
   onClick('#balanceIt', balanceIt)
   recompute()
+  return filledLines
 }
 
 let linesMade = 0
@@ -82,7 +84,7 @@ function readLine(row: HTMLElement) {
 }
 
 /** What is posted: the lines that carry an amount. */
-export const filledLines = () =>
+const filledLines = () =>
   rows()
     .map(readLine)
     .filter(({ debit, credit }) => debit !== 0 || credit !== 0)
