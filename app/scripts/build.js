@@ -36,7 +36,7 @@ export async function build() {
       entryPoints: [join(source, 'renderer/app.ts'), join(source, 'renderer/style.css')],
       outdir: join(target, 'renderer'),
       bundle: true,
-      target: 'chrome120',
+      target: 'chrome123',
       format: 'iife',
       minify: true,
     }),
