@@ -51,7 +51,7 @@ export interface TotalRow {
 }
 
 export function documentPage(page: DocumentPage): string {
-  const { title, word, letterhead, facts, party, stamp, totals, closing, footer } = page
+  const { title, word, letterhead, facts, party, stamp, closing, footer } = page
   return html`<!doctype html>
 <html lang="en">
 <head>
@@ -79,9 +79,6 @@ ${stamp && html`<div class="stamp">${stamp}</div>`}
   ${lines(party.address, party.email)}
 </section>
 ${table(page)}
-<section class="totals">
-  ${totals.map(({ label, amount, weight }) => html`<div class="${weight}"><span>${label}</span><b>${amount}</b></div>`)}
-</section>
 ${closing}
 </main>
 <footer><span>${letterhead.name}</span><span>${footer}</span></footer>
@@ -93,14 +90,24 @@ ${closing}
 const lines = (...texts: (string | null | undefined)[]): Markup[] =>
   texts.filter((text) => text).map((text) => html`<div class="text">${text}</div>`)
 
-function table({ columns, rows, empty }: DocumentPage): Markup {
+/** The totals end the table, together with its last row: no sheet begins with sums, and none of them is torn apart. */
+function table({ columns, rows, empty, totals }: DocumentPage): Markup {
   const kind = (column?: Column) => column?.figure && html` class="figure"`
+  const drawn = rows.map(
+    (cells) => html`<tr>${cells.map((cell, at) => html`<td${kind(columns[at])}>${cell}</td>`)}</tr>\n`,
+  )
+  const last = drawn.pop() ?? html`<tr><td class="empty" colspan="${columns.length}">${empty}</td></tr>`
   return html`<table>
 <colgroup>${columns.map(({ width }) => html`<col${width && html` style="width: ${width}%"`}>`)}</colgroup>
 <thead><tr>${columns.map((column) => html`<th${kind(column)}>${column.head}</th>`)}</tr></thead>
 <tbody>
-${rows.map((cells) => html`<tr>${cells.map((cell, at) => html`<td${kind(columns[at])}>${cell}</td>`)}</tr>\n`)}
-${!rows.length && empty && html`<tr><td class="empty" colspan="${columns.length}">${empty}</td></tr>`}
+${drawn}
+</tbody>
+<tbody class="kept">
+${last}
+<tr><td class="totals" colspan="${columns.length}">
+  ${totals.map(({ label, amount, weight }) => html`<div class="${weight}"><span>${label}</span><b>${amount}</b></div>`)}
+</td></tr>
 </tbody>
 </table>`
 }

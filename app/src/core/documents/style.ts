@@ -11,7 +11,8 @@ export const DOCUMENT_STYLE = html`<style>
     @top-right {
       font: 8.5pt/1 ${FONT};
       color: #5c6470;
-      padding-bottom: 8pt;
+      padding: 0 0 8pt 24pt;
+      white-space: nowrap;
       content: "Page " counter(page) " of " counter(pages);
     }
   }
@@ -48,8 +49,8 @@ export const DOCUMENT_STYLE = html`<style>
   .figure { text-align: right; white-space: nowrap; }
   td.empty { padding: 14pt 0; text-align: center; color: #4a515d; }
 
-  .totals { width: 2.9in; margin: 10pt 0 0 auto; break-inside: avoid; break-before: avoid; }
-  .totals div { display: flex; justify-content: space-between; gap: 12pt; padding: 2.5pt 0; }
+  td.totals { padding: 10pt 0 0; border: 0; }
+  .totals div { display: flex; justify-content: space-between; gap: 12pt; width: 2.9in; margin-left: auto; padding: 2.5pt 0; }
   .totals b { font-weight: inherit; white-space: nowrap; }
   .totals .sum { margin-top: 4pt; padding-top: 6pt; border-top: 0.5pt solid #d3d7de; }
   .totals .due { margin-top: 5pt; padding-top: 6pt; border-top: 1.5pt solid #1b1f27; font-size: 12pt; font-weight: 700; }
@@ -68,20 +69,21 @@ export const DOCUMENT_STYLE = html`<style>
   .strip > div + div { border-left: 0.5pt solid #d3d7de; }
   .alarm { font-weight: 600; color: #b3261e; }
 
-  .signature { display: flex; gap: 0.3in; margin-top: 0.42in; font-size: 8.5pt; color: #5c6470; break-before: avoid; }
+  .signature { display: flex; gap: 0.3in; margin-top: 0.42in; font-size: 8.5pt; color: #5c6470; }
   .signature div { flex: 1; padding-top: 4pt; border-top: 0.75pt solid #1b1f27; }
   .signature div:last-child { flex: none; width: 1.6in; }
 
+  /* What ends the page leaves room for the footer, which else might come to stand on a sheet of its own. */
+  main > :is(p, section):last-child, table:last-child .totals { padding-bottom: 0.55in; break-inside: avoid; }
   footer {
     display: flex;
     justify-content: space-between;
     gap: 0.5in;
-    margin-top: 0.25in;
+    margin-top: -0.3in;
     padding-top: 6pt;
     border-top: 0.5pt solid #d3d7de;
     font-size: 8.5pt;
     color: #5c6470;
-    break-before: avoid;
   }
 
   .stamp {

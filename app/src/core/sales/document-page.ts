@@ -1,6 +1,6 @@
 /** The page of an invoice, a quote or a credit note. One layout for all, so that a quote and its invoice never disagree. */
 import type { Letterhead } from '../documents/letterhead'
-import { documentPage, note, signature, type TotalRow } from '../documents/page'
+import { documentPage, kept, note, signature, type TotalRow } from '../documents/page'
 import { html, type Markup } from '../html'
 import { formatMoney } from '../ledger/money'
 import type { CreditMemoView } from './credit-notes'
@@ -113,8 +113,10 @@ function estimateWording({ estimate_date, valid_until, terms, derivedStatus, tot
     due: [{ label: 'Estimate total', amount: formatMoney(totals.total), weight: 'due' }],
     closing: [
       note(terms),
-      html`<p><b>This is an estimate, not an invoice.</b> Nothing is owed until the work is done and invoiced${until}.</p>`,
-      signature(),
+      kept(
+        html`<p><b>This is an estimate, not an invoice.</b> Nothing is owed until the work is done and invoiced${until}.</p>`,
+        signature(),
+      ),
     ],
   }
 }
