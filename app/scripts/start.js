@@ -3,6 +3,7 @@ import { build } from './build.js'
 import { ensureDisplay, hasDisplay } from './display.js'
 import { setUp } from './setup.js'
 
+const startedBy = process.ppid
 setUp()
 if (!hasDisplay()) console.log('This computer has no display, so the window opens on a virtual one.')
 await Promise.all([build(), ensureDisplay()])
@@ -11,7 +12,10 @@ await Promise.all([build(), ensureDisplay()])
 const { start } = await import(new URL('../dist/main.js', import.meta.url).href)
 const program = start()
 // Told to end, the program closes the books first; told twice, it ends at once.
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, async () => (await program).quit())
+const quit = async () => (await program).quit()
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, quit)
+// When npm is told to end, only the shell in which it runs this does: that passes nothing on.
+if (process.env.npm_command) setInterval(() => process.ppid !== startedBy && quit(), 500).unref()
 try {
   const { ended } = await program
   // Tells whoever started it, if it is another program, that the window can be used.
