@@ -8,9 +8,13 @@ declare global {
   var vx: Bridge
 }
 
-/** An operation that needs nothing can be asked for by its name alone. */
+/** An operation that needs nothing can be asked for by its name alone; one that takes nothing has to be. */
 type Asked<Name extends OperationName> =
-  Record<never, never> extends Payload<Name> ? [payload?: Payload<Name>] : [payload: Payload<Name>]
+  unknown extends Payload<Name>
+    ? []
+    : Record<never, never> extends Payload<Name>
+      ? [payload?: Payload<Name>]
+      : [payload: Payload<Name>]
 
 /**
  * Asks for one operation. A refusal rejects with the engine's own sentence; nothing is shown yet. Only a wish for a
