@@ -169,6 +169,7 @@ test('a quoted job is billed stage by stage until nothing is left', async ({ pro
   await click('Bill in stages')
   await sees('50% of the quote')
   await click('Invoice this')
+  await fill('Amount, before tax', '')
   await click('Create the invoice')
   await sees('Draft invoice created. Nothing posted yet.')
   await press('Escape')

@@ -30,7 +30,8 @@ export function billForm(
     const { invoiceId, warnings } = await run('progress:bill', {
       estimateId,
       stageId: stage?.id,
-      amount: centsOf('#blAmount') ?? 0,
+      // Left blank, a stage is billed as it was planned.
+      amount: value('#blAmount') ? (centsOf('#blAmount') ?? 0) : null,
       description: value('#blWords') || null,
       ...readDates(),
       issue,

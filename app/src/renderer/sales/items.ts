@@ -39,7 +39,12 @@ export async function itemsForm(): Promise<void> {
     columns: [
       { head: 'Code', class: 'code', width: '120px', cell: (item) => item.code },
       { head: 'Name', cell: (item) => item.name },
-      { head: 'Revenue account', class: 'dim', cell: (item) => `${item.revenue_code} ${item.revenue_name}` },
+      {
+        head: 'Revenue account',
+        class: 'dim',
+        width: '20%',
+        cell: (item) => `${item.revenue_code} ${item.revenue_name}`,
+      },
       { head: 'Tax', class: 'dim', width: '70px', cell: (item) => (item.taxable ? 'taxed' : '') },
       { head: 'Price', class: 'n', cell: (item) => money(item.unit_price_cents) },
     ],
