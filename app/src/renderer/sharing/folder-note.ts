@@ -12,6 +12,7 @@ let askingAgain: ReturnType<typeof setTimeout> | undefined
 
 function drawFolderNote(): void {
   clearTimeout(askingAgain)
+  askingAgain = setTimeout(askAgain, ASK_AGAIN_MS)
   $('#folderNote')?.remove()
   const { folderMessage, folderStale } = state.company ?? {}
   if (!folderMessage) return
@@ -24,7 +25,6 @@ function drawFolderNote(): void {
   )
   need('.top').after(bar)
   onClick('#takeOver', offerToTakeOver)
-  askingAgain = setTimeout(askAgain, ASK_AGAIN_MS)
 }
 
 async function offerToTakeOver(): Promise<void> {
@@ -32,12 +32,15 @@ async function offerToTakeOver(): Promise<void> {
   if (await confirmBox(question, { yes: 'Take over', danger: true })) await setCompany(await run('host:takeOver'))
 }
 
-/** The other machine may have closed the books by now, or gone quiet. */
+/** Another machine may have closed the books by now, gone quiet, or taken them over while this one slept. */
 async function askAgain(): Promise<void> {
-  const company = await api('company:current').catch(() => null)
-  if (company) state.company = company
+  const before = state.company
+  // A host may have opened another company since, which only a reload shows under its own name.
+  const ask = async () => ((await api('host:status')).joined ? before : api('company:current'))
+  const company = (await ask().catch(() => null)) ?? before
+  state.company = company
   drawFolderNote()
-  if (!company || company.folderMessage) return
-  toast('These books are free now. You can post in them.')
+  if (Boolean(company?.folderMessage) === Boolean(before?.folderMessage)) return
+  if (!company?.folderMessage) toast('These books are free now. You can post in them.')
   redraw()
 }
