@@ -1,19 +1,11 @@
-/** The program in a real window, for tests that click, type and read as a person does. */
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+/** The program in a real window, for tests that use it as a person does. */
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { ElementHandle, KeyInput } from 'puppeteer-core'
 import { test as base } from 'vitest'
-import type { Answer, OperationName, Payload } from '../../src/api'
-import { openDesktop } from '../../src/desktop'
+import { openProgram, type Program } from './open-program'
 
-/** The built program, as `npm start` runs it. */
-const { start }: typeof import('../../src/main') = await import(new URL('../../dist/main.js', import.meta.url).href)
-
-/** Asked by the clock: a window that lies behind another draws no frames to wait for. */
-const PATIENCE = { timeout: 10_000, polling: 20 }
-
-export type Program = Awaited<ReturnType<typeof openProgram>>
+export { openProgram, type Program }
 
 /** A test that is handed the program, newly opened on a computer that has never seen it. */
 export const test = base.extend<{ program: Program }>({
@@ -26,129 +18,3 @@ export const test = base.extend<{ program: Program }>({
     rmSync(home, { recursive: true, force: true })
   },
 })
-
-/** Opens the program with its settings and its companies in a folder of the test's own. */
-export async function openProgram(home: string) {
-  process.env.ORVANE_SETTINGS = join(home, 'settings')
-  const company = join(home, 'Harbour Bakery')
-  mkdirSync(company, { recursive: true })
-
-  /** The folder that a person would choose in the next dialog; null cancels it. */
-  const answers = { folder: company as string | null }
-  /** The files that a person would now see opened by their own program. */
-  const opened: string[] = []
-  const desktop = await openDesktop()
-  const reveal = (path: string) => void opened.push(path)
-  const host = { ...desktop.host, reveal, chooseFolder: async () => answers.folder }
-  const { window, quit } = await start({ ...desktop, host })
-  const { frame, page } = window
-
-  /** Waits until the page shows what the finder looks for. */
-  async function find(what: string, finder: (words: string, nth: number) => Element | undefined, nth = 0) {
-    try {
-      const found = await frame.waitForFunction(finder, PATIENCE, what, nth)
-      return found as ElementHandle<HTMLElement>
-    } catch {
-      const picture = join(mkdtempSync(join(tmpdir(), 'orvane-viziv-')), 'window.png')
-      await page.screenshot({ path: picture })
-      throw new Error(`Waited in vain for “${what}” (${finder.name}). The window’s picture: ${picture}`)
-    }
-  }
-
-  return {
-    home,
-    company,
-    answers,
-    opened,
-    /** The whole window, menu bar included, for the rare test that needs more than what stands here. */
-    page,
-    /** The program's page within it. */
-    frame,
-    quit,
-
-    /** Asks for an operation as the program's page does, to fill the books without a hundred clicks. */
-    ask: <Name extends OperationName>(name: Name, payload?: Payload<Name>) =>
-      frame.evaluate((name, payload) => vx.call(name, payload), name as string, payload as unknown) as Promise<
-        Answer<Name>
-      >,
-
-    /** Presses what bears these words: a button, a menu's entry, a row of a list. */
-    async click(words: string, nth?: number) {
-      await (await find(words, bearing, nth)).click()
-    },
-
-    /** Fills in the field with this label, and leaves it, as the Tab key does. */
-    async fill(label: string, text: string, nth?: number) {
-      const field = await find(label, labelled, nth)
-      if (await field.evaluate((element) => element instanceof HTMLSelectElement)) {
-        const value = await field.evaluate(
-          (element, text) => [...(element as HTMLSelectElement).options].find((option) => option.text === text)?.value,
-          text,
-        )
-        await field.select(value ?? text)
-        return
-      }
-      await field.focus()
-      await field.evaluate((element) => (element as HTMLInputElement).select())
-      await page.keyboard.sendCharacter(text)
-      await page.keyboard.press('Tab')
-    },
-
-    /** Presses a key, or several together: "Enter", "Control+J". */
-    async press(keys: string) {
-      const names = keys.split('+') as KeyInput[]
-      for (const name of names) await page.keyboard.down(name)
-      for (const name of names.reverse()) await page.keyboard.up(name)
-    },
-
-    /** Waits until these words stand in the window. */
-    sees: (words: string) => find(words, showing),
-
-    /** Waits until these words stand nowhere in the window. */
-    hides: (words: string) => find(words, hiding),
-
-    /** What the table with this label shows: its rows, without the headings, as texts. */
-    rows: async (label: string) =>
-      (await find(label, tabled)).evaluate((table) =>
-        [...(table as HTMLTableElement).rows]
-          .filter((row) => row.parentElement?.tagName !== 'THEAD' && !row.ariaHidden)
-          .map((row) => [...row.cells].map((cell) => cell.innerText.trim())),
-      ),
-  }
-}
-
-// These run in the page, each alone, and are asked again until they find something.
-
-function bearing(words: string, nth: number) {
-  const all = (selector: string) =>
-    [...document.querySelectorAll<HTMLElement>(selector)].filter(
-      (element) =>
-        [element.ariaLabel, element.innerText].includes(words) &&
-        element.checkVisibility() &&
-        !element.closest('[inert], :disabled'),
-    )
-  const controls = all('button, a, label, summary, [role]')
-  return (controls.length ? controls : all('body *').reverse())[nth]
-}
-
-function labelled(label: string, nth: number) {
-  return [...document.querySelectorAll<HTMLInputElement>('input, select, textarea')].filter((field) => {
-    const captions = [...(field.labels ?? [])].map((caption) => caption.innerText.split('\n')[0]?.trim())
-    const isNamed = [field.ariaLabel, field.placeholder, ...captions].includes(label)
-    return isNamed && field.checkVisibility() && !field.closest('[inert]')
-  })[nth]
-}
-
-function showing(words: string) {
-  return document.body.innerText.includes(words) ? document.body : undefined
-}
-
-function hiding(words: string) {
-  return document.body.innerText.includes(words) ? undefined : document.body
-}
-
-function tabled(label: string) {
-  return [...document.querySelectorAll('table')].find(
-    (table) => [table.ariaLabel, table.caption?.innerText].includes(label) && table.checkVisibility(),
-  )
-}
