@@ -74,7 +74,7 @@ export const DOCUMENT_STYLE = html`<style>
   .signature div:last-child { flex: none; width: 1.6in; }
 
   /* What ends the page leaves room for the footer, which else might come to stand on a sheet of its own. */
-  main > :is(p, section):last-child, table:last-child .totals { padding-bottom: 0.55in; break-inside: avoid; }
+  main > :is(p, section):last-child, table:last-child .totals { padding-bottom: 0.55in; }
   footer {
     display: flex;
     justify-content: space-between;
