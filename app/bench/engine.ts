@@ -93,7 +93,7 @@ function reports(ask: Ask, bare: Database.Database): Task[] {
           what: `Cash flow of ${month}`,
           work: ask('reports:cashFlow', { from, to }),
           // It begins with the money that was there, which is all that ever moved in the bank.
-          bound: { what: 'those, and every earlier line of the bank', work: () => [moved(), cashBefore()] },
+          bound: { what: 'those lines, and every earlier one of the bank', work: () => [moved(), cashBefore()] },
           atMost: { times: 2 },
         },
       ]

@@ -4,7 +4,11 @@ import { spawn } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
 
 const [kills = '500', seed = String(Date.now() % 1_000_000)] = process.argv.slice(2)
-console.log(`${kills} kills with the seed ${seed}.`)
+if (!(Number(kills) > 0 && Number(seed) >= 0)) {
+  console.error('This takes the number of kills, and the seed of a run to repeat: npm run torture -- 500 17')
+  process.exit(1)
+}
+console.log(`${kills} kills. To repeat them: npm run torture -- ${kills} ${seed}`)
 const tests = spawn(
   process.execPath,
   [fileURLToPath(new URL('test.js', import.meta.url)), 'app/test/torture', '--disable-console-intercept'],
