@@ -121,7 +121,7 @@ function recompute(): void {
       <span>Credits <b>${money(credits)}</b></span>
       ${
         difference === 0
-          ? html`<span>Balanced <b>${debits > 0 ? '✓' : '—'}</b></span>`
+          ? html`<span>Balanced <b>${isBalanced ? '✓' : '—'}</b></span>`
           : html`<span>Out by <b>${money(Math.abs(difference))}</b></span>`
       }
       <span class="hint">${hint}</span>`,
