@@ -64,6 +64,8 @@ export function wireJoin({ defaultPort }: Status): void {
       hint.textContent = (failure as Error).message
     } finally {
       button.disabled = false
+      // A disabled button lets go of the keyboard.
+      if (document.activeElement === document.body) button.focus()
     }
   })
 }
