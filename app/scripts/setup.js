@@ -1,18 +1,16 @@
 // Makes this computer ready for both commands: the packages, and the system's programs that they need.
 // It needs nothing but Node, says what it does, and is silent and quick when there is nothing to do.
 import { execSync } from 'node:child_process'
-import { statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { createRequire } from 'node:module'
+import { dirname, join } from 'node:path'
 import { findBrowser, findProgram } from '../src/desktop/browser-path.js'
 import { hasDisplay } from './display.js'
 
 const root = new URL('../../', import.meta.url)
 
 export function setUp({ forTests = false } = {}) {
-  if (!packagesAreReady()) {
-    console.log('Installing the packages. The first time this can take a minute or two.')
-    run('npm ci --include=dev --no-audit --no-fund')
-  }
+  if (!packagesAreReady()) installPackages()
   const missing = missingPrograms(forTests)
   // The tests leave out what their computer cannot do, so nobody has to install it by hand.
   if (forTests && canInstall()) missing.push(...missingForTests())
@@ -30,6 +28,14 @@ function packagesAreReady() {
   } catch {
     return false
   }
+}
+
+function installPackages() {
+  console.log('Installing the packages. The first time this can take a minute or two.')
+  // Where a package cannot fetch its ready-made part, it builds it: with the headers that came with Node, if any did.
+  const node = join(dirname(process.execPath), '..')
+  if (existsSync(join(node, 'include/node/node.h'))) process.env.npm_config_nodedir ??= node
+  run('npm ci --include=dev --no-audit --no-fund')
 }
 
 /** The system's programs that are needed and not there, by the names of their Debian packages. */
