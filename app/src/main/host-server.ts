@@ -4,6 +4,7 @@
  */
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { Socket } from 'node:net'
 import { text } from 'node:stream/consumers'
 import type { Api, Envelope } from '../api'
 import { type GuestCall, type GuestDoor, guestDoor, refusal } from './guest-door'
@@ -12,7 +13,7 @@ import { CALL_PATH } from './remote-calls'
 const REQUEST_MAX_BYTES = 4 * 1024 * 1024
 const HEADERS_WITHIN_MS = 10_000
 const REQUEST_WITHIN_MS = 30_000
-const CONNECTIONS_MAX = 200
+const UNHEARD_MAX = 200
 const LAST_ANSWERS_WITHIN_MS = 2000
 
 export interface Hosting {
@@ -34,7 +35,10 @@ export async function startHost({ api, name, port }: Hosting): Promise<HostServe
     connectionsCheckingInterval: 1000,
   }
   const door = guestDoor(api)
+  /** The connections whose request has not come whole yet, the longest-waiting first. */
+  const unheard = new Set<Socket>()
   const server = createServer(limits, async (request, response) => {
+    request.once('end', () => unheard.delete(request.socket))
     // Nothing is left to reuse: a call on a connection that is just being closed could be lost halfway.
     response.setHeader('connection', 'close')
     if (request.method === 'GET' && request.url === '/orvane') return send(response, 200, { orvane: true, name })
@@ -46,7 +50,13 @@ export async function startHost({ api, name, port }: Hosting): Promise<HostServe
       send(response, 400, refusal('That is no call of this program.'))
     }
   })
-  server.maxConnections = CONNECTIONS_MAX
+  server.on('connection', (socket) => {
+    unheard.add(socket)
+    socket.once('close', () => unheard.delete(socket))
+    // However many only hold the line, whoever has something to say gets through.
+    const [longestWaiting] = unheard
+    if (unheard.size > UNHEARD_MAX) longestWaiting?.destroy()
+  })
   try {
     // The addresses that are given out are all of this kind, and the other kind is often reachable from outside.
     server.listen(port, '0.0.0.0')

@@ -204,7 +204,7 @@ test('garbage, slow and broken connections keep nobody else waiting, and a half-
 
   const sockets = [
     open(Buffer.from(Array.from({ length: 5000 }, (_, at) => (at * 37) % 256))),
-    open('POST /orvane/call HT'),
+    ...Array.from({ length: 300 }, () => open('POST /orvane/call HT')),
     open(`${head}{"name"`),
   ]
   const broken = open(head + body)
