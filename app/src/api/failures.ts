@@ -15,6 +15,10 @@ const SENTENCES: [codes: RegExp, sentence: string][] = [
     'Another program is using the file of these books, so nothing was changed: close it, or wait a moment, and try again.',
   ],
   [
+    /^SQLITE_(NOTADB|CORRUPT)/,
+    'The file of these books is damaged, or is no company file, so nothing was changed: put a backup in its place and try again.',
+  ],
+  [
     /^SQLITE_IOERR/,
     'The disk that holds these books does not answer, so nothing was changed: check that it is connected and try again.',
   ],

@@ -63,7 +63,9 @@ test('a company that could not be made leaves no file, so the next try works', a
 
 test('a file that is no company file is refused, and nothing stays half open', async () => {
   writeFileSync(join(choose('Notes'), 'company.orvane'), 'Dear diary, '.repeat(100))
-  expect(await api.handle('company:open')).toEqual({ ok: false, error: 'file is not a database' })
+  expect(await api.handle('company:open')).toMatchObject({
+    error: expect.stringContaining('is damaged, or is no company file'),
+  })
   expect(await api.handle('accounts:list')).toEqual({ ok: false, error: 'No company file is open.' })
 })
 
