@@ -48,7 +48,7 @@ function statement(db: Books, sql: string): Database.Statement {
  */
 export function transact<Result>(db: Books, work: () => Result): Result {
   const outermost = db.depth === 0
-  if (outermost) db.exec('BEGIN')
+  if (outermost) change(db, 'BEGIN')
   db.depth += 1
   try {
     const result = work()
@@ -56,7 +56,7 @@ export function transact<Result>(db: Books, work: () => Result): Result {
       result.catch(() => {})
       throw new Error('A transaction cannot wait: its work has to end within the call.')
     }
-    if (outermost) db.exec('COMMIT')
+    if (outermost) change(db, 'COMMIT')
     return result
   } catch (error) {
     if (outermost) rollBack(db)
@@ -68,7 +68,7 @@ export function transact<Result>(db: Books, work: () => Result): Result {
 
 function rollBack(db: Books): void {
   try {
-    db.exec('ROLLBACK')
+    change(db, 'ROLLBACK')
   } catch {
     // SQLite has rolled back by itself; the failure that led here is the one to tell.
   }
