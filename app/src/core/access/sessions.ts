@@ -1,5 +1,6 @@
 /** Who is signed in. A session's token is handed out once; the books keep only its digest. */
-import { createHash, randomBytes, randomUUID } from 'node:crypto'
+import { randomBytes, randomUUID } from 'node:crypto'
+import { shaOfText } from '../fingerprint'
 import { textOf } from '../input'
 import { type Books, change, row, rows, transact } from '../ledger/books'
 import { checkPassword, NOBODYS_HASH } from './passwords'
@@ -37,7 +38,7 @@ export function signIn(db: Books, { username, password, device }: SignIn): { tok
   const token = randomUUID() + randomBytes(16).toString('hex')
   const label = textOf(device).slice(0, DEVICE_NAME_MAX)
   transact(db, () => {
-    change(db, 'INSERT INTO sessions (token, user_id, device) VALUES (?, ?, ?)', digest(token), person.id, label)
+    change(db, 'INSERT INTO sessions (token, user_id, device) VALUES (?, ?, ?)', shaOfText(token), person.id, label)
     change(db, "UPDATE users SET last_seen = datetime('now') WHERE id = ?", person.id)
   })
   const { id, display, role } = person
@@ -47,7 +48,7 @@ export function signIn(db: Books, { username, password, device }: SignIn): { tok
 /** The person who holds a token, or null. */
 export function whoIs(db: Books, token?: string | null): (SignedInUser & { disabled: boolean }) | null {
   if (typeof token !== 'string' || token.length < TOKEN_MIN) return null
-  const session = digest(token)
+  const session = shaOfText(token)
   const found = row<SignedInUser & { disabled: 0 | 1; seenNow: 0 | 1 }>(
     db,
     `SELECT u.id, u.username, u.display, u.role, u.disabled, s.last_seen = datetime('now') AS seenNow
@@ -62,7 +63,7 @@ export function whoIs(db: Books, token?: string | null): (SignedInUser & { disab
 }
 
 export function signOut(db: Books, token?: string | null): true {
-  change(db, 'DELETE FROM sessions WHERE token = ?', digest(textOf(token)))
+  change(db, 'DELETE FROM sessions WHERE token = ?', shaOfText(textOf(token)))
   return true
 }
 
@@ -90,5 +91,3 @@ export const connectedDevices = (db: Books, { staleMinutes = STALE_MINUTES } = {
 /** Ends the sessions that nobody has used lately, and tells how many they were. */
 export const sweepSessions = (db: Books, { staleMinutes = STALE_MINUTES } = {}): number =>
   change(db, "DELETE FROM sessions WHERE last_seen <= datetime('now', ?)", `-${staleMinutes} minutes`)
-
-const digest = (token: string): string => createHash('sha256').update(token).digest('hex')
