@@ -1,4 +1,5 @@
 /** What the window reports, and the keys that it answers before the browser can. */
+
 /** What a document of the window reports to the program. */
 export type WindowEvent =
   | { run: number }

@@ -76,6 +76,9 @@ export function archiveAccount(db: Books, id: number): { archived: boolean; dele
 export const listAccounts = (db: Books, { includeArchived = false } = {}): AccountRow[] =>
   rows(db, 'SELECT * FROM accounts WHERE archived_at IS NULL OR ? ORDER BY code', includeArchived ? 1 : 0)
 
+/** Also the archived accounts: what was posted to them still counts. */
+export const everyAccount = (db: Books): AccountRow[] => listAccounts(db, { includeArchived: true })
+
 export const accountByCode = (db: Books, code: string | number): AccountRow | null =>
   row(db, 'SELECT * FROM accounts WHERE code = ?', String(code))
 

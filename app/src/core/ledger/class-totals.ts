@@ -1,8 +1,9 @@
 /** What moved on every account, kept apart by class: the ground of the reports with a column for each. */
+import { everyAccount } from './accounts'
 import { type Books, rows } from './books'
 import { type ClassRow, classFamily, withDepth } from './classes'
 import { endsOf, type Period } from './ranges'
-import { type AccountTotal, CLOSING_ENTRIES, withAccounts } from './totals'
+import { type AccountTotal, CLOSING_ENTRIES, withBalances } from './totals'
 
 export interface ClassTotals {
   /** The account totals of some classes together; null among the ids stands for what carries no class. */
@@ -21,13 +22,14 @@ export function classTotals(db: Books, period: Period, closing: 'before closing'
     ...endsOf(period),
     closing === 'as posted' ? 1 : 0,
   )
+  const accounts = everyAccount(db)
   return {
     of(classIds) {
       const balances = new Map<number, number>()
       for (const { class_id, account_id, balance } of sums) {
         if (classIds.includes(class_id)) balances.set(account_id, (balances.get(account_id) ?? 0) + balance)
       }
-      return withAccounts(db, balances)
+      return withBalances(accounts, balances)
     },
     has: (classIds) => sums.some(({ class_id }) => class_id !== null && classIds.includes(class_id)),
   }

@@ -1,5 +1,5 @@
 /** What the lines of every account add up to over a period: the ground of every report. */
-import { type AccountRow, listAccounts } from './accounts'
+import { type AccountRow, everyAccount } from './accounts'
 import { type Books, rows, value } from './books'
 import { endsOf, FIRST_DATE, LAST_DATE, type Period } from './ranges'
 
@@ -12,19 +12,18 @@ export interface AccountTotal extends Pick<AccountRow, 'id' | 'code' | 'name' | 
 export type Balances = Map<number, number>
 
 /** Every account in the order of its number, archived or not, with what moved on it in the period. */
-export const accountTotals = (db: Books, period: Period): AccountTotal[] => withAccounts(db, balances(db, period))
+export const accountTotals = (db: Books, period: Period): AccountTotal[] =>
+  withBalances(everyAccount(db), balances(db, period))
 
 /**
  * As `accountTotals`, but as if no year had been closed: closing a year empties its revenue and expense accounts,
  * and would leave nothing to say about what was earned in it.
  */
 export const accountTotalsBeforeClosing = (db: Books, period: Period): AccountTotal[] =>
-  withAccounts(db, less(balances(db, period), closingBalances(db, period)))
+  withBalances(everyAccount(db), less(balances(db, period), closingBalances(db, period)))
 
-export function withAccounts(db: Books, sums: Balances): AccountTotal[] {
-  const accounts = listAccounts(db, { includeArchived: true })
-  return accounts.map(({ id, code, name, type }) => ({ id, code, name, type, balance: sums.get(id) ?? 0 }))
-}
+export const withBalances = (accounts: AccountRow[], sums: Balances): AccountTotal[] =>
+  accounts.map(({ id, code, name, type }) => ({ id, code, name, type, balance: sums.get(id) ?? 0 }))
 
 /** One account after the other, each over its own stretch of the index. */
 function balances(db: Books, period: Period): Balances {

@@ -64,15 +64,15 @@ export interface BackorderReport {
 /** The items that open orders want more of than there is, each with who waits for it, in the order to serve them. */
 export function backorders(db: Books, { asOf }: { asOf?: string | null } = {}): BackorderReport {
   const day = asOf || today()
-  const waiting = waitingLines(db)
+  const waiting = new Map<number, BackorderLine[]>()
+  for (const { itemId, ...line } of waitingLines(db)) {
+    const lines = waiting.get(itemId) ?? []
+    waiting.set(itemId, lines)
+    lines.push({ ...line, late: isLate(line, day) })
+  }
   const items = committedStock(db)
     .filter(({ shortMilli }) => shortMilli > 0)
-    .map((item) => ({
-      ...item,
-      orders: waiting
-        .filter(({ itemId }) => itemId === item.itemId)
-        .map(({ itemId, ...line }) => ({ ...line, late: isLate(line, day) })),
-    }))
+    .map((item) => ({ ...item, orders: waiting.get(item.itemId) ?? [] }))
   return { asOf: day, items, shortItems: items.length }
 }
 
