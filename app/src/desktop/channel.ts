@@ -42,7 +42,7 @@ export async function serveChannel(session: CDPSession, options: Pick<WindowOpti
     if (name !== BINDING || executionContextId !== asker?.context) return
     const request = JSON.parse(payload)
     try {
-      const reply = await options.answer(request.name, request.payload)
+      const reply = await options.answer(request.name, request.payload, asker)
       await deliver({ id: request.id, reply }, asker)
     } catch (error) {
       await deliver({ id: request.id, failure: error instanceof Error ? error.message : String(error) }, asker)

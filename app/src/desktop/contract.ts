@@ -21,8 +21,8 @@ export interface WindowOptions {
   menu: Menu[]
   /** Runs in the page before its own scripts, and gives them what they may use of the channel. It stands alone. */
   bridge(channel: PageChannel): void
-  /** Answers the page's one request channel. */
-  answer(name: string, payload: unknown): Promise<unknown>
+  /** Answers the page's one request channel. Each load of the page is a `page` of its own. */
+  answer(name: string, payload: unknown, page: object): Promise<unknown>
 }
 
 export interface Size {

@@ -5,11 +5,15 @@
 import type { Envelope } from '../api'
 import type { Office } from './office'
 
-export type Answering = (name: string, payload?: object | null) => Promise<Envelope>
+export type Answering = (name: string, payload: object | null | undefined, page: object) => Promise<Envelope>
+
+/** After these the page that asked still shows the company before. Another page has to take its place. */
+const LEAVING = ['company:new', 'company:open', 'host:join', 'host:leave']
 
 export function requestChannel({ machine, operations, callEngine }: Omit<Office, 'stopHosting'>): Answering {
   const hostOperations = new Map<string, (payload: object) => unknown>(Object.entries(operations))
   let session: string | null = null
+  let outdated: object | undefined
 
   /** What the main process knows better than the page: whose session it is, and on which computer. */
   const completed = (name: string, payload?: object | null) => {
@@ -17,15 +21,18 @@ export function requestChannel({ machine, operations, callEngine }: Omit<Office,
     return name === 'users:signIn' ? { ...payload, device: machine } : payload
   }
 
-  return async (name, payload) => {
+  return async (name, payload, page) => {
+    if (page === outdated) return { ok: false, error: 'Other books are open by now, so nothing was done in them.' }
     const hostOperation = hostOperations.get(name)
-    if (hostOperation) {
-      const reply = await outcome(() => hostOperation(payload ?? {}))
-      if (reply.ok && (name === 'host:join' || name === 'host:leave')) session = null
-      return reply
+    const reply = hostOperation
+      ? await outcome(() => hostOperation(payload ?? {}))
+      : await callEngine(name, completed(name, payload), session)
+    // A cancelled dialog answers null and changes nothing.
+    if (LEAVING.includes(name) && reply.ok && reply.data) {
+      // Another company has other people in it.
+      session = null
+      outdated = page
     }
-
-    const reply = await callEngine(name, completed(name, payload), session)
     // Also when the host could not be told: whoever sits down next must not go on as the person who left.
     if (name === 'users:signOut') session = null
     if (!reply.ok) return reply
@@ -34,8 +41,6 @@ export function requestChannel({ machine, operations, callEngine }: Omit<Office,
       session = token
       return { ok: true, data: { user } }
     }
-    // Another company has other people in it. A cancelled dialog answers null and changes nothing.
-    if (reply.data && (name === 'company:open' || name === 'company:new')) session = null
     return reply
   }
 }

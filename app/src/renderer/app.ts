@@ -2,23 +2,23 @@
 import './rooms'
 import type { MenuCommand } from '../api/bridge'
 import { api } from './bridge'
-import { wireCombos } from './combo'
 import { newCompany, openCompany, setCompany } from './company'
-import { makeWay, whenClosed, wireDialog } from './dialog'
-import { need, onClick } from './dom'
-import { wireFields } from './fields'
+import { makeWay, wireDialog } from './dialog'
+import { need } from './dom'
+import { wireEntering } from './entering'
 import { wireHaste } from './haste'
 import { drawIcons } from './icons'
+import { wireFollowing } from './live'
 import { wireCoMenu, wireThemes } from './menu'
-import { showFailure } from './notice'
-import { redraw, show } from './page'
+import { show } from './page'
 import { wirePalette } from './palette'
+import { showFailure, whileBusy } from './press'
 import { actions } from './screens'
 import { drawSidebar } from './sidebar'
 import { state } from './state'
 
-const inCompany = (action: () => unknown) => () => {
-  if (state.company && makeWay()) action()
+const inCompany = (action: () => unknown) => async () => {
+  if (state.company && (await makeWay())) await action()
 }
 
 const MENU: Record<MenuCommand, () => unknown> = {
@@ -39,14 +39,12 @@ window.addEventListener('unhandledrejection', (event) => {
 drawIcons()
 wireHaste()
 wireDialog()
-wireFields()
-wireCombos()
+wireEntering()
+wireFollowing()
 wireCoMenu()
 wirePalette()
 drawSidebar(show)
 wireOpening()
-// A link's card shows its new state as soon as the dialog that set it up has closed.
-whenClosed(() => state.screen === 'connections' && redraw())
 for (const [command, action] of Object.entries(MENU)) vx.onMenu(command as MenuCommand, action)
 
 wireThemes()
@@ -62,9 +60,14 @@ setTimeout(() => actions.checkForUpdate?.(), 4000)
 api('company:current').then(setCompany)
 
 function wireOpening(): void {
-  onClick('[data-act="new-company"]', newCompany)
-  onClick('[data-act="open-company"]', openCompany)
-  const join = need('[data-act="join-host"]')
-  join.hidden = !actions.joinHostForm
-  join.addEventListener('click', () => actions.joinHostForm?.())
+  const opens: Record<string, (() => unknown) | undefined> = {
+    'new-company': newCompany,
+    'open-company': openCompany,
+    'join-host': actions.joinHostForm,
+  }
+  for (const [act, action] of Object.entries(opens)) {
+    const button = need(`#noCompany [data-act="${act}"]`)
+    button.hidden = !action
+    button.addEventListener('click', () => whileBusy(button, () => action?.()))
+  }
 }

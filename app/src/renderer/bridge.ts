@@ -1,7 +1,7 @@
 /** How the window asks for operations. It fetches nothing itself: everything passes the bridge that its host gives it. */
 import type { Answer, OperationName, Payload } from '../api'
 import type { Bridge, BridgeError } from '../api/bridge'
-import { type Failure, showFailure } from './notice'
+import type { Failure } from './press'
 import { actions } from './screens'
 
 declare global {
@@ -17,8 +17,8 @@ type Asked<Name extends OperationName> =
       : [payload: Payload<Name>]
 
 /**
- * Asks for one operation. A refusal rejects with the engine's own sentence; nothing is shown yet. Only a wish for a
- * sign-in is: the sheet that opens says it all.
+ * Asks for one operation. A refusal rejects with the engine's own sentence, which whoever pressed for it is shown. Of a
+ * wish for a sign-in the sheet that opens says it all.
  */
 export async function api<Name extends OperationName>(name: Name, ...[payload]: Asked<Name>): Promise<Answer<Name>> {
   try {
@@ -30,15 +30,5 @@ export async function api<Name extends OperationName>(name: Name, ...[payload]: 
       failure.shownToUser = true
     }
     throw failure
-  }
-}
-
-/** The same, but a failure is shown first and thrown on, marked as shown, so that the caller simply stops. */
-export async function run<Name extends OperationName>(name: Name, ...asked: Asked<Name>): Promise<Answer<Name>> {
-  try {
-    return await api(name, ...asked)
-  } catch (failure) {
-    showFailure(failure)
-    throw Object.assign(failure as Failure, { shownToUser: true })
   }
 }

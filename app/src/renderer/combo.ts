@@ -1,161 +1,190 @@
-/**
- * A list of choices that is searched by typing any of their words. To the code it is an ordinary select, which holds
- * the chosen value and tells of its change; the box in front of it is what the person sees and types in.
- */
-
+/** A field whose choices are searched by typing any of their words. */
 import { html, type Markup } from '../core/html'
 import { $$, draw, need } from './dom'
-import { byCode, type Choice, type FieldLook, looks, options } from './fields'
+import { byCode, type Choice, Field, type Look } from './field'
 import { state } from './state'
 
 const MOST_SHOWN = 60
 
-export function combo(
-  id: string,
-  choices: readonly Choice[],
-  chosen?: string | number | null,
-  look?: FieldLook,
-): Markup {
-  const words = choices.find(({ value }) => String(value) === String(chosen))?.words
-  return html`<span class="combo">
-    <input data-combo role="combobox" aria-expanded="false" aria-controls="comboList" aria-autocomplete="list" autocomplete="off" value="${words}" ${looks(look)}>
-    <select id="${id}" hidden><option value=""></option>${options(choices, chosen)}</select>
-  </span>`
+class ComboField<Value> extends Field<Value> {
+  readonly kind = 'combo'
+  #typed: string
+  #chosen: Choice<Value> | undefined
+
+  constructor(
+    caption: string,
+    readonly choices: readonly Choice<Value>[],
+    chosen?: Value | null,
+    look?: Look,
+  ) {
+    super(caption, look)
+    this.#chosen = choices.find(({ value }) => value === chosen)
+    this.#typed = this.#chosen?.words ?? ''
+  }
+
+  get held(): string {
+    return this.#typed.trim()
+  }
+
+  get value(): Value {
+    if (this.#chosen) return this.#chosen.value
+    if (!this.held && this.isOptional) return null as Value
+    return this.refuse(this.held ? `nothing in the list is called “${this.held}”.` : 'choose one.')
+  }
+
+  set value(value: Value | null) {
+    this.choose(this.choices.find((choice) => choice.value === value))
+  }
+
+  protected drawControl(): Markup {
+    return html`<input role="combobox" aria-expanded="false" aria-controls="comboList" aria-autocomplete="list" autocomplete="off" value="${this.#typed}" ${this.wired(
+      (control) => this.#listen(control as HTMLInputElement),
+    )}>`
+  }
+
+  #listen(input: HTMLInputElement): void {
+    input.addEventListener('click', () => list.open(input, this, ''))
+    input.addEventListener('input', () => {
+      this.#typed = input.value
+      this.#chosen = undefined
+      list.open(input, this, this.#typed)
+    })
+    input.addEventListener('focusout', () => this.settle())
+    input.addEventListener('keydown', (event) => list.pressKey(input, this, event))
+  }
+
+  /** The choices that hold every typed word: first the one of just that name or code, then those that begin with it. */
+  matches(typed: string): Choice<Value>[] {
+    const text = typed.trim().toLowerCase()
+    const words = text.split(/\s+/)
+    const found = this.choices.filter((choice) => words.every((word) => choice.words.toLowerCase().includes(word)))
+    const closeness = (choice: Choice<Value>) =>
+      isCalled(choice, text) ? 2 : Number(choice.words.toLowerCase().startsWith(text))
+    return found.sort((one, other) => closeness(other) - closeness(one))
+  }
+
+  isChosen(choice: Choice<Value>): boolean {
+    return choice === this.#chosen
+  }
+
+  choose(choice: Choice<Value> | undefined): void {
+    const isNew = choice !== this.#chosen
+    this.#chosen = choice
+    this.#typed = choice?.words ?? ''
+    if (this.control) Object.assign(this.control, { value: this.#typed, ariaInvalid: null })
+    list.close()
+    if (isNew) this.tellOfChange()
+  }
+
+  /** When the box is left, its text means the choice of just that name or code, else the only one that it fits. */
+  settle(): void {
+    list.close()
+    if (this.#chosen) return
+    const [first, ...others] = this.held ? this.matches(this.held) : []
+    if (first && (!others.length || isCalled(first, this.held.toLowerCase()))) this.choose(first)
+    else {
+      if (this.control) this.control.ariaInvalid = this.held ? 'true' : null
+      this.tellOfChange()
+    }
+  }
 }
 
-/** The choice of an account, found by its code or name. Its value is the account's code. */
-export const accountCombo = (id: string, code?: string | null, look?: FieldLook, accounts = state.accounts): Markup =>
-  combo(id, byCode(accounts), code, { placeholder: 'Account', ...look })
+const isCalled = ({ words, code }: Choice<unknown>, text: string): boolean =>
+  words.toLowerCase() === text || code?.toLowerCase() === text
 
-let typedIn: HTMLInputElement | null = null
+/** One of many, found by typing. None is chosen unless one is given. */
+export const comboField = <Value>(
+  caption: string,
+  choices: readonly Choice<Value>[],
+  chosen?: Value | null,
+  look?: Look,
+) => new ComboField(caption, choices, chosen, look)
 
-export function wireCombos(): void {
-  const list = document.createElement('div')
-  Object.assign(list, { id: 'comboList', popover: 'manual', role: 'listbox' })
-  document.body.append(list)
+/** An account, found by its code or name. Its value is the code. */
+export const accountField = (caption: string, code?: string | null, accounts = state.accounts, look?: Look) =>
+  comboField(caption, byCode(accounts), code, look)
 
-  listen('focusin', (input) => input.select())
-  listen('click', (input) => openList(input, ''))
-  listen('input', (input) => openList(input, input.value))
-  listen('focusout', settle)
-  listen('keydown', (input, event) => pressKey(input, event as KeyboardEvent))
+/** The one list of choices, which stands under the box that is typed in. */
+const list = {
+  place: null as HTMLElement | null,
+  input: null as HTMLInputElement | null,
+
+  open<Value>(input: HTMLInputElement, field: ComboField<Value>, typed: string): void {
+    this.place ??= makeList()
+    this.input = input
+    const found = field.matches(typed)
+    const on = Math.max(0, typed ? 0 : found.findIndex((choice) => field.isChosen(choice)))
+    draw(
+      this.place,
+      found.length
+        ? found
+            .slice(0, Math.max(MOST_SHOWN, on + 1))
+            .map((choice, at) => html`<div role="option" id="${`choice${at}`}">${choice.words}</div>`)
+        : html`<div class="none">Nothing matches</div>`,
+    )
+    for (const [at, option] of $$('[role=option]', this.place).entries()) {
+      option.addEventListener('click', () => field.choose(found[at]))
+    }
+    putUnder(this.place, input)
+    this.place.showPopover()
+    input.ariaExpanded = 'true'
+    this.highlight(on)
+  },
+
+  close(): void {
+    this.place?.hidePopover()
+    if (this.input) this.input.ariaExpanded = 'false'
+    this.input?.removeAttribute('aria-activedescendant')
+    this.input = null
+  },
+
+  highlight(on: number): void {
+    for (const [at, option] of $$('#comboList [role=option]').entries()) {
+      option.ariaSelected = String(at === on)
+      if (at !== on) continue
+      option.scrollIntoView({ block: 'nearest' })
+      this.input?.setAttribute('aria-activedescendant', option.id)
+    }
+  },
+
+  pressKey<Value>(input: HTMLInputElement, field: ComboField<Value>, event: KeyboardEvent): void {
+    const isOpen = this.input === input
+    const options = $$('#comboList [role=option]')
+    const at = options.findIndex((option) => option.ariaSelected === 'true')
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (step) {
+      event.preventDefault()
+      if (isOpen) this.highlight(Math.max(0, Math.min(at + step, options.length - 1)))
+      else this.open(input, field, '')
+    } else if (isOpen && (event.key === 'Enter' || event.key === 'Tab')) {
+      // With Ctrl the choice is made on the way to confirming the whole form.
+      if (event.key === 'Enter' && !event.ctrlKey && !event.metaKey) event.preventDefault()
+      if (field.held) options[at]?.click()
+      else field.settle()
+    } else if (isOpen && event.key === 'Escape') {
+      event.preventDefault()
+      event.stopPropagation()
+      this.close()
+    }
+  },
+}
+
+function makeList(): HTMLElement {
+  const place = document.createElement('div')
+  Object.assign(place, { id: 'comboList', popover: 'manual', role: 'listbox' })
   // The press must not take the focus from the box, which would settle it before the choice is made.
-  list.addEventListener('mousedown', (event) => event.preventDefault())
-  list.addEventListener('click', ({ target }) => {
-    const option = (target as Element).closest<HTMLElement>('[role=option]')
-    if (option && typedIn) choose(typedIn, option.dataset.value ?? '')
-  })
+  place.addEventListener('mousedown', (event) => event.preventDefault())
+  document.body.append(place)
+  return need('#comboList')
 }
 
-function listen(type: string, handler: (input: HTMLInputElement, event: Event) => void): void {
-  document.addEventListener(
-    type,
-    (event) => {
-      const input = event.target as HTMLInputElement
-      if (input instanceof HTMLInputElement && 'combo' in input.dataset) handler(input, event)
-    },
-    true,
-  )
-}
-
-const selectOf = (input: HTMLInputElement) => need<HTMLSelectElement>('select', input.parentElement as HTMLElement)
-
-/** The choices that hold every typed word, those that begin with the typed text first. */
-function matches(input: HTMLInputElement, typed: string): HTMLOptionElement[] {
-  const text = typed.trim().toLowerCase()
-  const words = text.split(/\s+/)
-  const found = [...selectOf(input).options].filter(
-    (option) => option.value && words.every((word) => option.text.toLowerCase().includes(word)),
-  )
-  const begins = (option: HTMLOptionElement) => Number(option.text.toLowerCase().startsWith(text))
-  return found.sort((one, other) => begins(other) - begins(one))
-}
-
-function openList(input: HTMLInputElement, typed: string): void {
-  typedIn = input
-  const list = need('#comboList')
-  const chosen = selectOf(input).value
-  const found = matches(input, typed)
-  const on = Math.max(0, typed ? 0 : found.findIndex(({ value }) => value === chosen))
-  draw(
-    list,
-    found.length
-      ? html`${found
-          .slice(0, Math.max(MOST_SHOWN, on + 1))
-          .map(
-            (option, index) =>
-              html`<div role="option" id="${`choice${index}`}" data-value="${option.value}" aria-selected="${String(index === on)}">${option.text}</div>`,
-          )}`
-      : html`<div class="none">Nothing matches</div>`,
-  )
+function putUnder(place: HTMLElement, input: HTMLElement): void {
   const box = input.getBoundingClientRect()
   const fitsBelow = box.bottom + 260 < innerHeight
-  Object.assign(list.style, {
+  Object.assign(place.style, {
     left: `${box.left}px`,
     minWidth: `${Math.max(box.width, 220)}px`,
     top: fitsBelow ? `${box.bottom + 3}px` : 'auto',
     bottom: fitsBelow ? 'auto' : `${innerHeight - box.top + 3}px`,
   })
-  list.showPopover()
-  input.ariaExpanded = 'true'
-  highlight(input, on)
-}
-
-function highlight(input: HTMLInputElement, index: number): void {
-  for (const [at, option] of $$('#comboList [role=option]').entries()) {
-    option.ariaSelected = String(at === index)
-    if (at !== index) continue
-    option.scrollIntoView({ block: 'nearest' })
-    input.setAttribute('aria-activedescendant', option.id)
-  }
-}
-
-function closeList(input: HTMLInputElement): void {
-  need('#comboList').hidePopover()
-  input.ariaExpanded = 'false'
-  input.removeAttribute('aria-activedescendant')
-}
-
-function pressKey(input: HTMLInputElement, event: KeyboardEvent): void {
-  const isOpen = input.ariaExpanded === 'true'
-  const shown = $$('#comboList [role=option]')
-  const at = shown.findIndex((option) => option.ariaSelected === 'true')
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-  if (step) {
-    event.preventDefault()
-    if (isOpen) highlight(input, Math.max(0, Math.min(at + step, shown.length - 1)))
-    else openList(input, '')
-  } else if (isOpen && (event.key === 'Enter' || event.key === 'Tab')) {
-    // With Ctrl the choice is made on the way to confirming the whole form.
-    if (event.key === 'Enter' && !event.ctrlKey && !event.metaKey) event.preventDefault()
-    const option = shown[at]
-    if (option && input.value) choose(input, option.dataset.value ?? '')
-    else settle(input)
-  } else if (isOpen && event.key === 'Escape') {
-    event.preventDefault()
-    event.stopPropagation()
-    input.value = chosenWords(input)
-    closeList(input)
-  }
-}
-
-function choose(input: HTMLInputElement, value: string): void {
-  const select = selectOf(input)
-  const isNew = select.value !== value
-  select.value = value
-  input.value = chosenWords(input)
-  closeList(input)
-  if (isNew) select.dispatchEvent(new Event('change', { bubbles: true }))
-}
-
-const chosenWords = (input: HTMLInputElement) => selectOf(input).selectedOptions[0]?.text ?? ''
-
-/**
- * When the box is left: text that only one choice fits means that one. Any other means none, and never what was chosen
- * before it: the person has typed over that.
- */
-function settle(input: HTMLInputElement): void {
-  const found = matches(input, input.value)
-  if (input.value === chosenWords(input)) closeList(input)
-  else choose(input, (input.value.trim() && found.length === 1 && found[0]?.value) || '')
 }

@@ -1,106 +1,151 @@
-/** The one dialog sheet, above everything but the search palette and the notice. */
-
-import { html, type Markup } from '../core/html'
-import { $, $$, draw, need } from './dom'
+/**
+ * The dialogs. Each is a sheet of its own; one opened from another lies above it, and closing it comes back to what lay
+ * beneath, with all that was typed there.
+ */
+import { type Drawable, html } from '../core/html'
+import { $, draw, need, placeOf } from './dom'
 import { ignoreSecondPress } from './haste'
-import { toast } from './notice'
+import { enterSheet, goOnFrom, turnRound } from './keyboard'
+import { closeQuestions, confirmBox } from './question'
 
-let openedFrom: Element | null = null
+export interface Sheet {
+  title: Drawable
+  body: Drawable
+  /** The buttons. What stands in a `left` among them explains. */
+  foot?: Drawable
+  /** Holds what somebody types, and asks before it throws that away. */
+  isForm?: boolean
+}
 
-/** Opens the sheet, in place of the one that may be open, and gives the focus to its first field. */
-export function modal(title: string, body: Markup, foot?: Markup): HTMLElement {
-  const layer = need('#modal')
-  if (layer.hidden) openedFrom = document.activeElement
-  const sheet = need('#sheet')
+interface Layer {
+  element: HTMLElement
+  redraw(): Promise<void>
+  closed(): void
+}
+
+const layers: Layer[] = []
+/** Counts what the person goes on to, so that a sheet whose answer comes late doesn't open over it. */
+let turn = 0
+
+/**
+ * Opens a sheet, and comes back when it has closed. `ask` gives what the sheet shows: now, and again each time the books
+ * have changed. Null is for a record that is gone, and closes it.
+ */
+export async function modal(ask: () => Sheet | null | Promise<Sheet | null>): Promise<void> {
+  const mine = ++turn
+  const openedFrom = placeOf(document.activeElement ?? document.body)
+  const sheet = await ask()
+  if (!sheet || mine !== turn) return
+  const element = document.createElement('div')
+  Object.assign(element, { className: 'sheet', role: 'dialog', ariaModal: 'true', tabIndex: -1 })
+  need('#modal').append(element)
+  await new Promise<void>((closed) => {
+    const redraw = async () => {
+      const fresh = await ask()
+      if (fresh) fill(element, fresh)
+      else closeModal(element)
+    }
+    layers.push({ element, redraw, closed })
+    showTop()
+    fill(element, sheet)
+    enterSheet()
+  })
+  if (!layers.length || document.activeElement === document.body) openedFrom()?.focus({ preventScroll: true })
+}
+
+function fill(element: HTMLElement, { title, body, foot, isForm }: Sheet): void {
+  const scrolled = $('.sheet-body', element)?.scrollTop ?? 0
+  element.classList.toggle('form', Boolean(isForm))
   draw(
-    sheet,
-    html`<h2 id="sheetTitle">${title}</h2>
+    element,
+    html`<h2>${title}</h2>
       <div class="sheet-body">${body}</div>
-      ${foot && html`<div class="sheet-foot">${foot}</div>`}`,
+      <div class="sheet-foot"><span class="refusal" role="alert"></span>${foot}</div>`,
   )
-  layer.hidden = false
+  element.ariaLabel = need('h2', element).textContent
+  need('.sheet-body', element).scrollTop = scrolled
+}
+
+/** Only the uppermost sheet is there for the person, and nothing that lies behind it. */
+function showTop(): void {
+  const top = layers.at(-1)?.element
+  for (const { element } of layers) element.hidden = element !== top
+  need('#modal').hidden = !top
+  for (const selector of ['#shell', '#noCompany']) need(selector).inert = Boolean(top)
   ignoreSecondPress()
-  setBehindInert(true)
-  enterSheet()
-  return sheet
 }
 
-/** Gives the keyboard to the sheet's first field. One that is only read takes the keys that scroll it. */
-export function enterSheet(): void {
-  const body = need('#sheet .sheet-body')
-  const first = $(':is(input, select, textarea):not([hidden], [disabled], [type=hidden])', body)
-  if (!first) body.tabIndex = 0
-  const start = first ?? body
-  start.focus()
-  if (start instanceof HTMLInputElement) start.select()
+/** Closes the uppermost sheet, or just the given one wherever it lies. */
+export function closeModal(element = layers.at(-1)?.element): void {
+  turn++
+  const at = layers.findIndex((layer) => layer.element === element)
+  const [layer] = at < 0 ? [] : layers.splice(at, 1)
+  if (!layer) return
+  layer.element.remove()
+  showTop()
+  layer.closed()
 }
 
-export function closeModal(): void {
-  const layer = need('#modal')
-  if (layer.hidden) return
-  layer.hidden = true
-  ignoreSecondPress()
-  setBehindInert(false)
-  if (openedFrom instanceof HTMLElement && openedFrom.isConnected) openedFrom.focus({ preventScroll: true })
-}
+export const isOpen = (element: HTMLElement): boolean => layers.some((layer) => layer.element === element)
 
-/** Clears the way for a command from outside the sheet, unless something typed would be lost: the person is told. */
-export function makeWay(): boolean {
-  const fields = need('#modal').hidden ? [] : $$<HTMLInputElement>('#sheet :is(input, textarea)')
-  if (fields.some(({ value, defaultValue }) => value !== defaultValue)) {
-    toast('What you are typing would be lost. Finish it or close it first.', true)
-    return false
-  }
-  closeModal()
+/** Draws the sheets anew that are only read. */
+export const redrawSheets = () =>
+  Promise.all(layers.filter(({ element }) => !element.matches('.form')).map((layer) => layer.redraw()))
+
+const isTouched = ({ element }: Layer): boolean => element.matches('.form.touched')
+
+/** Whether something that was typed would be lost if the window went away now. */
+export const hasUnsaved = (): boolean => layers.some(isTouched)
+
+/** Closes every sheet to make way for something else. What was typed is thrown away only when the person says so. */
+export async function makeWay(): Promise<boolean> {
+  closeQuestions()
+  if (hasUnsaved() && !(await mayThrowAway())) return false
+  while (layers.length) closeModal()
+  turn++
   return true
 }
 
-/** Runs an action whenever the sheet has closed. */
-export function whenClosed(action: () => unknown): void {
-  const layer = need('#modal')
-  new MutationObserver(() => layer.hidden && action()).observe(layer, { attributeFilter: ['hidden'] })
-}
-
-/** Keeps the keyboard inside an open sheet. */
-function setBehindInert(inert: boolean): void {
-  for (const selector of ['#shell', '#noCompany']) need(selector).inert = inert
-}
+const mayThrowAway = () => confirmBox('What you have typed here would be lost.', { yes: 'Throw it away', danger: true })
 
 /**
- * Escape, a click on the backdrop and any control marked `data-close` close the sheet. Enter in a field confirms it, and
- * so does Ctrl+Enter anywhere.
+ * Escape and any control marked `data-close` close the sheet, and so does a click beside one in which nothing was typed.
+ * Enter in a field confirms it, and Ctrl+Enter anywhere.
  */
 export function wireDialog(): void {
-  const layer = need('#modal')
-  document.addEventListener('keydown', (event) => {
-    if (event.key === 'Escape' && !event.defaultPrevented) closeModal()
+  const backdrop = need('#modal')
+  document.addEventListener('keydown', async (event) => {
+    const top = layers.at(-1)
+    if (event.key !== 'Escape' || event.defaultPrevented || !top) return
+    // The same press would close the question that it opens.
+    event.preventDefault()
+    if (!isTouched(top) || (await mayThrowAway())) closeModal(top.element)
   })
   // A drag that began in the sheet, selecting text, may end on the backdrop: that is no click on it.
   let pressedOn: EventTarget | null = null
-  layer.addEventListener('mousedown', (event) => {
-    pressedOn = event.target
+  backdrop.addEventListener('mousedown', ({ target }) => {
+    pressedOn = target
   })
-  layer.addEventListener('click', (event) => {
-    const onBackdrop = event.target === layer && pressedOn === layer
-    if (onBackdrop || (event.target as Element).closest('[data-close]')) closeModal()
+  backdrop.addEventListener('click', ({ target }) => {
+    const top = layers.at(-1)
+    const isBeside = target === backdrop && pressedOn === backdrop && top && !isTouched(top)
+    if (isBeside || (target as Element).closest('[data-close]')) closeModal()
   })
-  layer.addEventListener('keydown', (event) => {
+  backdrop.addEventListener('input', ({ target }) => (target as Element).closest('.sheet')?.classList.add('touched'))
+  backdrop.addEventListener('keydown', (event) => {
     if (event.defaultPrevented) return
     if (event.key === 'Tab') turnRound(event)
-    const confirms = event.ctrlKey || event.metaKey || (event.target as Element).matches('input, select')
-    if (event.key !== 'Enter' || !confirms) return
-    event.preventDefault()
-    $('#sheet .btn.primary:not([disabled])')?.click()
+    if (event.key === 'Enter') confirm(event)
   })
 }
 
-/** From the last control the tabulator goes on to the first, and back. */
-function turnRound(event: KeyboardEvent): void {
-  const controls = $$('#sheet :is(a, button, input, select, textarea, [tabindex="0"]):not([disabled])').filter(
-    (control) => control.checkVisibility(),
-  )
-  const [from, to] = event.shiftKey ? [controls[0], controls.at(-1)] : [controls.at(-1), controls[0]]
-  if (document.activeElement !== from) return
+/** Where lines are typed Enter goes on from field to field, and confirms only with Ctrl. */
+function confirm(event: KeyboardEvent): void {
+  const field = event.target as HTMLElement
+  const isSure = event.ctrlKey || event.metaKey
+  if (!isSure && !field.matches('input, select')) return
   event.preventDefault()
-  to?.focus()
+  const sheet = field.closest('.sheet') as HTMLElement
+  if (!isSure && $('.entry', sheet)) goOnFrom(field)
+  else $('.btn.primary:enabled', sheet)?.click()
 }

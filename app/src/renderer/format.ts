@@ -3,7 +3,7 @@
  * hours and quantities integer thousandths, dates 'YYYY-MM-DD'. What cannot be read comes back as null or, for dates,
  * as typed, so that the engine refuses it with its own sentence.
  */
-import { today } from '../core/dates'
+import { addDays as dateAfter, today } from '../core/dates'
 import { formatAccounting, formatMoney, readAmount } from '../core/ledger/money'
 
 export const money = (amountCents: number | null | undefined): string =>
@@ -23,6 +23,9 @@ export const percent = (rateBp: number): string => `${(rateBp / 100).toFixed(2)}
 export const cents = (typed: string | null | undefined): number | null => readAmount(typed ?? '')
 
 export const monthStart = (date = today()) => `${date.slice(0, 8)}01`
+
+/** The date some days later, or earlier. */
+export const addDays = (date: string, days: number): string => dateAfter(date, days) ?? date
 
 /** Expands '3/7', '3-7-26' or 't' to a full date, month before day. Anything else comes back for the engine to judge. */
 export function expandDate(typed: string | null | undefined): string {
@@ -47,7 +50,7 @@ export function ago(time: string | null | undefined): string {
 /** "1 line", "2 lines". */
 export const counted = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'}`
 
-/** Reads typed hours or a quantity ('7.5', '7:30', '7h30', '90 min') as thousandths. */
+/** Reads typed hours ('7.5', '7:30', '7h30', '90 min') as thousandths. */
 export function parseHours(typed: string | null | undefined): number | null {
   const text = (typed ?? '').trim().toLowerCase()
   const [, hours, minutes] = /^(\d+)\s*[:h]\s*(\d\d?)m?$/.exec(text) ?? []
@@ -57,9 +60,21 @@ export function parseHours(typed: string | null | undefined): number | null {
   return Math.round((Number(amount) / (unit === 'h' ? 1 : 60)) * 1000)
 }
 
+/** Reads a typed quantity, a plain number of up to three decimals, as thousandths. */
+export function parseQuantity(typed: string | null | undefined): number | null {
+  const [, units = '', decimals = ''] = /^(\d*)\.?(\d{0,3})$/.exec((typed ?? '').replace(/[,\s]/g, '')) ?? []
+  return units || decimals ? Number(units + decimals.padEnd(3, '0')) : null
+}
+
 /** Thousandths as a person writes them. The unit belongs to the column heading. */
-export function qty(thousandths: number | null | undefined): string {
-  if (thousandths === null || thousandths === undefined) return '—'
-  if (thousandths % 1000 === 0) return String(thousandths / 1000)
-  return (Math.round(thousandths / 10) / 100).toFixed(2).replace(/0$/, '')
+export const qty = (thousandths: number | null | undefined): string =>
+  thousandths === null || thousandths === undefined ? '—' : QUANTITIES.format(thousandths / 1000)
+
+const QUANTITIES = new Intl.NumberFormat('en-US', { maximumFractionDigits: 3 })
+
+/** A file's size. */
+export function size(bytes: number | null | undefined): string {
+  if (!bytes) return '0 KB'
+  if (bytes < 1_048_576) return `${Math.max(1, Math.round(bytes / 1024))} KB`
+  return `${(bytes / 1_048_576).toFixed(1)} MB`
 }

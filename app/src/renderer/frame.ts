@@ -2,104 +2,87 @@
  * Everything that a room's screens and dialogs are made of, behind one import. A room lives in a folder of its own and
  * joins by one line in rooms.ts.
  *
- * A screen registers its routine. It asks for all it shows each time it is drawn:
+ * A screen is a routine that asks the books and gives what to draw. The frame runs it when the screen is shown, and again
+ * whenever something has been done. What a press does stands in the button itself:
  *
  *     screens.journal = async () => {
- *       const page = newPage() // first of all, before anything is awaited
  *       const entries = await api('entries:list')
- *       page.draw(html`<section class="panel" id="entries"></section>`, html`<button class="btn primary" id="newEntry">New entry</button>`)
- *       onClick('#newEntry', () => entryForm())
- *       drawList(need('#entries'), {
- *         label: 'Journal entries',
- *         rows: entries,
- *         columns: [
- *           { head: 'Date', class: 'mono', cell: (entry) => entry.entry_date },
- *           { head: 'Memo', cell: (entry) => entry.memo },
- *           { head: 'Amount', class: 'n', cell: (entry) => money(entry.total_cents) },
- *         ],
- *         open: (entry) => showEntry(entry.id),
+ *       return {
+ *         buttons: button('New entry', () => entryForm(), 'primary'),
+ *         body: panel('', list({
+ *           label: 'Journal entries',
+ *           rows: entries,
+ *           columns: [
+ *             { head: 'Date', class: 'mono', cell: (entry) => entry.entry_date },
+ *             { head: 'Memo', cell: (entry) => entry.memo },
+ *             { head: 'Amount', class: 'n', cell: (entry) => money(entry.total_cents) },
+ *           ],
+ *           open: (entry) => showEntry(entry.id),
+ *         })),
+ *       }
+ *     }
+ *
+ * A record is seen whole in a sheet, which is drawn in the same way: `modal(async () => ({ title, body, foot }))`. What is
+ * done there ends in a word on it: `done('Voided.')`, which also draws anew all that is in sight.
+ *
+ * A dialog that asks for something does one thing with it. Each field is an object that draws itself and reads what was
+ * typed; all of them together are the operation's payload, and the compiler holds them against it:
+ *
+ *     export function paymentForm({ id, number, totals }: InvoiceView): Promise<number | null> {
+ *       const typed = { date: dateField('Date'), amount: amountField('Amount', totals.balance) }
+ *       return form({
+ *         title: `Payment on ${number}`,
+ *         body: html`<div class="row2">${typed.date} ${typed.amount}</div>`,
+ *         yes: 'Record',
+ *         submit: () => api('invoices:payment', { invoiceId: id, ...read(typed) }),
+ *         done: 'Payment recorded.',
  *       })
  *     }
  *
- * A dialog opens the one sheet. Enter presses its primary button, and a button at work takes no second press:
- *
- *     export function paymentForm({ id, number, totals }: InvoiceView): void {
- *       modal(
- *         `Payment on ${number}`,
- *         html`${field('Date', dateInput('pyDate', today()))} ${field('Amount', amountInput('pyAmount', totals.balance))}`,
- *         html`<button class="btn" data-close>Cancel</button><button class="btn primary" id="pyRecord">Record</button>`,
- *       )
- *       onClick('#pyRecord', async () => {
- *         await run('invoices:payment', { invoiceId: id, date: dateOf('#pyDate'), amount: centsOf('#pyAmount') ?? 0 })
- *         finishOn('invoices', 'Payment recorded.')
- *       })
- *     }
- *
- * What other rooms open is registered in `actions`. What only the frame itself needs is not exported here.
+ * It comes back to whoever opened it, with what the operation gave. Lines that are typed are `typedLines` of such fields.
+ * What other rooms open is registered in `actions`.
  */
 
 export { today } from '../core/dates'
-export { esc, html, type Markup } from '../core/html'
-export { api, run } from './bridge'
-export { accountCombo, combo } from './combo'
-export { setCompany } from './company'
-export { closeModal, modal } from './dialog'
-export { $, $$, checked, draw, need, onChange, onClick, value, whileBusy } from './dom'
+export { type Drawable, html, type Markup } from '../core/html'
+export { api } from './bridge'
+export type { Column } from './columns'
+export { accountField, comboField } from './combo'
+export { closeModal, makeWay, modal } from './dialog'
+export { $, $$, draw, need, whenDrawn } from './dom'
+export { done, type Word } from './done'
 export {
-  amountInput,
+  amountField,
   byCode,
   byId,
   type Choice,
-  centsOf,
-  checkBox,
-  dateIfAny,
-  dateInput,
-  dateOf,
-  field,
-  select,
-  textInput,
-} from './fields'
-export { finishOn, finishWith } from './finish'
-export {
-  acct,
-  ago,
-  cents,
-  counted,
-  expandDate,
-  money,
-  moneyIfAny,
-  monthStart,
-  parseHours,
-  percent,
-  qty,
-} from './format'
+  checkField,
+  dateField,
+  type Field,
+  hoursField,
+  notesField,
+  numberField,
+  optional,
+  percentField,
+  quantityField,
+  read,
+  secretField,
+  selectField,
+  type Typed,
+  textField,
+} from './field'
+export { form } from './form'
+export { acct, addDays, ago, counted, money, moneyIfAny, monthStart, percent, qty, size } from './format'
 export { icon } from './icons'
-export {
-  addDays,
-  CREDIT_PILL,
-  DOW,
-  EST_PILL,
-  EST_SAYS,
-  FREQ_LABEL,
-  JOB_PILL,
-  KIND_LABEL,
-  METHOD_LABEL,
-  ordinal,
-  PO_SAYS,
-  QB_SLOTS,
-  ROLE_LIST,
-  regularRateCell,
-  roleWord,
-  SO_PILL,
-  size,
-  weekOf,
-} from './labels'
-export { appendLine, goOnWithEnter, lineOf, onRemove, removeButton } from './lines'
-export { drawList } from './list'
+export { reckoned, type TypedLines, typedLines } from './lines'
+export { list, table } from './list'
+export { follow, live, part, whenTyped } from './live'
 export { toast } from './notice'
-export { newPage, redraw, show } from './page'
+export { show } from './page'
 export { inParts } from './paging'
-export { card, empty, finding, note, pill, sumLine } from './pieces'
+export { button, card, empty, finding, linky, note, panel, pill, signed, sumLine, type Tone, tagged } from './pieces'
+export { press } from './press'
 export { ask, confirmBox } from './question'
 export { type Actions, actions, finders, overview, type ScreenKey, screens, type Waiting } from './screens'
-export { accountsOf, bankAccounts, refreshAccounts, state } from './state'
+export { accountsOf, bankAccounts, state } from './state'
+export { ticks } from './ticks'

@@ -16,16 +16,3 @@ export function toast(message: string, bad = false): void {
     bad ? 6500 : 3000,
   )
 }
-
-/** Anything that a promise may have been rejected with. */
-export interface Failure {
-  message?: unknown
-  /** The person has read it, or what stands in its place. */
-  shownToUser?: boolean
-}
-
-/** Shows a failure, unless the person has already read it. */
-export function showFailure(reason: unknown): void {
-  const failure: Failure = reason instanceof Object ? reason : { message: reason }
-  if (!failure.shownToUser) toast(String(failure.message || 'Something went wrong.'), true)
-}

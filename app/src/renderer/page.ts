@@ -1,13 +1,16 @@
-/** Which screen is shown, and the two places that a screen draws into: its body and its buttons in the title bar. */
-
-import { html, type Markup } from '../core/html'
+/** Which screen is shown, and the two places that it is drawn into: the body, and its buttons in the title bar. */
+import { html } from '../core/html'
 import { draw, need } from './dom'
 import { closeCoMenu } from './menu'
 import { empty } from './pieces'
-import { type ScreenKey, screens, TITLES } from './screens'
+import { type Page, type ScreenKey, screens, TITLES } from './screens'
 import { markCurrent } from './sidebar'
-import { state } from './state'
+import { refreshAccounts, state } from './state'
 
+/** An answer that takes no longer needs no word on it. */
+const PATIENCE_MS = 150
+
+/** Counts the drawings, of which only the newest reaches the window. */
 let turn = 0
 let drawn: ScreenKey | null = null
 
@@ -15,57 +18,46 @@ let drawn: ScreenKey | null = null
 export function show(key: ScreenKey): void {
   if (!screens[key]) return
   state.screen = key
-  turn++
   drawn = null
   need('#screenTitle').textContent = TITLES[key]
-  draw(need('#topActions'), html``)
+  draw(need('#topActions'), '')
   closeCoMenu()
   markCurrent(key)
-  redraw()
+  const waiting = setTimeout(
+    () => drawn !== key && draw(need('#screen'), html`<p class="loading">Loading…</p>`),
+    PATIENCE_MS,
+  )
+  refreshAccounts()
+    .then(redraw)
+    .finally(() => clearTimeout(waiting))
 }
 
-/** Draws the current screen again. A dialog calls it after it has changed what the screen may show. */
+/** Draws the current screen again, in place of what it shows. */
 export async function redraw(): Promise<void> {
   const key = state.screen
+  const mine = ++turn
   try {
-    await screens[key]?.()
+    const answer = await screens[key]?.()
+    if (answer && mine === turn) fill(key, answer)
   } catch (failure) {
     // What the screen before it showed must not stand under this one's title.
-    if (key === state.screen && drawn !== key) drawRefusal(failure)
+    if (mine === turn && drawn !== key) drawRefusal(failure)
     throw failure
   }
+}
+
+function fill(key: ScreenKey, { body, buttons }: Page): void {
+  const screen = need('#screen')
+  const top = drawn === key ? screen.scrollTop : 0
+  drawn = key
+  draw(need('#topActions'), buttons)
+  draw(screen, body)
+  screen.scrollTop = top
+  // To the browser the way there and back is no move at all: it would not tell the lists.
+  screen.dispatchEvent(new Event('scroll'))
 }
 
 /** Says in place of a screen why there is none. */
 export function drawRefusal(failure: unknown): void {
   draw(need('#screen'), empty('Nothing to show', (failure as Error).message))
-}
-
-/**
- * Every screen routine begins with it, before it asks for anything. When two draws overlap only the newest reaches the
- * window: `draw` stops the routine of an older one.
- */
-export function newPage() {
-  const mine = ++turn
-  return {
-    /** False while the screen only asks for fresh figures, in place of those that it shows. */
-    isNew: drawn !== state.screen,
-    draw(body: Markup, buttons = html``): void {
-      if (mine !== turn) throw Object.assign(new Error('A newer screen took its place.'), { shownToUser: true })
-      const screen = need('#screen')
-      const top = drawn === state.screen ? screen.scrollTop : 0
-      const focused = screen.contains(document.activeElement) ? document.activeElement?.id : ''
-      drawn = state.screen
-      draw(need('#topActions'), buttons)
-      draw(screen, body)
-      // Once the routine has filled in its lists, the person is where they were.
-      queueMicrotask(() => {
-        screen.scrollTop = top
-        // To the browser the way there and back is no move at all: it would not tell the lists.
-        screen.dispatchEvent(new Event('scroll'))
-        if (focused && document.activeElement === document.body)
-          document.getElementById(focused)?.focus({ preventScroll: true })
-      })
-    },
-  }
 }

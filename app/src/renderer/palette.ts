@@ -147,11 +147,11 @@ function drawEntry(entry: Findable) {
   </button>`
 }
 
-function choosePalette(index: number): void {
+async function choosePalette(index: number): Promise<void> {
   const entry = listed[index]
   if (!entry) return
   closePalette()
-  if (makeWay()) entry.open()
+  if (await makeWay()) await entry.open()
 }
 
 function pressKey(event: KeyboardEvent): void {

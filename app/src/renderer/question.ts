@@ -1,9 +1,9 @@
 /** Short questions that stand above whatever is open, so that a sheet keeps what was typed in it. */
 
 import { html, type Markup } from '../core/html'
-import { enterSheet } from './dialog'
-import { $, draw, need } from './dom'
+import { $, $$, draw } from './dom'
 import { ignoreSecondPress } from './haste'
+import { enterSheet } from './keyboard'
 
 /** Asks for a yes or a no. `yes` names what is about to happen: "Delete", "Void the invoice". */
 export async function confirmBox(question: string, { yes = 'Yes', danger = false } = {}): Promise<boolean> {
@@ -21,6 +21,11 @@ export async function ask(question: string, filledIn = ''): Promise<string | nul
     html`<button class="btn primary" value="yes">OK</button>`,
   )
   return box.returnValue === 'yes' ? ($<HTMLInputElement>('[name=answer]', box)?.value ?? null) : null
+}
+
+/** Takes the open questions back, unanswered. */
+export function closeQuestions(): void {
+  for (const question of $$<HTMLDialogElement>('.question')) question.close()
 }
 
 function answered(body: Markup, yes: Markup): Promise<HTMLDialogElement> {
@@ -42,7 +47,7 @@ function answered(body: Markup, yes: Markup): Promise<HTMLDialogElement> {
       box.remove()
       ignoreSecondPress()
       // A sheet that has opened under the question could not take the keyboard until now.
-      if (!need('#modal').hidden && document.activeElement === document.body) enterSheet()
+      if (document.activeElement === document.body) enterSheet()
       resolve(box)
     })
     box.showModal()

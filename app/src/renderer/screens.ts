@@ -4,8 +4,7 @@
  * anywhere.
  */
 
-import type { Markup } from '../core/html'
-import type { InvoiceView } from '../core/sales/invoices'
+import type { Drawable } from '../core/html'
 import type { Icon } from './icons'
 
 /** In the order of the sidebar. */
@@ -69,49 +68,42 @@ export const TITLES: Record<ScreenKey, string> = {
   close: 'Close the books',
 }
 
-/** Each screen's routine, which asks for everything the screen shows and draws it. */
-export const screens: { [Key in ScreenKey]?: () => Promise<void> } = {}
+/** What a screen shows. */
+export interface Page {
+  body: Drawable
+  /** Stand in the title bar, the main one last. */
+  buttons?: Drawable
+}
 
-/** The dialogs and commands that the frame and other rooms may open, each registered by the room that owns it. */
+/** Each screen's routine: it asks the books for everything that the screen shows, each time it is drawn. */
+export const screens: { [Key in ScreenKey]?: () => Promise<Page> } = {}
+
+/**
+ * The dialogs and commands that the frame and other rooms may open. Each room that offers one declares it beside the
+ * place where it registers it. Here stand those that the frame itself offers, of whatever room they will be.
+ */
 export interface Actions {
   askToSignIn(): void
   askWhoIsThere(): void
-  assembliesForm(): void
   assistantForm(): void
   billForm(): void
-  cashFlowForm(): void
   checkForUpdate(): void
-  classReport(): void
   connectionsForm(): void
-  /** Asks for what waits to be banked and what was banked, and gives the function that draws it. */
-  deposits(): Promise<(place: HTMLElement) => void>
   drawHostingFoot(): void
-  drawWhoAmI(): void
-  emailForm(mail: { kind: 'invoice' | 'quote'; id: number; number: string; who: string; to: string }): void
   entryForm(): void
   estimateForm(): void
   invoiceForm(): void
   joinHostForm(): void
-  locationsForm(): void
-  lotsForm(): void
   newCustomer(): void
-  newItem(): void
   newVendor(): void
-  payLinkFor(invoiceId: number, invoice: InvoiceView): void
   peopleForm(): void
   runBackup(): void
-  salesTaxForm(): void
   shareForm(): void
   sharingForm(): void
   showBill(id: number): void
   showFolderState(): void
   showInvoice(id: number): void
   showLedger(accountId: number): void
-  taxTrialBalanceForm(): void
-  vendorCreditForm(): void
-  /** Asks for the credit notes had from vendors, and gives the function that draws them. */
-  vendorCredits(): Promise<(place: HTMLElement) => void>
-  workpaperForm(): void
 }
 
 export const actions: Partial<Actions> = {}
@@ -121,7 +113,7 @@ export interface Findable {
   words: string
   note?: string
   icon: Icon
-  open(): void
+  open(): unknown
 }
 
 /** Gives the newest records that hold every word of the typed text, and at most so many. */
@@ -138,7 +130,7 @@ export interface Waiting {
   about?: string
   detail?: string
   amountCents?: number
-  open(): void
+  open(): unknown
 }
 
 /** What a room adds to the Overview. */
@@ -147,11 +139,9 @@ export interface OverviewPart {
   /** What the list may say when nothing waits at all, such as "the books are backed up". */
   allIsWell?: string
   /** Stands beside the list: a note, or a `tile`. */
-  beside?: Markup
+  beside?: Drawable
   /** Stands below everything, as wide as the screen. */
-  below?: Markup
-  /** Runs once the markup is in the page. */
-  wire?(): void
+  below?: Drawable
 }
 
 /** Who adds to the Overview, in the order in which it shows them. Each is asked at every drawing. */

@@ -10,7 +10,7 @@ interface State {
   /** In the order of their codes, without those that are archived. */
   accounts: Answer<'accounts:list'>
   /** The person signed in; null when nobody is, or when the books are not shared. */
-  me: { name: string; role: string } | null
+  me: { username: string; name: string; role: string } | null
 }
 
 export const state: State = { company: null, screen: 'dashboard', accounts: [], me: null }
@@ -21,7 +21,7 @@ export const accountsOf = (...types: AccountType[]): State['accounts'] =>
 /** Where money can be paid in and out. */
 export const bankAccounts = (): State['accounts'] => accountsOf('asset').filter((account) => account.cash_like)
 
-/** Reads the account list again. Whoever adds or changes accounts calls it. */
+/** Reads the account list again. The frame does so whenever it draws. */
 export async function refreshAccounts(): Promise<void> {
   state.accounts = await api('accounts:list')
 }

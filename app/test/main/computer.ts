@@ -25,21 +25,24 @@ export function startComputer(machine: string) {
   const office = openOffice(api, host, machine)
   const answer = requestChannel(office)
 
-  /** Asks as the page does: the operation's data, or its sentence thrown. */
-  async function ask<Data = unknown>(name: string, payload?: object): Promise<Data> {
-    const reply = await answer(name, payload)
-    if (!reply.ok) throw Object.assign(new Error(reply.error), { needsSignIn: reply.needsSignIn })
-    return reply.data as Data
-  }
+  /** Asks as one load of the page does: the operation's data, or its sentence thrown. */
+  const loadPage = (page = {}) =>
+    async function ask<Data = unknown>(name: string, payload?: object): Promise<Data> {
+      const reply = await answer(name, payload, page)
+      if (!reply.ok) throw Object.assign(new Error(reply.error), { needsSignIn: reply.needsSignIn })
+      return reply.data as Data
+    }
 
   return {
     settings,
     /** What has been opened on this computer's screen. */
     shown,
     api,
-    ask,
+    loadPage,
+    /** Asks from a page that shows whatever is open by now. */
+    ask: <Data = unknown>(name: string, payload?: object) => loadPage()<Data>(name, payload),
     /** Picks a folder in the dialog of a new company or of an opened one. */
-    choose(operation: 'company:new' | 'company:open', folder: string) {
+    choose(operation: 'company:new' | 'company:open', folder: string, ask = loadPage()) {
       mkdirSync(folder, { recursive: true })
       chosen = folder
       return ask(operation)

@@ -126,6 +126,13 @@ test('what was meant for one company never gets into another that the host has o
   expect(await host.ask('entries:list')).toHaveLength(1)
 })
 
+test('a page that still shows the company before can do nothing in the one that is open', async () => {
+  const page = host.loadPage()
+  await host.choose('company:new', join(folder, 'Second company'), page)
+  await expect(page('entries:post', ENTRY)).rejects.toThrow('Other books are open by now')
+  expect(await host.ask('entries:list')).toEqual([])
+})
+
 test('a refused sign-in keeps that computer waiting before its next one, and nobody else', async () => {
   await host.ask('users:create', { username: 'ida', password: PASSWORD })
   await guest.ask('host:join', { address })

@@ -1,5 +1,16 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { acct, ago, cents, expandDate, money, monthStart, parseHours, qty } from '../../src/renderer/format'
+import {
+  acct,
+  ago,
+  cents,
+  expandDate,
+  money,
+  monthStart,
+  parseHours,
+  parseQuantity,
+  qty,
+  size,
+} from '../../src/renderer/format'
 
 afterEach(() => vi.useRealTimers())
 
@@ -81,10 +92,23 @@ test.each([
   [7500, '7.5'],
   [7000, '7'],
   [7250, '7.25'],
-  [7333, '7.33'],
-  [125, '0.13'],
-  [7001, '7.0'],
+  [7333, '7.333'],
+  [125, '0.125'],
+  [7001, '7.001'],
+  [1234000, '1,234'],
   [0, '0'],
   [-1500, '-1.5'],
   [null, '—'],
 ])('%s thousandths are written %s', (thousandths, expected) => expect(qty(thousandths)).toBe(expected))
+
+test.each<[string, number | null]>([
+  ['1,000', 1_000_000],
+  ['.5', 500],
+  ['2.125', 2125],
+  ['7.', 7000],
+  ...['', '.', '2.1255', '5 m', '2:30', '-1', '2x'].map((typed): [string, null] => [typed, null]),
+])('a quantity typed as "%s" is %s thousandths', (typed, expected) => expect(parseQuantity(typed)).toBe(expected))
+
+test('sizes are told in KB below a megabyte, never as nothing when there is something', () => {
+  expect([0, 1, 1_048_575, 1_048_576].map(size)).toEqual(['0 KB', '1 KB', '1024 KB', '1.0 MB'])
+})

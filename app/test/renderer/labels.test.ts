@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { ordinal, regularRateCell, size, weekOf } from '../../src/renderer/labels'
+import { ordinal } from '../../src/renderer/closing/labels'
+import { regularRateCell, weekOf } from '../../src/renderer/payroll/labels'
 
 test.each([
   ['2026-08-31', '2026-08-31'],
@@ -11,10 +12,6 @@ test('ordinals follow English, the teens included', () => {
   expect([1, 2, 3, 4, 11, 12, 13, 21, 22, 23, 101, 111].map(ordinal).join(' ')).toBe(
     '1st 2nd 3rd 4th 11th 12th 13th 21st 22nd 23rd 101st 111th',
   )
-})
-
-test('sizes are told in KB below a megabyte, never as nothing when there is something', () => {
-  expect([0, 1, 1_048_575, 1_048_576].map(size)).toEqual(['0 KB', '1 KB', '1024 KB', '1.0 MB'])
 })
 
 test('a pay run shows the range of its rates, leaving out weeks without hours', () => {

@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import { today } from '../../src/core/dates'
-import { addDays } from '../../src/renderer/labels'
+import { addDays } from '../../src/renderer/format'
 import { test } from './program'
 import { trade } from './trading'
 

@@ -1,6 +1,6 @@
 /** A year of a small bakery's trade, for tests that look at screens as they are in use. */
 import { today } from '../../src/core/dates'
-import { addDays } from '../../src/renderer/labels'
+import { addDays } from '../../src/renderer/format'
 import type { Program } from './program'
 
 type Ask = Program['ask']

@@ -2,134 +2,115 @@
 import type { Answer } from '../../api'
 import {
   actions,
-  closeModal,
-  field,
+  api,
+  button,
+  done,
+  form,
   html,
   type Markup,
   modal,
-  need,
-  note,
-  onClick,
-  ROLE_LIST,
-  roleWord,
-  run,
-  select,
-  textInput,
-  value,
+  read,
+  secretField,
+  selectField,
+  textField,
 } from '../frame'
+import { ROLE_LIST, roleWord } from './roles'
 
 type Person = Answer<'users:list'>[number]
 
-actions.peopleForm = () => peopleForm()
-
-/** Lists everybody, under a word on what has just been done. */
-async function peopleForm(done = ''): Promise<void> {
-  const people = await run('users:list')
-  const signedIn = new Set((await run('users:devices')).map(({ username }) => username))
-  if (!people.length) return firstPersonForm()
-
-  modal(
-    'People',
-    html`${done && note(done, 'ok')}
-      <table aria-label="People">
+/** Whoever keeps the books alone begins to share them by adding themselves. */
+actions.peopleForm = async () => {
+  if (!(await api('users:needed')).shared) return firstPersonForm()
+  await modal(async () => {
+    const people = await api('users:list')
+    const signedIn = new Set((await api('users:devices')).map(({ username }) => username))
+    return {
+      title: 'People',
+      body: html`<table aria-label="People">
         <thead><tr><th>Name</th><th>Role</th><th>Signed in</th><td></td></tr></thead>
         <tbody>${people.map((person) => personRow(person, signedIn.has(person.username)))}</tbody>
-      </table>
-      <h3>Add somebody</h3>
-      <div class="row2">${usernameField()} ${field('Their name', textInput('pName'))}</div>
-      <div class="row2">${passwordField()} ${field('Role', select('pRole', ROLE_LIST))}</div>
-      <p class="small dim">Payroll is deliberately separate: nobody sees wages unless they are given the payroll role.</p>`,
-    html`<button class="btn" data-close>Close</button><button class="btn primary" id="pAdd">Add</button>`,
-  )
-  onClick('#pAdd', async () => {
-    await run('users:create', { ...newPerson(), role: value('#pRole') })
-    await peopleForm('Added. They sign in on their own machine with that username and password.')
+      </table>`,
+      foot: html`<button class="btn" data-close>Close</button> ${button('Add somebody', newPersonForm, 'primary')}`,
+    }
   })
-
-  // With many people, the first field lies far below the word on what was done.
-  if (done) need('#sheet .sheet-body').scrollTop = 0
-
-  for (const person of people) {
-    onClick(`#pPassword${person.id}`, () => passwordForm(person))
-    onClick(`#pRole${person.id}`, () => roleForm(person))
-    onClick(`#pSwitch${person.id}`, () => switchPerson(person))
-  }
 }
 
 const nameOf = ({ display, username }: Person): string => display || username
 
-function personRow(person: Person, isSignedIn: boolean): Markup {
-  const { id, username, role, disabled } = person
-  return html`<tr class="${disabled && 'people-off'}">
-    <td><b>${nameOf(person)}</b><br><span class="small dim">${username}</span></td>
-    <td>${roleWord(role)}${disabled && ' · off'}</td>
-    <td>${isSignedIn && 'yes'}</td>
-    <td class="acts">${
-      role !== 'owner' &&
-      html`<button class="btn sm" id="pPassword${id}">Password</button>
-        <button class="btn sm" id="pRole${id}">Role</button>
-        <button class="btn sm" id="pSwitch${id}">${disabled ? 'Switch on' : 'Switch off'}</button>`
-    }</td>
-  </tr>`
+const personRow = (person: Person, isSignedIn: boolean): Markup => html`<tr class="${person.disabled && 'people-off'}">
+  <td><b>${nameOf(person)}</b><br><span class="small dim">${person.username}</span></td>
+  <td>${roleWord(person.role)}${person.disabled && ' · off'}</td>
+  <td>${isSignedIn && 'yes'}</td>
+  <td class="acts">${
+    person.role !== 'owner' &&
+    html`${button('Password', () => passwordForm(person), 'sm')} ${button('Role', () => roleForm(person), 'sm')}
+      ${button(person.disabled ? 'Switch on' : 'Switch off', () => switchPerson(person), 'sm')}`
+  }</td>
+</tr>`
+
+async function firstPersonForm(): Promise<void> {
+  const typed = {
+    username: textField('Username'),
+    display: textField('Your name'),
+    password: secretField('Password', {
+      hint: 'At least 8 characters. Keep it safe: nobody else can change it for you.',
+    }),
+  }
+  const isShared = await form({
+    title: 'People',
+    body: html`<p>So far you keep these books alone, and nobody signs in. To share them, add yourself first: you will be their
+        owner, and add everybody else.</p>
+      ${typed.username} ${typed.display} ${typed.password}`,
+    yes: 'Add me',
+    submit: () => api('users:create', read(typed)),
+    done: 'These books are yours now. Sign in to go on.',
+  })
+  if (isShared) actions.askWhoIsThere?.()
 }
 
-/** Whoever keeps the books alone begins to share them by adding themselves. */
-function firstPersonForm(): void {
-  modal(
-    'People',
-    html`<div class="narrow">
-      <p>So far you keep these books alone, and nobody signs in. To share them, add yourself first: you will be their owner, and add everybody else.</p>
-      ${usernameField()} ${field('Your name', textInput('pName'))}
-      ${passwordField('At least 8 characters. Keep it safe: nobody else can change it for you.')}
-    </div>`,
-    html`<button class="btn" data-close>Cancel</button><button class="btn primary" id="pAdd">Add me</button>`,
-  )
-  onClick('#pAdd', async () => {
-    await run('users:create', newPerson())
-    closeModal()
-    actions.askWhoIsThere?.()
+async function newPersonForm(): Promise<void> {
+  const typed = {
+    username: textField('Username'),
+    display: textField('Their name'),
+    password: secretField('Password', { hint: 'At least 8 characters.' }),
+    role: selectField('Role', ROLE_LIST),
+  }
+  await form({
+    title: 'Add somebody',
+    body: html`<div class="row2">${typed.username} ${typed.display}</div>
+      <div class="row2">${typed.password} ${typed.role}</div>
+      <p class="small dim">Payroll is deliberately separate: nobody sees wages unless they are given the payroll role.</p>`,
+    yes: 'Add',
+    submit: () => api('users:create', read(typed)),
+    done: 'Added. They sign in on their own machine with that username and password.',
   })
 }
 
-const usernameField = (): Markup =>
-  field('Username', html`<input id="pUser" autocomplete="off" autocapitalize="none" spellcheck="false">`)
-
-const passwordField = (hint?: string): Markup =>
-  field('Password', html`<input id="pPass" type="password" autocomplete="new-password">`, hint)
-
-/** As typed: blanks at the ends belong to a password. */
-const typedPassword = (): string => need<HTMLInputElement>('#pPass').value
-
-const newPerson = () => ({ username: value('#pUser'), display: value('#pName'), password: typedPassword() })
-
-function passwordForm(person: Person): void {
-  modal(
-    `New password for ${nameOf(person)}`,
-    html`<div class="narrow">${passwordField(
-      'At least 8 characters. Any session they have open will end, which is the point of changing it.',
-    )}</div>`,
-    html`<button class="btn" data-close>Cancel</button><button class="btn primary" id="pChange">Change it</button>`,
-  )
-  onClick('#pChange', async () => {
-    await run('users:setPassword', { id: person.id, password: typedPassword() })
-    await peopleForm('Password changed. Any session they had open has ended.')
+async function passwordForm(person: Person): Promise<void> {
+  const password = secretField('Password', {
+    hint: 'At least 8 characters. Any session they have open will end, which is the point of changing it.',
+  })
+  await form({
+    title: `New password for ${nameOf(person)}`,
+    body: password,
+    yes: 'Change it',
+    submit: () => api('users:setPassword', { id: person.id, password: password.value }),
+    done: 'Password changed. Any session they had open has ended.',
   })
 }
 
-function roleForm(person: Person): void {
-  modal(
-    `Role for ${nameOf(person)}`,
-    html`<div class="narrow">${field('Role', select('pRole', ROLE_LIST, person.role))}</div>`,
-    html`<button class="btn" data-close>Cancel</button><button class="btn primary" id="pChange">Change it</button>`,
-  )
-  onClick('#pChange', async () => {
-    await run('users:setRole', { id: person.id, role: value('#pRole') })
-    await peopleForm('Role changed.')
+async function roleForm(person: Person): Promise<void> {
+  const role = selectField('Role', ROLE_LIST, person.role)
+  await form({
+    title: `Role for ${nameOf(person)}`,
+    body: role,
+    yes: 'Change it',
+    submit: () => api('users:setRole', { id: person.id, role: role.value }),
+    done: 'Role changed.',
   })
 }
 
 async function switchPerson({ id, disabled }: Person): Promise<void> {
-  await run('users:disable', { id, disabled: !disabled })
-  await peopleForm(disabled ? 'Switched on.' : 'Switched off. Their sessions have ended.')
-  need(`#pSwitch${id}`).focus()
+  await api('users:disable', { id, disabled: !disabled })
+  await done(disabled ? 'Switched on.' : 'Switched off. Their sessions have ended.')
 }

@@ -1,33 +1,33 @@
 /** Everything ever posted to one account, with its running balance. */
-import { acct, actions, api, drawList, empty, html, modal, money, moneyIfAny, need } from '../frame'
+import { acct, actions, api, empty, html, list, modal, money, moneyIfAny } from '../frame'
 
 /** What comes first, so that an account of many years opens at once. */
 const SCREENFUL = 50
 /** The rest follows in parts of this many, so that what others ask for meanwhile is answered in between. */
 const PART = 10_000
 
-export async function showLedger(accountId: number): Promise<void> {
-  const { account, lines, closingNatural } = await api('reports:ledger', { accountId, limit: SCREENFUL })
-  modal(
-    `${account.code} ${account.name}`,
-    html`<div id="ledger"></div>`,
-    html`<span class="left">Closing balance <b>${money(closingNatural)}</b></span>
-      <button class="btn" data-close>Close</button>`,
-  )
-  drawList(need('#ledger'), {
-    label: 'Account ledger',
-    rows: lines,
-    columns: [
-      { head: 'Date', class: 'mono', cell: (line) => line.entry_date },
-      { head: 'Memo', cell: (line) => line.entry_memo || line.line_memo },
-      { head: 'Debit', class: 'n', cell: (line) => moneyIfAny(line.debit_cents) },
-      { head: 'Credit', class: 'n', cell: (line) => moneyIfAny(line.credit_cents) },
-      { head: 'Balance', class: 'n', cell: (line) => acct(line.balance) },
-    ],
-    more: async (offset) => (await api('reports:ledger', { accountId, limit: PART, offset })).lines,
-    isWhole: true,
-    empty: empty('Nothing posted to this account yet.'),
+export const showLedger = (accountId: number): Promise<void> =>
+  modal(async () => {
+    const { account, lines, closingNatural } = await api('reports:ledger', { accountId, limit: SCREENFUL })
+    return {
+      title: `${account.code} ${account.name}`,
+      body: list({
+        label: 'Account ledger',
+        rows: lines,
+        columns: [
+          { head: 'Date', class: 'mono', cell: (line) => line.entry_date },
+          { head: 'Memo', cell: (line) => line.entry_memo || line.line_memo },
+          { head: 'Debit', class: 'n', cell: (line) => moneyIfAny(line.debit_cents) },
+          { head: 'Credit', class: 'n', cell: (line) => moneyIfAny(line.credit_cents) },
+          { head: 'Balance', class: 'n', cell: (line) => acct(line.balance) },
+        ],
+        more: async (offset) => (await api('reports:ledger', { accountId, limit: PART, offset })).lines,
+        isWhole: true,
+        empty: empty('Nothing posted to this account yet.'),
+      }),
+      foot: html`<span class="left">Closing balance <b>${money(closingNatural)}</b></span>
+        <button class="btn" data-close>Close</button>`,
+    }
   })
-}
 
 actions.showLedger = showLedger

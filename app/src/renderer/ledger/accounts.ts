@@ -1,94 +1,83 @@
 /** The chart of accounts, with what stands on each account, and the dialog that adds one. */
 import {
   api,
-  drawList,
-  field,
-  finishOn,
+  button,
+  form,
   html,
-  modal,
+  list,
   money,
   moneyIfAny,
-  need,
-  newPage,
-  onClick,
+  panel,
   pill,
-  refreshAccounts,
-  run,
+  read,
   screens,
-  select,
+  selectField,
   state,
-  textInput,
-  value,
+  tagged,
+  textField,
 } from '../frame'
 import { showLedger } from './account-ledger'
 import { classesForm } from './classes'
-import { tagged } from './tagged'
 
 screens.accounts = async () => {
-  const page = newPage()
   const trial = await api('reports:trialBalance')
   const balances = new Map(trial.rows.map((row) => [row.code, row]))
-  page.draw(
-    html`<section class="panel" id="chart"></section>`,
-    html`<button class="btn" id="openClasses">Classes</button>
-      <button class="btn primary" id="newAccount">New account</button>`,
-  )
-  onClick('#openClasses', classesForm)
-  onClick('#newAccount', newAccount)
-  drawList(need('#chart'), {
-    label: 'Chart of accounts',
-    rows: state.accounts,
-    columns: [
-      { head: 'Number', class: 'code', cell: (account) => account.code },
-      { head: 'Name', cell: (account) => tagged(account.name, account.cash_like === 1 && pill('cash')) },
-      { head: 'Type', class: 'dim', width: '110px', cell: (account) => account.type },
-      { head: 'Debit', class: 'n', cell: (account) => moneyIfAny(balances.get(account.code)?.debit) },
-      { head: 'Credit', class: 'n', cell: (account) => moneyIfAny(balances.get(account.code)?.credit) },
-    ],
-    foot: html`<tr>
-      <td colspan="3">Total</td>
-      <td class="n">${money(trial.totalDebit)}</td>
-      <td class="n">${money(trial.totalCredit)}</td>
-    </tr>`,
-    open: (account) => showLedger(account.id),
-  })
+  return {
+    buttons: html`${button('Classes', classesForm)} ${button('New account', newAccount, 'primary')}`,
+    body: panel(
+      '',
+      list({
+        label: 'Chart of accounts',
+        rows: state.accounts,
+        columns: [
+          { head: 'Number', class: 'code', cell: (account) => account.code },
+          { head: 'Name', cell: (account) => tagged(account.name, account.cash_like === 1 && pill('cash')) },
+          { head: 'Type', class: 'state dim', cell: (account) => account.type },
+          {
+            head: 'Debit',
+            class: 'n',
+            cell: (account) => moneyIfAny(balances.get(account.code)?.debit),
+            total: money(trial.totalDebit),
+          },
+          {
+            head: 'Credit',
+            class: 'n',
+            cell: (account) => moneyIfAny(balances.get(account.code)?.credit),
+            total: money(trial.totalCredit),
+          },
+        ],
+        open: (account) => showLedger(account.id),
+      }),
+    ),
+  }
 }
 
 const TYPES = [
-  { value: 'expense', words: 'Expense' },
-  { value: 'revenue', words: 'Revenue' },
-  { value: 'asset', words: 'Asset' },
-  { value: 'liability', words: 'Liability' },
-  { value: 'equity', words: 'Equity' },
-] as const
+  { value: 'expense' as const, words: 'Expense' },
+  { value: 'revenue' as const, words: 'Revenue' },
+  { value: 'asset' as const, words: 'Asset' },
+  { value: 'liability' as const, words: 'Liability' },
+  { value: 'equity' as const, words: 'Equity' },
+]
 
-function newAccount(): void {
-  modal(
-    'New account',
-    html`<div class="row2">
-        ${field('Number', textInput('acCode', '', { placeholder: '6150' }))}
-        ${field('Name', textInput('acName', '', { placeholder: 'Software' }))}
-      </div>
-      <div class="row2">
-        ${field('Type', select('acType', TYPES))}
-        ${field(
-          'Is it money itself?',
-          select('acCash', [
-            { value: 'no', words: 'No, it is something you bought or owe' },
-            { value: 'yes', words: 'Yes, a bank account or receivable' },
-          ]),
-        )}
-      </div>`,
-    html`<button class="btn" data-close>Cancel</button><button class="btn primary" id="acCreate">Create</button>`,
-  )
-  onClick('#acCreate', async () => {
-    await run('accounts:create', {
-      code: value('#acCode'),
-      name: value('#acName'),
-      type: value('#acType') as (typeof TYPES)[number]['value'],
-      cashLike: value('#acCash') === 'yes',
-    })
-    await refreshAccounts()
-    finishOn('accounts', 'Account created.')
+const IS_MONEY = [
+  { value: false, words: 'No, it is something you bought or owe' },
+  { value: true, words: 'Yes, a bank account or receivable' },
+]
+
+function newAccount(): Promise<number | null> {
+  const typed = {
+    code: textField('Number', '', { placeholder: '6150' }),
+    name: textField('Name', '', { placeholder: 'Software' }),
+    type: selectField('Type', TYPES),
+    cashLike: selectField('Is it money itself?', IS_MONEY),
+  }
+  return form({
+    title: 'New account',
+    body: html`<div class="row2">${typed.code} ${typed.name}</div>
+      <div class="row2">${typed.type} ${typed.cashLike}</div>`,
+    yes: 'Create',
+    submit: () => api('accounts:create', read(typed)),
+    done: 'Account created.',
   })
 }

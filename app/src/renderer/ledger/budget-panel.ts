@@ -1,6 +1,7 @@
 /** A budget against what really happened, above the statements. */
 import type { BudgetVsActualReport } from '../../core/ledger/budget-report'
-import { html, type Markup, pill } from '../frame'
+import { button, html, type Markup, pill } from '../frame'
+import { budgetLinesForm } from './budgets'
 import { accountName, figure, group } from './statements'
 
 export function budgetPanel({ budget, from, to, revenue, expenses, totals }: BudgetVsActualReport): Markup {
@@ -22,7 +23,7 @@ export function budgetPanel({ budget, from, to, revenue, expenses, totals }: Bud
       </tfoot>
     </table>
     <div class="panel-foot">
-      <button class="btn sm" id="setFigures">Set the figures</button>
+      ${button('Set the figures', () => budgetLinesForm(budget.id), 'sm')}
       <span class="dim">Over on revenue is better; over on an expense is worse.</span>
     </div>
   </section>`

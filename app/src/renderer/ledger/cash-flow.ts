@@ -3,40 +3,37 @@ import type { CashFlowReport } from '../../core/ledger/cashflow'
 import {
   acct,
   actions,
-  dateInput,
-  dateOf,
-  draw,
-  field,
+  api,
+  button,
+  dateField,
   html,
   type Markup,
   modal,
   money,
   monthStart,
-  need,
   note,
-  onClick,
-  run,
+  part,
+  read,
   sumLine,
-  today,
 } from '../frame'
 
-actions.cashFlowForm = async () => {
-  modal(
-    'Where the money went',
-    html`<div class="row2">
-        ${field('From', dateInput('cfFrom', monthStart()))}
-        ${field('To', dateInput('cfTo', today()))}
-      </div>
-      <div id="cashFlow"></div>`,
-    html`<button class="btn" data-close>Close</button><button class="btn primary" id="cfRun">Run it</button>`,
-  )
-  const place = need('#cashFlow')
-  const runIt = async () => {
-    const report = await run('reports:cashFlow', { from: dateOf('#cfFrom'), to: dateOf('#cfTo') })
-    draw(place, html`${statement(report)} ${doubts(report)} ${explanation(report)}`)
+declare module '../screens' {
+  interface Actions {
+    cashFlowForm(): void
   }
-  onClick('#cfRun', runIt)
-  await runIt()
+}
+
+actions.cashFlowForm = () => {
+  const period = { from: dateField('From', monthStart()), to: dateField('To') }
+  const report = part(async () => {
+    const cashFlow = await api('reports:cashFlow', read(period))
+    return html`${statement(cashFlow)} ${doubts(cashFlow)} ${explanation(cashFlow)}`
+  })
+  return modal(() => ({
+    title: 'Where the money went',
+    body: html`<div class="row2">${period.from} ${period.to}</div>${report}`,
+    foot: html`<button class="btn" data-close>Close</button> ${button('Run it', report.refresh, 'primary')}`,
+  }))
 }
 
 const line = (words: string, amountCents: number, kind?: 'dim' | 'total'): Markup =>

@@ -3,56 +3,52 @@ import type { ClassCoverageReport } from '../../core/ledger/class-coverage'
 import type { ClassProfitReport } from '../../core/ledger/class-reports'
 import {
   actions,
+  api,
+  button,
   counted,
-  dateInput,
-  draw,
+  dateField,
   empty,
-  field,
   html,
   type Markup,
   modal,
   money,
   monthStart,
-  need,
   note,
-  onClick,
-  run,
-  select,
-  today,
-  value,
+  panel,
+  part,
+  selectField,
+  table,
 } from '../frame'
 import { readPeriod } from './period'
 import { accountName, figure, group } from './statements'
 
-actions.classReport = async () => {
-  modal(
-    'Profit and loss by class',
-    html`<div class="row3">
-        ${field('From', dateInput('crFrom', monthStart()))}
-        ${field('To', dateInput('crTo', today()))}
-        ${field(
-          'Child classes',
-          select('crRollUp', [
-            { value: 'own', words: 'their own column' },
-            { value: 'parent', words: 'rolled into the parent' },
-          ]),
-        )}
-      </div>
-      <div id="byClass"></div>`,
-    html`<button class="btn" data-close>Close</button><button class="btn primary" id="crRun">Run it</button>`,
-  )
-  const place = need('#byClass')
-  const runIt = async () => {
-    const period = readPeriod('#crFrom', '#crTo')
-    draw(place, html`<p class="dim">Loading…</p>`)
-    const [profit, coverage] = await Promise.all([
-      run('reports:byClass', { ...period, rollUp: value('#crRollUp') === 'parent' }),
-      run('reports:classCoverage', period),
-    ])
-    draw(place, html`${coverageNotes(coverage)} ${profitTable(profit)} ${untagged(coverage)}`)
+declare module '../screens' {
+  interface Actions {
+    classReport(): void
   }
-  onClick('#crRun', runIt)
-  await runIt()
+}
+
+const CHILDREN = [
+  { value: false, words: 'their own column' },
+  { value: true, words: 'rolled into the parent' },
+]
+
+actions.classReport = () => {
+  const typed = { from: dateField('From', monthStart()), to: dateField('To') }
+  const rollUp = selectField('Child classes', CHILDREN)
+  const report = part(async () => {
+    const period = readPeriod(typed)
+    const [profit, coverage] = await Promise.all([
+      api('reports:byClass', { ...period, rollUp: rollUp.value }),
+      api('reports:classCoverage', period),
+    ])
+    return html`${coverageNotes(coverage)} ${profitTable(profit)} ${untagged(coverage)}`
+  })
+  return modal(() => ({
+    title: 'Profit and loss by class',
+    body: html`<div class="row3">${typed.from} ${typed.to} ${rollUp}</div>${report}`,
+    foot: html`<button class="btn" data-close>Close</button> ${button('Run it', report.refresh, 'primary')}`,
+  }))
 }
 
 function coverageNotes({ pct, totalCents, taggedCents, orphanLines }: ClassCoverageReport): Markup {
@@ -132,17 +128,15 @@ const MOST_UNTAGGED = 8
 
 const untagged = ({ biggestUnclassified }: ClassCoverageReport) =>
   biggestUnclassified.length > 0 &&
-  html`<section class="panel">
-    <h3>Biggest entries with no class</h3>
-    <table aria-label="Biggest entries with no class">
-      <tbody>
-        ${biggestUnclassified.slice(0, MOST_UNTAGGED).map(
-          (entry) => html`<tr>
-            <td class="mono">${entry.entry_date}</td>
-            <td>${entry.memo}</td>
-            <td class="n">${money(entry.size)}</td>
-          </tr>`,
-        )}
-      </tbody>
-    </table>
-  </section>`
+  panel(
+    'Biggest entries with no class',
+    table({
+      label: 'Biggest entries with no class',
+      rows: biggestUnclassified.slice(0, MOST_UNTAGGED),
+      columns: [
+        { head: '', class: 'mono', cell: (entry) => entry.entry_date },
+        { head: '', cell: (entry) => entry.memo },
+        { head: '', class: 'n', cell: (entry) => money(entry.size) },
+      ],
+    }),
+  )

@@ -1,115 +1,103 @@
 /** The list of classes: a second dimension on the profit and loss, such as two shops or three funds. */
 import type { ClassListRow } from '../../core/ledger/classes'
 import {
-  drawList,
+  api,
+  button,
+  type Drawable,
+  done,
   empty,
-  field,
+  form,
   html,
+  linky,
+  list,
   type Markup,
   modal,
-  need,
   note,
-  onClick,
   pill,
-  run,
-  select,
-  textInput,
-  toast,
-  value,
+  read,
+  selectField,
+  tagged,
+  textField,
 } from '../frame'
 import { classifySweep } from './classify'
-import { tagged } from './tagged'
 
-export async function classesForm(): Promise<void> {
-  const classes = await run('classes:list', { includeArchived: true })
-  const parents = classes.filter((each) => !each.archived_at).map(({ id, code }) => ({ value: id, words: code }))
-  modal(
-    'Classes',
-    html`<div id="classes" class="sheet-list"></div>
-      <section class="panel">
-        <h3>Add one</h3>
-        <div class="panel-body">
-          <div class="row3">
-            ${field('Code', textInput('clCode', '', { placeholder: 'DALLAS' }))}
-            ${field('Name', textInput('clName', '', { placeholder: 'Dallas shop' }))}
-            ${field('Under', select('clParent', [{ value: '', words: 'Nothing' }, ...parents]))}
-          </div>
-          <button class="btn primary" id="clAdd">Add</button>
-        </div>
-      </section>`,
-    html`<button class="btn" data-close>Close</button><button class="btn" id="clSweep">Tag history in bulk</button>`,
-  )
-  drawList(need('#classes'), {
+export const classesForm = (): Promise<void> =>
+  modal(async () => {
+    const classes = await api('classes:list', { includeArchived: true })
+    return {
+      title: 'Classes',
+      body: listOf(classes),
+      foot: html`<button class="btn" data-close>Close</button> ${button('Tag history in bulk', classifySweep)}
+        ${button('Add a class', () => newClass(classes), 'primary')}`,
+    }
+  })
+
+const listOf = (classes: ClassListRow[]): Markup =>
+  list({
     label: 'Classes',
     rows: classes,
     columns: [
-      {
-        head: 'Code',
-        class: 'code',
-        width: '26%',
-        cell: (each) => dimmed(each, INDENT.repeat(each.depth) + each.code),
-      },
+      { head: 'Code', class: 'code', cell: (each) => dimmed(each, INDENT.repeat(each.depth) + each.code) },
       {
         head: 'Name',
         cell: (each) => tagged(dimmed(each, each.name), each.archived_at !== null && pill('archived')),
       },
-      { head: 'Lines tagged', class: 'n', cell: (each) => dimmed(each, String(each.line_count)) },
-      { head: '', class: 'acts', width: '160px', cell: rowActions },
+      { head: 'Lines tagged', class: 'n', cell: (each) => dimmed(each, each.line_count) },
+      {
+        head: '',
+        class: 'acts',
+        cell: (each) =>
+          html`${linky('rename', () => renameForm(each))}
+            ${each.archived_at ? linky('un-archive', () => restore(each)) : linky('archive', () => archive(each))}`,
+      },
     ],
-    acts: {
-      rename: renameForm,
-      archive: async ({ id }) => {
-        await run('classes:archive', { id })
-        await classesForm()
-      },
-      restore: async ({ id }) => {
-        await run('classes:unarchive', { id })
-        await classesForm()
-      },
-    },
     empty: empty(
       'No classes yet.',
       'A class is a second dimension on the profit and loss: two shops, three funds, four trucks, a catering arm bolted onto a restaurant. It changes nothing about how anything posts: tag a bill to a class and the entry is identical.',
     ),
   })
-  onClick('#clSweep', () => classifySweep(classesForm))
-  onClick('#clAdd', async () => {
-    await run('classes:create', {
-      code: value('#clCode'),
-      name: value('#clName'),
-      parentId: Number(value('#clParent')) || null,
-    })
-    toast('Class added.')
-    await classesForm()
-  })
-}
 
 const INDENT = '\u00a0'.repeat(4)
 
-const dimmed = ({ archived_at }: ClassListRow, words: string): Markup | string =>
+const dimmed = ({ archived_at }: ClassListRow, words: Drawable): Drawable =>
   archived_at ? html`<span class="dim">${words}</span>` : words
 
-const rowActions = ({ archived_at }: ClassListRow): Markup =>
-  html`<button class="linky" data-do="rename">rename</button>
-    ${
-      archived_at
-        ? html`<button class="linky" data-do="restore">un-archive</button>`
-        : html`<button class="linky" data-do="archive">archive</button>`
-    }`
+async function archive({ id, code }: ClassListRow): Promise<void> {
+  await api('classes:archive', { id })
+  await done(`${code} is archived.`)
+}
 
-function renameForm({ id, code, name }: ClassListRow): void {
-  modal(
-    `Rename ${code}`,
-    html`<div class="row2">${field('Code', textInput('clCode', code))} ${field('Name', textInput('clName', name))}</div>
+async function restore({ id, code }: ClassListRow): Promise<void> {
+  await api('classes:unarchive', { id })
+  await done(`${code} is back in use.`)
+}
+
+function newClass(classes: ClassListRow[]): Promise<number | null> {
+  const parents = classes.filter((each) => !each.archived_at).map(({ id, code }) => ({ value: id, words: code }))
+  const typed = {
+    code: textField('Code', '', { placeholder: 'DALLAS' }),
+    name: textField('Name', '', { placeholder: 'Dallas shop' }),
+    parentId: selectField<number | null>('Under', [{ value: null, words: 'Nothing' }, ...parents]),
+  }
+  return form({
+    title: 'Add a class',
+    body: html`<div class="row2">${typed.code} ${typed.name}</div>${typed.parentId}`,
+    yes: 'Add',
+    submit: () => api('classes:create', read(typed)),
+    done: 'Class added.',
+  })
+}
+
+function renameForm({ id, code, name }: ClassListRow): Promise<true | null> {
+  const typed = { code: textField('Code', code), name: textField('Name', name) }
+  return form({
+    title: `Rename ${code}`,
+    body: html`<div class="row2">${typed.code} ${typed.name}</div>
       ${note(
         'Every figure already reported under this class stays attached to it. A class is never deleted for the same reason an account with history is not.',
       )}`,
-    html`<button class="btn" id="clBack">Back</button><button class="btn primary" id="clSave">Save</button>`,
-  )
-  onClick('#clBack', classesForm)
-  onClick('#clSave', async () => {
-    await run('classes:rename', { classId: id, code: value('#clCode'), name: value('#clName') })
-    toast('Renamed.')
-    await classesForm()
+    yes: 'Save',
+    submit: () => api('classes:rename', { classId: id, ...read(typed) }),
+    done: 'Renamed.',
   })
 }

@@ -1,84 +1,67 @@
 /** Tags lines of the past to a class by what the memo of their entry says. */
+import type { Answer } from '../../api'
 import {
+  api,
+  button,
   byId,
+  closeModal,
   counted,
-  draw,
-  field,
+  done,
+  follow,
   html,
+  live,
   type Markup,
   modal,
-  need,
   note,
-  onClick,
-  run,
-  select,
-  textInput,
-  toast,
-  value,
+  press,
+  read,
+  selectField,
+  textField,
 } from '../frame'
 
-/** `goBack` leads to the list of classes, which the dialog also ends on. */
-export async function classifySweep(goBack: () => Promise<void>): Promise<void> {
-  const classes = await run('classes:list', {})
-  if (!classes.length) {
-    toast('Make a class first.', true)
-    await goBack()
-    return
+const LINES = [
+  { value: ['revenue', 'expense'], words: 'revenue and expenses' },
+  { value: null, words: 'every line' },
+]
+
+export async function classifySweep(): Promise<void> {
+  const classes = await api('classes:list', {})
+  if (!classes.length) throw new Error('Make a class first.')
+  const typed = {
+    like: textField('Where the memo contains', '', { placeholder: 'Dallas' }),
+    classId: selectField('Tag it to', byId(classes)),
+    onlyAccountTypes: selectField('Only', LINES),
   }
-  const sheet = modal(
-    'Tag history in bulk',
-    html`${field('Where the memo contains', textInput('cyLike', '', { placeholder: 'Dallas' }))}
-      <div class="row2">
-        ${field('Tag it to', select('cyClass', byId(classes)))}
-        ${field('Only', select('cyOnly', LINES))}
-      </div>
-      <div id="cyFound" role="status"></div>
+  // Only what the preview has shown is ever tagged: typing something else takes both back.
+  let shown: { rule: string; preview: Answer<'classify:preview'> } | null = null
+  const previewed = () => (shown?.rule === JSON.stringify(read(typed)) ? shown.preview : null)
+
+  const preview = async () => {
+    const rule = read(typed)
+    shown = { rule: JSON.stringify(rule), preview: await api('classify:preview', rule) }
+    follow()
+  }
+  const tagThem = async () => {
+    const { changed } = await api('classify:byMemo', read(typed))
+    closeModal()
+    await done(`${counted(changed, 'line')} tagged.`)
+  }
+  await modal(() => ({
+    title: 'Tag history in bulk',
+    body: html`${typed.like}
+      <div class="row2">${typed.classId} ${typed.onlyAccountTypes}</div>
+      <div role="status">${live(() => whatWouldHappen(previewed()))}</div>
       ${note(
         'The preview changes nothing. A line that already carries a different class is never overwritten. Somebody put it there on purpose.',
       )}`,
-    html`<button class="btn" id="cyBack">Back</button>
-      <button class="btn primary" id="cyPreview">Preview</button>
-      <button class="btn" id="cyTag" disabled>Tag them</button>`,
-  )
-  const found = need('#cyFound')
-  const tag = need<HTMLButtonElement>('#cyTag')
-
-  // Only what the preview has shown is ever tagged: changing a field takes both back.
-  let previewed: ReturnType<typeof readRule> | null = null
-  need('.sheet-body', sheet).addEventListener('input', () => {
-    previewed = null
-    tag.disabled = true
-    draw(found, html``)
-  })
-  onClick('#cyPreview', async () => {
-    const rule = readRule()
-    previewed = rule
-    const preview = await run('classify:preview', rule)
-    if (previewed !== rule) return
-    tag.disabled = preview.would === 0
-    draw(found, whatWouldHappen(preview))
-  })
-  onClick('#cyTag', async () => {
-    if (!previewed) return
-    const { changed } = await run('classify:byMemo', previewed)
-    toast(`${counted(changed, 'line')} tagged.`)
-    await goBack()
-  })
-  onClick('#cyBack', goBack)
+    foot: html`<button class="btn" data-close>Back</button> ${button('Preview', preview, 'primary')}
+      ${live(() => html`<button class="btn" ${!previewed()?.would && 'disabled'} ${press(tagThem)}>Tag them</button>`)}`,
+  }))
 }
 
-const LINES = [
-  { value: 'profit', words: 'revenue and expenses' },
-  { value: 'all', words: 'every line' },
-]
-
-const readRule = () => ({
-  like: value('#cyLike'),
-  classId: Number(value('#cyClass')),
-  onlyAccountTypes: value('#cyOnly') === 'profit' ? ['revenue', 'expense'] : null,
-})
-
-function whatWouldHappen({ would, alreadyOtherClass }: { would: number; alreadyOtherClass: number }): Markup {
+function whatWouldHappen(preview: Answer<'classify:preview'> | null): Markup | null {
+  if (!preview) return null
+  const { would, alreadyOtherClass } = preview
   if (!would) return note('Nothing matches that.', 'warn')
   const others =
     alreadyOtherClass > 0 &&

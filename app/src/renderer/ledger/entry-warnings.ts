@@ -1,31 +1,27 @@
 /** What a careful bookkeeper would question about an entry, said while it is being typed. It never stops the posting. */
 import type { EntryDraft } from '../../core/ledger/warnings'
-import { api, draw, finding, html } from '../frame'
+import { api, finding, html, type Markup, part, whenTyped } from '../frame'
 
 const PAUSE_MS = 400
 
-/** Asks whenever the person pauses in the form, and shows the newest answer in the box. */
-export function watchWarnings(form: HTMLElement, box: HTMLElement, readDraft: () => EntryDraft): void {
-  let pause: ReturnType<typeof setTimeout> | undefined
-
-  async function check(): Promise<void> {
-    if (!box.isConnected) return
-    const asked = pause
+/** Asks whenever the person pauses, and shows the newest answer. */
+export function entryWarnings(draftNow: () => EntryDraft): Markup {
+  let shown = html``
+  const warnings = part(async () => {
     try {
-      const draft = readDraft()
-      const isBlank = !draft.memo?.trim() && !draft.lines?.length
-      const warnings = isBlank ? [] : await api('entry:check', draft)
-      if (asked !== pause) return
-      draw(box, html`${warnings.map(({ severity, message, detail }) => finding(severity, message, detail))}`)
+      const draft = draftNow()
+      const isBlank = !draft.memo && !draft.lines?.length
+      const found = isBlank ? [] : await api('entry:check', draft)
+      shown = html`${found.map(({ severity, message, detail }) => finding(severity, message, detail))}`
     } catch {
       // The entry can be posted all the same, so what was said before may stand.
     }
-  }
-  const schedule = () => {
+    return shown
+  })
+  let pause: ReturnType<typeof setTimeout> | undefined
+  const askSoon = () => {
     clearTimeout(pause)
-    pause = setTimeout(check, PAUSE_MS)
+    pause = setTimeout(warnings.refresh, PAUSE_MS)
   }
-
-  for (const change of ['input', 'change', 'click']) form.addEventListener(change, schedule)
-  schedule()
+  return html`<div class="warnings" role="status" ${whenTyped(askSoon)}>${warnings}</div>`
 }

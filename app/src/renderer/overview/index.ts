@@ -1,27 +1,11 @@
 /** The Overview: how the business stands, and what needs somebody today. Every figure is asked anew at each drawing. */
 import type { Answer } from '../../api'
-import {
-  api,
-  html,
-  type Markup,
-  money,
-  monthStart,
-  newPage,
-  note,
-  onClick,
-  overview,
-  type ScreenKey,
-  screens,
-  show,
-  today,
-} from '../frame'
+import { api, html, type Markup, money, monthStart, note, overview, screens, today } from '../frame'
 import { cashAt, cashTile, monthEnds } from './cash'
 import { monthTile, owedTile } from './tiles'
-import { billsDue, draftInvoices, lateInvoices, outOfBalance, waitingTile, wireWaiting } from './waiting'
+import { billsDue, draftInvoices, lateInvoices, outOfBalance, waitingTile } from './waiting'
 
 screens.dashboard = async () => {
-  const page = newPage()
-  if (page.isNew) page.draw(html`<p class="loading">Loading…</p>`)
   const asOf = today()
   const ends = monthEnds(asOf)
   const trialBalance = api('reports:trialBalance')
@@ -45,7 +29,7 @@ screens.dashboard = async () => {
     ...added.flatMap((part) => part.waiting ?? []),
   ]
 
-  page.draw(html`<div class="ov">
+  const body = html`<div class="ov">
     ${cashTile(cash, ends)}
     ${owedTile({ screen: 'invoices', title: 'Owed to you', unit: 'open invoice', late: 'late' }, receivables)}
     ${owedTile({ screen: 'bills', title: 'You owe', unit: 'unpaid bill', late: 'overdue' }, payables)}
@@ -56,10 +40,8 @@ screens.dashboard = async () => {
     )}
     <div class="ov-side">${balanceNote(books, closedThrough)} ${added.map((part) => part.beside)}</div>
     ${added.map((part) => part.below && html`<div class="ov-below">${part.below}</div>`)}
-  </div>`)
-  wireWaiting(waiting)
-  onClick('.ov [data-go]', ({ dataset }) => show(dataset.go as ScreenKey))
-  for (const part of added) part.wire?.()
+  </div>`
+  return { body }
 }
 
 /** Says nothing of books that don't balance: they head the list of what needs somebody. */

@@ -1,6 +1,6 @@
 /** What waits for the person today, the most pressing first. */
 import type { Answer } from '../../api'
-import { actions, counted, html, type Markup, money, onClick, show, today, type Waiting } from '../frame'
+import { actions, counted, html, type Markup, money, press, show, today, type Waiting } from '../frame'
 
 const MOST_INVOICES = 4
 const MOST_BILLS = 3
@@ -71,13 +71,9 @@ function nothingWaits(allIsWell: string[]): Markup {
   return html`<b>Nothing needs you today.</b> ${facts.slice(0, -1).join(', ')}, and ${facts.at(-1)}.`
 }
 
-const drawWaiting = ({ urgency, title, about, detail, amountCents }: Waiting, at: number): Markup =>
-  html`<button data-waiting="${at}">
+const drawWaiting = ({ urgency, title, about, detail, amountCents, open }: Waiting): Markup =>
+  html`<button ${press(open)}>
     <i class="${urgency}"></i>
     <span><b>${title}</b>${about}${detail && html`<small>${detail}</small>`}</span>
     <span class="amount">${money(amountCents)}</span>
   </button>`
-
-export function wireWaiting(waiting: Waiting[]): void {
-  onClick('[data-waiting]', (pressed) => waiting[Number(pressed.dataset.waiting)]?.open())
-}

@@ -3,83 +3,67 @@ import { daysBetween } from '../../core/dates'
 import type { EstimateView } from '../../core/quotes/estimates'
 import {
   api,
-  closeModal,
-  dateInput,
-  dateOf,
-  field,
-  finishWith,
+  dateField,
+  form,
   html,
-  modal,
   money,
-  need,
-  onClick,
-  run,
+  notesField,
+  numberField,
+  optional,
+  percentField,
+  read,
   state,
-  textInput,
-  today,
-  value,
 } from '../frame'
-import { chosenCustomer, customerField, customersToChoose } from '../sales/customers'
-import { drawLines, type LinesForm, type TypedLine } from '../sales/line-editor'
+import { customerField, customersToChoose } from '../sales/customers'
+import { type DocumentForm, type DocumentLine, documentLines } from '../sales/document-lines'
 
-/** `showSaved` is what the dialog ends on. */
-export async function estimateForm(showSaved: (id: number) => Promise<void>, draft?: EstimateView): Promise<void> {
-  const [customers, items] = await Promise.all([customersToChoose(), api('items:list')])
-  if (!customers) return
-  modal(
-    draft ? `Edit ${draft.number}` : 'New estimate',
-    html`<div class="quote-head">
-        ${customerField(customers, draft?.customer_id)}
-        ${field('Date', dateInput('esDate', draft?.estimate_date ?? today()))}
-        ${field('Price holds for, days', textInput('esDays', draft ? daysHeld(draft) : '30', { class: 'num' }))}
-        ${field('Sales tax %', textInput('esTax', String((draft?.tax_rate_bp ?? 0) / 100), { class: 'num' }))}
-      </div>
-      <p class="dim small">Leave the days blank and the quote never expires.</p>
-      <div id="esLines"></div>
-      <div class="row2">
-        ${field('Note to the customer', html`<textarea id="esMemo" placeholder="Includes haul-away of the old slab.">${draft?.memo}</textarea>`)}
-        ${field('Terms they are agreeing to', html`<textarea id="esTerms" placeholder="50% deposit on acceptance. Access to the back gate required.">${draft?.terms}</textarea>`)}
-      </div>`,
-    html`<span class="left">Ctrl+Enter to save</span>
-      <button class="btn" data-close>Cancel</button>
-      <button class="btn primary" id="esSave">Save the quote</button>`,
-  )
-  const readLines = drawLines(need('#esLines'), {
+/** Comes back with the id of what was written. */
+export async function estimateForm(draft?: EstimateView): Promise<number | null> {
+  const [customers, items] = [await customersToChoose(), await api('items:list')]
+  if (!customers.length) return null
+  const typed = {
+    customerId: customerField(customers, draft?.customer_id),
+    estimateDate: dateField('Date', draft?.estimate_date),
+    validDays: optional(numberField('Price holds for, days', draft ? daysHeld(draft) : 30)),
+    taxRateBp: percentField('Sales tax %', draft?.tax_rate_bp ?? 0, { blank: 0 }),
+    memo: notesField('Note to the customer', draft?.memo, { placeholder: 'Includes haul-away of the old slab.' }),
+    terms: notesField('Terms they are agreeing to', draft?.terms, {
+      placeholder: '50% deposit on acceptance. Access to the back gate required.',
+    }),
+  }
+  const lines = documentLines({
     items,
-    lines: draft && linesOf(draft, items),
+    presets: draft && linesOf(draft, items),
     placeholder: 'What you will do',
-    taxField: '#esTax',
+    taxRateBp: typed.taxRateBp,
     totals: ({ subtotal, tax, total }) =>
       html`<span>Subtotal <b>${money(subtotal)}</b></span>
         ${tax !== 0 && html`<span>Tax <b>${money(tax)}</b></span>`} <span>Quote total <b>${money(total)}</b></span>`,
   })
-  onClick('#esSave', async () => {
-    const estimate = {
-      customerId: chosenCustomer(),
-      estimateDate: dateOf('#esDate'),
+  return form({
+    title: draft ? `Edit ${draft.number}` : 'New estimate',
+    body: html`<div class="row">
+        ${typed.customerId} ${typed.estimateDate} ${typed.validDays} ${typed.taxRateBp}
+      </div>
+      <p class="dim small">Leave the days blank and the quote never expires.</p>
+      ${lines}
+      <div class="row2">${typed.memo} ${typed.terms}</div>`,
+    hint: 'Ctrl+Enter to save',
+    yes: 'Save the quote',
+    submit() {
       // The days decide, also where an earlier last day stands.
-      validUntil: null,
-      // The engine refuses 0 days, and with it what is no number.
-      validDays: value('#esDays') ? Number(value('#esDays')) || 0 : null,
-      memo: value('#esMemo'),
-      terms: value('#esTerms'),
-      ...readLines(),
-    }
-    const id = draft
-      ? await run('estimates:update', { id: draft.id, patch: estimate })
-      : await run('estimates:create', estimate)
-    // Gone before anything else can fail: a second press would write a second quote.
-    closeModal()
-    const words = draft ? 'Quote corrected. Its number and date are unchanged.' : 'Quote saved.'
-    await finishWith(showSaved, id, words)
+      const estimate = { ...read(typed), validUntil: null, lines: lines.typed }
+      return draft ? api('estimates:update', { id: draft.id, patch: estimate }) : api('estimates:create', estimate)
+    },
+    done: draft ? 'Quote corrected. Its number and date are unchanged.' : 'Quote saved.',
   })
 }
 
-const daysHeld = ({ estimate_date, valid_until }: EstimateView): string =>
-  valid_until === null ? '' : String(daysBetween(estimate_date, valid_until) ?? '')
+const daysHeld = ({ estimate_date, valid_until }: EstimateView): number | null =>
+  valid_until === null ? null : daysBetween(estimate_date, valid_until)
 
 /** A line keeps its item for as long as that is sold. */
-const linesOf = ({ lines }: EstimateView, items: LinesForm['items']): Partial<TypedLine>[] =>
+const linesOf = ({ lines }: EstimateView, items: DocumentForm['items'] = []): Partial<DocumentLine>[] =>
   lines.map((line) => ({
     itemCode: items.find(({ id }) => id === line.item_id)?.code,
     description: line.description,

@@ -3,60 +3,61 @@ import type { Answer } from '../../api'
 import {
   actions,
   api,
+  button,
   card,
   counted,
-  drawList,
-  EST_PILL,
-  EST_SAYS,
   empty,
   html,
   inParts,
+  list,
   type Markup,
   money,
-  need,
-  newPage,
   note,
-  onClick,
+  panel,
   pill,
   screens,
 } from '../frame'
 import { newCustomer } from '../sales/customers'
 import { estimateForm } from './estimate-form'
 import { showEstimate } from './estimate-view'
+import { EST_PILL, EST_SAYS } from './labels'
 
 type Summary = Answer<'estimates:summary'>
 
-const list = inParts((part) => api('estimates:list', part))
+const parts = inParts((part) => api('estimates:list', part))
 
-const newEstimate = () => estimateForm(showEstimate)
+async function newEstimate(): Promise<void> {
+  const id = await estimateForm()
+  if (id) await showEstimate(id)
+}
+
 actions.estimateForm = newEstimate
 
 screens.estimates = async () => {
-  const page = newPage()
-  const [estimates, summary] = await Promise.all([list.first(), api('estimates:summary')])
-  page.draw(
-    html`${figures(summary)} ${unanswered(summary)} <section class="panel" id="estimates"></section>`,
-    html`<button class="btn" id="newCustomer">New customer</button>
-      <button class="btn primary" id="newEstimate">New estimate</button>`,
-  )
-  onClick('#newCustomer', newCustomer)
-  onClick('#newEstimate', newEstimate)
-  drawList(need('#estimates'), {
+  const [estimates, summary] = await Promise.all([parts.first(), api('estimates:summary')])
+  return {
+    buttons: html`${button('New customer', newCustomer)} ${button('New estimate', newEstimate, 'primary')}`,
+    body: html`${figures(summary)} ${unanswered(summary)} ${panel('', listOf(estimates))}`,
+  }
+}
+
+const listOf = (estimates: Answer<'estimates:list'>): Markup =>
+  list({
     label: 'Estimates',
     rows: estimates,
-    more: list.more,
+    more: parts.more,
     columns: [
-      { head: 'Number', class: 'mono', width: '82px', cell: (estimate) => estimate.number },
+      { head: 'Number', class: 'mono', cell: (estimate) => estimate.number },
       { head: 'Customer', cell: (estimate) => estimate.customer_name },
-      { head: 'Date', class: 'mono roomy', cell: (estimate) => estimate.estimate_date },
+      { head: 'Date', class: 'mono', cell: (estimate) => estimate.estimate_date, isSpare: true },
       { head: 'Good until', class: 'mono', cell: (estimate) => estimate.valid_until },
       { head: 'Total', class: 'n', cell: ({ totals }) => money(totals.total) },
       {
         head: 'Status',
-        width: '154px',
+        class: 'state',
         cell: ({ derivedStatus }) => pill(EST_SAYS[derivedStatus] ?? derivedStatus, EST_PILL[derivedStatus]),
       },
-      { head: 'Became', class: 'mono roomy', width: '84px', cell: (estimate) => estimate.invoice_number },
+      { head: 'Became', class: 'mono', cell: (estimate) => estimate.invoice_number, isSpare: true },
     ],
     open: ({ id }) => showEstimate(id),
     empty: empty(
@@ -64,7 +65,6 @@ screens.estimates = async () => {
       'An estimate is the document a week turns on: it goes out, it comes back, and only then is there an invoice. Nothing here touches the books. A quote is a promise about work not yet done, and recognising revenue on it would be recognising revenue on a maybe.',
     ),
   })
-}
 
 const figures = ({
   outstanding,

@@ -2,52 +2,57 @@
 import type { OrderView } from '../../core/quotes/orders'
 import {
   api,
+  button,
   card,
-  finishOn,
-  finishWith,
+  done,
   html,
   type Markup,
   modal,
   money,
   note,
-  onClick,
+  panel,
   pill,
   qty,
-  run,
+  type Tone,
+  table,
 } from '../frame'
 import { invoiceOrderForm } from './order-invoice-form'
 import { onTheShelf } from './shortfalls'
 
-export async function showSalesOrder(id: number): Promise<void> {
-  const order = await api('orders:get', { id })
-  if (!order) return
-  const { number, customer_name, status } = order
-  const isLive = status === 'draft' || status === 'open'
-  modal(
-    `${number} · ${customer_name}`,
-    html`${figures(order)} ${linesOf(order)} ${order.invoices.length > 0 && invoicesOf(order)}
-      ${note(
-        'Invoicing makes a draft. Voiding that invoice later puts the quantities straight back on this order, with nothing to remember to do.',
-      )}`,
-    html`<button class="btn" data-close>Close</button>
-      ${isLive && html`<button class="btn danger" id="soCancel">Cancel it</button>`}
-      ${status === 'open' && html`<button class="btn" id="soClose">Close it</button>`}
-      ${status === 'draft' && html`<button class="btn primary" id="soOpen">Open it</button>`}
-      ${status === 'open' && html`<button class="btn primary" id="soInvoice">Invoice what is owed</button>`}`,
-  )
-  onClick('#soInvoice', () => invoiceOrderForm(order))
-  onClick('#soOpen', async () => {
-    await run('orders:open', { soId: id })
-    await finishWith(showSalesOrder, id, 'Open. It will show in the back-order list now.')
+export const showSalesOrder = (id: number): Promise<void> =>
+  modal(async () => {
+    const order = await api('orders:get', { id })
+    if (!order) return null
+    const { number, customer_name, status, invoices } = order
+    const isLive = status === 'draft' || status === 'open'
+    return {
+      title: `${number} · ${customer_name}`,
+      body: html`${figures(order)} ${linesOf(order)}
+        ${invoices.length > 0 && panel('Invoiced off this order', invoicesOf(order))}
+        ${note(
+          'Invoicing makes a draft. Voiding that invoice later puts the quantities straight back on this order, with nothing to remember to do.',
+        )}`,
+      foot: html`<button class="btn" data-close>Close</button>
+        ${isLive && button('Cancel it', () => cancel(id), 'danger')}
+        ${status === 'open' && button('Close it', () => close(id))}
+        ${status === 'draft' && button('Open it', () => open(id), 'primary')}
+        ${status === 'open' && button('Invoice what is owed', () => invoiceOrderForm(order), 'primary')}`,
+    }
   })
-  onClick('#soClose', async () => {
-    const { shortMilli } = await run('orders:close', { soId: id, reason: 'closed by hand' })
-    finishOn('salesorders', shortMilli > 0 ? `Closed ${qty(shortMilli)} short.` : 'Closed.')
-  })
-  onClick('#soCancel', async () => {
-    await run('orders:cancel', { soId: id, reason: 'cancelled by hand' })
-    finishOn('salesorders', 'Cancelled.')
-  })
+
+async function open(soId: number): Promise<void> {
+  await api('orders:open', { soId })
+  await done('Open. It will show in the back-order list now.')
+}
+
+async function close(soId: number): Promise<void> {
+  const { shortMilli } = await api('orders:close', { soId, reason: 'closed by hand' })
+  await done(shortMilli > 0 ? `Closed ${qty(shortMilli)} short.` : 'Closed.')
+}
+
+async function cancel(soId: number): Promise<void> {
+  await api('orders:cancel', { soId, reason: 'cancelled by hand' })
+  await done('Cancelled.')
 }
 
 function figures({ totals, lines, ...order }: OrderView): Markup {
@@ -60,42 +65,32 @@ function figures({ totals, lines, ...order }: OrderView): Markup {
   </div>`
 }
 
-const linesOf = ({ lines }: OrderView): Markup => html`<section class="panel">
-  <table aria-label="Lines">
-    <thead>
-      <tr>
-        <th>What</th><th class="n">Ordered</th><th class="n">Shipped</th><th class="n">Owed</th>
-        <th class="n">On the shelf</th><th class="n">Each</th>
-      </tr>
-    </thead>
-    <tbody>
-      ${lines.map(
-        (line) => html`<tr>
-          <td>${line.description} <span class="dim">${line.item_code}</span></td>
-          <td class="n">${qty(line.qty_milli)}</td>
-          <td class="n dim">${qty(line.shippedMilli)}</td>
-          <td class="n"><b>${qty(line.remainingMilli)}</b></td>
-          <td class="n">${onTheShelf(line)}</td>
-          <td class="n dim">${money(line.unit_price_cents)}</td>
-        </tr>`,
-      )}
-    </tbody>
-  </table>
-</section>`
+const linesOf = ({ lines }: OrderView): Markup =>
+  panel(
+    '',
+    table({
+      label: 'Lines',
+      rows: lines,
+      columns: [
+        { head: 'What', cell: (line) => html`${line.description} <span class="dim">${line.item_code}</span>` },
+        { head: 'Ordered', class: 'n', cell: (line) => qty(line.qty_milli) },
+        { head: 'Shipped', class: 'n dim', cell: (line) => qty(line.shippedMilli) },
+        { head: 'Owed', class: 'n', cell: (line) => html`<b>${qty(line.remainingMilli)}</b>` },
+        { head: 'On the shelf', class: 'n', cell: onTheShelf },
+        { head: 'Each', class: 'n dim', cell: (line) => money(line.unit_price_cents) },
+      ],
+    }),
+  )
 
-const TONES = { draft: '', issued: 'ok', void: 'bad' } as const
+const TONES: Record<string, Tone> = { issued: 'ok', void: 'bad' }
 
-const invoicesOf = ({ invoices }: OrderView): Markup => html`<section class="panel">
-  <h3>Invoiced off this order</h3>
-  <table aria-label="Invoiced off this order">
-    <tbody>
-      ${invoices.map(
-        ({ number, issue_date, status }) => html`<tr>
-          <td class="mono">${number}</td>
-          <td class="mono dim">${issue_date}</td>
-          <td>${pill(status, TONES[status])}</td>
-        </tr>`,
-      )}
-    </tbody>
-  </table>
-</section>`
+const invoicesOf = ({ invoices }: OrderView): Markup =>
+  table({
+    label: 'Invoiced off this order',
+    rows: invoices,
+    columns: [
+      { head: '', class: 'mono', cell: (invoice) => invoice.number },
+      { head: '', class: 'mono dim', cell: (invoice) => invoice.issue_date },
+      { head: '', cell: ({ status }) => pill(status, TONES[status]) },
+    ],
+  })

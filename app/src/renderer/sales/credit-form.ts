@@ -1,33 +1,12 @@
 /** The dialog that credits a customer: for what came back or was charged wrongly, or for what will never be paid. */
-import {
-  type Choice,
-  dateInput,
-  dateOf,
-  draw,
-  field,
-  finishWith,
-  html,
-  type Markup,
-  modal,
-  money,
-  need,
-  note,
-  onChange,
-  onClick,
-  run,
-  select,
-  textInput,
-  today,
-  value,
-} from '../frame'
+import { api, dateField, form, html, live, money, note, percentField, read, selectField, textField } from '../frame'
 import { showCredit } from './credit-view'
-import { chosenCustomer, customerField, customersToChoose } from './customers'
-import { drawLines } from './line-editor'
-import { keepAsWritten, once } from './written'
+import { customerField, customersToChoose } from './customers'
+import { documentLines } from './document-lines'
 
 const KINDS = [
-  { value: 'credit', words: 'A return, an overcharge or a refund (reverses the sale)' },
-  { value: 'writeoff', words: 'They are never going to pay (write it off to Bad Debts)' },
+  { value: 'credit' as const, words: 'A return, an overcharge or a refund (reverses the sale)' },
+  { value: 'writeoff' as const, words: 'They are never going to pay (write it off to Bad Debts)' },
 ]
 
 const EXPLANATIONS = {
@@ -41,70 +20,39 @@ const EXPLANATIONS = {
 
 export async function creditForm(): Promise<void> {
   const customers = await customersToChoose()
-  if (!customers) return
-  modal(
-    'Credit note to a customer',
-    sheet(customers),
-    html`<span class="left">Ctrl+Enter to issue</span>
-      <button class="btn" data-close>Cancel</button>
-      <button class="btn" id="saveDraft">Save as a draft</button>
-      <button class="btn primary" id="crIssue">Issue it</button>`,
-  )
-  const readLines = drawLines(need('#crLines'), {
-    items: [],
+  if (!customers.length) return
+  const kind = selectField('What kind', KINDS)
+  const isWriteOff = () => kind.value === 'writeoff'
+  const typed = {
+    kind,
+    customerId: customerField(customers),
+    memoDate: dateField('Date'),
+    taxRateBp: percentField('Sales tax %', 0, { blank: 0, disabled: isWriteOff }),
+    reason: textField('Why, in your own words', '', { placeholder: 'Returned a damaged sod pallet' }),
+  }
+  const lines = documentLines({
     placeholder: 'What is being credited',
-    taxField: '#crTax',
-    goesTo: () => (kindOf() === 'writeoff' ? 'goes to Bad Debts' : null),
+    taxRateBp: typed.taxRateBp,
+    goesTo: () => (isWriteOff() ? 'goes to Bad Debts' : null),
     totals: ({ subtotal, tax, total }) =>
       html`<span>Subtotal <b>${money(subtotal)}</b></span>
         ${tax !== 0 && html`<span>Tax <b>${money(tax)}</b></span>`} <span>Credit <b>${money(total)}</b></span>`,
   })
-  onChange('#crKind', followKind)
-  followKind()
-
-  const write = once(() =>
-    run('credits:create', {
-      customerId: chosenCustomer(),
-      memoDate: dateOf('#crDate'),
-      kind: kindOf(),
-      reason: value('#crReason'),
-      ...readLines(),
-    }),
-  )
-  const issue = once(async () => run('credits:issue', { id: await write() }))
-  onClick('#saveDraft', async () => finishWith(showCredit, await write(), 'Saved as a draft. Nothing posted.'))
-  onClick('#crIssue', async () => {
-    const id = await write()
-    try {
-      await issue()
-    } catch (failure) {
-      keepAsWritten('The credit note is kept as a draft. Press again to issue it, or find it under Credit notes.')
-      throw failure
-    }
-    await finishWith(showCredit, id, 'Issued and posted.')
+  const write = (issue: boolean) => {
+    const asked = read(typed)
+    // A write-off takes no tax back.
+    return api('credits:create', { ...asked, ...(isWriteOff() && { taxRateBp: 0 }), lines: lines.typed, issue })
+  }
+  const id = await form({
+    title: 'Credit note to a customer',
+    body: html`<div class="row">${typed.customerId} ${typed.memoDate} ${typed.taxRateBp}</div>
+      <div class="row2">${typed.kind} ${typed.reason}</div>
+      ${lines} ${live(() => note(EXPLANATIONS[kind.value]))}`,
+    hint: 'Ctrl+Enter to issue',
+    also: { 'Save as a draft': { submit: () => write(false), done: 'Saved as a draft. Nothing posted.' } },
+    yes: 'Issue it',
+    submit: () => write(true),
+    done: 'Issued and posted.',
   })
-}
-
-const sheet = (customers: Choice[]): Markup => html`<div id="typed">
-    <div class="sales-head">
-      ${customerField(customers)}
-      ${field('Date', dateInput('crDate', today()))}
-      ${field('Sales tax %', textInput('crTax', '0', { class: 'num' }))}
-    </div>
-    <div class="row2">
-      ${field('What kind', select('crKind', KINDS))}
-      ${field('Why, in your own words', textInput('crReason', '', { placeholder: 'Returned a damaged sod pallet' }))}
-    </div>
-    <div id="crLines"></div>
-  </div>
-  <div id="reached" role="status"></div>`
-
-const kindOf = () => value('#crKind') as 'credit' | 'writeoff'
-
-/** A write-off takes no tax back. The lines hear of it as of any other change of the tax. */
-function followKind(): void {
-  const taxField = need<HTMLInputElement>('#crTax')
-  taxField.disabled = kindOf() === 'writeoff'
-  taxField.dispatchEvent(new Event('input'))
-  draw(need('#reached'), note(EXPLANATIONS[kindOf()]))
+  if (id) await showCredit(id)
 }

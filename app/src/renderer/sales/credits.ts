@@ -3,48 +3,51 @@ import type { Answer } from '../../api'
 import {
   actions,
   api,
-  CREDIT_PILL,
+  button,
   card,
   counted,
-  drawList,
+  type Drawable,
   empty,
   html,
   inParts,
+  list,
+  type Markup,
   money,
   moneyIfAny,
-  need,
-  newPage,
   note,
-  onClick,
+  panel,
   pill,
   screens,
 } from '../frame'
 import { creditForm } from './credit-form'
 import { showCredit } from './credit-view'
+import { CREDIT_PILL } from './labels'
 
-const list = inParts((part) => api('credits:list', part))
-
-screens.credits = async () => {
-  const page = newPage()
-  const [open, notes, drawVendorCredits] = await Promise.all([
-    api('credits:open'),
-    list.first(),
-    actions.vendorCredits?.(),
-  ])
-  page.draw(
-    html`${summary(open)}
-      <section class="panel"><h3>Credit notes to customers</h3><div id="credits"></div></section>
-      ${drawVendorCredits && html`<section class="panel"><h3>Credit notes from vendors</h3><div id="vendorCredits"></div></section>`}`,
-    html`${actions.vendorCreditForm && html`<button class="btn" id="newVendorCredit">Credit from a vendor</button>`}
-      <button class="btn primary" id="newCredit">Credit to a customer</button>`,
-  )
-  onClick('#newVendorCredit', () => actions.vendorCreditForm?.())
-  onClick('#newCredit', creditForm)
-  drawNotes(need('#credits'), notes)
-  drawVendorCredits?.(need('#vendorCredits'))
+declare module '../screens' {
+  interface Actions {
+    vendorCreditForm(): void
+    /** Asks for the credit notes had from vendors, and gives the list of them. */
+    vendorCredits(): Promise<Drawable>
+  }
 }
 
-const summary = ({ customers, vendors }: Answer<'credits:open'>) => html`<div class="cards">
+const parts = inParts((part) => api('credits:list', part))
+
+screens.credits = async () => {
+  const [open, notes, vendorCredits] = await Promise.all([
+    api('credits:open'),
+    parts.first(),
+    actions.vendorCredits?.(),
+  ])
+  return {
+    buttons: html`${actions.vendorCreditForm && button('Credit from a vendor', actions.vendorCreditForm)}
+      ${button('Credit to a customer', creditForm, 'primary')}`,
+    body: html`${summary(open)} ${panel('Credit notes to customers', listOf(notes))}
+      ${vendorCredits && panel('Credit notes from vendors', vendorCredits)}`,
+  }
+}
+
+const summary = ({ customers, vendors }: Answer<'credits:open'>): Markup => html`<div class="cards">
     ${card('Owed back to customers', money(customers.total), `${counted(customers.count, 'credit note')} not yet used`)}
     ${card('Owed back to you', money(vendors.total), `${counted(vendors.count, 'vendor credit')} not yet used`)}
   </div>
@@ -57,28 +60,27 @@ const summary = ({ customers, vendors }: Answer<'credits:open'>) => html`<div cl
     )
   }`
 
-function drawNotes(place: HTMLElement, notes: Answer<'credits:list'>): void {
-  drawList(place, {
+const listOf = (notes: Answer<'credits:list'>): Markup =>
+  list({
     label: 'Credit notes to customers',
     rows: notes,
-    more: list.more,
+    more: parts.more,
     columns: [
-      { head: 'Number', class: 'mono', width: '92px', cell: (credit) => credit.number },
+      { head: 'Number', class: 'mono', cell: (credit) => credit.number },
       { head: 'Customer', cell: (credit) => credit.customer_name },
-      { head: 'Date', class: 'mono roomy', cell: (credit) => credit.memo_date },
+      { head: 'Date', class: 'mono', cell: (credit) => credit.memo_date, isSpare: true },
       {
         head: 'Why',
         class: 'dim',
         cell: ({ kind, reason }) => html`${kind === 'writeoff' && pill('written off')} ${reason}`,
       },
-      { head: 'Amount', class: 'n', width: '100px', cell: ({ totals }) => money(totals.total) },
+      { head: 'Amount', class: 'n', cell: ({ totals }) => money(totals.total) },
       {
         head: 'Left',
         class: 'n',
-        width: '92px',
         cell: ({ totals }) => moneyIfAny(totals.remaining) || html`<span class="dim">—</span>`,
       },
-      { head: 'Status', width: '104px', cell: ({ status }) => pill(status, CREDIT_PILL[status]) },
+      { head: 'Status', class: 'state', cell: ({ status }) => pill(status, CREDIT_PILL[status]) },
     ],
     open: ({ id }) => showCredit(id),
     empty: empty(
@@ -86,4 +88,3 @@ function drawNotes(place: HTMLElement, notes: Answer<'credits:list'>): void {
       'A credit note is how a refund, an overcharge or a return gets off the books properly. Until now the only way was a hand-written journal entry, which reached the accounts without reaching the invoice, so receivables said one thing and the invoice list said another.',
     ),
   })
-}

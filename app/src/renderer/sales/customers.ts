@@ -3,61 +3,45 @@ import {
   actions,
   api,
   type Choice,
-  combo,
-  field,
-  finishOn,
+  comboField,
+  form,
   html,
-  type Markup,
-  modal,
-  onClick,
-  run,
-  textInput,
+  notesField,
+  numberField,
+  read,
+  textField,
   toast,
-  value,
 } from '../frame'
 
-/** Without any customer yet, there is nobody to write to: the dialog that adds the first one opens instead. */
-export async function customersToChoose(): Promise<Choice[] | null> {
+/** Without any customer yet there is nobody to write to: the first one is added on the way. */
+export async function customersToChoose(): Promise<Choice<number>[]> {
   const customers = await api('customers:list')
   if (customers.length) return customers.map(({ id, name }) => ({ value: id, words: name }))
-  newCustomer()
   toast('Add a customer first.', true)
-  return null
+  return (await newCustomer()) ? customersToChoose() : []
 }
 
 /** The field that says whom a document is for. Nobody is billed for standing first: one of several has to be chosen. */
-export function customerField(customers: Choice[], chosen?: number): Markup {
+export function customerField(customers: Choice<number>[], chosen?: number) {
   const only = customers.length === 1 ? customers[0]?.value : undefined
-  return field('Customer', combo('customer', customers, chosen ?? only, { placeholder: 'Type a name' }))
+  return comboField('Customer', customers, chosen ?? only, { placeholder: 'Type a name' })
 }
 
-/** The customer that the field holds. */
-export function chosenCustomer(): number {
-  const id = Number(value('#customer'))
-  if (!id) throw new Error('Choose a customer.')
-  return id
-}
-
-export function newCustomer(): void {
-  modal(
-    'New customer',
-    html`<div class="narrow">
-      ${field('Name', textInput('cuName'))}
-      <div class="row2">
-        ${field('Email', textInput('cuEmail'))} ${field('Terms, days', textInput('cuTerms', '30', { class: 'num' }))}
-      </div>
-      ${field('Address', html`<textarea id="cuAddress" rows="3"></textarea>`)}
-    </div>`,
-    html`<button class="btn" data-close>Cancel</button><button class="btn primary" id="cuCreate">Create</button>`,
-  )
-  onClick('#cuCreate', async () => {
-    await run('customers:create', {
-      name: value('#cuName'),
-      email: value('#cuEmail'),
-      address: value('#cuAddress'),
-      termsDays: value('#cuTerms') || 30,
-    })
-    finishOn('invoices', 'Customer added.')
+export function newCustomer(): Promise<number | null> {
+  const typed = {
+    name: textField('Name'),
+    email: textField('Email'),
+    termsDays: numberField('Terms, days', 30),
+    address: notesField('Address'),
+  }
+  return form({
+    title: 'New customer',
+    body: html`${typed.name}
+      <div class="row2">${typed.email} ${typed.termsDays}</div>
+      ${typed.address}`,
+    yes: 'Create',
+    submit: () => api('customers:create', read(typed)),
+    done: 'Customer added.',
   })
 }
 

@@ -1,82 +1,45 @@
 /** The dialog that writes an invoice, as a draft or right into the books. */
-import {
-  actions,
-  api,
-  dateInput,
-  dateOf,
-  field,
-  finishOn,
-  html,
-  modal,
-  money,
-  need,
-  onClick,
-  run,
-  textInput,
-  today,
-  value,
-} from '../frame'
-import { chosenCustomer, customerField, customersToChoose } from './customers'
-import { drawLines } from './line-editor'
-import { keepAsWritten, once } from './written'
+import { actions, api, dateField, form, html, money, notesField, percentField, read, type Word } from '../frame'
+import { customerField, customersToChoose } from './customers'
+import { documentLines } from './document-lines'
 
 export async function invoiceForm(): Promise<void> {
-  const [customers, items] = await Promise.all([customersToChoose(), api('items:list')])
-  if (!customers) return
-  modal(
-    'New invoice',
-    html`<div id="typed">
-        <div class="sales-head">
-          ${customerField(customers)}
-          ${field('Issue date', dateInput('ivDate', today()))}
-          ${field('Sales tax %', textInput('ivTax', '0', { class: 'num' }))}
-        </div>
-        <div id="ivLines"></div>
-        ${field('Memo on the invoice', html`<textarea id="ivMemo" rows="2"></textarea>`)}
-      </div>
-      <div id="reached" role="status"></div>`,
-    html`<span class="left">Ctrl+Enter to issue</span>
-      <button class="btn" data-close>Cancel</button>
-      <button class="btn" id="saveDraft">Save draft</button>
-      <button class="btn primary" id="ivIssue">Issue and save PDF</button>`,
-  )
-  const readLines = drawLines(need('#ivLines'), {
+  const [customers, items] = [await customersToChoose(), await api('items:list')]
+  if (!customers.length) return
+  const typed = {
+    customerId: customerField(customers),
+    issueDate: dateField('Issue date'),
+    taxRateBp: percentField('Sales tax %', 0),
+    memo: notesField('Memo on the invoice'),
+  }
+  const lines = documentLines({
     items,
     placeholder: 'What you did',
-    taxField: '#ivTax',
+    taxRateBp: typed.taxRateBp,
     totals: ({ subtotal, tax, total }) =>
       html`<span>Subtotal <b>${money(subtotal)}</b></span><span>Tax <b>${money(tax)}</b></span>
         <span>Total <b>${money(total)}</b></span>`,
   })
-  const write = once(() =>
-    run('invoices:create', {
-      customerId: chosenCustomer(),
-      issueDate: dateOf('#ivDate'),
-      memo: value('#ivMemo'),
-      ...readLines(),
-    }),
-  )
-  const issue = once(async () => run('invoices:issue', { id: await write() }))
-  onClick('#saveDraft', async () => {
-    await write()
-    finishOn('invoices', 'Draft saved.')
+  const write = (issue: boolean) => api('invoices:create', { ...read(typed), lines: lines.typed, issue })
+  await form({
+    title: 'New invoice',
+    body: html`<div class="row">${typed.customerId} ${typed.issueDate} ${typed.taxRateBp}</div>
+      ${lines} ${typed.memo}`,
+    hint: 'Ctrl+Enter to issue',
+    also: { 'Save draft': { submit: () => write(false), done: 'Draft saved.' } },
+    yes: 'Issue and save PDF',
+    submit: () => write(true),
+    done: filed,
   })
-  onClick('#ivIssue', async () => {
-    const relPath = await issueAndFile(await write(), issue)
-    finishOn('invoices', `Issued. PDF saved to ${relPath}`)
-  })
-}
-
-async function issueAndFile(id: number, issue: () => Promise<unknown>): Promise<string> {
-  let reached = 'The invoice is kept as a draft. Press again to issue it, or find it under Invoices.'
-  try {
-    await issue()
-    reached = 'The invoice is issued. Only its PDF is missing: press again to save it.'
-    return (await run('invoices:savePdf', { id })).relPath
-  } catch (failure) {
-    keepAsWritten(reached)
-    throw failure
-  }
 }
 
 actions.invoiceForm = invoiceForm
+
+/** Saves the page of an invoice that has been issued. It is issued all the same when that fails. */
+export async function filed(id: number): Promise<Word> {
+  try {
+    return `Issued. PDF saved to ${(await api('invoices:savePdf', { id })).relPath}`
+  } catch (failure) {
+    return { warning: `Issued, but its PDF could not be saved: ${(failure as Error).message}` }
+  }
+}

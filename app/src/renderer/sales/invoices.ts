@@ -2,17 +2,16 @@
 import type { Answer } from '../../api'
 import {
   api,
-  drawList,
+  button,
   empty,
   finders,
   html,
   inParts,
+  list,
   type Markup,
   money,
   moneyIfAny,
-  need,
-  newPage,
-  onClick,
+  panel,
   pill,
   screens,
 } from '../frame'
@@ -24,41 +23,34 @@ import { statementForm } from './statement-run'
 
 type Listed = Answer<'invoices:list'>[number]
 
-const list = inParts((part) => api('invoices:list', part))
+const parts = inParts((part) => api('invoices:list', part))
 
 screens.invoices = async () => {
-  const page = newPage()
-  const invoices = await list.first()
-  page.draw(
-    html`<section class="panel" id="invoices"></section>`,
-    html`<button class="btn" id="openItems">Items</button>
-      <button class="btn" id="newCustomer">New customer</button>
-      <button class="btn" id="openStatements">Statements</button>
-      <button class="btn primary" id="newInvoice">New invoice <span class="dim">Ctrl+I</span></button>`,
-  )
-  onClick('#openItems', itemsForm)
-  onClick('#newCustomer', newCustomer)
-  onClick('#openStatements', statementForm)
-  onClick('#newInvoice', invoiceForm)
-  drawList(need('#invoices'), {
-    label: 'Invoices',
-    rows: invoices,
-    more: list.more,
-    columns: [
-      { head: 'Number', class: 'mono', width: '82px', cell: (invoice) => invoice.number },
-      { head: 'Customer', cell: (invoice) => invoice.customer_name },
-      { head: 'Issued', class: 'mono roomy', cell: (invoice) => invoice.issue_date },
-      { head: 'Due date', class: 'mono', cell: (invoice) => invoice.due_date },
-      { head: 'Total', class: 'n', width: '100px', cell: (invoice) => money(invoice.totals.total) },
-      { head: 'Still owed', class: 'n', width: '104px', cell: (invoice) => moneyIfAny(invoice.totals.balance) },
-      { head: 'Status', width: '114px', cell: statusPill },
-      ...(invoices.some(({ pdf_path }) => pdf_path)
-        ? [{ head: 'PDF', class: 'dim roomy', width: '74px', cell: ({ pdf_path }: Listed) => pdf_path && 'saved' }]
-        : []),
-    ],
-    open: (invoice) => showInvoice(invoice.id),
-    empty: empty('No invoices yet.', 'Press Ctrl+I to write one.'),
-  })
+  const invoices = await parts.first()
+  return {
+    buttons: html`${button('Items', itemsForm)} ${button('New customer', newCustomer)} ${button('Statements', statementForm)}
+      ${button(html`New invoice <span class="dim">Ctrl+I</span>`, invoiceForm, 'primary')}`,
+    body: panel(
+      '',
+      list({
+        label: 'Invoices',
+        rows: invoices,
+        more: parts.more,
+        columns: [
+          { head: 'Number', class: 'mono', cell: (invoice) => invoice.number },
+          { head: 'Customer', cell: (invoice) => invoice.customer_name },
+          { head: 'Issued', class: 'mono', cell: (invoice) => invoice.issue_date, isSpare: true },
+          { head: 'Due date', class: 'mono', cell: (invoice) => invoice.due_date },
+          { head: 'Total', class: 'n', cell: (invoice) => money(invoice.totals.total) },
+          { head: 'Still owed', class: 'n', cell: (invoice) => moneyIfAny(invoice.totals.balance) },
+          { head: 'Status', class: 'state', cell: statusPill },
+          { head: 'PDF', class: 'state dim', cell: ({ pdf_path }) => pdf_path && 'saved', isSpare: true },
+        ],
+        open: (invoice) => showInvoice(invoice.id),
+        empty: empty('No invoices yet.', 'Press Ctrl+I to write one.'),
+      }),
+    ),
+  }
 }
 
 function statusPill({ status, totals }: Listed): Markup {

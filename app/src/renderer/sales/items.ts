@@ -2,88 +2,62 @@
 import {
   accountsOf,
   actions,
-  amountInput,
+  amountField,
   api,
+  button,
   byCode,
-  centsOf,
-  checkBox,
-  checked,
-  closeModal,
-  drawList,
+  checkField,
   empty,
-  field,
+  form,
   html,
+  list,
   modal,
   money,
-  need,
-  onClick,
-  redraw,
-  run,
-  select,
-  textInput,
-  toast,
-  value,
+  read,
+  selectField,
+  textField,
 } from '../frame'
 
-export async function itemsForm(): Promise<void> {
-  const items = await api('items:list')
-  modal(
-    'Items',
-    html`<div class="sheet-list" id="items"></div>`,
-    html`<button class="btn" data-close>Close</button><button class="btn primary" id="newItem">New item</button>`,
-  )
-  onClick('#newItem', () => newItem(itemsForm))
-  drawList(need('#items'), {
-    label: 'Items',
-    rows: items,
-    columns: [
-      { head: 'Code', class: 'code', width: '120px', cell: (item) => item.code },
-      { head: 'Name', cell: (item) => item.name },
-      {
-        head: 'Revenue account',
-        class: 'dim',
-        width: '20%',
-        cell: (item) => `${item.revenue_code} ${item.revenue_name}`,
-      },
-      { head: 'Tax', class: 'dim', width: '70px', cell: (item) => (item.taxable ? 'taxed' : '') },
-      { head: 'Price', class: 'n', cell: (item) => money(item.unit_price_cents) },
-    ],
-    empty: empty('No items yet.', 'Add what you sell often, and an invoice line fills itself in.'),
+declare module '../screens' {
+  interface Actions {
+    newItem(): void
+  }
+}
+
+export const itemsForm = (): Promise<void> =>
+  modal(async () => ({
+    title: 'Items',
+    body: list({
+      label: 'Items',
+      rows: await api('items:list'),
+      columns: [
+        { head: 'Code', class: 'code', cell: (item) => item.code },
+        { head: 'Name', cell: (item) => item.name },
+        { head: 'Revenue account', class: 'dim', cell: (item) => `${item.revenue_code} ${item.revenue_name}` },
+        { head: 'Tax', class: 'state dim', cell: (item) => (item.taxable ? 'taxed' : '') },
+        { head: 'Price', class: 'n', cell: (item) => money(item.unit_price_cents) },
+      ],
+      empty: empty('No items yet.', 'Add what you sell often, and an invoice line fills itself in.'),
+    }),
+    foot: html`<button class="btn" data-close>Close</button> ${button('New item', newItem, 'primary')}`,
+  }))
+
+function newItem(): Promise<number | null> {
+  const typed = {
+    code: textField('Code', '', { placeholder: 'SOURDOUGH' }),
+    unitPrice: amountField('Price', null, { placeholder: '0.00', least: 0, blank: 0 }),
+    name: textField('Name', '', { placeholder: 'Sourdough loaf, 800 g' }),
+    revenueAccountCode: selectField('Revenue account', byCode(accountsOf('revenue'))),
+    taxable: checkField('Sales tax is charged on it', true),
+  }
+  return form({
+    title: 'New item',
+    body: html`<div class="row2">${typed.code} ${typed.unitPrice}</div>
+      ${typed.name} ${typed.revenueAccountCode} ${typed.taxable}`,
+    yes: 'Create',
+    submit: () => api('items:create', read(typed)),
+    done: 'Item added.',
   })
 }
 
-export function newItem(goBack: () => unknown = toScreen): void {
-  modal(
-    'New item',
-    html`<div class="narrow">
-      <div class="row2">
-        ${field('Code', textInput('itCode', '', { placeholder: 'SOURDOUGH' }))}
-        ${field('Price', amountInput('itPrice', null, { placeholder: '0.00' }))}
-      </div>
-      ${field('Name', textInput('itName', '', { placeholder: 'Sourdough loaf, 800 g' }))}
-      ${field('Revenue account', select('itAccount', byCode(accountsOf('revenue'))))}
-      ${checkBox('itTaxed', 'Sales tax is charged on it', true)}
-    </div>`,
-    html`<button class="btn" data-close>Cancel</button><button class="btn primary" id="itCreate">Create</button>`,
-  )
-  onClick('#itCreate', async () => {
-    const unitPrice = value('#itPrice') ? centsOf('#itPrice') : 0
-    if (unitPrice === null) throw new Error('That price cannot be read.')
-    await run('items:create', {
-      code: value('#itCode'),
-      name: value('#itName'),
-      unitPrice,
-      revenueAccountCode: value('#itAccount'),
-      taxable: checked('#itTaxed'),
-    })
-    toast('Item added.')
-    await goBack()
-  })
-}
-
-function toScreen(): void {
-  closeModal()
-  redraw()
-}
-
-actions.newItem = () => newItem()
+actions.newItem = newItem

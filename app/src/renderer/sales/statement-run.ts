@@ -1,78 +1,55 @@
 /** The dialog that runs every customer's statement, checks their sum against the books, and files them as pages. */
 import type { StatementBatch, StatementOfAccount } from '../../core/sales/statements'
 import {
-  amountInput,
+  amountField,
   api,
+  button,
+  type Column,
   card,
-  centsOf,
   counted,
-  dateIfAny,
-  dateInput,
-  dateOf,
-  draw,
-  drawList,
+  dateField,
   empty,
-  field,
   html,
+  list,
   type Markup,
   modal,
   money,
   moneyIfAny,
-  need,
   note,
-  onClick,
+  optional,
+  part,
   pill,
-  run,
+  read,
+  tagged,
   toast,
-  today,
 } from '../frame'
 
 export async function statementForm(): Promise<void> {
-  modal(
-    'Customer statements',
-    html`<div class="row3">
-        ${field('As at', dateInput('stAsOf', today()))}
-        ${field('From, for activity', dateInput('stFrom', '', { placeholder: 'leave blank for open items only' }))}
-        ${field('Skip balances under', amountInput('stLeast', 100))}
-      </div>
-      <div id="statementRun"></div>`,
-    html`<button class="btn" data-close>Close</button><button class="btn primary" id="stRun">Run it</button>`,
-  )
-  const place = need('#statementRun')
-  const runIt = async () => {
-    const batch = await run('statements:run', {
-      asOf: dateOf('#stAsOf'),
-      from: dateIfAny('#stFrom'),
-      minBalance: centsOf('#stLeast') ?? 1,
-      briefly: true,
-    })
-    drawBatch(place, batch)
+  const typed = {
+    asOf: dateField('As at'),
+    from: optional(dateField('From, for activity', null, { placeholder: 'leave blank for open items only' })),
+    minBalance: amountField('Skip balances under', 100, { blank: 1 }),
   }
-  onClick('#stRun', runIt)
-  await runIt()
+  const statements = part(async () => batchOf(await api('statements:run', { ...read(typed), briefly: true })))
+  await modal(() => ({
+    title: 'Customer statements',
+    body: html`<div class="row3">${typed.asOf} ${typed.from} ${typed.minBalance}</div>${statements}`,
+    foot: html`<button class="btn" data-close>Close</button> ${button('Run it', statements.refresh, 'primary')}`,
+  }))
 }
 
-function drawBatch(place: HTMLElement, batch: StatementBatch): void {
-  const { rows, asOf } = batch
-  draw(
-    place,
-    html`${tieBackNote(batch)} ${summary(batch)}
-      ${
-        rows.length
-          ? html`<section class="panel">
-              <div id="statements"></div>
-              <div class="panel-foot">
-                <span class="dim">Into Statements/${asOf.slice(0, 4)}/ in the company folder.</span>
-                <button class="btn" id="stSaveAll">Save all ${rows.length} as PDFs</button>
-              </div>
-            </section>`
-          : empty('Nobody owes anything over that amount.')
-      }`,
-  )
-  if (!rows.length) return
-  drawStatements(need('#statements', place), batch)
-  onClick('#stSaveAll', (button) => saveAll(batch, button), place)
-}
+const batchOf = (batch: StatementBatch): Markup => html`${tieBackNote(batch)} ${summary(batch)}
+  ${
+    batch.rows.length
+      ? html`<section class="panel">
+          ${listOf(batch)}
+          <div class="panel-foot">
+            <span class="dim">Into Statements/${batch.asOf.slice(0, 4)}/ in the company folder.</span>
+            ${button(`Save all ${batch.rows.length} as PDFs`, (pressed) => saveAll(batch, pressed))}
+          </div>
+        </section>`
+      : empty('Nobody owes anything over that amount.')
+  }`
 
 function tieBackNote({ tieBack, totals }: StatementBatch): Markup | null {
   if (!tieBack) return null
@@ -104,40 +81,30 @@ const LATE = [
   { bucket: '90+', head: '90+', tone: 'bad' },
 ] as const
 
-function drawStatements(place: HTMLElement, batch: StatementBatch): void {
+function listOf(batch: StatementBatch): Markup {
   const { aging, due } = batch.totals
-  drawList(place, {
+  const late = LATE.map(
+    ({ bucket, head, ...look }): Column<StatementOfAccount> => ({
+      head,
+      class: 'n',
+      total: money(aging[bucket]),
+      cell: (statement) =>
+        html`<span class="${'tone' in look && `late-${look.tone}`}">${moneyIfAny(statement.aging[bucket])}</span>`,
+    }),
+  )
+  return list({
     label: 'Statements',
     rows: batch.rows,
     columns: [
       {
         head: 'Customer',
-        cell: ({ customer, check }) => html`${customer.name} ${!check.agrees && pill('does not add up', 'bad')}`,
+        cell: ({ customer, check }) => tagged(customer.name, !check.agrees && pill('does not add up', 'bad')),
       },
-      { head: 'Current', class: 'n dim', width: '84px', cell: (statement) => money(statement.aging.current) },
-      ...LATE.map(({ bucket, head, ...look }) => ({
-        head,
-        class: 'n',
-        width: '84px',
-        cell: (statement: StatementOfAccount) =>
-          html`<span class="${'tone' in look && `late-${look.tone}`}">${moneyIfAny(statement.aging[bucket])}</span>`,
-      })),
-      { head: 'Due', class: 'n', width: '92px', cell: ({ amountDue }) => html`<b>${money(amountDue)}</b>` },
-      {
-        head: '',
-        class: 'acts',
-        width: '108px',
-        cell: () => html`<button class="btn sm" data-do="save">Save PDF</button>`,
-      },
+      { head: 'Current', class: 'n dim', cell: ({ aging }) => money(aging.current), total: money(aging.current) },
+      ...late,
+      { head: 'Due', class: 'n', cell: ({ amountDue }) => html`<b>${money(amountDue)}</b>`, total: money(due) },
+      { head: '', class: 'acts', cell: (statement) => button('Save PDF', () => saveOne(batch, statement), 'sm') },
     ],
-    acts: {
-      save: async (statement) => toast(`Saved to ${await save(batch, statement)}.`),
-    },
-    foot: html`<tr>
-      <td>Total</td><td class="n">${money(aging.current)}</td>
-      ${LATE.map(({ bucket }) => html`<td class="n">${money(aging[bucket])}</td>`)}
-      <td class="n">${money(due)}</td><td></td>
-    </tr>`,
   })
 }
 
@@ -147,19 +114,22 @@ async function save({ asOf, from }: StatementBatch, { customer }: StatementOfAcc
   return relPath
 }
 
-async function saveAll(batch: StatementBatch, button: HTMLElement): Promise<void> {
-  const words = button.textContent
+const saveOne = async (batch: StatementBatch, statement: StatementOfAccount) =>
+  toast(`Saved to ${await save(batch, statement)}.`)
+
+async function saveAll(batch: StatementBatch, pressed: HTMLElement): Promise<void> {
+  const words = pressed.textContent
   let saved = 0
   try {
     for (const statement of batch.rows) {
-      button.textContent = `Saving ${saved + 1} of ${batch.rows.length}`
+      pressed.textContent = `Saving ${saved + 1} of ${batch.rows.length}`
       await save(batch, statement)
       saved++
     }
     toast(`Saved ${counted(saved, 'statement')}.`)
   } catch (failure) {
-    toast(`Saved ${saved}, then stopped: ${(failure as Error).message}`, true)
+    throw new Error(`Saved ${saved}, then stopped: ${(failure as Error).message}`)
   } finally {
-    button.textContent = words
+    pressed.textContent = words
   }
 }

@@ -1,23 +1,18 @@
 /** The sales tax return by what was invoiced, beginning with whether the books agree with it. */
 import type { SalesTaxReturn } from '../../core/sales/sales-tax'
-import { acct, counted, draw, drawList, empty, html, type Markup, money, need, note, percent, sumLine } from '../frame'
+import { acct, counted, empty, html, list, type Markup, money, note, panel, percent, sumLine, table } from '../frame'
 
-export function drawAccrual(place: HTMLElement, report: SalesTaxReturn): void {
+export const accrualReturn = (report: SalesTaxReturn): Markup => {
   const { byRate, creditRows, rows } = report
-  draw(
-    place,
-    html`${tieBackNote(report)} ${figures(report)} ${byRate.length > 1 && ratePanel(report)}
-      ${creditRows.length > 0 && html`<section class="panel"><h3>Credited back in this period</h3><div id="txCredits"></div></section>`}
-      <section class="panel">${rows.length > 0 && html`<h3>The invoices behind it</h3>`}<div id="txInvoices"></div></section>
-      ${note(
-        html`<b>Accrual basis.</b> Tax is counted when the invoice was issued, which is when the liability was recorded and
-          what most filers report on. If you have elected to report on the cash basis, you need tax counted when the money
-          arrived, which is a different figure from this one.
-          ${byRate.length > 1 && 'One rate per invoice, so an invoice spanning two jurisdictions is not something this can represent.'}`,
-      )}`,
-  )
-  if (creditRows.length) drawCredits(need('#txCredits', place), report)
-  drawInvoices(need('#txInvoices', place), report)
+  return html`${tieBackNote(report)} ${figures(report)} ${byRate.length > 1 && panel('By rate', ratesOf(report))}
+    ${creditRows.length > 0 && panel('Credited back in this period', creditsOf(report))}
+    ${panel(rows.length > 0 && 'The invoices behind it', invoicesOf(report))}
+    ${note(
+      html`<b>Accrual basis.</b> Tax is counted when the invoice was issued, which is when the liability was recorded and
+        what most filers report on. If you have elected to report on the cash basis, you need tax counted when the money
+        arrived, which is a different figure from this one.
+        ${byRate.length > 1 && 'One rate per invoice, so an invoice spanning two jurisdictions is not something this can represent.'}`,
+    )}`
 }
 
 function tieBackNote({ tieBack, payable }: SalesTaxReturn): Markup {
@@ -56,23 +51,20 @@ function figures({ charged, credited, totals, remitted, payable, to }: SalesTaxR
   </table>`
 }
 
-const ratePanel = ({ byRate }: SalesTaxReturn): Markup => html`<section class="panel">
-  <h3>By rate</h3>
-  <table aria-label="By rate">
-    <thead><tr><th>Rate</th><th class="n">Invoices</th><th class="n">Taxable</th><th class="n">Tax</th></tr></thead>
-    <tbody>
-      ${byRate.map(
-        (group) => html`<tr>
-          <td>${percent(group.rateBp)}</td><td class="n">${group.invoices}</td>
-          <td class="n">${money(group.taxable)}</td><td class="n">${money(group.tax)}</td>
-        </tr>`,
-      )}
-    </tbody>
-  </table>
-</section>`
+const ratesOf = ({ byRate }: SalesTaxReturn): Markup =>
+  table({
+    label: 'By rate',
+    rows: byRate,
+    columns: [
+      { head: 'Rate', cell: ({ rateBp }) => percent(rateBp) },
+      { head: 'Invoices', class: 'n', cell: ({ invoices }) => invoices },
+      { head: 'Taxable', class: 'n', cell: ({ taxable }) => money(taxable) },
+      { head: 'Tax', class: 'n', cell: ({ tax }) => money(tax) },
+    ],
+  })
 
-const drawCredits = (place: HTMLElement, { creditRows }: SalesTaxReturn): void =>
-  drawList(place, {
+const creditsOf = ({ creditRows }: SalesTaxReturn): Markup =>
+  list({
     label: 'Credited back in this period',
     rows: creditRows,
     columns: [
@@ -85,22 +77,22 @@ const drawCredits = (place: HTMLElement, { creditRows }: SalesTaxReturn): void =
         cell: ({ kind, reason }) => (kind === 'writeoff' ? 'written off, no tax reversed' : reason),
       },
       { head: 'Taxable', class: 'n', cell: ({ taxable }) => `(${money(taxable)})` },
-      { head: 'Tax', class: 'n', width: '100px', cell: ({ tax }) => (tax ? acct(-tax) : '—') },
+      { head: 'Tax', class: 'n', cell: ({ tax }) => (tax ? acct(-tax) : '—') },
     ],
   })
 
-const drawInvoices = (place: HTMLElement, { rows }: SalesTaxReturn): void =>
-  drawList(place, {
+const invoicesOf = ({ rows }: SalesTaxReturn): Markup =>
+  list({
     label: 'The invoices behind it',
     rows,
     columns: [
-      { head: 'Number', class: 'mono', width: '92px', cell: (invoice) => invoice.number },
+      { head: 'Number', class: 'mono', cell: (invoice) => invoice.number },
       { head: 'Date', class: 'mono', cell: (invoice) => invoice.date },
       { head: 'Customer', cell: (invoice) => invoice.customer },
-      { head: 'Rate', class: 'n', width: '76px', cell: ({ rateBp }) => percent(rateBp) },
+      { head: 'Rate', class: 'n', cell: ({ rateBp }) => percent(rateBp) },
       { head: 'Taxable', class: 'n', cell: ({ taxable }) => money(taxable) },
       { head: 'Exempt', class: 'n dim', cell: ({ exempt }) => money(exempt) },
-      { head: 'Tax', class: 'n', width: '100px', cell: ({ tax }) => money(tax) },
+      { head: 'Tax', class: 'n', cell: ({ tax }) => money(tax) },
     ],
     empty: empty(
       'No issued invoices in that period.',

@@ -1,26 +1,27 @@
 /** The sales tax return, for any period and on either basis. It only reads. */
 import type { Answer } from '../../api'
 import {
-  $,
   actions,
   api,
-  dateInput,
-  dateOf,
-  field,
+  button,
+  dateField,
   html,
   modal,
   monthStart,
-  need,
   note,
-  onChange,
-  onClick,
-  run,
-  select,
+  part,
+  read,
+  selectField,
   today,
-  value,
 } from '../frame'
-import { drawAccrual } from './tax-accrual'
-import { drawCash } from './tax-cash'
+import { accrualReturn } from './tax-accrual'
+import { cashReturn } from './tax-cash'
+
+declare module '../screens' {
+  interface Actions {
+    salesTaxForm(): void
+  }
+}
 
 const BASES = [
   { value: 'accrual', words: 'Accrual: counted when the invoice was issued' },
@@ -30,53 +31,39 @@ const BASES = [
 actions.salesTaxForm = async () => {
   const periods = await api('tax:periods')
   const [newest] = periods
-  modal(
-    'Sales tax return',
-    html`<div class="${newest ? 'tax-head' : 'row2'}">
-        ${newest && field('Period', select('txPeriod', periods.map(choiceOf)))}
-        ${field('From', dateInput('txFrom', newest?.from ?? monthStart()))}
-        ${field('To', dateInput('txTo', newest?.to ?? today()))}
-      </div>
-      ${!newest && note('No invoices have been issued yet, so there is nothing to report on.')}
-      ${field('Basis', select('txBasis', BASES))}
-      <div id="taxReturn"></div>`,
-    html`<button class="btn" data-close>Close</button><button class="btn primary" id="txRun">Run it</button>`,
-  )
-  onChange<HTMLSelectElement>('#txPeriod', ({ selectedIndex }) => {
-    const period = periods[selectedIndex]
-    if (!period) return
-    need<HTMLInputElement>('#txFrom').value = period.from
-    need<HTMLInputElement>('#txTo').value = period.to
-    return drawTax()
-  })
-  // Dates typed by hand may be no period of the list, which then stands empty, and each of its periods can be chosen.
-  onChange('#txFrom, #txTo', () => {
-    const [from, to] = [dateOf('#txFrom'), dateOf('#txTo')]
-    const list = $<HTMLSelectElement>('#txPeriod')
-    if (list) list.selectedIndex = periods.findIndex((period) => period.from === from && period.to === to)
-  })
-  onChange('#txBasis', drawTax)
-  onClick('#txRun', drawTax)
-  await drawTax()
-}
-
-const choiceOf = ({ kind, label, from, to }: Answer<'tax:periods'>[number]) => ({
-  value: label,
-  words: `${kind === 'month' ? 'Month' : 'Quarter'} ${label} · ${from} to ${to}`,
-})
-
-let draws = 0
-
-/** Only what was asked for last is drawn. */
-async function drawTax(): Promise<void> {
-  const mine = ++draws
-  const place = need('#taxReturn')
-  const period = { from: dateOf('#txFrom'), to: dateOf('#txTo') }
-  if (value('#txBasis') === 'cash') {
-    const report = await run('tax:reportCash', period)
-    if (mine === draws) drawCash(place, report)
-  } else {
-    const report = await run('tax:report', period)
-    if (mine === draws) drawAccrual(place, report)
+  const dates = {
+    from: dateField('From', newest?.from ?? monthStart()),
+    to: dateField('To', newest?.to ?? today()),
   }
+  const basis = selectField('Basis', BASES)
+  const report = part(async () =>
+    basis.value === 'cash'
+      ? cashReturn(await api('tax:reportCash', read(dates)))
+      : accrualReturn(await api('tax:report', read(dates))),
+  )
+  const period = selectField('Period', periods.map(choiceOf)).whenChanged(({ value: { from, to } }) => {
+    dates.from.value = from
+    dates.to.value = to
+    return report.refresh()
+  })
+  basis.whenChanged(report.refresh)
+  // Dates typed by hand may be no period of the list, which then stands empty, and each of its periods can be chosen.
+  for (const date of Object.values(dates)) {
+    date.whenChanged(() => {
+      const { from, to } = read(dates)
+      period.value = periods.find((each) => each.from === from && each.to === to) ?? null
+    })
+  }
+  await modal(() => ({
+    title: 'Sales tax return',
+    body: html`<div class="row">${newest && period} ${dates.from} ${dates.to}</div>
+      ${!newest && note('No invoices have been issued yet, so there is nothing to report on.')}
+      ${basis} ${report}`,
+    foot: html`<button class="btn" data-close>Close</button> ${button('Run it', report.refresh, 'primary')}`,
+  }))
 }
+
+const choiceOf = (period: Answer<'tax:periods'>[number]) => ({
+  value: period,
+  words: `${period.kind === 'month' ? 'Month' : 'Quarter'} ${period.label} · ${period.from} to ${period.to}`,
+})

@@ -1,5 +1,5 @@
 /** Says for as long as it holds that the books can only be looked at, and offers to take over from a machine gone quiet. */
-import { $, actions, api, confirmBox, draw, html, need, onClick, redraw, run, setCompany, state, toast } from '../frame'
+import { $, actions, api, button, confirmBox, done, draw, html, need, state } from '../frame'
 
 const ASK_AGAIN_MS = 30_000
 
@@ -19,17 +19,16 @@ function drawFolderNote(): void {
   const bar = document.createElement('div')
   bar.id = 'folderNote'
   bar.role = 'status'
-  draw(
-    bar,
-    html`<span>${folderMessage}</span>${folderStale && html`<button class="btn sm" id="takeOver">Take over</button>`}`,
-  )
+  draw(bar, html`<span>${folderMessage}</span>${folderStale && button('Take over', offerToTakeOver, 'sm')}`)
   need('.top').after(bar)
-  onClick('#takeOver', offerToTakeOver)
 }
 
 async function offerToTakeOver(): Promise<void> {
   const question = state.company?.folderMessage ?? ''
-  if (await confirmBox(question, { yes: 'Take over', danger: true })) await setCompany(await run('host:takeOver'))
+  if (!(await confirmBox(question, { yes: 'Take over', danger: true }))) return
+  state.company = await api('host:takeOver')
+  drawFolderNote()
+  await done('These books are yours now. You can post in them.')
 }
 
 /** Another machine may have closed the books by now, gone quiet, or taken them over while this one slept. */
@@ -41,6 +40,7 @@ async function askAgain(): Promise<void> {
   state.company = company
   drawFolderNote()
   if (Boolean(company?.folderMessage) === Boolean(before?.folderMessage)) return
-  if (!company?.folderMessage) toast('These books are free now. You can post in them.')
-  redraw()
+  await done(
+    company?.folderMessage ? { warning: company.folderMessage } : 'These books are free now. You can post in them.',
+  )
 }

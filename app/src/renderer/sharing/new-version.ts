@@ -1,6 +1,6 @@
 /** The quiet word at the foot of the sidebar that a newer version is out. */
 import type { Answer } from '../../api'
-import { actions, api, closeModal, html, modal, need, note, onClick, toast } from '../frame'
+import { actions, api, button, closeModal, html, modal, need, note, toast } from '../frame'
 
 type Release = Extract<Answer<'app:update'>, { checked: true }>
 
@@ -13,36 +13,33 @@ actions.checkForUpdate = async () => {
     title: 'A newer version of Orvane Viziv is available',
     textContent: `v${release.version} is out`,
   })
-  badge.addEventListener('click', () => releaseForm(release))
+  badge.addEventListener('click', () => releaseSheet(release))
   need('.side-foot').append(badge)
 }
 
-function releaseForm({ current, version, notes, url }: Release): void {
-  modal(
-    'A newer version is out',
-    html`<div class="narrow">
-      <p><b>You have v${current}. The current version is v${version}.</b></p>
-      ${notes && html`<p>${notes}</p>`}
-      ${note(
-        html`<b>Nothing has been downloaded and nothing will install itself.</b> The button below opens the download page in your browser. Installing over the top leaves your books and settings where they are. Your company folders are not touched by an install.`,
-      )}
-    </div>`,
-    html`<button class="btn" data-close>Close</button>
-      <button class="btn" id="nvDecline">Not this one</button>
-      <button class="btn primary" id="nvOpen">Open the download page</button>`,
-  )
-  onClick('#nvOpen', async () => {
+function releaseSheet({ current, version, notes, url }: Release): Promise<void> {
+  const open = async () => {
     try {
       await api('app:openDownload')
     } catch {
       toast(`Could not open a browser. The address is ${url.replace('https://', '')}`, true)
     }
     closeModal()
-  })
-  onClick('#nvDecline', async () => {
+  }
+  const decline = async () => {
     await api('app:updateDismiss', { version }).catch(() => null)
     need('.upd').remove()
     closeModal()
     toast(`You will not be told about v${version} again.`)
-  })
+  }
+  return modal(() => ({
+    title: 'A newer version is out',
+    body: html`<p><b>You have v${current}. The current version is v${version}.</b></p>
+      ${notes && html`<p>${notes}</p>`}
+      ${note(
+        html`<b>Nothing has been downloaded and nothing will install itself.</b> The button below opens the download page in your browser. Installing over the top leaves your books and settings where they are. Your company folders are not touched by an install.`,
+      )}`,
+    foot: html`<button class="btn" data-close>Close</button> ${button('Not this one', decline)}
+      ${button('Open the download page', open, 'primary')}`,
+  }))
 }

@@ -1,51 +1,62 @@
 /** The Sharing dialog: whether this computer works alone, hosts or has joined another, and the way from each to the next. */
 import type { Answer } from '../../api'
-import { actions, closeModal, field, html, type Markup, modal, need, note, onClick, run, toast, value } from '../frame'
+import {
+  actions,
+  api,
+  button,
+  done,
+  type Field,
+  html,
+  type Markup,
+  modal,
+  need,
+  note,
+  numberField,
+  panel,
+  toast,
+} from '../frame'
 import { hostAddresses } from './addresses'
 import { drawHostingFoot } from './hosting-note'
-import { joinFields, wireJoin } from './join'
+import { addressField, joinFields } from './join'
 
 type Status = Answer<'host:status'>
 
-actions.sharingForm = () => sharingForm()
-
-/** Opens the dialog, under a word on what has just been done. */
-async function sharingForm(done = ''): Promise<void> {
-  const status = await run('host:status')
-  const { joined, hosting, folderHeldBy, devices } = status
-  const isOpenToAll = !joined && !(await run('users:needed')).shared
-  modal(
-    'Sharing these books',
-    html`${done && note(done, 'ok')}
-      ${stateNote(status)}
-      ${
-        folderHeldBy &&
-        note(
-          html`<b>${folderHeldBy.machine} also has this folder open.</b> Two computers writing to one ledger will corrupt it. Close it on one of them.`,
-          'bad',
-        )
-      }
-      ${
-        isOpenToAll &&
-        note(
-          html`<b>Nobody has to sign in to these books.</b> While you host them, anybody on your office network can open them. To keep them to the people you choose, add yourself and them under <b>People</b>.`,
-          'warn',
-        )
-      }
-      ${devices.length > 0 && devicesPanel(devices)}
-      ${!joined && hostingSection(status)}
-      ${!hosting && joiningSection(status)}`,
-    html`<button class="btn" data-close>Close</button>
-      ${!joined && !hosting && html`<button class="btn" id="hsJoin">Join</button>`}
-      ${joined && html`<button class="btn" id="hsLeave">Work on my own</button>`}
-      ${!joined && !hosting && html`<button class="btn primary" id="hsStart">Start hosting</button>`}
-      ${hosting && html`<button class="btn primary" id="hsStop">Stop hosting</button>`}`,
-  )
-  wireJoin(status)
-  onClick('#hsCopy', copyAddress)
-  onClick('#hsStart', startHosting)
-  onClick('#hsStop', stopHosting)
-  onClick('#hsLeave', leaveHost)
+actions.sharingForm = async () => {
+  const first = await api('host:status')
+  const port = numberField('Port', first.defaultPort)
+  const address = addressField(first)
+  await modal(async () => {
+    const status = await api('host:status')
+    const { joined, hosting, folderHeldBy, devices } = status
+    const isOpenToAll = !joined && !(await api('users:needed')).shared
+    const isAlone = !joined && !hosting
+    return {
+      title: 'Sharing these books',
+      body: html`${stateNote(status)}
+        ${
+          folderHeldBy &&
+          note(
+            html`<b>${folderHeldBy.machine} also has this folder open.</b> Two computers writing to one ledger will corrupt it. Close it on one of them.`,
+            'bad',
+          )
+        }
+        ${
+          isOpenToAll &&
+          note(
+            html`<b>Nobody has to sign in to these books.</b> While you host them, anybody on your office network can open them. To keep them to the people you choose, add yourself and them under <b>People</b>.`,
+            'warn',
+          )
+        }
+        ${devices.length > 0 && devicesPanel(devices)}
+        ${!joined && hostingSection(status, port)}
+        ${isAlone && html`<h3>Or join a computer that is hosting</h3>${joinFields(address, status)}`}
+        ${joined && leavingSection(joined)}`,
+      foot: html`<button class="btn" data-close>Close</button>
+        ${isAlone && button('Join', () => join(address))} ${joined && button('Work on my own', leaveHost)}
+        ${isAlone && button('Start hosting', () => startHosting(port), 'primary')}
+        ${hosting && button('Stop hosting', stopHosting, 'primary')}`,
+    }
+  })
 }
 
 function stateNote(status: Status): Markup {
@@ -63,7 +74,7 @@ function hostAddressNote(status: Status): Markup {
   const [address = byName, ...others] = office
   return note(
     html`<b>Hosting.</b> On each other computer, open Orvane, choose <b>Join a computer that is hosting</b>, and type this address, or press <b>Look for it</b> there:
-      <div class="host-address"><code id="hsMine">${address}</code><button class="btn sm" id="hsCopy">Copy</button></div>
+      <div class="host-address"><code>${address}</code>${button('Copy', copyAddress, 'sm')}</div>
       <span class="small">${office.length > 0 && otherWays(others, byName)}The first time, Windows may ask whether to let Orvane Viziv through its firewall: say yes, for private networks.</span>`,
     'ok',
   )
@@ -73,46 +84,48 @@ const otherWays = (others: string[], byName: string): string =>
   `${others.length > 0 ? `If that one does not work, try ${others.join(' or ')}, or` : 'If it does not work, try'} ${byName}, this computer's name. `
 
 const devicesPanel = (devices: Status['devices']): Markup =>
-  html`<section class="panel">
-    <h3>Connected now: ${devices.length}</h3>
-    <div class="panel-body">${devices.map(
+  panel(
+    `Connected now: ${devices.length}`,
+    html`<div class="panel-body">${devices.map(
       ({ device, display, username }) => html`<p><b>${display || username}</b> ${device || 'a machine'}</p>`,
-    )}</div>
-  </section>`
+    )}</div>`,
+  )
 
-const hostingSection = ({ hosting, defaultPort }: Status): Markup =>
+const hostingSection = ({ hosting }: Status, port: Field<number>): Markup =>
   html`<h3>${hosting ? 'Stop hosting' : 'Host these books'}</h3>
     <p>One computer holds the books and the others connect to it. It has to stay switched on and signed in while anybody is working.</p>
-    ${!hosting && field('Port', html`<input id="hsPort" type="number" min="1" max="65535" value="${defaultPort}" style="width: 112px">`)}
-    <p class="small dim">This serves your office network only. It is not encrypted and not reachable from the internet, the same as QuickBooks Desktop on a LAN. Do not forward a port to it.</p>`
+    ${!hosting && port}
+    <p class="small dim">This serves your office network only. It is not encrypted and not reachable from the internet. Do not forward a port to it.</p>`
 
-const joiningSection = (status: Status): Markup =>
-  status.joined
-    ? html`<h3>Work on your own again</h3>
-        <p>This machine will stop using ${status.joined.address} and go back to opening its own books.</p>`
-    : html`<h3>Or join a computer that is hosting</h3>${joinFields(status)}`
+const leavingSection = ({ address }: NonNullable<Status['joined']>): Markup =>
+  html`<h3>Work on your own again</h3>
+    <p>This machine will stop using ${address} and go back to opening its own books.</p>`
 
-async function startHosting(): Promise<void> {
-  await run('host:enable', { port: Number(value('#hsPort')) || null })
+async function join(address: Field<string>): Promise<void> {
+  await api('host:join', { address: address.value })
+  // From here on every question goes to the host, so a page of its own shows the company that is open there.
+  location.reload()
+}
+
+async function startHosting(port: Field<number>): Promise<void> {
+  await api('host:enable', { port: port.value })
   await drawHostingFoot()
-  await sharingForm()
+  await done('Hosting. The others can join now.')
 }
 
 async function stopHosting(): Promise<void> {
-  await run('host:disable')
+  await api('host:disable')
   await drawHostingFoot()
-  await sharingForm('Stopped. Nobody else can reach these books now.')
+  await done('Stopped. Nobody else can reach these books now.')
 }
 
 async function leaveHost(): Promise<void> {
-  await run('host:leave')
-  closeModal()
-  toast('Back to your own books. Open one to carry on.')
+  await api('host:leave')
   location.reload()
 }
 
 async function copyAddress(): Promise<void> {
-  const address = need('#hsMine')
+  const address = need('.host-address code')
   try {
     await navigator.clipboard.writeText(address.textContent)
     toast('Copied.')

@@ -1,6 +1,5 @@
 /** Everything that moved an item's stock. */
-import { drawList, empty, html, modal, money, need, run } from '../frame'
-import { units } from './units'
+import { api, empty, html, list, modal, money, qty, signed } from '../frame'
 
 const KINDS: Record<string, string> = {
   open: 'opening',
@@ -10,29 +9,25 @@ const KINDS: Record<string, string> = {
   return: 'put back',
 }
 
-export async function showItemLedger({ code }: { code: string }): Promise<void> {
-  const { item, moves } = await run('stock:ledger', { itemCode: code })
-  modal(
-    `${item.code} · ${item.name}`,
-    html`<div class="sheet-list" id="moves"></div>`,
-    html`<button class="btn" data-close>Close</button>`,
-  )
-  drawList(need('#moves'), {
-    label: 'Movements',
-    rows: moves,
-    columns: [
-      { head: 'Date', class: 'mono', cell: (move) => move.moved_on },
-      { head: 'What', class: 'dim', width: '90px', cell: (move) => KINDS[move.kind] ?? move.kind },
-      { head: 'Note', class: 'dim', cell: (move) => move.note || '—' },
-      { head: 'Quantity', class: 'n', width: '86px', cell: (move) => units(move.qty_milli) },
-      {
-        head: 'Value',
-        class: 'n',
-        cell: (move) => html`<span class="${move.value_cents < 0 && 'neg'}">${money(move.value_cents)}</span>`,
-      },
-      { head: 'On hand', class: 'n', width: '86px', cell: (move) => units(move.runningQty) },
-      { head: 'Worth', class: 'n', cell: (move) => money(move.runningValue) },
-    ],
-    empty: empty('Nothing has moved yet.', 'Buying some on a bill is what puts it on the shelf.'),
+export const showItemLedger = ({ code }: { code: string }): Promise<void> =>
+  modal(async () => {
+    const { item, moves } = await api('stock:ledger', { itemCode: code })
+    return {
+      title: `${item.code} · ${item.name}`,
+      body: list({
+        label: 'Movements',
+        rows: moves,
+        columns: [
+          { head: 'Date', class: 'mono', cell: (move) => move.moved_on },
+          { head: 'What', class: 'state dim', cell: (move) => KINDS[move.kind] ?? move.kind },
+          { head: 'Note', class: 'dim', cell: (move) => move.note || '—' },
+          { head: 'Quantity', class: 'n', cell: (move) => signed(move.qty_milli, qty) },
+          { head: 'Value', class: 'n', cell: (move) => signed(move.value_cents, money) },
+          { head: 'On hand', class: 'n', cell: (move) => signed(move.runningQty, qty) },
+          { head: 'Worth', class: 'n', cell: (move) => signed(move.runningValue, money) },
+        ],
+        empty: empty('Nothing has moved yet.', 'Buying some on a bill is what puts it on the shelf.'),
+      }),
+      foot: html`<button class="btn" data-close>Close</button>`,
+    }
   })
-}

@@ -1,29 +1,36 @@
 /** What is on the shelf and what it is worth, tied back to the accounts that it sits in. */
-import type { StockCheckRow } from '../../core/stockroom/stock'
+import type { ItemStock, StockCheckRow } from '../../core/stockroom/stock'
 import {
   actions,
   api,
+  button,
   card,
   counted,
-  drawList,
   empty,
   html,
+  list,
   type Markup,
   money,
-  need,
-  newPage,
   note,
-  onClick,
+  panel,
+  qty,
   screens,
+  signed,
   today,
 } from '../frame'
 import { countForm } from './count-form'
 import { showItemLedger } from './item-ledger'
 import { trackItemForm } from './track-form'
-import { units } from './units'
+
+declare module '../screens' {
+  interface Actions {
+    assembliesForm(): void
+    locationsForm(): void
+    lotsForm(): void
+  }
+}
 
 screens.stock = async () => {
-  const page = newPage()
   const [stock, check, items] = await Promise.all([
     api('stock:list'),
     // The list stands without the check.
@@ -33,58 +40,44 @@ screens.stock = async () => {
   const worth = stock.reduce((sum, { value }) => sum + value, 0)
   const oversold = stock.filter(({ onHand }) => onHand < 0).length
   const untracked = items.filter(({ tracked }) => !tracked).length
-  page.draw(
-    html`<div class="cards">
+  const { locationsForm, lotsForm, assembliesForm, newItem } = actions
+  return {
+    buttons: html`${locationsForm && button('Locations', locationsForm)} ${lotsForm && button('Lots', lotsForm)}
+      ${assembliesForm && button('Assemblies', assembliesForm)} ${newItem && button('New item', newItem)}
+      ${button('Track an item', trackItemForm, 'primary')}`,
+    body: html`<div class="cards">
         ${card('Stock on hand', money(worth), counted(stock.length, 'tracked item'))}
         ${card('Below zero', String(oversold), oversold ? 'sold before the bill arrived' : 'nothing oversold')}
         ${card('Not tracked', String(untracked), untracked ? 'items with no stock count' : 'every item is tracked')}
       </div>
-      ${check?.rows.filter(({ agrees }) => !agrees).map(disagreement)}
-      <section class="panel" id="stock"></section>`,
-    html`${actions.locationsForm && html`<button class="btn" id="openLocations">Locations</button>`}
-      ${actions.lotsForm && html`<button class="btn" id="openLots">Lots</button>`}
-      ${actions.assembliesForm && html`<button class="btn" id="openAssemblies">Assemblies</button>`}
-      ${actions.newItem && html`<button class="btn" id="newItem">New item</button>`}
-      <button class="btn primary" id="trackItem">Track an item</button>`,
-  )
-  onClick('#openLocations', () => actions.locationsForm?.())
-  onClick('#openLots', () => actions.lotsForm?.())
-  onClick('#openAssemblies', () => actions.assembliesForm?.())
-  onClick('#newItem', () => actions.newItem?.())
-  onClick('#trackItem', trackItemForm)
-  drawList(need('#stock'), {
+      ${check?.rows.filter(({ agrees }) => !agrees).map(disagreement)} ${panel('', listOf(stock, worth))}`,
+  }
+}
+
+const listOf = (stock: ItemStock[], worth: number): Markup =>
+  list({
     label: 'Stock',
     rows: stock,
     columns: [
-      { head: 'Code', class: 'code', width: '16%', cell: (item) => item.code },
+      { head: 'Code', class: 'code', cell: (item) => item.code },
       { head: 'Item', cell: (item) => item.name },
-      { head: 'On hand', class: 'n', cell: (item) => units(item.onHand) },
+      { head: 'On hand', class: 'n', cell: (item) => signed(item.onHand, qty) },
       {
         head: 'Each',
-        class: 'n dim roomy',
+        class: 'n dim',
         cell: (item) => (item.onHand > 0 ? money(Math.round(item.unitCost)) : '—'),
+        isSpare: true,
       },
-      { head: 'Value', class: 'n', cell: (item) => money(item.value) },
-      { head: 'Stock account', class: 'code dim roomy', width: '110px', cell: (item) => item.inventory_code ?? '—' },
-      {
-        head: '',
-        class: 'acts',
-        width: '84px',
-        cell: () => html`<button class="btn sm" data-do="count">Count</button>`,
-      },
+      { head: 'Value', class: 'n', cell: (item) => money(item.value), total: money(worth) },
+      { head: 'Stock account', class: 'code dim', cell: (item) => item.inventory_code ?? '—', isSpare: true },
+      { head: '', class: 'acts', cell: (item) => button('Count', () => countForm(item), 'sm') },
     ],
-    foot: html`<tr>
-      <td colspan="2">Total</td><td></td><td class="roomy"></td>
-      <td class="n">${money(worth)}</td><td class="roomy"></td><td></td>
-    </tr>`,
-    open: showItemLedger,
-    acts: { count: countForm },
+    open: (item) => showItemLedger(item),
     empty: empty(
       'No items are tracked yet.',
       'Tracking an item means this program counts how many you have and works out what they cost when you sell them. Anything you do not keep on a shelf (labour, a subcontractor, a call-out fee) should stay untracked.',
     ),
   })
-}
 
 const disagreement = ({ code, name, ledger, listed, difference }: StockCheckRow): Markup =>
   note(

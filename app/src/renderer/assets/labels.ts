@@ -1,0 +1,7 @@
+/** How assets lose their value, in words. */
+
+export const METHOD_LABEL: Record<string, string> = {
+  straight_line: 'straight line',
+  declining_balance: 'declining balance',
+  none: 'not depreciated',
+}

@@ -1,0 +1,15 @@
+/** How often something recurs, in words. */
+
+export const FREQ_LABEL: Record<string, string> = {
+  weekly: 'every week',
+  fortnightly: 'every two weeks',
+  monthly: 'every month',
+  quarterly: 'every quarter',
+  yearly: 'every year',
+}
+
+/** "1st", "2nd", "11th", "23rd". */
+export function ordinal(day: number): string {
+  const isTeen = Math.floor((day % 100) / 10) === 1
+  return `${day}${(!isTeen && ['', 'st', 'nd', 'rd'][day % 10]) || 'th'}`
+}

@@ -1,0 +1,60 @@
+/** The columns that lists and short tables are made of, and how wide each of them is. */
+import { type Drawable, html, type Markup } from '../core/html'
+
+export interface Column<Row> {
+  head: string
+  cell(row: Row): Drawable
+  /** `n` a figure, `mono` a date or reference, `code` an account code, `state` a pill or a word on it, `acts` the row's own
+   * buttons, `dim` muted. */
+  class?: string
+  /** Stands in the row of totals. */
+  total?: Drawable
+  /** The least needed: it goes where there is no room for all. */
+  isSpare?: boolean
+}
+
+type Look = Omit<Column<never>, 'cell'>
+
+export const headings = (columns: readonly Look[]): Markup =>
+  html`<tr>${columns.map(({ head, class: kind }) => (head ? html`<th class="${kind}">${head}</th>` : html`<td class="${kind}"></td>`))}</tr>`
+
+export const cells = <Row>(columns: readonly Column<Row>[], row: Row): Markup =>
+  html`${columns.map((column) => html`<td class="${column.class}">${column.cell(row)}</td>`)}`
+
+/** The row of totals, when a column has one. Its word stands before the first. */
+export function totals(columns: readonly Look[]): Markup | false {
+  const first = columns.findIndex(({ total }) => total !== undefined)
+  if (first < 1) return false
+  const rest = columns.slice(first).map(({ class: kind, total }) => html`<td class="${kind}">${total}</td>`)
+  return html`<tr><td colspan="${first}">Total</td>${rest}</tr>`
+}
+
+/** What a column of words needs to be of use. */
+const LEAST_OF_WORDS = 120
+
+/**
+ * Shares the room of a table out among its columns, given how wide each would be by itself. A figure, a date or a button
+ * is never cut; columns of words share what is left. Spare columns have no width where there is no room for them.
+ */
+export function widthsOf<Shown extends Look>(natural: Map<Shown, number>, room: number): Map<Shown, number> {
+  const isWords = ({ class: kind = '' }: Look) => !/\b(n|mono|code|state|acts)\b/.test(kind)
+  const wanted = (column: Shown) => natural.get(column) ?? 0
+  const least = (column: Shown) => (isWords(column) ? Math.min(wanted(column), LEAST_OF_WORDS) : wanted(column))
+  const sum = (columns: Shown[], of: (column: Shown) => number) => columns.reduce((total, each) => total + of(each), 0)
+
+  const shown = [...natural.keys()]
+  while (sum(shown, least) > room) {
+    const spare = shown.findLastIndex(({ isSpare }) => isSpare)
+    if (spare < 0) break
+    shown.splice(spare, 1)
+  }
+  const words = shown.filter(isWords)
+  const left = room - sum(shown, wanted)
+  const [most, fewest] = [sum(words, wanted), sum(words, least)]
+  const widthOf = (column: Shown): number => {
+    if (!isWords(column)) return wanted(column)
+    if (left >= 0) return wanted(column) * (1 + left / most)
+    return wanted(column) + ((wanted(column) - least(column)) * Math.max(left, fewest - most)) / (most - fewest || 1)
+  }
+  return new Map(shown.map((column) => [column, Math.floor(widthOf(column))]))
+}

@@ -1,0 +1,26 @@
+/** Keys and presses in the fields of the page. */
+import { $ } from './dom'
+
+export function wireEntering(): void {
+  takeWhole()
+  // A sheet has its own ways with Enter. In the bar above a report it asks for the report.
+  document.addEventListener('keydown', (event) => {
+    const bar = (event.target as Element).closest('.rp-bar')
+    if (event.key === 'Enter' && !event.defaultPrevented && bar) $('.btn.primary', bar)?.click()
+  })
+}
+
+/** The press that brings the keyboard into a figure or a choice takes its text whole, as the tabulator does. */
+function takeWhole(): void {
+  let entered: EventTarget | null = null
+  document.addEventListener('focusin', ({ target }) => {
+    entered = target
+  })
+  document.addEventListener('click', ({ target }) => {
+    const isFigure =
+      target instanceof HTMLInputElement && target.closest('.field:is(.figure, .amount, .date, .combo)') !== null
+    // The next press sets the caret.
+    if (isFigure && target === entered && target.selectionStart === target.selectionEnd) target.select()
+    entered = null
+  })
+}

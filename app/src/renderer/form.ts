@@ -1,0 +1,61 @@
+/** The one way in which a dialog asks for something and does one thing with it. */
+import { type Drawable, html } from '../core/html'
+import { closeModal, isOpen, modal } from './dialog'
+import { done, type Word } from './done'
+import { live } from './live'
+import { press } from './press'
+
+/** Something that can be done with what was typed. */
+interface Deed<Result> {
+  /** Does it. What it cannot do is said in the dialog, which stays open. */
+  submit(): Promise<Result>
+  /** The word on what was done. It may come later than the end of the dialog. */
+  done: Word | ((result: Result) => Word | Promise<Word>)
+}
+
+export interface Form<Result> extends Deed<Result> {
+  title: Drawable
+  body: Drawable
+  /** What the button says: "Record". It may follow what is typed. */
+  yes: string | (() => string)
+  isDanger?: boolean
+  /** Whether all is there that it needs: until then the button takes no press. */
+  isReady?(): boolean
+  /** What else can be done, each by the words of its button. */
+  also?: Record<string, Deed<Result>>
+  /** Stands at the left of the buttons. */
+  hint?: Drawable
+}
+
+/** Comes back to its opener with the result, or with null when it was left. */
+export async function form<Result>(asked: Form<Result>): Promise<Result | null> {
+  const { title, body, yes, isDanger, isReady = () => true, also = {}, hint } = asked
+  let result: Result | null = null
+
+  const doing =
+    ({ submit, done: word }: Deed<Result>) =>
+    async (button: HTMLElement) => {
+      const sheet = button.closest<HTMLElement>('.sheet')
+      const outcome = await submit()
+      // Left while it was at work, it is done all the same, and touches nothing that was opened since.
+      if (sheet && isOpen(sheet)) {
+        result = outcome
+        closeModal(sheet)
+      }
+      await done(typeof word === 'function' ? await word(outcome) : word)
+    }
+
+  await modal(() => ({
+    title,
+    body,
+    isForm: true,
+    foot: html`${hint && html`<span class="left">${hint}</span>`}
+      <button class="btn" data-close>Cancel</button>
+      ${Object.entries(also).map(([words, deed]) => html`<button class="btn" ${press(doing(deed))}>${words}</button>`)}
+      ${live(
+        () =>
+          html`<button class="btn ${isDanger ? 'danger' : 'primary'}" ${!isReady() && 'disabled'} ${press(doing(asked))}>${typeof yes === 'string' ? yes : yes()}</button>`,
+      )}`,
+  }))
+  return result
+}

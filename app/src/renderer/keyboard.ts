@@ -1,0 +1,39 @@
+/** Where the keyboard goes in a dialog. */
+import { $, $$ } from './dom'
+
+/** The dialog that is there for the person. */
+const TOP = '.sheet:not([hidden])'
+
+/** Gives the keyboard to the first field. A sheet that is only read takes the keys that scroll it. */
+export function enterSheet(): void {
+  const body = $(`${TOP} .sheet-body`)
+  if (!body) return
+  const first = $(':is(input, select, textarea):not([hidden], :disabled)', body)
+  if (!first) body.tabIndex = 0
+  enter(first ?? body)
+}
+
+/** Goes on to the field that follows a place in its form, or to the button that confirms the form. */
+export function goOnFrom(place: Element): void {
+  const next = $$(`${TOP} :is(input:not([type=checkbox]), select, textarea, .btn.primary):enabled`).find(
+    (control) =>
+      place.compareDocumentPosition(control) === Node.DOCUMENT_POSITION_FOLLOWING && control.checkVisibility(),
+  )
+  if (next) enter(next)
+}
+
+function enter(control: HTMLElement): void {
+  control.focus()
+  if (control instanceof HTMLInputElement) control.select()
+}
+
+/** From the last control the tabulator goes on to the first, and back. */
+export function turnRound(event: KeyboardEvent): void {
+  const controls = $$(`${TOP} :is(a, button, input, select, textarea, [tabindex="0"]):not(:disabled)`).filter(
+    (control) => control.checkVisibility(),
+  )
+  const [from, to] = event.shiftKey ? [controls[0], controls.at(-1)] : [controls.at(-1), controls[0]]
+  if (document.activeElement !== from) return
+  event.preventDefault()
+  to?.focus()
+}

@@ -1,0 +1,63 @@
+/** Places of the page that follow something: what is being typed, or what the books answer. */
+import { type Drawable, html, type Markup, Piece } from '../core/html'
+import { draw, whenDrawn } from './dom'
+import { attempt } from './press'
+
+const followers = new Map<HTMLElement, () => void>()
+
+/** Shows what the person's typing comes to, at every stroke. */
+export const live = (reckon: () => Drawable): Markup =>
+  html`<span class="live" ${whenTyped((place) => {
+    const markup = html`${reckon()}`
+    if (shown.get(place) !== markup.text) draw(place, markup)
+    shown.set(place, markup.text)
+  })}></span>`
+
+const shown = new WeakMap<HTMLElement, string>()
+
+/** Stands in an element's tag: runs as soon as that is in the page, and after everything that is typed. */
+export const whenTyped = (action: (element: HTMLElement) => void): Markup =>
+  whenDrawn((element) => followWith(element, () => action(element)))
+
+/** Runs an action now, and after everything that is typed for as long as the element is in the page. */
+export function followWith(element: HTMLElement, action: () => void): void {
+  followers.set(element, action)
+  action()
+}
+
+/** Tells all that follow the typing. Whoever changes a field in the person's stead calls it. */
+export function follow(): void {
+  for (const [element, action] of followers) {
+    if (element.isConnected) action()
+    else followers.delete(element)
+  }
+}
+
+export function wireFollowing(): void {
+  for (const change of ['input', 'change']) document.addEventListener(change, follow)
+}
+
+/** A place that asks for what it shows. However often it is asked again, only the newest answer is drawn. */
+export class Part extends Piece {
+  #place: HTMLElement | undefined
+  #turn = 0
+
+  constructor(readonly ask: () => Promise<Drawable>) {
+    super()
+  }
+
+  override draw(): Markup {
+    return html`<div class="part" ${whenDrawn((place) => {
+      this.#place = place
+      attempt(place, this.refresh)
+    })}></div>`
+  }
+
+  refresh = async (): Promise<void> => {
+    const mine = ++this.#turn
+    const answer = await this.ask()
+    if (mine === this.#turn && this.#place) draw(this.#place, answer)
+  }
+}
+
+export const part = (ask: () => Promise<Drawable>): Part => new Part(ask)

@@ -1,0 +1,23 @@
+/** The words of payroll, time and jobs, and the week that timesheets count by. */
+import { addDays, money, type Tone, today } from '../frame'
+
+export const JOB_PILL: Record<string, Tone> = { open: 'warn', done: 'ok' }
+
+export const KIND_LABEL: Record<string, string> = { employee: 'employee', contractor: 'contractor' }
+
+/** A week starts on Monday. */
+export const DOW = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun']
+
+/** The Monday of a date's week. */
+export function weekOf(date = today()): string {
+  const daysSinceMonday = (new Date(date).getUTCDay() + 6) % 7
+  return addDays(date, -daysSinceMonday)
+}
+
+/** The hourly rate of a pay run's weeks, or their range. */
+export function regularRateCell(weeks: readonly { hours: number; regularRate: number }[]): string {
+  const rates = weeks.filter(({ hours }) => hours > 0).map(({ regularRate }) => regularRate)
+  const [lowest, highest] = [Math.min(...rates), Math.max(...rates)]
+  if (!rates.length) return ''
+  return lowest === highest ? money(lowest) : `${money(lowest)}–${money(highest)}`
+}

@@ -1,0 +1,67 @@
+/**
+ * What a press does. While it is at work the same sheet or button takes no further press, so a double click never posts
+ * twice. What it cannot do is said where the person is.
+ */
+import type { Markup } from '../core/html'
+import { $, whenDrawn } from './dom'
+import { toast } from './notice'
+
+/** Stands in a button's tag. */
+export const press = (action: (button: HTMLElement) => unknown): Markup =>
+  whenDrawn((button) => button.addEventListener('click', () => whileBusy(button, () => action(button))))
+
+export async function whileBusy(pressed: HTMLElement, action: () => unknown): Promise<void> {
+  const sheet = pressed.closest<HTMLElement>('.sheet')
+  const atWork = sheet ?? pressed
+  if (atWork.ariaBusy === 'true') return
+  atWork.ariaBusy = 'true'
+  if (sheet) refuse(sheet, '')
+  try {
+    await action()
+  } catch (failure) {
+    showFailure(failure, sheet)
+  } finally {
+    atWork.ariaBusy = null
+  }
+}
+
+/** Anything that a promise may have been rejected with. */
+export interface Failure {
+  message?: unknown
+  /** The person has read it, or what stands in its place. */
+  shownToUser?: boolean
+}
+
+/** Does something that nobody pressed a button for, and says in the same place what it cannot do. */
+export async function attempt(place: Element | undefined, action: () => unknown): Promise<void> {
+  try {
+    await action()
+  } catch (failure) {
+    showFailure(failure, place?.closest<HTMLElement>('.sheet'))
+  }
+}
+
+/** Shows a failure, unless the person has already read it: in the sheet that it comes from, while that is in sight. */
+export function showFailure(reason: unknown, sheet?: HTMLElement | null): void {
+  const failure: Failure = reason instanceof Object ? reason : { message: reason }
+  if (failure.shownToUser) return
+  const words = String(failure.message || 'Something went wrong.')
+  if (sheet?.checkVisibility()) refuse(sheet, words)
+  else toast(words, true)
+  if (failure instanceof Unreadable) failure.lead()
+}
+
+/** What a field cannot read. Whoever is told of it is led to the field. */
+export class Unreadable extends Error {
+  constructor(
+    message: string,
+    readonly lead: () => void,
+  ) {
+    super(message)
+  }
+}
+
+function refuse(sheet: HTMLElement, words: string): void {
+  const place = $('.refusal', sheet)
+  if (place) place.textContent = words
+}
