@@ -15,6 +15,7 @@ export default defineConfig({
           globalSetup: './app/test/window/prepare.ts',
           setupFiles: './app/test/window/screen.ts',
           testTimeout: 60_000,
+          expect: { poll: { timeout: 10_000 } },
           hookTimeout: 60_000,
           // The built program runs as it is.
           server: { deps: { external: [/app\/dist/] } },

@@ -40,9 +40,9 @@ export async function* screenFigures(folder: string): AsyncGenerator<Figure> {
     openWindow: (options) =>
       desktop.openWindow({
         ...options,
-        async answer(name, payload) {
+        async answer(...asked) {
           asking++
-          return options.answer(name, payload).finally(() => {
+          return options.answer(...asked).finally(() => {
             asking--
             answeredAt = performance.now()
           })
@@ -60,7 +60,8 @@ export async function* screenFigures(folder: string): AsyncGenerator<Figure> {
     }
   }
   try {
-    await draw('[data-act=open-company]')
+    await frame.click('[data-act=open-company]')
+    await frame.waitForSelector('.ov')
     const screens = await frame.$$eval('.side-scroll [data-screen]', (all) =>
       all.map((button) => [(button as HTMLElement).dataset.screen ?? '', button.textContent?.trim() ?? '']),
     )

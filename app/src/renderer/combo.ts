@@ -159,7 +159,8 @@ const list = {
     } else if (isOpen && (event.key === 'Enter' || event.key === 'Tab')) {
       // With Ctrl the choice is made on the way to confirming the whole form.
       if (event.key === 'Enter' && !event.ctrlKey && !event.metaKey) event.preventDefault()
-      if (field.held) options[at]?.click()
+      if (field.held && !options.length && event.key === 'Enter') event.stopPropagation()
+      else if (field.held) options[at]?.click()
       else field.settle()
     } else if (isOpen && event.key === 'Escape') {
       event.preventDefault()

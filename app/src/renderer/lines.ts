@@ -150,7 +150,7 @@ export class TypedLines<Line extends object, Preset> extends Piece {
   /** Enter goes to what is typed next: in the line, in the one after it, or in a new one. A blank last line ends them. */
   #goOn(event: KeyboardEvent): void {
     const { line, field: from } = this.#at(event.target)
-    if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || event.defaultPrevented || !line || !from) return
+    if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || !line || !from) return
     event.preventDefault()
     const open = fieldsOf(line).filter(({ isDisabled, kind }) => !isDisabled && kind !== 'check')
     const following = this.lines[this.lines.indexOf(line) + 1]

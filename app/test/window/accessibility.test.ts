@@ -15,8 +15,7 @@ test('every screen and dialog that the palette and the menu offer can be used by
   await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }])
   await frame.evaluate(axe)
   const found = await faults(program, 'the opening screen')
-  await click('Create a company')
-  await sees('Needs you')
+  await program.createCompany()
   await trade(ask)
 
   const offered = async (opening: () => Promise<void>, entries: string) => {

@@ -5,7 +5,7 @@ import { type Program, test } from './program'
 
 test('a sale is credited once, set against an invoice and refunded; another is written off', async ({ program }) => {
   const { click, fill, press, sees, rows, ask } = program
-  await click('Create a company')
+  await program.createCompany()
   await click('Credit notes')
   await sell(program, 'Grand Pier Hotel', [10_000])
 
@@ -49,10 +49,12 @@ test('a sale is credited once, set against an invoice and refunded; another is w
   await sees('written off to Bad Debts')
   await sees('6450 Bad Debts')
   await click('Close')
-  expect((await rows('Credit notes to customers')).map(([number, , , ...rest]) => [number, ...rest])).toEqual([
-    ['CM1002', 'written off The hotel closed', '10.00', '10.00', 'issued'],
-    ['CM1001', 'Soaked croissants', '165.00', '25.00', 'issued'],
-  ])
+  await expect
+    .poll(async () => (await rows('Credit notes to customers')).map(([number, , , ...rest]) => [number, ...rest]))
+    .toEqual([
+      ['CM1002', 'written off The hotel closed', '10.00', '10.00', 'issued'],
+      ['CM1001', 'Soaked croissants', '165.00', '25.00', 'issued'],
+    ])
 
   await click('Soaked croissants')
   await click('Take off')
@@ -62,7 +64,7 @@ test('a sale is credited once, set against an invoice and refunded; another is w
 
 test('two payments are banked as one line, and taken back', async ({ program }) => {
   const { click, fill, press, sees, hides, rows } = program
-  await click('Create a company')
+  await program.createCompany()
   await sell(program, 'Grand Pier Hotel', [10_000, 20_000, 5_000], '1100')
   await click('Bank and card')
   await sees('3 of 3, 385.00')
@@ -77,7 +79,7 @@ test('two payments are banked as one line, and taken back', async ({ program }) 
   await fill('Amount', '12.50')
   await click('Bank 342.50')
   await sees('Banked. Your statement will show one line.')
-  expect(await rows('Deposits')).toEqual([['2026-03-15', '1000 Cash in Bank', '—', '3', '342.50', 'Void']])
+  await expect.poll(() => rows('Deposits')).toEqual([['2026-03-15', '1000 Cash in Bank', '—', '3', '342.50', 'Void']])
 
   await click('Void')
   await click('Void it')
@@ -91,16 +93,16 @@ test('two payments are banked as one line, and taken back', async ({ program }) 
 
 test('the tax return is read on both bases, and the statements are run and filed', async ({ program }) => {
   const { click, fill, press, sees, rows, company } = program
-  await click('Create a company')
+  await program.createCompany()
   await sell(program, 'Grand Pier Hotel', [10_000], '1000')
   await sell(program, 'Lighthouse School', [40_000])
   await click('Reports')
   await click('Sales tax return')
   await sees('The return agrees with the books.')
-  expect(await rows('The return')).toContainEqual(['Tax charged', '50.00'])
+  await expect.poll(() => rows('The return')).toContainEqual(['Tax charged', '50.00'])
   await fill('Basis', 'Cash: counted when the money arrived')
   await sees('Every cent is accounted for.')
-  expect(await rows('The return')).toContainEqual(['Tax to report', '10.00'])
+  await expect.poll(() => rows('The return')).toContainEqual(['Tax to report', '10.00'])
   await press('Escape')
 
   await click('Invoices')
@@ -109,10 +111,12 @@ test('the tax return is read on both bases, and the statements are run and filed
   await fill('As at', '4/10/26')
   await press('Enter')
   await sees('10.00')
-  expect(await rows('Statements')).toEqual([
-    ['Lighthouse School', '0.00', '440.00', '', '', '', '440.00', 'Save PDF'],
-    ['Total', '0.00', '440.00', '0.00', '0.00', '0.00', '440.00', ''],
-  ])
+  await expect
+    .poll(() => rows('Statements'))
+    .toEqual([
+      ['Lighthouse School', '0.00', '440.00', '', '', '', '440.00', 'Save PDF'],
+      ['Total', '0.00', '440.00', '0.00', '0.00', '0.00', '440.00', ''],
+    ])
   await click('Save all 1 as PDFs')
   await sees('Saved 1 statement.')
   expect(existsSync(join(company, 'Statements/2026/2026-04-10 Lighthouse School.pdf'))).toBe(true)

@@ -6,8 +6,7 @@ test('what was posted is in the trial balance, and still there when the program 
   program,
 }) => {
   const { click, fill, press, sees, rows, home, company, page } = program
-  await click('Create a company')
-  await sees('Harbour Bakery')
+  await program.createCompany()
 
   await press('Control+J')
   await fill('Memo', 'The owner puts money in')
@@ -16,7 +15,7 @@ test('what was posted is in the trial balance, and still there when the program 
   await fill('Account', 'capital', 1)
   await fill('Credit', '2,500.50', 1)
   await click('Post')
-  await sees('The owner puts money in')
+  await sees('Posted.')
 
   const balances = [
     ['1000 Cash in Bank', '2,500.50', ''],
@@ -24,7 +23,7 @@ test('what was posted is in the trial balance, and still there when the program 
     ['Total', '2,500.50', '2,500.50'],
   ]
   await click('Reports')
-  expect(await rows('Trial balance')).toEqual(balances)
+  await expect.poll(() => rows('Trial balance')).toEqual(balances)
 
   const browser = page.browser().process()
   await program.quit()

@@ -33,37 +33,46 @@ test('the window stays with the company it shows, whatever the folder dialog bri
 
 test('Escape closes what lies uppermost, and the keyboard goes back to where it was', async ({ program }) => {
   const { click, fill, press, sees, hides, frame } = program
-  const focused = () => frame.evaluate(() => document.activeElement?.id)
-  await click('Create a company')
+  /** The control that the keyboard is at: what it is called. */
+  const focused = () =>
+    frame.evaluate(() => {
+      const control = document.activeElement as HTMLInputElement
+      return control.ariaLabel || control.labels?.[0]?.innerText || control.innerText
+    })
+  await program.createCompany()
   await click('Chart of accounts')
   await click('New account')
   await fill('Number', '6155')
-  const field = await focused()
-  await press('Control+J')
-  await sees('What you are typing would be lost.')
-
   await press('Control+K')
   await press('Tab')
-  expect(await focused()).toBe('palQ')
+  expect(await focused()).toBe('Search')
   await press('Escape')
   await hides('Go to')
-  expect(await focused()).toBe(field)
-  await sees('Is it money itself?')
+  expect(await focused()).toBe('Name')
 
+  // What has been typed is thrown away only by somebody who says so.
+  for (const way of ['Control+J', 'Escape']) {
+    await press(way)
+    await sees('What you have typed here would be lost.')
+    await press('Escape')
+    await hides('What you have typed here would be lost.')
+    expect(await focused()).toBe('Name')
+  }
   await press('Escape')
+  await click('Throw it away')
   await hides('Is it money itself?')
-  expect(await focused()).toBe('newAccount')
+  expect(await focused()).toBe('New account')
 
   await click('Harbour Bakery')
   await sees('Open the company folder')
   await press('Escape')
   await hides('Open the company folder')
-  expect(await focused()).toBe('coMenuBtn')
+  expect(await focused()).toContain('Harbour Bakery')
 })
 
 test('a press made twice in haste neither closes nor confirms what the first has opened', async ({ program }) => {
   const { click, sees, ask, frame, page } = program
-  await click('Create a company')
+  await program.createCompany()
   const customerId = await ask('customers:create', { name: 'Grand Pier Hotel' })
   const lines = [{ description: 'Pastries', unitPrice: 500, revenueAccountCode: '4000' }]
   await ask('invoices:issue', { id: await ask('invoices:create', { customerId, issueDate: '2026-03-07', lines }) })
@@ -82,5 +91,5 @@ test('a press made twice in haste neither closes nor confirms what the first has
   await page.keyboard.down('Enter')
   await page.keyboard.up('Enter')
   expect(await ask('invoices:get', { id: 1 })).toMatchObject({ totals: { paid: 0 } })
-  expect(await frame.$eval('.sheet', (sheet) => sheet.checkVisibility())).toBe(true)
+  await sees('Payment on 1001')
 })

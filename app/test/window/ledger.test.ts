@@ -3,21 +3,24 @@ import { type Program, test } from './program'
 
 test('an entry is typed by the keyboard alone, and corrected without losing what was posted', async ({ program }) => {
   const { click, fill, press, sees, rows } = program
-  await openBooks(program)
+  await program.createCompany()
 
   // The line that closes the entry fills in what is missing, and an account is found by a part of its name.
   await post(program, '3/7/26', 'Flour and rent', '5000', '80.5', 'rent', '1,200', 'cash in', '')
+  await click('Journal')
   await click('Flour and rent')
-  expect(await rows('Lines')).toEqual([
-    ['5000 Cost of Goods Sold', '', '80.50', ''],
-    ['6600 Rent', '', '1,200.00', ''],
-    ['1000 Cash in Bank', '', '', '1,280.50'],
-  ])
+  await expect
+    .poll(() => rows('Lines'))
+    .toEqual([
+      ['5000 Cost of Goods Sold', '', '80.50', ''],
+      ['6600 Rent', '', '1,200.00', ''],
+      ['1000 Cash in Bank', '', '', '1,280.50'],
+    ])
 
   await click('Correct')
   await fill('Date', '2/30/26')
   await press('Control+Enter')
-  await sees('There is no 2026-02-30 in the calendar.')
+  await sees('Date: “2/30/26” is no day of the calendar.')
   await fill('Date', '3/8/26')
   await fill('Debit', '1,2oo', 1)
   await press('Control+Enter')
@@ -26,16 +29,19 @@ test('an entry is typed by the keyboard alone, and corrected without losing what
   await fill('Credit', '1330.50', 2)
   await press('Control+Enter')
   await sees('Corrected.')
-  expect(await rows('Journal entries')).toEqual([
-    ['2026-03-08', 'Flour and rent', 'manual', '1,330.50', '#3'],
-    ['2026-03-08', 'Correction of entry 1: Flour and rent\nreversal', 'reversal', '1,280.50', '#2'],
-    ['2026-03-07', 'Flour and rent', 'manual', '1,280.50', '#1'],
-  ])
+  await press('Escape')
+  await expect
+    .poll(() => rows('Journal entries'))
+    .toEqual([
+      ['2026-03-08', 'Flour and rent', 'manual', '1,330.50', '#3'],
+      ['2026-03-08', 'Correction of entry 1: Flour and rent\nreversal', 'reversal', '1,280.50', '#2'],
+      ['2026-03-07', 'Flour and rent', 'manual', '1,280.50', '#1'],
+    ])
 })
 
 test('a year is planned, and held against what happened', async ({ program }) => {
   const { click, fill, press, sees, hides, rows } = program
-  await openBooks(program)
+  await program.createCompany()
   await post(program, '3/7/26', 'Rent', '6600', '1200', '1000', '')
 
   await click('Reports')
@@ -46,7 +52,7 @@ test('a year is planned, and held against what happened', async ({ program }) =>
   await fill('4000 Sales', '24,000')
   await fill('6600 Rent', '12,ooo')
   await click('Save the figures')
-  await sees('The figure for 6600 Rent cannot be read. Nothing was saved.')
+  await sees('6600 Rent: “12,ooo” is no amount.')
   await fill('6600 Rent', '12,000')
   await click('Save the figures')
   await sees('2 accounts budgeted.')
@@ -58,13 +64,15 @@ test('a year is planned, and held against what happened', async ({ program }) =>
   await sees('Income statement · 2026-03-01 to 2026-03-01')
   await fill('To', '3/31/26')
   await fill('Compare against', 'Against Plan (2026)')
-  expect(await rows('Budget against actual')).toEqual([
-    ['Revenue'],
-    ['4000 Sales', '2,000.00', '0.00', '-2,000.00', '-100%', 'worse'],
-    ['Expenses'],
-    ['6600 Rent', '1,000.00', '1,200.00', '200.00', '20%', 'worse'],
-    ['Net', '1,000.00', '-1,200.00', '-2,200.00', ''],
-  ])
+  await expect
+    .poll(() => rows('Budget against actual'))
+    .toEqual([
+      ['Revenue'],
+      ['4000 Sales', '2,000.00', '0.00', '-2,000.00', '-100%', 'worse'],
+      ['Expenses'],
+      ['6600 Rent', '1,000.00', '1,200.00', '200.00', '20%', 'worse'],
+      ['Net', '1,000.00', '-1,200.00', '-2,200.00', ''],
+    ])
 
   await click('Set the figures')
   await click('Delete this budget')
@@ -75,11 +83,12 @@ test('a year is planned, and held against what happened', async ({ program }) =>
 
 test('what was posted long ago is tagged to a class, and only what the preview has shown', async ({ program }) => {
   const { click, fill, sees, rows } = program
-  await openBooks(program)
+  await program.createCompany()
   await post(program, 't', 'Van hire, Dallas', '6950', '90', '1000', '')
 
   await click('Chart of accounts')
   await click('Classes')
+  await click('Add a class')
   await fill('Code', 'dallas')
   await fill('Name', 'Dallas shop')
   await click('Add')
@@ -93,23 +102,16 @@ test('what was posted long ago is tagged to a class, and only what the preview h
   await sees('2 lines would be tagged.')
   await click('Tag them')
   await sees('2 lines tagged.')
-  expect(await rows('Classes')).toEqual([['DALLAS', 'Dallas shop', '2', 'rename archive']])
+  await expect.poll(() => rows('Classes')).toEqual([['DALLAS', 'Dallas shop', '2', 'rename archive']])
 
   await click('Close')
   await click('Reports')
   await click('By class')
   await sees('It ties back.')
-  expect(await rows('Profit and loss by class')).toEqual([
-    ['Expenses'],
-    ['6950 Travel and Meals', '90.00', '—', '90.00'],
-    ['Net', '-90.00', '0.00', '-90.00'],
-  ])
+  await expect
+    .poll(() => rows('Profit and loss by class'))
+    .toEqual([['Expenses'], ['6950 Travel and Meals', '90.00', '—', '90.00'], ['Net', '-90.00', '0.00', '-90.00']])
 })
-
-async function openBooks({ click, sees }: Program) {
-  await click('Create a company')
-  await sees('Harbour Bakery')
-}
 
 /** Posts an entry by the keyboard alone: types each text where the keyboard is, and goes on with Enter. */
 async function post({ page, press, sees }: Program, ...texts: string[]) {

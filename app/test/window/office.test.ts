@@ -11,7 +11,7 @@ const run = promisify(execFile)
 
 test('two programs work in one set of books, and each window shows what the other has posted', async ({ program }) => {
   const { click, fill, sees, ask, home, page } = program
-  await click('Create a company')
+  await program.createCompany()
   await click('Harbour Bakery')
   await click('People')
   await fill('Username', 'maya')
@@ -45,8 +45,7 @@ test('two programs work in one set of books, and each window shows what the othe
 test('books that another machine has left open are taken over when the person says so', async ({ program }) => {
   const { click, press, sees, hides, ask, answers, company, home, page } = program
   const maya = { username: 'maya', password: 'harbour-1' }
-  await click('Create a company')
-  await sees('Needs you')
+  await program.createCompany()
   await ask('users:create', maya)
   await ask('users:signIn', maya)
   answers.folder = join(home, 'Second company')

@@ -42,6 +42,13 @@ export async function openProgram(home: string) {
     }
   }
 
+  /** Presses a key, or several together: "Enter", "Control+J". */
+  async function press(keys: string) {
+    const names = keys.split('+') as KeyInput[]
+    for (const name of names) await page.keyboard.down(name)
+    for (const name of names.reverse()) await page.keyboard.up(name)
+  }
+
   return {
     home,
     company,
@@ -75,17 +82,19 @@ export async function openProgram(home: string) {
         await field.select(value ?? text)
         return
       }
-      await field.focus()
-      await field.evaluate((element) => (element as HTMLInputElement).select())
-      await page.keyboard.sendCharacter(text)
+      await field.click()
+      await press('Control+A')
+      await page.keyboard.press('Backspace')
+      await page.keyboard.type(text)
       await page.keyboard.press('Tab')
     },
 
-    /** Presses a key, or several together: "Enter", "Control+J". */
-    async press(keys: string) {
-      const names = keys.split('+') as KeyInput[]
-      for (const name of names) await page.keyboard.down(name)
-      for (const name of names.reverse()) await page.keyboard.up(name)
+    press,
+
+    /** Makes the company that the tests work in, and waits until its books are open. */
+    async createCompany() {
+      await (await find('Create a company', bearing)).click()
+      await find('Needs you', showing)
     },
 
     /** Waits until these words stand in the window. */
@@ -114,7 +123,7 @@ function bearing(words: string, nth: number) {
         element.checkVisibility() &&
         !element.closest('[inert], :disabled'),
     )
-  const controls = all('button, a, label, summary, [role]')
+  const controls = all('button, a, label, summary, [role]:not([role=dialog])')
   return (controls.length ? controls : all('body *').reverse())[nth]
 }
 

@@ -8,7 +8,7 @@ test('the Overview agrees with the journal at every month’s end, and lists wha
   program,
 }) => {
   const { click, sees, ask, frame } = program
-  await click('Create a company')
+  await program.createCompany()
   await sees('Nothing needs you today. Nothing is late, and nothing is due this week.')
 
   await trade(ask)
@@ -32,7 +32,7 @@ test('the Overview agrees with the journal at every month’s end, and lists wha
     expect(Number(amount.replace(/\D/g, '')), to).toBe(cash?.debit ?? 0)
   }
 
-  const waiting = await frame.$$eval('[data-waiting]', (all) => all.map((each) => (each as HTMLElement).innerText))
+  const waiting = await frame.$$eval('.attn button', (all) => all.map((each) => (each as HTMLElement).innerText))
   expect(waiting.map((text) => text.split('\n').filter(Boolean))).toEqual([
     ['Invoice 1001, Grand Pier Hotel', '46 days late', '3,125.00'],
     ['Invoice 1002, Café Solvej & Daughters', '18 days late', '462.40'],

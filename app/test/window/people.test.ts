@@ -9,7 +9,7 @@ test('an owner shares the books, and each person meets what their role allows', 
     await click('Sign in')
   }
 
-  await click('Create a company')
+  await program.createCompany()
   await click('Harbour Bakery')
   await click('People')
   await fill('Username', 'maya')
@@ -25,6 +25,7 @@ test('an owner shares the books, and each person meets what their role allows', 
 
   await click('Harbour Bakery')
   await click('People')
+  await click('Add somebody')
   await fill('Username', 'ben')
   await fill('Their name', 'Ben Okafor')
   await fill('Password', 'short')
@@ -33,10 +34,12 @@ test('an owner shares the books, and each person meets what their role allows', 
   await fill('Password', 'harbour-2')
   await click('Add')
   await sees('Added. They sign in on their own machine with that username and password.')
-  expect(await rows('People')).toEqual([
-    ['Ben Okafor\nben', 'Bookkeeper', '', 'Password Role Switch off'],
-    ['Maya Lind\nmaya', 'Owner', 'yes', ''],
-  ])
+  await expect
+    .poll(() => rows('People'))
+    .toEqual([
+      ['Ben Okafor\nben', 'Bookkeeper', '', 'Password Role Switch off'],
+      ['Maya Lind\nmaya', 'Owner', 'yes', ''],
+    ])
   await press('Escape')
 
   await click('Sign out')

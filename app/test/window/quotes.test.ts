@@ -5,7 +5,7 @@ import { type Program, test } from './program'
 
 test('a quote is written, sent, filed, revised and won, and becomes one invoice', async ({ program }) => {
   const { click, fill, press, sees, hides, rows, ask, company, opened } = program
-  await click('Create a company')
+  await program.createCompany()
   await click('Estimates')
   await click('New estimate')
   await sees('Add a customer first.')
@@ -29,9 +29,9 @@ test('a quote is written, sent, filed, revised and won, and becomes one invoice'
   await sees('Quote saved.')
   await click('Mark as sent')
   await sees('Marked as sent.')
-  expect(await rows('Estimates')).toEqual([
-    ['Q1001', 'Harbour Rowing Club', '2026-03-01', '2026-03-31', '442.74', 'nobody answered', ''],
-  ])
+  await expect
+    .poll(() => rows('Estimates'))
+    .toEqual([['Q1001', 'Harbour Rowing Club', '2026-03-01', '2026-03-31', '442.74', 'nobody answered', '']])
 
   await click('Q1001')
   await click('Save the PDF')
@@ -68,10 +68,10 @@ test('a quote is written, sent, filed, revised and won, and becomes one invoice'
   await sees('Invoiced and posted.')
   await sees('Invoice 1001 · Harbour Rowing Club')
   await press('Escape')
-  expect((await rows('Invoices')).map((row) => [row[0], row[4]])).toEqual([['1001', '453.57']])
+  await expect.poll(async () => (await rows('Invoices')).map((row) => [row[0], row[4]])).toEqual([['1001', '453.57']])
 
   await click('Estimates')
-  expect((await rows('Estimates'))[0]?.slice(5)).toEqual(['invoiced', '1001'])
+  await expect.poll(async () => (await rows('Estimates'))[0]?.slice(5)).toEqual(['invoiced', '1001'])
   await click('Q1001')
   await sees('Invoiced as')
   await hides('Turn into an invoice')
@@ -100,7 +100,7 @@ test('an order is taken and invoiced in part, and what the shelf lacks is on bac
   await press('Escape')
   await sees('BOLT short 10.')
   await click('Who is waiting')
-  expect(await rows('BOLT')).toEqual([['SO-0001', 'Ann', '2026-03-09', '10']])
+  await expect.poll(() => rows('BOLT')).toEqual([['SO-0001', 'Ann', '2026-03-09', '10']])
   await press('Escape')
 
   await click('SO-0001')
@@ -113,7 +113,9 @@ test('an order is taken and invoiced in part, and what the shelf lacks is on bac
   await click('Make the draft')
   await sees('Draft made, 8.88 still owed.')
   await click('Sales orders')
-  expect(await rows('Sales orders')).toEqual([['SO-0001', 'Ann', 'PO-5', '2026-03-09', '15.00', '12.88', 'open']])
+  await expect
+    .poll(() => rows('Sales orders'))
+    .toEqual([['SO-0001', 'Ann', 'PO-5', '2026-03-09', '15.00', '12.88', 'open']])
 
   await click('SO-0001')
   await click('Invoice what is owed')
@@ -124,7 +126,7 @@ test('an order is taken and invoiced in part, and what the shelf lacks is on bac
   await click('Void it')
   await sees('Voided.')
   await click('Sales orders')
-  expect((await rows('Sales orders'))[0]?.slice(5)).toEqual(['12.88', 'open'])
+  await expect.poll(async () => (await rows('Sales orders'))[0]?.slice(5)).toEqual(['12.88', 'open'])
 })
 
 test('a quoted job is billed stage by stage until nothing is left', async ({ program }) => {
@@ -147,21 +149,25 @@ test('a quoted job is billed stage by stage until nothing is left', async ({ pro
   await fill('Of the quote', '50', 1)
   await click('Save the schedule')
   await sees('Schedule saved.')
-  expect(await rows('The schedule')).toEqual([
-    ['Deposit', 'on signing', '150.01', '—', 'Invoice this'],
-    ['On completion', '—', '150.00', '—', 'Invoice this'],
-  ])
+  await expect
+    .poll(() => rows('The schedule'))
+    .toEqual([
+      ['Deposit', 'on signing', '150.01', '—', 'Invoice this'],
+      ['On completion', '—', '150.00', '—', 'Invoice this'],
+    ])
 
   await click('Invoice this')
   await fill('Invoice date', '2026-03-02')
   await fill('Issue it straight away', 'Yes, post it to the books now')
   await click('Create the invoice')
   await sees('Invoice 1001 · Ann')
-  expect(await rows('Lines')).toEqual([
-    ['Deposit (4000)', '1', '100.00', '100.00'],
-    ['Deposit (4100)', '1', '50.01', '50.01'],
-    ['Total', '150.01'],
-  ])
+  await expect
+    .poll(() => rows('Lines'))
+    .toEqual([
+      ['Deposit (4000)', '1', '100.00', '100.00'],
+      ['Deposit (4100)', '1', '50.01', '50.01'],
+      ['Total', '150.01'],
+    ])
   await press('Escape')
 
   await click('Estimates')
@@ -174,12 +180,11 @@ test('a quoted job is billed stage by stage until nothing is left', async ({ pro
   await sees('Draft invoice created. Nothing posted yet.')
   await press('Escape')
   await click('Estimates')
-  expect((await rows('Estimates'))[0]?.[5]).toBe('invoiced')
+  await expect.poll(async () => (await rows('Estimates'))[0]?.[5]).toBe('invoiced')
   expect(await ask('progress:of', { estimateId: 1 })).toMatchObject({ billed: 30_001, remaining: 0 })
 })
 
-async function openBooks({ click, sees, ask }: Program): Promise<void> {
-  await click('Create a company')
-  await sees('Harbour Bakery')
+async function openBooks({ createCompany, ask }: Program): Promise<void> {
+  await createCompany()
   await ask('customers:create', { name: 'Ann' })
 }

@@ -5,7 +5,7 @@ import { type Program, test } from './program'
 
 test('an invoice is written, issued, filed and paid in two parts; another is voided', async ({ program }) => {
   const { click, fill, press, sees, hides, rows, company } = program
-  await click('Create a company')
+  await program.createCompany()
   await click('Invoices')
 
   await press('Control+I')
@@ -57,11 +57,11 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   expect(existsSync(join(company, 'Invoices/2026/1001 Grand Pier Hotel 2026-03-07.pdf'))).toBe(true)
 
   await pay(program, '21.24')
-  expect(await rows('Invoices')).toEqual([
-    ['1001', 'Grand Pier Hotel', '2026-03-07', '2026-03-21', '121.24', '100.00', 'part paid', 'saved'],
-  ])
+  await expect
+    .poll(() => rows('Invoices'))
+    .toEqual([['1001', 'Grand Pier Hotel', '2026-03-07', '2026-03-21', '121.24', '100.00', 'part paid', 'saved']])
   await pay(program)
-  expect((await rows('Invoices'))[0]?.slice(4)).toEqual(['121.24', '', 'paid', 'saved'])
+  await expect.poll(async () => (await rows('Invoices'))[0]?.slice(4)).toEqual(['121.24', '', 'paid', 'saved'])
 
   await press('Control+I')
   await fill('Description', 'A mistake')
@@ -90,7 +90,7 @@ async function pay({ click, fill, sees, hides }: Program, amount?: string): Prom
 
 test('stock is tracked, counted and tied back to its account', async ({ program }) => {
   const { click, fill, press, sees, rows, ask } = program
-  await click('Create a company')
+  await program.createCompany()
   await click('Stock')
   await click('New item')
   await fill('Code', 'TIN')
@@ -121,17 +121,21 @@ test('stock is tracked, counted and tied back to its account', async ({ program 
   await fill('Date', '2/28/26')
   await click('Record the count')
   await sees('Counted.')
-  expect(await rows('Stock')).toEqual([
-    ['TIN', 'Gift tin', '18', '3.50', '63.00', '1300', 'Count'],
-    ['Total', '', '', '63.00', '', ''],
-  ])
+  await expect
+    .poll(() => rows('Stock'))
+    .toEqual([
+      ['TIN', 'Gift tin', '18', '3.50', '63.00', '1300', 'Count'],
+      ['Total', '', '', '63.00', '', ''],
+    ])
 
   await click('Gift tin')
-  expect(await rows('Movements')).toEqual([
-    ['2026-01-05', 'bought', 'Gift tin', '10', '30.00', '10', '30.00'],
-    ['2026-02-05', 'bought', 'Gift tin', '10', '40.00', '20', '70.00'],
-    ['2026-02-28', 'counted', 'broken in the van', '-2', '-7.00', '18', '63.00'],
-  ])
+  await expect
+    .poll(() => rows('Movements'))
+    .toEqual([
+      ['2026-01-05', 'bought', 'Gift tin', '10', '30.00', '10', '30.00'],
+      ['2026-02-05', 'bought', 'Gift tin', '10', '40.00', '20', '70.00'],
+      ['2026-02-28', 'counted', 'broken in the van', '-2', '-7.00', '18', '63.00'],
+    ])
   await press('Escape')
 
   await ask('entries:post', {
