@@ -1,6 +1,7 @@
 /** Brings a company file up to date: every module's tables and columns, in the one order that they rely on. */
 import { migrateUsers } from './access/tables'
 import { type Books, transact } from './ledger/books'
+import { type Migration, partsOf } from './ledger/schema'
 import { migrateBudgets, migrateClasses } from './ledger/tables'
 import { migratePayables, migrateVendorCredits } from './purchasing/tables'
 import { migrateEstimates, migrateOrders, migrateProgress } from './quotes/tables'
@@ -8,7 +9,7 @@ import { migrateCredits, migrateDeposits, migrateSales } from './sales/tables'
 import { migrateInventory } from './stockroom/tables'
 
 /** Each can run on every open: it makes what is missing and leaves the rest alone. */
-const migrations: ((db: Books) => void)[] = [
+const migrations: Migration[] = [
   migrateSales,
   migratePayables,
   migrateEstimates,
@@ -26,6 +27,7 @@ const migrations: ((db: Books) => void)[] = [
 
 export function migrateAll(db: Books): void {
   transact(db, () => {
-    for (const migrate of migrations) migrate(db)
+    const found = partsOf(db)
+    for (const migrate of migrations) migrate(db, found)
   })
 }

@@ -4,10 +4,9 @@
  */
 import { textOf, wholeNumber } from '../input'
 import { ACCOUNT_TYPES, type AccountRow } from './accounts'
-import { type Books, change, hasTable, rows, transact, value } from './books'
+import { type Books, change, hasColumn, hasTable, rows, transact, value } from './books'
 import { liveClass } from './classes'
 import { endsOf, type Period } from './ranges'
-import { CLASS_TAGGED } from './tables'
 
 /** The documents that post an entry, which takes their class. */
 const POSTS_ENTRY: readonly string[] = ['invoices', 'bills', 'credit_memos', 'vendor_credits', 'deposits']
@@ -22,9 +21,9 @@ export interface Tag {
 /** Tags one row of a table, and with a document the entry that it posted. */
 export function tagToClass(db: Books, { table, id, classId }: Tag): { tagged: true; linesReclassified: number } {
   // Also what makes the table's name safe to stand in a query.
-  if (!(CLASS_TAGGED as readonly string[]).includes(table)) throw new Error(`Nothing on ${table} can carry a class`)
-  if (classId != null) liveClass(db, classId)
   if (!hasTable(db, table)) throw new Error(`There is no ${table} in this company file`)
+  if (!hasColumn(db, table, 'class_id')) throw new Error(`Nothing on ${table} can carry a class`)
+  if (classId != null) liveClass(db, classId)
   return transact(db, () => {
     const found = change(db, `UPDATE ${table} SET class_id = ? WHERE id = ?`, classId ?? null, id)
     if (!found) throw new Error(`No ${table.replace(/s$/, '')} ${id}`)

@@ -1,111 +1,140 @@
 /** The tables of what is promised before it is sold: quotes, the stages that a quote is billed in, and sales orders. */
-import type { Books } from '../ledger/books'
-import { LINE_COLUMNS } from '../sales/lines'
-
-export const migrateEstimates = (db: Books): void => void db.exec(estimates)
-export const migrateProgress = (db: Books): void => void db.exec(stages)
-export const migrateOrders = (db: Books): void => void db.exec(orders)
+import { type Migration, makeTables, type Tables } from '../ledger/schema'
+import { LINE_COLUMNS } from '../sales/tables'
 
 // As with invoices, the index by document holds the amounts too.
-const estimates = `
-  CREATE TABLE IF NOT EXISTS estimates (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
-    number TEXT NOT NULL UNIQUE,
-    customer_id INTEGER NOT NULL REFERENCES customers (id),
-    estimate_date TEXT NOT NULL CHECK (estimate_date LIKE '____-__-__'),
-    valid_until TEXT,
-    status TEXT NOT NULL DEFAULT 'draft' CHECK (status IN ('draft', 'sent', 'accepted', 'declined', 'converted')),
-    tax_rate_bp INTEGER NOT NULL DEFAULT 0 CHECK (tax_rate_bp >= 0),
-    memo TEXT NOT NULL DEFAULT '',
-    terms TEXT NOT NULL DEFAULT '',
-    pdf_path TEXT,
-    invoice_id INTEGER REFERENCES invoices (id),
-    decline_reason TEXT NOT NULL DEFAULT '',
-    created_at TEXT NOT NULL DEFAULT (datetime('now')),
-    sent_at TEXT,
-    decided_at TEXT,
-    converted_at TEXT
-  );
-  CREATE INDEX IF NOT EXISTS ix_estimates_customer ON estimates (customer_id);
-  CREATE INDEX IF NOT EXISTS ix_estimates_date ON estimates (estimate_date);
-  -- One invoice is the conversion of at most one quote.
-  CREATE UNIQUE INDEX IF NOT EXISTS ux_estimates_invoice ON estimates (invoice_id) WHERE invoice_id IS NOT NULL;
-  CREATE TABLE IF NOT EXISTS estimate_lines (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
-    estimate_id INTEGER NOT NULL REFERENCES estimates (id) ON DELETE CASCADE, ${LINE_COLUMNS}
-  );
-  CREATE INDEX IF NOT EXISTS ix_estimate_lines ON estimate_lines (estimate_id, taxable, amount_cents);
-`
+export const estimates: Tables = {
+  estimates: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      number: 'TEXT NOT NULL UNIQUE',
+      customer_id: 'INTEGER NOT NULL REFERENCES customers (id)',
+      estimate_date: "TEXT NOT NULL CHECK (estimate_date LIKE '____-__-__')",
+      valid_until: 'TEXT',
+      status: "TEXT NOT NULL DEFAULT 'draft' CHECK (status IN ('draft', 'sent', 'accepted', 'declined', 'converted'))",
+      tax_rate_bp: 'INTEGER NOT NULL DEFAULT 0 CHECK (tax_rate_bp >= 0)',
+      memo: "TEXT NOT NULL DEFAULT ''",
+      terms: "TEXT NOT NULL DEFAULT ''",
+      pdf_path: 'TEXT',
+      invoice_id: 'INTEGER REFERENCES invoices (id)',
+      decline_reason: "TEXT NOT NULL DEFAULT ''",
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+      sent_at: 'TEXT',
+      decided_at: 'TEXT',
+      converted_at: 'TEXT',
+      class_id: 'INTEGER REFERENCES classes (id)',
+    },
+    indexes: {
+      ix_estimates_customer: '(customer_id)',
+      ix_estimates_date: '(estimate_date)',
+    },
+    uniqueIndexes: {
+      // One invoice is the conversion of at most one quote.
+      ux_estimates_invoice: '(invoice_id) WHERE invoice_id IS NOT NULL',
+    },
+  },
+  estimate_lines: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      estimate_id: 'INTEGER NOT NULL REFERENCES estimates (id) ON DELETE CASCADE',
+      ...LINE_COLUMNS,
+    },
+    indexes: { ix_estimate_lines: '(estimate_id, taxable, amount_cents)' },
+  },
+}
 
-const stages = `
-  CREATE TABLE IF NOT EXISTS estimate_stages (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
-    estimate_id INTEGER NOT NULL REFERENCES estimates (id) ON DELETE CASCADE,
-    name TEXT NOT NULL,
-    basis TEXT NOT NULL DEFAULT 'percent' CHECK (basis IN ('amount', 'percent')),
-    amount_cents INTEGER NOT NULL DEFAULT 0 CHECK (amount_cents >= 0),
-    percent_bp INTEGER NOT NULL DEFAULT 0 CHECK (percent_bp >= 0),
-    due_note TEXT NOT NULL DEFAULT '',
-    sort_order INTEGER NOT NULL DEFAULT 0,
-    created_at TEXT NOT NULL DEFAULT (datetime('now'))
-  );
-  CREATE INDEX IF NOT EXISTS ix_estimate_stages ON estimate_stages (estimate_id);
-  -- No cascade: a quote that was billed stays.
-  CREATE TABLE IF NOT EXISTS estimate_invoices (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
-    estimate_id INTEGER NOT NULL REFERENCES estimates (id),
-    invoice_id INTEGER NOT NULL REFERENCES invoices (id),
-    stage_id INTEGER REFERENCES estimate_stages (id),
-    net_cents INTEGER NOT NULL CHECK (net_cents > 0),
-    created_at TEXT NOT NULL DEFAULT (datetime('now'))
-  );
-  CREATE UNIQUE INDEX IF NOT EXISTS ux_estimate_invoices ON estimate_invoices (invoice_id);
-  CREATE UNIQUE INDEX IF NOT EXISTS ux_estimate_stage_billed ON estimate_invoices (stage_id)
-    WHERE stage_id IS NOT NULL;
-  CREATE INDEX IF NOT EXISTS ix_estimate_invoices_est ON estimate_invoices (estimate_id);
-`
+export const migrateEstimates: Migration = (db, found) => makeTables(db, estimates, found)
 
-const orders = `
-  CREATE TABLE IF NOT EXISTS sales_orders (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
-    number TEXT NOT NULL UNIQUE,
-    customer_id INTEGER NOT NULL REFERENCES customers (id),
-    order_date TEXT NOT NULL CHECK (order_date LIKE '____-__-__'),
-    promised_date TEXT,
-    status TEXT NOT NULL DEFAULT 'draft' CHECK (status IN ('draft', 'open', 'closed', 'cancelled')),
-    memo TEXT NOT NULL DEFAULT '',
-    ship_to TEXT NOT NULL DEFAULT '',
-    customer_ref TEXT NOT NULL DEFAULT '',
-    job_id INTEGER,
-    estimate_id INTEGER,
-    close_reason TEXT NOT NULL DEFAULT '',
-    created_at TEXT NOT NULL DEFAULT (datetime('now')),
-    opened_at TEXT,
-    closed_at TEXT
-  );
-  CREATE INDEX IF NOT EXISTS ix_so_customer ON sales_orders (customer_id);
-  CREATE INDEX IF NOT EXISTS ix_so_date ON sales_orders (order_date);
-  CREATE TABLE IF NOT EXISTS so_lines (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
-    so_id INTEGER NOT NULL REFERENCES sales_orders (id) ON DELETE CASCADE,
-    description TEXT NOT NULL,
-    item_id INTEGER REFERENCES items (id),
-    revenue_account_id INTEGER NOT NULL REFERENCES accounts (id),
-    qty_milli INTEGER NOT NULL CHECK (qty_milli > 0),
-    unit_price_cents INTEGER NOT NULL CHECK (unit_price_cents >= 0),
-    amount_cents INTEGER NOT NULL CHECK (amount_cents >= 0),
-    sort_order INTEGER NOT NULL DEFAULT 0
-  );
-  CREATE INDEX IF NOT EXISTS ix_so_lines ON so_lines (so_id);
-  CREATE INDEX IF NOT EXISTS ix_so_lines_item ON so_lines (item_id);
-  -- Which invoice line each part of an order line became.
-  CREATE TABLE IF NOT EXISTS so_fulfilments (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
-    so_line_id INTEGER NOT NULL REFERENCES so_lines (id) ON DELETE CASCADE,
-    invoice_id INTEGER NOT NULL REFERENCES invoices (id),
-    invoice_line_id INTEGER NOT NULL REFERENCES invoice_lines (id),
-    qty_milli INTEGER NOT NULL CHECK (qty_milli > 0)
-  );
-  CREATE INDEX IF NOT EXISTS ix_so_ful_line ON so_fulfilments (so_line_id, invoice_id, qty_milli);
-  CREATE INDEX IF NOT EXISTS ix_so_ful_inv ON so_fulfilments (invoice_id);
-`
+export const stages: Tables = {
+  estimate_stages: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      estimate_id: 'INTEGER NOT NULL REFERENCES estimates (id) ON DELETE CASCADE',
+      name: 'TEXT NOT NULL',
+      basis: "TEXT NOT NULL DEFAULT 'percent' CHECK (basis IN ('amount', 'percent'))",
+      amount_cents: 'INTEGER NOT NULL DEFAULT 0 CHECK (amount_cents >= 0)',
+      percent_bp: 'INTEGER NOT NULL DEFAULT 0 CHECK (percent_bp >= 0)',
+      due_note: "TEXT NOT NULL DEFAULT ''",
+      sort_order: 'INTEGER NOT NULL DEFAULT 0',
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+    indexes: { ix_estimate_stages: '(estimate_id)' },
+  },
+  // No cascade: a quote that was billed stays.
+  estimate_invoices: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      estimate_id: 'INTEGER NOT NULL REFERENCES estimates (id)',
+      invoice_id: 'INTEGER NOT NULL REFERENCES invoices (id)',
+      stage_id: 'INTEGER REFERENCES estimate_stages (id)',
+      net_cents: 'INTEGER NOT NULL CHECK (net_cents > 0)',
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+    indexes: { ix_estimate_invoices_est: '(estimate_id)' },
+    uniqueIndexes: {
+      ux_estimate_invoices: '(invoice_id)',
+      ux_estimate_stage_billed: '(stage_id) WHERE stage_id IS NOT NULL',
+    },
+  },
+}
+
+export const migrateProgress: Migration = (db, found) => makeTables(db, stages, found)
+
+export const orders: Tables = {
+  sales_orders: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      number: 'TEXT NOT NULL UNIQUE',
+      customer_id: 'INTEGER NOT NULL REFERENCES customers (id)',
+      order_date: "TEXT NOT NULL CHECK (order_date LIKE '____-__-__')",
+      promised_date: 'TEXT',
+      status: "TEXT NOT NULL DEFAULT 'draft' CHECK (status IN ('draft', 'open', 'closed', 'cancelled'))",
+      memo: "TEXT NOT NULL DEFAULT ''",
+      ship_to: "TEXT NOT NULL DEFAULT ''",
+      customer_ref: "TEXT NOT NULL DEFAULT ''",
+      job_id: 'INTEGER',
+      estimate_id: 'INTEGER',
+      close_reason: "TEXT NOT NULL DEFAULT ''",
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+      opened_at: 'TEXT',
+      closed_at: 'TEXT',
+    },
+    indexes: {
+      ix_so_customer: '(customer_id)',
+      ix_so_date: '(order_date)',
+    },
+  },
+  so_lines: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      so_id: 'INTEGER NOT NULL REFERENCES sales_orders (id) ON DELETE CASCADE',
+      description: 'TEXT NOT NULL',
+      item_id: 'INTEGER REFERENCES items (id)',
+      revenue_account_id: 'INTEGER NOT NULL REFERENCES accounts (id)',
+      qty_milli: 'INTEGER NOT NULL CHECK (qty_milli > 0)',
+      unit_price_cents: 'INTEGER NOT NULL CHECK (unit_price_cents >= 0)',
+      amount_cents: 'INTEGER NOT NULL CHECK (amount_cents >= 0)',
+      sort_order: 'INTEGER NOT NULL DEFAULT 0',
+    },
+    indexes: {
+      ix_so_lines: '(so_id)',
+      ix_so_lines_item: '(item_id)',
+    },
+  },
+  // Which invoice line each part of an order line became.
+  so_fulfilments: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      so_line_id: 'INTEGER NOT NULL REFERENCES so_lines (id) ON DELETE CASCADE',
+      invoice_id: 'INTEGER NOT NULL REFERENCES invoices (id)',
+      invoice_line_id: 'INTEGER NOT NULL REFERENCES invoice_lines (id)',
+      qty_milli: 'INTEGER NOT NULL CHECK (qty_milli > 0)',
+    },
+    indexes: {
+      ix_so_ful_line: '(so_line_id, invoice_id, qty_milli)',
+      ix_so_ful_inv: '(invoice_id)',
+    },
+  },
+}
+
+export const migrateOrders: Migration = (db, found) => makeTables(db, orders, found)

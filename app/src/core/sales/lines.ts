@@ -43,17 +43,6 @@ export interface DocumentLineRow {
   class_id?: number | null
 }
 
-/** The columns of such a table, after the one that names the document. */
-export const LINE_COLUMNS = `
-    item_id INTEGER REFERENCES items (id),
-    description TEXT NOT NULL,
-    qty_milli INTEGER NOT NULL CHECK (qty_milli > 0),
-    unit_price_cents INTEGER NOT NULL CHECK (unit_price_cents >= 0),
-    amount_cents INTEGER NOT NULL CHECK (amount_cents >= 0),
-    taxable INTEGER NOT NULL DEFAULT 1 CHECK (taxable IN (0, 1)),
-    revenue_account_id INTEGER NOT NULL REFERENCES accounts (id),
-    sort_order INTEGER NOT NULL DEFAULT 0`
-
 /** What a document does differently. */
 export interface LineRules {
   archivedItems?: boolean

@@ -1,0 +1,58 @@
+/**
+ * Tables as their rooms declare them. There is no version to compare: whenever a company opens, its file is given what
+ * it lacks of them, whatever its age.
+ */
+import { type Books, value } from './books'
+
+export interface Table {
+  /** Each column with its SQL. One that joins later has a plain value for its default, or none at all. */
+  columns: Record<string, string>
+  /** What holds between several columns. */
+  rules?: string[]
+  /** Each index with what it is on. */
+  indexes?: Record<string, string>
+  uniqueIndexes?: Record<string, string>
+}
+
+export type Tables = Record<string, Table>
+
+/** What a company file has: each column as "table.column", each index as the SQL that made it. */
+export type FileParts = ReadonlySet<string>
+
+/** Reads it all at once: that takes a fraction of asking for each table. */
+export const partsOf = (db: Books): FileParts =>
+  new Set<string>(
+    JSON.parse(
+      value<string>(
+        db,
+        `SELECT json_group_array(part) FROM (
+           SELECT t.name || '.' || c.name AS part FROM sqlite_schema t JOIN pragma_table_info(t.name) c
+           WHERE t.type = 'table'
+           UNION ALL
+           SELECT sql FROM sqlite_schema WHERE type = 'index')`,
+      ) ?? '[]',
+    ),
+  )
+
+/** Brings a room's tables up to date, given what the file has. */
+export type Migration = (db: Books, found?: FileParts) => void
+
+/** Makes the tables, columns and indexes that are missing. An index that was once made otherwise is made anew. */
+export function makeTables(db: Books, tables: Tables, found = partsOf(db)): void {
+  for (const [table, { columns, rules = [], indexes = {}, uniqueIndexes = {} }] of Object.entries(tables)) {
+    const missing = Object.keys(columns).filter((column) => !found.has(`${table}.${column}`))
+    const written = missing.map((column) => `${column} ${columns[column]}`)
+    if (missing.length === Object.keys(columns).length) {
+      db.exec(`CREATE TABLE ${table} (${[...written, ...rules].join(', ')})`)
+    } else {
+      for (const column of written) db.exec(`ALTER TABLE ${table} ADD COLUMN ${column}`)
+    }
+
+    const makeIndex = (kind: 'INDEX' | 'UNIQUE INDEX', name: string, on: string) => {
+      const sql = `CREATE ${kind} ${name} ON ${table} ${on}`
+      if (!found.has(sql)) db.exec(`DROP INDEX IF EXISTS ${name}; ${sql}`)
+    }
+    for (const [name, on] of Object.entries(indexes)) makeIndex('INDEX', name, on)
+    for (const [name, on] of Object.entries(uniqueIndexes)) makeIndex('UNIQUE INDEX', name, on)
+  }
+}
