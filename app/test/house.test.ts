@@ -27,7 +27,7 @@ const ROOMS: Record<string, string[]> = {
   trade: [],
   stockroom: [],
   sales: ['folder', 'documents', 'trade', 'stockroom'],
-  quotes: ['stockroom', 'sales'],
+  quotes: ['trade', 'stockroom', 'sales'],
   purchasing: ['trade', 'stockroom'],
   banking: [],
   payroll: [],

@@ -1,6 +1,6 @@
 /** Prints an invoice, a quote or a credit note, and files its page. */
 import { letterheadOf } from '../core/documents/letterhead'
-import { type Books, change } from '../core/ledger/books'
+import { type Books, update } from '../core/ledger/books'
 import { type PrintedDocuments, renderInvoiceHtml } from '../core/sales/document-page'
 import type { ById, Engine } from './engine'
 import { filePage, type Saving } from './filing'
@@ -22,7 +22,7 @@ export const savePage =
     return filePage(engine, {
       html: renderInvoiceHtml(document, letterheadOf(db), kind),
       relPath,
-      record: () => change(db, `UPDATE ${TABLES[kind]} SET pdf_path = ? WHERE id = ?`, relPath, document.id),
+      record: () => update(db, TABLES[kind], document.id, { pdf_path: relPath }),
       open,
     })
   }

@@ -6,6 +6,9 @@ export const isDate = (text: unknown): text is string => typeof text === 'string
 /** Today's date in UTC. */
 export const today = (): string => new Date().toISOString().slice(0, 10)
 
+/** The present moment as SQLite writes it: "2026-03-31 14:05:09", in UTC. */
+export const now = (): string => new Date().toISOString().slice(0, 19).replace('T', ' ')
+
 /** How many days a term may have: more of them lead out of the calendar, where no date can be worked out any more. */
 export const DAYS_MAX = 1_000_000
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { getMeta, setMeta, transact, value } from '../../src/core/ledger/books'
+import { getMeta, insert, setMeta, transact, update, value } from '../../src/core/ledger/books'
 import { openCompany } from '../../src/core/ledger/company-file'
 import { getLockDate, setLockDate, unlockThrough } from '../../src/core/ledger/open-period'
 
@@ -38,6 +38,16 @@ test('work that would wait is refused and undone', () => {
   const db = openCompany(':memory:')
   expect(() => transact(db, async () => setMeta(db, 'early', 1))).toThrow('cannot wait')
   expect(getMeta(db, 'early')).toBeNull()
+})
+
+test('what is no plain name never becomes a part of a statement', () => {
+  const db = openCompany(':memory:')
+  insert(db, 'meta', { key: 'a', value: '1' })
+  for (const name of ['value = 2 --', 'value) VALUES (1, 2) --', 'Value', '']) {
+    expect(() => insert(db, 'meta', { key: 'b', [name]: '2' })).toThrow('names no table and no column.')
+    expect(() => update(db, name, 1, { value: '2' })).toThrow('names no table and no column.')
+  }
+  expect([getMeta(db, 'a'), getMeta(db, 'b')]).toEqual(['1', null])
 })
 
 test('the lock date moves forward freely and back only on purpose', () => {

@@ -1,8 +1,9 @@
 /** Who is signed in. A session's token is handed out once; the books keep only its digest. */
 import { randomBytes, randomUUID } from 'node:crypto'
+import { now } from '../dates'
 import { shaOfText } from '../fingerprint'
 import { textOf } from '../input'
-import { type Books, change, row, rows, transact } from '../ledger/books'
+import { type Books, change, insert, row, rows, transact, update } from '../ledger/books'
 import { checkPassword, NOBODYS_HASH } from './passwords'
 
 export interface SignedInUser {
@@ -38,8 +39,8 @@ export function signIn(db: Books, { username, password, device }: SignIn): { tok
   const token = randomUUID() + randomBytes(16).toString('hex')
   const label = textOf(device).slice(0, DEVICE_NAME_MAX)
   transact(db, () => {
-    change(db, 'INSERT INTO sessions (token, user_id, device) VALUES (?, ?, ?)', shaOfText(token), person.id, label)
-    change(db, "UPDATE users SET last_seen = datetime('now') WHERE id = ?", person.id)
+    insert(db, 'sessions', { token: shaOfText(token), user_id: person.id, device: label })
+    update(db, 'users', person.id, { last_seen: now() })
   })
   const { id, display, role } = person
   return { token, user: { id, username: person.username, display, role } }

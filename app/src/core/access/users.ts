@@ -1,6 +1,6 @@
 /** The people who share a company's books, and the one check on what each of them may do. */
 import { textOf } from '../input'
-import { type Books, change, insert, row, rows, transact, value } from '../ledger/books'
+import { type Books, change, insert, row, rows, transact, update, value } from '../ledger/books'
 import { checkedPassword, hashPassword } from './passwords'
 import { may } from './permissions'
 import { endSessionsOf, type SignedInUser, whoIs } from './sessions'
@@ -50,14 +50,12 @@ export function createUser(db: Books, { username, display, password, role }: New
     throw new Error('There is already somebody with that username.')
   }
   const given = first ? 'owner' : textOf(role ?? 'bookkeeper')
-  const id = insert(
-    db,
-    'INSERT INTO users (username, display, role, password) VALUES (?, ?, ?, ?)',
-    name,
-    textOf(display).trim() || name,
-    given,
-    hashPassword(plain),
-  )
+  const id = insert(db, 'users', {
+    username: name,
+    display: textOf(display).trim() || name,
+    role: given,
+    password: hashPassword(plain),
+  })
   return { id, username: name, role: given, first }
 }
 
@@ -67,7 +65,7 @@ export function setRole(db: Books, { id, role }: { id: number; role: string }): 
     throw new Error("The owner's role cannot be changed. Make someone else the owner first.")
   }
   if (role === 'owner') throw new Error('Use transferOwner to move ownership.')
-  change(db, 'UPDATE users SET role = ? WHERE id = ?', textOf(role), id)
+  update(db, 'users', id, { role: textOf(role) })
   return true
 }
 
@@ -76,7 +74,7 @@ export function setPassword(db: Books, { id, password }: { id: number; password:
   existingUser(db, id)
   const hash = hashPassword(checkedPassword(textOf(password)))
   transact(db, () => {
-    change(db, 'UPDATE users SET password = ? WHERE id = ?', hash, id)
+    update(db, 'users', id, { password: hash })
     endSessionsOf(db, id)
   })
   return true
@@ -88,7 +86,7 @@ export function disableUser(db: Books, { id, disabled }: { id: number; disabled?
   const { role } = existingUser(db, id)
   if (off && role === 'owner') throw new Error('The owner cannot be switched off.')
   transact(db, () => {
-    change(db, 'UPDATE users SET disabled = ? WHERE id = ?', off ? 1 : 0, id)
+    update(db, 'users', id, { disabled: off ? 1 : 0 })
     if (off) endSessionsOf(db, id)
   })
   return true
@@ -99,7 +97,7 @@ export function transferOwner(db: Books, { toId }: { toId: number }): true {
   if (existingUser(db, toId).disabled) throw new Error('That account is switched off.')
   transact(db, () => {
     change(db, "UPDATE users SET role = 'bookkeeper' WHERE role = 'owner'")
-    change(db, "UPDATE users SET role = 'owner' WHERE id = ?", toId)
+    update(db, 'users', toId, { role: 'owner' })
   })
   return true
 }

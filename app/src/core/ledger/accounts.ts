@@ -1,6 +1,7 @@
 /** The chart of accounts. */
+import { now } from '../dates'
 import { nameFrom, ownValue, textOf } from '../input'
-import { type Books, change, insert, row, rows, value } from './books'
+import { type Books, change, insert, row, rows, update, value } from './books'
 
 export const ACCOUNT_TYPES = ['asset', 'liability', 'equity', 'revenue', 'expense'] as const
 export type AccountType = (typeof ACCOUNT_TYPES)[number]
@@ -51,15 +52,13 @@ export function createAccount(db: Books, { code, name, type, parentId, cashLike 
     if (!parent) throw new Error(`No parent account ${parentId}`)
     if (parent.type !== type) throw new Error(`A ${type} account cannot sit under a ${parent.type} account`)
   }
-  return insert(
-    db,
-    'INSERT INTO accounts (code, name, type, cash_like, parent_id) VALUES (?, ?, ?, ?, ?)',
-    number,
-    called,
+  return insert(db, 'accounts', {
+    code: number,
+    name: called,
     type,
-    cashLike === true ? 1 : 0,
-    parentId ?? null,
-  )
+    cash_like: cashLike === true ? 1 : 0,
+    parent_id: parentId ?? null,
+  })
 }
 
 /** Takes an account out of use: one with history is archived, one without is deleted. */
@@ -68,7 +67,7 @@ export function archiveAccount(db: Books, id: number): { archived: boolean; dele
     change(db, 'DELETE FROM accounts WHERE id = ?', id)
     return { archived: false, deleted: true }
   }
-  change(db, 'UPDATE accounts SET archived_at = CURRENT_TIMESTAMP WHERE id = ?', id)
+  update(db, 'accounts', id, { archived_at: now() })
   return { archived: true, deleted: false, reason: 'has history, archived instead of deleted' }
 }
 

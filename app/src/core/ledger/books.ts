@@ -3,7 +3,7 @@ import type Database from 'better-sqlite3'
 
 /** The open books of one company. */
 export interface Books extends Database.Database {
-  /** Statements compiled once for the life of the connection, by their SQL. */
+  /** Statements compiled once for the life of the connection, by their SQL or by what they write. */
   prepared: Map<string, Database.Statement>
   /** How many calls of `transact` are running inside each other. */
   depth: number
@@ -29,17 +29,38 @@ export function value<T extends Value>(db: Books, sql: string, ...values: Values
 /** Runs a statement that changes rows, and tells how many it changed. */
 export const change = (db: Books, sql: string, ...values: Values): number => statement(db, sql).run(...values).changes
 
-/** Inserts one row and gives its id. */
-export const insert = (db: Books, sql: string, ...values: Values): number =>
-  Number(statement(db, sql).run(...values).lastInsertRowid)
+/** A row's values by the names of their columns. The names are the program's own, and never come from a payload. */
+export type NamedValues = Record<string, Value>
 
-function statement(db: Books, sql: string): Database.Statement {
-  let found = db.prepared.get(sql)
-  if (!found) {
-    found = db.prepare(sql)
-    db.prepared.set(sql, found)
-  }
-  return found
+/** Inserts one row and gives its id. */
+export const insert = (db: Books, table: string, row: NamedValues): number =>
+  Number(writing(db, 'INSERT', table, row).run(...Object.values(row)).lastInsertRowid)
+
+/** Changes the row with an id, and tells how many that were: 1, or 0 when there is none. */
+export const update = (db: Books, table: string, id: number, row: NamedValues): number =>
+  writing(db, 'UPDATE', table, row).run(...Object.values(row), id).changes
+
+/** The statement that writes just these columns. */
+function writing(db: Books, verb: 'INSERT' | 'UPDATE', table: string, row: NamedValues): Database.Statement {
+  const columns = Object.keys(row)
+  const key = `${verb} ${table} ${columns}`
+  const found = db.prepared.get(key)
+  if (found) return found
+  const foreign = [table, ...columns].find((name) => !/^[a-z_]+$/.test(name))
+  if (foreign !== undefined) throw new Error(`${JSON.stringify(foreign)} names no table and no column.`)
+  const sql =
+    verb === 'INSERT'
+      ? `INSERT INTO ${table} (${columns}) VALUES (${columns.map(() => '?')})`
+      : `UPDATE ${table} SET ${columns.map((column) => `${column} = ?`)} WHERE id = ?`
+  return prepare(db, key, sql)
+}
+
+const statement = (db: Books, sql: string): Database.Statement => db.prepared.get(sql) ?? prepare(db, sql, sql)
+
+function prepare(db: Books, key: string, sql: string): Database.Statement {
+  const prepared = db.prepare(sql)
+  db.prepared.set(key, prepared)
+  return prepared
 }
 
 /**

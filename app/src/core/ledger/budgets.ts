@@ -32,7 +32,7 @@ export function createBudget(db: Books, { name, year, note }: NewBudget): number
   const called = nameFrom(name)
   if (!called) throw new Error('A budget needs a name')
   if (!Number.isInteger(year) || year < 1900 || year > 2200) throw new Error('A budget needs a year')
-  return insert(db, 'INSERT INTO budgets (name, year, note) VALUES (?, ?, ?)', called, year, textOf(note))
+  return insert(db, 'budgets', { name: called, year, note: textOf(note) })
 }
 
 /** The budgets, newest year first, each with its number of lines. */

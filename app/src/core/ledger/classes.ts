@@ -1,7 +1,7 @@
 /** Classes: parts of the business, such as a branch or a vehicle, that the books are reported by beside the accounts. */
 import { today } from '../dates'
 import { nameFrom, textOf } from '../input'
-import { type Books, change, insert, row, rows, value } from './books'
+import { type Books, insert, row, rows, update, value } from './books'
 
 export interface ClassRow {
   id: number
@@ -41,14 +41,7 @@ export function createClass(db: Books, { code, name, parentId, note }: NewClass)
   const called = readName(name)
   checkUnused(db, short, null)
   if (parentId != null && !getClass(db, parentId)) throw new Error(`No class ${parentId} to sit under`)
-  return insert(
-    db,
-    'INSERT INTO classes (code, name, parent_id, note) VALUES (?, ?, ?, ?)',
-    short,
-    called,
-    parentId ?? null,
-    textOf(note).trim(),
-  )
+  return insert(db, 'classes', { code: short, name: called, parent_id: parentId ?? null, note: textOf(note).trim() })
 }
 
 export interface ClassChanges {
@@ -66,14 +59,11 @@ export function renameClass(db: Books, { classId, code, name, note }: ClassChang
     checkCode(short)
     checkUnused(db, short, found.id)
   }
-  change(
-    db,
-    'UPDATE classes SET code = ?, name = ?, note = ? WHERE id = ?',
-    short,
-    readName(name ?? found.name),
-    textOf(note ?? found.note).trim(),
-    found.id,
-  )
+  update(db, 'classes', found.id, {
+    code: short,
+    name: readName(name ?? found.name),
+    note: textOf(note ?? found.note).trim(),
+  })
   return true
 }
 
@@ -134,13 +124,13 @@ export function archiveClass(db: Books, id: number, on?: string | null): { archi
     const classes = children === 1 ? 'class' : 'classes'
     throw new Error(`${found.code} has ${children} ${classes} under it. Archive those first.`)
   }
-  change(db, 'UPDATE classes SET archived_at = ? WHERE id = ?', textOf(on) || today(), found.id)
+  update(db, 'classes', found.id, { archived_at: textOf(on) || today() })
   const linesKept = value<number>(db, 'SELECT COUNT(*) FROM journal_lines WHERE class_id = ?', found.id) ?? 0
   return { archived: true, linesKept }
 }
 
 export function unarchiveClass(db: Books, id: number): true {
-  change(db, 'UPDATE classes SET archived_at = NULL WHERE id = ?', existingClass(db, id).id)
+  update(db, 'classes', existingClass(db, id).id, { archived_at: null })
   return true
 }
 

@@ -51,13 +51,8 @@ export interface EntryView extends EntryRow {
   lines: EntryLine[]
 }
 
-interface CheckedLine {
-  accountId: number
-  debit: number
-  credit: number
-  memo: string
-  classId: number | null
-}
+/** A checked line, as its table keeps it. */
+type CheckedLine = Pick<EntryLine, 'account_id' | 'debit_cents' | 'credit_cents' | 'memo' | 'class_id'>
 
 /** Posts an entry, all of it or nothing, and gives its id. Every check comes before the first row is written. */
 export function postEntry(db: Books, { date, memo, source, reversesId, lines }: PostingRequest): number {
@@ -68,28 +63,13 @@ export function postEntry(db: Books, { date, memo, source, reversesId, lines }: 
     checkOpenOn(db, date)
     const checked = lines.map((line, index) => checkLine(db, line ?? {}, `Line ${index + 1}`))
     checkBalance(checked)
-    const entryId = insert(
-      db,
-      'INSERT INTO journal_entries (entry_date, memo, source, reverses_id) VALUES (?, ?, ?, ?)',
-      date,
-      textOf(memo),
-      textOf(source ?? 'manual'),
-      reversesId ?? null,
-    )
-    for (const line of checked) {
-      insert(
-        db,
-        `INSERT INTO journal_lines (entry_id, dated, account_id, debit_cents, credit_cents, memo, class_id)
-         VALUES (?, ?, ?, ?, ?, ?, ?)`,
-        entryId,
-        date,
-        line.accountId,
-        line.debit,
-        line.credit,
-        line.memo,
-        line.classId,
-      )
-    }
+    const entryId = insert(db, 'journal_entries', {
+      entry_date: date,
+      memo: textOf(memo),
+      source: textOf(source ?? 'manual'),
+      reverses_id: reversesId ?? null,
+    })
+    for (const line of checked) insert(db, 'journal_lines', { entry_id: entryId, dated: date, ...line })
     notePosted(entryId)
     return entryId
   })
@@ -108,7 +88,13 @@ function checkLine(db: Books, line: LineRequest, name: string): CheckedLine {
 
   const account = accountOf(db, line, name)
   if (account.archived_at) throw new Error(`${name}: account is archived and cannot take new entries`)
-  return { accountId: account.id, debit, credit, memo: textOf(line.memo), classId: classOf(line, name) }
+  return {
+    account_id: account.id,
+    debit_cents: debit,
+    credit_cents: credit,
+    memo: textOf(line.memo),
+    class_id: classOf(line, name),
+  }
 }
 
 function accountOf(db: Books, { accountId, code }: LineRequest, name: string): AccountRow {
@@ -131,8 +117,8 @@ function classOf({ classId }: LineRequest, name: string): number | null {
 
 function checkBalance(lines: CheckedLine[]): void {
   // Summed as big integers: the totals of many large lines have to be exact to be compared.
-  const debits = lines.reduce((sum, line) => sum + BigInt(line.debit), 0n)
-  const credits = lines.reduce((sum, line) => sum + BigInt(line.credit), 0n)
+  const debits = lines.reduce((sum, line) => sum + BigInt(line.debit_cents), 0n)
+  const credits = lines.reduce((sum, line) => sum + BigInt(line.credit_cents), 0n)
   if (debits !== credits) {
     const out = debits > credits ? debits - credits : credits - debits
     throw new Error(

@@ -4,7 +4,7 @@
  */
 import { textOf, wholeNumber } from '../input'
 import { ACCOUNT_TYPES, type AccountRow } from './accounts'
-import { type Books, change, hasColumn, hasTable, rows, transact, value } from './books'
+import { type Books, change, hasColumn, hasTable, rows, transact, update, value } from './books'
 import { liveClass } from './classes'
 import { endsOf, type Period } from './ranges'
 
@@ -25,7 +25,7 @@ export function tagToClass(db: Books, { table, id, classId }: Tag): { tagged: tr
   if (!hasColumn(db, table, 'class_id')) throw new Error(`Nothing on ${table} can carry a class`)
   if (classId != null) liveClass(db, classId)
   return transact(db, () => {
-    const found = change(db, `UPDATE ${table} SET class_id = ? WHERE id = ?`, classId ?? null, id)
+    const found = update(db, table, id, { class_id: classId ?? null })
     if (!found) throw new Error(`No ${table.replace(/s$/, '')} ${id}`)
     return { tagged: true, linesReclassified: reclassify(db, { table, id, classId }) }
   })

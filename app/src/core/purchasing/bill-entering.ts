@@ -1,5 +1,6 @@
 /** Entering a bill, the one step that posts it, and voiding it, which posts the reversal. */
-import { type Books, change, transact } from '../ledger/books'
+import { now } from '../dates'
+import { type Books, transact, update } from '../ledger/books'
 import { type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { sumByAccount } from '../ledger/posting-lines'
@@ -34,12 +35,7 @@ export function enterBill(db: Books, id: number, { apCode }: { apCode?: string |
       source: 'bill',
       lines: postingLines(bill, payables.id),
     })
-    change(
-      db,
-      "UPDATE bills SET status = 'entered', entry_id = ?, entered_at = datetime('now') WHERE id = ?",
-      entryId,
-      bill.id,
-    )
+    update(db, 'bills', bill.id, { status: 'entered', entry_id: entryId, entered_at: now() })
     const { moves } = receiveFromBill(db, { billId: bill.id, date, entryId })
     return { entryId, total: totals.total, stockMoves: moves }
   })
@@ -75,7 +71,7 @@ export function voidBill(db: Books, id: number, options: VoidOptions = {}): true
   return transact(db, () => {
     if (bill.entry_id !== null) reverseEntry(db, bill.entry_id, voiding)
     unreceiveBill(db, { billId: bill.id, date: voiding.date })
-    change(db, "UPDATE bills SET status = 'void', voided_at = datetime('now') WHERE id = ?", bill.id)
+    update(db, 'bills', bill.id, { status: 'void', voided_at: now() })
     return true
   })
 }

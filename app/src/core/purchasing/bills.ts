@@ -1,12 +1,12 @@
 /** Bills: written as drafts, read with their money, and listed. Entering is what puts them into the books. */
 import { isDate } from '../dates'
 import { textOf } from '../input'
-import type { AccountRow } from '../ledger/accounts'
 import { type Books, insert, row, rows, transact, value } from '../ledger/books'
 import { endsOf, LAST_DATE, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
+import { insertLines } from '../trade/lines'
 import { dueDateOf } from '../trade/parties'
 import { IS_OWED, settledStatus } from '../trade/settling'
-import { type BillLine, type BillLineInput, readBillLines } from './lines'
+import { type BillLineInput, type BillLineRow, readBillLines } from './lines'
 import { BILL_SUMS, type BillSums, type BillTotals, billTotals, billTotalsOf } from './totals'
 import { existingVendor, type VendorRow } from './vendors'
 
@@ -56,16 +56,14 @@ export function createBill(db: Books, bill: NewBill): number {
   const lines = readBillLines(db, bill.lines, vendor)
 
   return transact(db, () => {
-    const id = insert(
-      db,
-      'INSERT INTO bills (vendor_id, reference, bill_date, due_date, memo) VALUES (?, ?, ?, ?, ?)',
-      vendor.id,
+    const id = insert(db, 'bills', {
+      vendor_id: vendor.id,
       reference,
-      billDate,
-      dueDate,
-      textOf(bill.memo),
-    )
-    for (const [place, line] of lines.entries()) insertLine(db, id, line, place)
+      bill_date: billDate,
+      due_date: dueDate,
+      memo: textOf(bill.memo),
+    })
+    insertLines(db, 'bill_lines', { bill_id: id }, lines)
     return id
   })
 }
@@ -82,41 +80,11 @@ function checkReferenceIsNew(db: Books, { id, name }: VendorRow, reference: stri
   if (clash !== null) throw new Error(`${name} invoice ${reference} is already entered, as bill #${clash}.`)
 }
 
-function insertLine(db: Books, billId: number, line: BillLine, place: number): void {
-  insert(
-    db,
-    `INSERT INTO bill_lines (bill_id, description, account_id, amount_cents, sort_order, item_id, qty_milli)
-     VALUES (?, ?, ?, ?, ?, ?, ?)`,
-    billId,
-    line.description,
-    line.accountId,
-    line.amountCents,
-    place,
-    line.itemId,
-    line.qtyMilli,
-  )
-}
-
 export type DerivedBillStatus = 'draft' | 'unpaid' | 'part paid' | 'paid' | 'credited' | 'void'
 
 /** The status people see. */
 export const derivedBillStatus = ({ status, totals }: Pick<BillView, 'status' | 'totals'>): DerivedBillStatus =>
   status === 'entered' ? (settledStatus(totals) ?? 'unpaid') : status
-
-export interface BillLineRow {
-  id: number
-  bill_id: number
-  description: string
-  account_id: number
-  amount_cents: number
-  sort_order: number
-  item_id: number | null
-  qty_milli: number | null
-  class_id?: number | null
-  code: string
-  account_name: string
-  account_type: AccountRow['type']
-}
 
 export interface BillPaymentRow {
   id: number

@@ -19,19 +19,28 @@ export interface BillLineInput {
   qty?: number | null
 }
 
-/** A checked line, as its table keeps it. */
-export interface BillLine {
+export interface BillLineRow {
+  id: number
+  bill_id: number
   description: string
-  accountId: number
-  amountCents: number
-  itemId: number | null
-  qtyMilli: number | null
+  account_id: number
+  amount_cents: number
+  sort_order: number
+  item_id: number | null
+  qty_milli: number | null
+  class_id?: number | null
+  code: string
+  account_name: string
+  account_type: AccountRow['type']
 }
+
+/** A checked line, as its table keeps it. */
+export type BillLine = Pick<BillLineRow, 'description' | 'account_id' | 'amount_cents' | 'item_id' | 'qty_milli'>
 
 /** Reads the lines in their order. The first that cannot be bought is refused by its number. */
 export function readBillLines(db: Books, lines: BillLineInput[], vendor: VendorRow): BillLine[] {
   const read = lines.map((line, index) => readLine(db, line ?? {}, `Line ${index + 1}`, vendor))
-  checkedSize(sumOf(read, ({ amountCents }) => amountCents))
+  checkedSize(sumOf(read, ({ amount_cents }) => amount_cents))
   return read
 }
 
@@ -49,7 +58,13 @@ function readLine(db: Books, line: BillLineInput, name: string, vendor: VendorRo
     throw new Error(`${name}: ${item.code} is a tracked item, so it needs a quantity.`)
   }
   const description = textOf(line.description).trim() || item?.name || account.name
-  return { description, accountId: account.id, amountCents, itemId: item?.id ?? null, qtyMilli }
+  return {
+    description,
+    account_id: account.id,
+    amount_cents: amountCents,
+    item_id: item?.id ?? null,
+    qty_milli: qtyMilli,
+  }
 }
 
 /** Goods whose stock is counted go to their stock account, whatever the line says. */

@@ -37,18 +37,15 @@ export function payBill(db: Books, payment: BillPaymentInput): number {
         { accountId: paidFrom.id, credit: amount },
       ],
     })
-    return insert(
-      db,
-      `INSERT INTO bill_payments (bill_id, paid_date, amount_cents, method, reference, pay_account_id, entry_id)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      bill.id,
-      date,
-      amount,
-      textOf(payment.method),
-      textOf(payment.reference),
-      paidFrom.id,
-      entryId,
-    )
+    return insert(db, 'bill_payments', {
+      bill_id: bill.id,
+      paid_date: date,
+      amount_cents: amount,
+      method: textOf(payment.method),
+      reference: textOf(payment.reference),
+      pay_account_id: paidFrom.id,
+      entry_id: entryId,
+    })
   })
 }
 

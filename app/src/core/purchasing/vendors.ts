@@ -1,6 +1,7 @@
 /** The people and firms that a business buys from. */
+import { now } from '../dates'
 import { existingAccount } from '../ledger/accounts'
-import { type Books, change, insert, row, rows, value } from '../ledger/books'
+import { type Books, insert, row, rows, update, value } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
 import { type NewParty, type PartyRow, readParty } from '../trade/parties'
 import { IS_OWED } from '../trade/settling'
@@ -18,12 +19,7 @@ export interface NewVendor extends NewParty {
 export function createVendor(db: Books, vendor: NewVendor): number {
   const party = readParty(vendor, 'vendor')
   const account = vendor.defaultAccountCode ? existingAccount(db, vendor.defaultAccountCode) : null
-  return insert(
-    db,
-    `INSERT INTO vendors (name, email, phone, address, terms_days, default_account_id, notes)
-     VALUES (@name, @email, @phone, @address, @termsDays, @accountId, @notes)`,
-    { ...party, accountId: account?.id ?? null },
-  )
+  return insert(db, 'vendors', { ...party, default_account_id: account?.id ?? null })
 }
 
 export interface ListedVendor extends VendorRow {
@@ -56,6 +52,6 @@ export function archiveVendor(db: Books, id: number): true {
     { id: vendor.id, asOf: LAST_DATE },
   )
   if (unpaid) throw new Error(`That vendor still has ${unpaid} unpaid bill(s). Pay or void them first.`)
-  change(db, "UPDATE vendors SET archived_at = datetime('now') WHERE id = ?", vendor.id)
+  update(db, 'vendors', vendor.id, { archived_at: now() })
   return true
 }

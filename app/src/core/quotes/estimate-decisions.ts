@@ -1,7 +1,7 @@
 /** What happens to a quote between its writing and its invoice: it is sent, answered, taken up again, or thrown away. */
 import { isDate, today } from '../dates'
 import { textOf } from '../input'
-import { type Books, change, value } from '../ledger/books'
+import { type Books, change, update, value } from '../ledger/books'
 import { type EstimateRow, existingEstimate } from './estimates'
 
 interface ByEstimate {
@@ -11,7 +11,7 @@ interface ByEstimate {
 export function sendEstimate(db: Books, { estimateId, on }: ByEstimate & { on?: string | null }): true {
   const { id } = uninvoiced(db, estimateId, (number, invoiceId) => `${number} has already become invoice ${invoiceId}`)
   const sentAt = readDay(on, 'The date sent')
-  change(db, "UPDATE estimates SET status = 'sent', sent_at = ? WHERE id = ?", sentAt, id)
+  update(db, 'estimates', id, { status: 'sent', sent_at: sentAt })
   return true
 }
 
@@ -31,34 +31,25 @@ export function decideEstimate(db: Books, { estimateId, outcome, on, reason }: D
     throw new Error('Say why it was turned down. It is the only way to learn anything from it')
   }
   const decidedAt = readDay(on, 'The date decided')
-  change(
-    db,
-    'UPDATE estimates SET status = ?, decided_at = ?, decline_reason = ? WHERE id = ?',
-    outcome,
-    decidedAt,
-    why,
-    id,
-  )
+  update(db, 'estimates', id, { status: outcome, decided_at: decidedAt, decline_reason: why })
   return true
 }
 
 /** Puts an answered quote back in play, as one that waits for its answer. */
 export function reopenEstimate(db: Books, { estimateId }: ByEstimate): true {
   const { id } = uninvoiced(db, estimateId, insteadOf('reopening'))
-  change(db, "UPDATE estimates SET status = 'sent', decided_at = NULL, decline_reason = '' WHERE id = ?", id)
+  update(db, 'estimates', id, { status: 'sent', ...UNDECIDED })
   return true
 }
 
 /** Takes a quote back to a draft, so that it can be corrected under the number it has. */
 export function reviseEstimate(db: Books, { estimateId }: ByEstimate): true {
   const { id } = uninvoiced(db, estimateId, insteadOf('revising'))
-  change(
-    db,
-    "UPDATE estimates SET status = 'draft', sent_at = NULL, decided_at = NULL, decline_reason = '' WHERE id = ?",
-    id,
-  )
+  update(db, 'estimates', id, { status: 'draft', sent_at: null, ...UNDECIDED })
   return true
 }
+
+const UNDECIDED = { decided_at: null, decline_reason: '' }
 
 const insteadOf = (doing: string) => (number: string, invoiceId: number) =>
   `${number} became invoice ${invoiceId}. Void that invoice rather than ${doing} the quote.`

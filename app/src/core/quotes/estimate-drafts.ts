@@ -1,10 +1,11 @@
 /** Writing a quote, and correcting it for as long as it is a draft. */
 import { addDays, DAYS_MAX, isDate } from '../dates'
 import { textOf, wholeNumber } from '../input'
-import { type Books, change, insert, transact } from '../ledger/books'
+import { type Books, change, insert, transact, update } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { existingCustomer } from '../sales/customers'
-import { insertLines, type LineInput, readLines, readTaxRate, type SalesLine } from '../sales/lines'
+import { type LineInput, readLines, readTaxRate, type SalesLine } from '../sales/lines'
+import { insertLines } from '../trade/lines'
 import { type EstimateRow, existingEstimate } from './estimates'
 
 export interface NewEstimate {
@@ -34,19 +35,16 @@ export function createEstimate(db: Books, estimate: NewEstimate): number {
   const lines = readLines(db, estimate.lines)
 
   return transact(db, () => {
-    const id = insert(
-      db,
-      `INSERT INTO estimates (number, customer_id, estimate_date, valid_until, tax_rate_bp, memo, terms)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      takeNumber(db, NUMBERS),
-      customer.id,
-      estimateDate,
-      validUntil,
-      taxRateBp,
-      textOf(estimate.memo),
-      textOf(estimate.terms),
-    )
-    insertLines(db, 'estimate_lines', id, lines)
+    const id = insert(db, 'estimates', {
+      number: takeNumber(db, NUMBERS),
+      customer_id: customer.id,
+      estimate_date: estimateDate,
+      valid_until: validUntil,
+      tax_rate_bp: taxRateBp,
+      memo: textOf(estimate.memo),
+      terms: textOf(estimate.terms),
+    })
+    insertLines(db, 'estimate_lines', { estimate_id: id }, lines)
     return id
   })
 }
@@ -71,22 +69,18 @@ export function updateEstimate(db: Books, { id, patch: given }: EstimateChange):
   const changesPage = lines ?? patch.estimateDate ?? patch.taxRateBp
 
   return transact(db, () => {
-    change(
-      db,
-      `UPDATE estimates SET customer_id = ?, estimate_date = ?, valid_until = ?, tax_rate_bp = ?, memo = ?, terms = ?,
-         pdf_path = ? WHERE id = ?`,
-      customer.id,
-      estimateDate,
-      expiry,
-      taxRateBp,
-      textOf(patch.memo === undefined ? estimate.memo : patch.memo),
-      textOf(patch.terms === undefined ? estimate.terms : patch.terms),
-      changesPage == null ? estimate.pdf_path : null,
-      estimate.id,
-    )
+    update(db, 'estimates', estimate.id, {
+      customer_id: customer.id,
+      estimate_date: estimateDate,
+      valid_until: expiry,
+      tax_rate_bp: taxRateBp,
+      memo: textOf(patch.memo === undefined ? estimate.memo : patch.memo),
+      terms: textOf(patch.terms === undefined ? estimate.terms : patch.terms),
+      pdf_path: changesPage == null ? estimate.pdf_path : null,
+    })
     if (lines) {
       change(db, 'DELETE FROM estimate_lines WHERE estimate_id = ?', estimate.id)
-      insertLines(db, 'estimate_lines', estimate.id, lines)
+      insertLines(db, 'estimate_lines', { estimate_id: estimate.id }, lines)
     }
     return estimate.id
   })

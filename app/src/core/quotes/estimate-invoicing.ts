@@ -1,6 +1,6 @@
 /** Turning a quote into its invoice: whole, once, and at the prices that were quoted. */
 import { isDate, today } from '../dates'
-import { type Books, change, rows, transact } from '../ledger/books'
+import { type Books, rows, transact, update } from '../ledger/books'
 import { issueInvoice } from '../sales/invoice-issuing'
 import { createInvoice } from '../sales/invoices'
 import type { LineInput } from '../sales/lines'
@@ -40,15 +40,12 @@ export function convertEstimate(db: Books, { estimateId, issueDate, dueDate, iss
       memo: memo ?? memoFrom(estimate),
       lines,
     })
-    change(
-      db,
-      `UPDATE estimates SET status = 'converted', invoice_id = ?, converted_at = ?,
-         decided_at = COALESCE(decided_at, ?) WHERE id = ?`,
-      invoiceId,
-      invoiceDate,
-      invoiceDate,
-      id,
-    )
+    update(db, 'estimates', id, {
+      status: 'converted',
+      invoice_id: invoiceId,
+      converted_at: invoiceDate,
+      decided_at: estimate.decided_at ?? invoiceDate,
+    })
     if (issue) issueInvoice(db, invoiceId)
     return invoiceId
   })

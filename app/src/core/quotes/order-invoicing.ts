@@ -1,7 +1,7 @@
 /** Invoicing what an order owes, all of it or a part, and taking such an invoice off the order again. */
 import { isDate } from '../dates'
 import { wholeNumber } from '../input'
-import { type Books, change, hasColumn, insert, rows, transact } from '../ledger/books'
+import { type Books, change, hasColumn, insert, rows, transact, update } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { createInvoice, existingInvoice } from '../sales/invoices'
 import { unitsOf } from '../stockroom/stock'
@@ -119,7 +119,7 @@ function writeInvoice(db: Books, order: OrderRow, invoice: OrderInvoice, entries
     })),
   })
   if (job_id !== null && hasColumn(db, 'invoices', 'job_id')) {
-    change(db, 'UPDATE invoices SET job_id = ? WHERE id = ?', job_id, invoiceId)
+    update(db, 'invoices', invoiceId, { job_id })
   }
   return invoiceId
 }
@@ -137,14 +137,12 @@ function link(db: Books, invoiceId: number, entries: Entry[]): void {
     )
   }
   for (const [place, { line, qtyMilli }] of entries.entries()) {
-    insert(
-      db,
-      'INSERT INTO so_fulfilments (so_line_id, invoice_id, invoice_line_id, qty_milli) VALUES (?, ?, ?, ?)',
-      line.id,
-      invoiceId,
-      written[place]?.id ?? null,
-      qtyMilli,
-    )
+    insert(db, 'so_fulfilments', {
+      so_line_id: line.id,
+      invoice_id: invoiceId,
+      invoice_line_id: written[place]?.id ?? null,
+      qty_milli: qtyMilli,
+    })
   }
 }
 

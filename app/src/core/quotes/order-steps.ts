@@ -1,6 +1,6 @@
 /** What people do with a sales order: they open it, close it, or call it off. */
 import { textOf } from '../input'
-import { type Books, change } from '../ledger/books'
+import { type Books, update } from '../ledger/books'
 import { fulfilment } from './order-fulfilment'
 import { existingOrder, type OrderRow } from './orders'
 
@@ -19,7 +19,7 @@ export function openSalesOrder(db: Books, { soId, on }: Omit<OrderStep, 'reason'
   if (status === 'closed')
     throw new Error(`Order ${number} is closed. Take a new order rather than re-opening this one.`)
   if (status === 'open') return false
-  change(db, "UPDATE sales_orders SET status = 'open', opened_at = ? WHERE id = ?", textOf(on) || now(), id)
+  update(db, 'sales_orders', id, { status: 'open', opened_at: textOf(on) || now() })
   return true
 }
 
@@ -47,14 +47,7 @@ interface OrderEnd extends Omit<OrderStep, 'soId'> {
 }
 
 export const endOrder = (db: Books, id: number, { status, reason, on }: OrderEnd): void =>
-  void change(
-    db,
-    'UPDATE sales_orders SET status = ?, close_reason = ?, closed_at = ? WHERE id = ?',
-    status,
-    textOf(reason),
-    textOf(on) || now(),
-    id,
-  )
+  void update(db, 'sales_orders', id, { status, close_reason: textOf(reason), closed_at: textOf(on) || now() })
 
 export function refuseCancelled({ number, status }: OrderRow): void {
   if (status === 'cancelled') throw new Error(`Order ${number} was cancelled`)

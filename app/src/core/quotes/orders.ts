@@ -8,6 +8,7 @@ import { USUAL } from '../ledger/seed-coa'
 import { ADDRESSEE, type Addressee, existingCustomer } from '../sales/customers'
 import type { InvoiceRow } from '../sales/invoices'
 import { type LineInput, readLines, type SalesLine } from '../sales/lines'
+import { insertLines } from '../trade/lines'
 import { existingEstimate } from './estimates'
 import { fulfilment, type OrderLine } from './order-fulfilment'
 
@@ -67,24 +68,20 @@ export function createSalesOrder(db: Books, order: NewOrder): number {
   const lines = readOrderLines(db, order.lines)
 
   return transact(db, () => {
-    const id = insert(
-      db,
-      `INSERT INTO sales_orders (number, customer_id, order_date, promised_date, status, memo, ship_to, customer_ref,
-         job_id, estimate_id, opened_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      nextSoNumber(db),
-      customer.id,
-      orderDate,
-      promisedDate,
+    const id = insert(db, 'sales_orders', {
+      number: nextSoNumber(db),
+      customer_id: customer.id,
+      order_date: orderDate,
+      promised_date: promisedDate,
       status,
-      textOf(order.memo),
-      textOf(order.shipTo),
-      textOf(order.customerRef).trim(),
-      wholeNumber(order.jobId),
-      wholeNumber(order.estimateId),
-      status === 'open' ? new Date().toISOString() : null,
-    )
-    insertOrderLines(db, id, lines)
+      memo: textOf(order.memo),
+      ship_to: textOf(order.shipTo),
+      customer_ref: textOf(order.customerRef).trim(),
+      job_id: wholeNumber(order.jobId),
+      estimate_id: wholeNumber(order.estimateId),
+      opened_at: status === 'open' ? new Date().toISOString() : null,
+    })
+    insertLines(db, 'so_lines', { so_id: id }, lines)
     return id
   })
 }
@@ -95,14 +92,14 @@ function checkPromise(promisedDate: string, orderDate: string): void {
 }
 
 /** A line earns into its item's account, whatever else it names; without an item, into the first account of sales. */
-function readOrderLines(db: Books, lines: OrderLineInput[]): SalesLine[] {
+function readOrderLines(db: Books, lines: OrderLineInput[]): Omit<SalesLine, 'taxable'>[] {
   const given = lines.map((line) => {
     const itemCode = line?.itemCode || null
     return { ...line, itemCode, revenueAccountCode: itemCode ? null : (line?.revenueAccountCode ?? USUAL.sales) }
   })
   return readLines(db, given, {
     accountOf: ({ revenueAccountCode: code }, name) => (code == null ? undefined : revenueAccount(db, code, name)),
-  })
+  }).map(({ taxable, ...line }) => line)
 }
 
 function revenueAccount(db: Books, code: string, name: string): number {
@@ -110,25 +107,6 @@ function revenueAccount(db: Books, code: string, name: string): number {
   if (!account) throw new Error(`${name}: no account numbered ${code}`)
   if (account.type !== 'revenue') throw new Error(`${name}: ${code} is ${account.type}, not revenue`)
   return account.id
-}
-
-function insertOrderLines(db: Books, orderId: number, lines: SalesLine[]): void {
-  for (const [place, line] of lines.entries()) {
-    insert(
-      db,
-      `INSERT INTO so_lines (so_id, item_id, description, qty_milli, unit_price_cents, amount_cents,
-         revenue_account_id, sort_order)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
-      orderId,
-      line.itemId,
-      line.description,
-      line.qtyMilli,
-      line.unitPriceCents,
-      line.amountCents,
-      line.revenueAccountId,
-      place,
-    )
-  }
 }
 
 export interface QuotedOrder extends Pick<NewOrder, 'orderDate' | 'promisedDate' | 'customerRef'> {

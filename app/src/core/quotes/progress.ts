@@ -4,7 +4,7 @@
  */
 import { isDate, today } from '../dates'
 import { wholeNumber } from '../input'
-import { type Books, change, insert, rows, transact, value } from '../ledger/books'
+import { type Books, insert, rows, transact, update, value } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
 import { issueInvoice } from '../sales/invoice-issuing'
 import { createInvoice, type InvoiceRow } from '../sales/invoices'
@@ -89,14 +89,12 @@ export function billProgress(db: Books, billing: Billing): BillingResult {
       memo: billing.memo ?? `${stage ? `${stage.name}. ` : ''}Against estimate ${number}.`,
       lines: linesOf(parts, billing.description ?? stage?.name ?? `Progress billing on ${number}`),
     })
-    insert(
-      db,
-      'INSERT INTO estimate_invoices (estimate_id, invoice_id, stage_id, net_cents) VALUES (?, ?, ?, ?)',
-      id,
-      invoiceId,
-      stage?.id ?? null,
-      net,
-    )
+    insert(db, 'estimate_invoices', {
+      estimate_id: id,
+      invoice_id: invoiceId,
+      stage_id: stage?.id ?? null,
+      net_cents: net,
+    })
     moveOn(db, estimate, issueDate, billed >= quoted)
     if (billing.issue) issueInvoice(db, invoiceId)
     const taxed = sumOf(parts, ({ taxable, amount }) => (taxable ? amount : 0))
@@ -149,13 +147,10 @@ const linesOf = (parts: SlicePart[], label: string) =>
   }))
 
 /** Whoever lets the work be billed has said yes; a quote that is billed in full is done. */
-function moveOn(db: Books, { id, status }: EstimateRow, date: string, isDone: boolean): void {
-  const decided = 'decided_at = COALESCE(decided_at, ?)'
-  if (isDone) {
-    change(db, `UPDATE estimates SET status = 'converted', converted_at = ?, ${decided} WHERE id = ?`, date, date, id)
-  } else if (status === 'draft' || status === 'sent') {
-    change(db, `UPDATE estimates SET status = 'accepted', ${decided} WHERE id = ?`, date, id)
-  }
+function moveOn(db: Books, { id, status, decided_at }: EstimateRow, date: string, isDone: boolean): void {
+  const decided = { decided_at: decided_at ?? date }
+  if (isDone) update(db, 'estimates', id, { status: 'converted', converted_at: date, ...decided })
+  else if (status === 'draft' || status === 'sent') update(db, 'estimates', id, { status: 'accepted', ...decided })
 }
 
 export interface ProgressInvoice {

@@ -1,6 +1,6 @@
 /** The stages that a customer has agreed to pay a quoted job in: a plan, from which billing may depart. */
 import { textOf, wholeNumber } from '../input'
-import { type Books, change, insert, rows, transact } from '../ledger/books'
+import { type Books, change, insert, rows, transact, update } from '../ledger/books'
 import { shareOf } from '../sales/lines'
 import { allocate } from './allocate'
 import { existingEstimate } from './estimates'
@@ -119,22 +119,7 @@ const figureOf = ({ basis, amount_cents, percent_bp }: StageRow) => ({ basis, am
 
 function writeStage(db: Books, estimateId: number, stage: CheckedStage & { id?: number }, place: number): void {
   const { id, name, basis, amount_cents, percent_bp, due_note } = stage
-  const values = [name, basis, amount_cents, percent_bp, due_note, place]
-  if (id === undefined) {
-    insert(
-      db,
-      `INSERT INTO estimate_stages (name, basis, amount_cents, percent_bp, due_note, sort_order, estimate_id)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      ...values,
-      estimateId,
-    )
-  } else {
-    change(
-      db,
-      `UPDATE estimate_stages SET name = ?, basis = ?, amount_cents = ?, percent_bp = ?, due_note = ?, sort_order = ?
-       WHERE id = ?`,
-      ...values,
-      id,
-    )
-  }
+  const row = { name, basis, amount_cents, percent_bp, due_note, sort_order: place }
+  if (id === undefined) insert(db, 'estimate_stages', { estimate_id: estimateId, ...row })
+  else update(db, 'estimate_stages', id, row)
 }

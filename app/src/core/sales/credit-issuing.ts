@@ -1,6 +1,7 @@
 /** Issuing a credit note, the one step that posts it, and voiding it, which posts the reversal. */
+import { now } from '../dates'
 import { pickAccount } from '../ledger/accounts'
-import { type Books, change, transact } from '../ledger/books'
+import { type Books, transact, update } from '../ledger/books'
 import { type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { sumByAccount } from '../ledger/posting-lines'
@@ -25,12 +26,7 @@ export function issueCreditMemo(db: Books, id: number, accounts: IssueAccounts =
       source: kind === 'writeoff' ? 'writeoff' : 'credit_memo',
       lines,
     })
-    change(
-      db,
-      "UPDATE credit_memos SET status = 'issued', entry_id = ?, issued_at = datetime('now') WHERE id = ?",
-      entryId,
-      note.id,
-    )
+    update(db, 'credit_memos', note.id, { status: 'issued', entry_id: entryId, issued_at: now() })
     return { entryId, subtotal, tax, total }
   })
 }
@@ -76,7 +72,7 @@ export function voidCreditMemo(db: Books, id: number, options: VoidOptions = {})
 
   return transact(db, () => {
     if (entry_id !== null) reverseEntry(db, entry_id, voiding)
-    change(db, "UPDATE credit_memos SET status = 'void', voided_at = datetime('now') WHERE id = ?", creditId)
+    update(db, 'credit_memos', creditId, { status: 'void', voided_at: now() })
     return true
   })
 }

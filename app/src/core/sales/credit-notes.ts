@@ -10,6 +10,7 @@ import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
 import { USUAL } from '../ledger/seed-coa'
 import { requireDate, requireReason } from '../trade/credits'
+import { insertLines } from '../trade/lines'
 import {
   CREDIT_SUMS,
   type CreditMemoTotals,
@@ -19,7 +20,7 @@ import {
   REMAINING,
 } from './credit-totals'
 import { ADDRESSEE, type Addressee, existingCustomer } from './customers'
-import { type DocumentLineRow, insertLines, type LineInput, readLines, readTaxRate, type SalesLine } from './lines'
+import { type DocumentLineRow, type LineInput, readLines, readTaxRate, type SalesLine } from './lines'
 
 export const CREDIT_KINDS = ['credit', 'writeoff'] as const
 export type CreditKind = (typeof CREDIT_KINDS)[number]
@@ -73,19 +74,16 @@ export function createCreditMemo(db: Books, note: NewCreditMemo): number {
   const lines = kind === 'writeoff' ? writeOffLines(db, note.lines) : creditLines(db, note.lines)
 
   return transact(db, () => {
-    const id = insert(
-      db,
-      `INSERT INTO credit_memos (number, customer_id, memo_date, kind, tax_rate_bp, reason, memo)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      takeNumber(db, NUMBERS),
-      customer.id,
-      memoDate,
+    const id = insert(db, 'credit_memos', {
+      number: takeNumber(db, NUMBERS),
+      customer_id: customer.id,
+      memo_date: memoDate,
       kind,
-      taxRateBp,
+      tax_rate_bp: taxRateBp,
       reason,
-      textOf(note.memo),
-    )
-    insertLines(db, 'credit_memo_lines', id, lines)
+      memo: textOf(note.memo),
+    })
+    insertLines(db, 'credit_memo_lines', { credit_id: id }, lines)
     return id
   })
 }

@@ -35,14 +35,12 @@ export function applyCredit(db: Books, { creditId, invoiceId, amount, date }: Cr
       `${note.number} is ${note.customer_name}'s credit and ${invoice.number} is ${invoice.customer_name}'s invoice. A credit cannot be moved between customers.`,
     )
   }
-  return insert(
-    db,
-    'INSERT INTO credit_applications (credit_id, invoice_id, amount_cents, applied_date) VALUES (?, ?, ?, ?)',
-    note.id,
-    invoice.id,
-    amountAgainst(note, invoice, amount),
-    requireDate(date ?? today(), 'The date applied'),
-  )
+  return insert(db, 'credit_applications', {
+    credit_id: note.id,
+    invoice_id: invoice.id,
+    amount_cents: amountAgainst(note, invoice, amount),
+    applied_date: requireDate(date ?? today(), 'The date applied'),
+  })
 }
 
 function amountAgainst(note: CreditMemoView, invoice: InvoiceView, given: number): number {
@@ -96,18 +94,15 @@ export function refundCredit(db: Books, refund: CreditRefund): number {
         { accountId: paidFrom.id, credit: amount },
       ],
     })
-    return insert(
-      db,
-      `INSERT INTO credit_refunds (credit_id, refund_date, amount_cents, method, reference, from_account_id, entry_id)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      note.id,
-      date,
-      amount,
-      textOf(refund.method),
-      textOf(refund.reference),
-      paidFrom.id,
-      entryId,
-    )
+    return insert(db, 'credit_refunds', {
+      credit_id: note.id,
+      refund_date: date,
+      amount_cents: amount,
+      method: textOf(refund.method),
+      reference: textOf(refund.reference),
+      from_account_id: paidFrom.id,
+      entry_id: entryId,
+    })
   })
 }
 

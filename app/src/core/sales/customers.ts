@@ -15,12 +15,7 @@ export interface Addressee {
 export const ADDRESSEE = 'c.name AS customer_name, c.email AS customer_email, c.address AS customer_address'
 
 export const createCustomer = (db: Books, customer: NewParty): number =>
-  insert(
-    db,
-    `INSERT INTO customers (name, email, phone, address, terms_days, notes)
-     VALUES (@name, @email, @phone, @address, @termsDays, @notes)`,
-    readParty(customer, 'customer'),
-  )
+  insert(db, 'customers', readParty(customer, 'customer'))
 
 export function existingCustomer(db: Books, id: number): CustomerRow {
   const customer = row<CustomerRow>(db, 'SELECT * FROM customers WHERE id = ?', id)

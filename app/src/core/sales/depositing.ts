@@ -1,13 +1,14 @@
 /** Making a deposit, which posts the whole slip as one entry, and voiding it, which posts the reversal. */
-import { isDate } from '../dates'
+import { isDate, now } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, existingAccount } from '../ledger/accounts'
-import { type Books, change, insert, transact, value } from '../ledger/books'
+import { type Books, change, insert, transact, update, value } from '../ledger/books'
 import { postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
 import { USUAL } from '../ledger/seed-coa'
+import { insertLines } from '../trade/lines'
 import type { VoidOptions } from '../trade/voiding'
-import { existingDeposit } from './deposits'
+import { type DepositLine, existingDeposit } from './deposits'
 import { ensureUndeposited, type HeldPayment, listUndeposited } from './undeposited'
 
 export interface DepositInput {
@@ -54,31 +55,29 @@ export function createDeposit(db: Books, deposit: DepositInput): number {
       lines: [
         { accountId: bank.id, debit: total, memo: memo || 'Deposit' },
         ...(held ? [{ accountId: holding.id, credit: held, memo: countOf(payments) }] : []),
-        ...extras.map((extra) => ({ accountId: extra.accountId, credit: extra.amountCents, memo: extra.description })),
+        ...extras.map((extra) => ({
+          accountId: extra.account_id,
+          credit: extra.amount_cents,
+          memo: extra.description,
+        })),
       ],
     })
-    const id = insert(
-      db,
-      'INSERT INTO deposits (deposit_date, bank_account_id, memo, reference, entry_id) VALUES (?, ?, ?, ?, ?)',
-      date,
-      bank.id,
+    const id = insert(db, 'deposits', {
+      deposit_date: date,
+      bank_account_id: bank.id,
       memo,
-      textOf(deposit.reference),
-      entryId,
-    )
-    for (const [place, line] of [...payments, ...extras].entries()) insertLine(db, id, line, place)
+      reference: textOf(deposit.reference),
+      entry_id: entryId,
+    })
+    insertLines(db, 'deposit_lines', { deposit_id: id }, [...payments, ...extras])
     return id
   })
 }
 
-interface SlipLine {
-  paymentId: number | null
-  accountId: number | null
-  description: string
-  amountCents: number
-}
+/** A checked line, as its table keeps it. */
+type SlipLine = Pick<DepositLine, 'payment_id' | 'account_id' | 'description' | 'amount_cents'>
 
-const amountOf = (lines: SlipLine[]): number => sumOf(lines, ({ amountCents }) => amountCents)
+const amountOf = (lines: SlipLine[]): number => sumOf(lines, ({ amount_cents }) => amount_cents)
 
 const countOf = ({ length }: SlipLine[]): string => `${length} payment${length === 1 ? '' : 's'}`
 
@@ -102,10 +101,10 @@ function waitingPayments(db: Books, ids: number[], date: string): SlipLine[] {
     // A payment named twice is on the slip by now.
     waiting.delete(payment.id)
     return {
-      paymentId: payment.id,
-      accountId: null,
+      payment_id: payment.id,
+      account_id: null,
       description: `${payment.invoice_number} ${payment.customer_name}`,
-      amountCents: payment.amount_cents,
+      amount_cents: payment.amount_cents,
     }
   })
 }
@@ -117,7 +116,7 @@ function notWaiting(db: Books, id: number): HeldPayment {
   )
 }
 
-function readOther(db: Books, other: OtherMoney, bank: AccountRow, name: string): SlipLine & { accountId: number } {
+function readOther(db: Books, other: OtherMoney, bank: AccountRow, name: string): SlipLine {
   const account = accountByCode(db, textOf(other.accountCode))
   if (!account) throw new Error(`${name}: needs an account that exists`)
   if (account.archived_at) throw new Error(`${name}: account ${account.code} is archived`)
@@ -126,21 +125,12 @@ function readOther(db: Books, other: OtherMoney, bank: AccountRow, name: string)
   if (amountCents === null || amountCents <= 0) {
     throw new Error(`${name}: amount must be a positive whole number of cents`)
   }
-  return { paymentId: null, accountId: account.id, description: textOf(other.description ?? account.name), amountCents }
-}
-
-function insertLine(db: Books, depositId: number, line: SlipLine, place: number): void {
-  insert(
-    db,
-    `INSERT INTO deposit_lines (deposit_id, payment_id, account_id, description, amount_cents, sort_order)
-     VALUES (?, ?, ?, ?, ?, ?)`,
-    depositId,
-    line.paymentId,
-    line.accountId,
-    line.description,
-    line.amountCents,
-    place,
-  )
+  return {
+    payment_id: null,
+    account_id: account.id,
+    description: textOf(other.description ?? account.name),
+    amount_cents: amountCents,
+  }
 }
 
 /** Reverses a deposit, on its own date when nobody says. Its payments wait again, and can go into another. */
@@ -155,14 +145,12 @@ export function voidDeposit(db: Books, id: number, { date, reason }: VoidOptions
       date: date ?? deposit.deposit_date,
       memo: `Deposit of ${plainMoney(deposit.total)} voided: ${why}`,
     })
-    change(
-      db,
-      `UPDATE deposits SET status = 'void', void_entry_id = ?, void_reason = ?, voided_at = datetime('now')
-       WHERE id = ?`,
-      voidEntry,
-      why,
-      deposit.id,
-    )
+    update(db, 'deposits', deposit.id, {
+      status: 'void',
+      void_entry_id: voidEntry,
+      void_reason: why,
+      voided_at: now(),
+    })
     change(db, 'UPDATE deposit_lines SET voided = 1 WHERE deposit_id = ?', deposit.id)
     const released = deposit.lines.filter(({ payment_id }) => payment_id !== null).length
     return { depositId: deposit.id, voidEntry, released }

@@ -1,5 +1,6 @@
 /** Issuing an invoice, the one step that posts it, and voiding it, which posts the reversal. */
-import { type Books, change, transact } from '../ledger/books'
+import { now } from '../dates'
+import { type Books, transact, update } from '../ledger/books'
 import { type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { sumByAccount } from '../ledger/posting-lines'
@@ -38,12 +39,7 @@ export function issueInvoice(db: Books, id: number, accounts: IssueAccounts = {}
       source: 'invoice',
       lines,
     })
-    change(
-      db,
-      "UPDATE invoices SET status = 'issued', entry_id = ?, issued_at = datetime('now') WHERE id = ?",
-      entryId,
-      invoice.id,
-    )
+    update(db, 'invoices', invoice.id, { status: 'issued', entry_id: entryId, issued_at: now() })
     const sold = postCostOfSale(db, {
       invoiceId: invoice.id,
       lines: invoice.lines.map((line) => ({ itemId: line.item_id, qtyMilli: line.qty_milli })),
@@ -98,6 +94,6 @@ export function voidInvoice(db: Books, id: number, options: VoidOptions = {}): v
       reverseEntry(db, costEntryId, { date: voiding.date, memo: `Void cost of sales on invoice ${number}` })
     }
     reverseCostOfSale(db, { invoiceId, date: voiding.date })
-    change(db, "UPDATE invoices SET status = 'void', voided_at = datetime('now') WHERE id = ?", invoiceId)
+    update(db, 'invoices', invoiceId, { status: 'void', voided_at: now() })
   })
 }

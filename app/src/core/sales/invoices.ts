@@ -4,10 +4,11 @@ import { textOf, wordsOf } from '../input'
 import { type Books, insert, row, rows, transact } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
+import { insertLines } from '../trade/lines'
 import { dueDateOf } from '../trade/parties'
 import { settledStatus } from '../trade/settling'
 import { ADDRESSEE, type Addressee, existingCustomer } from './customers'
-import { type DocumentLineRow, insertLines, type LineInput, readLines, readTaxRate } from './lines'
+import { type DocumentLineRow, type LineInput, readLines, readTaxRate } from './lines'
 import { INVOICE_SUMS, type InvoiceSums, type InvoiceTotals, invoiceTotals, totalsOf } from './totals'
 
 export interface InvoiceRow {
@@ -77,18 +78,15 @@ export function createInvoice(db: Books, invoice: NewInvoice): number {
   const lines = readLines(db, invoice.lines)
 
   return transact(db, () => {
-    const id = insert(
-      db,
-      `INSERT INTO invoices (number, customer_id, issue_date, due_date, tax_rate_bp, memo)
-       VALUES (?, ?, ?, ?, ?, ?)`,
-      takeNumber(db, NUMBERS),
-      customer.id,
-      issueDate,
-      dueDate,
-      taxRateBp,
-      textOf(invoice.memo),
-    )
-    insertLines(db, 'invoice_lines', id, lines)
+    const id = insert(db, 'invoices', {
+      number: takeNumber(db, NUMBERS),
+      customer_id: customer.id,
+      issue_date: issueDate,
+      due_date: dueDate,
+      tax_rate_bp: taxRateBp,
+      memo: textOf(invoice.memo),
+    })
+    insertLines(db, 'invoice_lines', { invoice_id: id }, lines)
     return id
   })
 }

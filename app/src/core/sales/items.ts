@@ -25,17 +25,14 @@ export function createItem(db: Books, item: NewItem): number {
   if (!code) throw new Error('An item needs a code')
   const name = nameFrom(item.name)
   if (!name) throw new Error('An item needs a name')
-  return insert(
-    db,
-    `INSERT INTO items (code, name, description, unit_price_cents, revenue_account_id, taxable)
-     VALUES (?, ?, ?, ?, ?, ?)`,
+  return insert(db, 'items', {
     code,
     name,
-    textOf(item.description),
-    unitPriceCents,
-    account.id,
-    (item.taxable ?? true) ? 1 : 0,
-  )
+    description: textOf(item.description),
+    unit_price_cents: unitPriceCents,
+    revenue_account_id: account.id,
+    taxable: (item.taxable ?? true) ? 1 : 0,
+  })
 }
 
 /** What may be sold, by code, each with the account it earns into. */

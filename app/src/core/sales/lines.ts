@@ -1,7 +1,7 @@
 /** One line of a sales document: how it arrives, what it is checked for, and how amounts and tax are rounded. */
 import { textOf, wholeNumber } from '../input'
 import { accountByCode } from '../ledger/accounts'
-import { type Books, insert } from '../ledger/books'
+import type { Books } from '../ledger/books'
 import { checkedSize, sumOf } from '../ledger/money'
 import { type ItemRow, itemByCode } from '../stockroom/items'
 
@@ -18,17 +18,6 @@ export interface LineInput {
   revenueAccountCode?: string | null
 }
 
-/** A checked line. */
-export interface SalesLine {
-  itemId: number | null
-  description: string
-  qtyMilli: number
-  unitPriceCents: number
-  amountCents: number
-  taxable: 0 | 1
-  revenueAccountId: number
-}
-
 /** A line as it is kept. Each kind of document has a table of its own, with a column more that names the document. */
 export interface DocumentLineRow {
   id: number
@@ -43,6 +32,9 @@ export interface DocumentLineRow {
   class_id?: number | null
 }
 
+/** A checked line, as its table keeps it. */
+export type SalesLine = Omit<DocumentLineRow, 'id' | 'sort_order' | 'class_id'>
+
 /** What a document does differently. */
 export interface LineRules {
   archivedItems?: boolean
@@ -53,7 +45,7 @@ export interface LineRules {
 /** Reads the lines in their order. The first that cannot be sold is refused by its number. */
 export function readLines(db: Books, lines: LineInput[], rules: LineRules = {}): SalesLine[] {
   const read = lines.map((line, index) => readLine(db, line ?? {}, `Line ${index + 1}`, rules))
-  checkedSize(sumOf(read, ({ amountCents }) => amountCents))
+  checkedSize(sumOf(read, ({ amount_cents }) => amount_cents))
   return read
 }
 
@@ -70,13 +62,13 @@ function readLine(db: Books, line: LineInput, name: string, rules: LineRules): S
   const unitPriceCents = wholeNumber(price)
   if (unitPriceCents === null || unitPriceCents < 0) throw new Error(`${name}: unit price must be whole cents`)
   return {
-    itemId: item?.id ?? null,
+    item_id: item?.id ?? null,
     description,
-    qtyMilli,
-    unitPriceCents,
-    amountCents: lineAmount(qtyMilli, unitPriceCents),
+    qty_milli: qtyMilli,
+    unit_price_cents: unitPriceCents,
+    amount_cents: lineAmount(qtyMilli, unitPriceCents),
     taxable: (line.taxable ?? item?.taxable ?? true) ? 1 : 0,
-    revenueAccountId: rules.accountOf?.(line, name) ?? revenueAccountOf(db, line, item, name),
+    revenue_account_id: rules.accountOf?.(line, name) ?? revenueAccountOf(db, line, item, name),
   }
 }
 
@@ -104,31 +96,6 @@ export function readTaxRate(given: unknown): number {
   if (taxRateBp === null || taxRateBp < 0) throw new Error('The tax rate must be whole basis points')
   return taxRateBp
 }
-
-/** Writes a document's lines, in their order. Every kind of document keeps them in the same shape. */
-export function insertLines(db: Books, table: LineTable, documentId: number, lines: SalesLine[]): void {
-  for (const [place, line] of lines.entries()) {
-    insert(
-      db,
-      `INSERT INTO ${table} (${OWNER[table]}, item_id, description, qty_milli, unit_price_cents, amount_cents, taxable,
-         revenue_account_id, sort_order)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      documentId,
-      line.itemId,
-      line.description,
-      line.qtyMilli,
-      line.unitPriceCents,
-      line.amountCents,
-      line.taxable,
-      line.revenueAccountId,
-      place,
-    )
-  }
-}
-
-/** The column of each table that names the document. */
-const OWNER = { invoice_lines: 'invoice_id', credit_memo_lines: 'credit_id', estimate_lines: 'estimate_id' }
-type LineTable = keyof typeof OWNER
 
 /** What a quantity in thousandths comes to at a price, to the cent. */
 export function lineAmount(qtyMilli: number, unitPriceCents: number): number {

@@ -37,18 +37,15 @@ export function recordPayment(db: Books, payment: PaymentInput): number {
         { accountId: receivables.id, credit: amount, memo: invoice.number },
       ],
     })
-    return insert(
-      db,
-      `INSERT INTO payments (invoice_id, paid_date, amount_cents, method, reference, deposit_account_id, entry_id)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      invoice.id,
-      date,
-      amount,
-      textOf(payment.method),
-      textOf(payment.reference),
-      deposit.id,
-      entryId,
-    )
+    return insert(db, 'payments', {
+      invoice_id: invoice.id,
+      paid_date: date,
+      amount_cents: amount,
+      method: textOf(payment.method),
+      reference: textOf(payment.reference),
+      deposit_account_id: deposit.id,
+      entry_id: entryId,
+    })
   })
 }
 

@@ -29,19 +29,9 @@ export const movesOf = (db: Books, itemId: number, period: Period): StockMove[] 
     ...endsOf(period),
   )
 
-export interface NewMove extends Pick<StockMove, 'item_id' | 'moved_on' | 'kind' | 'qty_milli' | 'value_cents'> {
-  invoice_id?: number
-  entry_id: number | null
-  note: string
-}
+export type NewMove = Omit<StockMove, 'id' | 'bill_id' | 'invoice_id' | 'created_at'> & { invoice_id?: number }
 
-export const recordMove = (db: Books, move: NewMove): number =>
-  insert(
-    db,
-    `INSERT INTO stock_moves (item_id, moved_on, kind, qty_milli, value_cents, invoice_id, entry_id, note)
-     VALUES (@item_id, @moved_on, @kind, @qty_milli, @value_cents, @invoice_id, @entry_id, @note)`,
-    { invoice_id: null, ...move },
-  )
+export const recordMove = (db: Books, move: NewMove): number => insert(db, 'stock_moves', move)
 
 export interface Returned {
   date: string

@@ -1,6 +1,6 @@
 /** Which items have their stock counted, on which accounts, and how what they cost is worked out. */
 import { existingAccount } from '../ledger/accounts'
-import { type Books, change, value } from '../ledger/books'
+import { type Books, update, value } from '../ledger/books'
 import { USUAL } from '../ledger/seed-coa'
 import { existingItem } from './items'
 import { COST_METHODS, type CostMethod, type ItemStock, stockOf } from './stock'
@@ -19,13 +19,7 @@ export function trackItem(db: Books, { itemCode, inventoryCode, cogsCode }: Trac
   if (inventory.type !== 'asset') throw new Error(`Stock is an asset, and ${inventory.code} is ${inventory.type}`)
   const cogs = existingAccount(db, cogsCode ?? USUAL.costOfSales)
   if (cogs.type !== 'expense') throw new Error(`Cost of sales is an expense, and ${cogs.code} is ${cogs.type}`)
-  change(
-    db,
-    'UPDATE items SET tracked = 1, inventory_account_id = ?, cogs_account_id = ? WHERE id = ?',
-    inventory.id,
-    cogs.id,
-    item.id,
-  )
+  update(db, 'items', item.id, { tracked: 1, inventory_account_id: inventory.id, cogs_account_id: cogs.id })
   return stockOf(db, item.code)
 }
 
@@ -35,7 +29,7 @@ export function untrackItem(db: Books, { itemCode }: { itemCode: string }): true
   if (value(db, 'SELECT 1 FROM stock_moves WHERE item_id = ? LIMIT 1', item.id) !== null) {
     throw new Error(`${item.code} has stock movements, so its stock stays counted.`)
   }
-  change(db, 'UPDATE items SET tracked = 0 WHERE id = ?', item.id)
+  update(db, 'items', item.id, { tracked: 0 })
   return true
 }
 
@@ -52,7 +46,7 @@ export function setCostMethod(db: Books, { itemCode, method }: { itemCode: strin
   if (!item.tracked) throw new Error(`${item.code} is not a tracked item, so there is nothing to cost`)
   const salesAlreadyCosted =
     value<number>(db, "SELECT COUNT(*) FROM stock_moves WHERE item_id = ? AND kind = 'sale'", item.id) ?? 0
-  change(db, 'UPDATE items SET cost_method = ? WHERE id = ?', method, item.id)
+  update(db, 'items', item.id, { cost_method: method })
   const note = salesAlreadyCosted
     ? `${salesAlreadyCosted} ${salesAlreadyCosted === 1 ? 'sale' : 'sales'} already carry a cost worked out the old way. Those are not restated; this applies from the next sale.`
     : ''

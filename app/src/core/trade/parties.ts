@@ -25,7 +25,7 @@ export interface NewParty {
   notes?: string | null
 }
 
-/** A new customer or vendor, checked and ready for its table. */
+/** A new customer or vendor, checked and as its table keeps it. */
 export function readParty(party: NewParty, kind: 'customer' | 'vendor') {
   const name = nameFrom(party.name)
   if (!name) throw new Error(`A ${kind} needs a name`)
@@ -37,7 +37,7 @@ export function readParty(party: NewParty, kind: 'customer' | 'vendor') {
     email: textOf(party.email),
     phone: textOf(party.phone),
     address: textOf(party.address),
-    termsDays,
+    terms_days: termsDays,
     notes: textOf(party.notes),
   }
 }
