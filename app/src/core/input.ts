@@ -1,4 +1,9 @@
-/** Reads the plain values that arrive from outside the engine, where a type is only a promise. */
+/**
+ * Reads the plain values that arrive from outside the engine, where a type is only a promise. Whatever ends in "From"
+ * refuses what is not of its kind, in the caller's own sentence, and gives back what it has checked: that is what goes
+ * on, and what is stored.
+ */
+import { addDays, DAYS_MAX, isDate } from './dates'
 
 /**
  * A whole number given as a number or as plain decimal digits, or null for anything else. One too large to be exact is
@@ -7,6 +12,72 @@
 export function wholeNumber(value: unknown): number | null {
   const number = typeof value === 'string' && /^-?\d+$/.test(value.trim()) ? Number(value) : value
   return typeof number === 'number' && Number.isSafeInteger(number) ? number : null
+}
+
+/** A whole number with its bounds, such as a rate in basis points. */
+export function wholeFrom(value: unknown, refusal: string, least = -Infinity, most = Infinity): number {
+  const number = wholeNumber(value)
+  if (number === null || number < least || number > most) throw new Error(refusal)
+  return number
+}
+
+/** Cents on either side of nothing. */
+export const centsFrom = (value: unknown, refusal: string): number => wholeFrom(value, refusal)
+
+/** Cents that change hands: above 0. */
+export const amountFrom = (value: unknown, refusal: string): number => wholeFrom(value, refusal, 1)
+
+/** Cents for one unit, which may cost nothing. */
+export const priceFrom = (value: unknown, refusal: string): number => wholeFrom(value, refusal, 0)
+
+/** Thousandths of a unit, above 0. */
+export const quantityFrom = (value: unknown, refusal: string): number => wholeFrom(value, refusal, 1)
+
+export const idFrom = (value: unknown, refusal: string): number => wholeFrom(value, refusal, 1)
+
+/** A number of days that leads to a day of the calendar. */
+export const daysFrom = (value: unknown, refusal: string, least = 0): number =>
+  wholeFrom(value, refusal, least, DAYS_MAX)
+
+/** A year as a number: text is refused, also when it reads as one. */
+export const yearFrom = (value: unknown, refusal: string): number =>
+  wholeFrom(typeof value === 'number' ? value : null, refusal, 1900, 2200)
+
+/** A month, "2026-03". */
+export function monthFrom(value: unknown, refusal: string): string {
+  if (typeof value !== 'string' || !/^\d{4}-(0[1-9]|1[0-2])$/.test(value)) throw new Error(refusal)
+  return value
+}
+
+/** A day, "2026-03-31". Only its shape is checked. */
+export function dayFrom(value: unknown, refusal: string): string {
+  if (!isDate(value)) throw new Error(refusal)
+  return value
+}
+
+/** A day that the calendar has, for what counts days from it. */
+export function calendarDayFrom(value: unknown, refusal: string): string {
+  const day = dayFrom(value, refusal)
+  if (addDays(day, 0) === null) throw new Error(refusal)
+  return day
+}
+
+/** Both ends of a period, as days. */
+export const periodFrom = (period: { from?: unknown; to?: unknown }, refusal: string) => ({
+  from: dayFrom(period.from, refusal),
+  to: dayFrom(period.to, refusal),
+})
+
+export function oneOf<Word extends string>(value: unknown, words: readonly Word[], refusal: string): Word {
+  const found = words.find((word) => word === value)
+  if (found === undefined) throw new Error(refusal)
+  return found
+}
+
+/** A list that has something in it. Its members are still to be read. */
+export function listFrom<Member>(value: Member[], refusal: string, least = 1): Member[] {
+  if (!Array.isArray(value) || value.length < least) throw new Error(refusal)
+  return value
 }
 
 /** Control characters but for tabs and line breaks, and the halves of characters that a careless cut has left. */
@@ -19,12 +90,19 @@ export function textOf(value: unknown): string {
   return String(value).replace(NOT_TYPED, '')
 }
 
+/** A text that says something. */
+export function textFrom(value: unknown, refusal: string): string {
+  const text = textOf(value)
+  if (!text.trim()) throw new Error(refusal)
+  return text
+}
+
 /** Much longer ones would not fit into the lists that repeat them on every row, and nobody could ever open those. */
 const NAME_MAX = 1000
 
 /** A name or a code, without the space around it. */
-export function nameFrom(value: unknown): string {
-  const name = textOf(value).trim()
+export function nameFrom(value: unknown, refusal: string): string {
+  const name = textFrom(value, refusal).trim()
   if (name.length > NAME_MAX) throw new Error(`A name or a code can have ${NAME_MAX} characters at most.`)
   return name
 }

@@ -42,6 +42,8 @@ test.each([
   [{ username: 'ann lee' }, 'A username is 2 to 32 letters, numbers, dots, dashes or underscores.'],
   [{ password: '1234567' }, 'A password needs at least 8 characters.'],
   [{ role: 'owner' }, 'There is already an owner.'],
+  // What cannot be typed is left out before the role is looked at, and not only when it is stored.
+  [{ role: 'owner\0' }, 'There is already an owner.'],
   [{ username: 'BEN' }, 'There is already somebody with that username.'],
 ])('a new person with %o is refused', (fields, why) => {
   expect(() => createUser(db, { username: 'ann', password: ' '.repeat(8), ...fields })).toThrow(why)
@@ -101,7 +103,9 @@ test('there is always exactly one owner', () => {
   disableUser(db, { id: cleo })
   expect(() => transferOwner(db, { toId: cleo })).toThrow('That account is switched off.')
   expect(() => setRole(db, { id: maya, role: 'sales' })).toThrow("The owner's role cannot be changed.")
-  expect(() => setRole(db, { id: ben, role: 'owner' })).toThrow('Use transferOwner to move ownership.')
+  for (const role of ['owner', 'own\0er']) {
+    expect(() => setRole(db, { id: ben, role })).toThrow('Use transferOwner to move ownership.')
+  }
   expect(() => disableUser(db, { id: maya })).toThrow('The owner cannot be switched off.')
 
   const roles = () => [maya, ben, cleo].map((id) => userById(db, id)?.role)

@@ -45,11 +45,11 @@ export function createUser(db: Books, { username, display, password, role }: New
   }
   const plain = checkedPassword(textOf(password))
   const first = countUsers(db) === 0
-  if (!first && role === 'owner') throw new Error('There is already an owner.')
+  const given = first ? 'owner' : textOf(role ?? 'bookkeeper')
+  if (!first && given === 'owner') throw new Error('There is already an owner.')
   if (value(db, 'SELECT 1 FROM users WHERE username = ?', name)) {
     throw new Error('There is already somebody with that username.')
   }
-  const given = first ? 'owner' : textOf(role ?? 'bookkeeper')
   const id = insert(db, 'users', {
     username: name,
     display: textOf(display).trim() || name,
@@ -64,8 +64,9 @@ export function setRole(db: Books, { id, role }: { id: number; role: string }): 
   if (existingUser(db, id).role === 'owner') {
     throw new Error("The owner's role cannot be changed. Make someone else the owner first.")
   }
-  if (role === 'owner') throw new Error('Use transferOwner to move ownership.')
-  update(db, 'users', id, { role: textOf(role) })
+  const given = textOf(role)
+  if (given === 'owner') throw new Error('Use transferOwner to move ownership.')
+  update(db, 'users', id, { role: given })
   return true
 }
 

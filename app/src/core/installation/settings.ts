@@ -4,6 +4,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { textOfFile } from '../folder/files'
 import type { Host } from '../host'
+import { oneOf } from '../input'
 
 type SettingsFile = 'install-id.txt' | 'theme.txt' | 'update-dismissed.txt' | 'multiuser.json'
 
@@ -48,8 +49,7 @@ export function readTheme(host: Pick<Host, 'configDir'>): Theme {
 }
 
 export function writeTheme(host: Pick<Host, 'configDir'>, chosen: string): Theme {
-  const theme = THEMES.find((known) => known === chosen)
-  if (!theme) throw new Error(`There is no ${chosen} theme.`)
+  const theme = oneOf(chosen, THEMES, `There is no ${chosen} theme.`)
   writeSettings(host, 'theme.txt', theme)
   return theme
 }

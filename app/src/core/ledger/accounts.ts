@@ -1,6 +1,6 @@
 /** The chart of accounts. */
 import { now } from '../dates'
-import { nameFrom, ownValue, textOf } from '../input'
+import { nameFrom, oneOf, textOf } from '../input'
 import { type Books, change, insert, row, rows, update, value } from './books'
 
 export const ACCOUNT_TYPES = ['asset', 'liability', 'equity', 'revenue', 'expense'] as const
@@ -41,20 +41,18 @@ export interface NewAccount {
   cashLike?: boolean
 }
 
-export function createAccount(db: Books, { code, name, type, parentId, cashLike = false }: NewAccount): number {
-  if (!ownValue(NORMAL_SIDE, textOf(type))) throw new Error(`Unknown account type: ${type}`)
-  const number = nameFrom(code)
-  if (!number) throw new Error('An account needs a number')
-  const called = nameFrom(name)
-  if (!called) throw new Error('An account needs a name')
+export function createAccount(db: Books, { parentId, cashLike = false, ...account }: NewAccount): number {
+  const type = oneOf(account.type, ACCOUNT_TYPES, `Unknown account type: ${textOf(account.type)}`)
+  const code = nameFrom(account.code, 'An account needs a number')
+  const name = nameFrom(account.name, 'An account needs a name')
   if (parentId != null) {
     const parent = accountById(db, parentId)
     if (!parent) throw new Error(`No parent account ${parentId}`)
     if (parent.type !== type) throw new Error(`A ${type} account cannot sit under a ${parent.type} account`)
   }
   return insert(db, 'accounts', {
-    code: number,
-    name: called,
+    code,
+    name,
     type,
     cash_like: cashLike === true ? 1 : 0,
     parent_id: parentId ?? null,

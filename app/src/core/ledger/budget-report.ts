@@ -1,6 +1,6 @@
 /** How the books compare with what was planned. */
 import { compareText } from '../collation'
-import { isDate } from '../dates'
+import { periodFrom } from '../input'
 import type { AccountRow } from './accounts'
 import { type Books, rows } from './books'
 import { type BudgetRow, existingBudget, isPlanned, MONTHS } from './budgets'
@@ -37,8 +37,11 @@ export interface BudgetVsActualReport {
 }
 
 /** Holds a period of the books against the whole budgets of the months that it touches. */
-export function budgetVsActual(db: Books, { budgetId, from, to }: { budgetId: number } & Period): BudgetVsActualReport {
-  if (!isDate(from) || !isDate(to)) throw new Error('A period is needed: from and to, as YYYY-MM-DD')
+export function budgetVsActual(
+  db: Books,
+  { budgetId, ...period }: { budgetId: number } & Period,
+): BudgetVsActualReport {
+  const { from, to } = periodFrom(period, 'A period is needed: from and to, as YYYY-MM-DD')
   const { id, name, year } = existingBudget(db, budgetId)
   const planned = plannedBetween(db, id, from.slice(0, 7), to.slice(0, 7))
   const compared = accountTotalsBeforeClosing(db, { from, to })

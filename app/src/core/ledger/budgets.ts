@@ -1,5 +1,5 @@
 /** Budgets: what each revenue and expense account is planned to move in each month. */
-import { nameFrom, textOf } from '../input'
+import { centsFrom, monthFrom, nameFrom, textOf, wholeFrom, yearFrom } from '../input'
 import { type AccountRow, existingAccount } from './accounts'
 import { type Books, change, insert, row, rows, transact } from './books'
 import { roundHalfUp } from './money'
@@ -28,12 +28,12 @@ export interface NewBudget {
   note?: string | null
 }
 
-export function createBudget(db: Books, { name, year, note }: NewBudget): number {
-  const called = nameFrom(name)
-  if (!called) throw new Error('A budget needs a name')
-  if (!Number.isInteger(year) || year < 1900 || year > 2200) throw new Error('A budget needs a year')
-  return insert(db, 'budgets', { name: called, year, note: textOf(note) })
-}
+export const createBudget = (db: Books, { name, year, note }: NewBudget): number =>
+  insert(db, 'budgets', {
+    name: nameFrom(name, 'A budget needs a name'),
+    year: yearFrom(year, 'A budget needs a year'),
+    note: textOf(note),
+  })
 
 /** The budgets, newest year first, each with its number of lines. */
 export const listBudgets = (db: Books): (BudgetRow & { lines: number })[] =>
@@ -64,6 +64,8 @@ export const budgetLines = (db: Books, id: number): BudgetLine[] =>
 /** The months of a year, as a budget's periods end. */
 export const MONTHS = ['01', '02', '03', '04', '05', '06', '07', '08', '09', '10', '11', '12'] as const
 
+const NOT_CENTS = 'A budget amount must be whole cents'
+
 interface OneAccount {
   budgetId: number
   accountCode: string
@@ -75,10 +77,10 @@ export interface BudgetMonth extends OneAccount {
 }
 
 /** Plans one month of one account. An amount of 0 takes the plan away. */
-export function setBudgetLine(db: Books, { budgetId, accountCode, period, amount }: BudgetMonth): number {
+export function setBudgetLine(db: Books, { budgetId, accountCode, ...planned }: BudgetMonth): number {
   existingBudget(db, budgetId)
-  if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(period)) throw new Error('A budget period is a month, as YYYY-MM')
-  checkCents(amount)
+  const period = monthFrom(planned.period, 'A budget period is a month, as YYYY-MM')
+  const amount = centsFrom(planned.amount, NOT_CENTS)
   const account = existingAccount(db, accountCode)
   if (!isPlanned(account)) {
     throw new Error(`${account.code} ${account.name} is ${account.type}. Budgets are for revenue and expenses.`)
@@ -112,13 +114,13 @@ export interface BudgetYear extends OneAccount {
 }
 
 /** Spreads a year's figure over its months. December takes what rounding leaves, so the year adds up to the cent. */
-export function setBudgetYear(db: Books, { year, annual, ...account }: BudgetYear): { annual: number; months: number } {
-  checkCents(annual)
+export function setBudgetYear(db: Books, { year, budgetId, accountCode, ...planned }: BudgetYear) {
+  const annual = centsFrom(planned.annual, NOT_CENTS)
   const monthly = roundHalfUp(annual / 12)
   transact(db, () => {
     for (const month of MONTHS) {
       const amount = month === '12' ? annual - 11 * monthly : monthly
-      setBudgetLine(db, { ...account, period: `${year}-${month}`, amount })
+      setBudgetLine(db, { budgetId, accountCode, period: `${year}-${month}`, amount })
     }
   })
   return { annual, months: MONTHS.length }
@@ -135,8 +137,7 @@ export interface BudgetCopy {
 /** Copies a budget's months into a new budget for another year. */
 export function copyBudget(db: Books, { budgetId, name, year, upliftBp }: BudgetCopy): number {
   const source = existingBudget(db, budgetId)
-  const uplift = upliftBp ?? 0
-  if (!Number.isInteger(uplift)) throw new Error('The uplift must be in whole basis points: 5% is 500')
+  const uplift = wholeFrom(upliftBp ?? 0, 'The uplift must be in whole basis points: 5% is 500')
   return transact(db, () => {
     const copyId = createBudget(db, { name, year, note: `Copied from ${source.name} ${source.year}` })
     for (const line of budgetLines(db, source.id)) {
@@ -155,10 +156,6 @@ export function existingBudget(db: Books, id: number): BudgetRow {
   const budget = row<BudgetRow>(db, 'SELECT * FROM budgets WHERE id = ?', id)
   if (!budget) throw new Error(`No budget ${id}`)
   return budget
-}
-
-function checkCents(amount: number): void {
-  if (!Number.isSafeInteger(amount)) throw new Error('A budget amount must be whole cents')
 }
 
 /** Whether an account is one that budgets plan. */

@@ -1,5 +1,5 @@
 /** The statement of cash flows: from the income of a period to what happened to the money in the bank. */
-import { isDate } from '../dates'
+import { periodFrom } from '../input'
 import { type AccountRow, NORMAL_SIDE } from './accounts'
 import type { Books } from './books'
 import { sumOf } from './money'
@@ -49,10 +49,8 @@ export interface CashFlowReport {
   unsure: ClassifiedAccount[]
 }
 
-export function cashFlow(db: Books, { from, to }: Period): CashFlowReport {
-  if (!isDate(from) || !isDate(to)) {
-    throw new Error('A cash flow statement needs a from and a to date, as YYYY-MM-DD')
-  }
+export function cashFlow(db: Books, period: Period): CashFlowReport {
+  const { from, to } = periodFrom(period, 'A cash flow statement needs a from and a to date, as YYYY-MM-DD')
   if (to < from) throw new Error('That period ends before it starts')
 
   const totals = accountTotalsBeforeClosing(db, { from, to })

@@ -83,11 +83,7 @@ function checkUnused(db: Books, code: string, ownId: number | null): void {
   if (other && other.id !== ownId) throw new Error(`There is already a class coded ${code}`)
 }
 
-function readName(name: string): string {
-  const called = nameFrom(name)
-  if (!called) throw new Error('A class needs a name')
-  return called
-}
+const readName = (name: string): string => nameFrom(name, 'A class needs a name')
 
 export const getClass = (db: Books, id: number): Class | null =>
   row(

@@ -1,6 +1,6 @@
 /** The journal: the only record of money. Entries are posted, reversed and corrected, and never edited or deleted. */
-import { isDate, today } from '../dates'
-import { textOf, wholeNumber } from '../input'
+import { today } from '../dates'
+import { centsFrom, dayFrom, idFrom, listFrom, textOf } from '../input'
 import { type AccountRow, accountByCode, accountById } from './accounts'
 import { notePosted } from './authorship'
 import { type Books, insert, row, rows, transact, value } from './books'
@@ -55,9 +55,9 @@ export interface EntryView extends EntryRow {
 type CheckedLine = Pick<EntryLine, 'account_id' | 'debit_cents' | 'credit_cents' | 'memo' | 'class_id'>
 
 /** Posts an entry, all of it or nothing, and gives its id. Every check comes before the first row is written. */
-export function postEntry(db: Books, { date, memo, source, reversesId, lines }: PostingRequest): number {
-  if (!isDate(date)) throw new Error('Entry date must be YYYY-MM-DD')
-  if (!Array.isArray(lines) || lines.length < 2) throw new Error('An entry needs at least two lines')
+export function postEntry(db: Books, { memo, source, reversesId, ...posting }: PostingRequest): number {
+  const date = dayFrom(posting.date, 'Entry date must be YYYY-MM-DD')
+  const lines = listFrom(posting.lines, 'An entry needs at least two lines', 2)
 
   return transact(db, () => {
     checkOpenOn(db, date)
@@ -76,9 +76,8 @@ export function postEntry(db: Books, { date, memo, source, reversesId, lines }: 
 }
 
 function checkLine(db: Books, line: LineRequest, name: string): CheckedLine {
-  const debit = wholeNumber(line.debit ?? 0)
-  const credit = wholeNumber(line.credit ?? 0)
-  if (debit === null || credit === null) throw new Error(`${name}: amounts must be whole cents`)
+  const debit = centsFrom(line.debit ?? 0, `${name}: amounts must be whole cents`)
+  const credit = centsFrom(line.credit ?? 0, `${name}: amounts must be whole cents`)
   if (debit < 0 || credit < 0) {
     throw new Error(`${name}: amounts cannot be negative. A negative debit is a credit.`)
   }
@@ -108,12 +107,8 @@ function accountOf(db: Books, { accountId, code }: LineRequest, name: string): A
   return account
 }
 
-function classOf({ classId }: LineRequest, name: string): number | null {
-  if (classId == null) return null
-  const id = wholeNumber(classId)
-  if (id === null || id <= 0) throw new Error(`${name}: a class is an id, not ${JSON.stringify(classId)}`)
-  return id
-}
+const classOf = ({ classId }: LineRequest, name: string): number | null =>
+  classId == null ? null : idFrom(classId, `${name}: a class is an id, not ${JSON.stringify(classId)}`)
 
 function checkBalance(lines: CheckedLine[]): void {
   // Summed as big integers: the totals of many large lines have to be exact to be compared.

@@ -1,5 +1,6 @@
 /** The two dates between which the books are open: entries are posted after the one, and through the other. */
 import { isDate } from '../dates'
+import { dayFrom } from '../input'
 import { type Books, getMeta, setMeta } from './books'
 
 /** The date through which the books are closed, or null. */
@@ -18,16 +19,14 @@ export function setLockDate(db: Books, date: string | null): void {
 
 /** Moves the lock date anywhere, also back. */
 export function unlockThrough(db: Books, date: string | null): void {
-  if (date !== null && !isDate(date)) throw new Error('Lock date must be YYYY-MM-DD')
-  setMeta(db, 'lock_date', date)
+  setMeta(db, 'lock_date', date === null ? null : dayFrom(date, 'Lock date must be YYYY-MM-DD'))
 }
 
 /** The last date that this file may post on: the dividing date of an accountant's copy, or null. */
 export const getPostCeiling = (db: Books): string | null => getMeta(db, 'post_ceiling')
 
 export function setPostCeiling(db: Books, date: string | null): void {
-  if (date !== null && !isDate(date)) throw new Error('A posting ceiling must be YYYY-MM-DD')
-  setMeta(db, 'post_ceiling', date)
+  setMeta(db, 'post_ceiling', date === null ? null : dayFrom(date, 'A posting ceiling must be YYYY-MM-DD'))
 }
 
 /** Refuses a date that no entry can be posted on. */

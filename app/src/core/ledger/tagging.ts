@@ -2,7 +2,7 @@
  * Puts classes on documents and journal lines. A class changes no amount, account or date, so it can be set, changed
  * and taken off at any time, in a closed period too.
  */
-import { textOf, wholeNumber } from '../input'
+import { idFrom, textOf } from '../input'
 import { ACCOUNT_TYPES, type AccountRow } from './accounts'
 import { type Books, change, hasColumn, hasTable, rows, transact, update, value } from './books'
 import { liveClass } from './classes'
@@ -32,11 +32,10 @@ export function tagToClass(db: Books, { table, id, classId }: Tag): { tagged: tr
 }
 
 /** Puts a class on every line that a document posted, and on those that took it back when it was voided. */
-export function reclassify(db: Books, { table, id, classId }: Tag): number {
+export function reclassify(db: Books, { table, id, ...tag }: Tag): number {
   // An entry that carries anything else could not be reversed any more.
-  if (classId != null && !((wholeNumber(classId) ?? 0) > 0)) {
-    throw new Error(`A class is an id, not ${JSON.stringify(classId)}`)
-  }
+  const classId =
+    tag.classId == null ? null : idFrom(tag.classId, `A class is an id, not ${JSON.stringify(tag.classId)}`)
   if (!POSTS_ENTRY.includes(table) || !hasTable(db, table)) return 0
   const entryId = value<number>(db, `SELECT entry_id FROM ${table} WHERE id = ?`, id)
   if (entryId === null) return 0
@@ -44,7 +43,7 @@ export function reclassify(db: Books, { table, id, classId }: Tag): number {
     db,
     `UPDATE journal_lines SET class_id = ?
      WHERE entry_id IN (SELECT ? UNION ALL SELECT id FROM journal_entries WHERE reverses_id = ?)`,
-    classId ?? null,
+    classId,
     entryId,
     entryId,
   )

@@ -1,6 +1,6 @@
 /** What the business owes its vendors at a date, and how late it is. */
 import { type Books, rows } from '../ledger/books'
-import { type AgingReport, ageingReport, checkAsOf, DAYS_LATE, type Owed } from '../trade/ageing'
+import { type AgingReport, ageingReport, asOfFrom, DAYS_LATE, type Owed } from '../trade/ageing'
 import { BALANCE, IS_OWED } from '../trade/settling'
 import type { BillRow } from './bills'
 import { BILL_SUMS } from './totals'
@@ -10,8 +10,8 @@ export interface OwedBill extends Pick<BillRow, 'id' | 'reference' | 'bill_date'
 }
 
 /** Counts what was paid and credited by then. A bill voided since is left out, also before it was voided. */
-export function apAging(db: Books, { asOf }: { asOf: string }): AgingReport<OwedBill> {
-  checkAsOf(asOf)
+export function apAging(db: Books, asked: { asOf: string }): AgingReport<OwedBill> {
+  const asOf = asOfFrom(asked.asOf)
   const owed = rows<OwedBill>(
     db,
     `SELECT b.id, reference, bill_date, due_date, vendor_id, v.name AS vendor_name,

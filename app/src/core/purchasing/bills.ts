@@ -1,6 +1,5 @@
 /** Bills: written as drafts, read with their money, and listed. Entering is what puts them into the books. */
-import { isDate } from '../dates'
-import { textOf } from '../input'
+import { dayFrom, listFrom, periodFrom, textOf } from '../input'
 import { type Books, insert, row, rows, transact, value } from '../ledger/books'
 import { endsOf, LAST_DATE, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
 import { insertLines } from '../trade/lines'
@@ -42,10 +41,9 @@ const BAD_DATE = 'Bill date must be YYYY-MM-DD'
 
 /** Writes a draft and gives its id. Its lines keep the order they come in. */
 export function createBill(db: Books, bill: NewBill): number {
-  const { vendorId, billDate } = bill
-  if (!isDate(billDate)) throw new Error(BAD_DATE)
-  if (!Array.isArray(bill.lines) || !bill.lines.length) throw new Error('A bill needs at least one line')
-  const vendor = existingVendor(db, vendorId)
+  const billDate = dayFrom(bill.billDate, BAD_DATE)
+  const given = listFrom(bill.lines, 'A bill needs at least one line')
+  const vendor = existingVendor(db, bill.vendorId)
   if (vendor.archived_at) throw new Error(`${vendor.name} is archived`)
   const dueDate = dueDateOf(billDate, bill.dueDate, vendor, {
     date: BAD_DATE,
@@ -53,7 +51,7 @@ export function createBill(db: Books, bill: NewBill): number {
   })
   const reference = textOf(bill.reference).trim()
   checkReferenceIsNew(db, vendor, reference)
-  const lines = readBillLines(db, bill.lines, vendor)
+  const lines = readBillLines(db, given, vendor)
 
   return transact(db, () => {
     const id = insert(db, 'bills', {
@@ -202,8 +200,8 @@ export interface UpcomingBill extends Pick<BillRow, 'id' | 'reference' | 'due_da
 }
 
 /** What has to be paid in a range of dates, both ends included. */
-export function upcomingBills(db: Books, { from, to }: { from: string; to: string }): UpcomingBill[] {
-  if (!isDate(from) || !isDate(to)) throw new Error('Upcoming bills needs a from and a to date, as YYYY-MM-DD')
+export function upcomingBills(db: Books, period: { from: string; to: string }): UpcomingBill[] {
+  const { from, to } = periodFrom(period, 'Upcoming bills needs a from and a to date, as YYYY-MM-DD')
   return rows<Omit<UpcomingBill, 'totals'> & BillSums>(
     db,
     `SELECT b.id, reference, due_date, v.name AS vendor_name, total, paid, credited

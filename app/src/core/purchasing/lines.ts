@@ -1,5 +1,5 @@
 /** One line of a bill: how it arrives, and which account it is coded to. */
-import { textOf, wholeNumber } from '../input'
+import { amountFrom, quantityFrom, textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, accountById } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { checkedSize, sumOf } from '../ledger/money'
@@ -49,23 +49,17 @@ function readLine(db: Books, line: BillLineInput, name: string, vendor: VendorRo
   if (line.itemCode && !item) throw new Error(`${name}: no item ${line.itemCode}`)
   const account = accountOf(db, line, item, vendor)
   checkAccount(account, name)
-  const amountCents = wholeNumber(line.amount)
-  if (amountCents === null || amountCents <= 0) {
-    throw new Error(`${name}: amount must be a positive whole number of cents`)
-  }
-  const qtyMilli = item && wholeNumber(line.qty)
-  if (item?.tracked && !(qtyMilli && qtyMilli > 0)) {
-    throw new Error(`${name}: ${item.code} is a tracked item, so it needs a quantity.`)
-  }
-  const description = textOf(line.description).trim() || item?.name || account.name
   return {
-    description,
+    amount_cents: amountFrom(line.amount, `${name}: amount must be a positive whole number of cents`),
+    qty_milli: item && quantityOf(line, item, name),
+    description: textOf(line.description).trim() || item?.name || account.name,
     account_id: account.id,
-    amount_cents: amountCents,
     item_id: item?.id ?? null,
-    qty_milli: qtyMilli,
   }
 }
+
+const quantityOf = ({ qty }: BillLineInput, { tracked, code }: ItemRow, name: string): number | null =>
+  tracked ? quantityFrom(qty, `${name}: ${code} is a tracked item, so it needs a quantity.`) : wholeNumber(qty)
 
 /** Goods whose stock is counted go to their stock account, whatever the line says. */
 function accountOf(db: Books, line: BillLineInput, item: ItemRow | null, vendor: VendorRow): AccountRow | null {

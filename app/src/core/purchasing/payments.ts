@@ -1,6 +1,5 @@
 /** Money paid against bills. It leaves the account it was paid from and what the business owes. */
-import { isDate } from '../dates'
-import { textOf, wholeNumber } from '../input'
+import { amountFrom, dayFrom, textOf } from '../input'
 import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
@@ -22,9 +21,8 @@ export interface BillPaymentInput {
 
 /** Posts a payment and gives the id of its row. */
 export function payBill(db: Books, payment: BillPaymentInput): number {
-  const { billId, date } = payment
-  const bill = existingBill(db, billId)
-  const amount = amountOn(bill, payment)
+  const bill = existingBill(db, payment.billId)
+  const { amount, date } = moneyOn(bill, payment)
   const { paidFrom, payables } = accountsOf(db, payment)
 
   return transact(db, () => {
@@ -49,17 +47,16 @@ export function payBill(db: Books, payment: BillPaymentInput): number {
   })
 }
 
-function amountOn({ status, totals }: BillView, payment: BillPaymentInput): number {
+function moneyOn({ status, totals }: BillView, payment: BillPaymentInput) {
   if (status !== 'entered') throw new Error(`That bill is ${status}; only an entered bill can be paid`)
-  const amount = wholeNumber(payment.amount)
-  if (amount === null || amount <= 0) throw new Error('Payment must be a positive whole number of cents')
-  if (!isDate(payment.date)) throw new Error('Payment date must be YYYY-MM-DD')
+  const amount = amountFrom(payment.amount, 'Payment must be a positive whole number of cents')
+  const date = dayFrom(payment.date, 'Payment date must be YYYY-MM-DD')
   if (amount > totals.balance) {
     throw new Error(
       `Payment of ${plainMoney(amount)} is more than the ${plainMoney(totals.balance)} outstanding on that bill.`,
     )
   }
-  return amount
+  return { amount, date }
 }
 
 function accountsOf(db: Books, { payAccountCode, apCode }: BillPaymentInput) {

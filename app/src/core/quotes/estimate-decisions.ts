@@ -1,6 +1,6 @@
 /** What happens to a quote between its writing and its invoice: it is sent, answered, taken up again, or thrown away. */
-import { isDate, today } from '../dates'
-import { textOf } from '../input'
+import { today } from '../dates'
+import { dayFrom, oneOf, textFrom } from '../input'
 import { type Books, change, update, value } from '../ledger/books'
 import { type EstimateRow, existingEstimate } from './estimates'
 
@@ -22,14 +22,14 @@ export interface Decision extends ByEstimate {
   reason?: string | null
 }
 
-export function decideEstimate(db: Books, { estimateId, outcome, on, reason }: Decision): true {
+export function decideEstimate(db: Books, { estimateId, on, reason, ...decision }: Decision): true {
   const { id, number, status } = existingEstimate(db, estimateId)
-  if (outcome !== 'accepted' && outcome !== 'declined') throw new Error(`Not an outcome: ${outcome}`)
+  const outcome = oneOf(decision.outcome, ['accepted', 'declined'], `Not an outcome: ${decision.outcome}`)
   if (status === 'converted') throw new Error(`${number} has already become an invoice`)
-  const why = outcome === 'declined' ? textOf(reason).trim() : ''
-  if (outcome === 'declined' && !why) {
-    throw new Error('Say why it was turned down. It is the only way to learn anything from it')
-  }
+  const why =
+    outcome === 'declined'
+      ? textFrom(reason, 'Say why it was turned down. It is the only way to learn anything from it').trim()
+      : ''
   const decidedAt = readDay(on, 'The date decided')
   update(db, 'estimates', id, { status: outcome, decided_at: decidedAt, decline_reason: why })
   return true
@@ -86,8 +86,5 @@ export function refuseBilled(db: Books, { id, number }: Pick<EstimateRow, 'id' |
 
 const billedInStages = (number: string): string => `${number} has already been invoiced in stages.`
 
-function readDay(day: string | null | undefined, what: string): string {
-  const on = day ?? today()
-  if (!isDate(on)) throw new Error(`${what} must be YYYY-MM-DD`)
-  return on
-}
+const readDay = (day: string | null | undefined, what: string): string =>
+  dayFrom(day ?? today(), `${what} must be YYYY-MM-DD`)

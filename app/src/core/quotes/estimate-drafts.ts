@@ -1,10 +1,10 @@
 /** Writing a quote, and correcting it for as long as it is a draft. */
-import { addDays, DAYS_MAX, isDate } from '../dates'
-import { textOf, wholeNumber } from '../input'
+import { addDays } from '../dates'
+import { dayFrom, daysFrom, listFrom, textOf } from '../input'
 import { type Books, change, insert, transact, update } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { existingCustomer } from '../sales/customers'
-import { type LineInput, readLines, readTaxRate, type SalesLine } from '../sales/lines'
+import { type LineInput, readLines, taxRateFrom } from '../sales/lines'
 import { insertLines } from '../trade/lines'
 import { type EstimateRow, existingEstimate } from './estimates'
 
@@ -25,14 +25,17 @@ const NUMBERS: NumberSeries = { name: 'estimate', prefix: 'Q', first: 1001 }
 
 export const nextEstimateNumber = (db: Books): string => nextNumber(db, NUMBERS)
 
+const BAD_DATE = 'The estimate date must be YYYY-MM-DD'
+const NO_LINES = 'An estimate needs at least one line'
+
 /** Writes a draft under the next number and gives its id. Its lines keep the order they come in. */
 export function createEstimate(db: Books, estimate: NewEstimate): number {
-  const estimateDate = readDate(estimate.estimateDate)
-  if (!hasLines(estimate.lines)) throw new Error('An estimate needs at least one line')
-  const taxRateBp = readTaxRate(estimate.taxRateBp ?? 0)
+  const estimateDate = dayFrom(estimate.estimateDate, BAD_DATE)
+  const given = listFrom(estimate.lines, NO_LINES)
+  const taxRateBp = taxRateFrom(estimate.taxRateBp ?? 0)
   const customer = existingCustomer(db, estimate.customerId)
   const validUntil = expiryOf(estimateDate, estimate)
-  const lines = readLines(db, estimate.lines)
+  const lines = readLines(db, given)
 
   return transact(db, () => {
     const id = insert(db, 'estimates', {
@@ -59,13 +62,13 @@ export function updateEstimate(db: Books, { id, patch: given }: EstimateChange):
   const patch = given ?? {}
   const estimate = existingEstimate(db, id)
   refuseUnlessDraft(estimate)
-  const estimateDate = readDate(patch.estimateDate ?? estimate.estimate_date)
-  const taxRateBp = readTaxRate(patch.taxRateBp ?? estimate.tax_rate_bp)
+  const estimateDate = dayFrom(patch.estimateDate ?? estimate.estimate_date, BAD_DATE)
+  const taxRateBp = taxRateFrom(patch.taxRateBp ?? estimate.tax_rate_bp)
   // The days count only where the quote has no last day yet, or the patch takes it away.
   const validUntil = patch.validUntil === undefined ? estimate.valid_until : patch.validUntil
   const expiry = expiryOf(estimateDate, { validUntil, validDays: patch.validDays })
   const customer = existingCustomer(db, patch.customerId ?? estimate.customer_id)
-  const lines = patch.lines === undefined ? null : readPatchedLines(db, patch.lines)
+  const lines = patch.lines === undefined ? null : readLines(db, listFrom(patch.lines, NO_LINES))
   const changesPage = lines ?? patch.estimateDate ?? patch.taxRateBp
 
   return transact(db, () => {
@@ -92,32 +95,18 @@ function refuseUnlessDraft({ number, status }: EstimateRow): void {
   throw new Error(`${number} is ${where}, so it cannot be edited. Reopen it first if it needs to change.`)
 }
 
-function readDate(date: string): string {
-  if (!isDate(date)) throw new Error('The estimate date must be YYYY-MM-DD')
-  return date
-}
-
-const hasLines = (lines: unknown): boolean => Array.isArray(lines) && lines.length > 0
-
-function readPatchedLines(db: Books, lines: LineInput[]): SalesLine[] {
-  if (!hasLines(lines)) throw new Error('An estimate needs at least one line')
-  return readLines(db, lines)
-}
-
 /** The last day that the price holds, or null. A given day goes before a number of days. */
 function expiryOf(estimateDate: string, { validUntil, validDays }: Pick<NewEstimate, 'validUntil' | 'validDays'>) {
-  const expiry = validUntil ?? (validDays == null ? null : daysLater(estimateDate, validDays))
-  if (expiry === null) return null
-  if (!isDate(expiry)) throw new Error('The valid-until date must be YYYY-MM-DD')
+  const last = validUntil ?? (validDays == null ? null : daysLater(estimateDate, validDays))
+  if (last === null) return null
+  const expiry = dayFrom(last, 'The valid-until date must be YYYY-MM-DD')
   if (expiry < estimateDate) throw new Error('An estimate cannot expire before it is written')
   return expiry
 }
 
 function daysLater(estimateDate: string, validDays: number): string {
-  const days = wholeNumber(validDays)
-  if (days === null || days <= 0 || days > DAYS_MAX) throw new Error('Valid-for has to be a whole number of days')
-  const expiry = addDays(estimateDate, days)
+  const expiry = addDays(estimateDate, daysFrom(validDays, 'Valid-for has to be a whole number of days', 1))
   // Only a day that no calendar has, such as 30 February, has none after it.
-  if (expiry === null) throw new Error('The estimate date must be YYYY-MM-DD')
+  if (expiry === null) throw new Error(BAD_DATE)
   return expiry
 }

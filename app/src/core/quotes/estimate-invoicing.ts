@@ -1,5 +1,6 @@
 /** Turning a quote into its invoice: whole, once, and at the prices that were quoted. */
-import { isDate, today } from '../dates'
+import { today } from '../dates'
+import { dayFrom } from '../input'
 import { type Books, rows, transact, update } from '../ledger/books'
 import { issueInvoice } from '../sales/invoice-issuing'
 import { createInvoice } from '../sales/invoices'
@@ -28,8 +29,7 @@ export function convertEstimate(db: Books, { estimateId, issueDate, dueDate, iss
   refuseBilled(db, estimate)
   const lines = linesToBill(db, id)
   if (!lines.length) throw new Error(`${number} has no lines to bill`)
-  const invoiceDate = issueDate ?? today()
-  if (!isDate(invoiceDate)) throw new Error('The invoice date must be YYYY-MM-DD')
+  const invoiceDate = dayFrom(issueDate ?? today(), 'The invoice date must be YYYY-MM-DD')
 
   return transact(db, () => {
     const invoiceId = createInvoice(db, {

@@ -1,6 +1,5 @@
 /** Invoicing what an order owes, all of it or a part, and taking such an invoice off the order again. */
-import { isDate } from '../dates'
-import { wholeNumber } from '../input'
+import { dayFrom, listFrom, quantityFrom, wholeNumber } from '../input'
 import { type Books, change, hasColumn, insert, rows, transact, update } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { createInvoice, existingInvoice } from '../sales/invoices'
@@ -50,12 +49,12 @@ export function invoiceFromOrder(db: Books, invoice: OrderInvoice): OrderInvoice
   if (order.status === 'draft') {
     throw new Error(`Order ${order.number} is still a draft. Open it before invoicing against it.`)
   }
-  if (!isDate(invoice.issueDate)) throw new Error('An invoice needs an issue date, as YYYY-MM-DD')
+  const issueDate = dayFrom(invoice.issueDate, 'An invoice needs an issue date, as YYYY-MM-DD')
   const owed = fulfilment(db, order.id).lines
   const entries = invoice.lines == null ? everythingOwed(order, owed) : readEntries(order, owed, invoice.lines)
 
   return transact(db, () => {
-    const invoiceId = writeInvoice(db, order, invoice, entries)
+    const invoiceId = writeInvoice(db, order, { ...invoice, issueDate }, entries)
     link(db, invoiceId, entries)
     const { remainingMilli, complete } = fulfilment(db, order.id)
     if (complete) endOrder(db, order.id, { status: 'closed', reason: IN_FULL })
@@ -79,19 +78,17 @@ function everythingOwed({ number }: OrderRow, owed: OrderLine[]): Entry[] {
 
 /** Reads the entries in their order. Those of one order line are held together against what it owes. */
 function readEntries({ number }: OrderRow, owed: OrderLine[], asked: LineToInvoice[]): Entry[] {
-  if (!Array.isArray(asked) || !asked.length) {
-    throw new Error('Name the lines to invoice, or leave it out to invoice everything owed')
-  }
+  const given = listFrom(asked, 'Name the lines to invoice, or leave it out to invoice everything owed')
   const askedOf = new Map<OrderLine, number>()
-  return asked.map((entry, index) => {
+  return given.map((entry, index) => {
     const { soLineId, qty } = entry ?? {}
     const name = `Line ${index + 1}`
     const line = owed.find(({ id }) => id === wholeNumber(soLineId))
     if (!line) throw new Error(`${name}: order ${number} has no line ${soLineId}`)
-    const qtyMilli = wholeNumber(qty ?? line.remainingMilli)
-    if (qtyMilli === null || qtyMilli <= 0) {
-      throw new Error(`${name}: quantity must be a positive whole number of thousandths`)
-    }
+    const qtyMilli = quantityFrom(
+      qty ?? line.remainingMilli,
+      `${name}: quantity must be a positive whole number of thousandths`,
+    )
     const together = (askedOf.get(line) ?? 0) + qtyMilli
     askedOf.set(line, together)
     if (together > line.remainingMilli) {

@@ -1,5 +1,6 @@
 /** Sales orders side by side: all of them, and those that customers still wait for. */
 import { compareDates, today } from '../dates'
+import { oneOf } from '../input'
 import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
@@ -36,8 +37,8 @@ const REMAINING = 'MAX(l.qty_milli - l.shipped, 0)'
 
 /** Every order with what it came to and what it still owes, newest first. */
 export function listSalesOrders(db: Books, options: OrderListOptions = {}): ListedOrder[] {
-  const { customerId, status, open } = options
-  if (status && !SO_STATUSES.includes(status)) throw new Error(`Not an order status: ${status}`)
+  const { customerId, open } = options
+  const status = options.status ? oneOf(options.status, SO_STATUSES, `Not an order status: ${options.status}`) : null
   return rows<Omit<ListedOrder, 'complete'> & { remainingMilli: number }>(
     db,
     `SELECT o.id, o.number, o.customer_id, o.order_date, o.promised_date, o.status, o.customer_ref, o.memo,
@@ -54,7 +55,7 @@ export function listSalesOrders(db: Books, options: OrderListOptions = {}): List
      GROUP BY o.id ORDER BY o.order_date DESC, o.id DESC`,
     {
       customerId: customerId ?? null,
-      status: status || null,
+      status,
       open: typeof open === 'boolean' ? Number(open) : null,
       lateOn: options.late ? options.asOf || today() : null,
       ...rowRangeOf(options),

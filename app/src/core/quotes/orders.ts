@@ -1,6 +1,5 @@
 /** Sales orders: what a customer has agreed to buy and waits for. An order posts nothing and moves no stock. */
-import { isDate } from '../dates'
-import { textOf, wholeNumber } from '../input'
+import { dayFrom, listFrom, oneOf, textOf, wholeNumber } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, hasTable, insert, row, rows, transact, value } from '../ledger/books'
 import { type NumberSeries, takeNumber } from '../ledger/numbering'
@@ -57,15 +56,13 @@ const NUMBERS: NumberSeries = { name: 'so', prefix: 'SO-', first: 1 }
 export const nextSoNumber = (db: Books): string => takeNumber(db, NUMBERS)
 
 export function createSalesOrder(db: Books, order: NewOrder): number {
-  const { orderDate, promisedDate = null } = order
-  if (!isDate(orderDate)) throw new Error('An order needs a date, as YYYY-MM-DD')
-  if (promisedDate !== null) checkPromise(promisedDate, orderDate)
-  if (!Array.isArray(order.lines) || !order.lines.length) throw new Error('An order needs at least one line')
-  const status = order.status ?? 'draft'
-  if (status !== 'draft' && status !== 'open') throw new Error('A new order is either a draft or open')
+  const orderDate = dayFrom(order.orderDate, 'An order needs a date, as YYYY-MM-DD')
+  const promisedDate = order.promisedDate == null ? null : promiseFrom(order.promisedDate, orderDate)
+  const given = listFrom(order.lines, 'An order needs at least one line')
+  const status = oneOf(order.status ?? 'draft', ['draft', 'open'], 'A new order is either a draft or open')
   const customer = existingCustomer(db, order.customerId)
   if (customer.archived_at) throw new Error(`${customer.name} is archived`)
-  const lines = readOrderLines(db, order.lines)
+  const lines = readOrderLines(db, given)
 
   return transact(db, () => {
     const id = insert(db, 'sales_orders', {
@@ -86,9 +83,10 @@ export function createSalesOrder(db: Books, order: NewOrder): number {
   })
 }
 
-function checkPromise(promisedDate: string, orderDate: string): void {
-  if (!isDate(promisedDate)) throw new Error('The promised date must be YYYY-MM-DD')
+function promiseFrom(given: string, orderDate: string): string {
+  const promisedDate = dayFrom(given, 'The promised date must be YYYY-MM-DD')
   if (promisedDate < orderDate) throw new Error('An order cannot be promised before it was taken')
+  return promisedDate
 }
 
 /** A line earns into its item's account, whatever else it names; without an item, into the first account of sales. */

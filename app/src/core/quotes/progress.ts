@@ -2,8 +2,8 @@
  * Billing a quoted job in stages, or any amount against it. Each invoice takes an even slice of the whole quote, so that
  * labour and materials, taxed and exempt, stand in it as they stand in the quote.
  */
-import { isDate, today } from '../dates'
-import { wholeNumber } from '../input'
+import { today } from '../dates'
+import { amountFrom, dayFrom, wholeNumber } from '../input'
 import { type Books, insert, rows, transact, update, value } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
 import { issueInvoice } from '../sales/invoice-issuing'
@@ -71,11 +71,9 @@ export function billProgress(db: Books, billing: Billing): BillingResult {
   refuseDeclined(estimate)
   refuseConverted(estimate)
   const { id, number, totals } = estimate
-  const issueDate = billing.issueDate ?? today()
-  if (!isDate(issueDate)) throw new Error('The invoice date must be YYYY-MM-DD')
+  const issueDate = dayFrom(billing.issueDate ?? today(), 'The invoice date must be YYYY-MM-DD')
   const stage = billing.stageId == null ? null : waitingStage(db, estimate, billing.stageId)
-  const net = wholeNumber(billing.amount ?? stage?.planned)
-  if (net === null || net <= 0) throw new Error('An amount to bill must be a positive whole number of cents')
+  const net = amountFrom(billing.amount ?? stage?.planned, 'An amount to bill must be a positive whole number of cents')
   const quoted = totals.subtotal
   const billed = billedSoFar(db, id) + net
   const parts = sliceOf(db, id, net)

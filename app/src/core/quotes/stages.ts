@@ -1,5 +1,5 @@
 /** The stages that a customer has agreed to pay a quoted job in: a plan, from which billing may depart. */
-import { textOf, wholeNumber } from '../input'
+import { listFrom, oneOf, textFrom, textOf, wholeNumber } from '../input'
 import { type Books, change, insert, rows, transact, update } from '../ledger/books'
 import { shareOf } from '../sales/lines'
 import { allocate } from './allocate'
@@ -73,9 +73,9 @@ export interface StageInput {
 type CheckedStage = Pick<StageRow, 'name' | 'basis' | 'amount_cents' | 'percent_bp' | 'due_note'>
 
 /** Replaces the schedule. Of a stage that was billed only its name, its note and its place can change. */
-export function setStages(db: Books, estimateId: number, stages: StageInput[]): StageView[] {
+export function setStages(db: Books, estimateId: number, schedule: StageInput[]): StageView[] {
   const { id, number } = existingEstimate(db, estimateId)
-  if (!Array.isArray(stages)) throw new Error('A schedule is a list of stages')
+  const stages = listFrom(schedule, 'A schedule is a list of stages', 0)
   const current = listStages(db, id)
   const kept = new Set(stages.map((stage) => wholeNumber(stage?.id)))
   const missing = current.find((stage) => stage.state === 'billed' && !kept.has(stage.id))
@@ -99,10 +99,8 @@ export function setStages(db: Books, estimateId: number, stages: StageInput[]): 
 }
 
 function checkStage(stage: StageInput, place: string): CheckedStage {
-  const name = textOf(stage.name).trim()
-  if (!name) throw new Error(`${place} needs a name`)
-  const basis = stage.basis ?? 'percent'
-  if (!BASES.includes(basis)) throw new Error(`${place}: a stage is either an amount or a percentage`)
+  const name = textFrom(stage.name, `${place} needs a name`).trim()
+  const basis = oneOf(stage.basis ?? 'percent', BASES, `${place}: a stage is either an amount or a percentage`)
   const amount_cents = figureFrom(stage.amount)
   const percent_bp = figureFrom(stage.percentBp)
   if (basis === 'amount' && amount_cents === 0) {

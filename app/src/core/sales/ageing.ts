@@ -1,6 +1,6 @@
 /** What customers owe at a date, and how late it is. */
 import { type Books, rows } from '../ledger/books'
-import { type AgingReport, ageingReport, checkAsOf, DAYS_LATE, type Owed } from '../trade/ageing'
+import { type AgingReport, ageingReport, asOfFrom, DAYS_LATE, type Owed } from '../trade/ageing'
 import { BALANCE, IS_OWED } from '../trade/settling'
 import type { InvoiceRow } from './invoices'
 import { INVOICE_SUMS } from './totals'
@@ -10,8 +10,8 @@ export interface OwedInvoice extends Pick<InvoiceRow, 'id' | 'number' | 'issue_d
 }
 
 /** Counts the money and credit received by then. An invoice voided since is left out, also before it was voided. */
-export function arAging(db: Books, { asOf }: { asOf: string }): AgingReport<OwedInvoice> {
-  checkAsOf(asOf)
+export function arAging(db: Books, asked: { asOf: string }): AgingReport<OwedInvoice> {
+  const asOf = asOfFrom(asked.asOf)
   const owed = rows<OwedInvoice>(
     db,
     `SELECT i.id, number, issue_date, due_date, c.name AS customer_name, ${BALANCE} AS balance, ${DAYS_LATE} AS daysLate

@@ -2,14 +2,14 @@
  * What is taken off a customer's account: credit notes, which undo a sale, and write-offs of what will never be paid.
  * They are written as drafts, read with their money, and listed. Issuing is what puts them into the books.
  */
-import { textOf } from '../input'
+import { dayFrom, listFrom, oneOf, textOf } from '../input'
 import { pickAccount } from '../ledger/accounts'
 import { type Books, insert, row, rows, transact } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
 import { USUAL } from '../ledger/seed-coa'
-import { requireDate, requireReason } from '../trade/credits'
+import { requireReason } from '../trade/credits'
 import { insertLines } from '../trade/lines'
 import {
   CREDIT_SUMS,
@@ -20,7 +20,7 @@ import {
   REMAINING,
 } from './credit-totals'
 import { ADDRESSEE, type Addressee, existingCustomer } from './customers'
-import { type DocumentLineRow, type LineInput, readLines, readTaxRate, type SalesLine } from './lines'
+import { type DocumentLineRow, type LineInput, readLines, type SalesLine, taxRateFrom } from './lines'
 
 export const CREDIT_KINDS = ['credit', 'writeoff'] as const
 export type CreditKind = (typeof CREDIT_KINDS)[number]
@@ -65,13 +65,13 @@ export const nextCreditNumber = (db: Books): string => nextNumber(db, NUMBERS)
 
 /** Writes a draft under the next number and gives its id. Its lines keep the order they come in. */
 export function createCreditMemo(db: Books, note: NewCreditMemo): number {
-  const memoDate = requireDate(note.memoDate, 'The credit date')
-  const kind = kindOf(note)
-  if (!Array.isArray(note.lines) || !note.lines.length) throw new Error('A credit note needs at least one line')
+  const memoDate = dayFrom(note.memoDate, 'The credit date must be a date, as YYYY-MM-DD')
+  const kind = oneOf(note.kind ?? 'credit', CREDIT_KINDS, `Not a kind of credit: ${note.kind}`)
+  const given = listFrom(note.lines, 'A credit note needs at least one line')
   const taxRateBp = taxRateOf(note, kind)
   const reason = requireReason(note.reason)
   const customer = existingCustomer(db, note.customerId)
-  const lines = kind === 'writeoff' ? writeOffLines(db, note.lines) : creditLines(db, note.lines)
+  const lines = kind === 'writeoff' ? writeOffLines(db, given) : creditLines(db, given)
 
   return transact(db, () => {
     const id = insert(db, 'credit_memos', {
@@ -88,14 +88,8 @@ export function createCreditMemo(db: Books, note: NewCreditMemo): number {
   })
 }
 
-function kindOf({ kind }: NewCreditMemo): CreditKind {
-  const found = CREDIT_KINDS.find((known) => known === (kind ?? 'credit'))
-  if (!found) throw new Error(`Not a kind of credit: ${kind}`)
-  return found
-}
-
 function taxRateOf(note: NewCreditMemo, kind: CreditKind): number {
-  const taxRateBp = readTaxRate(note.taxRateBp ?? 0)
+  const taxRateBp = taxRateFrom(note.taxRateBp ?? 0)
   if (kind === 'writeoff' && taxRateBp !== 0) {
     throw new Error(
       'A write-off does not reverse sales tax. The tax was already remitted; recovering it is a claim on a return rather than an entry in the books. Write the invoice off at its full amount.',

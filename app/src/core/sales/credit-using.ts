@@ -1,13 +1,12 @@
 /** Using the credit of an issued note: setting it against an invoice, or handing it back as money. */
 import { today } from '../dates'
-import { textOf, wholeNumber } from '../input'
+import { amountFrom, dayFrom, textOf } from '../input'
 import { pickAccount } from '../ledger/accounts'
 import { type Books, change, insert, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { USUAL } from '../ledger/seed-coa'
 import { checkPaysOut } from '../trade/accounts'
-import { requireDate } from '../trade/credits'
 import { type CreditMemoView, existingCredit } from './credit-notes'
 import { existingInvoice, type InvoiceView } from './invoices'
 
@@ -39,13 +38,12 @@ export function applyCredit(db: Books, { creditId, invoiceId, amount, date }: Cr
     credit_id: note.id,
     invoice_id: invoice.id,
     amount_cents: amountAgainst(note, invoice, amount),
-    applied_date: requireDate(date ?? today(), 'The date applied'),
+    applied_date: dayFrom(date ?? today(), 'The date applied must be a date, as YYYY-MM-DD'),
   })
 }
 
 function amountAgainst(note: CreditMemoView, invoice: InvoiceView, given: number): number {
-  const amount = wholeNumber(given)
-  if (amount === null || amount <= 0) throw new Error('An amount to apply has to be positive whole cents')
+  const amount = amountFrom(given, 'An amount to apply has to be positive whole cents')
   const { remaining } = note.totals
   if (amount > remaining) {
     throw new Error(`${note.number} has ${plainMoney(remaining)} left on it, which is less than ${plainMoney(amount)}.`)
@@ -81,7 +79,7 @@ export function refundCredit(db: Books, refund: CreditRefund): number {
   const note = existingCredit(db, refund.creditId)
   const { number, customer_name } = note
   const amount = amountOf(note, refund)
-  const date = requireDate(refund.date, 'The refund date')
+  const date = dayFrom(refund.date, 'The refund date must be a date, as YYYY-MM-DD')
   const { paidFrom, receivables } = accountsOf(db, refund)
 
   return transact(db, () => {
@@ -108,8 +106,7 @@ export function refundCredit(db: Books, refund: CreditRefund): number {
 
 function amountOf({ number, status, totals }: CreditMemoView, refund: CreditRefund): number {
   if (status !== 'issued') throw new Error(`Credit note ${number} is ${status}; only an issued one can be refunded`)
-  const amount = wholeNumber(refund.amount)
-  if (amount === null || amount <= 0) throw new Error('A refund has to be positive whole cents')
+  const amount = amountFrom(refund.amount, 'A refund has to be positive whole cents')
   if (amount > totals.remaining) throw new Error(`${number} has only ${plainMoney(totals.remaining)} left on it.`)
   return amount
 }

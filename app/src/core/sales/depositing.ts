@@ -1,6 +1,6 @@
 /** Making a deposit, which posts the whole slip as one entry, and voiding it, which posts the reversal. */
-import { isDate, now } from '../dates'
-import { textOf, wholeNumber } from '../input'
+import { now } from '../dates'
+import { amountFrom, dayFrom, textFrom, textOf } from '../input'
 import { type AccountRow, accountByCode, existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, transact, update, value } from '../ledger/books'
 import { postEntry, reverseEntry } from '../ledger/journal'
@@ -33,8 +33,8 @@ export interface OtherMoney {
 
 /** Posts a deposit and gives its id. */
 export function createDeposit(db: Books, deposit: DepositInput): number {
-  const { date, paymentIds, others } = deposit
-  if (!isDate(date)) throw new Error('A deposit needs a date, as YYYY-MM-DD')
+  const { paymentIds, others } = deposit
+  const date = dayFrom(deposit.date, 'A deposit needs a date, as YYYY-MM-DD')
   const bank = bankOf(db, deposit)
   const holding = ensureUndeposited(db)
   if (bank.id === holding.id) {
@@ -121,15 +121,12 @@ function readOther(db: Books, other: OtherMoney, bank: AccountRow, name: string)
   if (!account) throw new Error(`${name}: needs an account that exists`)
   if (account.archived_at) throw new Error(`${name}: account ${account.code} is archived`)
   if (account.id === bank.id) throw new Error(`${name}: cannot credit the account the money is going into`)
-  const amountCents = wholeNumber(other.amount)
-  if (amountCents === null || amountCents <= 0) {
-    throw new Error(`${name}: amount must be a positive whole number of cents`)
-  }
+  const amount_cents = amountFrom(other.amount, `${name}: amount must be a positive whole number of cents`)
   return {
     payment_id: null,
     account_id: account.id,
     description: textOf(other.description ?? account.name),
-    amount_cents: amountCents,
+    amount_cents,
   }
 }
 
@@ -137,8 +134,7 @@ function readOther(db: Books, other: OtherMoney, bank: AccountRow, name: string)
 export function voidDeposit(db: Books, id: number, { date, reason }: VoidOptions = {}) {
   const deposit = existingDeposit(db, id)
   if (deposit.status === 'void') throw new Error('That deposit is already void.')
-  const why = textOf(reason)
-  if (!why.trim()) throw new Error('Say why this deposit is being voided.')
+  const why = textFrom(reason, 'Say why this deposit is being voided.')
 
   return transact(db, () => {
     const voidEntry = reverseEntry(db, deposit.entry_id, {

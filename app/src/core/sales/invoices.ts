@@ -1,6 +1,5 @@
 /** Invoices: written as drafts, read with their money, and listed. Issuing is what puts them into the books. */
-import { isDate } from '../dates'
-import { textOf, wordsOf } from '../input'
+import { dayFrom, listFrom, textOf, wordsOf } from '../input'
 import { type Books, insert, row, rows, transact } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
@@ -8,7 +7,7 @@ import { insertLines } from '../trade/lines'
 import { dueDateOf } from '../trade/parties'
 import { settledStatus } from '../trade/settling'
 import { ADDRESSEE, type Addressee, existingCustomer } from './customers'
-import { type DocumentLineRow, type LineInput, readLines, readTaxRate } from './lines'
+import { type DocumentLineRow, type LineInput, readLines, taxRateFrom } from './lines'
 import { INVOICE_SUMS, type InvoiceSums, type InvoiceTotals, invoiceTotals, totalsOf } from './totals'
 
 export interface InvoiceRow {
@@ -66,16 +65,15 @@ const BAD_DATE = 'Issue date must be YYYY-MM-DD'
 
 /** Writes a draft under the next number and gives its id. Its lines keep the order they come in. */
 export function createInvoice(db: Books, invoice: NewInvoice): number {
-  const { customerId, issueDate } = invoice
-  if (!isDate(issueDate)) throw new Error(BAD_DATE)
-  if (!Array.isArray(invoice.lines) || !invoice.lines.length) throw new Error('An invoice needs at least one line')
-  const customer = existingCustomer(db, customerId)
+  const issueDate = dayFrom(invoice.issueDate, BAD_DATE)
+  const given = listFrom(invoice.lines, 'An invoice needs at least one line')
+  const customer = existingCustomer(db, invoice.customerId)
   const dueDate = dueDateOf(issueDate, invoice.dueDate, customer, {
     date: BAD_DATE,
     tooEarly: 'An invoice cannot be due before it is issued',
   })
-  const taxRateBp = readTaxRate(invoice.taxRateBp ?? 0)
-  const lines = readLines(db, invoice.lines)
+  const taxRateBp = taxRateFrom(invoice.taxRateBp ?? 0)
+  const lines = readLines(db, given)
 
   return transact(db, () => {
     const id = insert(db, 'invoices', {

@@ -1,5 +1,5 @@
 /** The things that a business sells. */
-import { nameFrom, textOf, wholeNumber } from '../input'
+import { nameFrom, priceFrom, textOf } from '../input'
 import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, rows } from '../ledger/books'
 import type { ItemRow } from '../stockroom/items'
@@ -19,17 +19,12 @@ export function createItem(db: Books, item: NewItem): number {
   if (account.type !== 'revenue') {
     throw new Error(`An item must point at a revenue account, but ${item.revenueAccountCode} is ${account.type}`)
   }
-  const unitPriceCents = wholeNumber(item.unitPrice ?? 0)
-  if (unitPriceCents === null || unitPriceCents < 0) throw new Error('Unit price must be whole cents')
-  const code = nameFrom(item.code)
-  if (!code) throw new Error('An item needs a code')
-  const name = nameFrom(item.name)
-  if (!name) throw new Error('An item needs a name')
+  const unit_price_cents = priceFrom(item.unitPrice ?? 0, 'Unit price must be whole cents')
   return insert(db, 'items', {
-    code,
-    name,
+    code: nameFrom(item.code, 'An item needs a code'),
+    name: nameFrom(item.name, 'An item needs a name'),
     description: textOf(item.description),
-    unit_price_cents: unitPriceCents,
+    unit_price_cents,
     revenue_account_id: account.id,
     taxable: (item.taxable ?? true) ? 1 : 0,
   })

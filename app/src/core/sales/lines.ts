@@ -1,5 +1,5 @@
 /** One line of a sales document: how it arrives, what it is checked for, and how amounts and tax are rounded. */
-import { textOf, wholeNumber } from '../input'
+import { priceFrom, quantityFrom, textFrom, wholeFrom } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { checkedSize, sumOf } from '../ledger/money'
@@ -51,22 +51,17 @@ export function readLines(db: Books, lines: LineInput[], rules: LineRules = {}):
 
 function readLine(db: Books, line: LineInput, name: string, rules: LineRules): SalesLine {
   const item = line.itemCode == null ? null : itemOf(db, line.itemCode, name, rules)
-  const description = textOf(line.description ?? item?.name).trim()
-  if (!description) throw new Error(`${name}: needs a description`)
-  const qtyMilli = wholeNumber(line.qty ?? 1000)
-  if (qtyMilli === null || qtyMilli <= 0) {
-    throw new Error(`${name}: quantity must be a positive whole number of thousandths`)
-  }
-  const price = line.unitPrice ?? item?.unit_price_cents
-  if (price === undefined) throw new Error(`${name}: needs a unit price`)
-  const unitPriceCents = wholeNumber(price)
-  if (unitPriceCents === null || unitPriceCents < 0) throw new Error(`${name}: unit price must be whole cents`)
+  const description = textFrom(line.description ?? item?.name, `${name}: needs a description`).trim()
+  const quantity = quantityFrom(line.qty ?? 1000, `${name}: quantity must be a positive whole number of thousandths`)
+  const given = line.unitPrice ?? item?.unit_price_cents
+  if (given === undefined) throw new Error(`${name}: needs a unit price`)
+  const price = priceFrom(given, `${name}: unit price must be whole cents`)
   return {
     item_id: item?.id ?? null,
     description,
-    qty_milli: qtyMilli,
-    unit_price_cents: unitPriceCents,
-    amount_cents: lineAmount(qtyMilli, unitPriceCents),
+    qty_milli: quantity,
+    unit_price_cents: price,
+    amount_cents: lineAmount(quantity, price),
     taxable: (line.taxable ?? item?.taxable ?? true) ? 1 : 0,
     revenue_account_id: rules.accountOf?.(line, name) ?? revenueAccountOf(db, line, item, name),
   }
@@ -91,11 +86,7 @@ function revenueAccountOf(db: Books, { revenueAccountCode: code }: LineInput, it
 }
 
 /** A document's tax rate, in basis points. */
-export function readTaxRate(given: unknown): number {
-  const taxRateBp = wholeNumber(given)
-  if (taxRateBp === null || taxRateBp < 0) throw new Error('The tax rate must be whole basis points')
-  return taxRateBp
-}
+export const taxRateFrom = (given: unknown): number => wholeFrom(given, 'The tax rate must be whole basis points', 0)
 
 /** What a quantity in thousandths comes to at a price, to the cent. */
 export function lineAmount(qtyMilli: number, unitPriceCents: number): number {

@@ -1,6 +1,5 @@
 /** Money received against invoices. It leaves receivables for the account it landed in, and is never changed after. */
-import { isDate } from '../dates'
-import { textOf, wholeNumber } from '../input'
+import { amountFrom, dayFrom, textOf } from '../input'
 import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
@@ -22,9 +21,8 @@ export interface PaymentInput {
 
 /** Posts a payment and gives the id of its row. */
 export function recordPayment(db: Books, payment: PaymentInput): number {
-  const { invoiceId, date } = payment
-  const invoice = existingInvoice(db, invoiceId)
-  const amount = amountOn(invoice, payment)
+  const invoice = existingInvoice(db, payment.invoiceId)
+  const { amount, date } = moneyOn(invoice, payment)
   const { deposit, receivables } = accountsOf(db, payment)
 
   return transact(db, () => {
@@ -49,17 +47,16 @@ export function recordPayment(db: Books, payment: PaymentInput): number {
   })
 }
 
-function amountOn({ number, status, totals }: InvoiceView, payment: PaymentInput): number {
+function moneyOn({ number, status, totals }: InvoiceView, payment: PaymentInput) {
   if (status !== 'issued') throw new Error(`Invoice ${number} is ${status}; only an issued invoice can take a payment`)
-  const amount = wholeNumber(payment.amount)
-  if (amount === null || amount <= 0) throw new Error('Payment must be a positive whole number of cents')
-  if (!isDate(payment.date)) throw new Error('Payment date must be YYYY-MM-DD')
+  const amount = amountFrom(payment.amount, 'Payment must be a positive whole number of cents')
+  const date = dayFrom(payment.date, 'Payment date must be YYYY-MM-DD')
   if (amount > totals.balance) {
     throw new Error(
       `Payment of ${plainMoney(amount)} is more than the ${plainMoney(totals.balance)} outstanding on invoice ${number}.`,
     )
   }
-  return amount
+  return { amount, date }
 }
 
 function accountsOf(db: Books, { depositAccountCode, arCode }: PaymentInput) {

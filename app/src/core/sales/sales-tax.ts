@@ -2,7 +2,7 @@
  * The sales tax return. Tax is worked out for each document and then summed, never read off the journal, and tied back
  * to the account that holds what is owed.
  */
-import { isDate } from '../dates'
+import { periodFrom } from '../input'
 import { type AccountRow, accountByCode } from '../ledger/accounts'
 import { type Books, row, rows, value } from '../ledger/books'
 import { FIRST_DATE } from '../ledger/ranges'
@@ -80,8 +80,8 @@ export type SalesTaxReturn = ReturnType<typeof salesTaxReport>
 
 export const BAD_DATES = 'A sales tax return needs a from and a to date, as YYYY-MM-DD'
 
-export function payableOf(db: Books, { from, to, payableCode }: TaxPeriodInput): AccountRow {
-  if (!isDate(from) || !isDate(to)) throw new Error(BAD_DATES)
+export function payableOf(db: Books, { payableCode, ...period }: TaxPeriodInput): AccountRow {
+  const { from, to } = periodFrom(period, BAD_DATES)
   if (to < from) throw new Error('That period ends before it starts')
   const code = payableCode ?? USUAL.salesTax
   const account = accountByCode(db, code)

@@ -2,7 +2,8 @@
  * Statements of account: one customer's invoices and what settled them, ending in the amount that they are asked to
  * pay. The closing balance is worked out twice, by walking what happened and by summing what each invoice still owes.
  */
-import { addDays, compareDates, isDate } from '../dates'
+import { compareDates } from '../dates'
+import { calendarDayFrom, dayFrom } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, rows } from '../ledger/books'
 import { USUAL } from '../ledger/seed-coa'
@@ -78,11 +79,10 @@ export function customerStatement(db: Books, request: StatementRequest): Stateme
 }
 
 function checkPeriod({ asOf, from }: StatementPeriod): void {
-  // Days late are counted from it, so it has to be a day of the calendar.
-  if (addDays(asOf, 0) === null) throw new Error('A statement needs an as-of date, as YYYY-MM-DD')
-  if (from == null) return
-  if (!isDate(from)) throw new Error('The from date must be YYYY-MM-DD')
-  if (from > asOf) throw new Error('That period ends before it starts')
+  const last = calendarDayFrom(asOf, 'A statement needs an as-of date, as YYYY-MM-DD')
+  if (from != null && dayFrom(from, 'The from date must be YYYY-MM-DD') > last) {
+    throw new Error('That period ends before it starts')
+  }
 }
 
 /** What a customer's statement is made from. */

@@ -2,7 +2,7 @@
  * Undeposited Funds: the account that holds money received until it is banked. Which payments wait in it follows from
  * where they were posted and from the deposits, never from a mark on the payment.
  */
-import { isDate } from '../dates'
+import { dayFrom } from '../input'
 import { type AccountRow, accountByCode, accountById, createAccount } from '../ledger/accounts'
 import { type Books, getMeta, row, rows, setMeta } from '../ledger/books'
 import { sumOf } from '../ledger/money'
@@ -82,8 +82,8 @@ export function listUndeposited(db: Books, { asOf }: { asOf?: string | null } = 
 }
 
 /** Ties the payments that wait back to the account. Money that came or left by another way shows as a difference. */
-export function depositCheck(db: Books, { asOf }: { asOf: string }) {
-  if (!isDate(asOf)) throw new Error('A check needs an as-of date')
+export function depositCheck(db: Books, asked: { asOf: string }) {
+  const asOf = dayFrom(asked.asOf, 'A check needs an as-of date')
   const { account, total: listed } = listUndeposited(db, { asOf })
   const ledger = balanceThrough(db, account.id, asOf)
   const { code, name } = account

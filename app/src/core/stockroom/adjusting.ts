@@ -1,6 +1,5 @@
 /** Brings the books in line with a count of the shelves, or writes stock off. */
-import { isDate } from '../dates'
-import { textOf, wholeNumber } from '../input'
+import { dayFrom, textFrom, wholeFrom } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
@@ -24,15 +23,16 @@ export type Adjusted =
   | { changed: true; entryId: number | null; change: number; value: number; onHand: number; value_cents: number }
 
 export function adjustStock(db: Books, adjustment: Adjustment): Adjusted {
-  const { date, reason } = adjustment
-  if (!isDate(date)) throw new Error('An adjustment needs a date, as YYYY-MM-DD')
-  if (!textOf(reason).trim()) throw new Error('Say why the stock is being adjusted.')
+  const date = dayFrom(adjustment.date, 'An adjustment needs a date, as YYYY-MM-DD')
+  const reason = textFrom(adjustment.reason, 'Say why the stock is being adjusted.')
   const stock = stockOf(db, adjustment.itemCode, date)
   if (!stock.tracked) throw new Error(`${stock.code} is not a tracked item.`)
 
   const counted = adjustment.countedMilli != null
-  const quantity = wholeNumber(adjustment.countedMilli ?? adjustment.qtyChange ?? 0)
-  if (quantity === null) throw new Error('An adjustment is a whole number of thousandths')
+  const quantity = wholeFrom(
+    adjustment.countedMilli ?? adjustment.qtyChange ?? 0,
+    'An adjustment is a whole number of thousandths',
+  )
   const change = counted ? quantity - stock.onHand : quantity
   const value = worthOf(db, stock, change, date)
   // A count that finds nothing where nothing should be can still find a value that was left behind.
@@ -40,7 +40,7 @@ export function adjustStock(db: Books, adjustment: Adjustment): Adjusted {
   const accountId = otherSide(db, adjustment, stock)
 
   return transact(db, () => {
-    const entryId = value === 0 ? null : postDifference(db, adjustment, stock, accountId, value)
+    const entryId = value === 0 ? null : postDifference(db, { date, reason }, stock, accountId, value)
     recordMove(db, {
       item_id: stock.id,
       moved_on: date,
@@ -48,7 +48,7 @@ export function adjustStock(db: Books, adjustment: Adjustment): Adjusted {
       qty_milli: change,
       value_cents: value,
       entry_id: entryId,
-      note: textOf(reason),
+      note: reason,
     })
     return { changed: true, entryId, change, value, onHand: stock.onHand + change, value_cents: stock.value + value }
   })
@@ -74,12 +74,18 @@ function otherSide(db: Books, { accountCode }: Adjustment, stock: ItemStock): nu
   return accountId
 }
 
-function postDifference(db: Books, adjustment: Adjustment, stock: ItemStock, accountId: number, value: number): number {
+function postDifference(
+  db: Books,
+  { date, reason }: Pick<Adjustment, 'date' | 'reason'>,
+  stock: ItemStock,
+  accountId: number,
+  value: number,
+): number {
   const [debited, credited] =
     value > 0 ? [stock.inventory_account_id, accountId] : [accountId, stock.inventory_account_id]
   return postEntry(db, {
-    date: adjustment.date,
-    memo: `Stock adjustment, ${stock.code}: ${adjustment.reason}`,
+    date,
+    memo: `Stock adjustment, ${stock.code}: ${reason}`,
     source: 'stock',
     lines: [
       { accountId: debited, debit: Math.abs(value) },

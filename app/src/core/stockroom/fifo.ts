@@ -2,7 +2,7 @@
  * First in, first out. The layers of an item's stock are never stored: they are replayed from its movements, oldest
  * first, on every call.
  */
-import { wholeNumber } from '../input'
+import { quantityFrom } from '../input'
 import type { Books } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { movesOf } from './moves'
@@ -92,10 +92,7 @@ export interface FifoQuestion {
 
 /** What a quantity would cost if it went out at a date. Writes nothing. */
 export function fifoCost(db: Books, { itemId, qtyMilli, asOf }: FifoQuestion): FifoDraw & { onHandMilli: number } {
-  const quantity = wholeNumber(qtyMilli)
-  if (quantity === null || quantity <= 0) {
-    throw new Error('A quantity has to be a positive whole number of thousandths')
-  }
+  const quantity = quantityFrom(qtyMilli, 'A quantity has to be a positive whole number of thousandths')
   const { layers, onHandMilli } = fifoLayers(db, itemId, asOf)
   return { ...drawLayers(layers, quantity), onHandMilli }
 }

@@ -1,5 +1,5 @@
 /** What is on hand and what it is worth: summed from the movements on every call, and stored nowhere. */
-import { isDate } from '../dates'
+import { dayFrom } from '../input'
 import { accountById } from '../ledger/accounts'
 import { type Books, row, rows } from '../ledger/books'
 import { LAST_DATE, type Period } from '../ledger/ranges'
@@ -85,8 +85,8 @@ export interface StockCheckRow {
 }
 
 /** Ties the value of the stock back to the accounts that it sits in. */
-export function stockCheck(db: Books, { asOf }: { asOf: string }) {
-  if (!isDate(asOf)) throw new Error('A check needs an as-of date')
+export function stockCheck(db: Books, asked: { asOf: string }) {
+  const asOf = dayFrom(asked.asOf, 'A check needs an as-of date')
   const accounts = new Map<number, { listed: number; items: number }>()
   for (const { inventory_account_id: account, value } of listStock(db, { asOf })) {
     if (account === null) continue

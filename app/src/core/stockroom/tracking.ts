@@ -1,4 +1,5 @@
 /** Which items have their stock counted, on which accounts, and how what they cost is worked out. */
+import { oneOf } from '../input'
 import { existingAccount } from '../ledger/accounts'
 import { type Books, update, value } from '../ledger/books'
 import { USUAL } from '../ledger/seed-coa'
@@ -38,10 +39,8 @@ export const costMethodOf = (db: Books, itemId: number): CostMethod =>
   value(db, 'SELECT cost_method FROM items WHERE id = ?', itemId) === 'fifo' ? 'fifo' : 'average'
 
 /** Changes how the next sale is costed. What was posted before stays as it is. */
-export function setCostMethod(db: Books, { itemCode, method }: { itemCode: string; method: CostMethod }) {
-  if (!COST_METHODS.includes(method)) {
-    throw new Error(`Not a way of costing stock: ${method}. It is "average" or "fifo".`)
-  }
+export function setCostMethod(db: Books, { itemCode, method: asked }: { itemCode: string; method: CostMethod }) {
+  const method = oneOf(asked, COST_METHODS, `Not a way of costing stock: ${asked}. It is "average" or "fifo".`)
   const item = existingItem(db, itemCode)
   if (!item.tracked) throw new Error(`${item.code} is not a tracked item, so there is nothing to cost`)
   const salesAlreadyCosted =

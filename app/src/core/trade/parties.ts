@@ -1,6 +1,6 @@
 /** The people and firms that a business deals with: its customers and its vendors. */
-import { addDays, DAYS_MAX, isDate } from '../dates'
-import { nameFrom, textOf, wholeNumber } from '../input'
+import { addDays } from '../dates'
+import { dayFrom, daysFrom, nameFrom, textOf } from '../input'
 
 export interface PartyRow {
   id: number
@@ -26,21 +26,14 @@ export interface NewParty {
 }
 
 /** A new customer or vendor, checked and as its table keeps it. */
-export function readParty(party: NewParty, kind: 'customer' | 'vendor') {
-  const name = nameFrom(party.name)
-  if (!name) throw new Error(`A ${kind} needs a name`)
-  const termsDays = wholeNumber(party.termsDays ?? 30)
-  if (termsDays === null || termsDays < 0 || termsDays > DAYS_MAX)
-    throw new Error('Terms must be a whole number of days')
-  return {
-    name,
-    email: textOf(party.email),
-    phone: textOf(party.phone),
-    address: textOf(party.address),
-    terms_days: termsDays,
-    notes: textOf(party.notes),
-  }
-}
+export const readParty = (party: NewParty, kind: 'customer' | 'vendor') => ({
+  name: nameFrom(party.name, `A ${kind} needs a name`),
+  email: textOf(party.email),
+  phone: textOf(party.phone),
+  address: textOf(party.address),
+  terms_days: daysFrom(party.termsDays ?? 30, 'Terms must be a whole number of days'),
+  notes: textOf(party.notes),
+})
 
 /** The day by which a document has to be paid. The party's terms decide where it names none. */
 export function dueDateOf(
@@ -55,6 +48,5 @@ export function dueDateOf(
     return due
   }
   if (dueDate < date) throw new Error(refusals.tooEarly)
-  if (!isDate(dueDate)) throw new Error('Due date must be YYYY-MM-DD')
-  return dueDate
+  return dayFrom(dueDate, 'Due date must be YYYY-MM-DD')
 }
