@@ -1,5 +1,14 @@
 import { expect, test } from 'vitest'
-import { formatAccounting, formatMoney, parseMoney } from '../../src/core/ledger/money'
+import {
+  allocate,
+  formatAccounting,
+  formatMoney,
+  lineAmount,
+  parseMoney,
+  shareHalfAway,
+  shareHalfUp,
+  taxAmount,
+} from '../../src/core/ledger/money'
 
 test.each<[number | string, number]>([
   ['1,840.00', 184000],
@@ -37,3 +46,45 @@ test.each([
   expect(formatMoney(cents)).toBe(money)
   expect(formatAccounting(cents)).toBe(accounting)
 })
+
+const MOST = Number.MAX_SAFE_INTEGER
+
+test.each([
+  [5, 1, 2, 3, 3],
+  [-5, 1, 2, -3, -2],
+  [-5, 3, 10, -2, -1],
+  [-4, 1, 3, -1, -1],
+  [-1, 1, 3, 0, 0],
+  [MOST, 7, 7, MOST, MOST],
+  [MOST, 1, 2, 4_503_599_627_370_496, 4_503_599_627_370_496],
+  [-MOST, MOST, MOST, -MOST, -MOST],
+])('of %i cents, %i in %i are %i with halves going away from zero, and %i with halves going up', (...figures) => {
+  const [cents, part, whole, away, up] = figures
+  expect([shareHalfAway(cents, part, whole), shareHalfUp(cents, part, whole)]).toEqual([away, up])
+})
+
+test.each([
+  [100, [1, 1, 1], [34, 33, 33]],
+  [-100, [1, 1, 1], [-34, -33, -33]],
+  [10, [1, 4, 10], [1, 3, 6]],
+  [7, [0, 5], [0, 7]],
+  [5, [0, 0], [0, 0]],
+  [MOST, [MOST - 1, 1], [MOST - 1, 1]],
+])('%i over the weights %j is shared out as %j', (total, weights, shares) =>
+  expect(allocate(total, weights)).toEqual(shares),
+)
+
+test.each([
+  [2500, 333, 833],
+  [500, 1, 1],
+  [499, 1, 0],
+  [1500, -1, -2],
+  [MOST, 1000, MOST],
+])('%i thousandths at %i cents come to %i cents', (qty, price, amount) => expect(lineAmount(qty, price)).toBe(amount))
+
+test.each([
+  [12345, 825, 1018],
+  [5, 1000, 1],
+  [4, 1000, 0],
+  [-5, 1000, -1],
+])('the tax on %i cents at %i basis points is %i cents', (base, rate, tax) => expect(taxAmount(base, rate)).toBe(tax))

@@ -1,7 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Books } from '../../src/core/ledger/books'
 import { setLockDate } from '../../src/core/ledger/open-period'
-import { allocate } from '../../src/core/quotes/allocate'
 import { decideEstimate } from '../../src/core/quotes/estimate-decisions'
 import { createEstimate, updateEstimate } from '../../src/core/quotes/estimate-drafts'
 import { convertEstimate } from '../../src/core/quotes/estimate-invoicing'
@@ -29,16 +28,6 @@ beforeEach(() => {
   createCustomer(db, { name: 'Ann' })
   estimateId = quote()
 })
-
-test.each([
-  [100, [1, 1, 1], [34, 33, 33]],
-  [10, [1, 4, 10], [1, 3, 6]],
-  [7, [0, 5], [0, 7]],
-  [5, [0, 0], [0, 0]],
-  [9_007_199_254_740_991, [9_007_199_254_740_990, 1], [9_007_199_254_740_990, 1]],
-])('%i over the weights %j is shared out as %j', (total, weights, shares) =>
-  expect(allocate(total, weights)).toEqual(shares),
-)
 
 test('stages that make up the whole quote come to it exactly; others are planned as written', () => {
   const odd = quote([line(101)])

@@ -13,7 +13,6 @@ import {
   nextInvoiceNumber,
 } from '../../src/core/sales/invoices'
 import { createItem } from '../../src/core/sales/items'
-import { lineAmount, taxAmount } from '../../src/core/sales/lines'
 import { recordPayment } from '../../src/core/sales/payments'
 import { newBooks, work } from '../books'
 
@@ -36,21 +35,6 @@ const issued = (more: Partial<NewInvoice> = {}) => {
 /** The lines of an entry as "account debit credit". */
 const posted = (entryId: number | null | undefined) =>
   getEntry(db, entryId ?? 0)?.lines.map((line) => `${line.code} ${line.debit_cents} ${line.credit_cents}`)
-
-test.each([
-  [2500, 333, 833],
-  [500, 1, 1],
-  [499, 1, 0],
-  [1500, -1, -2],
-  [9_007_199_254_740_991, 1000, 9_007_199_254_740_991],
-])('%i thousandths at %i cents come to %i cents', (qty, price, amount) => expect(lineAmount(qty, price)).toBe(amount))
-
-test.each([
-  [12345, 825, 1018],
-  [5, 1000, 1],
-  [4, 1000, 0],
-  [-5, 1000, -1],
-])('the tax on %i cents at %i basis points is %i cents', (base, rate, tax) => expect(taxAmount(base, rate)).toBe(tax))
 
 test('numbers follow one another, and what fails or is undone uses none', () => {
   expect(getInvoice(db, draft())?.number).toBe('1001')

@@ -42,7 +42,7 @@ export interface NewAccount {
 }
 
 export function createAccount(db: Books, { parentId, cashLike = false, ...account }: NewAccount): number {
-  const type = oneOf(account.type, ACCOUNT_TYPES, `Unknown account type: ${textOf(account.type)}`)
+  const type = oneOf(textOf(account.type), ACCOUNT_TYPES, `Unknown account type: ${account.type}`)
   const code = nameFrom(account.code, 'An account needs a number')
   const name = nameFrom(account.name, 'An account needs a name')
   if (parentId != null) {

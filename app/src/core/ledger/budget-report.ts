@@ -4,7 +4,7 @@ import { periodFrom } from '../input'
 import type { AccountRow } from './accounts'
 import { type Books, rows } from './books'
 import { type BudgetRow, existingBudget, isPlanned, MONTHS } from './budgets'
-import { roundHalfUp, sumOf } from './money'
+import { shareHalfUp, sumOf } from './money'
 import type { Period } from './ranges'
 import { accountTotalsBeforeClosing } from './totals'
 
@@ -104,7 +104,7 @@ function compare({ code, name, type }: Pick<AccountRow, 'code' | 'name' | 'type'
     actual,
     variance,
     favourable: variance === 0 ? null : variance > 0 === (type === 'revenue'),
-    variancePct: budget === 0 ? null : roundHalfUp((variance * 1000) / Math.abs(budget)) / 10,
+    variancePct: budget === 0 ? null : shareHalfUp(variance, 1000, Math.abs(budget)) / 10,
   }
 }
 

@@ -2,7 +2,7 @@
 import { centsFrom, monthFrom, nameFrom, textOf, wholeFrom, yearFrom } from '../input'
 import { type AccountRow, existingAccount } from './accounts'
 import { type Books, change, insert, row, rows, transact } from './books'
-import { roundHalfUp } from './money'
+import { shareHalfUp } from './money'
 
 export interface BudgetRow {
   id: number
@@ -116,7 +116,7 @@ export interface BudgetYear extends OneAccount {
 /** Spreads a year's figure over its months. December takes what rounding leaves, so the year adds up to the cent. */
 export function setBudgetYear(db: Books, { year, budgetId, accountCode, ...planned }: BudgetYear) {
   const annual = centsFrom(planned.annual, NOT_CENTS)
-  const monthly = roundHalfUp(annual / 12)
+  const monthly = shareHalfUp(annual, 1, 12)
   transact(db, () => {
     for (const month of MONTHS) {
       const amount = month === '12' ? annual - 11 * monthly : monthly
@@ -145,7 +145,7 @@ export function copyBudget(db: Books, { budgetId, name, year, upliftBp }: Budget
         budgetId: copyId,
         accountCode: line.code,
         period: `${year}-${line.period.slice(-2)}`,
-        amount: roundHalfUp((line.amount_cents * (10_000 + uplift)) / 10_000),
+        amount: shareHalfUp(line.amount_cents, 10_000 + uplift, 10_000),
       })
     }
     return copyId

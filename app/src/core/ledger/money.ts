@@ -1,4 +1,7 @@
-/** Reads and writes amounts where people type and read them. Everywhere else an amount is a whole number of cents. */
+/**
+ * Money. An amount is a whole number of cents; here it is read and written where people type and read it, and here are
+ * the sums that can leave a part of a cent over. Each of those says where that part goes.
+ */
 import { textOf } from '../input'
 
 /** Reads an amount, a number being dollars, into cents. */
@@ -55,12 +58,57 @@ export const formatAccounting = (cents: number): string => (cents < 0 ? `(${form
 export const sumOf = <Item>(items: Item[], figureOf: (item: Item) => number): number =>
   items.reduce((sum, item) => sum + figureOf(item), 0)
 
+/**
+ * A share of some cents, part ÷ whole, to the nearest cent. An exact half goes away from zero: so documents are rounded,
+ * and a credit note comes to just what its invoice did. The whole is above 0.
+ */
+export function shareHalfAway(cents: number, part: number, whole: number): number {
+  // The product of two safe numbers need not be safe itself.
+  const twice = 2n * BigInt(cents) * BigInt(part)
+  const half = BigInt(twice < 0n ? -whole : whole)
+  return Number((twice + half) / (2n * BigInt(whole)))
+}
+
+/** The same, but an exact half goes up, also below zero: so the value of stock and the figures of reports are rounded. */
+export function shareHalfUp(cents: number, part: number, whole: number): number {
+  const [twice, divisor] = [2n * BigInt(cents) * BigInt(part) + BigInt(whole), 2n * BigInt(whole)]
+  // Big integers are cut off towards zero, and below it that is up.
+  return Number(twice / divisor - (twice % divisor < 0n ? 1n : 0n))
+}
+
+/**
+ * Splits an amount in proportion to some weights, so that its parts add back to it. The cents that rounding down leaves
+ * over go where the most was cut off, and of equals to the first.
+ */
+export function allocate(total: number, weights: number[]): number[] {
+  if (total < 0) return allocate(-total, weights).map((share) => 0 - share)
+  const whole = weights.reduce((sum, weight) => sum + BigInt(weight), 0n)
+  if (whole <= 0n) return weights.map(() => 0)
+  const products = weights.map((weight) => BigInt(total) * BigInt(weight))
+  const shares = products.map((product) => Number(product / whole))
+  const left = total - sumOf(shares, (share) => share)
+  const mostCut = products
+    .map((product, place) => ({ place, cut: product % whole }))
+    .sort((one, other) => Number(other.cut - one.cut) || one.place - other.place)
+  for (const { place } of mostCut.slice(0, left)) shares[place] = (shares[place] ?? 0) + 1
+  return shares
+}
+
+/** What a quantity in thousandths comes to at a price, a half going away from zero. */
+export function lineAmount(qtyMilli: number, unitPriceCents: number): number {
+  if (!Number.isInteger(qtyMilli) || !Number.isInteger(unitPriceCents)) {
+    throw new Error('Quantity and unit price must be integers')
+  }
+  return shareHalfAway(unitPriceCents, qtyMilli, 1000)
+}
+
+/** The tax on a document, a half going away from zero: once, on the sum of its taxable lines, and never line by line. */
+export const taxAmount = (taxableBaseCents: number, taxRateBp: number): number =>
+  shareHalfAway(taxableBaseCents, taxRateBp, 10_000)
+
 /** Part of a whole in whole per cent, a half going up; null of nothing. */
 export const percentOf = (part: number, whole: number): number | null =>
-  whole > 0 ? roundHalfUp((part * 100) / whole) : null
-
-/** Exact halves go up, also below zero. Adding 0 turns a negative zero into a plain one. */
-export const roundHalfUp = (number: number): number => Math.round(number) + 0
+  whole > 0 ? shareHalfUp(part, 100, whole) : null
 
 /** "1840.50": how sentences about an amount write it. */
 export const plainMoney = (cents: number): string => (cents / 100).toFixed(2)

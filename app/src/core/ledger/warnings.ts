@@ -3,7 +3,7 @@ import { addDays, daysBetween, today } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { type AccountRow, everyAccount } from './accounts'
 import { type Books, rows } from './books'
-import { plainMoney, sumOf } from './money'
+import { plainMoney, shareHalfUp, sumOf } from './money'
 import { getLockDate } from './open-period'
 
 export interface EntryDraft {
@@ -176,7 +176,7 @@ function medianOf(amounts: number[]): number {
   const sorted = amounts.toSorted((one, other) => one - other)
   const middle = sorted.length / 2
   const [low = 0, high = 0] = [sorted[Math.ceil(middle) - 1], sorted[Math.floor(middle)]]
-  return Math.round((low + high) / 2)
+  return shareHalfUp(low + high, 1, 2)
 }
 
 /** Finds a description that has nearly always gone to another account. */

@@ -3,8 +3,7 @@
  * and stored nowhere. An invoice that is voided gives its quantities back by itself.
  */
 import { type Books, rows } from '../ledger/books'
-import { sumOf } from '../ledger/money'
-import { lineAmount } from '../sales/lines'
+import { lineAmount, sumOf } from '../ledger/money'
 import { getItemStock } from '../stockroom/stock'
 
 export interface OrderLineRow {

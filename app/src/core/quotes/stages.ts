@@ -1,8 +1,7 @@
 /** The stages that a customer has agreed to pay a quoted job in: a plan, from which billing may depart. */
 import { listFrom, oneOf, textFrom, textOf, wholeNumber } from '../input'
 import { type Books, change, insert, rows, transact, update } from '../ledger/books'
-import { shareOf } from '../sales/lines'
-import { allocate } from './allocate'
+import { allocate, shareHalfAway } from '../ledger/money'
 import { existingEstimate } from './estimates'
 
 export const BASES = ['amount', 'percent'] as const
@@ -55,7 +54,9 @@ export function listStages(db: Books, estimateId: number): StageView[] {
 function plannedOf(stages: StageRow[], subtotal: number): number[] {
   const percents = stages.map(({ basis, percent_bp }) => (basis === 'percent' ? percent_bp : 0))
   const isWhole = percents.reduce((sum, percent) => sum + percent, 0) === 10_000
-  const shares = isWhole ? allocate(subtotal, percents) : percents.map((percent) => shareOf(subtotal, percent, 10_000))
+  const shares = isWhole
+    ? allocate(subtotal, percents)
+    : percents.map((percent) => shareHalfAway(subtotal, percent, 10_000))
   return stages.map(({ basis, amount_cents }, place) => (basis === 'amount' ? amount_cents : (shares[place] ?? 0)))
 }
 

@@ -1,8 +1,8 @@
-/** One line of a sales document: how it arrives, what it is checked for, and how amounts and tax are rounded. */
+/** One line of a sales document: how it arrives, and what it is checked for. */
 import { priceFrom, quantityFrom, textFrom, wholeFrom } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
-import { checkedSize, sumOf } from '../ledger/money'
+import { checkedSize, lineAmount, sumOf } from '../ledger/money'
 import { type ItemRow, itemByCode } from '../stockroom/items'
 
 export interface LineInput {
@@ -87,23 +87,3 @@ function revenueAccountOf(db: Books, { revenueAccountCode: code }: LineInput, it
 
 /** A document's tax rate, in basis points. */
 export const taxRateFrom = (given: unknown): number => wholeFrom(given, 'The tax rate must be whole basis points', 0)
-
-/** What a quantity in thousandths comes to at a price, to the cent. */
-export function lineAmount(qtyMilli: number, unitPriceCents: number): number {
-  if (!Number.isInteger(qtyMilli) || !Number.isInteger(unitPriceCents)) {
-    throw new Error('Quantity and unit price must be integers')
-  }
-  return shareOf(unitPriceCents, qtyMilli, 1000)
-}
-
-/** The tax on a document: rounded once, on the sum of its taxable lines, and never line by line. */
-export const taxAmount = (taxableBaseCents: number, taxRateBp: number): number =>
-  shareOf(taxableBaseCents, taxRateBp, 10_000)
-
-/** Cents × part ÷ whole to the nearest cent, an exact half going away from zero. */
-export function shareOf(cents: number, part: number, whole: number): number {
-  // The product of two safe numbers need not be safe itself.
-  const twice = 2n * BigInt(cents) * BigInt(part)
-  const half = BigInt(twice < 0n ? -whole : whole)
-  return Number((twice + half) / (2n * BigInt(whole)))
-}

@@ -1,8 +1,7 @@
 /** The sales tax return by what was paid. */
 import { addDays } from '../dates'
 import { type Books, rows } from '../ledger/books'
-import { sumOf } from '../ledger/money'
-import { shareOf } from './lines'
+import { shareHalfAway, sumOf } from '../ledger/money'
 import {
   BAD_DATES,
   figuresOf,
@@ -94,5 +93,5 @@ function collect(invoice: PaidInvoice, whole: TaxFigures): CollectedInvoice {
 function partOf({ gross, tax }: TaxFigures, figure: number, money: number): number {
   const total = gross + tax
   if (total <= 0 || money <= 0) return 0
-  return money >= total ? figure : shareOf(figure, money, total)
+  return money >= total ? figure : shareHalfAway(figure, money, total)
 }

@@ -1,8 +1,8 @@
 /** An invoice's money. Nothing of it is stored: every read sums the lines, the payments and the credit set against it. */
 import { type Books, row } from '../ledger/books'
+import { taxAmount } from '../ledger/money'
 import { LAST_DATE } from '../ledger/ranges'
 import type { Settlement } from '../trade/settling'
-import { taxAmount } from './lines'
 
 /** What the lines of a document come to. */
 export interface DocumentTotals {

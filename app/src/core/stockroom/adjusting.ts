@@ -3,9 +3,10 @@ import { dayFrom, textFrom, wholeFrom } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
+import { shareHalfUp } from '../ledger/money'
 import { fifoCost } from './fifo'
 import { recordMove } from './moves'
-import { type ItemStock, partOfValue, stockOf } from './stock'
+import { type ItemStock, stockOf } from './stock'
 
 export interface Adjustment {
   itemCode: string
@@ -61,7 +62,7 @@ function worthOf(db: Books, { id, onHand, value, cost_method }: ItemStock, chang
   if (change < 0 && cost_method === 'fifo') {
     return 0 - fifoCost(db, { itemId: id, qtyMilli: -change, asOf: date }).cost
   }
-  return onHand > 0 ? partOfValue(value, change, onHand) : 0
+  return onHand > 0 ? shareHalfUp(value, change, onHand) : 0
 }
 
 function otherSide(db: Books, { accountCode }: Adjustment, stock: ItemStock): number {

@@ -2,10 +2,10 @@
 import { textOf } from '../input'
 import { type Books, rows, transact } from '../ledger/books'
 import { type LineRequest, postEntry } from '../ledger/journal'
-import { sumOf } from '../ledger/money'
+import { shareHalfUp, sumOf } from '../ledger/money'
 import { drawLayers, type FifoDraw, type FifoLayer, fifoLayers } from './fifo'
 import { type Returned, recordMove, returnGoods } from './moves'
-import { type CostMethod, getItemStock, type ItemStock, partOfValue, unitsOf } from './stock'
+import { type CostMethod, getItemStock, type ItemStock, unitsOf } from './stock'
 
 export interface SoldLine {
   itemId: number | null
@@ -82,7 +82,7 @@ function takeOldest(layers: FifoLayer[], code: string, qtyMilli: number): Taken 
 
 function takeAverage(item: ItemStock, qtyMilli: number): Taken {
   const { code, onHand, value } = item
-  const cost = onHand > 0 ? partOfValue(value, qtyMilli, onHand) : 0
+  const cost = onHand > 0 ? shareHalfUp(value, qtyMilli, onHand) : 0
   item.onHand -= qtyMilli
   item.value -= cost
   if (onHand >= qtyMilli) return { cost, layers: null }

@@ -4,9 +4,8 @@
  */
 import { quantityFrom } from '../input'
 import type { Books } from '../ledger/books'
-import { sumOf } from '../ledger/money'
+import { shareHalfUp, sumOf } from '../ledger/money'
 import { movesOf } from './moves'
-import { partOfValue } from './stock'
 
 export interface FifoLayer {
   /** The date and id of the movement that laid it. */
@@ -73,7 +72,7 @@ export function drawLayers(layers: FifoLayer[], qtyMilli: number): FifoDraw {
   const draw: FifoDraw = { cost: 0, from: [], shortMilli: qtyMilli }
   for (let layer = layers[0]; layer && draw.shortMilli > 0; layer = layers[0]) {
     const taken = Math.min(layer.qty, draw.shortMilli)
-    const valueCents = partOfValue(layer.value, taken, layer.qty)
+    const valueCents = shareHalfUp(layer.value, taken, layer.qty)
     draw.from.push({ on: layer.on, moveId: layer.moveId, qtyMilli: taken, valueCents })
     draw.cost += valueCents
     draw.shortMilli -= taken

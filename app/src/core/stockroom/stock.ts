@@ -101,9 +101,5 @@ export function stockCheck(db: Books, asked: { asOf: string }) {
   return { asOf, rows: checked, agrees: checked.every(({ agrees }) => agrees) }
 }
 
-/** Part of a value to the nearest cent, an exact half going up. The whole of a quantity takes the whole value. */
-export const partOfValue = (valueCents: number, part: number, whole: number): number =>
-  Math.round((valueCents * part) / whole)
-
 /** "2.5": a quantity as people write it. */
 export const unitsOf = (qtyMilli: number): string => String(qtyMilli / 1000)
