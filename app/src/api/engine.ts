@@ -39,7 +39,8 @@ export interface CompanyInfo extends Partial<Obstacle> {
 
 /**
  * An operation on the open company's books. Without a company it is refused before the payload is looked at. The payload
- * goes to the engine as it came; where that may do more than callers shall ask for, `(db) => …` leaves it behind.
+ * goes to the engine as it came, and nothing goes beside it: what only the engine may decide is a last argument of its
+ * own, which no caller reaches.
  */
 export const onBooks =
   <Payload, Result>(work: (db: Books, payload: Payload) => Result) =>

@@ -118,7 +118,7 @@ test('a reversal mirrors the entry once', () => {
 })
 
 test('a correction replaces the entry, or leaves everything as it was', () => {
-  const id = postEntry(db, rent({ source: 'invoice' }))
+  const id = postEntry(db, rent(), { source: 'invoice' })
   expect(() => correctEntry(db, id, { lines: [{ code: '6600', debit: 5 }] })).toThrow('at least two lines')
   expect(listEntries(db)).toHaveLength(1)
 
@@ -131,6 +131,22 @@ test('a correction replaces the entry, or leaves everything as it was', () => {
     source: 'invoice',
     reverses_id: null,
   })
+})
+
+test('an entry may carry a word of its caller, and none of those that the program goes by', () => {
+  const sourceOf = (source: string) => getEntry(db, postEntry(db, rent({ source })))?.source
+  expect([sourceOf('till'), sourceOf('manual')]).toEqual(['till', 'manual'])
+  const forged = { ...rent(), reversesId: 1, reverses_id: 1 }
+  expect(getEntry(db, postEntry(db, forged))?.reverses_id).toBeNull()
+  for (const source of ['year_end', 'year_\0end', 'invoice']) {
+    expect(() => sourceOf(source)).toThrow(
+      'is what the program calls entries of its own. Call this one by another word.',
+    )
+  }
+  const closing = postEntry(db, rent(), { source: 'year_end' })
+  expect(() => correctEntry(db, closing, rent())).toThrow(
+    `Entry ${closing} closes a year. Reverse it and close the year`,
+  )
 })
 
 test('the journal lists the newest first, within its dates and limit', () => {

@@ -1,5 +1,10 @@
 import type { Books } from '../../src/core/ledger/books'
-import { type PostingRequest, postEntry } from '../../src/core/ledger/journal'
+import { type Origin, postEntry } from '../../src/core/ledger/journal'
+
+interface More extends Origin {
+  memo?: string
+  classId?: number
+}
 
 /** Posts an amount from one account to another, and gives the entry's id. */
 export const post = (
@@ -7,13 +12,17 @@ export const post = (
   date: string,
   [debit, credit]: [debit: string, credit: string],
   cents: number,
-  rest: Partial<PostingRequest> & { classId?: number } = {},
+  { memo, classId, ...origin }: More = {},
 ): number =>
-  postEntry(db, {
-    date,
-    lines: [
-      { code: debit, debit: cents, classId: rest.classId },
-      { code: credit, credit: cents, classId: rest.classId },
-    ],
-    ...rest,
-  })
+  postEntry(
+    db,
+    {
+      date,
+      memo,
+      lines: [
+        { code: debit, debit: cents, classId },
+        { code: credit, credit: cents, classId },
+      ],
+    },
+    origin,
+  )

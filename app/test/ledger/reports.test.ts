@@ -24,9 +24,9 @@ test('over any stretch of dates, the totals are those of its lines', () => {
   }
   for (let count = 0; count < 300; count++) {
     const accounts: [string, string] = [codes[below(6)] ?? '', codes[below(6)] ?? '']
-    const source = below(20) === 0 ? 'year_end' : 'manual'
+    const source = below(20) === 0 ? 'year_end' : undefined
     const id = post(db, addDays('2025-01-01', below(100)) ?? '', accounts, 1 + below(1000), { source })
-    if (source === 'year_end' && below(2)) reverseEntry(db, id, { date: '2025-03-01' })
+    if (source && below(2)) reverseEntry(db, id, { date: '2025-03-01' })
   }
   const lines = rows<{ account_id: number; entry_date: string; cents: number; closing: number }>(
     db,

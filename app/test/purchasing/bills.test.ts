@@ -162,7 +162,6 @@ test.each<[string, Partial<BillPaymentInput>]>([
   ['Payment date must be YYYY-MM-DD', { date: '' }],
   ['Payment of 100.01 is more than the 100.00 outstanding on that bill.', { amount: 10_001 }],
   ['Money has to come out of a bank account or a card, but 6600 is expense', { payAccountCode: '6600' }],
-  ['No Accounts Payable account numbered 1', { apCode: '1' }],
   // What is owed would stay as it is while the bill reads paid.
   ['Money cannot come out of 2000: that account holds what is still owed to vendors', { payAccountCode: '2000' }],
 ])('a payment is refused with "%s"', (sentence, input) => {

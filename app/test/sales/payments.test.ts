@@ -1,4 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
+import type { Engine } from '../../src/api/engine'
+import { sales } from '../../src/api/sales'
 import { type Books, change, row, value } from '../../src/core/ledger/books'
 import { getEntry } from '../../src/core/ledger/journal'
 import { arAging } from '../../src/core/sales/ageing'
@@ -42,6 +44,13 @@ test('a payment moves the money out of receivables and settles the invoice', () 
   expect(() => pay({ amount: 1 })).toThrow('Payment of 0.01 is more than the 0.00 outstanding on invoice 1001.')
 })
 
+test('no payload decides which account holds what customers owe', () => {
+  const engine = { requireCompany: () => ({ db, dir: '' }) } as Engine
+  const payload = { invoiceId, date: '2024-02-01', amount: 10_000, arCode: '1500' }
+  sales['invoices:payment'](engine, payload)
+  expect(getEntry(db, getInvoice(db, invoiceId)?.payments[0]?.entry_id ?? 0)?.lines[1]?.code).toBe('1200')
+})
+
 test.each<[string, Partial<PaymentInput>]>([
   ['No invoice 99', { invoiceId: 99 }],
   ['Payment must be a positive whole number of cents', { amount: 0 }],
@@ -50,7 +59,6 @@ test.each<[string, Partial<PaymentInput>]>([
   ['Payment of 100.01 is more than the 100.00 outstanding on invoice 1001.', { amount: 10_001 }],
   ['No account numbered 1', { depositAccountCode: '1' }],
   ['Money has to land in an asset account, but 2100 is liability', { depositAccountCode: '2100' }],
-  ['No Accounts Receivable account numbered 1', { arCode: '1' }],
   // Receivables would stay as they are while the invoice reads paid.
   ['Money cannot land in 1200: that account holds what customers still owe', { depositAccountCode: '1200' }],
 ])('a payment is refused with "%s"', (sentence, input) => {

@@ -10,10 +10,24 @@ import { endsOf, type Period } from './ranges'
 export interface PostingRequest {
   date: string
   memo?: string | null
-  /** Where the entry comes from, such as "invoice"; "manual" when nobody says. */
+  /** The caller's own word for where the entry comes from, such as "till"; "manual" when nobody says. */
   source?: string | null
-  reversesId?: number | null
   lines: LineRequest[]
+}
+
+/** Where the program's own entries come from. Reports go by some of these words, so no caller has them for a label. */
+const SOURCES = [
+  ...['reversal', 'invoice', 'payment', 'credit_memo', 'writeoff', 'credit_refund', 'deposit'],
+  ...['bill', 'bill_payment', 'vendor_credit', 'vendor_credit_refund', 'cogs', 'stock', 'build'],
+  ...['depreciation', 'disposal', 'payroll', 'payroll-import', 'import', 'iif', 'recurring', 'accountant', 'year_end'],
+] as const
+export type Source = (typeof SOURCES)[number]
+
+/** What only the engine says of an entry. It travels apart from the request, so that no payload can bring it. */
+export interface Origin {
+  source?: Source
+  /** The entry that this one takes back. */
+  reversesId?: number
 }
 
 /** One line: an account by id or by number, and a debit or a credit in whole cents. */
@@ -55,7 +69,7 @@ export interface EntryView extends EntryRow {
 type CheckedLine = Pick<EntryLine, 'account_id' | 'debit_cents' | 'credit_cents' | 'memo' | 'class_id'>
 
 /** Posts an entry, all of it or nothing, and gives its id. Every check comes before the first row is written. */
-export function postEntry(db: Books, { memo, source, reversesId, ...posting }: PostingRequest): number {
+export function postEntry(db: Books, { memo, ...posting }: PostingRequest, origin: Origin = {}): number {
   const date = dayFrom(posting.date, 'Entry date must be YYYY-MM-DD')
   const lines = listFrom(posting.lines, 'An entry needs at least two lines', 2)
 
@@ -66,13 +80,19 @@ export function postEntry(db: Books, { memo, source, reversesId, ...posting }: P
     const entryId = insert(db, 'journal_entries', {
       entry_date: date,
       memo: textOf(memo),
-      source: textOf(source ?? 'manual'),
-      reverses_id: reversesId ?? null,
+      source: origin.source ?? labelOf(posting),
+      reverses_id: origin.reversesId ?? null,
     })
     for (const line of checked) insert(db, 'journal_lines', { entry_id: entryId, dated: date, ...line })
     notePosted(entryId)
     return entryId
   })
+}
+
+function labelOf({ source }: Pick<PostingRequest, 'source'>): string {
+  const label = textOf(source ?? 'manual')
+  if (!SOURCES.some((own) => own === label)) return label
+  throw new Error(`"${label}" is what the program calls entries of its own. Call this one by another word.`)
 }
 
 function checkLine(db: Books, line: LineRequest, name: string): CheckedLine {
@@ -149,19 +169,18 @@ export function reverseEntry(db: Books, id: number, { date, memo }: Reversal = {
   const entry = existingEntry(db, id)
   const reversedBy = reversalOf(db, entry.id)
   if (reversedBy !== null) throw new Error(`Entry ${entry.id} was already reversed by entry ${reversedBy}`)
-  return postEntry(db, {
-    date: date ?? today(),
-    memo: memo ?? withMemo(`Reversal of entry ${entry.id}`, entry),
-    source: 'reversal',
-    reversesId: entry.id,
-    lines: entry.lines.map((line) => ({
-      accountId: line.account_id,
-      debit: line.credit_cents,
-      credit: line.debit_cents,
-      memo: line.memo,
-      classId: line.class_id,
-    })),
-  })
+  const lines = entry.lines.map((line) => ({
+    accountId: line.account_id,
+    debit: line.credit_cents,
+    credit: line.debit_cents,
+    memo: line.memo,
+    classId: line.class_id,
+  }))
+  return postEntry(
+    db,
+    { date: date ?? today(), memo: memo ?? withMemo(`Reversal of entry ${entry.id}`, entry), lines },
+    { source: 'reversal', reversesId: entry.id },
+  )
 }
 
 export interface Correction extends Reversal {
@@ -171,13 +190,18 @@ export interface Correction extends Reversal {
 /** Reverses an entry and posts what it should have been, as one change. */
 export function correctEntry(db: Books, id: number, { date, lines, memo }: Correction) {
   const entry = existingEntry(db, id)
+  // Whatever stood in its place would close the year too, and be missing from what the year has earned.
+  if (entry.source === 'year_end') {
+    throw new Error(`Entry ${entry.id} closes a year. Reverse it and close the year again, in place of correcting it.`)
+  }
   const on = date ?? today()
   return transact(db, () => {
     const reversalId = reverseEntry(db, entry.id, {
       date: on,
       memo: withMemo(`Correction of entry ${entry.id}`, entry),
     })
-    const replacementId = postEntry(db, { date: on, memo: memo ?? entry.memo, source: entry.source, lines })
+    const replacement = { date: on, memo: memo ?? entry.memo, lines }
+    const replacementId = postEntry(db, replacement, { source: entry.source as Source })
     return { reversalId, replacementId, originalId: entry.id }
   })
 }

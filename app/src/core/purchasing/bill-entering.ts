@@ -5,7 +5,7 @@ import { type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { sumByAccount } from '../ledger/posting-lines'
 import { receiveFromBill, unreceiveBill } from '../stockroom/receiving'
-import { payablesAccount } from '../trade/accounts'
+import { type OtherAccounts, payablesAccount } from '../trade/accounts'
 import { type VoidOptions, voidingOf } from '../trade/voiding'
 import { type BillView, existingBill, nameOf } from './bills'
 
@@ -16,25 +16,28 @@ export interface EnteredBill {
   stockMoves: number
 }
 
-export function enterBill(db: Books, id: number, { apCode }: { apCode?: string | null } = {}): EnteredBill {
+export function enterBill(db: Books, id: number, accounts: OtherAccounts = {}): EnteredBill {
   const bill = existingBill(db, id)
   const { reference, status, bill_date: date, totals } = bill
   if (status !== 'draft') {
     throw new Error(`Bill ${reference || `#${bill.id}`} is ${status === 'entered' ? 'already entered' : 'void'}`)
   }
-  const payables = payablesAccount(db, apCode)
+  const payables = payablesAccount(db, accounts)
   if (payables.type !== 'liability') {
     throw new Error(`Accounts Payable has to be a liability account, but ${payables.code} is ${payables.type}`)
   }
   if (totals.total <= 0) throw new Error('A bill for zero cannot be entered')
 
   return transact(db, () => {
-    const entryId = postEntry(db, {
-      date,
-      memo: `Bill ${nameOf(bill)}`,
-      source: 'bill',
-      lines: postingLines(bill, payables.id),
-    })
+    const entryId = postEntry(
+      db,
+      {
+        date,
+        memo: `Bill ${nameOf(bill)}`,
+        lines: postingLines(bill, payables.id),
+      },
+      { source: 'bill' },
+    )
     update(db, 'bills', bill.id, { status: 'entered', entry_id: entryId, entered_at: now() })
     const { moves } = receiveFromBill(db, { billId: bill.id, date, entryId })
     return { entryId, total: totals.total, stockMoves: moves }

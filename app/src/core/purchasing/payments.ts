@@ -5,7 +5,7 @@ import { type Books, insert, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { USUAL } from '../ledger/seed-coa'
-import { checkPaysOut, payablesAccount } from '../trade/accounts'
+import { checkPaysOut, type OtherAccounts, payablesAccount } from '../trade/accounts'
 import { type BillView, existingBill, nameOf } from './bills'
 
 export interface BillPaymentInput {
@@ -16,25 +16,21 @@ export interface BillPaymentInput {
   method?: string | null
   reference?: string | null
   payAccountCode?: string | null
-  apCode?: string | null
 }
 
 /** Posts a payment and gives the id of its row. */
-export function payBill(db: Books, payment: BillPaymentInput): number {
+export function payBill(db: Books, payment: BillPaymentInput, accounts: OtherAccounts = {}): number {
   const bill = existingBill(db, payment.billId)
   const { amount, date } = moneyOn(bill, payment)
-  const { paidFrom, payables } = accountsOf(db, payment)
+  const { paidFrom, payables } = accountsOf(db, payment, accounts)
+  const memo = `Payment to ${nameOf(bill)}`
+  const lines = [
+    { accountId: payables.id, debit: amount, memo: bill.reference || `bill #${bill.id}` },
+    { accountId: paidFrom.id, credit: amount },
+  ]
 
   return transact(db, () => {
-    const entryId = postEntry(db, {
-      date,
-      memo: `Payment to ${nameOf(bill)}`,
-      source: 'bill_payment',
-      lines: [
-        { accountId: payables.id, debit: amount, memo: bill.reference || `bill #${bill.id}` },
-        { accountId: paidFrom.id, credit: amount },
-      ],
-    })
+    const entryId = postEntry(db, { date, memo, lines }, { source: 'bill_payment' })
     return insert(db, 'bill_payments', {
       bill_id: bill.id,
       paid_date: date,
@@ -59,10 +55,10 @@ function moneyOn({ status, totals }: BillView, payment: BillPaymentInput) {
   return { amount, date }
 }
 
-function accountsOf(db: Books, { payAccountCode, apCode }: BillPaymentInput) {
+function accountsOf(db: Books, { payAccountCode }: BillPaymentInput, accounts: OtherAccounts) {
   const paidFrom = existingAccount(db, payAccountCode ?? USUAL.bank)
   checkPaysOut(paidFrom)
-  const payables = payablesAccount(db, apCode)
+  const payables = payablesAccount(db, accounts)
   if (paidFrom.id === payables.id) {
     throw new Error(`Money cannot come out of ${paidFrom.code}: that account holds what is still owed to vendors`)
   }

@@ -6,12 +6,12 @@ import { type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { sumByAccount } from '../ledger/posting-lines'
 import { USUAL } from '../ledger/seed-coa'
+import type { OtherAccounts } from '../trade/accounts'
 import { type VoidOptions, voidingOf } from '../trade/voiding'
 import { type CreditMemoView, existingCredit } from './credit-notes'
-import type { IssueAccounts } from './invoice-issuing'
 
 /** The note then stands in receivables as credit that can be used. */
-export function issueCreditMemo(db: Books, id: number, accounts: IssueAccounts = {}) {
+export function issueCreditMemo(db: Books, id: number, accounts: OtherAccounts = {}) {
   const note = existingCredit(db, id)
   const { number, status, kind, customer_name, reason } = note
   const { subtotal, tax, total } = note.totals
@@ -20,18 +20,21 @@ export function issueCreditMemo(db: Books, id: number, accounts: IssueAccounts =
   const lines = postingLines(db, note, accounts)
 
   return transact(db, () => {
-    const entryId = postEntry(db, {
-      date: note.memo_date,
-      memo: `${kind === 'writeoff' ? 'Write-off' : 'Credit note'} ${number}, ${customer_name}: ${reason}`,
-      source: kind === 'writeoff' ? 'writeoff' : 'credit_memo',
-      lines,
-    })
+    const entryId = postEntry(
+      db,
+      {
+        date: note.memo_date,
+        memo: `${kind === 'writeoff' ? 'Write-off' : 'Credit note'} ${number}, ${customer_name}: ${reason}`,
+        lines,
+      },
+      { source: kind === 'writeoff' ? 'writeoff' : 'credit_memo' },
+    )
     update(db, 'credit_memos', note.id, { status: 'issued', entry_id: entryId, issued_at: now() })
     return { entryId, subtotal, tax, total }
   })
 }
 
-function postingLines(db: Books, note: CreditMemoView, { arCode, taxCode }: IssueAccounts): LineRequest[] {
+function postingLines(db: Books, note: CreditMemoView, { arCode, taxCode }: OtherAccounts): LineRequest[] {
   const { number, customer_name, totals } = note
   const receivables = pickAccount(db, [arCode ?? USUAL.receivables], 'accounts receivable')
   if (totals.total <= 0) throw new Error('A credit note has to be for something')

@@ -6,7 +6,7 @@ import { type Books, change, insert, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { USUAL } from '../ledger/seed-coa'
-import { checkPaysOut } from '../trade/accounts'
+import { checkPaysOut, type OtherAccounts } from '../trade/accounts'
 import { type CreditMemoView, existingCredit } from './credit-notes'
 import { existingInvoice, type InvoiceView } from './invoices'
 
@@ -71,27 +71,23 @@ export interface CreditRefund {
   fromAccountCode?: string | null
   method?: string | null
   reference?: string | null
-  arCode?: string | null
 }
 
 /** Posts money handed back and gives the id of its row. */
-export function refundCredit(db: Books, refund: CreditRefund): number {
+export function refundCredit(db: Books, refund: CreditRefund, accounts: OtherAccounts = {}): number {
   const note = existingCredit(db, refund.creditId)
   const { number, customer_name } = note
   const amount = amountOf(note, refund)
   const date = dayFrom(refund.date, 'The refund date must be a date, as YYYY-MM-DD')
-  const { paidFrom, receivables } = accountsOf(db, refund)
+  const { paidFrom, receivables } = accountsOf(db, refund, accounts)
+  const memo = `Refund to ${customer_name} against ${number}`
+  const lines = [
+    { accountId: receivables.id, debit: amount, memo: number },
+    { accountId: paidFrom.id, credit: amount },
+  ]
 
   return transact(db, () => {
-    const entryId = postEntry(db, {
-      date,
-      memo: `Refund to ${customer_name} against ${number}`,
-      source: 'credit_refund',
-      lines: [
-        { accountId: receivables.id, debit: amount, memo: number },
-        { accountId: paidFrom.id, credit: amount },
-      ],
-    })
+    const entryId = postEntry(db, { date, memo, lines }, { source: 'credit_refund' })
     return insert(db, 'credit_refunds', {
       credit_id: note.id,
       refund_date: date,
@@ -111,7 +107,7 @@ function amountOf({ number, status, totals }: CreditMemoView, refund: CreditRefu
   return amount
 }
 
-function accountsOf(db: Books, { fromAccountCode, arCode }: CreditRefund) {
+function accountsOf(db: Books, { fromAccountCode }: CreditRefund, { arCode }: OtherAccounts) {
   const paidFrom = pickAccount(db, [fromAccountCode ?? USUAL.bank], 'the account the money leaves')
   checkPaysOut(paidFrom)
   const receivables = pickAccount(db, [arCode ?? USUAL.receivables], 'accounts receivable')

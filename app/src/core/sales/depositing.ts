@@ -48,20 +48,23 @@ export function createDeposit(db: Books, deposit: DepositInput): number {
   const memo = textOf(deposit.memo)
 
   return transact(db, () => {
-    const entryId = postEntry(db, {
-      date,
-      memo: memo || `Deposit of ${plainMoney(total)}`,
-      source: 'deposit',
-      lines: [
-        { accountId: bank.id, debit: total, memo: memo || 'Deposit' },
-        ...(held ? [{ accountId: holding.id, credit: held, memo: countOf(payments) }] : []),
-        ...extras.map((extra) => ({
-          accountId: extra.account_id,
-          credit: extra.amount_cents,
-          memo: extra.description,
-        })),
-      ],
-    })
+    const entryId = postEntry(
+      db,
+      {
+        date,
+        memo: memo || `Deposit of ${plainMoney(total)}`,
+        lines: [
+          { accountId: bank.id, debit: total, memo: memo || 'Deposit' },
+          ...(held ? [{ accountId: holding.id, credit: held, memo: countOf(payments) }] : []),
+          ...extras.map((extra) => ({
+            accountId: extra.account_id,
+            credit: extra.amount_cents,
+            memo: extra.description,
+          })),
+        ],
+      },
+      { source: 'deposit' },
+    )
     const id = insert(db, 'deposits', {
       deposit_date: date,
       bank_account_id: bank.id,

@@ -5,7 +5,7 @@ import { type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { sumByAccount } from '../ledger/posting-lines'
 import { costEntriesOf, postCostOfSale, reverseCostOfSale } from '../stockroom/costing'
-import { receivablesAccount, taxAccount } from '../trade/accounts'
+import { type OtherAccounts, receivablesAccount, taxAccount } from '../trade/accounts'
 import { type VoidOptions, voidingOf } from '../trade/voiding'
 import { existingInvoice, type InvoiceView } from './invoices'
 
@@ -20,12 +20,7 @@ export interface InvoiceIssueResult {
   stockWarnings: string[]
 }
 
-export interface IssueAccounts {
-  arCode?: string | null
-  taxCode?: string | null
-}
-
-export function issueInvoice(db: Books, id: number, accounts: IssueAccounts = {}): InvoiceIssueResult {
+export function issueInvoice(db: Books, id: number, accounts: OtherAccounts = {}): InvoiceIssueResult {
   const invoice = existingInvoice(db, id)
   const { number, status, issue_date, customer_name, totals } = invoice
   if (status === 'issued') throw new Error(`Invoice ${number} is already issued`)
@@ -33,12 +28,15 @@ export function issueInvoice(db: Books, id: number, accounts: IssueAccounts = {}
   const lines = postingLines(db, invoice, accounts)
 
   return transact(db, () => {
-    const entryId = postEntry(db, {
-      date: issue_date,
-      memo: `Invoice ${number}, ${customer_name}`,
-      source: 'invoice',
-      lines,
-    })
+    const entryId = postEntry(
+      db,
+      {
+        date: issue_date,
+        memo: `Invoice ${number}, ${customer_name}`,
+        lines,
+      },
+      { source: 'invoice' },
+    )
     update(db, 'invoices', invoice.id, { status: 'issued', entry_id: entryId, issued_at: now() })
     const sold = postCostOfSale(db, {
       invoiceId: invoice.id,
@@ -51,7 +49,7 @@ export function issueInvoice(db: Books, id: number, accounts: IssueAccounts = {}
   })
 }
 
-function postingLines(db: Books, invoice: InvoiceView, { arCode, taxCode }: IssueAccounts): LineRequest[] {
+function postingLines(db: Books, invoice: InvoiceView, accounts: OtherAccounts): LineRequest[] {
   const { number, customer_name, totals } = invoice
   const classId = invoice.class_id ?? null
   const earned = sumByAccount(
@@ -63,7 +61,7 @@ function postingLines(db: Books, invoice: InvoiceView, { arCode, taxCode }: Issu
   )
   return [
     {
-      accountId: receivablesAccount(db, arCode).id,
+      accountId: receivablesAccount(db, accounts).id,
       debit: totals.total,
       memo: `${number} ${customer_name}`,
       classId,
@@ -72,7 +70,7 @@ function postingLines(db: Books, invoice: InvoiceView, { arCode, taxCode }: Issu
       .filter(({ amountCents }) => amountCents > 0)
       .map(({ accountId, classId, amountCents }) => ({ accountId, credit: amountCents, classId })),
     ...(totals.tax > 0
-      ? [{ accountId: taxAccount(db, taxCode).id, credit: totals.tax, memo: 'Sales tax', classId }]
+      ? [{ accountId: taxAccount(db, accounts).id, credit: totals.tax, memo: 'Sales tax', classId }]
       : []),
   ]
 }

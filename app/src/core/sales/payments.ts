@@ -5,7 +5,7 @@ import { type Books, insert, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { USUAL } from '../ledger/seed-coa'
-import { receivablesAccount } from '../trade/accounts'
+import { type OtherAccounts, receivablesAccount } from '../trade/accounts'
 import { existingInvoice, type InvoiceView } from './invoices'
 
 export interface PaymentInput {
@@ -16,25 +16,21 @@ export interface PaymentInput {
   method?: string | null
   reference?: string | null
   depositAccountCode?: string | null
-  arCode?: string | null
 }
 
 /** Posts a payment and gives the id of its row. */
-export function recordPayment(db: Books, payment: PaymentInput): number {
+export function recordPayment(db: Books, payment: PaymentInput, accounts: OtherAccounts = {}): number {
   const invoice = existingInvoice(db, payment.invoiceId)
   const { amount, date } = moneyOn(invoice, payment)
-  const { deposit, receivables } = accountsOf(db, payment)
+  const { deposit, receivables } = accountsOf(db, payment, accounts)
+  const memo = `Payment on invoice ${invoice.number}, ${invoice.customer_name}`
+  const lines = [
+    { accountId: deposit.id, debit: amount },
+    { accountId: receivables.id, credit: amount, memo: invoice.number },
+  ]
 
   return transact(db, () => {
-    const entryId = postEntry(db, {
-      date,
-      memo: `Payment on invoice ${invoice.number}, ${invoice.customer_name}`,
-      source: 'payment',
-      lines: [
-        { accountId: deposit.id, debit: amount },
-        { accountId: receivables.id, credit: amount, memo: invoice.number },
-      ],
-    })
+    const entryId = postEntry(db, { date, memo, lines }, { source: 'payment' })
     return insert(db, 'payments', {
       invoice_id: invoice.id,
       paid_date: date,
@@ -59,11 +55,11 @@ function moneyOn({ number, status, totals }: InvoiceView, payment: PaymentInput)
   return { amount, date }
 }
 
-function accountsOf(db: Books, { depositAccountCode, arCode }: PaymentInput) {
+function accountsOf(db: Books, { depositAccountCode }: PaymentInput, accounts: OtherAccounts) {
   const deposit = existingAccount(db, depositAccountCode ?? USUAL.bank)
   const { code, type } = deposit
   if (type !== 'asset') throw new Error(`Money has to land in an asset account, but ${code} is ${type}`)
-  const receivables = receivablesAccount(db, arCode)
+  const receivables = receivablesAccount(db, accounts)
   if (deposit.id === receivables.id) {
     throw new Error(`Money cannot land in ${code}: that account holds what customers still owe`)
   }

@@ -84,13 +84,9 @@ function postDifference(
 ): number {
   const [debited, credited] =
     value > 0 ? [stock.inventory_account_id, accountId] : [accountId, stock.inventory_account_id]
-  return postEntry(db, {
-    date,
-    memo: `Stock adjustment, ${stock.code}: ${reason}`,
-    source: 'stock',
-    lines: [
-      { accountId: debited, debit: Math.abs(value) },
-      { accountId: credited, credit: Math.abs(value) },
-    ],
-  })
+  const lines = [
+    { accountId: debited, debit: Math.abs(value) },
+    { accountId: credited, credit: Math.abs(value) },
+  ]
+  return postEntry(db, { date, memo: `Stock adjustment, ${stock.code}: ${reason}`, lines }, { source: 'stock' })
 }

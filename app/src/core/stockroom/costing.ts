@@ -130,7 +130,7 @@ export function postCostOfSale(db: Books, { invoiceId, lines, date, number }: Sa
     const sold = costOfLines(db, lines, date)
     const posted = sold.journal.length > 0
     const memo = number ? `Cost of sales on invoice ${number}` : 'Cost of sales'
-    const entryId = posted ? postEntry(db, { date, memo, source: 'cogs', lines: sold.journal }) : null
+    const entryId = posted ? postEntry(db, { date, memo, lines: sold.journal }, { source: 'cogs' }) : null
     for (const { itemId, qtyMilli, cost } of sold.moves) {
       recordMove(db, {
         item_id: itemId,

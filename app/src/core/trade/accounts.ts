@@ -3,17 +3,24 @@ import { type AccountRow, existingAccount } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { USUAL } from '../ledger/seed-coa'
 
+/** Accounts to post to in place of the usual ones. The engine alone decides on them: no operation passes them on. */
+export interface OtherAccounts {
+  arCode?: string | null
+  apCode?: string | null
+  taxCode?: string | null
+}
+
 /** Holds what customers owe. */
-export const receivablesAccount = (db: Books, code?: string | null): AccountRow =>
-  existingAccount(db, code ?? USUAL.receivables, 'Accounts Receivable')
+export const receivablesAccount = (db: Books, { arCode }: OtherAccounts = {}): AccountRow =>
+  existingAccount(db, arCode ?? USUAL.receivables, 'Accounts Receivable')
 
 /** Holds what the business owes its vendors. */
-export const payablesAccount = (db: Books, code?: string | null): AccountRow =>
-  existingAccount(db, code ?? USUAL.payables, 'Accounts Payable')
+export const payablesAccount = (db: Books, { apCode }: OtherAccounts = {}): AccountRow =>
+  existingAccount(db, apCode ?? USUAL.payables, 'Accounts Payable')
 
 /** Holds the sales tax that was charged and is still to be paid over. */
-export const taxAccount = (db: Books, code?: string | null): AccountRow =>
-  existingAccount(db, code ?? USUAL.salesTax, 'Sales Tax Payable')
+export const taxAccount = (db: Books, { taxCode }: OtherAccounts = {}): AccountRow =>
+  existingAccount(db, taxCode ?? USUAL.salesTax, 'Sales Tax Payable')
 
 /** Refuses an account that no money can be paid from. */
 export function checkPaysOut({ code, type }: AccountRow): void {
