@@ -2,8 +2,10 @@ import { beforeEach, expect, test } from 'vitest'
 import { openCredits } from '../../src/api/sales-documents'
 import { today } from '../../src/core/dates'
 import { type Books, change, getMeta, value } from '../../src/core/ledger/books'
+import { createClass } from '../../src/core/ledger/classes'
 import { getEntry, reversalOf } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
+import { tagToClass } from '../../src/core/ledger/tagging'
 import { issueCreditMemo, voidCreditMemo } from '../../src/core/sales/credit-issuing'
 import {
   createCreditMemo,
@@ -55,6 +57,20 @@ test('a credit note takes back the sale with its tax, rounded once, and stands i
   expect(getEntry(db, entryId)).toMatchObject({ memo: 'Credit note CM1001, Ann: Late', source: 'credit_memo' })
   expect(getCreditMemo(db, id)?.totals.remaining).toBe(3248)
   expect(() => issueCreditMemo(db, id)).toThrow('Credit note CM1001 is already issued')
+})
+
+test('a note takes its class into the books, and a line the one of its own', () => {
+  const [north, south] = ['N', 'S'].map((code) => createClass(db, { code, name: code })) as [number, number]
+  const id = draft({ taxRateBp: 1000, lines: [work(100), work(200), work(400)] })
+  tagToClass(db, { table: 'credit_memos', id, classId: north })
+  tagToClass(db, { table: 'credit_memo_lines', id: 2, classId: south })
+  const lines = getEntry(db, issueCreditMemo(db, id).entryId)?.lines
+  expect(lines?.map((line) => [line.code, line.debit_cents - line.credit_cents, line.class_id])).toEqual([
+    ['4000', 500, north],
+    ['4000', 200, south],
+    ['2200', 70, north],
+    ['1200', -770, north],
+  ])
 })
 
 test.each([

@@ -1,13 +1,12 @@
 /** Entering a bill, the one step that posts it, and voiding it, which posts the reversal. */
 import { now } from '../dates'
 import { type Books, transact, update } from '../ledger/books'
-import { type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
-import { sumByAccount } from '../ledger/posting-lines'
 import { receiveFromBill, unreceiveBill } from '../stockroom/receiving'
 import { type OtherAccounts, payablesAccount } from '../trade/accounts'
-import { type VoidOptions, voidingOf } from '../trade/voiding'
-import { type BillView, existingBill, nameOf } from './bills'
+import { postDocument } from '../trade/posting'
+import { type VoidOptions, voidDocument, voidingOf } from '../trade/voiding'
+import { existingBill, nameOf } from './bills'
 
 export interface EnteredBill {
   entryId: number
@@ -29,35 +28,22 @@ export function enterBill(db: Books, id: number, accounts: OtherAccounts = {}): 
   if (totals.total <= 0) throw new Error('A bill for zero cannot be entered')
 
   return transact(db, () => {
-    const entryId = postEntry(
-      db,
-      {
-        date,
-        memo: `Bill ${nameOf(bill)}`,
-        lines: postingLines(bill, payables.id),
-      },
-      { source: 'bill' },
-    )
+    const entryId = postDocument(db, {
+      date,
+      memo: `Bill ${nameOf(bill)}`,
+      source: 'bill',
+      classId: bill.class_id,
+      whole: { side: 'credit', accountId: payables.id, memo: nameOf(bill) },
+      parts: bill.lines.map((line) => ({
+        accountId: line.account_id,
+        classId: line.class_id,
+        amountCents: line.amount_cents,
+      })),
+    })
     update(db, 'bills', bill.id, { status: 'entered', entry_id: entryId, entered_at: now() })
     const { moves } = receiveFromBill(db, { billId: bill.id, date, entryId })
     return { entryId, total: totals.total, stockMoves: moves }
   })
-}
-
-/** One debit for each account and class, and what is owed in one piece. */
-function postingLines(bill: BillView, payablesId: number): LineRequest[] {
-  const billClass = bill.class_id ?? null
-  const bought = sumByAccount(
-    bill.lines.map((line) => ({
-      accountId: line.account_id,
-      classId: line.class_id ?? billClass,
-      amountCents: line.amount_cents,
-    })),
-  )
-  return [
-    ...bought.map(({ accountId, classId, amountCents }) => ({ accountId, debit: amountCents, classId })),
-    { accountId: payablesId, credit: bill.totals.total, memo: nameOf(bill), classId: billClass },
-  ]
 }
 
 /** Takes a bill out of the books and its goods off the shelf. It keeps its lines and the credit set against it. */
@@ -72,9 +58,8 @@ export function voidBill(db: Books, id: number, options: VoidOptions = {}): true
   const voiding = voidingOf(`bill ${nameOf(bill)}`, bill.bill_date, options)
 
   return transact(db, () => {
-    if (bill.entry_id !== null) reverseEntry(db, bill.entry_id, voiding)
+    voidDocument(db, 'bills', bill, voiding)
     unreceiveBill(db, { billId: bill.id, date: voiding.date })
-    update(db, 'bills', bill.id, { status: 'void', voided_at: now() })
     return true
   })
 }

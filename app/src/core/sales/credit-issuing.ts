@@ -2,13 +2,13 @@
 import { now } from '../dates'
 import { pickAccount } from '../ledger/accounts'
 import { type Books, transact, update } from '../ledger/books'
-import { type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
-import { sumByAccount } from '../ledger/posting-lines'
 import { USUAL } from '../ledger/seed-coa'
 import type { OtherAccounts } from '../trade/accounts'
-import { type VoidOptions, voidingOf } from '../trade/voiding'
-import { type CreditMemoView, existingCredit } from './credit-notes'
+import { type Part, postDocument } from '../trade/posting'
+import { type VoidOptions, voidDocument, voidingOf } from '../trade/voiding'
+import { existingCredit } from './credit-notes'
+import { partOf } from './lines'
 
 /** The note then stands in receivables as credit that can be used. */
 export function issueCreditMemo(db: Books, id: number, accounts: OtherAccounts = {}) {
@@ -17,54 +17,34 @@ export function issueCreditMemo(db: Books, id: number, accounts: OtherAccounts =
   const { subtotal, tax, total } = note.totals
   if (status === 'issued') throw new Error(`Credit note ${number} is already issued`)
   if (status === 'void') throw new Error(`Credit note ${number} is void`)
-  const lines = postingLines(db, note, accounts)
+  const receivables = pickAccount(db, [accounts.arCode ?? USUAL.receivables], 'accounts receivable')
+  if (total <= 0) throw new Error('A credit note has to be for something')
+  const taxBack = tax > 0 ? [taxPart(db, tax, accounts)] : []
 
   return transact(db, () => {
-    const entryId = postEntry(
-      db,
-      {
-        date: note.memo_date,
-        memo: `${kind === 'writeoff' ? 'Write-off' : 'Credit note'} ${number}, ${customer_name}: ${reason}`,
-        lines,
-      },
-      { source: kind === 'writeoff' ? 'writeoff' : 'credit_memo' },
-    )
+    const entryId = postDocument(db, {
+      date: note.memo_date,
+      memo: `${kind === 'writeoff' ? 'Write-off' : 'Credit note'} ${number}, ${customer_name}: ${reason}`,
+      source: kind === 'writeoff' ? 'writeoff' : 'credit_memo',
+      classId: note.class_id,
+      whole: { side: 'credit', accountId: receivables.id, memo: `${number} ${customer_name}` },
+      parts: [...note.lines.map(partOf), ...taxBack],
+    })
     update(db, 'credit_memos', note.id, { status: 'issued', entry_id: entryId, issued_at: now() })
     return { entryId, subtotal, tax, total }
   })
 }
 
-function postingLines(db: Books, note: CreditMemoView, { arCode, taxCode }: OtherAccounts): LineRequest[] {
-  const { number, customer_name, totals } = note
-  const receivables = pickAccount(db, [arCode ?? USUAL.receivables], 'accounts receivable')
-  if (totals.total <= 0) throw new Error('A credit note has to be for something')
-  const takenBack = sumByAccount(
-    note.lines.map((line) => ({
-      accountId: line.revenue_account_id,
-      classId: null,
-      amountCents: line.amount_cents,
-    })),
-  )
-  return [
-    ...takenBack
-      .filter(({ amountCents }) => amountCents > 0)
-      .map(({ accountId, amountCents }) => ({ accountId, debit: amountCents })),
-    ...(totals.tax > 0
-      ? [
-          {
-            accountId: pickAccount(db, [taxCode ?? USUAL.salesTax], 'sales tax payable').id,
-            debit: totals.tax,
-            memo: 'Sales tax no longer owed',
-          },
-        ]
-      : []),
-    { accountId: receivables.id, credit: totals.total, memo: `${number} ${customer_name}` },
-  ]
-}
+const taxPart = (db: Books, amountCents: number, { taxCode }: OtherAccounts): Part => ({
+  accountId: pickAccount(db, [taxCode ?? USUAL.salesTax], 'sales tax payable').id,
+  amountCents,
+  memo: 'Sales tax no longer owed',
+})
 
 /** Takes a note out of the books, unless something of it is used. It keeps its number and its lines. */
 export function voidCreditMemo(db: Books, id: number, options: VoidOptions = {}): true {
-  const { id: creditId, number, status, memo_date, entry_id, totals } = existingCredit(db, id)
+  const note = existingCredit(db, id)
+  const { number, status, memo_date, totals } = note
   if (status === 'void') throw new Error(`Credit note ${number} is already void`)
   if (totals.used > 0) {
     throw new Error(
@@ -74,8 +54,7 @@ export function voidCreditMemo(db: Books, id: number, options: VoidOptions = {})
   const voiding = voidingOf(`credit note ${number}`, memo_date, options)
 
   return transact(db, () => {
-    if (entry_id !== null) reverseEntry(db, entry_id, voiding)
-    update(db, 'credit_memos', creditId, { status: 'void', voided_at: now() })
+    voidDocument(db, 'credit_memos', note, voiding)
     return true
   })
 }

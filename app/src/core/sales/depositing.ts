@@ -1,15 +1,14 @@
 /** Making a deposit, which posts the whole slip as one entry, and voiding it, which posts the reversal. */
-import { now } from '../dates'
 import { amountFrom, dayFrom, textFrom, textOf } from '../input'
 import { type AccountRow, accountByCode, existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, transact, update, value } from '../ledger/books'
-import { postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
 import { USUAL } from '../ledger/seed-coa'
 import { insertLines } from '../trade/lines'
-import type { VoidOptions } from '../trade/voiding'
+import { postDocument } from '../trade/posting'
+import { type VoidOptions, voidDocument } from '../trade/voiding'
 import { type DepositLine, existingDeposit } from './deposits'
-import { ensureUndeposited, type HeldPayment, listUndeposited } from './undeposited'
+import { ensureUndeposited, listUndeposited } from './undeposited'
 
 export interface DepositInput {
   date: string
@@ -48,23 +47,20 @@ export function createDeposit(db: Books, deposit: DepositInput): number {
   const memo = textOf(deposit.memo)
 
   return transact(db, () => {
-    const entryId = postEntry(
-      db,
-      {
-        date,
-        memo: memo || `Deposit of ${plainMoney(total)}`,
-        lines: [
-          { accountId: bank.id, debit: total, memo: memo || 'Deposit' },
-          ...(held ? [{ accountId: holding.id, credit: held, memo: countOf(payments) }] : []),
-          ...extras.map((extra) => ({
-            accountId: extra.account_id,
-            credit: extra.amount_cents,
-            memo: extra.description,
-          })),
-        ],
-      },
-      { source: 'deposit' },
-    )
+    const entryId = postDocument(db, {
+      date,
+      memo: memo || `Deposit of ${plainMoney(total)}`,
+      source: 'deposit',
+      whole: { side: 'debit', accountId: bank.id, memo: memo || 'Deposit' },
+      parts: [
+        { accountId: holding.id, amountCents: held, memo: countOf(payments) },
+        ...extras.map((extra) => ({
+          accountId: extra.account_id,
+          amountCents: extra.amount_cents,
+          memo: extra.description,
+        })),
+      ],
+    })
     const id = insert(db, 'deposits', {
       deposit_date: date,
       bank_account_id: bank.id,
@@ -95,7 +91,7 @@ function bankOf(db: Books, { bankCode }: DepositInput): AccountRow {
 function waitingPayments(db: Books, ids: number[], date: string): SlipLine[] {
   const waiting = new Map(listUndeposited(db).rows.map((payment) => [payment.id, payment]))
   return ids.map((id) => {
-    const payment = waiting.get(Number(id)) ?? notWaiting(db, id)
+    const payment = waiting.get(Number(id)) ?? refuseUnheld(db, id)
     if (payment.paid_date > date) {
       throw new Error(
         `Payment ${id} is dated ${payment.paid_date}, after the deposit date ${date}. Money cannot be banked before it arrives.`,
@@ -112,14 +108,14 @@ function waitingPayments(db: Books, ids: number[], date: string): SlipLine[] {
   })
 }
 
-function notWaiting(db: Books, id: number): HeldPayment {
+function refuseUnheld(db: Books, id: number): never {
   if (value(db, 'SELECT 1 FROM payments WHERE id = ?', id) === null) throw new Error(`There is no payment ${id}.`)
   throw new Error(
     `Payment ${id} is not waiting to be banked. It is either already in a deposit or it went straight to a bank account.`,
   )
 }
 
-function readOther(db: Books, other: OtherMoney, bank: AccountRow, name: string): SlipLine {
+function readOther(db: Books, other: OtherMoney, bank: AccountRow, name: string): SlipLine & { account_id: number } {
   const account = accountByCode(db, textOf(other.accountCode))
   if (!account) throw new Error(`${name}: needs an account that exists`)
   if (account.archived_at) throw new Error(`${name}: account ${account.code} is archived`)
@@ -140,16 +136,11 @@ export function voidDeposit(db: Books, id: number, { date, reason }: VoidOptions
   const why = textFrom(reason, 'Say why this deposit is being voided.')
 
   return transact(db, () => {
-    const voidEntry = reverseEntry(db, deposit.entry_id, {
+    const voidEntry = voidDocument(db, 'deposits', deposit, {
       date: date ?? deposit.deposit_date,
       memo: `Deposit of ${plainMoney(deposit.total)} voided: ${why}`,
-    })
-    update(db, 'deposits', deposit.id, {
-      status: 'void',
-      void_entry_id: voidEntry,
-      void_reason: why,
-      voided_at: now(),
-    })
+    }) as number
+    update(db, 'deposits', deposit.id, { void_entry_id: voidEntry, void_reason: why })
     change(db, 'UPDATE deposit_lines SET voided = 1 WHERE deposit_id = ?', deposit.id)
     const released = deposit.lines.filter(({ payment_id }) => payment_id !== null).length
     return { depositId: deposit.id, voidEntry, released }

@@ -4,6 +4,7 @@ import { accountByCode } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { checkedSize, lineAmount, sumOf } from '../ledger/money'
 import { type ItemRow, itemByCode } from '../stockroom/items'
+import type { Part } from '../trade/posting'
 
 export interface LineInput {
   itemCode?: string | null
@@ -87,3 +88,10 @@ function revenueAccountOf(db: Books, { revenueAccountCode: code }: LineInput, it
 
 /** A document's tax rate, in basis points. */
 export const taxRateFrom = (given: unknown): number => wholeFrom(given, 'The tax rate must be whole basis points', 0)
+
+/** What a line brings to the entry of its document. */
+export const partOf = ({ revenue_account_id, class_id, amount_cents }: DocumentLineRow): Part => ({
+  accountId: revenue_account_id,
+  classId: class_id,
+  amountCents: amount_cents,
+})

@@ -1,5 +1,7 @@
-/** Taking an issued document out of the books: it stays where it is, and its entry is reversed. */
-import { laterOf, today } from '../dates'
+/** Taking a document out of the books: it stays where it is, and its entry is reversed. */
+import { laterOf, now, today } from '../dates'
+import { type Books, update } from '../ledger/books'
+import { reverseEntry } from '../ledger/journal'
 
 export interface VoidOptions {
   date?: string | null
@@ -7,8 +9,24 @@ export interface VoidOptions {
 }
 
 /** The date and the memo of the entry that takes a document back. */
-export const voidingOf = (document: string, dated: string, { date, reason }: VoidOptions) => ({
+export interface Voiding {
+  date: string
+  memo: string
+}
+
+export const voidingOf = (document: string, dated: string, { date, reason }: VoidOptions): Voiding => ({
   // One dated ahead cannot be taken back before it was there.
   date: date ?? laterOf(dated, today()),
   memo: `Void ${document}${reason ? `: ${reason}` : ''}`,
 })
+
+/** Marks a document void and reverses its entry, if it has one. Gives the id of the reversal. */
+export function voidDocument(
+  db: Books,
+  table: string,
+  { id, entry_id }: { id: number; entry_id: number | null },
+  voiding: Voiding,
+): number | null {
+  update(db, table, id, { status: 'void', voided_at: now() })
+  return entry_id === null ? null : reverseEntry(db, entry_id, voiding)
+}
