@@ -1,7 +1,8 @@
 /** The operations of buying: vendors, bills, and what is owed on them. */
 import { apAging } from '../core/purchasing/ageing'
 import { enterBill, voidBill } from '../core/purchasing/bill-entering'
-import { createBill, getBill, listBills, upcomingBills } from '../core/purchasing/bills'
+import { createBill } from '../core/purchasing/bill-writing'
+import { getBill, listBills, upcomingBills } from '../core/purchasing/bills'
 import { payBill } from '../core/purchasing/payments'
 import { archiveVendor, createVendor, listVendors } from '../core/purchasing/vendors'
 import type { VoidOptions } from '../core/trade/voiding'

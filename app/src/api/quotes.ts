@@ -7,8 +7,8 @@ import {
   reviseEstimate,
   sendEstimate,
 } from '../core/quotes/estimate-decisions'
-import { createEstimate, updateEstimate } from '../core/quotes/estimate-drafts'
 import { convertEstimate } from '../core/quotes/estimate-invoicing'
+import { createEstimate, updateEstimate } from '../core/quotes/estimate-writing'
 import { estimateSummary, existingEstimate, getEstimate, listEstimates } from '../core/quotes/estimates'
 import { fulfilment } from '../core/quotes/order-fulfilment'
 import { invoiceFromOrder, unlinkInvoice } from '../core/quotes/order-invoicing'

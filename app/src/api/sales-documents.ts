@@ -5,14 +5,9 @@ import type { Books } from '../core/ledger/books'
 import { sumOf } from '../core/ledger/money'
 import { listVendorCredits } from '../core/purchasing/vendor-credits'
 import { issueCreditMemo, voidCreditMemo } from '../core/sales/credit-issuing'
-import {
-  createCreditMemo,
-  customerCredit,
-  existingCredit,
-  getCreditMemo,
-  listCreditMemos,
-} from '../core/sales/credit-notes'
+import { customerCredit, existingCredit, getCreditMemo, listCreditMemos } from '../core/sales/credit-notes'
 import { applyCredit, refundCredit, unapplyCredit } from '../core/sales/credit-using'
+import { createCreditMemo } from '../core/sales/credit-writing'
 import { createDeposit, voidDeposit } from '../core/sales/depositing'
 import { getDeposit, listDeposits } from '../core/sales/deposits'
 import { existingInvoice } from '../core/sales/invoices'

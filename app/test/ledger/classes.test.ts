@@ -14,7 +14,7 @@ import { setLockDate } from '../../src/core/ledger/open-period'
 import { classifyByMemo, reclassify, tagEntryToClass, tagToClass } from '../../src/core/ledger/tagging'
 import { createCustomer } from '../../src/core/sales/customers'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
-import { createInvoice } from '../../src/core/sales/invoices'
+import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { newBooks } from '../books'
 import { post } from './posting'
 

@@ -4,14 +4,8 @@ import { getEntry, reversalOf } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { apAging } from '../../src/core/purchasing/ageing'
 import { enterBill, voidBill } from '../../src/core/purchasing/bill-entering'
-import {
-  createBill,
-  derivedBillStatus,
-  getBill,
-  listBills,
-  type NewBill,
-  upcomingBills,
-} from '../../src/core/purchasing/bills'
+import { createBill, type NewBill } from '../../src/core/purchasing/bill-writing'
+import { derivedBillStatus, getBill, listBills, upcomingBills } from '../../src/core/purchasing/bills'
 import type { BillLineInput } from '../../src/core/purchasing/lines'
 import { type BillPaymentInput, payBill } from '../../src/core/purchasing/payments'
 import { archiveVendor, createVendor, listVendors } from '../../src/core/purchasing/vendors'
@@ -123,6 +117,14 @@ test('a bill that the books refuse stays a draft', () => {
   setLockDate(db, '2024-01-31')
   expect(() => enterBill(db, id)).toThrow('The books are closed through 2024-01-31.')
   expect(getBill(db, id)).toMatchObject({ status: 'draft', entry_id: null })
+})
+
+test('a bill that is written and entered in one step is both, or neither', () => {
+  const rent = { enter: true, reference: '77' }
+  expect(getBill(db, draft(rent))?.derivedStatus).toBe('unpaid')
+  setLockDate(db, '2024-01-31')
+  expect(() => draft({ ...rent, reference: '78' })).toThrow('The books are closed through 2024-01-31.')
+  expect(listBills(db)).toHaveLength(1)
 })
 
 test('voiding reverses the bill and returns its goods, unless money was paid on it', () => {

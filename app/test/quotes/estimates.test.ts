@@ -8,12 +8,13 @@ import {
   reviseEstimate,
   sendEstimate,
 } from '../../src/core/quotes/estimate-decisions'
-import { createEstimate, type NewEstimate, updateEstimate } from '../../src/core/quotes/estimate-drafts'
 import { convertEstimate } from '../../src/core/quotes/estimate-invoicing'
+import { createEstimate, type NewEstimate, updateEstimate } from '../../src/core/quotes/estimate-writing'
 import { estimateSummary, estimateTotals, getEstimate, listEstimates } from '../../src/core/quotes/estimates'
 import { billProgress } from '../../src/core/quotes/progress'
 import { createCustomer } from '../../src/core/sales/customers'
-import { getInvoice, nextInvoiceNumber } from '../../src/core/sales/invoices'
+import { nextInvoiceNumber } from '../../src/core/sales/invoice-writing'
+import { getInvoice } from '../../src/core/sales/invoices'
 import { createItem } from '../../src/core/sales/items'
 import { newBooks, work } from '../books'
 

@@ -7,17 +7,13 @@ import { getEntry, reversalOf } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { tagToClass } from '../../src/core/ledger/tagging'
 import { issueCreditMemo, voidCreditMemo } from '../../src/core/sales/credit-issuing'
-import {
-  createCreditMemo,
-  customerCredit,
-  getCreditMemo,
-  listCreditMemos,
-  type NewCreditMemo,
-} from '../../src/core/sales/credit-notes'
+import { customerCredit, getCreditMemo, listCreditMemos } from '../../src/core/sales/credit-notes'
 import { applyCredit, type CreditRefund, refundCredit, unapplyCredit } from '../../src/core/sales/credit-using'
+import { createCreditMemo, type NewCreditMemo, nextCreditNumber } from '../../src/core/sales/credit-writing'
 import { createCustomer } from '../../src/core/sales/customers'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
-import { createInvoice, getInvoice } from '../../src/core/sales/invoices'
+import { createInvoice } from '../../src/core/sales/invoice-writing'
+import { getInvoice } from '../../src/core/sales/invoices'
 import { createItem } from '../../src/core/sales/items'
 import { newBooks, work } from '../books'
 
@@ -114,6 +110,12 @@ test('what cannot be posted stays a draft', () => {
   setLockDate(db, '2026-03-01')
   expect(() => issued()).toThrow('The books are closed through 2026-03-01.')
   expect(listCreditMemos(db).map(({ status }) => status)).toEqual(['draft', 'draft'])
+})
+
+test('a note that is written and issued in one step is both, or neither', () => {
+  expect(getCreditMemo(db, draft({ issue: true }))?.totals.remaining).toBe(1000)
+  expect(() => draft({ issue: true, lines: [work(0)] })).toThrow('A credit note has to be for something')
+  expect([listCreditMemos(db).length, nextCreditNumber(db)]).toEqual([1, 'CM1002'])
 })
 
 test('credit set against an invoice lowers it without an entry, and can be taken off again', () => {

@@ -4,14 +4,8 @@ import { getEntry, reversalOf } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { createCustomer } from '../../src/core/sales/customers'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
-import {
-  createInvoice,
-  derivedStatus,
-  getInvoice,
-  listInvoices,
-  type NewInvoice,
-  nextInvoiceNumber,
-} from '../../src/core/sales/invoices'
+import { createInvoice, type NewInvoice, nextInvoiceNumber } from '../../src/core/sales/invoice-writing'
+import { derivedStatus, getInvoice, listInvoices } from '../../src/core/sales/invoices'
 import { createItem } from '../../src/core/sales/items'
 import { recordPayment } from '../../src/core/sales/payments'
 import { newBooks, work } from '../books'
@@ -143,6 +137,13 @@ test('what cannot be posted stays a draft', () => {
   expect(() => issueInvoice(db, id)).toThrow('The books are closed through 2026-01-31.')
   expect(getInvoice(db, id)).toMatchObject({ status: 'draft', entry_id: null })
   expect(() => issueInvoice(db, 99)).toThrow('No invoice 99')
+})
+
+test('an invoice that is written and issued in one step is both, or neither', () => {
+  expect(getInvoice(db, draft({ issue: true }))?.derivedStatus).toBe('issued')
+  setLockDate(db, '2026-01-31')
+  expect(() => draft({ issue: true })).toThrow('The books are closed through 2026-01-31.')
+  expect([listInvoices(db).length, nextInvoiceNumber(db)]).toEqual([1, '1002'])
 })
 
 test('voiding reverses the entry and keeps the rest', () => {

@@ -1,13 +1,10 @@
-/** Bills: written as drafts, read with their money, and listed. Entering is what puts them into the books. */
-import { dayFrom, listFrom, periodFrom, textOf } from '../input'
-import { type Books, insert, row, rows, transact, value } from '../ledger/books'
+/** Bills as they are read: each with its money, and side by side. */
+import { periodFrom } from '../input'
+import { type Books, row, rows } from '../ledger/books'
 import { endsOf, LAST_DATE, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
-import { insertLines } from '../trade/lines'
-import { dueDateOf } from '../trade/parties'
 import { IS_OWED, settledStatus } from '../trade/settling'
-import { type BillLineInput, type BillLineRow, readBillLines } from './lines'
+import type { BillLineRow } from './lines'
 import { BILL_SUMS, type BillSums, type BillTotals, billTotals, billTotalsOf } from './totals'
-import { existingVendor, type VendorRow } from './vendors'
 
 export interface BillRow {
   id: number
@@ -25,57 +22,6 @@ export interface BillRow {
   voided_at: string | null
   class_id?: number | null
   job_id?: number | null
-}
-
-export interface NewBill {
-  vendorId: number
-  reference?: string | null
-  billDate: string
-  /** The vendor's terms decide when nobody says. */
-  dueDate?: string | null
-  memo?: string | null
-  lines: BillLineInput[]
-}
-
-const BAD_DATE = 'Bill date must be YYYY-MM-DD'
-
-/** Writes a draft and gives its id. Its lines keep the order they come in. */
-export function createBill(db: Books, bill: NewBill): number {
-  const billDate = dayFrom(bill.billDate, BAD_DATE)
-  const given = listFrom(bill.lines, 'A bill needs at least one line')
-  const vendor = existingVendor(db, bill.vendorId)
-  if (vendor.archived_at) throw new Error(`${vendor.name} is archived`)
-  const dueDate = dueDateOf(billDate, bill.dueDate, vendor, {
-    date: BAD_DATE,
-    tooEarly: 'A bill cannot be due before it was issued',
-  })
-  const reference = textOf(bill.reference).trim()
-  checkReferenceIsNew(db, vendor, reference)
-  const lines = readBillLines(db, given, vendor)
-
-  return transact(db, () => {
-    const id = insert(db, 'bills', {
-      vendor_id: vendor.id,
-      reference,
-      bill_date: billDate,
-      due_date: dueDate,
-      memo: textOf(bill.memo),
-    })
-    insertLines(db, 'bill_lines', { bill_id: id }, lines)
-    return id
-  })
-}
-
-/** One document from a vendor is entered once. A voided bill makes room for it again. */
-function checkReferenceIsNew(db: Books, { id, name }: VendorRow, reference: string): void {
-  if (!reference) return
-  const clash = value<number>(
-    db,
-    "SELECT id FROM bills WHERE vendor_id = ? AND reference = ? AND reference <> '' AND status <> 'void'",
-    id,
-    reference,
-  )
-  if (clash !== null) throw new Error(`${name} invoice ${reference} is already entered, as bill #${clash}.`)
 }
 
 export type DerivedBillStatus = 'draft' | 'unpaid' | 'part paid' | 'paid' | 'credited' | 'void'

@@ -2,8 +2,7 @@
 import { today } from '../dates'
 import { dayFrom } from '../input'
 import { type Books, rows, transact, update } from '../ledger/books'
-import { issueInvoice } from '../sales/invoice-issuing'
-import { createInvoice } from '../sales/invoices'
+import { createInvoice } from '../sales/invoice-writing'
 import type { LineInput } from '../sales/lines'
 import { refuseBilled, refuseDeclined, uninvoiced } from './estimate-decisions'
 import type { EstimateLineRow, EstimateRow } from './estimates'
@@ -39,6 +38,7 @@ export function convertEstimate(db: Books, { estimateId, issueDate, dueDate, iss
       taxRateBp: tax_rate_bp,
       memo: memo ?? memoFrom(estimate),
       lines,
+      issue,
     })
     update(db, 'estimates', id, {
       status: 'converted',
@@ -46,7 +46,6 @@ export function convertEstimate(db: Books, { estimateId, issueDate, dueDate, iss
       converted_at: invoiceDate,
       decided_at: estimate.decided_at ?? invoiceDate,
     })
-    if (issue) issueInvoice(db, invoiceId)
     return invoiceId
   })
 }

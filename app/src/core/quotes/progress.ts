@@ -6,8 +6,8 @@ import { today } from '../dates'
 import { amountFrom, dayFrom, wholeNumber } from '../input'
 import { type Books, insert, rows, transact, update, value } from '../ledger/books'
 import { allocate, plainMoney, sumOf, taxAmount } from '../ledger/money'
-import { issueInvoice } from '../sales/invoice-issuing'
-import { createInvoice, type InvoiceRow } from '../sales/invoices'
+import { createInvoice } from '../sales/invoice-writing'
+import type { InvoiceRow } from '../sales/invoices'
 import { refuseDeclined } from './estimate-decisions'
 import { type EstimateRow, existingEstimate } from './estimates'
 import { listStages, type StageView } from './stages'
@@ -84,6 +84,7 @@ export function billProgress(db: Books, billing: Billing): BillingResult {
       taxRateBp: estimate.tax_rate_bp,
       memo: billing.memo ?? `${stage ? `${stage.name}. ` : ''}Against estimate ${number}.`,
       lines: linesOf(parts, billing.description ?? stage?.name ?? `Progress billing on ${number}`),
+      issue: billing.issue,
     })
     insert(db, 'estimate_invoices', {
       estimate_id: id,
@@ -92,7 +93,6 @@ export function billProgress(db: Books, billing: Billing): BillingResult {
       net_cents: net,
     })
     moveOn(db, estimate, issueDate, billed >= quoted)
-    if (billing.issue) issueInvoice(db, invoiceId)
     const taxed = sumOf(parts, ({ taxable, amount }) => (taxable ? amount : 0))
     return {
       invoiceId,

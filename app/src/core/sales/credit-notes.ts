@@ -1,16 +1,10 @@
 /**
  * What is taken off a customer's account: credit notes, which undo a sale, and write-offs of what will never be paid.
- * They are written as drafts, read with their money, and listed. Issuing is what puts them into the books.
+ * Here they are read, each with its money.
  */
-import { dayFrom, listFrom, oneOf, textOf } from '../input'
-import { pickAccount } from '../ledger/accounts'
-import { type Books, insert, row, rows, transact } from '../ledger/books'
+import { type Books, row, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
-import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
-import { USUAL } from '../ledger/seed-coa'
-import { requireReason } from '../trade/credits'
-import { insertLines } from '../trade/lines'
 import {
   CREDIT_SUMS,
   type CreditMemoTotals,
@@ -19,8 +13,8 @@ import {
   creditTotalsOf,
   REMAINING,
 } from './credit-totals'
-import { ADDRESSEE, type Addressee, existingCustomer } from './customers'
-import { type DocumentLineRow, type LineInput, readLines, type SalesLine, taxRateFrom } from './lines'
+import { ADDRESSEE, type Addressee } from './customers'
+import type { DocumentLineRow } from './lines'
 
 export const CREDIT_KINDS = ['credit', 'writeoff'] as const
 export type CreditKind = (typeof CREDIT_KINDS)[number]
@@ -47,65 +41,6 @@ export interface CreditMemoRow {
 /** Its account is what the line takes its amount from: revenue, or the expense of a bad debt. */
 export interface CreditMemoLineRow extends DocumentLineRow {
   credit_id: number
-}
-
-export interface NewCreditMemo {
-  customerId: number
-  memoDate: string
-  kind?: CreditKind | null
-  taxRateBp?: number | null
-  reason: string
-  memo?: string | null
-  lines: LineInput[]
-}
-
-const NUMBERS: NumberSeries = { name: 'credit', prefix: 'CM', first: 1001 }
-
-export const nextCreditNumber = (db: Books): string => nextNumber(db, NUMBERS)
-
-/** Writes a draft under the next number and gives its id. Its lines keep the order they come in. */
-export function createCreditMemo(db: Books, note: NewCreditMemo): number {
-  const memoDate = dayFrom(note.memoDate, 'The credit date must be a date, as YYYY-MM-DD')
-  const kind = oneOf(note.kind ?? 'credit', CREDIT_KINDS, `Not a kind of credit: ${note.kind}`)
-  const given = listFrom(note.lines, 'A credit note needs at least one line')
-  const taxRateBp = taxRateOf(note, kind)
-  const reason = requireReason(note.reason)
-  const customer = existingCustomer(db, note.customerId)
-  const lines = kind === 'writeoff' ? writeOffLines(db, given) : creditLines(db, given)
-
-  return transact(db, () => {
-    const id = insert(db, 'credit_memos', {
-      number: takeNumber(db, NUMBERS),
-      customer_id: customer.id,
-      memo_date: memoDate,
-      kind,
-      tax_rate_bp: taxRateBp,
-      reason,
-      memo: textOf(note.memo),
-    })
-    insertLines(db, 'credit_memo_lines', { credit_id: id }, lines)
-    return id
-  })
-}
-
-function taxRateOf(note: NewCreditMemo, kind: CreditKind): number {
-  const taxRateBp = taxRateFrom(note.taxRateBp ?? 0)
-  if (kind === 'writeoff' && taxRateBp !== 0) {
-    throw new Error(
-      'A write-off does not reverse sales tax. The tax was already remitted; recovering it is a claim on a return rather than an entry in the books. Write the invoice off at its full amount.',
-    )
-  }
-  return taxRateBp
-}
-
-/** What was sold once can be credited, also when it is sold no more. */
-const creditLines = (db: Books, lines: LineInput[]): SalesLine[] => readLines(db, lines, { archivedItems: true })
-
-/** Whatever a line was sold as, it is now a bad debt. */
-function writeOffLines(db: Books, lines: LineInput[]): SalesLine[] {
-  const accountOf = ({ revenueAccountCode: code }: LineInput) =>
-    pickAccount(db, [...(code == null ? [] : [code]), ...USUAL.badDebts], 'bad debts', 'expense').id
-  return readLines(db, lines, { archivedItems: true, accountOf }).map((line) => ({ ...line, taxable: 0 }))
 }
 
 export interface CreditMemoView extends CreditMemoRow, Addressee {

@@ -1,13 +1,10 @@
-/** Invoices: written as drafts, read with their money, and listed. Issuing is what puts them into the books. */
-import { dayFrom, listFrom, textOf, wordsOf } from '../input'
-import { type Books, insert, row, rows, transact } from '../ledger/books'
-import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
+/** Invoices as they are read: each with its money, and side by side. */
+import { wordsOf } from '../input'
+import { type Books, row, rows } from '../ledger/books'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
-import { insertLines } from '../trade/lines'
-import { dueDateOf } from '../trade/parties'
 import { settledStatus } from '../trade/settling'
-import { ADDRESSEE, type Addressee, existingCustomer } from './customers'
-import { type DocumentLineRow, type LineInput, readLines, taxRateFrom } from './lines'
+import { ADDRESSEE, type Addressee } from './customers'
+import type { DocumentLineRow } from './lines'
 import { INVOICE_SUMS, type InvoiceSums, type InvoiceTotals, invoiceTotals, totalsOf } from './totals'
 
 export interface InvoiceRow {
@@ -45,48 +42,6 @@ export interface PaymentRow {
   deposit_account_id: number
   entry_id: number | null
   created_at: string
-}
-
-export interface NewInvoice {
-  customerId: number
-  issueDate: string
-  /** The customer's terms decide when nobody says. */
-  dueDate?: string | null
-  taxRateBp?: number | null
-  memo?: string | null
-  lines: LineInput[]
-}
-
-const NUMBERS: NumberSeries = { name: 'invoice', prefix: '', first: 1001 }
-
-export const nextInvoiceNumber = (db: Books): string => nextNumber(db, NUMBERS)
-
-const BAD_DATE = 'Issue date must be YYYY-MM-DD'
-
-/** Writes a draft under the next number and gives its id. Its lines keep the order they come in. */
-export function createInvoice(db: Books, invoice: NewInvoice): number {
-  const issueDate = dayFrom(invoice.issueDate, BAD_DATE)
-  const given = listFrom(invoice.lines, 'An invoice needs at least one line')
-  const customer = existingCustomer(db, invoice.customerId)
-  const dueDate = dueDateOf(issueDate, invoice.dueDate, customer, {
-    date: BAD_DATE,
-    tooEarly: 'An invoice cannot be due before it is issued',
-  })
-  const taxRateBp = taxRateFrom(invoice.taxRateBp ?? 0)
-  const lines = readLines(db, given)
-
-  return transact(db, () => {
-    const id = insert(db, 'invoices', {
-      number: takeNumber(db, NUMBERS),
-      customer_id: customer.id,
-      issue_date: issueDate,
-      due_date: dueDate,
-      tax_rate_bp: taxRateBp,
-      memo: textOf(invoice.memo),
-    })
-    insertLines(db, 'invoice_lines', { invoice_id: id }, lines)
-    return id
-  })
 }
 
 export type DerivedStatus = 'draft' | 'issued' | 'part paid' | 'paid' | 'credited' | 'void'

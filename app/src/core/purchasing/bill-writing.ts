@@ -1,0 +1,62 @@
+/** Writing down a vendor's bill. It stays a draft, outside the books, until it is entered. */
+import { dayFrom, listFrom, textOf } from '../input'
+import { type Books, insert, transact, value } from '../ledger/books'
+import { insertLines } from '../trade/lines'
+import { dueDateOf } from '../trade/parties'
+import { enterBill } from './bill-entering'
+import { type BillLineInput, readBillLines } from './lines'
+import { existingVendor, type VendorRow } from './vendors'
+
+export interface NewBill {
+  vendorId: number
+  reference?: string | null
+  billDate: string
+  /** The vendor's terms decide when nobody says. */
+  dueDate?: string | null
+  memo?: string | null
+  lines: BillLineInput[]
+  /** Posts it at once, in place of leaving it a draft: it is written and entered, or neither. */
+  enter?: boolean | null
+}
+
+const BAD_DATE = 'Bill date must be YYYY-MM-DD'
+
+/** Writes a bill and gives its id. Its lines keep the order they come in. */
+export function createBill(db: Books, bill: NewBill): number {
+  const billDate = dayFrom(bill.billDate, BAD_DATE)
+  const given = listFrom(bill.lines, 'A bill needs at least one line')
+  const vendor = existingVendor(db, bill.vendorId)
+  if (vendor.archived_at) throw new Error(`${vendor.name} is archived`)
+  const dueDate = dueDateOf(billDate, bill.dueDate, vendor, {
+    date: BAD_DATE,
+    tooEarly: 'A bill cannot be due before it was issued',
+  })
+  const reference = textOf(bill.reference).trim()
+  checkReferenceIsNew(db, vendor, reference)
+  const lines = readBillLines(db, given, vendor)
+
+  return transact(db, () => {
+    const id = insert(db, 'bills', {
+      vendor_id: vendor.id,
+      reference,
+      bill_date: billDate,
+      due_date: dueDate,
+      memo: textOf(bill.memo),
+    })
+    insertLines(db, 'bill_lines', { bill_id: id }, lines)
+    if (bill.enter) enterBill(db, id)
+    return id
+  })
+}
+
+/** One document from a vendor is entered once. A voided bill makes room for it again. */
+function checkReferenceIsNew(db: Books, { id, name }: VendorRow, reference: string): void {
+  if (!reference) return
+  const clash = value<number>(
+    db,
+    "SELECT id FROM bills WHERE vendor_id = ? AND reference = ? AND reference <> '' AND status <> 'void'",
+    id,
+    reference,
+  )
+  if (clash !== null) throw new Error(`${name} invoice ${reference} is already entered, as bill #${clash}.`)
+}

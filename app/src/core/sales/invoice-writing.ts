@@ -1,0 +1,54 @@
+/** Writing an invoice. It stays a draft, outside the books, until it is issued. */
+import { dayFrom, listFrom, textOf } from '../input'
+import { type Books, insert, transact } from '../ledger/books'
+import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
+import { insertLines } from '../trade/lines'
+import { dueDateOf } from '../trade/parties'
+import { existingCustomer } from './customers'
+import { issueInvoice } from './invoice-issuing'
+import { type LineInput, readLines, taxRateFrom } from './lines'
+
+export interface NewInvoice {
+  customerId: number
+  issueDate: string
+  /** The customer's terms decide when nobody says. */
+  dueDate?: string | null
+  taxRateBp?: number | null
+  memo?: string | null
+  lines: LineInput[]
+  /** Posts it at once, in place of leaving it a draft: it is written and issued, or neither. */
+  issue?: boolean | null
+}
+
+const NUMBERS: NumberSeries = { name: 'invoice', prefix: '', first: 1001 }
+
+export const nextInvoiceNumber = (db: Books): string => nextNumber(db, NUMBERS)
+
+const BAD_DATE = 'Issue date must be YYYY-MM-DD'
+
+/** Writes an invoice under the next number and gives its id. Its lines keep the order they come in. */
+export function createInvoice(db: Books, invoice: NewInvoice): number {
+  const issueDate = dayFrom(invoice.issueDate, BAD_DATE)
+  const given = listFrom(invoice.lines, 'An invoice needs at least one line')
+  const customer = existingCustomer(db, invoice.customerId)
+  const dueDate = dueDateOf(issueDate, invoice.dueDate, customer, {
+    date: BAD_DATE,
+    tooEarly: 'An invoice cannot be due before it is issued',
+  })
+  const taxRateBp = taxRateFrom(invoice.taxRateBp ?? 0)
+  const lines = readLines(db, given)
+
+  return transact(db, () => {
+    const id = insert(db, 'invoices', {
+      number: takeNumber(db, NUMBERS),
+      customer_id: customer.id,
+      issue_date: issueDate,
+      due_date: dueDate,
+      tax_rate_bp: taxRateBp,
+      memo: textOf(invoice.memo),
+    })
+    insertLines(db, 'invoice_lines', { invoice_id: id }, lines)
+    if (invoice.issue) issueInvoice(db, id)
+    return id
+  })
+}
