@@ -77,8 +77,9 @@ test.each([
     ['CAKE', 1000, 450],
     ['LOAF', 55_000, 11_000],
   ])
+  // The fourth was closed in full, and stored so, before its invoice was voided.
   expect(listSalesOrders(db).map(({ status }) => status)).toEqual([
-    ...['open', 'cancelled', 'closed', 'closed', 'closed', 'open', 'draft'],
+    ...['open', 'cancelled', 'closed', 'open', 'closed', 'open', 'draft'],
   ])
 
   expect(signIn(db, { username: 'ida', password: 'nine lives' }).user.display).toBe('Ida Lund')

@@ -1,6 +1,4 @@
 /** The operations of selling: customers, items, invoices, what is owed on them, and the stock behind them. */
-import { transact } from '../core/ledger/books'
-import { reopenOrders } from '../core/quotes/order-invoicing'
 import { arAging } from '../core/sales/ageing'
 import { createCustomer, listCustomers } from '../core/sales/customers'
 import { issueInvoice, voidInvoice } from '../core/sales/invoice-issuing'
@@ -22,13 +20,7 @@ export const sales = {
   'invoices:get': onBooks((db, { id }: ById) => getInvoice(db, id)),
   'invoices:create': onBooks(createInvoice),
   'invoices:issue': onBooks((db, { id }: ById) => issueInvoice(db, id)),
-  'invoices:void': onBooks((db, { id, ...options }: ById & VoidOptions) =>
-    transact(db, () => {
-      voidInvoice(db, id, options)
-      reopenOrders(db, id)
-      return true
-    }),
-  ),
+  'invoices:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidInvoice(db, id, options)),
   'invoices:payment': onBooks(recordPayment),
   'reports:aging': onBooks(arAging),
   ...salesDocuments,

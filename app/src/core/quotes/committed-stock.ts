@@ -3,6 +3,7 @@ import { today } from '../dates'
 import { type Books, rows } from '../ledger/books'
 import { onHandOf, SHIPPED } from './order-fulfilment'
 import { isLate } from './order-lists'
+import { ORDERS, openAgain } from './order-status'
 
 /** Quantities are thousandths. */
 export interface CommittedStockRow {
@@ -26,10 +27,10 @@ export const committedStock = (db: Books, { itemId }: { itemId?: number | null }
     db,
     `SELECT t.id AS itemId, t.code, t.name, t.tracked, SUM(l.qty_milli - ${SHIPPED}) AS committedMilli,
        COUNT(DISTINCT l.so_id) AS orders
-     FROM so_lines l JOIN sales_orders o ON o.id = l.so_id JOIN items t ON t.id = l.item_id
+     FROM ${ORDERS} o CROSS JOIN so_lines l ON l.so_id = o.id JOIN items t ON t.id = l.item_id
      WHERE o.status = 'open' AND (@itemId IS NULL OR t.id = @itemId)
      GROUP BY t.id HAVING committedMilli > 0 ORDER BY t.code`,
-    { itemId: itemId ?? null },
+    { itemId: itemId ?? null, ...openAgain(db) },
   ).map((item) => {
     const onHandMilli = item.tracked ? onHandOf(db, item.itemId) : null
     const availableMilli = onHandMilli === null ? null : onHandMilli - item.committedMilli
@@ -82,7 +83,8 @@ const waitingLines = (db: Books): (Omit<BackorderLine, 'late'> & { itemId: numbe
     db,
     `SELECT l.item_id AS itemId, o.id, o.number, o.promised_date, c.name AS customer_name, o.order_date,
        l.id AS so_line_id, l.description, l.qty_milli - ${SHIPPED} AS owed_milli
-     FROM so_lines l JOIN sales_orders o ON o.id = l.so_id JOIN customers c ON c.id = o.customer_id
+     FROM ${ORDERS} o CROSS JOIN so_lines l ON l.so_id = o.id JOIN customers c ON c.id = o.customer_id
      WHERE o.status = 'open' AND l.item_id IS NOT NULL AND owed_milli > 0
      ORDER BY o.promised_date IS NULL, o.promised_date, o.order_date, o.id, l.id`,
+    openAgain(db),
   )

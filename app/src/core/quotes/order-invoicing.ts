@@ -6,6 +6,7 @@ import { createInvoice } from '../sales/invoice-writing'
 import { existingInvoice } from '../sales/invoices'
 import { unitsOf } from '../stockroom/stock'
 import { fulfilment, type OrderLine } from './order-fulfilment'
+import { IN_FULL } from './order-status'
 import { endOrder, refuseCancelled } from './order-steps'
 import { existingOrder, type OrderRow } from './orders'
 
@@ -40,9 +41,6 @@ export interface OrderInvoiceResult {
   /** Whether nothing is owed any more. */
   closed: boolean
 }
-
-/** Why an order closes by itself: such an order opens again when an invoice of it falls away. */
-const IN_FULL = 'invoiced in full'
 
 export function invoiceFromOrder(db: Books, invoice: OrderInvoice): OrderInvoiceResult {
   const order = existingOrder(db, invoice.soId)
@@ -153,18 +151,15 @@ export function unlinkInvoice(db: Books, { invoiceId }: { invoiceId: number }): 
     )
   }
   return transact(db, () => {
-    reopenOrders(db, id)
+    // An order that these quantities had closed owes them again.
+    change(
+      db,
+      `UPDATE sales_orders SET status = 'open', close_reason = '', closed_at = NULL
+       WHERE status = 'closed' AND close_reason = ? AND id IN (
+         SELECT l.so_id FROM so_fulfilments f JOIN so_lines l ON l.id = f.so_line_id WHERE f.invoice_id = ?)`,
+      IN_FULL,
+      id,
+    )
     return change(db, 'DELETE FROM so_fulfilments WHERE invoice_id = ?', id)
   })
 }
-
-/** Opens the orders again that closed by themselves and that owe what this invoice had taken off them. */
-export const reopenOrders = (db: Books, invoiceId: number): void =>
-  void change(
-    db,
-    `UPDATE sales_orders SET status = 'open', close_reason = '', closed_at = NULL
-     WHERE status = 'closed' AND close_reason = ? AND id IN (
-       SELECT l.so_id FROM so_fulfilments f JOIN so_lines l ON l.id = f.so_line_id WHERE f.invoice_id = ?)`,
-    IN_FULL,
-    invoiceId,
-  )

@@ -5,6 +5,7 @@ import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
 import { SHIPPED } from './order-fulfilment'
+import { ORDERS, openAgain } from './order-status'
 import { type OrderRow, type OrderStatus, SO_STATUSES } from './orders'
 
 export interface ListedOrder
@@ -37,7 +38,7 @@ const REMAINING = 'MAX(l.qty_milli - l.shipped, 0)'
 
 /** Every order with what it came to and what it still owes, newest first. */
 export function listSalesOrders(db: Books, options: OrderListOptions = {}): ListedOrder[] {
-  const { customerId, open } = options
+  const { customerId, open, late } = options
   const status = options.status ? oneOf(options.status, SO_STATUSES, `Not an order status: ${options.status}`) : null
   return rows<Omit<ListedOrder, 'complete'> & { remainingMilli: number }>(
     db,
@@ -45,10 +46,10 @@ export function listSalesOrders(db: Books, options: OrderListOptions = {}): List
        c.name AS customer_name, SUM(l.amount_cents) AS subtotal, SUM(l.qty_milli) AS orderedMilli,
        SUM(l.shipped) AS shippedMilli, SUM(${REMAINING}) AS remainingMilli,
        SUM((${REMAINING} * l.unit_price_cents + 500) / 1000) AS remainingCents
-     FROM (SELECT * FROM sales_orders
-           WHERE ${customerId ? 'customer_id = @customerId' : 'TRUE'} AND (@status IS NULL OR status = @status)
-             AND (@open IS NULL OR (status IN ('draft', 'open')) = @open)
-             AND (@lateOn IS NULL OR (status = 'open' AND promised_date < @lateOn))
+     FROM (SELECT * FROM ${ORDERS}
+           WHERE ${customerId ? 'customer_id = @customerId' : 'TRUE'} AND ${status ? 'status = @status' : 'TRUE'}
+             AND ${typeof open === 'boolean' ? "(status IN ('draft', 'open')) = @open" : 'TRUE'}
+             AND ${late ? "status = 'open' AND promised_date < @lateOn" : 'TRUE'}
            ORDER BY order_date DESC, id DESC LIMIT @limit OFFSET @offset) o
      JOIN customers c ON c.id = o.customer_id
      JOIN (SELECT l.*, ${SHIPPED} AS shipped FROM so_lines l) l ON l.so_id = o.id
@@ -58,6 +59,7 @@ export function listSalesOrders(db: Books, options: OrderListOptions = {}): List
       status,
       open: typeof open === 'boolean' ? Number(open) : null,
       lateOn: options.late ? options.asOf || today() : null,
+      ...openAgain(db),
       ...rowRangeOf(options),
     },
   ).map(({ remainingMilli, ...order }) => ({ ...order, complete: remainingMilli === 0 }))

@@ -1,7 +1,9 @@
 /** What people do with a sales order: they open it, close it, or call it off. */
 import { textOf } from '../input'
 import { type Books, update } from '../ledger/books'
+import { unitsOf } from '../stockroom/stock'
 import { fulfilment } from './order-fulfilment'
+import { IN_FULL } from './order-status'
 import { existingOrder, type OrderRow } from './orders'
 
 interface OrderStep {
@@ -28,6 +30,12 @@ export function closeSalesOrder(db: Books, { soId, reason, on }: OrderStep) {
   const order = existingOrder(db, soId)
   refuseCancelled(order)
   const { remainingMilli, remainingCents } = fulfilment(db, order.id)
+  // In these words an order closes by itself, and opens again by itself.
+  if (textOf(reason) === IN_FULL && remainingMilli > 0) {
+    throw new Error(
+      `Order ${order.number} is not ${IN_FULL}: ${unitsOf(remainingMilli)} still on order. Give another reason.`,
+    )
+  }
   endOrder(db, order.id, { status: 'closed', reason, on })
   return { closed: true as const, shortMilli: remainingMilli, shortCents: remainingCents }
 }

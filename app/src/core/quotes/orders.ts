@@ -10,6 +10,7 @@ import { type LineInput, readLines, type SalesLine } from '../sales/lines'
 import { insertLines } from '../trade/lines'
 import { existingEstimate } from './estimates'
 import { fulfilment, type OrderLine } from './order-fulfilment'
+import { ORDERS, openAgain } from './order-status'
 
 export const SO_STATUSES = ['draft', 'open', 'closed', 'cancelled'] as const
 export type OrderStatus = (typeof SO_STATUSES)[number]
@@ -153,8 +154,8 @@ export interface OrderView extends OrderRow, Addressee {
 export function getSalesOrder(db: Books, id: number): OrderView | null {
   const order = row<OrderRow & Addressee>(
     db,
-    `SELECT o.*, ${ADDRESSEE} FROM sales_orders o JOIN customers c ON c.id = o.customer_id WHERE o.id = ?`,
-    id,
+    `SELECT o.*, ${ADDRESSEE} FROM ${ORDERS} o JOIN customers c ON c.id = o.customer_id WHERE o.id = @id`,
+    { id, ...openAgain(db, id) },
   )
   if (!order) return null
   return {
@@ -177,7 +178,7 @@ export const soTotals = (db: Books, id: number): { subtotal: number } => ({
 })
 
 export function existingOrder(db: Books, id: number): OrderRow {
-  const order = row<OrderRow>(db, 'SELECT * FROM sales_orders WHERE id = ?', id)
+  const order = row<OrderRow>(db, `SELECT * FROM ${ORDERS} WHERE id = @id`, { id, ...openAgain(db, id) })
   if (!order) throw new Error(`No order ${id}`)
   return order
 }
