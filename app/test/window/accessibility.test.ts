@@ -10,7 +10,7 @@ const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.mi
 test('every screen and dialog that the palette and the menu offer can be used by everybody, in both themes', async ({
   program,
 }) => {
-  const { click, press, sees, ask, frame, page } = program
+  const { click, press, ask, frame, page } = program
   // Colours on their way from one theme to the other are neither's.
   await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }])
   await frame.evaluate(axe)

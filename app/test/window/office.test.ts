@@ -43,7 +43,7 @@ test('two programs work in one set of books, and each window shows what the othe
 })
 
 test('books that another machine has left open are taken over when the person says so', async ({ program }) => {
-  const { click, press, sees, hides, ask, answers, company, home, page } = program
+  const { press, sees, hides, ask, answers, company, home, page } = program
   const maya = { username: 'maya', password: 'harbour-1' }
   await program.createCompany()
   await ask('users:create', maya)

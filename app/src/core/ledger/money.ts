@@ -112,18 +112,3 @@ export const percentOf = (part: number, whole: number): number | null =>
 
 /** "1840.50": how sentences about an amount write it. */
 export const plainMoney = (cents: number): string => (cents / 100).toFixed(2)
-
-/** What a quantity in thousandths comes to at a price, to the cent. */
-export const lineAmount = (qtyMilli: number, unitPriceCents: number): number => shareOf(unitPriceCents, qtyMilli, 1000)
-
-/** The tax on a document: rounded once, on the sum of its taxable lines, and never line by line. */
-export const taxAmount = (taxableBaseCents: number, taxRateBp: number): number =>
-  shareOf(taxableBaseCents, taxRateBp, 10_000)
-
-/** Cents × part ÷ whole to the nearest cent, an exact half going away from zero. */
-export function shareOf(cents: number, part: number, whole: number): number {
-  // The product of two safe numbers need not be safe itself.
-  const twice = 2n * BigInt(cents) * BigInt(part)
-  const half = BigInt(twice < 0n ? -whole : whole)
-  return Number((twice + half) / (2n * BigInt(whole)))
-}
