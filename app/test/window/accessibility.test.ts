@@ -16,6 +16,7 @@ test('every screen and dialog that the palette and the menu offer can be used by
   await frame.evaluate(axe)
   const found = await faults(program, 'the opening screen')
   await program.createCompany()
+  await frame.evaluate(axe)
   await trade(ask)
 
   const offered = async (opening: () => Promise<void>, entries: string) => {

@@ -16,10 +16,11 @@ test('a sale is credited once, set against an invoice and refunded; another is w
   await fill('Description', 'Croissants')
   await fill('Rate', '150')
   await sees('Credit 165.00')
-  // The month is closed: the note is written, and cannot be issued. The next press takes up the same note.
+  // In a closed month the note cannot be issued: then it isn't written either.
   await ask('lock:set', { date: '2026-03-31' })
   await press('Control+Enter')
-  await sees('The credit note is kept as a draft.')
+  await sees('closed through 2026-03-31')
+  expect(await ask('credits:list')).toEqual([])
   await ask('lock:unlock', { date: null })
   await press('Control+Enter')
   await sees('Issued and posted.')
@@ -28,15 +29,15 @@ test('a sale is credited once, set against an invoice and refunded; another is w
   await sees('165.00 left on this credit note.')
   await fill('How much', 'all')
   await click('Set it against')
-  await sees('That is not an amount I can read.')
+  await sees('How much: “all” is no amount.')
   await fill('How much', '100')
   await click('Set it against')
   await sees('Set against the invoice. Nothing posted.')
-  await click('Soaked croissants')
   await click('Refund the money')
   await fill('How much', '40')
   await click('Record the refund')
   await sees('Refund recorded.')
+  await press('Escape')
 
   await click('Credit to a customer')
   await fill('What kind', 'They are never going to pay (write it off to Bad Debts)')
@@ -63,7 +64,7 @@ test('a sale is credited once, set against an invoice and refunded; another is w
 })
 
 test('two payments are banked as one line, and taken back', async ({ program }) => {
-  const { click, fill, press, sees, hides, rows } = program
+  const { click, fill, sees, hides, rows } = program
   await program.createCompany()
   await sell(program, 'Grand Pier Hotel', [10_000, 20_000, 5_000], '1100')
   await click('Bank and card')
@@ -74,8 +75,9 @@ test('two payments are banked as one line, and taken back', async ({ program }) 
   await fill('Date', '3/15/26')
   await click('Add another line')
   await fill('What it was', 'Cash from the stall')
-  // A line that is half typed is not banked.
-  await press('Enter')
+  await fill('Amount', '12.5o')
+  await click('Bank 330.00')
+  await sees('Line 1, Amount: “12.5o” is no amount.')
   await fill('Amount', '12.50')
   await click('Bank 342.50')
   await sees('Banked. Your statement will show one line.')

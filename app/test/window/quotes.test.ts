@@ -6,16 +6,14 @@ import { type Program, test } from './program'
 test('a quote is written, sent, filed, revised and won, and becomes one invoice', async ({ program }) => {
   const { click, fill, press, sees, hides, rows, ask, company, opened } = program
   await program.createCompany()
+  await ask('items:create', { code: 'SHELF', name: 'Oak shelf', unitPrice: 18_450, revenueAccountCode: '4000' })
   await click('Estimates')
   await click('New estimate')
   await sees('Add a customer first.')
   await fill('Name', 'Harbour Rowing Club')
   await click('Create')
   await sees('Customer added.')
-  await ask('items:create', { code: 'SHELF', name: 'Oak shelf', unitPrice: 18_450, revenueAccountCode: '4000' })
 
-  await click('Estimates')
-  await click('New estimate')
   await fill('Date', '2026-03-01')
   await fill('Sales tax %', '8.25')
   await fill('Item', 'shelf')
@@ -29,6 +27,7 @@ test('a quote is written, sent, filed, revised and won, and becomes one invoice'
   await sees('Quote saved.')
   await click('Mark as sent')
   await sees('Marked as sent.')
+  await press('Escape')
   await expect
     .poll(() => rows('Estimates'))
     .toEqual([['Q1001', 'Harbour Rowing Club', '2026-03-01', '2026-03-31', '442.74', 'nobody answered', '']])
@@ -45,19 +44,16 @@ test('a quote is written, sent, filed, revised and won, and becomes one invoice'
   await fill('Rate', '50', 1)
   await fill('Price holds for, days', 'a month')
   await click('Save the quote')
-  await sees('Valid-for has to be a whole number of days')
+  await sees('Price holds for, days: “a month” is no whole number.')
   await fill('Price holds for, days', '36500')
   await click('Save the quote')
   await sees('Quote corrected.')
   await sees('good until 2126-02-05')
   expect((await ask('estimates:get', { id: 1 }))?.lines.map(({ item_id }) => item_id)).toEqual([1, null])
   await click('Mark as sent')
-  await hides('Q1001 · Harbour Rowing Club')
-  await click('Q1001')
   await click('They said yes')
   await sees('Marked as won.')
 
-  await click('Q1001')
   await click('Turn into an invoice')
   await fill('Due date', '1/1/26')
   await fill('Issue it straight away', 'Yes, post it to the books now')
@@ -68,17 +64,18 @@ test('a quote is written, sent, filed, revised and won, and becomes one invoice'
   await sees('Invoiced and posted.')
   await sees('Invoice 1001 · Harbour Rowing Club')
   await press('Escape')
+  await sees('Invoiced as')
+  await hides('Turn into an invoice')
+  await press('Escape')
+  await click('Invoices')
   await expect.poll(async () => (await rows('Invoices')).map((row) => [row[0], row[4]])).toEqual([['1001', '453.57']])
 
   await click('Estimates')
   await expect.poll(async () => (await rows('Estimates'))[0]?.slice(5)).toEqual(['invoiced', '1001'])
-  await click('Q1001')
-  await sees('Invoiced as')
-  await hides('Turn into an invoice')
 })
 
 test('an order is taken and invoiced in part, and what the shelf lacks is on back order', async ({ program }) => {
-  const { click, fill, press, sees, rows, ask } = program
+  const { click, fill, press, sees, hides, rows, ask } = program
   await openBooks(program)
   await ask('items:create', { code: 'BOLT', name: 'Bolt', unitPrice: 100, revenueAccountCode: '4000' })
   await ask('stock:track', { itemCode: 'BOLT' })
@@ -93,7 +90,7 @@ test('an order is taken and invoiced in part, and what the shelf lacks is on bac
   await click('Add line')
   await fill('Description', 'Carriage', 1)
   await click('Take the order')
-  await sees('Line 2: what does it cost?')
+  await sees('Line 2, Rate: this is needed.')
   await fill('Rate', '5', 1)
   await click('Take the order')
   await sees('Order taken.')
@@ -111,8 +108,10 @@ test('an order is taken and invoiced in part, and what the shelf lacks is on bac
   await fill('Invoice now', '2.125')
   await fill('Invoice now', '0', 1)
   await click('Make the draft')
-  await sees('Draft made, 8.88 still owed.')
-  await click('Sales orders')
+  await sees('Draft made, 8.875 still owed.')
+  await press('Escape')
+  await hides('Invoice 1001')
+  await press('Escape')
   await expect
     .poll(() => rows('Sales orders'))
     .toEqual([['SO-0001', 'Ann', 'PO-5', '2026-03-09', '15.00', '12.88', 'open']])
@@ -121,16 +120,17 @@ test('an order is taken and invoiced in part, and what the shelf lacks is on bac
   await click('Invoice what is owed')
   await click('Make the draft')
   await sees('Draft made, and the order is complete.')
-  await click('1002')
   await click('Void')
   await click('Void it')
   await sees('Voided.')
-  await click('Sales orders')
+  await press('Escape')
+  await hides('Invoice 1002')
+  await press('Escape')
   await expect.poll(async () => (await rows('Sales orders'))[0]?.slice(5)).toEqual(['12.88', 'open'])
 })
 
 test('a quoted job is billed stage by stage until nothing is left', async ({ program }) => {
-  const { click, fill, press, sees, rows, ask } = program
+  const { click, fill, press, sees, hides, rows, ask } = program
   await openBooks(program)
   const lines = [
     { description: 'Counter', unitPrice: 20_000, revenueAccountCode: '4000' },
@@ -145,7 +145,7 @@ test('a quoted job is billed stage by stage until nothing is left', async ({ pro
   await fill('Of the quote', '50')
   await fill('Of the quote', '5o', 1)
   await click('Save the schedule')
-  await sees('Stage 2: a percentage must be above zero')
+  await sees('Line 2, Of the quote: “5o” is no percentage.')
   await fill('Of the quote', '50', 1)
   await click('Save the schedule')
   await sees('Schedule saved.')
@@ -170,16 +170,16 @@ test('a quoted job is billed stage by stage until nothing is left', async ({ pro
     ])
   await press('Escape')
 
-  await click('Estimates')
-  await click('Q1001')
-  await click('Bill in stages')
   await sees('50% of the quote')
   await click('Invoice this')
   await fill('Amount, before tax', '')
   await click('Create the invoice')
   await sees('Draft invoice created. Nothing posted yet.')
-  await press('Escape')
-  await click('Estimates')
+  for (const closed of ['Invoice 1002', 'billing in stages', 'Quote total']) {
+    await sees(closed)
+    await press('Escape')
+    await hides(closed)
+  }
   await expect.poll(async () => (await rows('Estimates'))[0]?.[5]).toBe('invoiced')
   expect(await ask('progress:of', { estimateId: 1 })).toMatchObject({ billed: 30_001, remaining: 0 })
 })

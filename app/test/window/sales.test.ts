@@ -4,7 +4,7 @@ import { expect } from 'vitest'
 import { type Program, test } from './program'
 
 test('an invoice is written, issued, filed and paid in two parts; another is voided', async ({ program }) => {
-  const { click, fill, press, sees, hides, rows, company } = program
+  const { click, fill, press, sees, rows, company } = program
   await program.createCompany()
   await click('Invoices')
 
@@ -13,10 +13,11 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await fill('Name', 'Grand Pier Hotel')
   await fill('Terms, days', 'two weeks')
   await click('Create')
-  await sees('Terms must be a whole number of days')
+  await sees('Terms, days: “two weeks” is no whole number.')
   await fill('Terms, days', '14')
   await click('Create')
-  await sees('Customer added.')
+  await sees('Memo on the invoice')
+  await press('Escape')
 
   await click('Items')
   await click('New item')
@@ -24,7 +25,7 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await fill('Name', 'Sourdough loaf')
   await fill('Price', '8.5o')
   await click('Create')
-  await sees('That price cannot be read.')
+  await sees('Price: “8.5o” is no amount.')
   await fill('Price', '8.50')
   await click('Create')
   await sees('Item added.')
@@ -39,27 +40,29 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await fill('Description', 'Delivery', 1)
   await fill('Rate', '1o', 1)
   await click('Issue and save PDF')
-  await sees('Line 2: what does it cost?')
+  await sees('Line 2, Rate: “1o” is no amount.')
   await fill('Rate', '10', 1)
   // A name that nobody bears must not leave the invoice with whoever stood there before.
   await fill('Customer', 'Grand Peer')
   await click('Issue and save PDF')
-  await sees('Choose a customer.')
+  await sees('Customer: nothing in the list is called “Grand Peer”.')
   await fill('Customer', 'grand')
   await sees('Total 121.24')
-  // Something stands where the page should go. The next press takes up the same invoice.
+  // Something stands where the page should go.
   writeFileSync(join(company, 'Invoices/2026'), '')
   await press('Control+Enter')
-  await sees('The invoice is issued. Only its PDF is missing: press again to save it.')
+  await sees('Issued, but its PDF could not be saved')
   rmSync(join(company, 'Invoices/2026'))
-  await click('Issue and save PDF')
-  await sees('Issued. PDF saved to Invoices/2026/1001 Grand Pier Hotel 2026-03-07.pdf')
+  await click('1001')
+  await click('Save PDF')
+  await sees('Saved to Invoices/2026/1001 Grand Pier Hotel 2026-03-07.pdf')
   expect(existsSync(join(company, 'Invoices/2026/1001 Grand Pier Hotel 2026-03-07.pdf'))).toBe(true)
 
   await pay(program, '21.24')
   await expect
     .poll(() => rows('Invoices'))
     .toEqual([['1001', 'Grand Pier Hotel', '2026-03-07', '2026-03-21', '121.24', '100.00', 'part paid', 'saved']])
+  await click('1001')
   await pay(program)
   await expect.poll(async () => (await rows('Invoices'))[0]?.slice(4)).toEqual(['121.24', '', 'paid', 'saved'])
 
@@ -70,22 +73,21 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await sees('Draft saved.')
   await click('1002')
   await click('Issue')
-  await sees('Issued and filed.')
-  await click('1002')
+  await sees('Issued. PDF saved')
   await click('Void')
   await click('Void it')
-  await sees('Voided.')
-  await hides('issued')
+  await sees('Status void')
 })
 
-async function pay({ click, fill, sees, hides }: Program, amount?: string): Promise<void> {
+/** Records a payment on the invoice that is open, and goes back to the list. */
+async function pay({ click, fill, press, sees, hides }: Program, amount?: string): Promise<void> {
   await hides('Payment recorded.')
-  await click('1001')
   await click('Record payment')
   await sees('Payment on 1001')
   if (amount) await fill('Amount', amount)
   await click('Record')
   await sees('Payment recorded.')
+  await press('Escape')
 }
 
 test('stock is tracked, counted and tied back to its account', async ({ program }) => {
@@ -116,7 +118,7 @@ test('stock is tracked, counted and tied back to its account', async ({ program 
   await fill('Counted', '1s')
   await fill('Why', 'broken in the van')
   await click('Record the count')
-  await sees('That count cannot be read.')
+  await sees('Counted: “1s” is no quantity.')
   await fill('Counted', '18')
   await fill('Date', '2/28/26')
   await click('Record the count')
@@ -125,7 +127,7 @@ test('stock is tracked, counted and tied back to its account', async ({ program 
     .poll(() => rows('Stock'))
     .toEqual([
       ['TIN', 'Gift tin', '18', '3.50', '63.00', '1300', 'Count'],
-      ['Total', '', '', '63.00', '', ''],
+      ['Total', '63.00', '', ''],
     ])
 
   await click('Gift tin')
