@@ -13,8 +13,10 @@ export interface LinesForm<Line extends object, Preset> {
   line(preset?: Preset): Line
   /** What the lines begin with, in place of blank ones. */
   presets?: readonly Preset[]
-  /** How many lines there are at least: a blank one takes the place of the last that is removed. */
+  /** How many lines there are at least. */
   least?: number
+  /** Refuses to remove one of these. Without it, a blank line takes its place. */
+  tooFew?: string
   /** Stands in place of the button that removes a line, for one that has to stay. */
   stays?(line: Line): Drawable
   /** What the button says that adds a line. */
@@ -136,8 +138,8 @@ export class TypedLines<Line extends object, Preset> extends Piece {
     return line
   }
 
-  /** There are always as many lines to type in as the form needs. */
   remove(line: Line): void {
+    if (this.form.tooFew && this.lines.length <= this.#least) throw new Error(this.form.tooFew)
     const at = this.lines.indexOf(line)
     this.lines.splice(at, 1)
     this.#rows.get(line)?.remove()

@@ -46,6 +46,7 @@ export const entryLines = (presets?: EntryLine[]) =>
     label: 'Lines of the entry',
     add: 'Add line',
     least: 2,
+    tooFew: 'An entry needs at least two lines: something given and something received.',
     presets,
     line: newLine,
     beside: (typed) => html`${button('Balance it', () => balanceIt(typed), 'sm')} ${live(() => strip(typed.lines))}`,
