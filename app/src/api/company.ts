@@ -10,7 +10,7 @@ import { type Books, getMeta, setMeta, transact, value } from '../core/ledger/bo
 import { getLockDate } from '../core/ledger/open-period'
 import { DEFAULT_COA } from '../core/ledger/seed-coa'
 import { type CompanyInfo, type Engine, onBooks } from './engine'
-import { currentCompany, hasBooks } from './folder'
+import { hasBooks, refreshCompany } from './folder'
 
 export const company = {
   async 'company:new'(engine: Engine): Promise<CompanyInfo | null> {
@@ -42,7 +42,7 @@ export const company = {
     return { ...engine.openCompanyFolder(await homeOf(copy, dir)), openedFrom: copy.name }
   },
 
-  'company:current': (engine: Engine): CompanyInfo | null => currentCompany(engine),
+  'company:current': (engine: Engine): CompanyInfo | null => refreshCompany(engine),
 
   'company:today': onBooks((db) => ({
     today: today(),

@@ -36,7 +36,7 @@ export function openCompanyFolder(engine: Engine, dir: string, begin?: (db: Book
     if (isNew) removeBooks(file)
     throw error
   }
-  return currentCompany(engine) as CompanyInfo
+  return refreshCompany(engine) as CompanyInfo
 }
 
 export function closeCompany(engine: Engine): boolean {
@@ -93,8 +93,9 @@ function removeBooks(file: string): void {
   for (const part of [file, `${file}-wal`, `${file}-shm`]) rmSync(part, { force: true })
 }
 
-export function currentCompany(engine: Engine): CompanyInfo | null {
-  const inTheWay = obstacle(engine)
+/** The company that is open, once its books have been looked after. */
+export function refreshCompany(engine: Engine): CompanyInfo | null {
+  const inTheWay = refreshBooks(engine)
   if (!engine.company) return null
   const { db, dir } = engine.company
   return { dir, name: getMeta(db, 'company_name') || basename(dir), ...inTheWay }
@@ -103,10 +104,10 @@ export function currentCompany(engine: Engine): CompanyInfo | null {
 const isCopy = ({ db, dir }: OpenCompany): boolean => db.name !== join(dir, COMPANY_FILE)
 
 /**
- * What keeps the open books from being written to. When that has changed since they were opened, or another file lies in
- * their place, they are opened anew.
+ * Opens the books anew when another file lies in their place, or when the folder has passed to another machine or come
+ * back since. Gives what keeps them from being written to, or null.
  */
-function obstacle(engine: Engine): Obstacle | null {
+function refreshBooks(engine: Engine): Obstacle | null {
   const { folders, company } = engine
   if (!folders || !company) return null
   const { dir } = company
@@ -139,5 +140,5 @@ const CHANGES_NO_BOOKS = new Set([
 export function folderRefuses(engine: Engine, op: string, payload?: object | null): string | null {
   const asksForSettings = op.endsWith(':settings') && !Object.keys(payload ?? {}).length
   if (asksForSettings || CHANGES_NO_BOOKS.has(op) || needs(op)?.endsWith('.read')) return null
-  return obstacle(engine)?.folderMessage ?? null
+  return refreshBooks(engine)?.folderMessage ?? null
 }

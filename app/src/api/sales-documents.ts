@@ -17,7 +17,7 @@ import { salesTaxReportCash } from '../core/sales/sales-tax-cash'
 import { renderStatementHtml } from '../core/sales/statement-page'
 import { customerStatement, type StatementRequest, statementRun } from '../core/sales/statements'
 import { taxPeriods } from '../core/sales/tax-periods'
-import { depositCheck, listUndeposited, undepositedAccount } from '../core/sales/undeposited'
+import { depositCheck, ensureUndeposited, listUndeposited } from '../core/sales/undeposited'
 import type { VoidOptions } from '../core/trade/voiding'
 import { savePage } from './document-pages'
 import { type ById, type Engine, onBooks } from './engine'
@@ -38,7 +38,7 @@ export const salesDocuments = {
   'credits:open': onBooks(openCredits),
 
   'deposits:account': onBooks((db) => {
-    const { code, name } = undepositedAccount(db)
+    const { code, name } = ensureUndeposited(db)
     return { code, name }
   }),
   'deposits:waiting': onBooks(listUndeposited),

@@ -9,7 +9,11 @@ interface ByEstimate {
 }
 
 export function sendEstimate(db: Books, { estimateId, on }: ByEstimate & { on?: string | null }): true {
-  const { id } = uninvoiced(db, estimateId, (number, invoiceId) => `${number} has already become invoice ${invoiceId}`)
+  const { id } = uninvoicedEstimate(
+    db,
+    estimateId,
+    (number, invoiceId) => `${number} has already become invoice ${invoiceId}`,
+  )
   const sentAt = readDay(on, 'The date sent')
   update(db, 'estimates', id, { status: 'sent', sent_at: sentAt })
   return true
@@ -37,14 +41,14 @@ export function decideEstimate(db: Books, { estimateId, on, reason, ...decision 
 
 /** Puts an answered quote back in play, as one that waits for its answer. */
 export function reopenEstimate(db: Books, { estimateId }: ByEstimate): true {
-  const { id } = uninvoiced(db, estimateId, insteadOf('reopening'))
+  const { id } = uninvoicedEstimate(db, estimateId, insteadOf('reopening'))
   update(db, 'estimates', id, { status: 'sent', ...UNDECIDED })
   return true
 }
 
 /** Takes a quote back to a draft, so that it can be corrected under the number it has. */
 export function reviseEstimate(db: Books, { estimateId }: ByEstimate): true {
-  const { id } = uninvoiced(db, estimateId, insteadOf('revising'))
+  const { id } = uninvoicedEstimate(db, estimateId, insteadOf('revising'))
   update(db, 'estimates', id, { status: 'draft', sent_at: null, ...UNDECIDED })
   return true
 }
@@ -64,7 +68,11 @@ export function deleteEstimate(db: Books, { estimateId }: ByEstimate): true {
 }
 
 /** A quote that is not fully invoiced. One that is refuses: in the given words, if a single invoice took it whole. */
-export function uninvoiced(db: Books, id: number, refusal: (number: string, invoiceId: number) => string): EstimateRow {
+export function uninvoicedEstimate(
+  db: Books,
+  id: number,
+  refusal: (number: string, invoiceId: number) => string,
+): EstimateRow {
   const estimate = existingEstimate(db, id)
   const { number, status, invoice_id } = estimate
   if (status !== 'converted') return estimate

@@ -4,7 +4,7 @@ import { dayFrom } from '../input'
 import { type Books, rows, transact, update } from '../ledger/books'
 import { createInvoice } from '../sales/invoice-writing'
 import type { LineInput } from '../sales/lines'
-import { refuseBilled, refuseDeclined, uninvoiced } from './estimate-decisions'
+import { refuseBilled, refuseDeclined, uninvoicedEstimate } from './estimate-decisions'
 import type { EstimateLineRow, EstimateRow } from './estimates'
 
 export interface Conversion {
@@ -18,7 +18,7 @@ export interface Conversion {
 }
 
 export function convertEstimate(db: Books, { estimateId, issueDate, dueDate, issue, memo }: Conversion): number {
-  const estimate = uninvoiced(
+  const estimate = uninvoicedEstimate(
     db,
     estimateId,
     (number, invoiceId) => `${number} has already become invoice ${invoiceId}`,

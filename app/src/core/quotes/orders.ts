@@ -2,7 +2,7 @@
 import { dayFrom, listFrom, oneOf, textOf, wholeNumber } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, hasTable, insert, row, rows, transact, value } from '../ledger/books'
-import { type NumberSeries, takeNumber } from '../ledger/numbering'
+import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { USUAL } from '../ledger/seed-coa'
 import { ADDRESSEE, type Addressee, existingCustomer } from '../sales/customers'
 import type { InvoiceRow } from '../sales/invoices'
@@ -53,8 +53,7 @@ export interface NewOrder {
 
 const NUMBERS: NumberSeries = { name: 'so', prefix: 'SO-', first: 1 }
 
-/** Takes the next number: called only where the order is written. */
-export const nextSoNumber = (db: Books): string => takeNumber(db, NUMBERS)
+export const nextSoNumber = (db: Books): string => nextNumber(db, NUMBERS)
 
 export function createSalesOrder(db: Books, order: NewOrder): number {
   const orderDate = dayFrom(order.orderDate, 'An order needs a date, as YYYY-MM-DD')
@@ -67,7 +66,7 @@ export function createSalesOrder(db: Books, order: NewOrder): number {
 
   return transact(db, () => {
     const id = insert(db, 'sales_orders', {
-      number: nextSoNumber(db),
+      number: takeNumber(db, NUMBERS),
       customer_id: customer.id,
       order_date: orderDate,
       promised_date: promisedDate,

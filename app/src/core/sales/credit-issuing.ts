@@ -8,7 +8,7 @@ import type { OtherAccounts } from '../trade/accounts'
 import { type Part, postDocument } from '../trade/posting'
 import { type VoidOptions, voidDocument, voidingOf } from '../trade/voiding'
 import { existingCredit } from './credit-notes'
-import { partOf } from './lines'
+import { asPart } from './lines'
 
 /** The note then stands in receivables as credit that can be used. */
 export function issueCreditMemo(db: Books, id: number, accounts: OtherAccounts = {}) {
@@ -28,7 +28,7 @@ export function issueCreditMemo(db: Books, id: number, accounts: OtherAccounts =
       source: kind === 'writeoff' ? 'writeoff' : 'credit_memo',
       classId: note.class_id,
       whole: { side: 'credit', accountId: receivables.id, memo: `${number} ${customer_name}` },
-      parts: [...note.lines.map(partOf), ...taxBack],
+      parts: [...note.lines.map(asPart), ...taxBack],
     })
     update(db, 'credit_memos', note.id, { status: 'issued', entry_id: entryId, issued_at: now() })
     return { entryId, subtotal, tax, total }

@@ -8,7 +8,7 @@ import { type OtherAccounts, receivablesAccount, taxAccount } from '../trade/acc
 import { postDocument } from '../trade/posting'
 import { type VoidOptions, voidDocument, voidingOf } from '../trade/voiding'
 import { existingInvoice } from './invoices'
-import { partOf } from './lines'
+import { asPart } from './lines'
 
 export interface InvoiceIssueResult {
   entryId: number
@@ -37,7 +37,7 @@ export function issueInvoice(db: Books, id: number, accounts: OtherAccounts = {}
       source: 'invoice',
       classId: invoice.class_id,
       whole: { side: 'debit', accountId: receivables.id, memo: `${number} ${customer_name}` },
-      parts: [...invoice.lines.map(partOf), ...owedTax],
+      parts: [...invoice.lines.map(asPart), ...owedTax],
     })
     update(db, 'invoices', invoice.id, { status: 'issued', entry_id: entryId, issued_at: now() })
     const sold = postCostOfSale(db, {

@@ -90,7 +90,7 @@ function revenueAccountOf(db: Books, { revenueAccountCode: code }: LineInput, it
 export const taxRateFrom = (given: unknown): number => wholeFrom(given, 'The tax rate must be whole basis points', 0)
 
 /** What a line brings to the entry of its document. */
-export const partOf = ({ revenue_account_id, class_id, amount_cents }: DocumentLineRow): Part => ({
+export const asPart = ({ revenue_account_id, class_id, amount_cents }: DocumentLineRow): Part => ({
   accountId: revenue_account_id,
   classId: class_id,
   amountCents: amount_cents,

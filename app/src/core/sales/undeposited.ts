@@ -22,9 +22,6 @@ export function ensureUndeposited(db: Books): AccountRow {
   return account
 }
 
-/** The same, for whoever only asks which account it is. */
-export const undepositedAccount = ensureUndeposited
-
 const accountByName = (db: Books): AccountRow | null =>
   row(
     db,
