@@ -6,9 +6,9 @@ import Database from 'better-sqlite3'
 import { expect, test } from 'vitest'
 import { createApi } from '../../src/api'
 import { type Books, rows, transact } from '../../src/core/ledger/books'
+import { chance, FIRST_DAY, LAST_DAY } from '../chance'
 import { hostWith } from '../host'
-import { calendar, chance, FIRST_DAY, furnish, happenings, LAST_DAY } from '../random-days'
-import { disagreements } from '../sub-ledgers'
+import { calendar, disagreements, furnish, happenings } from '../random-days'
 
 const by = chance(7)
 

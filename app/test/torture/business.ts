@@ -3,8 +3,9 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { COMPANY_FILE } from '../../src/core/folder/files'
 import { type Books, transact, value } from '../../src/core/ledger/books'
+import { chance } from '../chance'
 import { startComputer } from '../main/computer'
-import { calendar, chance, EARNED, furnish, happenings } from '../random-days'
+import { calendar, furnish, happenings, isEarned } from '../random-days'
 
 export type Business = Awaited<ReturnType<typeof openBusiness>>
 
@@ -17,7 +18,11 @@ export async function openBusiness(folder: string, seed = 1) {
 
   const by = chance(seed)
   // The door does with what happens all that it does with an operation of the program.
-  api.API['entries:happen'] = () => happenings[by.pick(calendar)]?.happen(db, by)
+  let name = ''
+  api.API['entries:happen'] = () => {
+    name = by.pick(calendar)
+    happenings[name]?.happen(db, by)
+  }
 
   return {
     db,
@@ -29,7 +34,7 @@ export async function openBusiness(folder: string, seed = 1) {
         () => null,
         (error: Error) => error.message,
       )
-      return refusal && EARNED.test(refusal) ? null : refusal
+      return refusal && isEarned(name, refusal) ? null : refusal
     },
   }
 }

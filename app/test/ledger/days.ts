@@ -1,0 +1,52 @@
+/** Random days in the journal. */
+import { addDays } from '../../src/core/dates'
+import { type Books, change, rows } from '../../src/core/ledger/books'
+import { createClass } from '../../src/core/ledger/classes'
+import { correctEntry, type LineRequest, postEntry } from '../../src/core/ledger/journal'
+import { unlockThrough } from '../../src/core/ledger/open-period'
+import { type Chance, FIRST_DAY, POSTING, type RoomDays } from '../chance'
+
+export function furnish(db: Books): void {
+  for (const code of ['EAST', 'WEST']) createClass(db, { code, name: code })
+}
+
+function anyCost(by: Chance): LineRequest[] {
+  const cents = 1 + by.below(90_000)
+  return [
+    { code: by.pick(['6600', '6810']), debit: cents },
+    { code: '1000', credit: cents },
+  ]
+}
+
+export const happenings: RoomDays['happenings'] = {
+  'an entry': {
+    often: 4,
+    happen: (db, by) => void postEntry(db, { date: by.day(), memo: 'Chance', lines: anyCost(by) }),
+    earns: POSTING,
+  },
+  'a corrected entry': {
+    often: 2,
+    happen(db, by) {
+      const manual = rows<{ id: number }>(
+        db,
+        "SELECT id FROM journal_entries WHERE source = 'manual' ORDER BY id DESC LIMIT 30",
+      )
+      correctEntry(db, by.pick(manual)?.id ?? 0, { date: by.day(), lines: anyCost(by) })
+    },
+    earns: ['No entry 0', 'already reversed', ...POSTING],
+  },
+  'a closed period': {
+    often: 1,
+    happen: (db, by) => unlockThrough(db, by.pick([null, null, addDays(FIRST_DAY, by.below(60))])),
+  },
+  // What sells or costs nothing then still goes through; the rest fails half way, after its first entry is posted.
+  'an account that takes no entries for a while': {
+    often: 1,
+    happen: (db, by) =>
+      void change(db, "UPDATE accounts SET archived_at = ? WHERE code = '5000'", by.pick([null, null, 'today'])),
+  },
+}
+
+export const counts = ['SELECT COUNT(*) FROM journal_entries']
+
+export const tieBacks = {}

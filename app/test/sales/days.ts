@@ -1,0 +1,209 @@
+/** Random days of selling. */
+import { laterOf } from '../../src/core/dates'
+import { type Books, value } from '../../src/core/ledger/books'
+import { arAging } from '../../src/core/sales/ageing'
+import { issueCreditMemo, voidCreditMemo } from '../../src/core/sales/credit-issuing'
+import { customerCredit, getCreditMemo } from '../../src/core/sales/credit-notes'
+import { applyCredit, refundCredit, unapplyCredit } from '../../src/core/sales/credit-using'
+import { createCreditMemo } from '../../src/core/sales/credit-writing'
+import { createCustomer } from '../../src/core/sales/customers'
+import { createDeposit, voidDeposit } from '../../src/core/sales/depositing'
+import { getDeposit } from '../../src/core/sales/deposits'
+import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
+import { createInvoice } from '../../src/core/sales/invoice-writing'
+import { getInvoice } from '../../src/core/sales/invoices'
+import { recordPayment } from '../../src/core/sales/payments'
+import { salesTaxReport } from '../../src/core/sales/sales-tax'
+import { statementRun } from '../../src/core/sales/statements'
+import { depositCheck, listUndeposited } from '../../src/core/sales/undeposited'
+import { anyId, anyPartOf, type Chance, classify, FIRST_DAY, ITEMS, LAST_DAY, POSTING, type RoomDays } from '../chance'
+import { classOn, ledgerOf, standing, sum } from '../plain-sums'
+
+export function furnish(db: Books): void {
+  for (const name of ['Ann', 'Ben', 'Cay']) createCustomer(db, { name })
+}
+
+/** Quantities and rates at which half a cent is often left over. */
+const anyQuantity = (by: Chance): number => by.pick([500, 2500, 1 + by.below(4000)])
+const anyTaxRate = (by: Chance): number => by.pick([0, 825, 5000])
+
+export const happenings: RoomDays['happenings'] = {
+  'an invoice': {
+    often: 8,
+    happen(db, by) {
+      const id = createInvoice(db, {
+        customerId: 1 + by.below(3),
+        issueDate: by.day(),
+        taxRateBp: anyTaxRate(by),
+        lines: by.some(() => ({
+          itemCode: by.pick(ITEMS),
+          qty: anyQuantity(by),
+          unitPrice: by.below(900),
+          taxable: by.below(2) === 0,
+        })),
+      })
+      classify(db, by, 'invoices', id, 'invoice_id', 'invoice_lines')
+      issueInvoice(db, id)
+    },
+    // An invoice for nothing has no lines to post.
+    earns: ['at least two lines', ...POSTING],
+  },
+  'a payment': {
+    often: 6,
+    happen(db, by) {
+      const invoiceId = anyId(db, by, 'invoices', 'issued')
+      const owed = getInvoice(db, invoiceId)?.totals.balance ?? 0
+      const depositAccountCode = by.pick(['1000', '1100'])
+      recordPayment(db, { invoiceId, date: by.day(), amount: anyPartOf(owed, by), depositAccountCode })
+    },
+    earns: ['No invoice 0', 'positive whole', 'is more than the', ...POSTING],
+  },
+  'a voided invoice': {
+    often: 3,
+    happen: (db, by) => void voidInvoice(db, anyId(db, by, 'invoices', 'issued'), { date: by.day() }),
+    earns: ['No invoice 0', 'payments against it', ...POSTING],
+  },
+  'a credit note': {
+    often: 4,
+    happen(db, by) {
+      const kind = by.pick(['credit', 'credit', 'writeoff'] as const)
+      const id = createCreditMemo(db, {
+        customerId: 1 + by.below(3),
+        memoDate: by.day(),
+        kind,
+        taxRateBp: kind === 'credit' ? anyTaxRate(by) : 0,
+        reason: 'Chance',
+        lines: by.some(() => ({ itemCode: by.pick(ITEMS), qty: anyQuantity(by), unitPrice: by.below(900) })),
+      })
+      classify(db, by, 'credit_memos', id, 'credit_id', 'credit_memo_lines')
+      issueCreditMemo(db, id)
+    },
+    earns: ['to be for something', ...POSTING],
+  },
+  'credit set against an invoice': {
+    often: 4,
+    happen(db, by) {
+      const note = getCreditMemo(db, anyId(db, by, 'credit_memos', 'issued'))
+      const invoiceId = anyId(db, by, 'invoices', 'issued')
+      const most = Math.min(note?.totals.remaining ?? 0, getInvoice(db, invoiceId)?.totals.balance ?? 0)
+      applyCredit(db, { creditId: note?.id ?? 0, invoiceId, amount: anyPartOf(most, by), date: by.day() })
+    },
+    earns: ['No credit note 0', 'No invoice 0', 'between customers', 'positive whole', 'which is less than'],
+  },
+  'credit taken off again': {
+    often: 1,
+    happen: (db) => void unapplyCredit(db, value(db, 'SELECT MAX(id) FROM credit_applications') ?? 0),
+    earns: ['No credit application 0'],
+  },
+  'a refund': {
+    often: 1,
+    happen(db, by) {
+      const creditId = anyId(db, by, 'credit_memos', 'issued')
+      refundCredit(db, { creditId, date: by.day(), amount: 1 + by.below(500) })
+    },
+    earns: ['No credit note 0', 'left on it', ...POSTING],
+  },
+  'a voided credit note': {
+    often: 1,
+    happen: (db, by) => void voidCreditMemo(db, anyId(db, by, 'credit_memos', 'issued'), { date: by.day() }),
+    earns: ['No credit note 0', 'already set against', ...POSTING],
+  },
+  'a deposit': {
+    often: 3,
+    happen(db, by) {
+      const date = by.day()
+      const waiting = listUndeposited(db).rows.filter(({ paid_date }) => paid_date <= date)
+      const paymentIds = waiting.slice(by.below(3), 6).map(({ id }) => id)
+      const others = by.pick([[], [{ accountCode: '4900', amount: 1 + by.below(500) }]])
+      createDeposit(db, { date, paymentIds, others })
+    },
+    earns: ['at least one payment', ...POSTING],
+  },
+  'a voided deposit': {
+    often: 1,
+    happen(db, by) {
+      const id = anyId(db, by, 'deposits', 'posted')
+      const date = laterOf(by.day(), getDeposit(db, id)?.deposit_date ?? '')
+      voidDeposit(db, id, { date, reason: 'Chance' })
+    },
+    earns: ['No deposit 0', ...POSTING],
+  },
+}
+
+export const counts = [
+  'SELECT COUNT(*) FROM payments',
+  "SELECT COUNT(*) FROM invoices WHERE status = 'issued'",
+  "SELECT COUNT(*) FROM credit_memos WHERE status = 'issued'",
+  'SELECT COUNT(*) FROM credit_applications',
+  'SELECT COUNT(*) FROM credit_refunds',
+  'SELECT COUNT(*) FROM deposit_lines WHERE voided = 0',
+]
+
+const INVOICES = `SELECT entry_id, issue_date AS dated, tax_rate_bp AS rate, amount_cents AS amount,
+  amount_cents * taxable AS taxed FROM invoices i JOIN invoice_lines l ON l.invoice_id = i.id`
+const CREDIT_NOTES = `SELECT entry_id, memo_date AS dated, tax_rate_bp AS rate, amount_cents AS amount,
+  amount_cents * taxable AS taxed FROM credit_memos n JOIN credit_memo_lines l ON l.credit_id = n.id`
+const BANKED = `SELECT entry_id, deposit_date AS dated, 0 AS rate, amount_cents AS amount, 0 AS taxed
+  FROM deposits d JOIN deposit_lines l ON l.deposit_id = d.id WHERE payment_id IS NOT NULL`
+
+/** A voided invoice keeps the credit that was set against it, which then counts for nothing. */
+const creditOnVoidInvoices = (db: Books): number =>
+  sum(
+    db,
+    `SELECT SUM(amount_cents) FROM credit_applications a JOIN invoices i ON i.id = a.invoice_id
+     WHERE i.status = 'void'`,
+  )
+
+/** What the first class has been credited: as revenue given back, or as bad debts. */
+const creditedTo = (db: Books, kind: string): number =>
+  sum(
+    db,
+    `SELECT SUM(amount_cents) FROM credit_memos n JOIN credit_memo_lines l ON l.credit_id = n.id
+     WHERE status = 'issued' AND kind = @kind AND IFNULL(l.class_id, n.class_id) = 1`,
+    { kind },
+  )
+
+export const tieBacks: RoomDays['tieBacks'] = {
+  receivables: (db, asOf) => [
+    standing(db, INVOICES, asOf) -
+      standing(db, CREDIT_NOTES, asOf) -
+      sum(db, 'SELECT SUM(amount_cents) FROM payments WHERE paid_date <= @asOf', { asOf }) +
+      sum(db, 'SELECT SUM(amount_cents) FROM credit_refunds WHERE refund_date <= @asOf', { asOf }),
+    ledgerOf(db, '1200', asOf),
+  ],
+  'undeposited funds': (db, asOf) => [
+    sum(
+      db,
+      `SELECT SUM(amount_cents) FROM payments p JOIN accounts a ON a.id = p.deposit_account_id
+       WHERE a.code = '1100' AND paid_date <= @asOf`,
+      { asOf },
+    ) - standing(db, BANKED, asOf),
+    ledgerOf(db, '1100', asOf),
+  ],
+  // When every payment and void has happened, what is owed or waits is what the reports list.
+  'the check of undeposited funds': (db) => [
+    depositCheck(db, { asOf: LAST_DAY }).listed,
+    ledgerOf(db, '1100', LAST_DAY),
+  ],
+  'receivables ageing': (db) => [
+    arAging(db, { asOf: LAST_DAY }).total - customerCredit(db).available - creditOnVoidInvoices(db),
+    ledgerOf(db, '1200', LAST_DAY),
+  ],
+  statements: (db) => [
+    statementRun(db, { asOf: LAST_DAY }).totals.due - creditOnVoidInvoices(db),
+    ledgerOf(db, '1200', LAST_DAY),
+  ],
+  'sales tax': (db) => [
+    salesTaxReport(db, { from: FIRST_DAY, to: LAST_DAY }).totals.tax,
+    0 - ledgerOf(db, '2200', LAST_DAY),
+  ],
+  'what a class sold': (db) => [
+    sum(
+      db,
+      `SELECT SUM(amount_cents) FROM invoices i JOIN invoice_lines l ON l.invoice_id = i.id
+       WHERE status = 'issued' AND IFNULL(l.class_id, i.class_id) = 1`,
+    ) - creditedTo(db, 'credit'),
+    0 - classOn(db, '4000'),
+  ],
+  'what a class was never paid': (db) => [creditedTo(db, 'writeoff'), classOn(db, '6450')],
+}
