@@ -1,4 +1,4 @@
-/** Holds the arrows of the house: which floor, and which room of the engine, may build on which. */
+/** Holds the arrows of the house: which floor, and which room of the engine, may build on which, also through SQL. */
 import { readdirSync, readFileSync } from 'node:fs'
 import { join, posix } from 'node:path'
 import { expect, test } from 'vitest'
@@ -59,9 +59,11 @@ function arrows(file: string): Arrow[] {
   })
 }
 
-const all = readdirSync(source, { recursive: true, encoding: 'utf8' })
+const files = readdirSync(source, { recursive: true, encoding: 'utf8' })
   .filter((file) => /\.[jt]s$/.test(file))
-  .flatMap((file) => arrows(file.replaceAll('\\', '/')))
+  .map((file) => file.replaceAll('\\', '/'))
+
+const all = files.flatMap(arrows)
 
 test('a floor builds only on the floors below it', () => {
   const floorOf = (path: string) => path.split('/')[0] ?? ''
@@ -73,17 +75,52 @@ test('a floor builds only on the floors below it', () => {
   expect(crossing.map(({ line }) => line)).toEqual([])
 })
 
+const roomOf = (path: string) => /^core\/([^/]+)\//.exec(path)?.[1]
+
+const mayReach = (room: string, other: string): boolean =>
+  room === other || other === 'ledger' || Boolean(ROOMS[room]?.includes(other))
+
 test('a room of the engine builds only on itself, the ledger and the rooms it names', () => {
-  const roomOf = (path: string) => /^core\/([^/]+)\//.exec(path)?.[1]
   const crossing = all.filter(({ from, to }) => {
     const [room, other] = [roomOf(from), roomOf(to)]
-    if (!room || room === other) return false
-    if (!other) return to === 'core/migrations'
-    return other !== 'ledger' && !ROOMS[room]?.includes(other)
+    if (!room) return false
+    return other ? !mayReach(room, other) : to === 'core/migrations'
   })
   expect(crossing.map(({ line }) => line)).toEqual([])
 
   const names = Object.keys(ROOMS)
   const circular = names.filter((room, place) => ROOMS[room]?.some((other) => !names.slice(0, place).includes(other)))
   expect(circular).toEqual([])
+})
+
+/** Where a table's name stands: behind a word of SQL, or where the engine's own functions take it. */
+const TABLE = /\b(?:FROM|JOIN|INTO|UPDATE|REFERENCES)\s+(\w+)|\(\s*db,\s*'(\w+)'/g
+
+/** What a room reaches against the arrows, and why. */
+const AGAINST: Record<string, string[]> = {
+  // A movement of goods points at the invoice or the bill that moved them, whose rooms build on the stock.
+  'core/stockroom/tables.ts': ['bills', 'invoices'],
+}
+
+test('a room reaches the tables of another only where it may build on it', async () => {
+  const ownerOf = new Map<string, string>()
+  for (const file of files.filter((file) => /^core\/\w+\/tables\.ts$/.test(file))) {
+    const declared: Record<string, object> = await import(join(source, file))
+    const tables = Object.values(declared).flatMap((group) => Object.entries(group))
+    for (const [name, table] of tables) if (table.columns) ownerOf.set(name, roomOf(file) ?? '')
+  }
+  expect(ownerOf.get('journal_lines')).toBe('ledger')
+
+  const crossing = files.flatMap((file) => {
+    const room = roomOf(file)
+    if (!room) return []
+    const text = readFileSync(join(source, file), 'utf8')
+    return [...text.matchAll(TABLE)].flatMap(({ 1: inQuery, 2: given, index }) => {
+      const table = inQuery ?? given ?? ''
+      const owner = ownerOf.get(table)
+      if (!owner || mayReach(room, owner) || AGAINST[file]?.includes(table)) return []
+      return `app/src/${file}:${text.slice(0, index).split('\n').length}: ${table} belongs to ${owner}`
+    })
+  })
+  expect(crossing).toEqual([])
 })

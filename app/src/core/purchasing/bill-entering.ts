@@ -41,7 +41,7 @@ export function enterBill(db: Books, id: number, accounts: OtherAccounts = {}): 
       })),
     })
     update(db, 'bills', bill.id, { status: 'entered', entry_id: entryId, entered_at: now() })
-    const { moves } = receiveFromBill(db, { billId: bill.id, date, entryId })
+    const { moves } = receiveFromBill(db, { billId: bill.id, date, entryId, lines: bill.lines })
     return { entryId, total: totals.total, stockMoves: moves }
   })
 }

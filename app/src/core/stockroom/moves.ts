@@ -29,7 +29,9 @@ export const movesOf = (db: Books, itemId: number, period: Period): StockMove[] 
     ...endsOf(period),
   )
 
-export type NewMove = Omit<StockMove, 'id' | 'bill_id' | 'invoice_id' | 'created_at'> & { invoice_id?: number }
+/** It names the document that moved the goods, if there is one. */
+export type NewMove = Omit<StockMove, 'id' | 'bill_id' | 'invoice_id' | 'created_at'> &
+  Partial<Pick<StockMove, 'bill_id' | 'invoice_id'>>
 
 export const recordMove = (db: Books, move: NewMove): number => insert(db, 'stock_moves', move)
 

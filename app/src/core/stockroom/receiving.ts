@@ -1,25 +1,44 @@
 /** Goods that come in on bills, and go back when a bill is voided. The bill's own entry carries their value. */
-import { type Books, change } from '../ledger/books'
-import { type Returned, returnGoods } from './moves'
+import { type Books, value } from '../ledger/books'
+import { type Returned, recordMove, returnGoods } from './moves'
 
 interface BillReceipt extends Returned {
   billId: number
 }
 
+/** A line of the bill, as far as it tells what came in. */
+export interface BoughtLine {
+  item_id: number | null
+  qty_milli: number | null
+  amount_cents: number
+  description: string
+}
+
 /** Records a receipt for each line of a tracked item, at what the line costs. */
-export function receiveFromBill(db: Books, { billId, date, entryId }: BillReceipt): { moves: number } {
-  const moves = change(
-    db,
-    `INSERT INTO stock_moves (item_id, moved_on, kind, qty_milli, value_cents, bill_id, entry_id, note)
-     SELECT l.item_id, ?, 'receipt', l.qty_milli, l.amount_cents, l.bill_id, ?, l.description
-     FROM bill_lines l JOIN items i ON i.id = l.item_id
-     WHERE l.bill_id = ? AND i.tracked = 1 AND l.qty_milli > 0 ORDER BY l.id`,
-    date,
-    entryId ?? null,
-    billId,
-  )
+export function receiveFromBill(
+  db: Books,
+  { billId, date, entryId, lines }: BillReceipt & { lines: BoughtLine[] },
+): { moves: number } {
+  let moves = 0
+  for (const { item_id, qty_milli, amount_cents, description } of lines) {
+    if (item_id === null || !qty_milli || qty_milli < 0 || !isTracked(db, item_id)) continue
+    recordMove(db, {
+      item_id,
+      moved_on: date,
+      kind: 'receipt',
+      qty_milli,
+      value_cents: amount_cents,
+      bill_id: billId,
+      entry_id: entryId ?? null,
+      note: description,
+    })
+    moves += 1
+  }
   return { moves }
 }
+
+const isTracked = (db: Books, itemId: number): boolean =>
+  value(db, 'SELECT tracked FROM items WHERE id = ?', itemId) === 1
 
 /** Sends back all that a voided bill brought. */
 export const unreceiveBill = (db: Books, { billId, ...returned }: BillReceipt) =>
