@@ -8,6 +8,9 @@ import { SHIPPED } from './order-fulfilment'
 /** Why an order closes by itself. */
 export const IN_FULL = 'invoiced in full'
 
+/** The present moment as an order notes its steps, to the millisecond: "2026-03-31T14:05:09.120Z". */
+export const stepTime = (): string => new Date().toISOString()
+
 /** The orders as they stand, for a query to select from that is also given what `openAgain` finds. */
 export const ORDERS = `(
   SELECT id, number, customer_id, order_date, promised_date, IIF(again, 'open', status) AS status, memo, ship_to,

@@ -3,7 +3,7 @@ import { textOf } from '../input'
 import { type Books, update } from '../ledger/books'
 import { unitsOf } from '../stockroom/stock'
 import { fulfilment } from './order-fulfilment'
-import { IN_FULL } from './order-status'
+import { IN_FULL, stepTime } from './order-status'
 import { existingOrder, type OrderRow } from './orders'
 
 interface OrderStep {
@@ -21,7 +21,7 @@ export function openSalesOrder(db: Books, { soId, on }: Omit<OrderStep, 'reason'
   if (status === 'closed')
     throw new Error(`Order ${number} is closed. Take a new order rather than re-opening this one.`)
   if (status === 'open') return false
-  update(db, 'sales_orders', id, { status: 'open', opened_at: textOf(on) || now() })
+  update(db, 'sales_orders', id, { status: 'open', opened_at: textOf(on) || stepTime() })
   return true
 }
 
@@ -55,10 +55,8 @@ interface OrderEnd extends Omit<OrderStep, 'soId'> {
 }
 
 export const endOrder = (db: Books, id: number, { status, reason, on }: OrderEnd): void =>
-  void update(db, 'sales_orders', id, { status, close_reason: textOf(reason), closed_at: textOf(on) || now() })
+  void update(db, 'sales_orders', id, { status, close_reason: textOf(reason), closed_at: textOf(on) || stepTime() })
 
 export function refuseCancelled({ number, status }: OrderRow): void {
   if (status === 'cancelled') throw new Error(`Order ${number} was cancelled`)
 }
-
-const now = (): string => new Date().toISOString()

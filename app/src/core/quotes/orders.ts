@@ -10,7 +10,7 @@ import { type LineInput, readLines, type SalesLine } from '../sales/lines'
 import { insertLines } from '../trade/lines'
 import { existingEstimate } from './estimates'
 import { fulfilment, type OrderLine } from './order-fulfilment'
-import { ORDERS, openAgain } from './order-status'
+import { ORDERS, openAgain, stepTime } from './order-status'
 
 export const SO_STATUSES = ['draft', 'open', 'closed', 'cancelled'] as const
 export type OrderStatus = (typeof SO_STATUSES)[number]
@@ -76,7 +76,7 @@ export function createSalesOrder(db: Books, order: NewOrder): number {
       customer_ref: textOf(order.customerRef).trim(),
       job_id: wholeNumber(order.jobId),
       estimate_id: wholeNumber(order.estimateId),
-      opened_at: status === 'open' ? new Date().toISOString() : null,
+      opened_at: status === 'open' ? stepTime() : null,
     })
     insertLines(db, 'so_lines', { so_id: id }, lines)
     return id
