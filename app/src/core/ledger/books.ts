@@ -3,10 +3,18 @@ import type Database from 'better-sqlite3'
 
 /** The open books of one company. */
 export interface Books extends Database.Database {
-  /** Statements compiled once for the life of the connection, by their SQL or by what they write. */
+  /** Statements compiled once for the life of the connection, by their SQL. */
   prepared: Map<string, Database.Statement>
+  /** Those of `insert` and `update`, by their table. */
+  writers: Map<string, Writer[]>
   /** How many calls of `transact` are running inside each other. */
   depth: number
+}
+
+interface Writer {
+  verb: 'INSERT' | 'UPDATE'
+  columns: string[]
+  statement: Database.Statement
 }
 
 type Value = string | number | bigint | Uint8Array | null
@@ -40,27 +48,33 @@ export const insert = (db: Books, table: string, row: NamedValues): number =>
 export const update = (db: Books, table: string, id: number, row: NamedValues): number =>
   writing(db, 'UPDATE', table, row).run(...Object.values(row), id).changes
 
-/** The statement that writes just these columns. */
-function writing(db: Books, verb: 'INSERT' | 'UPDATE', table: string, row: NamedValues): Database.Statement {
+/** The statement that writes just these columns. They are compared one by one: joining them into a key takes longer. */
+function writing(db: Books, verb: Writer['verb'], table: string, row: NamedValues): Database.Statement {
   const columns = Object.keys(row)
-  const key = `${verb} ${table} ${columns}`
-  const found = db.prepared.get(key)
-  if (found) return found
+  const writers = db.writers.get(table) ?? []
+  const known = writers.find((writer) => writer.verb === verb && isSame(writer.columns, columns))
+  if (known) return known.statement
   const foreign = [table, ...columns].find((name) => !/^[a-z_]+$/.test(name))
   if (foreign !== undefined) throw new Error(`${JSON.stringify(foreign)} names no table and no column.`)
-  const sql =
+  const statement = db.prepare(
     verb === 'INSERT'
       ? `INSERT INTO ${table} (${columns}) VALUES (${columns.map(() => '?')})`
-      : `UPDATE ${table} SET ${columns.map((column) => `${column} = ?`)} WHERE id = ?`
-  return prepare(db, key, sql)
+      : `UPDATE ${table} SET ${columns.map((column) => `${column} = ?`)} WHERE id = ?`,
+  )
+  db.writers.set(table, [...writers, { verb, columns, statement }])
+  return statement
 }
 
-const statement = (db: Books, sql: string): Database.Statement => db.prepared.get(sql) ?? prepare(db, sql, sql)
+const isSame = (names: string[], others: string[]): boolean =>
+  names.length === others.length && names.every((name, place) => name === others[place])
 
-function prepare(db: Books, key: string, sql: string): Database.Statement {
-  const prepared = db.prepare(sql)
-  db.prepared.set(key, prepared)
-  return prepared
+function statement(db: Books, sql: string): Database.Statement {
+  let found = db.prepared.get(sql)
+  if (!found) {
+    found = db.prepare(sql)
+    db.prepared.set(sql, found)
+  }
+  return found
 }
 
 /**

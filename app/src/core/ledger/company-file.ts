@@ -5,7 +5,7 @@ import { migrateLedger } from './tables'
 
 /** Opens a company file, making it when it does not exist, with the ledger's own tables in place. */
 export function openCompany(path: string): Books {
-  const db = Object.assign(new Database(path), { prepared: new Map(), depth: 0 }) as Books
+  const db = Object.assign(new Database(path), { prepared: new Map(), writers: new Map(), depth: 0 }) as Books
   try {
     db.pragma('journal_mode = WAL')
     // An entry that the window called posted is still there after the plug is pulled.

@@ -69,9 +69,9 @@ export interface EntryView extends EntryRow {
 type CheckedLine = Pick<EntryLine, 'account_id' | 'debit_cents' | 'credit_cents' | 'memo' | 'class_id'>
 
 /** Posts an entry, all of it or nothing, and gives its id. Every check comes before the first row is written. */
-export function postEntry(db: Books, { memo, ...posting }: PostingRequest, origin: Origin = {}): number {
-  const date = dayFrom(posting.date, 'Entry date must be YYYY-MM-DD')
-  const lines = listFrom(posting.lines, 'An entry needs at least two lines', 2)
+export function postEntry(db: Books, request: PostingRequest, origin: Origin = {}): number {
+  const date = dayFrom(request.date, 'Entry date must be YYYY-MM-DD')
+  const lines = listFrom(request.lines, 'An entry needs at least two lines', 2)
 
   return transact(db, () => {
     checkOpenOn(db, date)
@@ -79,8 +79,8 @@ export function postEntry(db: Books, { memo, ...posting }: PostingRequest, origi
     checkBalance(checked)
     const entryId = insert(db, 'journal_entries', {
       entry_date: date,
-      memo: textOf(memo),
-      source: origin.source ?? labelOf(posting),
+      memo: textOf(request.memo),
+      source: origin.source ?? labelOf(request),
       reverses_id: origin.reversesId ?? null,
     })
     for (const line of checked) insert(db, 'journal_lines', { entry_id: entryId, dated: date, ...line })
@@ -91,7 +91,7 @@ export function postEntry(db: Books, { memo, ...posting }: PostingRequest, origi
 
 function labelOf({ source }: Pick<PostingRequest, 'source'>): string {
   const label = textOf(source ?? 'manual')
-  if (!SOURCES.some((own) => own === label)) return label
+  if (!(SOURCES as readonly string[]).includes(label)) return label
   throw new Error(`"${label}" is what the program calls entries of its own. Call this one by another word.`)
 }
 
