@@ -95,7 +95,7 @@ export const redrawSheets = () =>
 const isTouched = ({ element }: Layer): boolean => element.matches('.form.touched')
 
 /** Whether something that was typed would be lost if the window went away now. */
-export const hasUnsaved = (): boolean => layers.some(isTouched)
+const hasUnsaved = (): boolean => layers.some(isTouched)
 
 /** Closes every sheet to make way for something else. What was typed is thrown away only when the person says so. */
 export async function makeWay(): Promise<boolean> {
