@@ -18,8 +18,8 @@ import { createSalesOrder, getSalesOrder, fromEstimate as orderFromEstimate, soT
 import { billProgress, estimateProgress } from '../core/quotes/progress'
 import { listStages, type StageInput, setStages } from '../core/quotes/stages'
 import { estimatePdfPath } from '../core/sales/pdf-paths'
-import { savePage } from './document-pages'
 import { type ById, onBooks } from './engine'
+import { savePage } from './printing'
 
 interface ByEstimateId {
   estimateId: number

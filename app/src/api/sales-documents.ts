@@ -1,8 +1,8 @@
 /** The operations of what follows an invoice: credit notes, deposits, statements, tax returns, and printed pages. */
-import { letterheadOf } from '../core/documents/letterhead'
 import { pathInside } from '../core/folder/files'
 import type { Books } from '../core/ledger/books'
 import { sumOf } from '../core/ledger/money'
+import { letterheadOf } from '../core/printing/letterhead'
 import { listVendorCredits } from '../core/purchasing/vendor-credits'
 import { issueCreditMemo, voidCreditMemo } from '../core/sales/credit-issuing'
 import { customerCredit, existingCredit, getCreditMemo, listCreditMemos } from '../core/sales/credit-notes'
@@ -19,9 +19,8 @@ import { customerStatement, type StatementRequest, statementRun } from '../core/
 import { taxPeriods } from '../core/sales/tax-periods'
 import { depositCheck, ensureUndeposited, listUndeposited } from '../core/sales/undeposited'
 import type { VoidOptions } from '../core/trade/voiding'
-import { savePage } from './document-pages'
 import { type ById, type Engine, onBooks } from './engine'
-import { filePage, type Saving } from './filing'
+import { filePage, type Saving, savePage } from './printing'
 
 export const salesDocuments = {
   'credits:list': onBooks(listCreditMemos),

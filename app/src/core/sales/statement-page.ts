@@ -1,8 +1,8 @@
 /** The page of a statement of account: what is open, how late it is, and the amount that the customer is asked to pay. */
-import type { Letterhead } from '../documents/letterhead'
-import { documentPage, kept, strip } from '../documents/page'
 import { html } from '../html'
 import { formatMoney } from '../ledger/money'
+import type { Letterhead } from '../printing/letterhead'
+import { documentPage, kept, strip } from '../printing/page'
 import type { AgingBucket } from '../trade/ageing'
 import type { StatementOfAccount } from './statements'
 

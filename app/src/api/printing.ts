@@ -1,0 +1,54 @@
+/** Prints pages to PDF and files them in the company folder, where people find them without the program. */
+import { join } from 'node:path'
+import { replaceFile } from '../core/folder/files'
+import { type Books, update } from '../core/ledger/books'
+import { letterheadOf } from '../core/printing/letterhead'
+import { type PrintedDocuments, renderInvoiceHtml } from '../core/sales/document-page'
+import type { ById, Engine } from './engine'
+
+export interface Saving {
+  /** Opens the file at once. */
+  open?: boolean | null
+}
+
+export interface FiledPage extends Saving {
+  html: string
+  /** Relative to the company folder, with slashes. */
+  relPath: string
+  /** Notes on the document where its page is. */
+  record?: () => void
+}
+
+export async function filePage(engine: Engine, { html, relPath, record, open }: FiledPage) {
+  const { db, dir } = engine.requireCompany()
+  const absPath = join(dir, relPath)
+  const pdf = await engine.host.renderPdf(html)
+  // Another company may have been opened while the page was printed.
+  if (!db.open) throw new Error('The company was closed before its page was printed. Open it and save the page again.')
+  await replaceFile(absPath, pdf)
+  record?.()
+  if (open) engine.host.reveal(absPath)
+  return { relPath, absPath }
+}
+
+/** Where each kind of document notes its page. */
+const TABLES = { invoice: 'invoices', estimate: 'estimates', credit: 'credit_memos' }
+
+/** The operation that saves the page of one kind of document: an invoice, a quote or a credit note. */
+export const savePage =
+  <Kind extends keyof PrintedDocuments, Document extends PrintedDocuments[Kind] & ById>(
+    kind: Kind,
+    existing: (db: Books, id: number) => Document,
+    pathOf: (document: Document) => string,
+  ) =>
+  async (engine: Engine, { id, open }: ById & Saving) => {
+    const { db } = engine.requireCompany()
+    const document = existing(db, id)
+    const relPath = pathOf(document)
+    return filePage(engine, {
+      html: renderInvoiceHtml(document, letterheadOf(db), kind),
+      relPath,
+      record: () => update(db, TABLES[kind], document.id, { pdf_path: relPath }),
+      open,
+    })
+  }
