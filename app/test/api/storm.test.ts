@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createApi } from '../../src/api'
 import { type Books, rows, transact } from '../../src/core/ledger/books'
 import { chance, FIRST_DAY, LAST_DAY } from '../chance'
@@ -49,6 +49,8 @@ const LEFT_OUT = /^(users|lock):/
 const AT_WILL = /^(accounts|entries|classify):/
 
 test('whatever an operation is asked, it does it whole or refuses in words, and the books stay sound', async () => {
+  // Without a date, things happen today: that must not be after the day on which the books are held against themselves.
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(LAST_DAY) })
   const folder = mkdtempSync(join(tmpdir(), 'storm-'))
   let chosen: string | null = folder
   const api = createApi(hostWith({ chooseFolder: async () => chosen, fetch: async () => new Response('{}') }))
@@ -114,6 +116,7 @@ test('whatever an operation is asked, it does it whole or refuses in words, and 
   onlooker.close()
   api.closeCompany()
   rmSync(folder, { recursive: true })
+  vi.useRealTimers()
 })
 
 const WHEN = { from: FIRST_DAY, to: LAST_DAY, asOf: LAST_DAY }

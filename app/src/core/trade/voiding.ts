@@ -1,5 +1,6 @@
 /** Taking a document out of the books: it stays where it is, and its entry is reversed. */
 import { laterOf, now, today } from '../dates'
+import { textOf } from '../input'
 import { type Books, update } from '../ledger/books'
 import { reverseEntry } from '../ledger/journal'
 
@@ -17,7 +18,7 @@ export interface Voiding {
 export const voidingOf = (document: string, dated: string, { date, reason }: VoidOptions): Voiding => ({
   // One dated ahead cannot be taken back before it was there.
   date: date ?? laterOf(dated, today()),
-  memo: `Void ${document}${reason ? `: ${reason}` : ''}`,
+  memo: `Void ${document}${reason ? `: ${textOf(reason)}` : ''}`,
 })
 
 /** Marks a document void and reverses its entry, if it has one. Gives the id of the reversal. */
