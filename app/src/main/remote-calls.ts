@@ -4,8 +4,20 @@ import { urlOf } from './lan'
 
 export const CALL_PATH = '/orvane/call'
 
-/** What belongs to the computer that somebody sits at: its own settings, and the folders on its own screen. */
-export const needsThisComputer = (operation: string): boolean => /^(app:|company:(new|open|reveal)$)/.test(operation)
+/** What belongs to the computer that somebody sits at. */
+const OF_THIS_COMPUTER = [
+  // Its own settings, and what is on its own screen.
+  /^app:/,
+  /^company:(new|open|reveal)$/,
+  /^docs:(attach|open)$/,
+  // The files on its disk. Some of these also carry a passphrase, which would cross the network for all to read.
+  /^company:backup$/,
+  /^accountant:(export|changes|inspect|review|import)$/,
+  /^payroll:import/,
+  /^(qb|iif|backup|cloud|drive):(?!.*\b(available|history|status|list)$)/,
+]
+
+export const needsThisComputer = (operation: string): boolean => OF_THIS_COMPUTER.some((those) => those.test(operation))
 
 /** The failures that come before anything was sent. */
 const NOT_REACHED = /^(ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|EHOSTDOWN|ENOTFOUND|EAI_AGAIN|UND_ERR_CONNECT_TIMEOUT)$/

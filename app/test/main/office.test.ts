@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { findHosts, lanAddresses, neighbours, networksOf } from '../../src/main/lan'
+import { needsThisComputer } from '../../src/main/remote-calls'
 import { type Computer, startComputer } from './computer'
 
 const PASSWORD = 'nine lives'
@@ -114,6 +115,18 @@ test('a joined computer keeps its own settings, and opens nothing on the screen 
 
   for (const computer of [guest, host]) await computer.ask('invoices:revealPdf', { relPath: 'Invoices' })
   expect(host.shown).toHaveLength(1)
+})
+
+test('a joined computer sees how things stand, but names no file of the host and sends it no passphrase', () => {
+  const refused = [
+    ...['backup:key:set', 'backup:restore', 'company:backup', 'cloud:send', 'cloud:settings', 'drive:connect'],
+    ...['qb:read', 'iif:preview', 'payroll:importApply', 'accountant:inspect', 'docs:attach', 'docs:open'],
+  ]
+  const answered = [
+    ...['backup:status', 'backup:key:status', 'cloud:list', 'drive:status', 'qb:available', 'iif:history'],
+    ...['payroll:settings', 'accountant:state', 'docs:attachBytes', 'docs:for', 'company:current'],
+  ]
+  expect([...refused, ...answered].filter(needsThisComputer)).toEqual(refused)
 })
 
 test('what was meant for one company never gets into another that the host has opened since', async () => {

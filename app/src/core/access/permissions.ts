@@ -71,6 +71,9 @@ export const SENSITIVE: Record<string, Capability> = {
   'users:devices': 'users.manage',
   'users:sweep': 'users.manage',
 
+  // Whoever may read the books may look at the papers behind them.
+  'docs:open': 'ledger.read',
+
   // It sets what an hour is billed at beside what it is paid.
   'time:utilisation': 'payroll.read',
   'time:bill': 'sales.write',
@@ -92,6 +95,9 @@ export const SENSITIVE: Record<string, Capability> = {
   'api:serverStart': 'company.manage',
   'api:serverStop': 'company.manage',
   'api:connect': 'company.manage',
+  'api:connectApp': 'company.manage',
+  'api:connectClaude': 'company.manage',
+  'api:addToClaude': 'company.manage',
   'hooks:create': 'company.manage',
   'hooks:delete': 'company.manage',
   'hooks:active': 'company.manage',
