@@ -27,6 +27,7 @@ const ROOMS: Record<string, string[]> = {
   trade: [],
   stockroom: [],
   sales: ['folder', 'printing', 'trade', 'stockroom'],
+  documents: ['folder', 'sales'],
   quotes: ['trade', 'stockroom', 'sales'],
   purchasing: ['trade', 'stockroom'],
   banking: [],

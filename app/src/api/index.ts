@@ -11,6 +11,7 @@ import { access } from './access'
 import { copyRefuses } from './accountant-copy'
 import { app, TOUCHES_NO_BOOKS } from './app'
 import { company } from './company'
+import { documents } from './documents'
 import type { Engine } from './engine'
 import { inPlainWords } from './failures'
 import { closeCompany, folderRefuses, openCompanyFolder } from './folder'
@@ -22,7 +23,17 @@ import { sales } from './sales'
 import { stockroom } from './stockroom'
 
 /** Every operation of the program. A room joins by adding its table here. */
-const operations = { ...access, ...app, ...company, ...ledger, ...purchasing, ...quotes, ...sales, ...stockroom }
+const operations = {
+  ...access,
+  ...app,
+  ...company,
+  ...documents,
+  ...ledger,
+  ...purchasing,
+  ...quotes,
+  ...sales,
+  ...stockroom,
+}
 
 export type Operations = typeof operations
 /** What the page may ask for: also what the main process answers without the engine. */

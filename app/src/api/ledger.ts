@@ -1,4 +1,5 @@
 /** The operations of the general ledger. */
+import { correctDocumentedEntry } from '../core/documents/links'
 import { type AccountLedgerOptions, accountLedger } from '../core/ledger/account-ledger'
 import { archiveAccount, createAccount, listAccounts } from '../core/ledger/accounts'
 import { budgetVsActual } from '../core/ledger/budget-report'
@@ -24,15 +25,7 @@ import {
   renameClass,
   unarchiveClass,
 } from '../core/ledger/classes'
-import {
-  type Correction,
-  correctEntry,
-  getEntry,
-  listEntries,
-  postEntry,
-  type Reversal,
-  reverseEntry,
-} from '../core/ledger/journal'
+import { type Correction, getEntry, listEntries, postEntry, type Reversal, reverseEntry } from '../core/ledger/journal'
 import { getLockDate, setLockDate, unlockThrough } from '../core/ledger/open-period'
 import { balanceSheet, incomeStatement, incomeStatementCash, trialBalance } from '../core/ledger/reports'
 import { classifyByMemo, type MemoRule, reclassify, tagEntryToClass, tagToClass } from '../core/ledger/tagging'
@@ -47,7 +40,9 @@ export const ledger = {
   'entries:list': onBooks(listEntries),
   'entries:get': onBooks((db, { id }: ById) => getEntry(db, id)),
   'entries:post': onBooks(postEntry),
-  'entries:correct': onBooks((db, { id, ...correction }: ById & Correction) => correctEntry(db, id, correction)),
+  'entries:correct': onBooks((db, { id, ...correction }: ById & Correction) =>
+    correctDocumentedEntry(db, id, correction),
+  ),
   'entries:reverse': onBooks((db, { id, ...reversal }: ById & Reversal) => reverseEntry(db, id, reversal)),
 
   'reports:trialBalance': onBooks(trialBalance),

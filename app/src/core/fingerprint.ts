@@ -1,6 +1,14 @@
 /** Tells texts and files apart by their content. */
 import { createHash } from 'node:crypto'
+import { createReadStream } from 'node:fs'
 
 export const shaOfText = (text: unknown): string => createHash('sha256').update(String(text)).digest('hex')
 
 export const shaOfBytes = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex')
+
+/** Reads the file piece by piece, so that it may be of any size and others are answered meanwhile. */
+export async function shaOfFile(path: string): Promise<string> {
+  const hash = createHash('sha256')
+  for await (const piece of createReadStream(path)) hash.update(piece)
+  return hash.digest('hex')
+}

@@ -1,5 +1,6 @@
 /** Brings a company file up to date: every module's tables and columns, in the one order that they rely on. */
 import { migrateUsers } from './access/tables'
+import { migrateDocuments } from './documents/tables'
 import { type Books, transact } from './ledger/books'
 import { type Migration, partsOf } from './ledger/schema'
 import { migrateBudgets, migrateClasses } from './ledger/tables'
@@ -11,6 +12,7 @@ import { migrateInventory } from './stockroom/tables'
 /** Each can run on every open: it makes what is missing and leaves the rest alone. */
 const migrations: Migration[] = [
   migrateSales,
+  migrateDocuments,
   migratePayables,
   migrateEstimates,
   migrateCredits,

@@ -3,7 +3,7 @@
  * losing the last.
  */
 import { randomUUID } from 'node:crypto'
-import { readFileSync, realpathSync } from 'node:fs'
+import { mkdirSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
 import { textOf } from '../input'
@@ -55,6 +55,19 @@ export async function replaceFile(path: string, bytes: Uint8Array): Promise<void
     await rename(arriving, path)
   } catch (error) {
     await rm(arriving, { force: true })
+    throw error
+  }
+}
+
+/** The same at once, for what is written within a transaction. */
+export function replaceFileSync(path: string, bytes: Uint8Array): void {
+  mkdirSync(dirname(path), { recursive: true })
+  const arriving = join(dirname(path), `.${randomUUID()}.part`)
+  try {
+    writeFileSync(arriving, bytes, { flush: true })
+    renameSync(arriving, path)
+  } catch (error) {
+    rmSync(arriving, { force: true })
     throw error
   }
 }

@@ -54,7 +54,7 @@ function writing(db: Books, verb: Writer['verb'], table: string, row: NamedValue
   const writers = db.writers.get(table) ?? []
   const known = writers.find((writer) => writer.verb === verb && isSame(writer.columns, columns))
   if (known) return known.statement
-  const foreign = [table, ...columns].find((name) => !/^[a-z_]+$/.test(name))
+  const foreign = [table, ...columns].find((name) => !/^[a-z][a-z\d_]*$/.test(name))
   if (foreign !== undefined) throw new Error(`${JSON.stringify(foreign)} names no table and no column.`)
   const statement = db.prepare(
     verb === 'INSERT'

@@ -1,0 +1,59 @@
+/** The operations of the filed documents: the receipts, bills and contracts behind the books. */
+import { existsSync } from 'node:fs'
+import { documentCoverage, missingReceipts } from '../core/documents/coverage'
+import { isReadable, USUAL_EXTENSIONS } from '../core/documents/file-types'
+import type { NewDocument } from '../core/documents/filing'
+import { attachDocument, documentsFor, markPaperReceipt, type Target, unlinkDocument } from '../core/documents/links'
+import { readSentFile, type SentFile } from '../core/documents/sent-file'
+import { verifyDocuments } from '../core/documents/verifying'
+import { pathInside } from '../core/folder/files'
+import { type ById, type Engine, onBooks } from './engine'
+
+type Attaching = Target & Pick<NewDocument, 'kind' | 'date'>
+
+export const documents = {
+  /** Lets the person choose files and attaches each; null when they cancel. */
+  async 'docs:attach'(engine: Engine, { targetType, targetId, kind, date }: Attaching) {
+    const { db, dir: companyDir } = engine.requireCompany()
+    const paths = await engine.host.chooseFiles({
+      title: 'Choose a receipt or document',
+      extensions: USUAL_EXTENSIONS,
+    })
+    if (!paths?.length) return null
+    // Another company may have been opened under the dialog, with another entry of this number.
+    if (!db.open) throw new Error('The company was closed before a file was chosen. Open it and attach the file again.')
+    return paths.map((sourcePath) => attachDocument(db, { companyDir, sourcePath, targetType, targetId, kind, date }))
+  },
+
+  'docs:attachBytes'(engine: Engine, { filename, base64, targetType, targetId, kind, date }: Attaching & SentFile) {
+    const { db, dir: companyDir } = engine.requireCompany()
+    const file = readSentFile({ filename, base64 })
+    return attachDocument(db, { companyDir, ...file, targetType, targetId, kind, date })
+  },
+
+  'docs:paper': onBooks(markPaperReceipt),
+  'docs:for': onBooks(documentsFor),
+  'docs:unlink': onBooks((db, { id, ...target }: ById & Target): true => {
+    unlinkDocument(db, id, target)
+    return true
+  }),
+
+  /** Opens a document with the desktop's own program. What might be a program is only shown in its folder. */
+  'docs:open'(engine: Engine, { relPath }: { relPath: string }): true {
+    const path = pathInside(engine.requireCompany().dir, relPath)
+    if (!existsSync(path)) {
+      throw new Error(`${relPath} is no longer in the company folder. Put it back, or attach the document again.`)
+    }
+    if (isReadable(path)) engine.host.reveal(path)
+    else engine.host.showInFolder(path)
+    return true
+  },
+
+  'docs:missing': onBooks(missingReceipts),
+  'docs:coverage': onBooks(documentCoverage),
+
+  'company:verify'(engine: Engine) {
+    const { db, dir } = engine.requireCompany()
+    return verifyDocuments(db, dir)
+  },
+}

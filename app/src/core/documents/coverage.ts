@@ -1,0 +1,94 @@
+/** How well the books are documented: what was spent, and which of it has no document to show for it. */
+import { centsFrom } from '../input'
+import { type Books, row, rows } from '../ledger/books'
+import { percentOf } from '../ledger/money'
+import { endsOf, isGiven, type Period } from '../ledger/ranges'
+
+/** The least that is worth a receipt. */
+const THRESHOLD_CENTS = 7500
+const RECEIVABLE = '1200'
+
+interface CoverageRequest extends Period {
+  thresholdCents?: number | null
+}
+
+export interface MissingReceipt {
+  entry_id: number
+  entry_date: string
+  memo: string
+  source: string
+  amount_cents: number
+}
+
+/** The spending without a document, the largest first; all of it unless a limit is given. */
+export const missingReceipts = (
+  db: Books,
+  {
+    receivableCode,
+    limit,
+    ...request
+  }: CoverageRequest & { receivableCode?: string | null; limit?: number | null } = {},
+): MissingReceipt[] =>
+  rows(
+    db,
+    `${spendingIn(request)}
+     SELECT entry_id, entry_date, memo, source, amount_cents FROM spending WHERE NOT is_documented
+     ORDER BY amount_cents DESC, entry_date DESC, entry_id DESC LIMIT @limit`,
+    { ...boundsOf(request, receivableCode), limit: limit ?? -1 },
+  )
+
+export interface Coverage {
+  total: number
+  documented: number
+  missing: number
+  percent: number
+}
+
+/** Counts the entries that spent something. */
+export function documentCoverage(db: Books, request: CoverageRequest = {}): Coverage {
+  const { total, documented } = row<{ total: number; documented: number }>(
+    db,
+    `${spendingIn(request)}
+     SELECT COUNT(*) AS total, IFNULL(SUM(is_documented), 0) AS documented FROM spending`,
+    boundsOf(request),
+  ) ?? { total: 0, documented: 0 }
+  return { total, documented, missing: total - documented, percent: percentOf(documented, total) ?? 100 }
+}
+
+/**
+ * Names the spending of a period `spending`, for a query that follows. Money that moves or comes in is none, nor is what
+ * was taken back, nor what the books reckon by themselves. The lines are passed over once, in an index that holds all that
+ * is asked of them: the plus keeps SQLite from going account by account.
+ */
+const spendingIn = ({ from }: Period): string => `
+  WITH bought AS (
+    SELECT entry_id, SUM(debit_cents) AS amount_cents FROM journal_lines
+    WHERE debit_cents > 0 ${isGiven(from) ? AMONG_THOSE_OF_THE_PERIOD : ''}
+      AND +account_id IN (SELECT id FROM accounts
+                          WHERE type = 'expense' OR type = 'asset' AND cash_like = 0 AND code <> @receivableCode)
+    GROUP BY entry_id HAVING amount_cents >= @thresholdCents
+  ),
+  spending AS (
+    SELECT e.id AS entry_id, e.entry_date, e.memo, e.source, amount_cents,
+      EXISTS (SELECT 1 FROM document_links WHERE target_type = 'entry' AND target_id = e.id) AS is_documented
+    FROM bought JOIN journal_entries e ON e.id = entry_id
+    WHERE e.entry_date BETWEEN @first AND @last
+      AND e.source NOT IN ('payment', 'deposit', 'writeoff', 'reversal', 'cogs', 'stock', 'build',
+                           'depreciation', 'disposal', 'year_end')
+      AND e.id NOT IN (SELECT reverses_id FROM journal_entries WHERE reverses_id IS NOT NULL)
+  )`
+
+/** Entries are posted roughly in the order of their dates, so a month is a short stretch of them. */
+const AMONG_THOSE_OF_THE_PERIOD = `AND entry_id BETWEEN
+  (SELECT MIN(id) FROM journal_entries WHERE entry_date BETWEEN @first AND @last) AND
+  (SELECT MAX(id) FROM journal_entries WHERE entry_date BETWEEN @first AND @last)`
+
+function boundsOf({ thresholdCents, ...period }: CoverageRequest, receivableCode?: string | null) {
+  const [first, last] = endsOf(period)
+  return {
+    first,
+    last,
+    thresholdCents: centsFrom(thresholdCents ?? THRESHOLD_CENTS, 'The least amount must be whole cents'),
+    receivableCode: receivableCode ?? RECEIVABLE,
+  }
+}

@@ -1,0 +1,103 @@
+/**
+ * Files papers in the company folder, as ordinary files that people find without the program. A document is known by the
+ * SHA-256 of its bytes, so the same paper is kept once, however often it comes in.
+ */
+import { existsSync, readFileSync } from 'node:fs'
+import { basename, parse } from 'node:path'
+import { today } from '../dates'
+import { shaOfBytes } from '../fingerprint'
+import { safeFileName } from '../folder/file-names'
+import { pathInside, replaceFileSync } from '../folder/files'
+import { dayFrom, nameFrom, oneOf, textOf } from '../input'
+import { type Books, insert, row } from '../ledger/books'
+import { mimeOf } from './file-types'
+
+export const DOCUMENT_KINDS = ['receipt', 'bill', 'statement', 'contract', 'other'] as const
+export type DocumentKind = (typeof DOCUMENT_KINDS)[number]
+
+/** A paper from the disk, by its path, or one that came as bytes, with the name that it came under. */
+export interface NewDocument {
+  companyDir: string
+  sourcePath?: string
+  buffer?: Uint8Array
+  originalName?: string
+  /** A receipt when nobody says. */
+  kind?: DocumentKind | null
+  note?: string | null
+  /** The day that it is about, which decides its folder: today when nobody says. */
+  date?: string | null
+}
+
+export interface FiledDocument {
+  id: number
+  /** Relative to the company folder, with slashes. */
+  relPath: string
+  /** Whether the same paper was there already. It keeps its first name, kind, note and date. */
+  dedup: boolean
+}
+
+export interface DocumentRow {
+  id: number
+  sha256: string
+  kind: DocumentKind
+  original_name: string
+  rel_path: string
+  mime: string
+  bytes: number
+  note: string
+  added_at: string
+  dated_on: string
+}
+
+export function addDocument(db: Books, document: NewDocument): FiledDocument {
+  const { companyDir, sourcePath = '', buffer, originalName = basename(sourcePath), note, date } = document
+  const kind = oneOf(document.kind ?? 'receipt', DOCUMENT_KINDS, `Unknown document kind: ${document.kind}`)
+  if (!companyDir) throw new Error('A company folder is required')
+  const name = nameFrom(originalName, 'A document needs a filename')
+  const bytes = buffer ?? readFileSync(sourcePath)
+  if (!bytes.length) throw new Error(`${name} is empty`)
+
+  const sha256 = shaOfBytes(bytes)
+  const known = row<DocumentRow>(db, 'SELECT * FROM documents WHERE sha256 = ?', sha256)
+  if (known) {
+    const path = pathInside(companyDir, known.rel_path)
+    // Somebody has lost the file, and here it is again.
+    if (!existsSync(path)) replaceFileSync(path, bytes)
+    return { id: known.id, relPath: known.rel_path, dedup: true }
+  }
+
+  const datedOn = documentDate(date)
+  const [year, month] = datedOn.split('-')
+  const relPath = `Documents/${year}/${month}/${sha256.slice(0, 8)}-${filedName(name)}`
+  keep(companyDir, relPath, bytes)
+  const id = insert(db, 'documents', {
+    sha256,
+    kind,
+    original_name: name,
+    rel_path: relPath,
+    mime: mimeOf(relPath),
+    bytes: bytes.length,
+    note: textOf(note),
+    dated_on: datedOn,
+  })
+  return { id, relPath, dedup: false }
+}
+
+export const documentDate = (date?: string | null): string =>
+  dayFrom(date || today(), 'The date of a document must be YYYY-MM-DD')
+
+/** "Lunch receipt.jpg". The ending is cleaned as well: behind a colon, Windows would hide the file in another. */
+function filedName(name: string): string {
+  const { name: stem, ext } = parse(name)
+  const ending = safeFileName(ext.slice(1).toLowerCase())
+  return `${safeFileName(stem) || 'document'}${ending && `.${ending}`}`
+}
+
+/** No filed document is ever replaced. One whose record was refused lies in its place already. */
+function keep(companyDir: string, relPath: string, bytes: Uint8Array): void {
+  const path = pathInside(companyDir, relPath)
+  if (!existsSync(path)) replaceFileSync(path, bytes)
+  else if (!readFileSync(path).equals(bytes)) {
+    throw new Error(`${relPath} was changed after it had been filed. Rename that file, and try again.`)
+  }
+}

@@ -1,0 +1,113 @@
+/** Which documents belong to which entry, invoice or payment. */
+import { shaOfText } from '../fingerprint'
+import { idFrom, oneOf, textOf } from '../input'
+import { type Books, change, insert, rows, transact, value } from '../ledger/books'
+import { type Correction, correctEntry } from '../ledger/journal'
+import { addDocument, type DocumentRow, documentDate, type FiledDocument, type NewDocument } from './filing'
+
+export const LINK_TARGETS = ['entry', 'invoice', 'payment'] as const
+
+const TABLES = { entry: 'journal_entries', invoice: 'invoices', payment: 'payments' }
+
+/** What a document belongs to. */
+export interface Target {
+  targetType: (typeof LINK_TARGETS)[number]
+  targetId: number
+}
+
+/** Files a paper and links it, both or neither. */
+export const attachDocument = (db: Books, { targetType, targetId, ...document }: NewDocument & Target): FiledDocument =>
+  transact(db, () => {
+    const filed = addDocument(db, document)
+    linkDocument(db, filed.id, { targetType, targetId })
+    return filed
+  })
+
+/** Links a filed document. Doing it again changes nothing. */
+export function linkDocument(db: Books, documentId: number, { targetType, targetId }: Target): void {
+  const type = oneOf(targetType, LINK_TARGETS, `Cannot attach a document to a ${targetType}`)
+  if (value(db, 'SELECT 1 FROM documents WHERE id = ?', documentId) === null) {
+    throw new Error(`No document ${documentId}`)
+  }
+  const id = idFrom(targetId, `No ${type} ${targetId}`)
+  if (value(db, `SELECT 1 FROM ${TABLES[type]} WHERE id = ?`, id) === null) throw new Error(`No ${type} ${id}`)
+  change(
+    db,
+    'INSERT OR IGNORE INTO document_links (document_id, target_type, target_id) VALUES (?, ?, ?)',
+    documentId,
+    type,
+    id,
+  )
+}
+
+/** Takes a document off what it was linked to. Its file stays, and so does its record. */
+export function unlinkDocument(db: Books, documentId: number, { targetType, targetId }: Target): void {
+  transact(db, () => {
+    change(
+      db,
+      'DELETE FROM document_links WHERE document_id = ? AND target_type = ? AND target_id = ?',
+      documentId,
+      targetType,
+      targetId,
+    )
+    // Only the record of a paper receipt says nothing without its link.
+    change(
+      db,
+      `DELETE FROM documents
+       WHERE id = ? AND rel_path = '' AND NOT EXISTS (SELECT 1 FROM document_links WHERE document_id = documents.id)`,
+      documentId,
+    )
+  })
+}
+
+/** The documents of an entry, an invoice or a payment, as they were filed. */
+export const documentsFor = (db: Books, { targetType, targetId }: Target): DocumentRow[] =>
+  rows(
+    db,
+    `SELECT d.* FROM document_links l JOIN documents d ON d.id = l.document_id
+     WHERE l.target_type = ? AND l.target_id = ? ORDER BY d.added_at, d.id`,
+    targetType,
+    targetId,
+  )
+
+/** Corrects an entry. What stands in its place has the same papers to show for it. */
+export const correctDocumentedEntry = (db: Books, id: number, correction: Correction) =>
+  transact(db, () => {
+    const corrected = correctEntry(db, id, correction)
+    change(
+      db,
+      `INSERT INTO document_links (document_id, target_type, target_id)
+       SELECT document_id, target_type, ? FROM document_links WHERE target_type = 'entry' AND target_id = ?`,
+      corrected.replacementId,
+      corrected.originalId,
+    )
+    return corrected
+  })
+
+export interface PaperReceipt extends Target {
+  /** Where the paper is kept. */
+  note?: string | null
+  date?: string | null
+}
+
+/** Records that there is a receipt on paper, without a file. There is one for each record and day. */
+export function markPaperReceipt(db: Books, { note, date, ...target }: PaperReceipt): { id: number; paper: true } {
+  const datedOn = documentDate(date)
+  const sha256 = shaOfText(`paper:${target.targetType}:${target.targetId}:${datedOn}`)
+  return transact(db, () => {
+    const known = value<number>(db, 'SELECT id FROM documents WHERE sha256 = ?', sha256)
+    const id =
+      known ??
+      insert(db, 'documents', {
+        sha256,
+        kind: 'receipt',
+        original_name: `Paper receipt, ${datedOn}`,
+        rel_path: '',
+        bytes: 0,
+        note: textOf(note),
+        dated_on: datedOn,
+      })
+    linkDocument(db, id, target)
+    return { id, paper: true }
+  })
+}

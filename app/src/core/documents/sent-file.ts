@@ -1,0 +1,34 @@
+/** Reads a file that a caller sends as text: its name and its bytes in base64. */
+import { textFrom } from '../input'
+
+export interface SentFile {
+  filename: string
+  /** In either alphabet, with or without padding and line breaks. What makes a data address of it is passed over. */
+  base64: string
+}
+
+const MEGABYTE = 1024 * 1024
+const MOST_BYTES = 12 * MEGABYTE
+
+export function readSentFile({ filename, base64 }: SentFile): { originalName: string; buffer: Buffer } {
+  const originalName = textFrom(filename, 'The file needs a name, so it can be filed under one.').trim()
+  if (/[/\\]|\.\./.test(originalName)) throw new Error('A file name, not a path.')
+  const sent = typeof base64 === 'string' ? base64.replace(/^data:[^,]*,/, '') : ''
+  if (!sent) throw new Error('No file was sent.')
+  const buffer = bytesOf(sent)
+  if (!buffer.length) throw new Error('That file is empty.')
+  if (buffer.length > MOST_BYTES) {
+    const size = (buffer.length / MEGABYTE).toFixed(1)
+    throw new Error(
+      `That file is ${size} MB and the limit is 12 MB. A photograph of a receipt is well under it; something this size is probably a scan at a resolution nobody needs.`,
+    )
+  }
+  return { originalName, buffer }
+}
+
+/** Node would pass over whatever is no base64, and file a damaged paper. */
+function bytesOf(base64: string): Buffer {
+  const digits = base64.replace(/\s+/g, '').replace(/={1,2}$/, '')
+  if (/[^\w+/-]/.test(digits) || digits.length % 4 === 1) throw new Error('That is not base64.')
+  return Buffer.from(digits, 'base64')
+}

@@ -1,0 +1,33 @@
+/** The tables of the filed documents, and of what each belongs to. */
+import { type Migration, makeTables, type Tables } from '../ledger/schema'
+
+export const documents: Tables = {
+  documents: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      sha256: 'TEXT NOT NULL UNIQUE',
+      kind: "TEXT NOT NULL CHECK (kind IN ('receipt', 'bill', 'statement', 'contract', 'other'))",
+      original_name: 'TEXT NOT NULL',
+      /** Empty for a paper receipt, which has no file. */
+      rel_path: 'TEXT NOT NULL',
+      mime: "TEXT NOT NULL DEFAULT ''",
+      bytes: 'INTEGER NOT NULL',
+      note: "TEXT NOT NULL DEFAULT ''",
+      added_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+      dated_on: "TEXT NOT NULL DEFAULT ''",
+    },
+  },
+  document_links: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      document_id: 'INTEGER NOT NULL REFERENCES documents (id)',
+      target_type: "TEXT NOT NULL CHECK (target_type IN ('entry', 'invoice', 'payment'))",
+      target_id: 'INTEGER NOT NULL',
+      linked_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+    rules: ['UNIQUE (document_id, target_type, target_id)'],
+    indexes: { ix_doclinks_target: '(target_type, target_id)' },
+  },
+}
+
+export const migrateDocuments: Migration = (db, found) => makeTables(db, documents, found)
