@@ -83,6 +83,15 @@ export { inParts } from './paging'
 export { button, card, empty, finding, linky, note, panel, pill, signed, sumLine, type Tone, tagged } from './pieces'
 export { press } from './press'
 export { ask, confirmBox } from './question'
-export { type Actions, actions, finders, overview, type ScreenKey, screens, type Waiting } from './screens'
+export {
+  type Actions,
+  actions,
+  finders,
+  type OverviewPart,
+  overview,
+  type ScreenKey,
+  screens,
+  type Waiting,
+} from './screens'
 export { accountsOf, bankAccounts, state } from './state'
 export { ticks } from './ticks'

@@ -37,27 +37,38 @@ export function wireFollowing(): void {
   for (const change of ['input', 'change']) document.addEventListener(change, follow)
 }
 
-/** A place that asks for what it shows. However often it is asked again, only the newest answer is drawn. */
+/**
+ * A place that asks for what it shows, each time it is drawn. What it showed last stands until the answer has come. However
+ * often it is asked again, only the newest answer is drawn.
+ */
 export class Part extends Piece {
   #place: HTMLElement | undefined
   #turn = 0
+  #shown: Drawable
 
-  constructor(readonly ask: () => Promise<Drawable>) {
+  constructor(
+    readonly ask: () => Promise<Drawable>,
+    meanwhile?: Drawable,
+  ) {
     super()
+    this.#shown = meanwhile
   }
 
   override draw(): Markup {
     return html`<div class="part" ${whenDrawn((place) => {
       this.#place = place
       attempt(place, this.refresh)
-    })}></div>`
+    })}>${this.#shown}</div>`
   }
 
   refresh = async (): Promise<void> => {
     const mine = ++this.#turn
     const answer = await this.ask()
-    if (mine === this.#turn && this.#place) draw(this.#place, answer)
+    if (mine !== this.#turn || !this.#place) return
+    this.#shown = answer
+    draw(this.#place, answer)
   }
 }
 
-export const part = (ask: () => Promise<Drawable>): Part => new Part(ask)
+/** `meanwhile` stands there until the first answer has come. */
+export const part = (ask: () => Promise<Drawable>, meanwhile?: Drawable): Part => new Part(ask, meanwhile)

@@ -140,9 +140,13 @@ export interface OverviewPart {
   allIsWell?: string
   /** Stands beside the list: a note, or a `tile`. */
   beside?: Drawable
-  /** Stands below everything, as wide as the screen. */
-  below?: Drawable
 }
 
 /** Who adds to the Overview, in the order in which it shows them. Each is asked at every drawing. */
-export const overview: { backups?: () => Promise<OverviewPart>; receipts?: () => Promise<OverviewPart> } = {}
+export const overview: {
+  backups?: () => Promise<OverviewPart>
+  /** They are counted over all the years, which takes a while: the screen is drawn before. */
+  receipts?: () => Promise<OverviewPart>
+  /** Stands below everything, as wide as the screen. */
+  below?: () => Drawable
+} = {}

@@ -20,13 +20,18 @@ export async function openProgram(home: string) {
   const company = join(home, 'Harbour Bakery')
   mkdirSync(company, { recursive: true })
 
-  /** The folder that a person would choose in the next dialog; null cancels it. */
-  const answers = { folder: company as string | null }
+  /** The folder and the files that a person would choose in the next dialog; null cancels it. */
+  const answers = { folder: company as string | null, files: null as string[] | null }
   /** The files that a person would now see opened by their own program. */
   const opened: string[] = []
   const desktop = await openDesktop()
   const reveal = (path: string) => void opened.push(path)
-  const host = { ...desktop.host, reveal, chooseFolder: async () => answers.folder }
+  const host = {
+    ...desktop.host,
+    reveal,
+    chooseFolder: async () => answers.folder,
+    chooseFiles: async () => answers.files,
+  }
   const { window, quit } = await start({ ...desktop, host })
   const { frame, page } = window
 

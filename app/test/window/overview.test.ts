@@ -21,7 +21,7 @@ test('the Overview agrees with the journal at every month’s end, and lists wha
     ],
   })
   await click('Overview')
-  await sees('9 things')
+  await sees('10 things')
 
   const shown = await frame.$$eval('.months span', (months) => months.map(({ title }) => title.split(': ')))
   expect(shown).toHaveLength(12)
@@ -43,5 +43,6 @@ test('the Overview agrees with the journal at every month’s end, and lists wha
     ['Bill from City Water and Power', 'due today', '482.19'],
     ['Bill from Brannigan & Søn Restaurant Equipment R/1187', 'due in 4 days', '28,450.00'],
     ['1 draft invoice', 'Written and not yet sent'],
+    ['83 transactions without a receipt', '0% of what needs one has one'],
   ])
 })

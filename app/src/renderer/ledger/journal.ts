@@ -1,4 +1,5 @@
 /** The journal: what was posted, newest first, and one entry seen whole. */
+import { documentsOf } from '../documents/section'
 import {
   api,
   button,
@@ -49,9 +50,10 @@ const showEntry = (id: number): Promise<void> =>
   modal(async () => {
     const entry = await api('entries:get', { id })
     if (!entry) return null
-    const { memo, lines } = entry
+    const { memo, lines, entry_date: date } = entry
+    const documents = await documentsOf({ targetType: 'entry', targetId: id, date })
     return {
-      title: `Entry #${entry.id} · ${entry.entry_date}`,
+      title: `Entry #${id} · ${date}`,
       body: html`<p>${memo || 'No memo'}</p>
         ${table({
           label: 'Lines',
@@ -62,8 +64,10 @@ const showEntry = (id: number): Promise<void> =>
             { head: 'Debit', class: 'n', cell: (line) => moneyIfAny(line.debit_cents) },
             { head: 'Credit', class: 'n', cell: (line) => moneyIfAny(line.credit_cents) },
           ],
-        })}`,
+        })}
+        ${documents.section}`,
       foot: html`<button class="btn" data-close>Close</button>
+        ${documents.attach}
         ${button('Correct', () => entryForm({ date: today(), memo, lines, correctingId: id }))}`,
     }
   })

@@ -1,15 +1,30 @@
 /** The Overview: how the business stands, and what needs somebody today. Every figure is asked anew at each drawing. */
 import type { Answer } from '../../api'
-import { api, html, type Markup, money, monthStart, note, overview, screens, today } from '../frame'
+import {
+  api,
+  html,
+  type Markup,
+  money,
+  monthStart,
+  note,
+  type OverviewPart,
+  overview,
+  part,
+  screens,
+  today,
+} from '../frame'
 import { cashAt, cashTile, monthEnds } from './cash'
 import { monthTile, owedTile } from './tiles'
 import { billsDue, draftInvoices, lateInvoices, outOfBalance, waitingTile } from './waiting'
+
+/** What was last found out about the receipts. It stands until they have been counted again. */
+let receipts: OverviewPart = {}
 
 screens.dashboard = async () => {
   const asOf = today()
   const ends = monthEnds(asOf)
   const trialBalance = api('reports:trialBalance')
-  const [books, cash, month, receivables, payables, drafts, closedThrough, backups, receipts] = await Promise.all([
+  const [books, cash, month, receivables, payables, drafts, closedThrough, backups = {}] = await Promise.all([
     trialBalance,
     cashAt(ends, trialBalance),
     api('reports:income', { from: monthStart(asOf), to: asOf }),
@@ -18,28 +33,31 @@ screens.dashboard = async () => {
     api('invoices:list', { status: 'draft' }),
     api('lock:get'),
     overview.backups?.(),
-    overview.receipts?.(),
   ])
-  const added = [backups, receipts].filter((part) => part !== undefined)
   const waiting = [
     ...outOfBalance(books),
     ...lateInvoices(receivables),
     ...billsDue(payables),
     ...draftInvoices(drafts),
-    ...added.flatMap((part) => part.waiting ?? []),
   ]
-
+  const needsYou = () => {
+    const added = [backups, receipts]
+    return html`${waitingTile(
+      [...waiting, ...added.flatMap((part) => part.waiting ?? [])],
+      added.flatMap((part) => part.allIsWell ?? []),
+    )}
+      <div class="ov-side">${balanceNote(books, closedThrough)} ${added.map((part) => part.beside)}</div>`
+  }
   const body = html`<div class="ov">
     ${cashTile(cash, ends)}
     ${owedTile({ screen: 'invoices', title: 'Owed to you', unit: 'open invoice', late: 'late' }, receivables)}
     ${owedTile({ screen: 'bills', title: 'You owe', unit: 'unpaid bill', late: 'overdue' }, payables)}
     ${monthTile(month)}
-    ${waitingTile(
-      waiting,
-      added.flatMap((part) => part.allIsWell ?? []),
-    )}
-    <div class="ov-side">${balanceNote(books, closedThrough)} ${added.map((part) => part.beside)}</div>
-    ${added.map((part) => part.below && html`<div class="ov-below">${part.below}</div>`)}
+    ${part(async () => {
+      receipts = (await overview.receipts?.()) ?? {}
+      return needsYou()
+    }, needsYou())}
+    ${overview.below && html`<div class="ov-below">${overview.below()}</div>`}
   </div>`
   return { body }
 }

@@ -1,0 +1,55 @@
+/** The documents of a record, for whatever sheet shows it. */
+import type { Answer, Payload } from '../../api'
+import { api, button, done, html, linky, type Markup, table } from '../frame'
+
+type Target = Payload<'docs:attach'>
+type Document = Answer<'docs:for'>[number]
+
+/** What a sheet takes in: `section` belongs to its body, `attach` to its foot. */
+export interface Documents {
+  section: Markup
+  attach: Markup
+}
+
+/** Asks for the documents of an entry, an invoice or a payment. What is attached there gets the record's kind and date. */
+export async function documentsOf(
+  record: Target,
+  { heading = 'Documents', none = 'Nothing attached.', attach = 'Attach receipt' } = {},
+): Promise<Documents> {
+  const { targetType, targetId } = record
+  const documents = await api('docs:for', { targetType, targetId })
+  return {
+    section: html`<h3>${heading}</h3>
+      ${documents.length ? listed(documents, record) : html`<p class="dim">${none}</p>`}`,
+    attach: button(attach, () => attachTo(record)),
+  }
+}
+
+const listed = (documents: Document[], { targetType, targetId }: Target): Markup =>
+  table({
+    label: 'Documents',
+    rows: documents,
+    columns: [
+      { head: '', cell: nameOf },
+      { head: '', class: 'dim', cell: ({ kind }) => kind },
+      {
+        head: '',
+        class: 'acts',
+        cell: ({ id }) => button('Take off', () => takeOff({ id, targetType, targetId }), 'sm'),
+      },
+    ],
+  })
+
+/** What is on paper cannot be opened here: its note tells where it is. */
+const nameOf = ({ original_name: name, rel_path: relPath, note }: Document): Markup =>
+  relPath ? linky(name, () => api('docs:open', { relPath })) : html`${name} <span class="dim">${note}</span>`
+
+async function attachTo(record: Target): Promise<void> {
+  const filed = await api('docs:attach', record)
+  if (filed) await done('Filed.')
+}
+
+async function takeOff(link: Payload<'docs:unlink'>): Promise<void> {
+  await api('docs:unlink', link)
+  await done('Taken off.')
+}
