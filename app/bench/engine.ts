@@ -66,6 +66,12 @@ function reports(ask: Ask, bare: Database.Database): Task[] {
       bound: everyLine,
       atMost: { times: 1.3 },
     },
+    {
+      what: 'Spending without a receipt',
+      work: ask('docs:coverage'),
+      bound: everyLine,
+      atMost: { times: 3 },
+    },
     ...[0, 5, 9].flatMap((yearsAgo): Task[] => {
       const { from, to } = lastMonth(yearsAgo)
       const month = from.slice(0, 7)

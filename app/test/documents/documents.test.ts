@@ -7,6 +7,7 @@ import { today } from '../../src/core/dates'
 import { attachDocument } from '../../src/core/documents/links'
 import type { Books } from '../../src/core/ledger/books'
 import { hostWith } from '../host'
+import { smallDisk } from '../torture/small-disk'
 
 let home: string
 let folder: string
@@ -39,13 +40,15 @@ async function openNew(name: string): Promise<void> {
   folder = join(home, name)
   mkdirSync(folder)
   await ask('company:new')
-  for (const memo of ['Flour', 'Butter']) {
-    const lines = [
-      { code: '5000', debit: 9000 },
-      { code: '1000', credit: 9000 },
-    ]
-    await ask('entries:post', { date: '2026-10-14', memo, lines })
-  }
+  for (const memo of ['Flour', 'Butter']) await postPurchase(memo)
+}
+
+function postPurchase(memo: string): Promise<number> {
+  const lines = [
+    { code: '5000', debit: 9000 },
+    { code: '1000', credit: 9000 },
+  ]
+  return ask('entries:post', { date: '2026-10-14', memo, lines })
 }
 
 /** Puts a file on the disk, outside of the company folder. */
@@ -123,6 +126,25 @@ test('a file whose record was refused waits for the next try, and is never repla
   writeFileSync(await refused('b.pdf'), 'something of my own')
   await expect(send('b.pdf', 'b.pdf')).rejects.toThrow('was changed after it had been filed')
   expect(filedFiles().filter((file) => file.isFile())).toHaveLength(2)
+})
+
+test('a disk that fills up half way leaves no half of a paper', async () => {
+  folder = join(home, 'Small disk')
+  const disk = smallDisk(folder)
+  try {
+    await ask('company:new')
+    await postPurchase('Flour')
+    const scan = Buffer.alloc(1_000_000, 'scan')
+    disk.fill(api.db as Books, 300_000)
+    await send('scan.pdf', scan).catch(() => 'The disk is full.')
+    disk.clear(api.db as Books)
+    await send('scan.pdf', scan)
+    expect(await ask('company:verify')).toMatchObject({ checked: 1, ok: true })
+    expect(filedFiles().filter((file) => file.isFile())).toHaveLength(1)
+  } finally {
+    api.closeCompany()
+    disk.remove()
+  }
 })
 
 test.each([
