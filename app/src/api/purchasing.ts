@@ -1,11 +1,21 @@
-/** The operations of buying: vendors, bills, and what is owed on them. */
+/** The operations of buying: vendors, bills, what vendors credit, cheques and purchase orders. */
 import { apAging } from '../core/purchasing/ageing'
 import { enterBill, voidBill } from '../core/purchasing/bill-entering'
 import { createBill } from '../core/purchasing/bill-writing'
 import { getBill, listBills, upcomingBills } from '../core/purchasing/bills'
+import { billAgainstOrder, matchToOrder, type OrderedBillLine } from '../core/purchasing/order-billing'
+import { receiveAgainst } from '../core/purchasing/order-receiving'
+import { cancelPurchaseOrder, closePurchaseOrder, sendPurchaseOrder } from '../core/purchasing/order-steps'
+import { createPurchaseOrder, nextPoNumber } from '../core/purchasing/order-writing'
 import { payBill } from '../core/purchasing/payments'
+import { getPurchaseOrder, listPurchaseOrders } from '../core/purchasing/purchase-orders'
+import { enterVendorCredit, voidVendorCredit } from '../core/purchasing/vendor-credit-entering'
+import { applyVendorCredit, refundVendorCredit, unapplyVendorCredit } from '../core/purchasing/vendor-credit-using'
+import { createVendorCredit } from '../core/purchasing/vendor-credit-writing'
+import { getVendorCredit, listVendorCredits } from '../core/purchasing/vendor-credits'
 import { archiveVendor, createVendor, listVendors } from '../core/purchasing/vendors'
 import type { VoidOptions } from '../core/trade/voiding'
+import { cheques } from './cheques'
 import { type ById, onBooks } from './engine'
 
 export const purchasing = {
@@ -21,4 +31,27 @@ export const purchasing = {
   'bills:pay': onBooks(payBill),
   'bills:upcoming': onBooks(upcomingBills),
   'reports:apAging': onBooks(apAging),
+
+  'vcredits:list': onBooks(listVendorCredits),
+  'vcredits:get': onBooks((db, { id }: ById) => getVendorCredit(db, id)),
+  'vcredits:create': onBooks(createVendorCredit),
+  'vcredits:enter': onBooks((db, { id }: ById) => enterVendorCredit(db, id)),
+  'vcredits:apply': onBooks(applyVendorCredit),
+  'vcredits:unapply': onBooks((db, { id }: ById) => unapplyVendorCredit(db, id)),
+  'vcredits:refund': onBooks(refundVendorCredit),
+  'vcredits:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidVendorCredit(db, id, options)),
+
+  'po:next': onBooks(nextPoNumber),
+  'po:list': onBooks(listPurchaseOrders),
+  'po:get': onBooks((db, { id }: ById) => getPurchaseOrder(db, id)),
+  'po:create': onBooks(createPurchaseOrder),
+  'po:send': onBooks(sendPurchaseOrder),
+  'po:close': onBooks(closePurchaseOrder),
+  'po:cancel': onBooks(cancelPurchaseOrder),
+  'po:receive': onBooks(receiveAgainst),
+  'po:match': onBooks((db, { poId, lines }: { poId: number; lines: OrderedBillLine[] }) =>
+    matchToOrder(db, poId, lines),
+  ),
+  'po:bill': onBooks(billAgainstOrder),
+  ...cheques,
 }

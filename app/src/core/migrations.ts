@@ -4,7 +4,7 @@ import { migrateDocuments } from './documents/tables'
 import { type Books, transact } from './ledger/books'
 import { type Migration, partsOf } from './ledger/schema'
 import { migrateBudgets, migrateClasses } from './ledger/tables'
-import { migratePayables, migrateVendorCredits } from './purchasing/tables'
+import { migrateChecks, migratePayables, migratePurchases, migrateVendorCredits } from './purchasing/tables'
 import { migrateEstimates, migrateOrders, migrateProgress } from './quotes/tables'
 import { migrateCredits, migrateDeposits, migrateSales } from './sales/tables'
 import { migrateInventory } from './stockroom/tables'
@@ -19,6 +19,8 @@ const migrations: Migration[] = [
   migrateVendorCredits,
   migrateInventory,
   migrateBudgets,
+  migrateChecks,
+  migratePurchases,
   migrateProgress,
   migrateDeposits,
   migrateClasses,

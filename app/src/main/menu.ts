@@ -37,8 +37,7 @@ export function applicationMenu({ command, revealCompany, has }: MenuActions): M
       items: [
         entry('Journal Entry', 'journalEntry', 'Ctrl+J'),
         ...onlyWith('invoices:create', entry('Invoice', 'invoice', 'Ctrl+I')),
-        // Bills are typed in on the purchasing screens, which come with vendor credits.
-        ...onlyWith('vcredits:create', entry('Bill', 'bill', 'Ctrl+B')),
+        ...onlyWith('bills:create', entry('Bill', 'bill', 'Ctrl+B')),
         ...onlyWith('recon:start', entry('Reconcile', 'reconcile', 'Ctrl+R')),
       ],
     },

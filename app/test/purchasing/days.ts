@@ -1,10 +1,26 @@
 /** Random days of buying. */
-import type { Books } from '../../src/core/ledger/books'
+import { laterOf } from '../../src/core/dates'
+import { type Books, value } from '../../src/core/ledger/books'
+import { sumOf } from '../../src/core/ledger/money'
+import { tagToClass } from '../../src/core/ledger/tagging'
 import { apAging } from '../../src/core/purchasing/ageing'
 import { enterBill, voidBill } from '../../src/core/purchasing/bill-entering'
 import { createBill } from '../../src/core/purchasing/bill-writing'
 import { getBill } from '../../src/core/purchasing/bills'
+import { markPrinted } from '../../src/core/purchasing/cheque-run'
+import { voidCheck, writeCheck } from '../../src/core/purchasing/cheque-writing'
+import { getCheck, listChecks } from '../../src/core/purchasing/cheques'
+import { billAgainstOrder } from '../../src/core/purchasing/order-billing'
+import { createPurchaseOrder } from '../../src/core/purchasing/order-writing'
 import { payBill } from '../../src/core/purchasing/payments'
+import { enterVendorCredit, voidVendorCredit } from '../../src/core/purchasing/vendor-credit-entering'
+import {
+  applyVendorCredit,
+  refundVendorCredit,
+  unapplyVendorCredit,
+} from '../../src/core/purchasing/vendor-credit-using'
+import { createVendorCredit } from '../../src/core/purchasing/vendor-credit-writing'
+import { getVendorCredit, listVendorCredits } from '../../src/core/purchasing/vendor-credits'
 import { createVendor } from '../../src/core/purchasing/vendors'
 import { anyId, anyPartOf, classify, ITEMS, LAST_DAY, POSTING, type RoomDays } from '../chance'
 import { classOn, ledgerOf, standing, sum } from '../plain-sums'
@@ -45,27 +61,135 @@ export const happenings: RoomDays['happenings'] = {
     happen: (db, by) => void voidBill(db, anyId(db, by, 'bills', 'entered'), { date: by.day() }),
     earns: ['No bill 0', 'payments against it', ...POSTING],
   },
+  'a cheque': {
+    often: 3,
+    happen(db, by) {
+      const billId = anyId(db, by, 'bills', 'entered')
+      writeCheck(db, { billId, date: by.day(), payAccountCode: by.pick(['1000', '1010']) })
+    },
+    earns: ['No bill 0', 'positive whole', ...POSTING],
+  },
+  'a printed run': {
+    often: 1,
+    happen(db, by) {
+      const run = listChecks(db, { status: 'to_print' }).slice(by.below(3))
+      const startNumber = by.pick([null, 1000 + by.below(400)])
+      markPrinted(db, { checkIds: run.map(({ id }) => id), startNumber })
+    },
+    earns: ['which cheques were printed', 'two cheque books', 'already exists'],
+  },
+  'a voided cheque': {
+    often: 2,
+    happen(db, by) {
+      const cheque = getCheck(db, anyId(db, by, 'checks', by.pick(['to_print', 'printed'])))
+      voidCheck(db, cheque?.id ?? 0, { date: laterOf(by.day(), cheque?.check_date ?? ''), reason: 'Chance' })
+    },
+    earns: ['No cheque 0', ...POSTING],
+  },
+  'a credit from a vendor': {
+    often: 3,
+    happen(db, by) {
+      const id = createVendorCredit(db, {
+        vendorId: 1 + by.below(3),
+        creditDate: by.day(),
+        reason: 'Chance',
+        lines: by.some(() => ({ accountCode: '6700', amount: 1 + by.below(2000) })),
+      })
+      tagToClass(db, { table: 'vendor_credits', id, classId: by.pick([null, 1, 2]) })
+      enterVendorCredit(db, id)
+    },
+    earns: POSTING,
+  },
+  'credit set against a bill': {
+    often: 4,
+    happen(db, by) {
+      const credit = getVendorCredit(db, anyId(db, by, 'vendor_credits', 'entered'))
+      const billId = anyId(db, by, 'bills', 'entered')
+      const most = Math.min(credit?.totals.remaining ?? 0, getBill(db, billId)?.totals.balance ?? 0)
+      applyVendorCredit(db, { creditId: credit?.id ?? 0, billId, amount: anyPartOf(most, by), date: by.day() })
+    },
+    earns: ['No vendor credit 0', 'No bill 0', 'between vendors', 'positive whole', 'left on it', 'outstanding'],
+  },
+  'credit taken off a bill again': {
+    often: 1,
+    happen: (db) => void unapplyVendorCredit(db, value(db, 'SELECT MAX(id) FROM vendor_credit_applications') ?? 0),
+    earns: ['No vendor credit application 0'],
+  },
+  'a refund from a vendor': {
+    often: 1,
+    happen(db, by) {
+      const creditId = anyId(db, by, 'vendor_credits', 'entered')
+      refundVendorCredit(db, { creditId, date: by.day(), amount: 1 + by.below(500) })
+    },
+    earns: ['No vendor credit 0', 'left on it', ...POSTING],
+  },
+  'a voided vendor credit': {
+    often: 1,
+    happen: (db, by) => void voidVendorCredit(db, anyId(db, by, 'vendor_credits', 'entered'), { date: by.day() }),
+    earns: ['No vendor credit 0', 'already set against', ...POSTING],
+  },
+  'an order that is billed': {
+    often: 1,
+    happen(db, by) {
+      const lines = by.some(() => ({ description: 'Paint', accountCode: '6700', unitPrice: 1 + by.below(900) }))
+      const poId = createPurchaseOrder(db, { vendorId: 1 + by.below(3), orderDate: by.day(), lines })
+      billAgainstOrder(db, { poId, billDate: by.day(), enter: true })
+    },
+    earns: POSTING,
+  },
 }
 
-export const counts = ['SELECT COUNT(*) FROM bill_payments', "SELECT COUNT(*) FROM bills WHERE status = 'entered'"]
+export const counts = [
+  'SELECT COUNT(*) FROM bill_payments WHERE voided = 0',
+  "SELECT COUNT(*) FROM bills WHERE status = 'entered'",
+  "SELECT COUNT(*) FROM vendor_credits WHERE status = 'entered'",
+  'SELECT COUNT(*) FROM vendor_credit_applications',
+  'SELECT COUNT(*) FROM vendor_credit_refunds',
+  'SELECT SUM(check_number) FROM checks',
+  'SELECT COUNT(*) FROM po_bills',
+]
 
 const BILLS = `SELECT entry_id, bill_date AS dated, 0 AS rate, amount_cents AS amount, 0 AS taxed
   FROM bills b JOIN bill_lines l ON l.bill_id = b.id`
 
+const CREDITS = `SELECT entry_id, credit_date AS dated, 0 AS rate, amount_cents AS amount, 0 AS taxed
+  FROM vendor_credits n JOIN vendor_credit_lines l ON l.credit_id = n.id`
+const PAYMENTS = `SELECT entry_id, paid_date AS dated, 0 AS rate, amount_cents AS amount, 0 AS taxed FROM bill_payments`
+
+/** A voided bill keeps the credit that was set against it, which then counts for nothing. */
+const creditOnVoidBills = (db: Books): number =>
+  sum(
+    db,
+    `SELECT SUM(amount_cents) FROM vendor_credit_applications a JOIN bills b ON b.id = a.bill_id
+     WHERE b.status = 'void'`,
+  )
+
 export const tieBacks: RoomDays['tieBacks'] = {
   payables: (db, asOf) => [
     standing(db, BILLS, asOf) -
-      sum(db, 'SELECT SUM(amount_cents) FROM bill_payments WHERE voided = 0 AND paid_date <= @asOf', { asOf }),
+      standing(db, CREDITS, asOf) -
+      standing(db, PAYMENTS, asOf) +
+      sum(db, 'SELECT SUM(amount_cents) FROM vendor_credit_refunds WHERE refund_date <= @asOf', { asOf }),
     0 - ledgerOf(db, '2000', asOf),
   ],
-  // When every payment and void has happened, what is owed is what the report lists.
-  'payables ageing': (db) => [apAging(db, { asOf: LAST_DAY }).total, 0 - ledgerOf(db, '2000', LAST_DAY)],
+  // When every payment and void has happened, what is owed is what the report lists, less the credit that is left.
+  'payables ageing': (db) => [
+    apAging(db, { asOf: LAST_DAY }).total -
+      sumOf(listVendorCredits(db, { onlyOpen: true }), ({ totals }) => totals.remaining) -
+      creditOnVoidBills(db),
+    0 - ledgerOf(db, '2000', LAST_DAY),
+  ],
   'what a class spent': (db) => [
     sum(
       db,
       `SELECT SUM(amount_cents) FROM bills b JOIN bill_lines l ON l.bill_id = b.id
        WHERE status = 'entered' AND item_id IS NULL AND IFNULL(l.class_id, b.class_id) = 1`,
-    ),
+    ) -
+      sum(
+        db,
+        `SELECT SUM(amount_cents) FROM vendor_credits n JOIN vendor_credit_lines l ON l.credit_id = n.id
+         WHERE status = 'entered' AND class_id = 1`,
+      ),
     classOn(db, '6700'),
   ],
 }

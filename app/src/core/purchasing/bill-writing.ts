@@ -1,11 +1,11 @@
 /** Writing down a vendor's bill. It stays a draft, outside the books, until it is entered. */
 import { dayFrom, listFrom, textOf } from '../input'
-import { type Books, insert, transact, value } from '../ledger/books'
+import { type Books, insert, transact } from '../ledger/books'
 import { insertLines } from '../trade/lines'
 import { dueDateOf } from '../trade/parties'
 import { enterBill } from './bill-entering'
 import { type BillLineInput, readBillLines } from './lines'
-import { existingVendor, type VendorRow } from './vendors'
+import { documentUnder, existingVendor } from './vendors'
 
 export interface NewBill {
   vendorId: number
@@ -32,7 +32,8 @@ export function createBill(db: Books, bill: NewBill): number {
     tooEarly: 'A bill cannot be due before it was issued',
   })
   const reference = textOf(bill.reference).trim()
-  checkReferenceIsNew(db, vendor, reference)
+  const clash = documentUnder(db, 'bills', vendor, reference)
+  if (clash !== null) throw new Error(`${vendor.name} invoice ${reference} is already entered, as bill #${clash}.`)
   const lines = readBillLines(db, given, vendor)
 
   return transact(db, () => {
@@ -47,16 +48,4 @@ export function createBill(db: Books, bill: NewBill): number {
     if (bill.enter) enterBill(db, id)
     return id
   })
-}
-
-/** One document from a vendor is entered once. A voided bill makes room for it again. */
-function checkReferenceIsNew(db: Books, { id, name }: VendorRow, reference: string): void {
-  if (!reference) return
-  const clash = value<number>(
-    db,
-    "SELECT id FROM bills WHERE vendor_id = ? AND reference = ? AND reference <> '' AND status <> 'void'",
-    id,
-    reference,
-  )
-  if (clash !== null) throw new Error(`${name} invoice ${reference} is already entered, as bill #${clash}.`)
 }

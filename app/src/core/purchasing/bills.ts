@@ -1,7 +1,7 @@
 /** Bills as they are read: each with its money, and side by side. */
-import { periodFrom } from '../input'
+import { periodFrom, wordsOf } from '../input'
 import { type Books, row, rows } from '../ledger/books'
-import { endsOf, LAST_DATE, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
+import { endsOf, FIRST_DATE, LAST_DATE, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
 import { IS_OWED, settledStatus } from '../trade/settling'
 import type { BillLineRow } from './lines'
 import { BILL_SUMS, type BillSums, type BillTotals, billTotals, billTotalsOf } from './totals'
@@ -103,21 +103,35 @@ export interface ListedBill
 /** The period is one of bill dates. */
 export interface BillListOptions extends Period, RowRange {
   status?: BillRow['status'] | null
+  /** Only the bills due on this day or later. */
+  dueFrom?: string | null
+  /** Only the bills due before this day, and the last of them first: so a list goes back in time. */
+  dueBefore?: string | null
+  /** Only the bills whose reference and vendor's name hold each of these words. */
+  search?: string | null
 }
 
-/** Bills with their money, the one due first at the top. */
+/** Bills with their money, the one due first at the top. A screen that draws a part at a time asks for just that part. */
 export function listBills(db: Books, options: BillListOptions = {}): ListedBill[] {
+  const { status, dueFrom, dueBefore, search } = options
   const [from, to] = endsOf(options)
+  const way = dueBefore ? 'DESC' : 'ASC'
   const found = rows<Omit<ListedBill, 'totals' | 'derivedStatus'> & BillSums>(
     db,
     `SELECT b.id, reference, bill_date, due_date, status, memo, vendor_id, v.name AS vendor_name, total, paid, credited
      FROM ${BILL_SUMS} b JOIN vendors v ON v.id = b.vendor_id
-     WHERE (@status IS NULL OR status = @status) AND bill_date BETWEEN @from AND @to
-     ORDER BY due_date, b.id LIMIT @limit OFFSET @offset`,
+     WHERE ${status ? 'status = @status' : 'TRUE'} AND bill_date BETWEEN @from AND @to
+       AND due_date >= @dueFrom AND due_date < @dueBefore
+       AND (@words IS NULL OR NOT EXISTS (
+         SELECT 1 FROM json_each(@words) WHERE instr(lower_case('bill ' || reference || ' ' || v.name), value) = 0))
+     ORDER BY due_date ${way}, b.id ${way} LIMIT @limit OFFSET @offset`,
     {
-      status: options.status || null,
+      status: status || null,
       from,
       to,
+      dueFrom: dueFrom || FIRST_DATE,
+      dueBefore: dueBefore || LAST_DATE,
+      words: wordsOf(search),
       asOf: LAST_DATE,
       ...rowRangeOf(options),
     },

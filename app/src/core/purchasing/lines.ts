@@ -48,7 +48,7 @@ function readLine(db: Books, line: BillLineInput, name: string, vendor: VendorRo
   const item = line.itemCode ? itemByCode(db, line.itemCode) : null
   if (line.itemCode && !item) throw new Error(`${name}: no item ${line.itemCode}`)
   const account = accountOf(db, line, item, vendor)
-  checkAccount(account, name)
+  checkBuysFor(account, name, 'a bill')
   return {
     amount_cents: amountFrom(line.amount, `${name}: amount must be a positive whole number of cents`),
     qty_milli: item && quantityOf(line, item, name),
@@ -69,12 +69,17 @@ function accountOf(db: Books, line: BillLineInput, item: ItemRow | null, vendor:
   return id === null ? null : accountById(db, id)
 }
 
-function checkAccount(account: AccountRow | null, name: string): asserts account {
+/** Refuses an account that nothing is bought for. */
+export function checkBuysFor(
+  account: AccountRow | null,
+  name: string,
+  document: 'a bill' | 'an order',
+): asserts account {
   if (!account) throw new Error(`${name}: needs an account`)
   const { code, type } = account
   if (account.archived_at) throw new Error(`${name}: account ${code} is archived`)
   if (type === 'revenue' || type === 'equity') {
     const kind = type === 'revenue' ? 'a revenue' : 'an equity'
-    throw new Error(`${name}: a bill cannot be coded to ${code} ${account.name}, which is ${kind} account.`)
+    throw new Error(`${name}: ${document} cannot be coded to ${code} ${account.name}, which is ${kind} account.`)
   }
 }

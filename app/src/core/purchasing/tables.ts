@@ -1,4 +1,4 @@
-/** The tables of buying: vendors, bills with their lines and payments, and vendors' credit notes. */
+/** The tables of buying: vendors, bills with their lines and payments, vendors' credit notes, cheques, and orders. */
 import { type Migration, makeTables, type Tables } from '../ledger/schema'
 
 // The indexes by document hold the amounts too: a document's money is then summed without reading a row.
@@ -33,7 +33,11 @@ export const payables: Tables = {
       voided_at: 'TEXT',
       class_id: 'INTEGER REFERENCES classes (id)',
     },
-    indexes: { ix_bills_due: '(due_date)' },
+    indexes: {
+      ix_bills_due: '(due_date)',
+      ix_bills_vendor: '(vendor_id)',
+      ix_bills_status: '(status)',
+    },
     uniqueIndexes: { ux_bills_vendor_ref: "(vendor_id, reference) WHERE reference <> '' AND status <> 'void'" },
   },
   bill_lines: {
@@ -134,3 +138,104 @@ export const credits: Tables = {
 }
 
 export const migrateVendorCredits: Migration = (db, found) => makeTables(db, credits, found)
+
+export const cheques: Tables = {
+  checks: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      check_number: 'INTEGER NOT NULL',
+      bank_account_id: 'INTEGER NOT NULL REFERENCES accounts (id)',
+      payment_id: 'INTEGER REFERENCES bill_payments (id)',
+      vendor_id: 'INTEGER REFERENCES vendors (id)',
+      payee: 'TEXT NOT NULL',
+      check_date: "TEXT NOT NULL CHECK (check_date LIKE '____-__-__')",
+      amount_cents: 'INTEGER NOT NULL CHECK (amount_cents > 0)',
+      memo: "TEXT NOT NULL DEFAULT ''",
+      status: "TEXT NOT NULL DEFAULT 'to_print' CHECK (status IN ('to_print', 'printed', 'void'))",
+      void_reason: "TEXT NOT NULL DEFAULT ''",
+      void_entry_id: 'INTEGER REFERENCES journal_entries (id)',
+      printed_at: 'TEXT',
+      voided_at: 'TEXT',
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+      class_id: 'INTEGER REFERENCES classes (id)',
+    },
+    indexes: {
+      ix_checks_status: '(status)',
+      ix_checks_number: '(check_number)',
+    },
+    // Void cheques included: the bank's records know each number once.
+    uniqueIndexes: { ux_checks_number: '(bank_account_id, check_number)' },
+  },
+}
+
+export const migrateChecks: Migration = (db, found) => makeTables(db, cheques, found)
+
+export const orders: Tables = {
+  purchase_orders: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      number: 'TEXT NOT NULL UNIQUE',
+      vendor_id: 'INTEGER NOT NULL REFERENCES vendors (id)',
+      order_date: "TEXT NOT NULL CHECK (order_date LIKE '____-__-__')",
+      expected_date: 'TEXT',
+      status: "TEXT NOT NULL DEFAULT 'draft' CHECK (status IN ('draft', 'sent', 'closed', 'cancelled'))",
+      memo: "TEXT NOT NULL DEFAULT ''",
+      ship_to: "TEXT NOT NULL DEFAULT ''",
+      job_id: 'INTEGER',
+      close_reason: "TEXT NOT NULL DEFAULT ''",
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+      sent_at: 'TEXT',
+      closed_at: 'TEXT',
+      class_id: 'INTEGER REFERENCES classes (id)',
+    },
+    indexes: { ix_purchase_orders_vendor: '(vendor_id)' },
+  },
+  po_lines: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      po_id: 'INTEGER NOT NULL REFERENCES purchase_orders (id) ON DELETE CASCADE',
+      description: 'TEXT NOT NULL',
+      account_id: 'INTEGER NOT NULL REFERENCES accounts (id)',
+      qty_milli: 'INTEGER NOT NULL CHECK (qty_milli > 0)',
+      unit_price_cents: 'INTEGER NOT NULL CHECK (unit_price_cents >= 0)',
+      amount_cents: 'INTEGER NOT NULL CHECK (amount_cents >= 0)',
+      sort_order: 'INTEGER NOT NULL DEFAULT 0',
+      class_id: 'INTEGER REFERENCES classes (id)',
+    },
+    indexes: { ix_po_lines: '(po_id, amount_cents)' },
+  },
+  po_receipts: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      po_id: 'INTEGER NOT NULL REFERENCES purchase_orders (id)',
+      received_on: "TEXT NOT NULL CHECK (received_on LIKE '____-__-__')",
+      note: "TEXT NOT NULL DEFAULT ''",
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+    indexes: { ix_po_receipts_po: '(po_id)' },
+  },
+  po_receipt_lines: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      receipt_id: 'INTEGER NOT NULL REFERENCES po_receipts (id) ON DELETE CASCADE',
+      po_line_id: 'INTEGER NOT NULL REFERENCES po_lines (id)',
+      qty_milli: 'INTEGER NOT NULL CHECK (qty_milli > 0)',
+    },
+    indexes: {
+      ix_po_receipt_lines: '(receipt_id)',
+      ix_po_receipt_lines_line: '(po_line_id, qty_milli)',
+    },
+  },
+  po_bills: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      po_id: 'INTEGER NOT NULL REFERENCES purchase_orders (id)',
+      bill_id: 'INTEGER NOT NULL REFERENCES bills (id)',
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+    indexes: { ix_po_bills_po: '(po_id)' },
+    uniqueIndexes: { ux_po_bills: '(bill_id)' },
+  },
+}
+
+export const migratePurchases: Migration = (db, found) => makeTables(db, orders, found)

@@ -1,5 +1,7 @@
-/** Credit notes had from vendors. Nothing of their money is stored but their lines and what was used of them. */
-import { type Books, rows } from '../ledger/books'
+/** Credit notes had from vendors, as they are read: each with its money, summed from its lines and what was used of it. */
+import { type Books, row, rows } from '../ledger/books'
+import { type RowRange, rowRangeOf } from '../ledger/ranges'
+import { type CreditUsed, creditUsed } from '../trade/credits'
 
 export interface VendorCreditRow {
   id: number
@@ -17,14 +19,8 @@ export interface VendorCreditRow {
   class_id?: number | null
 }
 
-export interface VendorCreditTotals {
+export interface VendorCreditTotals extends CreditUsed {
   total: number
-  applied: number
-  refunded: number
-  /** Applied and refunded together. */
-  used: number
-  /** What can still be used. Only an entered credit has anything. */
-  remaining: number
 }
 
 export interface ListedVendorCredit extends VendorCreditRow {
@@ -32,29 +28,133 @@ export interface ListedVendorCredit extends VendorCreditRow {
   totals: VendorCreditTotals
 }
 
-export interface VendorCreditListOptions {
+export interface VendorCreditView extends ListedVendorCredit {
+  lines: (VendorCreditLineRow & NamedAccount)[]
+  applications: VendorCreditApplication[]
+  refunds: (VendorCreditRefundRow & NamedAccount)[]
+}
+
+interface NamedAccount {
+  account_code: string
+  account_name: string
+}
+
+export interface VendorCreditLineRow {
+  id: number
+  credit_id: number
+  /** What the credit takes its amount back from. */
+  account_id: number
+  description: string
+  amount_cents: number
+  sort_order: number
+}
+
+/** Part of a credit set against a bill. */
+export interface VendorCreditApplication {
+  id: number
+  credit_id: number
+  bill_id: number
+  applied_date: string
+  amount_cents: number
+  created_at: string
+  bill: number
+  bill_reference: string
+}
+
+export interface VendorCreditRefundRow {
+  id: number
+  credit_id: number
+  refund_date: string
+  amount_cents: number
+  method: string
+  reference: string
+  /** The bank account or card that the money landed in. */
+  to_account_id: number
+  entry_id: number | null
+  created_at: string
+}
+
+/** The credits with their sums, for a query to select from. */
+const CREDIT_SUMS = `(
+  SELECT vendor_credits.*,
+    (SELECT COALESCE(SUM(amount_cents), 0) FROM vendor_credit_lines WHERE credit_id = vendor_credits.id) AS total,
+    (SELECT COALESCE(SUM(amount_cents), 0) FROM vendor_credit_applications WHERE credit_id = vendor_credits.id)
+      AS applied,
+    (SELECT COALESCE(SUM(amount_cents), 0) FROM vendor_credit_refunds WHERE credit_id = vendor_credits.id) AS refunded
+  FROM vendor_credits)`
+
+interface CreditSums {
+  total: number
+  applied: number
+  refunded: number
+}
+
+type CreditWithSums = VendorCreditRow & CreditSums & { vendor_name: string }
+
+const withTotals = ({ total, applied, refunded, ...credit }: CreditWithSums): ListedVendorCredit => ({
+  ...credit,
+  totals: { total, ...creditUsed(total, { applied, refunded }, credit.status === 'entered') },
+})
+
+/** A credit with all that belongs to it, or null. */
+export function getVendorCredit(db: Books, id: number): VendorCreditView | null {
+  const credit = row<CreditWithSums>(
+    db,
+    `SELECT n.*, v.name AS vendor_name FROM ${CREDIT_SUMS} n JOIN vendors v ON v.id = n.vendor_id WHERE n.id = ?`,
+    id,
+  )
+  if (!credit) return null
+  return {
+    ...withTotals(credit),
+    lines: rows(
+      db,
+      `SELECT l.*, a.code AS account_code, a.name AS account_name
+       FROM vendor_credit_lines l JOIN accounts a ON a.id = l.account_id
+       WHERE l.credit_id = ? ORDER BY l.sort_order, l.id`,
+      credit.id,
+    ),
+    applications: rows(
+      db,
+      `SELECT p.*, b.id AS bill, b.reference AS bill_reference
+       FROM vendor_credit_applications p JOIN bills b ON b.id = p.bill_id
+       WHERE p.credit_id = ? ORDER BY p.applied_date, p.id`,
+      credit.id,
+    ),
+    refunds: rows(
+      db,
+      `SELECT r.*, a.code AS account_code, a.name AS account_name
+       FROM vendor_credit_refunds r JOIN accounts a ON a.id = r.to_account_id
+       WHERE r.credit_id = ? ORDER BY r.refund_date, r.id`,
+      credit.id,
+    ),
+  }
+}
+
+export function existingVendorCredit(db: Books, id: number): VendorCreditView {
+  const credit = getVendorCredit(db, id)
+  if (!credit) throw new Error(`No vendor credit ${id}`)
+  return credit
+}
+
+export interface VendorCreditListOptions extends RowRange {
   vendorId?: number | null
   /** Only the credits that have something left to use. */
   onlyOpen?: boolean | null
 }
 
-/** Every credit with its money, newest first. */
-export function listVendorCredits(db: Books, { vendorId, onlyOpen }: VendorCreditListOptions = {}) {
-  const found = rows<VendorCreditRow & { vendor_name: string; total: number; applied: number; refunded: number }>(
+/** Every credit with its money, newest first. A screen that draws a part at a time asks for just that part. */
+export function listVendorCredits(db: Books, options: VendorCreditListOptions = {}): ListedVendorCredit[] {
+  const { vendorId, onlyOpen } = options
+  return rows<CreditWithSums>(
     db,
-    `SELECT n.*, v.name AS vendor_name,
-       (SELECT IFNULL(SUM(amount_cents), 0) FROM vendor_credit_lines WHERE credit_id = n.id) AS total,
-       (SELECT IFNULL(SUM(amount_cents), 0) FROM vendor_credit_applications WHERE credit_id = n.id) AS applied,
-       (SELECT IFNULL(SUM(amount_cents), 0) FROM vendor_credit_refunds WHERE credit_id = n.id) AS refunded
-     FROM vendor_credits n JOIN vendors v ON v.id = n.vendor_id
-     WHERE ${vendorId ? 'n.vendor_id = @vendorId' : 'TRUE'} ORDER BY n.credit_date DESC, n.id DESC`,
-    { vendorId: vendorId ?? null },
-  )
-  return found
-    .map(({ total, applied, refunded, ...credit }): ListedVendorCredit => {
-      const used = applied + refunded
-      const remaining = credit.status === 'entered' ? total - used : 0
-      return { ...credit, totals: { total, applied, refunded, used, remaining } }
-    })
-    .filter(({ totals }) => !onlyOpen || totals.remaining > 0)
+    `SELECT n.*, v.name AS vendor_name FROM ${CREDIT_SUMS} n JOIN vendors v ON v.id = n.vendor_id
+     WHERE ${vendorId ? 'n.vendor_id = @vendorId' : 'TRUE'}
+       AND ${onlyOpen ? "n.status = 'entered' AND total > applied + refunded" : 'TRUE'}
+     ORDER BY n.credit_date DESC, n.id DESC LIMIT @limit OFFSET @offset`,
+    { vendorId: vendorId ?? null, ...rowRangeOf(options) },
+  ).map(withTotals)
 }
+
+/** The number that the vendor gave the note, or our own for one without. */
+export const markOf = ({ id, reference }: Pick<VendorCreditRow, 'id' | 'reference'>): string =>
+  reference || `credit #${id}`

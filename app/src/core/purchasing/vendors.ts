@@ -55,3 +55,17 @@ export function archiveVendor(db: Books, id: number): true {
   update(db, 'vendors', vendor.id, { archived_at: now() })
   return true
 }
+
+/** The id of the document that a vendor has sent under a number. A void one makes room for it again. */
+export const documentUnder = (
+  db: Books,
+  table: 'bills' | 'vendor_credits',
+  { id }: VendorRow,
+  reference: string,
+): number | null =>
+  value(
+    db,
+    `SELECT id FROM ${table} WHERE vendor_id = ? AND reference = ? AND reference <> '' AND status <> 'void'`,
+    id,
+    reference,
+  )

@@ -1,16 +1,10 @@
 /** A credit note's money. Nothing of it is stored: every read sums the lines and what was used of them. */
 import { type Books, row } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
+import { type CreditUsed, creditUsed } from '../trade/credits'
 import { type DocumentTotals, documentTotals, type LineSums, TAX } from './totals'
 
-export interface CreditMemoTotals extends DocumentTotals {
-  applied: number
-  refunded: number
-  /** Applied and refunded together. */
-  used: number
-  /** What can still be used. Only an issued note has anything. */
-  remaining: number
-}
+export type CreditMemoTotals = DocumentTotals & CreditUsed
 
 /** What `CREDIT_SUMS` gives, as far as a note's money follows from it. */
 export interface CreditSums extends LineSums {
@@ -44,8 +38,6 @@ export function creditMemoTotals(db: Books, id: number): CreditMemoTotals {
 }
 
 export function creditTotalsOf(sums: CreditSums): CreditMemoTotals {
-  const { applied, refunded, status } = sums
   const totals = documentTotals(sums)
-  const used = applied + refunded
-  return { ...totals, applied, refunded, used, remaining: status === 'issued' ? totals.total - used : 0 }
+  return { ...totals, ...creditUsed(totals.total, sums, sums.status === 'issued') }
 }

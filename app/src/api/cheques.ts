@@ -1,0 +1,54 @@
+/** The operations of cheques. A bank account is named by its code; without one, it is the usual bank. */
+import { normalize } from 'node:path'
+import { letterheadOf } from '../core/documents/letterhead'
+import { listFrom } from '../core/input'
+import { existingAccount } from '../core/ledger/accounts'
+import type { Books } from '../core/ledger/books'
+import { USUAL } from '../core/ledger/seed-coa'
+import { nextCheckNumber, setNextCheckNumber } from '../core/purchasing/cheque-numbers'
+import { checkFace, chequeRunPath, type Offsets, renderChecksHtml } from '../core/purchasing/cheque-page'
+import { chequesOf, markPrinted } from '../core/purchasing/cheque-run'
+import { amountInWords } from '../core/purchasing/cheque-words'
+import { voidCheck, writeCheck } from '../core/purchasing/cheque-writing'
+import { getCheck, listChecks } from '../core/purchasing/cheques'
+import type { VoidOptions } from '../core/trade/voiding'
+import { type ById, type Engine, onBooks } from './engine'
+import { filePage, type Saving } from './filing'
+
+interface ByBank {
+  bankCode?: string | null
+}
+
+const bankOf = (db: Books, { bankCode }: ByBank) => existingAccount(db, bankCode ?? USUAL.bank)
+
+export const cheques = {
+  'checks:next': onBooks((db, asked: ByBank) => {
+    const { id, code, name } = bankOf(db, asked)
+    return { number: nextCheckNumber(db, id), bankCode: code, bankName: name }
+  }),
+  'checks:setNext': onBooks((db, { number, ...asked }: ByBank & { number: number }) =>
+    setNextCheckNumber(db, bankOf(db, asked).id, number),
+  ),
+  'checks:list': onBooks(listChecks),
+  'checks:get': onBooks((db, { id }: ById) => getCheck(db, id)),
+  'checks:write': onBooks(writeCheck),
+  'checks:markPrinted': onBooks(markPrinted),
+  'checks:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidCheck(db, id, options)),
+  'checks:words': onBooks((_, { amount }: { amount: number }) => amountInWords(amount)),
+
+  /** Files the page of a run and opens it, unless told not to. Whether the paper came out right is said afterwards. */
+  async 'checks:print'(engine: Engine, { ids, offsetX, offsetY, open }: { ids: number[] } & Offsets & Saving) {
+    const { db } = engine.requireCompany()
+    const run = chequesOf(db, listFrom(ids, 'Say which cheques to print'))
+    const company = letterheadOf(db)
+    const { relPath } = await filePage(engine, {
+      html: renderChecksHtml(
+        run.map((cheque) => checkFace(cheque, company)),
+        { offsetX, offsetY },
+      ),
+      relPath: chequeRunPath(db, run),
+      open: open ?? true,
+    })
+    return { relPath: normalize(relPath), count: run.length }
+  },
+}

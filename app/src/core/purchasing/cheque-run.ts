@@ -1,0 +1,51 @@
+/** Marking cheques printed, under other numbers where the printer has spoiled some sheets. */
+import { today } from '../dates'
+import { dayFrom, listFrom } from '../input'
+import { type Books, transact, update } from '../ledger/books'
+import { chequeNumberFrom, goOnAfter, refuseUsedNumber } from './cheque-numbers'
+import { type ChequeView, existingCheque } from './cheques'
+
+export interface PrintedRun {
+  checkIds: number[]
+  /** The number on the run's first sheet, where that is not the one we thought it would be. */
+  startNumber?: number | null
+  /** The day on which they were printed; today when nobody says. */
+  on?: string | null
+}
+
+export function markPrinted(db: Books, { checkIds, startNumber, on }: PrintedRun) {
+  const run = chequesOf(db, listFrom(checkIds, 'Say which cheques were printed'))
+  const day = dayFrom(on ?? today(), 'The day of printing must be a date, as YYYY-MM-DD')
+  const spoiled = run.find(({ status }) => status === 'void')
+  if (spoiled) throw new Error(`Cheque ${spoiled.check_number} is void.`)
+
+  return transact(db, () => {
+    const nextNumber = startNumber == null ? null : renumber(db, run, chequeNumberFrom(startNumber))
+    for (const { id } of run) update(db, 'checks', id, { status: 'printed', printed_at: day })
+    return { printed: run.length, nextNumber }
+  })
+}
+
+/** The cheques with these ids, in their order. One that is named twice is still one sheet of paper. */
+export const chequesOf = (db: Books, ids: number[]): ChequeView[] => [
+  ...new Map(ids.map((id) => existingCheque(db, id)).map((cheque) => [cheque.id, cheque])).values(),
+]
+
+/** Numbers a run from its first sheet on, and gives the number that follows the last. */
+function renumber(db: Books, run: ChequeView[], startNumber: number): number {
+  const accountId = run[0]?.bank_account_id as number
+  if (run.some((cheque) => cheque.bank_account_id !== accountId)) {
+    throw new Error("Renumber one account's cheques at a time: two accounts are two cheque books.")
+  }
+  // The new numbers may overlap the old ones, so these make room first: no other cheque has a number below zero.
+  for (const cheque of run) update(db, 'checks', cheque.id, { check_number: -cheque.check_number })
+  let number = startNumber
+  for (const cheque of run.toSorted((one, other) => one.check_number - other.check_number)) {
+    refuseUsedNumber(db, accountId, number)
+    update(db, 'checks', cheque.id, { check_number: number })
+    // The bank's statement has the number that stands on the paper.
+    if (cheque.payment_id !== null) update(db, 'bill_payments', cheque.payment_id, { reference: String(number) })
+    number++
+  }
+  return goOnAfter(db, accountId, number - 1)
+}

@@ -1,0 +1,84 @@
+/** Paying a bill by cheque, and taking such a cheque back. */
+import { now } from '../dates'
+import { dayFrom, textFrom, textOf } from '../input'
+import { existingAccount } from '../ledger/accounts'
+import { type Books, insert, row, transact, update } from '../ledger/books'
+import { reverseEntry } from '../ledger/journal'
+import { USUAL } from '../ledger/seed-coa'
+import type { VoidOptions } from '../trade/voiding'
+import { type BillPaymentRow, existingBill } from './bills'
+import { chequeNumberFrom, goOnAfter, nextCheckNumber, refuseUsedNumber } from './cheque-numbers'
+import { existingCheque } from './cheques'
+import { payBill } from './payments'
+
+export interface NewCheque {
+  billId: number
+  date: string
+  /** Cents; all that is owed on the bill when nobody says. */
+  amount?: number | null
+  payAccountCode?: string | null
+  /** The bill's reference when nobody says. */
+  memo?: string | null
+  /** The next of the account's cheque book when nobody says. */
+  number?: number | string | null
+}
+
+/** Pays a bill as any other payment does, and puts the cheque on the list of those to be printed. */
+export function writeCheck(db: Books, cheque: NewCheque) {
+  const date = dayFrom(cheque.date, 'A cheque needs a date, as YYYY-MM-DD')
+  const bill = existingBill(db, cheque.billId)
+  const { id: accountId, code, type } = existingAccount(db, cheque.payAccountCode ?? USUAL.bank)
+  if (type !== 'asset') throw new Error(`A cheque is drawn on a bank account, and ${code} is ${type}.`)
+  const amount = cheque.amount ?? bill.totals.balance
+  const number = chequeNumberFrom(cheque.number ?? nextCheckNumber(db, accountId))
+  refuseUsedNumber(db, accountId, number)
+
+  return transact(db, () => {
+    const paymentId = payBill(db, {
+      billId: bill.id,
+      date,
+      amount,
+      method: 'check',
+      reference: String(number),
+      payAccountCode: code,
+    })
+    const checkId = insert(db, 'checks', {
+      check_number: number,
+      bank_account_id: accountId,
+      payment_id: paymentId,
+      vendor_id: bill.vendor_id,
+      payee: bill.vendor_name,
+      check_date: date,
+      amount_cents: amount,
+      memo: textOf(cheque.memo) || bill.reference,
+    })
+    goOnAfter(db, accountId, number)
+    return { checkId, paymentId, number, amount }
+  })
+}
+
+/** Reverses the payment behind a cheque, so that its bill is owed again. The number stays used. */
+export function voidCheck(db: Books, id: number, options: VoidOptions = {}) {
+  const { check_number: number, ...cheque } = existingCheque(db, id)
+  if (cheque.status === 'void') throw new Error(`Cheque ${number} is already void.`)
+  const reason = textFrom(options.reason, 'Say why this cheque is being voided.').trim()
+  const payment = row<BillPaymentRow>(db, 'SELECT * FROM bill_payments WHERE id = ?', cheque.payment_id)
+  if (!payment?.entry_id) throw new Error('That cheque has no payment behind it to reverse.')
+  const reversal = {
+    date: options.date ?? cheque.check_date,
+    memo: `Cheque ${number} to ${cheque.payee} voided: ${reason}`,
+  }
+  const { id: paymentId, entry_id: entryId } = payment
+
+  return transact(db, () => {
+    const voidEntry = reverseEntry(db, entryId, reversal)
+    update(db, 'bill_payments', paymentId, { voided: 1 })
+    update(db, 'checks', cheque.id, {
+      status: 'void',
+      void_reason: reason,
+      void_entry_id: voidEntry,
+      voided_at: now(),
+    })
+    return { checkId: cheque.id, voidEntry, number }
+  })
+}

@@ -1,0 +1,115 @@
+/** The bill that follows a purchase order, and how it compares with it. Differences are told, and never refused. */
+import { textOf, wholeNumber } from '../input'
+import { type Books, insert, transact } from '../ledger/books'
+import { plainMoney, sumOf } from '../ledger/money'
+import { createBill, type NewBill } from './bill-writing'
+import { refuseCancelled } from './order-steps'
+import { existingPurchaseOrder, type PurchaseOrderLine, type PurchaseOrderView } from './purchase-orders'
+
+export interface OrderedBillLine {
+  /** The line of the order that it bills. */
+  poLineId?: number | null
+  description?: string | null
+  accountCode?: string | null
+  /** Cents. */
+  amount?: number | null
+}
+
+export type MatchNote =
+  | { kind: 'unordered'; line: number; description: string; what: string }
+  | {
+      kind: 'price'
+      line: number
+      description: string
+      ordered: number
+      billed: number
+      difference: number
+      what: string
+    }
+  | { kind: 'total'; ordered: number; billed: number; difference: number; what: string }
+
+export interface OrderMatch {
+  poId: number
+  number: string
+  ordered: number
+  /** By the bills before this one. */
+  alreadyBilled: number
+  billTotal: number
+  notes: MatchNote[]
+  agrees: boolean
+}
+
+/** Compares the lines of a bill with an order. Each is held against the whole of the line that was ordered. */
+export const matchToOrder = (db: Books, poId: number, lines: OrderedBillLine[]): OrderMatch =>
+  match(existingPurchaseOrder(db, poId), lines)
+
+function match(order: PurchaseOrderView, lines: OrderedBillLine[]): OrderMatch {
+  const { ordered, billed: alreadyBilled } = order.totals
+  const billTotal = sumOf(lines, amountOf)
+  const notes = lines.flatMap((line, index) => noteOn(order, line, index + 1) ?? [])
+  const billed = alreadyBilled + billTotal
+  if (billed > ordered) {
+    const what = `This takes the total billed to ${plainMoney(billed)} against an order of ${plainMoney(ordered)}.`
+    notes.push({ kind: 'total', ordered, billed, difference: billed - ordered, what })
+  }
+  return { poId: order.id, number: order.number, ordered, alreadyBilled, billTotal, notes, agrees: !notes.length }
+}
+
+function noteOn(order: PurchaseOrderView, bought: OrderedBillLine, line: number): MatchNote | null {
+  const found = orderedLine(order, bought)
+  if (!found) {
+    const description = textOf(bought.description).trim()
+    const what = `${description ? `"${description}"` : 'this line'} was not on the order.`
+    return { kind: 'unordered', line, description, what }
+  }
+  const { description, amount_cents: ordered } = found
+  const billed = amountOf(bought)
+  const difference = billed - ordered
+  if (difference === 0) return null
+  const direction = difference > 0 ? 'more' : 'less'
+  const what = `"${description}" was ordered at ${plainMoney(ordered)} and billed at ${plainMoney(billed)}, ${direction} by ${plainMoney(Math.abs(difference))}.`
+  return { kind: 'price', line, description, ordered, billed, difference, what }
+}
+
+/** A caller's amount may have come as text. */
+const amountOf = ({ amount }: OrderedBillLine): number => Number(amount) || 0
+
+const orderedLine = ({ lines }: PurchaseOrderView, { poLineId }: OrderedBillLine): PurchaseOrderLine | undefined =>
+  lines.find(({ id }) => id === wholeNumber(poLineId))
+
+export interface OrderBill extends Omit<NewBill, 'vendorId' | 'lines'> {
+  poId: number
+  /** The whole order when nobody says. */
+  lines?: OrderedBillLine[] | null
+}
+
+/** Raises an ordinary bill for what was ordered, and tells how the two compare. */
+export function billAgainstOrder(db: Books, { poId, lines: given, ...bill }: OrderBill) {
+  const order = existingPurchaseOrder(db, poId)
+  refuseCancelled(order)
+  const asked: OrderedBillLine[] = given?.length
+    ? given
+    : order.lines.map(({ id, amount_cents }) => ({ poLineId: id, amount: amount_cents }))
+  const lines = asked.filter((line) => amountOf(line ?? {}) > 0)
+  if (!lines.length) throw new Error('A bill needs at least one line with an amount on it')
+
+  return transact(db, () => {
+    const billId = createBill(db, {
+      ...bill,
+      vendorId: order.vendor_id,
+      memo: textOf(bill.memo).trim() || `Against order ${order.number}.`,
+      lines: lines.map((line) => billLine(order, line)),
+    })
+    insert(db, 'po_bills', { po_id: order.id, bill_id: billId })
+    return { billId, match: match(order, lines) }
+  })
+}
+
+function billLine(order: PurchaseOrderView, line: OrderedBillLine) {
+  const ordered = orderedLine(order, line)
+  return {
+    description: line.description || ordered?.description,
+    accountCode: line.accountCode || ordered?.account_code,
+    amount: amountOf(line),
+  }
+}

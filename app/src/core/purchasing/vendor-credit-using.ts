@@ -1,0 +1,114 @@
+/** Using what a vendor has credited: setting it against one of the vendor's bills, or getting it back as money. */
+import { today } from '../dates'
+import { amountFrom, dayFrom, textOf } from '../input'
+import { pickAccount } from '../ledger/accounts'
+import { type Books, change, insert, transact } from '../ledger/books'
+import { postEntry } from '../ledger/journal'
+import { plainMoney } from '../ledger/money'
+import { USUAL } from '../ledger/seed-coa'
+import type { OtherAccounts } from '../trade/accounts'
+import { type BillView, existingBill } from './bills'
+import { payablesOf } from './vendor-credit-entering'
+import { existingVendorCredit, markOf, type VendorCreditView } from './vendor-credits'
+
+export interface VendorCreditUse {
+  creditId: number
+  billId: number
+  /** Cents. */
+  amount: number
+  /** Today when nobody says. */
+  date?: string | null
+}
+
+/** Pairs credit with a bill and gives the pairing's id. Nothing is posted: both stand in payables already. */
+export function applyVendorCredit(db: Books, { creditId, billId, amount, date }: VendorCreditUse): number {
+  const credit = existingVendorCredit(db, creditId)
+  if (credit.status !== 'entered')
+    throw new Error(`That credit is ${credit.status}; only an entered one can be applied`)
+  const bill = existingBill(db, billId)
+  if (bill.status !== 'entered') throw new Error(`That bill is ${bill.status}; only an entered bill can take a credit`)
+  if (credit.vendor_id !== bill.vendor_id) {
+    throw new Error(
+      `That credit is from ${credit.vendor_name} and that bill is ${bill.vendor_name}'s. A credit cannot be moved between vendors.`,
+    )
+  }
+  return insert(db, 'vendor_credit_applications', {
+    credit_id: credit.id,
+    bill_id: bill.id,
+    amount_cents: amountAgainst(credit, bill, amount),
+    applied_date: dayFrom(date ?? today(), 'The date applied must be a date, as YYYY-MM-DD'),
+  })
+}
+
+function amountAgainst(credit: VendorCreditView, bill: BillView, given: number): number {
+  const amount = amountFrom(given, 'An amount to apply has to be positive whole cents')
+  const { remaining } = credit.totals
+  if (amount > remaining) throw new Error(`That credit has ${plainMoney(remaining)} left on it.`)
+  const { balance } = bill.totals
+  if (amount > balance) throw new Error(`That bill has ${plainMoney(balance)} outstanding.`)
+  return amount
+}
+
+/** Takes credit off a bill again, whatever has become of the bill since. */
+export function unapplyVendorCredit(db: Books, id: number): true {
+  if (!change(db, 'DELETE FROM vendor_credit_applications WHERE id = ?', id)) {
+    throw new Error(`No vendor credit application ${id}`)
+  }
+  return true
+}
+
+export interface VendorCreditRefund {
+  creditId: number
+  /** Cents, at most what the credit still holds. */
+  amount: number
+  date: string
+  toAccountCode?: string | null
+  method?: string | null
+  reference?: string | null
+}
+
+/** Posts money that a vendor sent back and gives the id of its row. */
+export function refundVendorCredit(db: Books, refund: VendorCreditRefund, accounts: OtherAccounts = {}): number {
+  const credit = existingVendorCredit(db, refund.creditId)
+  const { vendor_name, reference } = credit
+  const amount = amountOf(credit, refund)
+  const date = dayFrom(refund.date, 'The refund date must be a date, as YYYY-MM-DD')
+  const { landsIn, payables } = accountsOf(db, refund, accounts)
+  const memo = `Refund from ${vendor_name}${reference && ` against ${reference}`}`
+  const lines = [
+    { accountId: landsIn.id, debit: amount },
+    { accountId: payables.id, credit: amount, memo: markOf(credit) },
+  ]
+
+  return transact(db, () => {
+    const entryId = postEntry(db, { date, memo, lines }, { source: 'vendor_credit_refund' })
+    return insert(db, 'vendor_credit_refunds', {
+      credit_id: credit.id,
+      refund_date: date,
+      amount_cents: amount,
+      method: textOf(refund.method),
+      reference: textOf(refund.reference),
+      to_account_id: landsIn.id,
+      entry_id: entryId,
+    })
+  })
+}
+
+function amountOf({ status, totals }: VendorCreditView, refund: VendorCreditRefund): number {
+  if (status !== 'entered') throw new Error(`That credit is ${status}; only an entered one can be refunded`)
+  const amount = amountFrom(refund.amount, 'A refund has to be positive whole cents')
+  if (amount > totals.remaining) throw new Error(`That credit has only ${plainMoney(totals.remaining)} left on it.`)
+  return amount
+}
+
+function accountsOf(db: Books, { toAccountCode }: VendorCreditRefund, accounts: OtherAccounts) {
+  const landsIn = pickAccount(db, [toAccountCode ?? USUAL.bank], 'the account the money lands in')
+  if (landsIn.type !== 'asset' && landsIn.type !== 'liability') {
+    throw new Error(`Money has to land in a bank account or a card, but ${landsIn.code} is ${landsIn.type}`)
+  }
+  const payables = payablesOf(db, accounts)
+  if (landsIn.id === payables.id) {
+    throw new Error(`Money cannot land in ${landsIn.code}: that account holds what is still owed to vendors`)
+  }
+  return { landsIn, payables }
+}
