@@ -54,7 +54,7 @@ export function renderChecksHtml(faces: ChequeFace[], { offsetX, offsetY }: Offs
 <meta charset="utf-8">
 <title>Cheques</title>
 ${CHEQUE_STYLE}
-<style>.content { left: ${millimetres(offsetX)}mm; top: ${millimetres(offsetY)}mm; }</style>
+<style>.content { transform: translate(${millimetres(offsetX)}mm, ${millimetres(offsetY)}mm); }</style>
 </head>
 <body>
 ${faces.map(
@@ -73,12 +73,16 @@ ${stub(face, 'Your copy')}
 /** What is no number moves nothing. */
 const millimetres = (offset: unknown): number => (Number.isFinite(Number(offset)) ? Number(offset) : 0)
 
+/** Cents, and characters, from which on the usual type would not fit its place. */
+const MILLION = 100_000_000
+const LONG_NAME = 60
+
 const cheque = ({ company, ...face }: ChequeFace): Markup => html`<section class="cheque">
   <div class="company"><b>${company.name}</b><br>${company.address}</div>
   <div class="number">No. ${face.number}</div>
   <div class="date"><span class="label">Date</span> ${longDate(face.date)}</div>
-  <div class="payee"><span class="label">Pay to the order of</span><b>${face.payee}</b></div>
-  <div class="figures">$ ${formatMoney(face.amount)}</div>
+  <div class="payee"><span class="label">Pay to the order of</span><b class="${face.payee.length > LONG_NAME && 'long'}">${face.payee}</b></div>
+  <div class="figures ${face.amount >= MILLION && 'long'}">$ ${formatMoney(face.amount)}</div>
   <div class="words"><span>${face.words}</span><span class="label">Dollars</span></div>
   <div class="memo"><span class="label">Memo</span> ${face.memo}</div>
   <div class="signature"><span class="label">Authorised signature</span></div>

@@ -9,10 +9,9 @@ export const CHEQUE_STYLE = html`<style>
   /* Cut off at its edges: a run that is moved to fit the printer must not spill onto other sheets. */
   .sheet { width: 8.5in; height: 11in; overflow: hidden; break-after: page; }
   .sheet:last-child { break-after: auto; }
-  .content { position: relative; width: 8.5in; }
   section { position: relative; width: 8.5in; height: 3.5in; overflow: hidden; }
 
-  .number, .figures, .figure, .code { font-family: "Liberation Mono", "Courier New", Courier, monospace; }
+  .number, .figures, td.figure, .code { font-family: "Liberation Mono", "Courier New", Courier, monospace; }
   .label, th {
     font: 8pt/1.35 "Liberation Serif", "Times New Roman", Times, serif;
     letter-spacing: 0.05em;
@@ -22,7 +21,7 @@ export const CHEQUE_STYLE = html`<style>
   }
 
   .cheque > * { position: absolute; }
-  .company { top: 0.42in; left: 0.5in; width: 5in; max-height: 1.04in; overflow: hidden; white-space: pre-line; font-size: 9.5pt; line-height: 1.25; color: #555962; }
+  .company { top: 0.42in; left: 0.5in; width: 5in; max-height: 1.04in; overflow: hidden; white-space: pre-line; font-size: 9.5pt; line-height: 1.2; color: #555962; }
   .company b { font-size: 12pt; color: #16181d; }
   .number { top: 0.42in; right: 0.5in; line-height: 1; }
   .date { top: 0.95in; right: 0.5in; }
@@ -31,6 +30,8 @@ export const CHEQUE_STYLE = html`<style>
   .payee { top: 1.5in; left: 0.5in; right: 1.9in; display: flex; align-items: baseline; gap: 8pt; }
   .payee b { flex: 1; min-width: 3.6in; max-height: 31pt; overflow: hidden; border-bottom: 0.75pt solid #16181d; font-size: 12.5pt; font-weight: 400; line-height: 15pt; overflow-wrap: anywhere; }
   .figures { top: 1.5in; right: 0.5in; padding: 1pt 5pt; border: 0.5pt solid #16181d; background: #fff; font-size: 12.5pt; line-height: 15pt; white-space: nowrap; }
+  .payee .long { font-size: 9pt; line-height: 10pt; }
+  .figures.long { font-size: 9pt; }
   .words { top: 2.02in; left: 0.5in; right: 0.5in; display: flex; align-items: baseline; justify-content: space-between; gap: 12pt; border-bottom: 0.75pt solid #16181d; }
 
   .memo { bottom: 0.45in; left: 0.5in; max-width: 4.3in; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
