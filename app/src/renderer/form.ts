@@ -19,7 +19,7 @@ export interface Form<Result> extends Deed<Result> {
   /** What the button says: "Record". It may follow what is typed. */
   yes: string | (() => string)
   isDanger?: boolean
-  /** Whether all is there that it needs: until then the button takes no press. */
+  /** Whether all is there that it needs: until then its buttons take no press. */
   isReady?(): boolean
   /** What else can be done, each by the words of its button. */
   also?: Record<string, Deed<Result>>
@@ -51,11 +51,13 @@ export async function form<Result>(asked: Form<Result>): Promise<Result | null> 
     isForm: true,
     foot: html`${hint && html`<span class="left">${hint}</span>`}
       <button class="btn" data-close>Cancel</button>
-      ${Object.entries(also).map(([words, deed]) => html`<button class="btn" ${press(doing(deed))}>${words}</button>`)}
-      ${live(
-        () =>
-          html`<button class="btn ${isDanger ? 'danger' : 'primary'}" ${!isReady() && 'disabled'} ${press(doing(asked))}>${typeof yes === 'string' ? yes : yes()}</button>`,
-      )}`,
+      ${live(() => {
+        const waits = !isReady() && 'disabled'
+        return html`${Object.entries(also).map(
+          ([words, deed]) => html`<button class="btn" ${waits} ${press(doing(deed))}>${words}</button>`,
+        )}
+          <button class="btn ${isDanger ? 'danger' : 'primary'}" ${waits} ${press(doing(asked))}>${typeof yes === 'string' ? yes : yes()}</button>`
+      })}`,
   }))
   return result
 }

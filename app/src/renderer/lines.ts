@@ -25,6 +25,8 @@ export interface LinesForm<Line extends object, Preset> {
   next?(line: Line, from: AnyField, all: Line[]): AnyField | 'next line' | null | undefined
   /** Stand beside the button: others, or the totals. */
   beside?(lines: TypedLines<Line, Preset>): Drawable
+  /** Whether a line holds nothing of the person's, where the program has filled in some of it. */
+  isBlank?(line: Line): boolean
   /** Runs when the keyboard comes to a field of a line. */
   enter?(line: Line, field: AnyField, all: Line[]): void
 }
@@ -69,7 +71,7 @@ export class TypedLines<Line extends object, Preset> extends Piece {
     return this.form.least ?? 1
   }
 
-  isBlank = (line: Line): boolean => heldIn(line) === this.#blank
+  isBlank = (line: Line): boolean => this.form.isBlank?.(line) ?? heldIn(line) === this.#blank
 
   /** The lines in which something was typed, each under its number in the table. What cannot be read is refused by it. */
   get typed(): Typed<Line>[] {

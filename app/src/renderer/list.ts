@@ -16,6 +16,12 @@ export interface List<Row> {
   rows: readonly Row[]
   /** Gives the rows that follow the first so many, for a list that comes in parts; none after the last. */
   more?(count: number): Promise<Row[]>
+  /** Gives the rows that come before the first, for a list that opens in its midst; none before the first of all. */
+  before?(): Promise<Row[]>
+  /** The row that it opens at. */
+  opensAt?: number
+  /** Whether it has a scroller of its own, so that what follows it stays in reach. */
+  scrolls?: boolean
   /** Asks for one part after the other at once, not only as the person gets there: the end is soon in reach. */
   isWhole?: boolean
   /** Runs at a click on a row, or Enter. */
@@ -30,7 +36,7 @@ const ROWS_BEYOND_SIGHT = 24
 
 export const list = <Row>(listed: List<Row>): Markup =>
   listed.rows.length
-    ? html`<div class="list" ${whenDrawn((place) => new DrawnList(place, listed).start())}></div>`
+    ? html`<div class="list ${listed.scrolls && 'scrolls'}" ${whenDrawn((place) => new DrawnList(place, listed).start())}></div>`
     : (listed.empty ?? empty('Nothing here yet'))
 
 /** A short table, drawn whole: the lines of a document, what was billed. `foot` stands below its totals. */
@@ -66,6 +72,7 @@ class DrawnList<Row> {
   #at = -1
   /** While the rows that follow are on their way, and once there are none. */
   #isAsking: boolean
+  #isAskingBefore = true
 
   constructor(place: HTMLElement, drawn: List<Row>) {
     this.#place = place
@@ -79,6 +86,9 @@ class DrawnList<Row> {
     this.#scroller = scrollerOf(this.#place)
     this.#drawTable()
     this.#fit()
+    if (this.#list.opensAt) this.#scroller.scrollTop = this.#list.opensAt * ROW_HEIGHT
+    this.#isAskingBefore = !this.#list.before
+    this.#drawRows()
     // The scroller outlives the list: it is let go of once the list has left the page.
     const left = new AbortController()
     const drawScrolled = () => (this.#place.isConnected ? this.#drawRows() : left.abort())
@@ -182,6 +192,7 @@ class DrawnList<Row> {
     draw(this.#body, html`${gap(this.#first)}${shown}${gap(this.#rows.length - this.#last)}`)
     this.#widenFigures()
     if (!this.#isAsking && (this.#list.isWhole || this.#last === this.#rows.length)) this.#grow()
+    if (!this.#isAskingBefore && this.#first === 0) this.#growUpwards()
   }
 
   /** A list that comes in parts takes in the next one before the person reaches its end. */
@@ -193,6 +204,19 @@ class DrawnList<Row> {
     this.#isAsking = false
     this.#table.ariaRowCount = String(this.#rows.length + 1)
     this.#drawRows(true)
+  }
+
+  /** What the person looks at stays where it is, with the earlier rows above it. */
+  async #growUpwards(): Promise<void> {
+    this.#isAskingBefore = true
+    const earlier = await this.#list.before?.()
+    if (!earlier?.length || !this.#place.isConnected) return
+    this.#rows = [...earlier, ...this.#rows]
+    if (this.#at >= 0) this.#at += earlier.length
+    this.#table.ariaRowCount = String(this.#rows.length + 1)
+    this.#drawRows(true)
+    this.#scroller.scrollTop += earlier.length * ROW_HEIGHT
+    this.#isAskingBefore = false
   }
 
   #inSight() {

@@ -1,6 +1,6 @@
 /** Which screen is shown, and the two places that it is drawn into: the body, and its buttons in the title bar. */
 import { html } from '../core/html'
-import { draw, need } from './dom'
+import { $$, draw, need } from './dom'
 import { closeCoMenu } from './menu'
 import { empty } from './pieces'
 import { type Page, type ScreenKey, screens, TITLES } from './screens'
@@ -46,15 +46,21 @@ export async function redraw(): Promise<void> {
   }
 }
 
+/** Whether a screen is drawn in place of itself: the person goes on where they were. */
+export const isDrawnAgain = (key: ScreenKey): boolean => drawn === key
+
 function fill(key: ScreenKey, { body, buttons }: Page): void {
   const screen = need('#screen')
-  const top = drawn === key ? screen.scrollTop : 0
+  const scrollers = () => [screen, ...$$('.scrolls', screen)]
+  const tops = isDrawnAgain(key) ? scrollers().map(({ scrollTop }) => scrollTop) : [0]
   drawn = key
   draw(need('#topActions'), buttons)
   draw(screen, body)
-  screen.scrollTop = top
-  // To the browser the way there and back is no move at all: it would not tell the lists.
-  screen.dispatchEvent(new Event('scroll'))
+  for (const [at, scroller] of scrollers().entries()) {
+    scroller.scrollTop = tops[at] ?? scroller.scrollTop
+    // To the browser the way there and back is no move at all: it would not tell the lists.
+    scroller.dispatchEvent(new Event('scroll'))
+  }
 }
 
 /** Says in place of a screen why there is none. */

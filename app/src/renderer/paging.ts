@@ -19,3 +19,33 @@ export function inParts<Row>(fetch: (part: { limit: number; offset: number }) =>
     },
   }
 }
+
+type Part<Row> = (part: { start: string; limit: number; offset: number }) => Promise<Row[]>
+
+/**
+ * A list that opens in its midst, at a day, and is asked for in parts both ways: `before` gives the rows of earlier days,
+ * the latest first. As long as its start stays, it holds as many rows as the person has scrolled through.
+ */
+export function fromDay<Row>({ before, from }: { before: Part<Row>; from: Part<Row> }) {
+  let [start, back, on] = ['', FIRST_PART, FIRST_PART]
+  return {
+    async open(day: string | null) {
+      if (day) [start, back, on] = [day, FIRST_PART, FIRST_PART]
+      const [earlier, later] = await Promise.all([
+        before({ start, limit: back, offset: 0 }),
+        from({ start, limit: on, offset: 0 }),
+      ])
+      return { rows: [...earlier.reverse(), ...later], opensAt: earlier.length }
+    },
+    async before() {
+      const earlier = await before({ start, limit: Math.min(back, LARGEST_PART), offset: back })
+      back += earlier.length
+      return earlier.reverse()
+    },
+    async more() {
+      const later = await from({ start, limit: Math.min(on, LARGEST_PART), offset: on })
+      on += later.length
+      return later
+    },
+  }
+}

@@ -1,4 +1,5 @@
-/** The states of purchase orders, in words. */
+/** The states of purchase orders, in words and tones. */
+import type { Tone } from '../frame'
 
 export const PO_SAYS: Record<string, string> = {
   draft: 'not sent yet',
@@ -6,3 +7,5 @@ export const PO_SAYS: Record<string, string> = {
   closed: 'closed',
   cancelled: 'cancelled',
 }
+
+export const PO_PILL: Record<string, Tone> = { sent: 'warn', closed: 'ok' }

@@ -19,9 +19,9 @@ import {
   pill,
   screens,
 } from '../frame'
+import { CREDIT_PILL } from '../trade/labels'
 import { creditForm } from './credit-form'
 import { showCredit } from './credit-view'
-import { CREDIT_PILL } from './labels'
 
 declare module '../screens' {
   interface Actions {

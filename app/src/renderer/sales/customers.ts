@@ -1,39 +1,16 @@
-/** Whom a document is for: the customers to choose from, and the dialog that adds one. */
-import {
-  actions,
-  api,
-  type Choice,
-  comboField,
-  form,
-  html,
-  notesField,
-  numberField,
-  read,
-  textField,
-  toast,
-} from '../frame'
+/** Whom a sales document is for: the customers to choose from, and the dialog that adds one. */
+import { actions, api, form, html, read } from '../frame'
+import { partiesToChoose, partyField, partyFields } from '../trade/parties'
 
-/** Without any customer yet there is nobody to write to: the first one is added on the way. */
-export async function customersToChoose(): Promise<Choice<number>[]> {
-  const customers = await api('customers:list')
-  if (customers.length) return customers.map(({ id, name }) => ({ value: id, words: name }))
-  toast('Add a customer first.', true)
-  return (await newCustomer()) ? customersToChoose() : []
-}
+type Customers = Awaited<ReturnType<typeof customersToChoose>>
 
-/** The field that says whom a document is for. Nobody is billed for standing first: one of several has to be chosen. */
-export function customerField(customers: Choice<number>[], chosen?: number) {
-  const only = customers.length === 1 ? customers[0]?.value : undefined
-  return comboField('Customer', customers, chosen ?? only, { placeholder: 'Type a name' })
-}
+export const customersToChoose = () =>
+  partiesToChoose({ list: () => api('customers:list'), add: newCustomer, none: 'Add a customer first.' })
+
+export const customerField = (customers: Customers, chosen?: number) => partyField('Customer', customers, chosen)
 
 export function newCustomer(): Promise<number | null> {
-  const typed = {
-    name: textField('Name'),
-    email: textField('Email'),
-    termsDays: numberField('Terms, days', 30),
-    address: notesField('Address'),
-  }
+  const typed = partyFields()
   return form({
     title: 'New customer',
     body: html`${typed.name}

@@ -1,6 +1,7 @@
 /** One invoice seen whole, with what can be done about it. */
 import type { InvoiceView } from '../../core/sales/invoices'
 import { actions, api, button, confirmBox, done, html, type Markup, modal, money, qty, table } from '../frame'
+import { settledStrip } from '../trade/settled'
 import { filed } from './invoice-form'
 import { paymentForm } from './payment-form'
 
@@ -21,7 +22,7 @@ export const showInvoice = (id: number): Promise<void> =>
     return {
       title: `Invoice ${number} · ${customer_name}`,
       body: html`<p class="dim">Issued ${invoice.issue_date}, due ${invoice.due_date}</p>
-        ${linesOf(invoice)} ${strip(invoice)}`,
+        ${linesOf(invoice)} ${settledStrip(invoice)}`,
       foot: html`<span class="left">${pdf_path ?? 'not yet saved as a PDF'}</span>
         <button class="btn" data-close>Close</button>
         ${status !== 'void' && totals.paid === 0 && button('Void', () => voidIt(invoice), 'danger')}
@@ -52,13 +53,6 @@ const linesOf = ({ lines, totals }: InvoiceView): Markup =>
     foot: html`${totals.tax !== 0 && html`<tr class="dim"><td colspan="3">Sales tax</td><td class="n">${money(totals.tax)}</td></tr>`}
       <tr><td colspan="3">Total</td><td class="n">${money(totals.total)}</td></tr>`,
   })
-
-const strip = ({ totals, derivedStatus }: InvoiceView): Markup =>
-  html`<div class="balance-strip ${totals.balance === 0 ? 'ok' : 'open'}">
-    <span>Paid <b>${money(totals.paid)}</b></span>
-    <span>Outstanding <b>${money(totals.balance)}</b></span>
-    <span class="hint">Status <b>${derivedStatus}</b></span>
-  </div>`
 
 async function savePdf(id: number): Promise<void> {
   const { relPath } = await api('invoices:savePdf', { id, open: true })

@@ -1,0 +1,99 @@
+/** The dialog that writes down a vendor's bill, as a draft or right into the books. */
+import type { Answer } from '../../api'
+import {
+  accountField,
+  actions,
+  amountField,
+  api,
+  byCode,
+  comboField,
+  dateField,
+  form,
+  html,
+  live,
+  money,
+  optional,
+  quantityField,
+  read,
+  state,
+  textField,
+  typedLines,
+} from '../frame'
+import { boughtFor, followVendor, usualAccount, vendorField, vendorsToChoose } from './vendors'
+
+export async function billForm(): Promise<void> {
+  const [vendors, items] = [await vendorsToChoose(), await api('items:list')]
+  if (!vendors.length) return
+  const typed = {
+    vendorId: vendorField(vendors),
+    reference: textField('Their invoice number', '', { placeholder: '4471' }),
+    billDate: dateField('Bill date', undefined, { placeholder: 't, 10/5' }),
+    dueDate: optional(dateField('Due date', null, { placeholder: "left blank, uses the vendor's terms" })),
+    memo: textField('Memo'),
+  }
+  const lines = billLines(
+    items.filter(({ tracked }) => tracked),
+    () => usualAccount(typed.vendorId, vendors),
+  )
+  followVendor(typed.vendorId, vendors, lines)
+  const write = (enter: boolean) => api('bills:create', { ...read(typed), lines: lines.typed, enter })
+  await form({
+    title: 'Enter a bill',
+    body: html`<div class="row2">${typed.vendorId} ${typed.reference}</div>
+      <div class="row3">${typed.billDate} ${typed.dueDate} ${typed.memo}</div>
+      ${lines}`,
+    hint: 'Ctrl+Enter to enter it',
+    isReady: () => totalOf(lines.lines) > 0 || lines.lines.some(isUnreadable),
+    also: {
+      'Save as draft': { submit: () => write(false), done: 'Saved as a draft. Nothing is in the books yet.' },
+    },
+    yes: 'Enter into the books',
+    submit: () => write(true),
+    done: 'Entered. The expense is in the books and the money is owed.',
+  })
+}
+
+actions.billForm = billForm
+
+type Line = ReturnType<typeof newLine>
+type Item = Answer<'items:list'>[number]
+
+/** What is bought. Goods whose stock is counted go on the shelf, and need to be named for it. */
+const billLines = (goods: Item[], account: () => string | null) =>
+  typedLines({
+    label: 'Lines',
+    add: 'Add line',
+    tooFew: 'A bill needs at least one line.',
+    line: () => newLine(goods, account()),
+    isBlank: ({ itemCode, description, amount }) => !(itemCode?.held || description.held || amount.held),
+    // From a chosen item to how many of it: it brings the rest.
+    next: (line, from) => (from === line.itemCode && from.held ? line.qty : undefined),
+    beside: ({ lines }) =>
+      live(() => html`<span class="totals" role="status"><span>Total <b>${money(totalOf(lines))}</b></span></span>`),
+  })
+
+function newLine(goods: Item[], account: string | null) {
+  const itemCode = goods.length ? optional(comboField('Item', byCode(goods))) : null
+  const isGoods = () => Boolean(itemCode?.valueIfAny)
+  const line = {
+    itemCode,
+    description: textField('Description', '', { placeholder: 'What it was for' }),
+    accountCode: optional(accountField('Account', account, boughtFor(), { disabled: isGoods })),
+    qty: itemCode && optional(quantityField('Qty', null, { disabled: () => !isGoods() })),
+    amount: amountField('Amount', null, { placeholder: '0.00', least: 0 }),
+  }
+  itemCode?.whenChanged(({ valueIfAny }) => {
+    const item = goods.find(({ code }) => code === valueIfAny)
+    if (!item) return
+    // Goods are worth something until they are sold: their stock account takes the line.
+    line.accountCode.value = state.accounts.find(({ id }) => id === item.inventory_account_id)?.code ?? null
+    if (!line.description.held || goods.some(({ name }) => name === line.description.held)) {
+      line.description.value = item.name
+    }
+  })
+  return line
+}
+
+const totalOf = (lines: Line[]): number => lines.reduce((sum, { amount }) => sum + (amount.valueIfAny ?? 0), 0)
+
+const isUnreadable = ({ amount }: Line): boolean => Boolean(amount.held) && amount.valueIfAny === null

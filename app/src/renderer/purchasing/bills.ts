@@ -1,0 +1,119 @@
+/** The bills: what is owed and how late, every bill by the day it is due, and the cheque book at the foot. */
+import type { Answer } from '../../api'
+import {
+  api,
+  button,
+  card,
+  counted,
+  empty,
+  finders,
+  fromDay,
+  html,
+  isDrawnAgain,
+  list,
+  type Markup,
+  money,
+  moneyIfAny,
+  note,
+  panel,
+  pill,
+  screens,
+  type Tone,
+  today,
+} from '../frame'
+import { billForm } from './bill-form'
+import { showBill } from './bill-view'
+import { chequeBook } from './cheque-book'
+import { newVendor } from './vendors'
+
+type Listed = Answer<'bills:list'>[number]
+
+const parts = fromDay<Listed>({
+  before: ({ start, ...part }) => api('bills:list', { dueBefore: start, ...part }),
+  from: ({ start, ...part }) => api('bills:list', { dueFrom: start, ...part }),
+})
+
+const EVERY_DAY = { from: '0000-01-01', to: '9999-12-31' }
+
+screens.bills = async () => {
+  const [unpaid, ageing, drafts, cheques] = await Promise.all([
+    api('bills:upcoming', EVERY_DAY),
+    api('reports:apAging', { asOf: today() }),
+    api('bills:list', { status: 'draft' }),
+    chequeBook(),
+  ])
+  // Years of paid bills lie above the first that is still owed.
+  const bills = await parts.open(isDrawnAgain('bills') ? null : (unpaid[0]?.due_date ?? today()))
+  return {
+    buttons: html`${button('New vendor', newVendor)}
+      ${button(html`Enter a bill <span class="dim">Ctrl+B</span>`, billForm, 'primary')}`,
+    body: html`<div class="cards">
+        ${card('You owe', money(ageing.total), counted(unpaid.length, 'unpaid bill'))}
+        ${card('Overdue', money(ageing.total - ageing.buckets.current), 'past the due date')}
+        ${card('Drafts', String(drafts.length), 'entered in no month yet')}
+      </div>
+      ${drafts.length > 0 && draftNote(drafts.length)} ${panel('', listOf(bills))}
+      ${ageing.rows.length > 0 && panel('Who you owe, by age', byAge(ageing))} ${cheques}`,
+  }
+}
+
+const draftNote = (count: number): Markup =>
+  note(
+    html`<b>${count === 1 ? '1 bill is' : `${count} bills are`} still a draft.</b> A draft is not in the books: the
+      expense is missing from its month and the money is not shown as owed. Open it and press Enter.`,
+    'warn',
+  )
+
+const listOf = ({ rows, opensAt }: Awaited<ReturnType<typeof parts.open>>): Markup =>
+  list({
+    label: 'Bills',
+    rows,
+    opensAt,
+    before: parts.before,
+    more: parts.more,
+    scrolls: true,
+    columns: [
+      { head: 'Due', class: 'mono', cell: (bill) => html`${bill.due_date} ${isLate(bill) && pill('late', 'bad')}` },
+      { head: 'Vendor', cell: (bill) => bill.vendor_name },
+      { head: 'Reference', class: 'mono', cell: (bill) => bill.reference },
+      { head: 'Total', class: 'n', cell: ({ totals }) => money(totals.total) },
+      { head: 'Outstanding', class: 'n', cell: ({ totals }) => moneyIfAny(totals.balance) },
+      { head: 'Status', class: 'state', cell: ({ derivedStatus }) => pill(derivedStatus, toneOf(derivedStatus)) },
+    ],
+    open: ({ id }) => showBill(id),
+    empty: empty(
+      'No bills yet.',
+      'A bill is something a vendor has sent you that you have not paid. Entering it puts the expense in the month the work happened and the money into Accounts Payable, which is what makes a profit figure mean anything.',
+    ),
+  })
+
+const isLate = ({ status, totals, due_date }: Listed): boolean =>
+  status === 'entered' && totals.balance > 0 && due_date < today()
+
+const TONES: Record<string, Tone | ''> = { draft: '', paid: 'ok', void: 'bad' }
+const toneOf = (status: string): Tone | '' => TONES[status] ?? 'warn'
+
+const byAge = ({ rows, total }: Answer<'reports:apAging'>): Markup =>
+  list({
+    label: 'Who you owe, by age',
+    rows,
+    scrolls: true,
+    columns: [
+      { head: 'Vendor', cell: (bill) => bill.vendor_name },
+      { head: 'Reference', class: 'mono', cell: (bill) => bill.reference },
+      { head: 'Due', class: 'mono', cell: (bill) => bill.due_date },
+      { head: 'Days late', class: 'n', cell: (bill) => bill.daysLate || '' },
+      { head: 'Outstanding', class: 'n', cell: (bill) => money(bill.balance), total: money(total) },
+    ],
+    open: ({ id }) => showBill(id),
+  })
+
+finders.bills = async (typed, limit) => {
+  const bills = await api('bills:list', { search: typed, limit })
+  return bills.map(({ id, reference, vendor_name, totals }) => ({
+    words: `Bill ${reference}, ${vendor_name}`,
+    note: money(totals.total),
+    icon: 'i-bill',
+    open: () => showBill(id),
+  }))
+}

@@ -1,0 +1,44 @@
+/** The dialogs of what happens to a cheque once it was written: it is printed, or it is void. */
+import type { Answer } from '../../api'
+import { api, checkField, counted, form, html, note, numberField, textField, today } from '../frame'
+
+type Cheque = Answer<'checks:list'>[number]
+
+/** Takes a run in the order of its numbers. */
+export async function markPrintedForm(run: Cheque[]): Promise<void> {
+  const lowest = run[0]?.check_number
+  const isSpoiled = checkField('The printer spoiled some. Renumber this run from a different number.')
+  const startNumber = numberField('Start from', lowest, { disabled: () => !isSpoiled.value })
+  await form({
+    title: 'Mark these as printed',
+    body: html`<p>${counted(run.length, 'cheque')}, starting at ${lowest}.</p>
+      ${isSpoiled} ${startNumber}
+      ${note(
+        'Renumbering moves the number on the payment too, because what reconciles against your bank statement is the number on the paper, not the one we thought we used.',
+      )}`,
+    yes: 'Mark printed',
+    submit: () =>
+      api('checks:markPrinted', {
+        checkIds: run.map(({ id }) => id),
+        startNumber: isSpoiled.value ? startNumber.value : null,
+        on: today(),
+      }),
+    done: 'Marked as printed.',
+  })
+}
+
+export async function voidChequeForm({ id, check_date }: Cheque): Promise<void> {
+  const reason = textField('Why', '', { placeholder: 'printed crooked' })
+  await form({
+    title: 'Void this cheque',
+    body: html`<p>The payment behind it is reversed and the bill goes back to owing. The number is burnt rather than
+        reused, because two payments on one cheque number is something your bank's records cannot represent.</p>
+      ${reason}`,
+    yes: 'Void it',
+    isDanger: true,
+    submit: () =>
+      // One dated ahead cannot be taken back before it was there.
+      api('checks:void', { id, reason: reason.value, date: check_date > today() ? check_date : today() }),
+    done: 'Voided. The bill is owing again.',
+  })
+}

@@ -1,0 +1,4 @@
+/** Buying in the window. */
+import './bills'
+import './orders'
+import './vendor-credits'

@@ -1,0 +1,74 @@
+/** The dialog that writes a purchase order. */
+import { lineAmount } from '../../core/ledger/money'
+import {
+  accountField,
+  accountsOf,
+  amountField,
+  api,
+  dateField,
+  form,
+  html,
+  live,
+  money,
+  note,
+  optional,
+  quantityField,
+  read,
+  reckoned,
+  textField,
+  typedLines,
+} from '../frame'
+import { showOrder } from './order-view'
+import { followVendor, usualAccount, vendorField, vendorsToChoose } from './vendors'
+
+export async function newOrderForm(): Promise<void> {
+  const vendors = await vendorsToChoose()
+  if (!vendors.length) return
+  const typed = {
+    vendorId: vendorField(vendors, 'Supplier'),
+    orderDate: dateField('Order date'),
+    expectedDate: optional(dateField('Expected', null, { placeholder: 'when they said' })),
+    memo: textField('Notes for the supplier', '', { placeholder: 'deliver to the rear gate' }),
+  }
+  const lines = typedLines({
+    label: 'Lines',
+    add: 'Add a line',
+    line: () => newLine(usualAccount(typed.vendorId, vendors)),
+    isBlank: ({ description, unitPrice }) => !(description.held || unitPrice.held),
+    beside: ({ lines }) => {
+      const total = () => lines.reduce((sum, line) => sum + amountOf(line), 0)
+      return live(() => html`<span class="totals" role="status"><span>Total <b>${money(total())}</b></span></span>`)
+    },
+  })
+  followVendor(typed.vendorId, vendors, lines)
+  const id = await form({
+    title: 'New purchase order',
+    body: html`<div class="row">${typed.vendorId} ${typed.orderDate} ${typed.expectedDate}</div>
+      ${typed.memo} ${lines}
+      ${note('Nothing is posted. An order is a record of what you asked for; the books do not move until the bill arrives.')}`,
+    hint: 'Ctrl+Enter to create it',
+    yes: 'Create the order',
+    async submit() {
+      if (!lines.typed.length) throw new Error('An order needs at least one line with a description.')
+      return api('po:create', { ...read(typed), lines: lines.typed })
+    },
+    done: 'Order created.',
+  })
+  if (id) await showOrder(id)
+}
+
+type Line = ReturnType<typeof newLine>
+
+function newLine(account: string | null) {
+  const line = {
+    description: textField('What', '', { placeholder: 'Timber, 4x2' }),
+    accountCode: optional(accountField('Account', account, accountsOf('expense', 'asset'))),
+    qty: quantityField('Qty', 1000),
+    unitPrice: amountField('Each', null, { placeholder: '0.00', least: 0 }),
+    amount: reckoned('Amount', (): string => money(amountOf(line))),
+  }
+  return line
+}
+
+const amountOf = ({ qty, unitPrice }: Pick<Line, 'qty' | 'unitPrice'>): number =>
+  lineAmount(qty.valueIfAny ?? 0, unitPrice.valueIfAny ?? 0)

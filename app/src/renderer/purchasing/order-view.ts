@@ -1,0 +1,108 @@
+/** One purchase order seen whole: what was asked for, what has arrived, and what was billed. */
+import type { PurchaseOrderView } from '../../core/purchasing/purchase-orders'
+import {
+  api,
+  button,
+  card,
+  counted,
+  done,
+  form,
+  html,
+  type Markup,
+  modal,
+  money,
+  note,
+  panel,
+  pill,
+  qty,
+  table,
+  textField,
+  toast,
+  today,
+} from '../frame'
+import { CREDIT_PILL } from '../trade/labels'
+import { PO_SAYS } from './labels'
+import { orderBillForm } from './order-bill-form'
+import { receiveForm } from './receive-form'
+
+export const showOrder = (id: number): Promise<void> =>
+  modal(async () => {
+    const order = await api('po:get', { id })
+    if (!order) {
+      toast('That order is gone.', true)
+      return null
+    }
+    const { number, vendor_name, status, close_reason, bills, totals } = order
+    const isLive = status === 'draft' || status === 'sent'
+    const isBillNext = status !== 'draft' && totals.outstanding > 0
+    return {
+      title: `${number} · ${vendor_name}`,
+      body: html`${figures(order)}
+        ${!isLive && close_reason && note(html`<b>${status === 'closed' ? 'Closed.' : 'Cancelled.'}</b> ${close_reason}`, 'plain')}
+        ${linesOf(order)} ${bills.length > 0 && panel('Billed against this order', billsOf(order))}`,
+      foot: html`<button class="btn" data-close>Close</button>
+        ${isLive && button('Close the order', () => closeOrderForm(order))}
+        ${isLive && button('Record a delivery', () => receiveForm(order))}
+        ${status !== 'cancelled' && button('Enter the bill', () => orderBillForm(order), isBillNext ? 'primary' : '')}
+        ${status === 'draft' && button('Mark as sent', () => send(id), 'primary')}`,
+    }
+  })
+
+const ARRIVED = { all: 'all of it', part: 'some of it', none: 'nothing yet' }
+
+const figures = ({ totals, status, bills, receiving, receipts }: PurchaseOrderView): Markup => html`<div class="cards">
+  ${card('Ordered', money(totals.ordered), PO_SAYS[status] ?? status)}
+  ${card('Billed', money(totals.billed), counted(bills.length, 'bill'))}
+  ${card('Arrived', ARRIVED[receiving], receipts.length === 1 ? '1 delivery' : `${receipts.length} deliveries`)}
+</div>`
+
+const linesOf = ({ lines, totals }: PurchaseOrderView): Markup =>
+  panel(
+    '',
+    table({
+      label: 'Lines',
+      rows: lines,
+      columns: [
+        { head: 'What', cell: (line) => line.description },
+        { head: 'Account', class: 'code', cell: (line) => line.account_code },
+        { head: 'Ordered', class: 'n', cell: (line) => qty(line.qty_milli) },
+        {
+          head: 'Arrived',
+          class: 'n',
+          cell: ({ received_milli, qty_milli }) =>
+            html`<span class="${received_milli < qty_milli && 'dim'}">${qty(received_milli)}</span>`,
+        },
+        { head: 'Amount', class: 'n', cell: (line) => money(line.amount_cents), total: money(totals.ordered) },
+      ],
+    }),
+  )
+
+const billsOf = ({ bills }: PurchaseOrderView): Markup =>
+  table({
+    label: 'Billed against this order',
+    rows: bills,
+    columns: [
+      { head: 'Reference', class: 'mono', cell: (bill) => bill.reference || '—' },
+      { head: 'Date', class: 'mono', cell: (bill) => bill.bill_date },
+      { head: 'State', cell: ({ status }) => pill(status, CREDIT_PILL[status]) },
+      { head: 'Amount', class: 'n', cell: (bill) => money(bill.total) },
+    ],
+  })
+
+async function send(poId: number): Promise<void> {
+  await api('po:send', { poId, on: today() })
+  await done('Marked as sent.')
+}
+
+async function closeOrderForm({ id, number }: PurchaseOrderView): Promise<void> {
+  const reason = textField('Why', '', { placeholder: 'supplier never sent the rest' })
+  await form({
+    title: `Close ${number}`,
+    body: html`<p>Closing an order leaves everything that happened on it. Use it when the job has moved on. A supplier who
+        short-ships the last two metres and never sends them leaves an order that will never balance by itself.</p>
+      ${reason}`,
+    yes: 'Close it',
+    submit: () => api('po:close', { poId: id, reason: reason.value, on: today() }),
+    done: 'Closed.',
+  })
+}

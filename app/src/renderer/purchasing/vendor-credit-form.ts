@@ -1,0 +1,62 @@
+/** The dialog that records a vendor's credit note. */
+import {
+  accountField,
+  accountsOf,
+  amountField,
+  api,
+  dateField,
+  form,
+  html,
+  note,
+  read,
+  textField,
+  typedLines,
+} from '../frame'
+import { showVendorCredit } from './vendor-credit-view'
+import { followVendor, usualAccount, vendorField, vendorsToChoose } from './vendors'
+
+export async function vendorCreditForm(): Promise<void> {
+  const vendors = await vendorsToChoose()
+  if (!vendors.length) return
+  const typed = {
+    vendorId: vendorField(vendors),
+    reference: textField('Their reference', '', { placeholder: 'CN-88' }),
+    creditDate: dateField('Date'),
+    reason: textField('Why', '', { placeholder: 'Returned two unopened bags' }),
+  }
+  const lines = typedLines({
+    label: 'Lines',
+    add: 'Add line',
+    line: () => ({
+      description: textField('Description', '', { placeholder: 'What they credited' }),
+      accountCode: accountField(
+        'Put it back to',
+        usualAccount(typed.vendorId, vendors),
+        accountsOf('expense', 'asset'),
+      ),
+      amount: amountField('Amount', null, { placeholder: '0.00', least: 0 }),
+    }),
+    isBlank: ({ description, amount }) => !(description.held || amount.held),
+  })
+  followVendor(typed.vendorId, vendors, lines)
+  const write = (enter: boolean) => {
+    if (!lines.typed.length) throw new Error('Put an amount on at least one line.')
+    return api('vcredits:create', { ...read(typed), lines: lines.typed, enter })
+  }
+  const id = await form({
+    title: 'Credit note from a vendor',
+    body: html`<div class="row">${typed.vendorId} ${typed.reference} ${typed.creditDate}</div>
+      ${typed.reason} ${lines}
+      ${note(
+        html`Code it back to whatever the original bill was coded to. Entering it reduces what you owe them; setting it
+          against one of their bills comes next and posts nothing. For goods that you count and sent back, code it to 5000
+          Cost of Goods Sold and count the stock down.`,
+      )}`,
+    hint: 'Ctrl+Enter to enter it',
+    also: { 'Save as a draft': { submit: async () => write(false), done: 'Saved as a draft. Nothing posted.' } },
+    yes: 'Enter it',
+    submit: async () => write(true),
+    done: 'Entered and posted.',
+  })
+  if (id) await showVendorCredit(id)
+}

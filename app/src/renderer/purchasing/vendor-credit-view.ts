@@ -1,0 +1,91 @@
+/** One credit note from a vendor seen whole: what it gives back, what became of it, and what can be done with the rest. */
+import type { VendorCreditView } from '../../core/purchasing/vendor-credits'
+import { api, button, done, html, modal, money, note, toast } from '../frame'
+import { refundForm, setAgainstForm } from '../trade/credit-using'
+import { creditFigures, creditLines, creditUses } from '../trade/credit-view'
+
+export const showVendorCredit = (id: number): Promise<void> =>
+  modal(async () => {
+    const credit = await api('vcredits:get', { id })
+    if (!credit) {
+      toast('That credit is gone.', true)
+      return null
+    }
+    const { vendor_name, reference, credit_date, status, totals, reason } = credit
+    const isDraft = status === 'draft'
+    const isOpen = status === 'entered' && totals.remaining > 0
+    return {
+      title: reference ? `${vendor_name} · ${reference}` : vendor_name,
+      body: html`${creditFigures(totals, {
+        about: `dated ${credit_date}`,
+        documents: 'bills',
+        left: status === 'entered' ? 'available' : status,
+      })}
+        ${note(html`<b>Why:</b> ${reason}`, 'plain')}
+        ${creditLines(credit.lines, {
+          account: 'Put back to',
+          foot: html`<tr><td colspan="2">Total</td><td class="n">${money(totals.total)}</td></tr>`,
+        })}
+        ${creditUses(
+          credit,
+          { head: 'Bill', cell: ({ bill, bill_reference }) => bill_reference || `#${bill}` },
+          { account: 'Into', takeOff },
+        )}
+        ${note(
+          isDraft
+            ? 'Nothing has posted yet. Entering it is what reaches the books.'
+            : 'Setting it against a bill posts nothing: this credit already debited Accounts Payable.',
+        )}`,
+      foot: html`${status === 'entered' && totals.used === 0 && html`<span class="left">${button('Void it', () => voidIt(id), 'danger')}</span>`}
+        <button class="btn" data-close>Close</button>
+        ${isOpen && button('They refunded me', () => refundedForm(credit))}
+        ${isOpen && button('Set against a bill', () => againstBillForm(credit), 'primary')}
+        ${isDraft && button('Enter it', () => enter(id), 'primary')}`,
+    }
+  })
+
+async function againstBillForm({ id, vendor_id, vendor_name, totals }: VendorCreditView): Promise<void> {
+  // As of the last of all days, this is every bill that is owed.
+  const { rows } = await api('reports:apAging', { asOf: '9999-12-31' })
+  const owing = rows
+    .filter((bill) => bill.vendor_id === vendor_id)
+    .map((bill) => ({ ...bill, words: `${bill.reference || `#${bill.id}`} · ${bill.bill_date}` }))
+  await setAgainstForm({
+    title: 'Set the credit against a bill',
+    caption: 'Bill',
+    owing,
+    nothingOwed: [`${vendor_name} has no outstanding bills.`, 'The credit stays available until they send one.'],
+    remaining: totals.remaining,
+    explanation: html`<b>This posts nothing.</b> The credit already debited Accounts Payable; this records which bill it was
+      for, so the bill shows the right balance and you do not pay for something they already credited.`,
+    submit: ({ documentId, ...use }) => api('vcredits:apply', { creditId: id, billId: documentId, ...use }),
+  })
+}
+
+const refundedForm = ({ id, vendor_name, totals }: VendorCreditView): Promise<void> =>
+  refundForm({
+    title: `${vendor_name} refunded you`,
+    remaining: totals.remaining,
+    caption: 'Into',
+    placeholder: 'Check number',
+    explanation: 'This one does post: the bank goes up and the credit is used up.',
+    yes: 'Record it',
+    submit: ({ accountCode, ...refund }) =>
+      api('vcredits:refund', { creditId: id, toAccountCode: accountCode, ...refund }),
+    done: 'Recorded.',
+  })
+
+async function takeOff(applicationId: number): Promise<void> {
+  await api('vcredits:unapply', { id: applicationId })
+  await done('Taken off.')
+}
+
+async function enter(id: number): Promise<void> {
+  await api('vcredits:enter', { id })
+  await done('Entered and posted.')
+}
+
+async function voidIt(id: number): Promise<void> {
+  await api('vcredits:void', { id, reason: 'Voided from the credits screen' })
+  await done('Voided, by reversal.')
+}

@@ -1,0 +1,73 @@
+/** What a credit note shows of itself, given or had: its figures, its lines, and what was used of it. */
+import type { CreditUsed } from '../../core/trade/credits'
+import { button, card, type Drawable, html, type Markup, money, panel, table } from '../frame'
+
+type Totals = CreditUsed & { total: number }
+
+export const creditFigures = (
+  { total, applied, refunded, used, remaining }: Totals,
+  { about, documents, left }: { about: string; documents: 'invoices' | 'bills'; left: string },
+): Markup => html`<div class="cards">
+  ${card('Credit', money(total), about)}
+  ${card('Used', money(used), `${money(applied)} on ${documents}, ${money(refunded)} refunded`)}
+  ${card('Left on it', money(remaining), left)}
+</div>`
+
+interface NamedAccount {
+  account_code: string
+  account_name: string
+}
+
+const accountOf = ({ account_code, account_name }: NamedAccount): string => `${account_code} ${account_name}`
+
+export const creditLines = (
+  lines: (NamedAccount & { description: string; amount_cents: number })[],
+  { account, foot }: { account: string; foot: Drawable },
+): Markup =>
+  panel(
+    '',
+    table({
+      label: 'Lines',
+      rows: lines,
+      columns: [
+        { head: 'Description', cell: (line) => line.description },
+        { head: account, class: 'dim', cell: (line) => accountOf(line) },
+        { head: 'Amount', class: 'n', cell: (line) => money(line.amount_cents) },
+      ],
+      foot,
+    }),
+  )
+
+interface Uses<Application> {
+  applications: Application[]
+  refunds: (NamedAccount & { refund_date: string; amount_cents: number })[]
+}
+
+/** `account` heads where refunded money left or landed: "Out of". */
+export function creditUses<Application extends { id: number; applied_date: string; amount_cents: number }>(
+  { applications, refunds }: Uses<Application>,
+  document: { head: string; cell(application: Application): Drawable },
+  { account, takeOff }: { account: string; takeOff(id: number): Promise<void> },
+): Markup {
+  const setAgainst = table({
+    label: 'Set against',
+    rows: applications,
+    columns: [
+      { ...document, class: 'mono' },
+      { head: 'On', class: 'mono', cell: (application) => application.applied_date },
+      { head: 'Amount', class: 'n', cell: (application) => money(application.amount_cents) },
+      { head: '', class: 'acts', cell: ({ id }) => button('Take off', () => takeOff(id), 'sm') },
+    ],
+  })
+  const refunded = table({
+    label: 'Refunded',
+    rows: refunds,
+    columns: [
+      { head: 'On', class: 'mono', cell: (refund) => refund.refund_date },
+      { head: account, class: 'dim', cell: (refund) => accountOf(refund) },
+      { head: 'Amount', class: 'n', cell: (refund) => money(refund.amount_cents) },
+    ],
+  })
+  return html`${applications.length > 0 && panel('Set against', setAgainst)}
+    ${refunds.length > 0 && panel('Refunded', refunded)}`
+}
