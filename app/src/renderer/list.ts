@@ -33,6 +33,8 @@ export interface List<Row> {
 const ROW_HEIGHT = 32
 /** Enough that most turns of the wheel draw nothing. */
 const ROWS_BEYOND_SIGHT = 24
+/** How many rows a scroller of a list's own can show, and how many it draws beyond those. */
+const IN_SCROLLER = { shown: 15, beyond: 8 }
 
 export const list = <Row>(listed: List<Row>): Markup =>
   listed.rows.length
@@ -63,6 +65,8 @@ class DrawnList<Row> {
   #columns: readonly Column<Row>[]
   /** How wide each column would be by itself. */
   #natural = new Map<Column<Row>, number>()
+  /** How wide it may be. The browser lays the page out anew for whoever asks after a change, so this is asked once. */
+  #room = 0
   #table!: HTMLElement
   #body!: HTMLElement
   #scroller!: HTMLElement
@@ -73,6 +77,8 @@ class DrawnList<Row> {
   /** While the rows that follow are on their way, and once there are none. */
   #isAsking: boolean
   #isAskingBefore = true
+  /** Until the list has its rows, a scroller of its own has no height, and is nowhere. */
+  #isOpening: boolean
 
   constructor(place: HTMLElement, drawn: List<Row>) {
     this.#place = place
@@ -80,6 +86,7 @@ class DrawnList<Row> {
     this.#rows = drawn.rows
     this.#columns = drawn.columns
     this.#isAsking = !drawn.more
+    this.#isOpening = drawn.scrolls === true
   }
 
   start(): void {
@@ -88,15 +95,13 @@ class DrawnList<Row> {
     this.#fit()
     if (this.#list.opensAt) this.#scroller.scrollTop = this.#list.opensAt * ROW_HEIGHT
     this.#isAskingBefore = !this.#list.before
-    this.#drawRows()
+    this.#isOpening = false
     // The scroller outlives the list: it is let go of once the list has left the page.
     const left = new AbortController()
     const drawScrolled = () => (this.#place.isConnected ? this.#drawRows() : left.abort())
     this.#scroller.addEventListener('scroll', drawScrolled, { signal: left.signal, passive: true })
-    let room = this.#place.clientWidth
     new ResizeObserver(() => {
-      if (this.#place.clientWidth !== room) this.#fit()
-      room = this.#place.clientWidth
+      if (this.#place.clientWidth !== this.#room) this.#fit()
       this.#drawRows()
     }).observe(this.#place)
   }
@@ -124,7 +129,8 @@ class DrawnList<Row> {
 
   /** Gives every column its width, and leaves out those that there is no room for. */
   #fit(): void {
-    if (!this.#place.clientWidth) return
+    this.#room = this.#place.clientWidth
+    if (!this.#room) return
     if (this.#columns !== this.#list.columns) {
       this.#columns = this.#list.columns
       this.#drawTable()
@@ -143,13 +149,13 @@ class DrawnList<Row> {
   }
 
   #share(): void {
-    const shown = [...widthsOf(this.#natural, this.#place.clientWidth).keys()]
+    const shown = [...widthsOf(this.#natural, this.#room).keys()]
     if (shown.length < this.#columns.length) {
       this.#columns = shown
       this.#drawTable()
       this.#measure()
     }
-    this.#setWidths([...widthsOf(this.#natural, this.#place.clientWidth).values()])
+    this.#setWidths([...widthsOf(this.#natural, this.#room).values()])
   }
 
   get #heads(): HTMLElement[] {
@@ -178,8 +184,9 @@ class DrawnList<Row> {
   #drawRows(again = false): void {
     const { uppermost, lowest } = this.#inSight()
     if (!again && this.#first <= uppermost && lowest <= this.#last) return
-    this.#first = clamp(uppermost - ROWS_BEYOND_SIGHT, this.#rows.length)
-    this.#last = clamp(lowest + ROWS_BEYOND_SIGHT, this.#rows.length)
+    const beyond = this.#list.scrolls ? IN_SCROLLER.beyond : ROWS_BEYOND_SIGHT
+    this.#first = clamp(uppermost - beyond, this.#rows.length)
+    this.#last = clamp(lowest + beyond, this.#rows.length)
     const drawRow = (row: Row, place: number) => {
       const at = this.#first + place
       return html`<tr data-row="${at}" id="${this.#idOf(at)}" aria-rowindex="${at + 2}" class="${this.#list.open && 'clickable'} ${at === this.#at && 'at'}">
@@ -220,6 +227,10 @@ class DrawnList<Row> {
   }
 
   #inSight() {
+    if (this.#isOpening) {
+      const uppermost = clamp(this.#list.opensAt ?? 0, this.#rows.length)
+      return { uppermost, lowest: clamp(uppermost + IN_SCROLLER.shown, this.#rows.length) }
+    }
     const above = this.#scroller.getBoundingClientRect().top - this.#body.getBoundingClientRect().top
     return {
       uppermost: clamp(Math.floor(above / ROW_HEIGHT), this.#rows.length),

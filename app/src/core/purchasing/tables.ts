@@ -36,7 +36,6 @@ export const payables: Tables = {
     indexes: {
       ix_bills_due: '(due_date)',
       ix_bills_vendor: '(vendor_id)',
-      ix_bills_status: '(status)',
     },
     uniqueIndexes: { ux_bills_vendor_ref: "(vendor_id, reference) WHERE reference <> '' AND status <> 'void'" },
   },

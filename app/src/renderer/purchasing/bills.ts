@@ -42,8 +42,10 @@ screens.bills = async () => {
     api('bills:list', { status: 'draft' }),
     chequeBook(),
   ])
+  const [first] = unpaid
   // Years of paid bills lie above the first that is still owed.
-  const bills = await parts.open(isDrawnAgain('bills') ? null : (unpaid[0]?.due_date ?? today()))
+  const bills = await parts.open(isDrawnAgain('bills') ? null : (first?.due_date ?? today()))
+  const opensAt = first ? bills.rows.findIndex(({ id }) => id === first.id) : bills.opensAt
   return {
     buttons: html`${button('New vendor', newVendor)}
       ${button(html`Enter a bill <span class="dim">Ctrl+B</span>`, billForm, 'primary')}`,
@@ -52,7 +54,7 @@ screens.bills = async () => {
         ${card('Overdue', money(ageing.total - ageing.buckets.current), 'past the due date')}
         ${card('Drafts', String(drafts.length), 'entered in no month yet')}
       </div>
-      ${drafts.length > 0 && draftNote(drafts.length)} ${panel('', listOf(bills))}
+      ${drafts.length > 0 && draftNote(drafts.length)} ${panel('', listOf(bills.rows, opensAt))}
       ${ageing.rows.length > 0 && panel('Who you owe, by age', byAge(ageing))} ${cheques}`,
   }
 }
@@ -64,7 +66,7 @@ const draftNote = (count: number): Markup =>
     'warn',
   )
 
-const listOf = ({ rows, opensAt }: Awaited<ReturnType<typeof parts.open>>): Markup =>
+const listOf = (rows: Listed[], opensAt: number): Markup =>
   list({
     label: 'Bills',
     rows,
