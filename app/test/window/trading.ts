@@ -80,6 +80,18 @@ async function buy(ask: Ask, ago: (days: number) => string): Promise<void> {
     const id = await ask('bills:create', { vendorId, reference, billDate: ago(days), lines: [{ accountCode, amount }] })
     await ask('bills:enter', { id })
   }
+  await deal(ask)
+}
+
+/** A cheque waits to be printed, two trays went back, and an order is with the mill. */
+async function deal(ask: Ask): Promise<void> {
+  const [{ id: vendorId = 0 } = {}] = (await ask('vendors:list')).filter(({ name }) => name === 'Northern Mill Company')
+  const lines = [{ accountCode: '5000', amount: 9_640, description: 'Rye flour' }]
+  const billId = await ask('bills:create', { vendorId, billDate: today(), lines, enter: true })
+  await ask('checks:write', { billId, date: today() })
+  await ask('vcredits:create', { vendorId, creditDate: today(), reason: 'Two damp bags', lines, enter: true })
+  const ordered = [{ description: 'Rye flour, 25 kg', accountCode: '5000', qty: 40_000, unitPrice: 2_410 }]
+  await ask('po:send', { poId: await ask('po:create', { vendorId, orderDate: today(), lines: ordered }) })
 }
 
 async function stockUp(ask: Ask): Promise<void> {

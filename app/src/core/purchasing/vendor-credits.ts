@@ -1,7 +1,7 @@
 /** Credit notes had from vendors, as they are read: each with its money, summed from its lines and what was used of it. */
 import { type Books, row, rows } from '../ledger/books'
 import { type RowRange, rowRangeOf } from '../ledger/ranges'
-import { type CreditUsed, creditUsed } from '../trade/credits'
+import { type CreditUsed, creditUsed, type NamedAccount, rowsOfCredit } from '../trade/credits'
 
 export interface VendorCreditRow {
   id: number
@@ -32,11 +32,6 @@ export interface VendorCreditView extends ListedVendorCredit {
   lines: (VendorCreditLineRow & NamedAccount)[]
   applications: VendorCreditApplication[]
   refunds: (VendorCreditRefundRow & NamedAccount)[]
-}
-
-interface NamedAccount {
-  account_code: string
-  account_name: string
 }
 
 export interface VendorCreditLineRow {
@@ -106,13 +101,7 @@ export function getVendorCredit(db: Books, id: number): VendorCreditView | null 
   if (!credit) return null
   return {
     ...withTotals(credit),
-    lines: rows(
-      db,
-      `SELECT l.*, a.code AS account_code, a.name AS account_name
-       FROM vendor_credit_lines l JOIN accounts a ON a.id = l.account_id
-       WHERE l.credit_id = ? ORDER BY l.sort_order, l.id`,
-      credit.id,
-    ),
+    lines: rowsOfCredit(db, 'vendor_credit_lines', { creditId: credit.id, account: 'account_id', order: 'sort_order' }),
     applications: rows(
       db,
       `SELECT p.*, b.id AS bill, b.reference AS bill_reference
@@ -120,13 +109,11 @@ export function getVendorCredit(db: Books, id: number): VendorCreditView | null 
        WHERE p.credit_id = ? ORDER BY p.applied_date, p.id`,
       credit.id,
     ),
-    refunds: rows(
-      db,
-      `SELECT r.*, a.code AS account_code, a.name AS account_name
-       FROM vendor_credit_refunds r JOIN accounts a ON a.id = r.to_account_id
-       WHERE r.credit_id = ? ORDER BY r.refund_date, r.id`,
-      credit.id,
-    ),
+    refunds: rowsOfCredit(db, 'vendor_credit_refunds', {
+      creditId: credit.id,
+      account: 'to_account_id',
+      order: 'refund_date',
+    }),
   }
 }
 

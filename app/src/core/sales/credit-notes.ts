@@ -5,6 +5,7 @@
 import { type Books, row, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
+import { type NamedAccount, rowsOfCredit } from '../trade/credits'
 import {
   CREDIT_SUMS,
   type CreditMemoTotals,
@@ -50,11 +51,6 @@ export interface CreditMemoView extends CreditMemoRow, Addressee {
   totals: CreditMemoTotals
 }
 
-interface NamedAccount {
-  account_code: string
-  account_name: string
-}
-
 /** Part of a note set against an invoice. */
 export interface CreditApplication {
   id: number
@@ -89,26 +85,22 @@ export function getCreditMemo(db: Books, id: number): CreditMemoView | null {
   if (!note) return null
   return {
     ...note,
-    lines: rows(
-      db,
-      `SELECT l.*, a.code AS account_code, a.name AS account_name
-       FROM credit_memo_lines l JOIN accounts a ON a.id = l.revenue_account_id
-       WHERE l.credit_id = ? ORDER BY l.sort_order, l.id`,
-      note.id,
-    ),
+    lines: rowsOfCredit(db, 'credit_memo_lines', {
+      creditId: note.id,
+      account: 'revenue_account_id',
+      order: 'sort_order',
+    }),
     applications: rows(
       db,
       `SELECT p.*, i.number AS invoice_number FROM credit_applications p JOIN invoices i ON i.id = p.invoice_id
        WHERE p.credit_id = ? ORDER BY p.applied_date, p.id`,
       note.id,
     ),
-    refunds: rows(
-      db,
-      `SELECT r.*, a.code AS account_code, a.name AS account_name
-       FROM credit_refunds r JOIN accounts a ON a.id = r.from_account_id
-       WHERE r.credit_id = ? ORDER BY r.refund_date, r.id`,
-      note.id,
-    ),
+    refunds: rowsOfCredit(db, 'credit_refunds', {
+      creditId: note.id,
+      account: 'from_account_id',
+      order: 'refund_date',
+    }),
     totals: creditMemoTotals(db, note.id),
   }
 }

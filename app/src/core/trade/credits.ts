@@ -1,5 +1,6 @@
 /** What credit notes have in common, those given to customers and those had from vendors. */
 import { textFrom } from '../input'
+import { type Books, rows } from '../ledger/books'
 
 export const requireReason = (reason: unknown): string =>
   textFrom(reason, 'Say what the credit is for. A credit nobody explained is a credit nobody can audit').trim()
@@ -21,3 +22,21 @@ export function creditUsed(
   const used = applied + refunded
   return { applied, refunded, used, remaining: isInBooks ? total - used : 0 }
 }
+
+export interface NamedAccount {
+  account_code: string
+  account_name: string
+}
+
+/** The rows of a table that belong to a note, each with the account that one of its columns names, in a column's order. */
+export const rowsOfCredit = <Row>(
+  db: Books,
+  table: string,
+  { creditId, account, order }: { creditId: number; account: string; order: string },
+): (Row & NamedAccount)[] =>
+  rows(
+    db,
+    `SELECT r.*, a.code AS account_code, a.name AS account_name FROM ${table} r JOIN accounts a ON a.id = r.${account}
+     WHERE r.credit_id = ? ORDER BY r.${order}, r.id`,
+    creditId,
+  )

@@ -1,6 +1,7 @@
 /** The credit notes had from vendors, which stand on the screen of credit notes. */
-import { actions, api, empty, html, inParts, list, money, moneyIfAny, pill } from '../frame'
-import { CREDIT_PILL } from '../trade/labels'
+import type { Answer } from '../../api'
+import { actions, api, empty, inParts, list } from '../frame'
+import { CREDIT_COLUMNS } from '../trade/credit-view'
 import { vendorCreditForm } from './vendor-credit-form'
 import { showVendorCredit } from './vendor-credit-view'
 
@@ -9,7 +10,7 @@ const parts = inParts((part) => api('vcredits:list', part))
 actions.vendorCreditForm = vendorCreditForm
 
 actions.vendorCredits = async () =>
-  list({
+  list<Answer<'vcredits:list'>[number]>({
     label: 'Credit notes from vendors',
     rows: await parts.first(),
     more: parts.more,
@@ -18,13 +19,7 @@ actions.vendorCredits = async () =>
       { head: 'Vendor', cell: (credit) => credit.vendor_name },
       { head: 'Date', class: 'mono', cell: (credit) => credit.credit_date, isSpare: true },
       { head: 'Why', class: 'dim', cell: (credit) => credit.reason },
-      { head: 'Amount', class: 'n', cell: ({ totals }) => money(totals.total) },
-      {
-        head: 'Left',
-        class: 'n',
-        cell: ({ totals }) => moneyIfAny(totals.remaining) || html`<span class="dim">—</span>`,
-      },
-      { head: 'Status', class: 'state', cell: ({ status }) => pill(status, CREDIT_PILL[status]) },
+      ...CREDIT_COLUMNS,
     ],
     open: ({ id }) => showVendorCredit(id),
     empty: empty(

@@ -13,13 +13,12 @@ import {
   list,
   type Markup,
   money,
-  moneyIfAny,
   note,
   panel,
   pill,
   screens,
 } from '../frame'
-import { CREDIT_PILL } from '../trade/labels'
+import { CREDIT_COLUMNS } from '../trade/credit-view'
 import { creditForm } from './credit-form'
 import { showCredit } from './credit-view'
 
@@ -61,7 +60,7 @@ const summary = ({ customers, vendors }: Answer<'credits:open'>): Markup => html
   }`
 
 const listOf = (notes: Answer<'credits:list'>): Markup =>
-  list({
+  list<Answer<'credits:list'>[number]>({
     label: 'Credit notes to customers',
     rows: notes,
     more: parts.more,
@@ -74,13 +73,7 @@ const listOf = (notes: Answer<'credits:list'>): Markup =>
         class: 'dim',
         cell: ({ kind, reason }) => html`${kind === 'writeoff' && pill('written off')} ${reason}`,
       },
-      { head: 'Amount', class: 'n', cell: ({ totals }) => money(totals.total) },
-      {
-        head: 'Left',
-        class: 'n',
-        cell: ({ totals }) => moneyIfAny(totals.remaining) || html`<span class="dim">—</span>`,
-      },
-      { head: 'Status', class: 'state', cell: ({ status }) => pill(status, CREDIT_PILL[status]) },
+      ...CREDIT_COLUMNS,
     ],
     open: ({ id }) => showCredit(id),
     empty: empty(

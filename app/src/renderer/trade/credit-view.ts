@@ -1,8 +1,32 @@
-/** What a credit note shows of itself, given or had: its figures, its lines, and what was used of it. */
-import type { CreditUsed } from '../../core/trade/credits'
-import { button, card, type Drawable, html, type Markup, money, panel, table } from '../frame'
+/** What credit notes show of themselves, given or had: in a list, and seen whole. */
+import type { CreditUsed, NamedAccount } from '../../core/trade/credits'
+import {
+  button,
+  type Column,
+  card,
+  type Drawable,
+  html,
+  type Markup,
+  money,
+  moneyIfAny,
+  panel,
+  pill,
+  table,
+} from '../frame'
+import { CREDIT_PILL } from './labels'
 
 type Totals = CreditUsed & { total: number }
+
+/** The columns in which every list of credit notes ends. */
+export const CREDIT_COLUMNS: Column<{ status: string; totals: Totals }>[] = [
+  { head: 'Amount', class: 'n', cell: ({ totals }) => money(totals.total) },
+  {
+    head: 'Left',
+    class: 'n',
+    cell: ({ totals }) => moneyIfAny(totals.remaining) || html`<span class="dim">—</span>`,
+  },
+  { head: 'Status', class: 'state', cell: ({ status }) => pill(status, CREDIT_PILL[status]) },
+]
 
 export const creditFigures = (
   { total, applied, refunded, used, remaining }: Totals,
@@ -12,11 +36,6 @@ export const creditFigures = (
   ${card('Used', money(used), `${money(applied)} on ${documents}, ${money(refunded)} refunded`)}
   ${card('Left on it', money(remaining), left)}
 </div>`
-
-interface NamedAccount {
-  account_code: string
-  account_name: string
-}
 
 const accountOf = ({ account_code, account_name }: NamedAccount): string => `${account_code} ${account_name}`
 
