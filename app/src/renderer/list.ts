@@ -219,9 +219,9 @@ class DrawnList<Row> {
     const earlier = await this.#list.before?.()
     if (!earlier?.length || !this.#place.isConnected) return
     this.#rows = [...earlier, ...this.#rows]
-    if (this.#at >= 0) this.#at += earlier.length
     this.#table.ariaRowCount = String(this.#rows.length + 1)
-    this.#drawRows(true)
+    if (this.#at >= 0) this.#mark(this.#at + earlier.length)
+    else this.#drawRows(true)
     this.#scroller.scrollTop += earlier.length * ROW_HEIGHT
     this.#isAskingBefore = false
   }

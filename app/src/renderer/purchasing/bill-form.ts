@@ -82,17 +82,22 @@ function newLine(goods: Item[], account: string | null) {
     qty: itemCode && optional(quantityField('Qty', null, { disabled: () => !isGoods() })),
     amount: amountField('Amount', null, { placeholder: '0.00', least: 0 }),
   }
+  let chosen: Item | undefined
   itemCode?.whenChanged(({ valueIfAny }) => {
-    const item = goods.find(({ code }) => code === valueIfAny)
-    if (!item) return
-    // Goods are worth something until they are sold: their stock account takes the line.
-    line.accountCode.value = state.accounts.find(({ id }) => id === item.inventory_account_id)?.code ?? null
-    if (!line.description.held || goods.some(({ name }) => name === line.description.held)) {
-      line.description.value = item.name
+    const before = chosen
+    chosen = goods.find(({ code }) => code === valueIfAny)
+    // Goods are worth something until they are sold: their stock account takes the line, and no other line.
+    if (chosen) line.accountCode.value = stockAccountOf(chosen)
+    else if (before) line.accountCode.value = account
+    if (chosen && (!line.description.held || line.description.held === before?.name)) {
+      line.description.value = chosen.name
     }
   })
   return line
 }
+
+const stockAccountOf = ({ inventory_account_id }: Item): string | null =>
+  state.accounts.find(({ id }) => id === inventory_account_id)?.code ?? null
 
 const totalOf = (lines: Line[]): number => lines.reduce((sum, { amount }) => sum + (amount.valueIfAny ?? 0), 0)
 

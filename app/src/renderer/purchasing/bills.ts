@@ -111,9 +111,10 @@ const byAge = ({ rows, total }: Answer<'reports:apAging'>): Markup =>
   })
 
 finders.bills = async (typed, limit) => {
-  const bills = await api('bills:list', { search: typed, limit })
+  // Before the end of all days: the last due come first.
+  const bills = await api('bills:list', { search: typed, limit, dueBefore: EVERY_DAY.to })
   return bills.map(({ id, reference, vendor_name, totals }) => ({
-    words: `Bill ${reference}, ${vendor_name}`,
+    words: reference ? `Bill ${reference}, ${vendor_name}` : `Bill, ${vendor_name}`,
     note: money(totals.total),
     icon: 'i-bill',
     open: () => showBill(id),

@@ -1,6 +1,6 @@
 /** Whom a purchase is from: the vendors to choose from with their usual accounts, and the dialog that adds one. */
 import type { Answer } from '../../api'
-import { accountsOf, actions, api, byCode, type Field, form, html, read, selectField } from '../frame'
+import { accountsOf, actions, api, byCode, type Field, form, html, read, selectField, type TypedLines } from '../frame'
 import { partiesToChoose, partyField, partyFields } from '../trade/parties'
 
 export const vendorsToChoose = () =>
@@ -11,24 +11,14 @@ export const vendorField = (vendors: Answer<'vendors:list'>, caption = 'Vendor')
 /** The accounts that a purchase can be coded to. */
 export const boughtFor = () => accountsOf('expense', 'asset', 'liability')
 
-/** A line of a purchase, as far as it follows the vendor. */
-interface Coded {
-  accountCode: Field<string | null>
-}
-
-interface CodedLines<Line extends Coded> {
-  lines: Line[]
-  isBlank(line: Line): boolean
-}
-
 /** Puts a vendor's usual account on the lines that are still untouched, whenever another vendor is chosen. */
-export function followVendor<Line extends Coded>(
+export function followVendor<Line extends { accountCode: Field<string | null> }>(
   vendorId: Field<number>,
   vendors: Answer<'vendors:list'>,
-  lines: CodedLines<Line>,
+  { lines, isBlank }: TypedLines<Line, never>,
 ): void {
   vendorId.whenChanged(() => {
-    for (const line of lines.lines) if (lines.isBlank(line)) line.accountCode.value = usualAccount(vendorId, vendors)
+    for (const { accountCode } of lines.filter(isBlank)) accountCode.value = usualAccount(vendorId, vendors)
   })
 }
 
