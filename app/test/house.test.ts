@@ -29,7 +29,7 @@ const ROOMS: Record<string, string[]> = {
   sales: ['folder', 'printing', 'trade', 'stockroom'],
   documents: ['folder', 'sales'],
   quotes: ['trade', 'stockroom', 'sales'],
-  purchasing: ['folder', 'documents', 'trade', 'stockroom'],
+  purchasing: ['folder', 'printing', 'trade', 'stockroom'],
   banking: [],
   payroll: [],
   closing: ['folder'],

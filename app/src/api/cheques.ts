@@ -1,10 +1,10 @@
 /** The operations of cheques. A bank account is named by its code; without one, it is the usual bank. */
 import { normalize } from 'node:path'
-import { letterheadOf } from '../core/documents/letterhead'
 import { listFrom } from '../core/input'
 import { existingAccount } from '../core/ledger/accounts'
 import type { Books } from '../core/ledger/books'
 import { USUAL } from '../core/ledger/seed-coa'
+import { letterheadOf } from '../core/printing/letterhead'
 import { nextCheckNumber, setNextCheckNumber } from '../core/purchasing/cheque-numbers'
 import { checkFace, chequeRunPath, type Offsets, renderChecksHtml } from '../core/purchasing/cheque-page'
 import { chequesOf, markPrinted } from '../core/purchasing/cheque-run'
@@ -13,7 +13,7 @@ import { voidCheck, writeCheck } from '../core/purchasing/cheque-writing'
 import { getCheck, listChecks } from '../core/purchasing/cheques'
 import type { VoidOptions } from '../core/trade/voiding'
 import { type ById, type Engine, onBooks } from './engine'
-import { filePage, type Saving } from './filing'
+import { filePage, type Saving } from './printing'
 
 interface ByBank {
   bankCode?: string | null

@@ -3,11 +3,11 @@
  * place on it is fixed, because the stock is printed already and the envelope has a window.
  */
 import { addDays } from '../dates'
-import type { Letterhead } from '../documents/letterhead'
 import { filedAt } from '../folder/file-names'
 import { html, type Markup } from '../html'
 import { type Books, value } from '../ledger/books'
 import { formatMoney } from '../ledger/money'
+import type { Letterhead } from '../printing/letterhead'
 import { CHEQUE_STYLE } from './cheque-style'
 import type { ChequeRow, ChequeView } from './cheques'
 

@@ -1,5 +1,6 @@
 /** One bill seen whole, with what can be done about it. */
 import type { BillView } from '../../core/purchasing/bills'
+import { type Documents, documentsOf } from '../documents/section'
 import {
   actions,
   api,
@@ -24,13 +25,16 @@ export const showBill = (id: number): Promise<void> =>
     const bill = await api('bills:get', { id })
     if (!bill) return null
     const { vendor_name, reference, bill_date, due_date, memo, status, totals, entry_id } = bill
+    const documents = await documentsOfBill(bill)
     return {
       title: reference ? `${vendor_name} · ${reference}` : vendor_name,
       body: html`<p class="dim">Bill date ${bill_date}, due ${due_date}</p>
         ${status === 'draft' && draftNote(bill)} ${memo && html`<p>${memo}</p>`} ${linesOf(bill)}
-        ${bill.payments.length > 0 && panel('Payments', paymentsOf(bill))} ${settledStrip(bill)}`,
+        ${bill.payments.length > 0 && panel('Payments', paymentsOf(bill))} ${settledStrip(bill)}
+        ${documents?.section ?? (status === 'draft' && undocumented)}`,
       foot: html`<span class="left">${status === 'entered' && `entry #${entry_id}`}</span>
         <button class="btn" data-close>Close</button>
+        ${status === 'entered' && documents?.attach}
         ${status !== 'void' && totals.paid === 0 && button('Void', () => voidIt(id), 'danger')}
         ${status === 'entered' && totals.balance > 0 && button('Pay', () => payBillForm(bill), 'primary')}
         ${status === 'draft' && button('Enter into the books', () => enter(id), 'primary')}`,
@@ -38,6 +42,19 @@ export const showBill = (id: number): Promise<void> =>
   })
 
 actions.showBill = showBill
+
+const HEADING = "The vendor's document"
+
+const documentsOfBill = async ({ entry_id: targetId, bill_date: date }: BillView): Promise<Documents | null> =>
+  targetId === null
+    ? null
+    : documentsOf(
+        { targetType: 'entry', targetId, kind: 'bill', date },
+        { heading: HEADING, none: 'Nothing filed against this bill.', attach: 'Attach document' },
+      )
+
+const undocumented = html`<h3>${HEADING}</h3>
+  <p class="dim">Enter the bill first, then the document can be filed against it.</p>`
 
 const draftNote = ({ bill_date }: BillView): Markup =>
   note(

@@ -79,7 +79,12 @@ const listOf = (rows: Listed[], opensAt: number): Markup =>
       { head: 'Vendor', cell: (bill) => bill.vendor_name },
       { head: 'Reference', class: 'mono', cell: (bill) => bill.reference },
       { head: 'Total', class: 'n', cell: ({ totals }) => money(totals.total) },
-      { head: 'Outstanding', class: 'n', cell: ({ totals }) => moneyIfAny(totals.balance) },
+      {
+        head: 'Outstanding',
+        class: 'n',
+        // What is not in the books is not owed.
+        cell: ({ status, totals }) => status === 'entered' && moneyIfAny(totals.balance),
+      },
       { head: 'Status', class: 'state', cell: ({ derivedStatus }) => pill(derivedStatus, toneOf(derivedStatus)) },
     ],
     open: ({ id }) => showBill(id),
