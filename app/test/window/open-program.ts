@@ -10,7 +10,7 @@ import { openDesktop } from '../../src/desktop'
 const { start }: typeof import('../../src/main') = await import(new URL('../../dist/main.js', import.meta.url).href)
 
 /** Asked by the clock: a window that lies behind another draws no frames to wait for. */
-const PATIENCE = { timeout: 10_000, polling: 20 }
+const PATIENCE = { timeout: 25_000, polling: 20 }
 
 export type Program = Awaited<ReturnType<typeof openProgram>>
 
