@@ -5,6 +5,7 @@ export default defineConfig({
   test: {
     reporters: ['default', tally],
     testTimeout: 20_000,
+    globalSetup: './app/test/prepare.ts',
     projects: [
       { extends: true, test: { name: 'unit', include: ['app/test/**/*.test.ts'], exclude: ['app/test/window/**'] } },
       {
@@ -12,7 +13,6 @@ export default defineConfig({
         test: {
           name: 'window',
           include: ['app/test/window/**/*.test.ts'],
-          globalSetup: './app/test/window/prepare.ts',
           setupFiles: './app/test/window/screen.ts',
           testTimeout: 60_000,
           expect: { poll: { timeout: 10_000 } },

@@ -1,4 +1,4 @@
-// Builds the program into app/dist: the main process, and the page that its window shows.
+// Builds the program into app/dist: the main process, its threads, and the page that its window shows.
 import { createHash } from 'node:crypto'
 import { readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -19,7 +19,7 @@ export async function build() {
   const { build: bundle } = await import('esbuild')
   await Promise.all([
     bundle({
-      entryPoints: [join(source, 'main.ts')],
+      entryPoints: [join(source, 'main.ts'), join(source, 'core/long-work.ts')],
       outdir: target,
       bundle: true,
       platform: 'node',

@@ -6,9 +6,9 @@ import { build } from 'esbuild'
 
 const root = join(import.meta.dirname, '../../..')
 
-/** Builds the program of the other process into a folder, and starts it. It ends with this one. */
+/** Builds the program of the other process, and starts it with a folder for what it leaves. It ends with this one. */
 export async function startProcess(machine: string, folder: string) {
-  const file = join(folder, 'computer.cjs')
+  const file = join(root, 'app/dist/tools/computer.js')
   await build({
     stdin: {
       contents: `
@@ -29,12 +29,10 @@ export async function startProcess(machine: string, folder: string) {
     outfile: file,
     bundle: true,
     platform: 'node',
-    format: 'cjs',
-    external: ['better-sqlite3'],
+    format: 'esm',
+    packages: 'external',
   })
-  const child: ChildProcess = fork(file, [machine], {
-    env: { ...process.env, TMPDIR: folder, NODE_PATH: join(root, 'node_modules') },
-  })
+  const child: ChildProcess = fork(file, [machine], { env: { ...process.env, TMPDIR: folder } })
   const waiting = new Map<number, (answer: unknown) => void>()
   child.on('message', ({ id, answer }: { id: number; answer: unknown }) => waiting.get(id)?.(answer))
   let last = 0

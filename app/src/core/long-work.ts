@@ -1,0 +1,11 @@
+/** Every work that takes long, by its name. This is the program of the threads that `inBackground` starts. */
+import { parentPort, workerData } from 'node:worker_threads'
+import { checkCopy, writeCopy } from './folder/books-copy'
+
+const works = { checkCopy, writeCopy }
+
+export type LongWork = typeof works
+
+const { name, given }: { name: keyof LongWork; given: never[] } = workerData
+const work: (...given: never[]) => unknown = works[name]
+parentPort?.postMessage(await work(...given))
