@@ -1,6 +1,7 @@
 /** Every work that takes long, by its name. This is the program of the threads that `inBackground` starts. */
 import { parentPort, workerData } from 'node:worker_threads'
-import { checkCopy, writeCopy } from './folder/books-copy'
+import { checkCopy } from './folder/backup-check'
+import { writeCopy } from './folder/books-copy'
 
 const works = { checkCopy, writeCopy }
 
@@ -8,4 +9,9 @@ export type LongWork = typeof works
 
 const { name, given }: { name: keyof LongWork; given: never[] } = workerData
 const work: (...given: never[]) => unknown = works[name]
-parentPort?.postMessage(await work(...given))
+try {
+  parentPort?.postMessage(await work(...given))
+} catch (error) {
+  // SQLite's own kind of error would arrive without its sentence.
+  throw Object.assign(new Error((error as Error).message), error)
+}

@@ -1,8 +1,10 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { vacuumInto, verifyBackup } from '../../src/core/folder/books-copy'
+import { shaOfBytes } from '../../src/core/fingerprint'
+import { verifyBackup } from '../../src/core/folder/backup-check'
+import { vacuumInto } from '../../src/core/folder/books-copy'
 import { type Books, transact, value } from '../../src/core/ledger/books'
 import { postEntry } from '../../src/core/ledger/journal'
 import { newBooks } from '../books'
@@ -21,57 +23,86 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
-const post = () =>
+const post = (memo = 'Rent') =>
   postEntry(db, {
     date: '2026-03-31',
+    memo,
     lines: [
       { code: '6600', debit: 100 },
       { code: '1000', credit: 100 },
     ],
   })
-const posted = () => value<number>(db, 'SELECT COUNT(*) FROM journal_entries') as number
 
-/** Posts one entry after the other until the work is done. */
-async function postDuring<Result>(work: Promise<Result>): Promise<Result> {
-  const before = posted()
+/** Posts one entry after the other until the work is done, and makes sure that none had to wait for it. */
+async function postDuring<Result>(begin: () => Promise<Result>): Promise<Result> {
+  const moments = [performance.now()]
   let isDone = false
-  const ending = work.finally(() => {
+  const work = begin().finally(() => {
     isDone = true
   })
   while (!isDone) {
     post()
+    moments.push(performance.now())
     await new Promise(setImmediate)
   }
-  // Work that held this thread would be over before the second.
-  expect(posted() - before).toBeGreaterThan(3)
-  return ending
+  const waits = moments.slice(1).map((moment, place) => moment - (moments[place] ?? 0))
+  expect(Math.max(...waits)).toBeLessThan((performance.now() - (moments[0] ?? 0)) / 2)
+  return work
 }
 
 test('people go on posting while a copy is made and checked, and it holds all that was posted before', async () => {
   transact(db, () => {
-    for (let n = 0; n < 5000; n++) post()
+    for (let n = 0; n < 3000; n++) post('x'.repeat(10_000))
   })
-  expect(await postDuring(vacuumInto(db, copy))).toBe(copy)
-  const { entries, bytes } = await postDuring(verifyBackup(copy, 5000))
-  expect(entries).toBeLessThan(posted())
-  expect(bytes).toBe(readFileSync(copy).length)
+  expect(await postDuring(() => vacuumInto(db, copy))).toBe(copy)
+  const { entries, bytes } = await postDuring(() => verifyBackup(copy, 3000))
+  expect(entries).toBeLessThan(value<number>(db, 'SELECT COUNT(*) FROM journal_entries') as number)
+  expect(bytes).toBe(statSync(copy).size)
 })
 
-test('a name that is taken is refused, from the moment at which another copy begins', async () => {
+test('a name is taken from the moment at which its copy begins', async () => {
   const copying = vacuumInto(db, copy)
-  const refusal = `There is already a file at ${copy}`
-  await expect(vacuumInto(db, copy)).rejects.toThrow(refusal)
+  await expect(vacuumInto(db, copy)).rejects.toThrow(`There is already a file at ${copy}`)
   await copying
-  const before = readFileSync(copy)
-  await expect(vacuumInto(db, copy)).rejects.toThrow(refusal)
-  expect(readFileSync(copy)).toEqual(before)
+  expect(await verifyBackup(copy)).toMatchObject({ entries: 0 })
 })
 
-test('a copy that could not be written leaves nothing, and a company that closes meanwhile is whole', async () => {
+test('a company that closes while it is copied leaves only whole files', async () => {
   post()
   const copying = vacuumInto(db, copy)
   db.close()
   await copying
   expect(readdirSync(folder).sort()).toEqual(['company.orvane', 'copy.orvane'])
-  db = newBooks(':memory:')
+  expect(await verifyBackup(copy, 1)).toMatchObject({ entries: 1 })
+})
+
+test('a copy that could not be written leaves nothing', async () => {
+  db.close()
+  writeFileSync(db.name, 'Dear diary, '.repeat(100))
+  await expect(vacuumInto(db, copy)).rejects.toThrow('file is not a database')
+  expect(readdirSync(folder)).toEqual(['company.orvane'])
+})
+
+const damage = (bytes: Buffer) => bytes.fill(7, bytes.length / 2, bytes.length / 2 + 4096)
+const UNSOUND = "The copy did not pass SQLite's own check: "
+
+test.each([
+  ['an empty file', () => Buffer.alloc(0), 'That file is not a SQLite database.'],
+  ['a letter', () => Buffer.from('Dear diary, '.repeat(100)), 'That file is not a SQLite database.'],
+  ['a copy with a damaged page', damage, UNSOUND],
+  ['half a copy', (bytes: Buffer) => bytes.subarray(0, bytes.length / 2), UNSOUND],
+  ['a copy that lacks an entry', (bytes: Buffer) => bytes, 'The copy holds 1 entries but the books have 2.'],
+])('%s is no backup', async (_, spoil, refusal) => {
+  post()
+  await vacuumInto(db, copy)
+  writeFileSync(copy, spoil(readFileSync(copy)))
+  await expect(verifyBackup(copy, 2)).rejects.toThrow(refusal)
+})
+
+test('checking a copy changes nothing, also when it is a company file as it lay in its folder', async () => {
+  post()
+  db.close()
+  const before = [shaOfBytes(readFileSync(db.name)), readdirSync(folder)]
+  expect(await verifyBackup(db.name, 1)).toMatchObject({ entries: 1 })
+  expect([shaOfBytes(readFileSync(db.name)), readdirSync(folder)]).toEqual(before)
 })
