@@ -30,7 +30,9 @@ export async function build() {
       lineLimit: 120,
       external: ['better-sqlite3', '@napi-rs/keyring', ...DOWNLOADING],
       alias: { 'proxy-agent': 'data:text/javascript,export const ProxyAgent = null' },
-      banner: { js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);" },
+      banner: {
+        js: "import * as nodeModule from 'node:module'; const require = nodeModule.createRequire(import.meta.url);",
+      },
     }),
     bundle({
       entryPoints: [join(source, 'renderer/app.ts'), join(source, 'renderer/style.css')],
