@@ -20,6 +20,7 @@ import { ledger } from './ledger'
 import { purchasing } from './purchasing'
 import { quotes } from './quotes'
 import { sales } from './sales'
+import { services } from './services'
 import { stockroom } from './stockroom'
 
 /** Every operation of the program. A room joins by adding its table here. */
@@ -32,6 +33,7 @@ const operations = {
   ...purchasing,
   ...quotes,
   ...sales,
+  ...services,
   ...stockroom,
 }
 

@@ -23,6 +23,8 @@ export interface Host {
   appDataDir?: string
   localAppDataDir?: string
   fetch?: typeof fetch
+  /** Proves this installation to the maker's services. Empty until they exist. */
+  serviceCredential?: string
 }
 
 export interface FolderQuestion {

@@ -59,6 +59,8 @@ export const SENSITIVE: Record<string, Capability> = {
   'company:rename': 'company.manage',
   'backup:restore': 'company.manage',
   'cloud:restore': 'company.manage',
+  // Whoever says where the services are decides who is shown this installation's credential.
+  'cloud:settings': 'company.manage',
   'mail:password': 'company.manage',
 
   'users:create': 'users.manage',

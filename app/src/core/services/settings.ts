@@ -1,0 +1,46 @@
+/** Where this company finds the maker's services, and whether copies of its books go there. */
+import { textOf } from '../input'
+import { type Books, getMeta, setMeta, transact } from '../ledger/books'
+
+export interface CloudSettings {
+  /** The services' address without a slash at its end; empty when the company uses none. */
+  endpoint: string
+  /** Whether sealed copies of the books are sent. */
+  enabled: boolean
+  /** What the services know the company by; empty until they first need to. */
+  companyId: string
+  /** When the last copy was sent, in UTC. */
+  lastUpload: string
+}
+
+export const cloudSettings = (db: Books): CloudSettings => ({
+  endpoint: getMeta(db, 'cloud_endpoint') ?? '',
+  enabled: getMeta(db, 'cloud_enabled') === '1',
+  companyId: getMeta(db, 'cloud_company_id') ?? '',
+  lastUpload: getMeta(db, 'cloud_last_upload') ?? '',
+})
+
+export interface CloudChanges {
+  endpoint?: string | null
+  enabled?: boolean | null
+}
+
+/** Changes what is given and leaves the rest, so nothing given only reads. */
+export function setCloudSettings(db: Books, { endpoint = null, enabled = null }: CloudChanges): CloudSettings {
+  return transact(db, () => {
+    if (endpoint !== null) setMeta(db, 'cloud_endpoint', addressFrom(endpoint))
+    if (enabled && !cloudSettings(db).endpoint) {
+      throw new Error('Set the backup service address before switching cloud copies on.')
+    }
+    if (enabled !== null) setMeta(db, 'cloud_enabled', enabled ? '1' : '0')
+    return cloudSettings(db)
+  })
+}
+
+function addressFrom(typed: string): string {
+  const address = textOf(typed).trim().replace(/\/+$/, '')
+  if (address && !/^https:\/\/[^\s/]/.test(address)) {
+    throw new Error('The backup service address has to start with https://')
+  }
+  return address
+}
