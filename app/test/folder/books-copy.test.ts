@@ -76,10 +76,18 @@ test('a company that closes while it is copied leaves only whole files', async (
   expect(await verifyBackup(copy, 1)).toMatchObject({ entries: 1 })
 })
 
+test('books that let no other connection in are copied all the same', async () => {
+  db.pragma('locking_mode = EXCLUSIVE')
+  post()
+  await vacuumInto(db, copy)
+  expect(await verifyBackup(copy, 1)).toMatchObject({ entries: 1 })
+})
+
 test('a copy that could not be written leaves nothing', async () => {
+  const copying = vacuumInto(db, copy)
   db.close()
   writeFileSync(db.name, 'Dear diary, '.repeat(100))
-  await expect(vacuumInto(db, copy)).rejects.toThrow('file is not a database')
+  await expect(copying).rejects.toThrow('file is not a database')
   expect(readdirSync(folder)).toEqual(['company.orvane'])
 })
 

@@ -25,9 +25,8 @@ export async function vacuumInto(db: Books, path: string): Promise<string> {
   const arriving = `${path}.part`
   try {
     writeFileSync(arriving, '')
-    const writing = inBackground('writeCopy', db.name, arriving)
-    await keepFlushed(arriving, writing)
-    await writing
+    if (isAlone(db)) runVacuum(db, arriving)
+    else await keepFlushed(arriving, inBackground('writeCopy', db.name, arriving))
     await rename(arriving, path)
     return path
   } catch (error) {
@@ -63,17 +62,23 @@ async function keepFlushed(path: string, writing: Promise<void>): Promise<void> 
     await wait(FLUSH_PAUSE_MS)
   }
   await file.close()
+  return writing
 }
 
-/** `vacuumInto` on the thread that does it. */
+/** Whether the books let no other connection in, not even one of this program's threads. */
+const isAlone = (db: Books): boolean => db.pragma('locking_mode', { simple: true }) === 'exclusive'
+
+/** Writes the copy on the thread that does it. */
 export function writeCopy(books: string, path: string): void {
   const db = new Database(books, { fileMustExist: true })
   try {
-    db.prepare('VACUUM INTO ?').run(path)
+    runVacuum(db, path)
   } finally {
     db.close()
   }
 }
+
+const runVacuum = (db: Database.Database, path: string): void => void db.prepare('VACUUM INTO ?').run(path)
 
 const TRIES = 5
 const BEGINNING = 'looked-at-'
