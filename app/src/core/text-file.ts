@@ -1,10 +1,18 @@
-/** Reads the text of a file that a person brings in from another program. */
-import { readFileSync } from 'node:fs'
+/** Reads the files that a person brings in from another program. */
+import { readFileSync, statSync } from 'node:fs'
+
+const FILE_MAX_BYTES = 100_000_000
+export const FILE_TOO_LARGE = 'That file is too large to read. Export a shorter period, and choose that one.'
+
+export function readChosenFile(path: unknown): Buffer {
+  if (!path || typeof path !== 'string') throw new Error('Choose a file first.')
+  if (statSync(path).size > FILE_MAX_BYTES) throw new Error(FILE_TOO_LARGE)
+  return readFileSync(path)
+}
 
 /** Older desktop programs write Windows-1252, whose accented letters are no valid UTF-8. */
 export function readIifText(path: unknown): string {
-  if (!path || typeof path !== 'string') throw new Error('Choose a file first.')
-  const bytes = readFileSync(path)
+  const bytes = readChosenFile(path)
   const text = new TextDecoder().decode(bytes)
   return text.includes('\uFFFD') ? fromWindows1252(bytes) : text
 }

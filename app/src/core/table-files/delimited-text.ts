@@ -1,0 +1,96 @@
+/** Tables as delimited text: which character delimits it, and its rows. */
+import { FILE_TOO_LARGE } from '../text-file'
+
+export interface TableRow {
+  /** Where the row starts: the line of the text, or the row's number in its sheet. The first is 1. */
+  line: number
+  cells: string[]
+}
+
+/** What a computer still holds without trouble: half a million rows of ten. */
+export const CELLS_MAX = 5_000_000
+
+const DELIMITERS = [',', ';', '\t', '|'] as const
+export type Delimiter = (typeof DELIMITERS)[number]
+
+export interface TextOptions {
+  delimiter?: Delimiter
+}
+
+/** The rows that have something in them. */
+export function parseRows(text: string, { delimiter = ',' }: TextOptions = {}): TableRow[] {
+  const rows: TableRow[] = []
+  let cells: string[] = []
+  let cell = ''
+  let line = 1
+  let start = 1
+  let cellCount = 0
+  const endCell = () => {
+    cellCount += 1
+    if (cellCount > CELLS_MAX) throw new Error(FILE_TOO_LARGE)
+    cells.push(cell)
+    cell = ''
+  }
+  const endRow = () => {
+    endCell()
+    if (cells.some(hasText)) rows.push({ line: start, cells })
+    cells = []
+  }
+
+  for (const [piece, whole, part] of text.replace(/^\uFEFF/, '').matchAll(piecesBetween(delimiter))) {
+    const quoted = whole ?? part
+    if (quoted !== undefined) {
+      cell += quoted.replaceAll('""', '"')
+      line += quoted.split('\n').length - 1
+    } else if (piece === delimiter) endCell()
+    else if (piece === '\n') {
+      endRow()
+      line += 1
+      start = line
+    } else if (piece !== '\r') cell += piece
+  }
+  if (cell || cells.length > 0) endRow()
+  return rows
+}
+
+/** Cuts a text into plain pieces, quoted pieces and single characters. */
+const piecesBetween = (delimiter: Delimiter): RegExp => {
+  const plain = `[^"\\r\\n${delimiter}]+`
+  const wholeCell = `(?<![^\\n${delimiter}])"([^"]*(?:""[^"]*)*)"?`
+  // Quotes inside a cell close on their line. A lone one stands for inches, and would take in all that follows.
+  const partOfCell = '"([^"\\n]*(?:""[^"\\n]*)*)"'
+  return new RegExp(`${plain}|${wholeCell}|${partOfCell}|[^]`, 'g')
+}
+
+export const hasText = (cell: string): boolean => /\S/.test(cell)
+
+/** The same rows without their lines. */
+export const parseDelimited = (text: string, options?: TextOptions): string[][] =>
+  parseRows(text, options).map(({ cells }) => cells)
+
+/** The delimiter under which the first lines look most like a table. */
+export function sniffDelimiter(text: string): Delimiter {
+  const head = text.split(/\r?\n/, 20).join('\n')
+  const readings = DELIMITERS.map((delimiter) => ({
+    delimiter,
+    widths: parseDelimited(head, { delimiter }).map((cells) => cells.length),
+  }))
+  // The first row tells how wide the table is, unless it is a title, which no delimiter splits.
+  const isTitled = readings.every(({ widths }) => widths[0] === 1)
+  let best: { delimiter: Delimiter; score: number } = { delimiter: ',', score: 0 }
+  for (const { delimiter, widths } of readings) {
+    const width = (isTitled ? commonest(widths.filter((each) => each > 1)) : widths[0]) ?? 0
+    if (widths.length < 2 || width < 2) continue
+    const share = widths.filter((each) => each === width).length / widths.length
+    const score = 10 * share + Math.min(width, 12) / 12
+    if (score > best.score) best = { delimiter, score }
+  }
+  return best.delimiter
+}
+
+/** The number that comes most often; of equals, the one that comes first. */
+export function commonest(numbers: number[]): number | undefined {
+  const counts = new Map<number, number>()
+  for (const number of numbers) counts.set(number, (counts.get(number) ?? 0) + 1)
+  return [...counts].sort(([, count], [, other]) => other - count)[0]?.[0]
+}

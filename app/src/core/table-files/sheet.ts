@@ -1,0 +1,66 @@
+/** Reads the rows of a workbook's sheets. */
+import { type CellFormats, cellText } from './cells'
+import { CELLS_MAX, type TableRow } from './delimited-text'
+import { openingTags } from './xml'
+import { TOO_LARGE } from './zip'
+
+/** No sheet goes beyond column XFD. */
+const COLUMNS_MAX = 16_384
+
+/** Gives a function that reads one sheet after the other. Each row ends with its last cell that says something. */
+export function sheetReader(formats: CellFormats): (xml: string) => TableRow[] {
+  let left = CELLS_MAX
+  const spend = (count: number) => {
+    left -= count
+    if (left < 0) throw new Error(TOO_LARGE)
+  }
+  return (xml) => {
+    const rows: TableRow[] = []
+    let cells: string[] = []
+    let cell = new Map<string, string>()
+    let column = -1
+    const put = (text: string) => {
+      if (!text || column >= COLUMNS_MAX) return
+      // A small file can ask for thousands of millions of empty cells, or repeat one long text as often.
+      spend(Math.max(1, column - cells.length) + text.length / 50)
+      while (cells.length < column) cells.push('')
+      cells[column] = text
+    }
+    for (const { name, attributes, text } of openingTags(xml)) {
+      if (name === 'row') {
+        spend(1)
+        cells = []
+        column = -1
+        rows.push({ line: Number(attributes.get('r')) || rows.length + 1, cells })
+      } else if (name === 'c') {
+        cell = attributes
+        column = columnOf(cell.get('r')) ?? column + 1
+        if (cell.get('t') === 'b') put('FALSE')
+      } else if (name === 'v') put(cellText(text, cell, formats))
+      else if (name === 't') put((cells[column] ?? '') + text)
+    }
+    return rows
+  }
+}
+
+/** "BC7" stands in column 54, "A1" in column 0. */
+function columnOf(reference = ''): number | null {
+  let column = 0
+  for (const character of reference) {
+    const place = Number.parseInt(character, 36) - 9
+    if (!(place > 0)) break
+    column = column * 26 + place
+  }
+  return column > 0 ? column - 1 : null
+}
+
+/** Makes every row as wide as the sheet, so that a heading is as wide as the rows under it. */
+export function sameWidth(rows: TableRow[]): TableRow[] {
+  const widest = rows.reduce((width, { cells }) => Math.max(width, cells.length), 0)
+  // One stray cell far to the right must not fill the memory with empty ones.
+  const width = Math.min(widest, Math.floor(CELLS_MAX / rows.length))
+  return rows.map(({ line, cells }) => ({
+    line,
+    cells: [...cells, ...Array(Math.max(0, width - cells.length)).fill('')],
+  }))
+}

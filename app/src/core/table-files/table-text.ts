@@ -1,0 +1,16 @@
+/** Turns the file of a table into delimited text, whichever kind of file it is, so that one reader serves them all. */
+import { readChosenFile, readIifText } from '../text-file'
+import type { TableRow } from './delimited-text'
+import { inspectWorkbook } from './workbook'
+
+export function readTableText(path: unknown): string {
+  const isWorkbook = typeof path === 'string' && /\.xlsx$/i.test(path)
+  return isWorkbook ? rowsToCsv(inspectWorkbook(readChosenFile(path)).rows) : readIifText(path)
+}
+
+export const rowsToCsv = (rows: TableRow[]): string =>
+  rows
+    .map(({ cells }) =>
+      cells.map((cell) => (/[",\r\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell)).join(','),
+    )
+    .join('\n')
