@@ -2,7 +2,7 @@ import { deflateRawSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import { parseAmount } from '../../src/core/table-files/amounts'
 import { readTable } from '../../src/core/table-files/headings'
-import { readTableText } from '../../src/core/table-files/table-text'
+import { readTableText, rowsToCsv } from '../../src/core/table-files/table-text'
 import { inspectWorkbook, readWorkbook } from '../../src/core/table-files/workbook'
 
 test.each(['exceljs', 'gnumeric', 'libreoffice', 'openpyxl'])('a sheet reads the same when %s wrote it', (program) => {
@@ -145,6 +145,17 @@ test.each<[string, () => Buffer]>([
   [TOO_LARGE, () => sheet('<row><c r="XFD1"><v>1</v></c></row>'.repeat(400))],
 ])('a workbook is refused with "%s"', (sentence, workbook) => {
   expect(() => inspectWorkbook(workbook())).toThrow(sentence)
+})
+
+test('a trial balance has its headings, though most of its rows end before the last of them', () => {
+  const row = (...texts: string[]) => {
+    const cells = texts.map((text, column) => text && `<c r="${'ABC'[column]}1" t="str"><v>${text}</v></c>`)
+    return `<row>${cells.join('')}</row>`
+  }
+  const accounts = ['Cash', 'Rent', 'Tools'].map((name) => row(name, '5.00'))
+  const balance = [row('Acme'), row('', 'Debit', 'Credit'), ...accounts, row('Sales', '', '15.00')]
+  const text = rowsToCsv(inspectWorkbook(sheet(balance.join(''))).rows)
+  expect(readTable(text)).toMatchObject({ columns: ['', 'Debit', 'Credit'], rows: { length: 4 } })
 })
 
 test('a stray cell far to the right makes no sheet of thousands of columns', () => {
