@@ -24,7 +24,9 @@ export function* openingTags(xml: string): Generator<Tag> {
 function attributesIn(inside: string): Map<string, string> {
   const attributes = new Map<string, string>()
   if (!inside) return attributes
-  for (const [, name = '', value, quotedOtherwise = ''] of inside.matchAll(ATTRIBUTE)) {
+  // A call of `matchAll` for every cell would take longer than all the rest.
+  for (let found = ATTRIBUTE.exec(inside); found; found = ATTRIBUTE.exec(inside)) {
+    const [, name = '', value, quotedOtherwise = ''] = found
     attributes.set(name, unesc(value ?? quotedOtherwise))
   }
   return attributes
