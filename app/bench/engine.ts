@@ -11,7 +11,7 @@ import { type Figure, measure, type Task } from './measure'
 const POSTED_IN_A_ROW = 100
 
 export async function* engineFigures(folder: string): AsyncGenerator<Figure> {
-  const api = createApi(hostWithout(folder), folderKeeper('bench'))
+  const api = createApi(hostWithout(folder), folderKeeper({ machine: 'bench' }))
   const bare = new Database(join(folder, COMPANY_FILE))
   bare.pragma('synchronous = FULL')
   bare.pragma('cache_size = -64000')

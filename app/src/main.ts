@@ -8,7 +8,7 @@ import { installBridge } from './main/bridge'
 import { requestChannel } from './main/channel'
 import { guardScreen } from './main/guest-door'
 import { applicationMenu } from './main/menu'
-import { openOffice, THIS_MACHINE } from './main/office'
+import { openOffice, thisComputer } from './main/office'
 
 export interface Program {
   window: AppWindow
@@ -20,8 +20,9 @@ export interface Program {
 export async function start(opening: Desktop | Promise<Desktop> = openDesktop()): Promise<Program> {
   const desktop = await opening
   removeLeftCopies(desktop.host)
-  const api = createApi(guardScreen(desktop.host), folderKeeper(THIS_MACHINE))
-  const office = openOffice(api, desktop.host)
+  const computer = thisComputer(desktop.host)
+  const api = createApi(guardScreen(desktop.host), folderKeeper(computer))
+  const office = openOffice(api, desktop.host, computer)
 
   const window = await desktop.openWindow({
     title: 'Orvane Viziv',

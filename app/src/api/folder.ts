@@ -1,9 +1,9 @@
 /** The company folder that is open, and whether its books may be written to here or only looked at. */
-import { mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, rmSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { ANSWERED_BEFORE_SIGN_IN, needs } from '../core/access/permissions'
 import { copyBooks, removeCopy } from '../core/folder/books-copy'
-import { COMPANY_FILE } from '../core/folder/files'
+import { COMPANY_FILE, moveIntoPlace } from '../core/folder/files'
 import type { Obstacle } from '../core/folder/keeper'
 import { type Books, getMeta } from '../core/ledger/books'
 import { openCompany } from '../core/ledger/company-file'
@@ -86,7 +86,7 @@ function makeBooks(file: string, begin?: (db: Books) => void): void {
     throw error
   }
   db.close()
-  renameSync(arriving, file)
+  moveIntoPlace(arriving, file)
 }
 
 function removeBooks(file: string): void {

@@ -7,15 +7,15 @@ import type { Api } from '../api'
 import type { CompanyInfo } from '../api/engine'
 import type { HostOperations } from '../api/host-operations'
 import { connectedDevices } from '../core/access/sessions'
-import { takeOver } from '../core/folder/lock'
+import { shaOfText } from '../core/fingerprint'
+import { type Holder, takeOver } from '../core/folder/lock'
 import type { Host } from '../core/host'
 import { textOf } from '../core/input'
-import { readSettings, writeSettings } from '../core/installation/settings'
+import { installationId, readSettings, writeSettings } from '../core/installation/settings'
 import { type HostServer, startHost } from './host-server'
 import { findHosts, lanAddresses, probe } from './lan'
 import { needsThisComputer, remoteHandle } from './remote-calls'
 
-export const THIS_MACHINE = hostname() || 'a computer'
 export const DEFAULT_PORT = 7824
 const JOIN_PROBE_MS = 5000
 
@@ -33,7 +33,17 @@ interface Place {
   joined?: { address: string } | null
 }
 
-export function openOffice(api: Api, host: Pick<Host, 'configDir'>, machine = THIS_MACHINE): Office {
+/** What other computers know this one by. */
+export function thisComputer(host: Pick<Host, 'configDir'>): Holder {
+  const machine = hostname() || 'a computer'
+  const id = installationId(host)
+  // A Mac takes a new name from each network. Elsewhere the settings can follow a person to another computer.
+  const known = process.platform === 'darwin' ? id : `${id} ${machine}`
+  return { machine, installation: id && shaOfText(known) }
+}
+
+export function openOffice(api: Api, host: Pick<Host, 'configDir'>, computer: Holder): Office {
+  const { machine } = computer
   let server: HostServer | null = null
   /** The folder, on the host that was joined, of the company that the window shows. */
   let companyThere: string | undefined
@@ -103,7 +113,7 @@ export function openOffice(api: Api, host: Pick<Host, 'configDir'>, machine = TH
 
     'host:takeOver'() {
       if (!api.companyDir || place().joined) throw new Error('Those books are not open on this computer.')
-      takeOver(api.companyDir, { machine })
+      takeOver(api.companyDir, computer)
       return api.openCompanyFolder(api.companyDir)
     },
   }

@@ -21,8 +21,8 @@ export function startComputer(machine: string) {
     reveal: (path) => shown.push(path),
     showInFolder: (path) => shown.push(path),
   })
-  const api = createApi(guardScreen(host), folderKeeper(machine))
-  const office = openOffice(api, host, machine)
+  const api = createApi(guardScreen(host), folderKeeper({ machine }))
+  const office = openOffice(api, host, { machine })
   const answer = requestChannel(office)
 
   /** Asks as one load of the page does: the operation's data, or its sentence thrown. */

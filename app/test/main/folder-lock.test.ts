@@ -79,6 +79,15 @@ test('only its own machine renews, takes back or removes a lock, however old it 
   expect([releaseLock(folder, { machine: 'DESK' }), releaseLock(folder, { machine: 'DESK' })]).toEqual([true, true])
 })
 
+test('a machine is known by its installation, however it is called by now', () => {
+  const found = (machine: string, installation: string) => takeLock(folder, { machine, installation }).ok
+  expect([
+    found('maya.local', 'one'),
+    found('maya.office.example', 'one'),
+    found('maya.office.example', 'two'),
+  ]).toEqual([true, true, false])
+})
+
 test('books that another machine has open are read from a copy, and become writable when it closes them', async () => {
   await desk.choose('company:new', folder)
   await desk.ask('entries:post', ENTRY)

@@ -4,7 +4,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
 import { textOf } from '../input'
 
@@ -52,7 +52,7 @@ export async function replaceFile(path: string, bytes: Uint8Array): Promise<void
   const arriving = join(dirname(path), `.${randomUUID()}.part`)
   try {
     await writeFile(arriving, bytes, { flush: true })
-    await rename(arriving, path)
+    moveIntoPlace(arriving, path)
   } catch (error) {
     await rm(arriving, { force: true })
     throw error
@@ -65,9 +65,27 @@ export function replaceFileSync(path: string, bytes: Uint8Array): void {
   const arriving = join(dirname(path), `.${randomUUID()}.part`)
   try {
     writeFileSync(arriving, bytes, { flush: true })
-    renameSync(arriving, path)
+    moveIntoPlace(arriving, path)
   } catch (error) {
     rmSync(arriving, { force: true })
     throw error
+  }
+}
+
+const TRIED_FOR_MS = 2000
+const TRIED_EVERY_MS = 50
+
+/**
+ * Gives a file that is whole the name that it is to have. On Windows, a virus scanner or a synchronising folder looks
+ * into each new file, and keeps it from being renamed for a moment.
+ */
+export function moveIntoPlace(arriving: string, path: string, triedUntil = Date.now() + TRIED_FOR_MS): void {
+  try {
+    renameSync(arriving, path)
+  } catch (error) {
+    const isHeld = /^(EPERM|EACCES|EBUSY)$/.test((error as NodeJS.ErrnoException).code ?? '')
+    if (process.platform !== 'win32' || !isHeld || Date.now() > triedUntil) throw error
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, TRIED_EVERY_MS)
+    moveIntoPlace(arriving, path, triedUntil)
   }
 }

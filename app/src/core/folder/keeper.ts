@@ -1,5 +1,15 @@
 /** Keeps the folder of the open company marked as this machine's, so that two machines never write to one file. */
-import { BEAT_EVERY_MS, beat, type FolderLock, heldMessage, readLock, releaseLock, takeLock } from './lock'
+import {
+  BEAT_EVERY_MS,
+  beat,
+  type FolderLock,
+  type Holder,
+  heldMessage,
+  isOwn,
+  readLock,
+  releaseLock,
+  takeLock,
+} from './lock'
 
 /** Why the books of a folder can be looked at but not written to. */
 export interface Obstacle {
@@ -10,7 +20,7 @@ export interface Obstacle {
 
 export type FolderKeeper = ReturnType<typeof folderKeeper>
 
-export function folderKeeper(machine: string) {
+export function folderKeeper(machine: Holder) {
   let held: { folder: string; beating: NodeJS.Timeout } | null = null
 
   return {
@@ -18,8 +28,8 @@ export function folderKeeper(machine: string) {
     hold(folder: string): Obstacle | null {
       try {
         const lock = readLock(folder)
-        if (held?.folder === folder && lock?.machine === machine) return null
-        const taken = takeLock(folder, { machine })
+        if (held?.folder === folder && lock && isOwn(lock, machine)) return null
+        const taken = takeLock(folder, machine)
         if (!taken.ok) {
           const { held: folderHeldBy, stale: folderStale } = taken
           return { folderHeldBy, folderStale, folderMessage: heldMessage(folderHeldBy, folderStale) }
@@ -32,7 +42,7 @@ export function folderKeeper(machine: string) {
         }
       }
       if (held?.folder !== folder) {
-        const beating = setInterval(() => beat(folder, { machine }), BEAT_EVERY_MS)
+        const beating = setInterval(() => beat(folder, machine), BEAT_EVERY_MS)
         // The program may end while the heart still beats.
         held = { folder, beating: beating.unref() }
       }
@@ -42,7 +52,7 @@ export function folderKeeper(machine: string) {
     letGo(): void {
       if (!held) return
       clearInterval(held.beating)
-      releaseLock(held.folder, { machine })
+      releaseLock(held.folder, machine)
       held = null
     },
   }

@@ -2,9 +2,9 @@
  * The mark that a machine leaves in a company folder while it has the books open. On a shared drive, two programs that
  * write to one company file destroy it; the mark tells each who else is there.
  */
-import { renameSync, rmSync, writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { textOfFile } from './files'
+import { moveIntoPlace, textOfFile } from './files'
 
 export const LOCK_FILE = '.open-by'
 export const STALE_AFTER_MS = 120_000
@@ -16,10 +16,17 @@ export interface FolderLock {
   /** When the machine last said that it has the folder, in UTC. */
   at: string
   pid: number
+  /** What the machine is known by, however it is called by now. Locks of older versions have none. */
+  installation?: string
 }
 
-export interface Claim {
+/** The machine that wants a folder. */
+export interface Holder {
   machine: string
+  installation?: string
+}
+
+export interface Claim extends Holder {
   now?: number
 }
 
@@ -37,6 +44,10 @@ export function readLock(folder: string): FolderLock | null {
   }
 }
 
+/** Whether a lock is this machine's own. */
+export const isOwn = (lock: FolderLock, { machine, installation }: Holder): boolean =>
+  lock.installation ? lock.installation === installation : lock.machine === machine
+
 /** Whether the machine has gone quiet. A time that nobody can read counts as long ago. */
 export const isStale = (lock: FolderLock | null, now = Date.now()): boolean =>
   !lock || !(now - Date.parse(lock.at) <= STALE_AFTER_MS)
@@ -44,29 +55,29 @@ export const isStale = (lock: FolderLock | null, now = Date.now()): boolean =>
 export type Taken = { ok: true; took: 'fresh' | 'reclaimed' } | { ok: false; held: FolderLock; stale: boolean }
 
 /** Takes a folder that is free or this machine's already. Another machine's lock stays, however old it is. */
-export function takeLock(folder: string, { machine, now = Date.now() }: Claim): Taken {
-  if (!machine) throw new Error('A lock needs to say which machine holds it.')
+export function takeLock(folder: string, { now = Date.now(), ...holder }: Claim): Taken {
+  if (!holder.machine) throw new Error('A lock needs to say which machine holds it.')
   const lock = readLock(folder)
-  if (lock && lock.machine !== machine) return { ok: false, held: lock, stale: isStale(lock, now) }
-  writeLock(folder, machine, now)
+  if (lock && !isOwn(lock, holder)) return { ok: false, held: lock, stale: isStale(lock, now) }
+  writeLock(folder, holder, now)
   return { ok: true, took: lock ? 'reclaimed' : 'fresh' }
 }
 
 /** Takes a folder from a machine that has gone quiet, because a person has said so. */
-export function takeOver(folder: string, { machine, now = Date.now() }: Claim): void {
+export function takeOver(folder: string, { now = Date.now(), ...holder }: Claim): void {
   const lock = readLock(folder)
-  if (lock && lock.machine !== machine && !isStale(lock, now)) throw new Error(heldMessage(lock, false))
-  writeLock(folder, machine, now)
+  if (lock && !isOwn(lock, holder) && !isStale(lock, now)) throw new Error(heldMessage(lock, false))
+  writeLock(folder, holder, now)
 }
 
 export type Beat = { ok: true } | { ok: false; held: FolderLock } | { ok: false; error: string }
 
 /** Says once more that this machine has the folder. */
-export function beat(folder: string, { machine, now = Date.now() }: Claim): Beat {
+export function beat(folder: string, { now = Date.now(), ...holder }: Claim): Beat {
   try {
     const lock = readLock(folder)
-    if (lock && lock.machine !== machine) return { ok: false, held: lock }
-    writeLock(folder, machine, now)
+    if (lock && !isOwn(lock, holder)) return { ok: false, held: lock }
+    writeLock(folder, holder, now)
     return { ok: true }
   } catch (error) {
     return { ok: false, error: (error as Error).message }
@@ -74,10 +85,10 @@ export function beat(folder: string, { machine, now = Date.now() }: Claim): Beat
 }
 
 /** Lets go of a folder. False when another machine has it or the file cannot be deleted. */
-export function releaseLock(folder: string, { machine }: Claim): boolean {
+export function releaseLock(folder: string, holder: Holder): boolean {
   try {
     const lock = readLock(folder)
-    if (lock && lock.machine !== machine) return false
+    if (lock && !isOwn(lock, holder)) return false
     rmSync(join(folder, LOCK_FILE), { force: true })
     return true
   } catch {
@@ -93,12 +104,12 @@ export function heldMessage({ machine, at }: FolderLock, stale: boolean): string
 }
 
 /** The file is replaced whole: half a lock, read at the wrong moment, would look like a free folder. */
-function writeLock(folder: string, machine: string, now: number): void {
-  const lock: FolderLock = { machine, user: null, at: new Date(now).toISOString(), pid: process.pid }
+function writeLock(folder: string, { machine, installation }: Holder, now: number): void {
+  const lock: FolderLock = { machine, user: null, at: new Date(now).toISOString(), pid: process.pid, installation }
   const arriving = join(folder, `${LOCK_FILE}.${process.pid}`)
   try {
     writeFileSync(arriving, `${JSON.stringify(lock, null, 2)}\n`)
-    renameSync(arriving, join(folder, LOCK_FILE))
+    moveIntoPlace(arriving, join(folder, LOCK_FILE))
   } catch (error) {
     rmSync(arriving, { force: true })
     throw error
