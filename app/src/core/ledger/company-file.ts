@@ -4,12 +4,18 @@ import { type Books, transact } from './books'
 import { migrateLedger } from './tables'
 
 /** Opens a company file, making it when it does not exist, with the ledger's own tables in place. */
-export function openCompany(path: string): Books {
+export function openCompany(path: string, isAlone = false): Books {
   const db = Object.assign(new Database(path), { prepared: new Map(), writers: new Map(), depth: 0 }) as Books
   try {
-    db.pragma('journal_mode = WAL')
-    // An entry that the window called posted is still there after the plug is pulled.
+    // Where programs cannot share a log, the file belongs to this one for as long as it is open.
+    if (isAlone) db.pragma('locking_mode = EXCLUSIVE')
+    if (!keepsLog(db) && !isAlone) {
+      db.close()
+      return openCompany(path, true)
+    }
+    // An entry that the window called posted is still there after the plug is pulled. On a Mac that takes both.
     db.pragma('synchronous = FULL')
+    db.pragma('fullfsync = ON')
     db.pragma('foreign_keys = ON')
     db.pragma('trusted_schema = OFF')
     db.pragma('busy_timeout = 5000')
@@ -21,6 +27,19 @@ export function openCompany(path: string): Books {
     return db
   } catch (error) {
     db.close()
+    throw error
+  }
+}
+
+/** Whether programs can share a write-ahead log here: it takes shared memory, which a network drive may lack. */
+function keepsLog(db: Books): boolean {
+  try {
+    const mode = db.pragma('journal_mode = WAL', { simple: true })
+    db.pragma('schema_version')
+    return mode !== 'delete'
+  } catch (error) {
+    const { code } = error as { code: string }
+    if (/^SQLITE_(CANTOPEN|IOERR_SHM(OPEN|LOCK|MAP))$/.test(code)) return false
     throw error
   }
 }
