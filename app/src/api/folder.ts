@@ -5,7 +5,7 @@ import { ANSWERED_BEFORE_SIGN_IN, needs } from '../core/access/permissions'
 import { copyBooks, removeCopy } from '../core/folder/books-copy'
 import { COMPANY_FILE, moveIntoPlace } from '../core/folder/files'
 import type { Obstacle } from '../core/folder/keeper'
-import { type Books, getMeta } from '../core/ledger/books'
+import { type Books, getMeta, value } from '../core/ledger/books'
 import { openCompany } from '../core/ledger/company-file'
 import { migrateAll } from '../core/migrations'
 import { TOUCHES_NO_BOOKS } from './app'
@@ -65,8 +65,17 @@ function emptyJournal(db: Books): void {
 }
 
 /** Fails when the folder does not answer. Taken for one without books, it would get new ones in place of its own. */
-export const hasBooks = (dir: string): boolean =>
-  statSync(join(dir, COMPANY_FILE), { throwIfNoEntry: false }) !== undefined
+export function hasBooks(dir: string): boolean {
+  const holds = (file: string) => statSync(join(dir, file), { throwIfNoEntry: false }) !== undefined
+  if (holds(COMPANY_FILE)) return true
+  // What a Mac leaves in the place of a file that it has moved out to its cloud.
+  if (holds(`.${COMPANY_FILE}.icloud`)) {
+    throw new Error(
+      `The books in this folder are in iCloud and not on this Mac. In the Finder, click the cloud beside ${COMPANY_FILE} to bring them back, then open them.`,
+    )
+  }
+  return false
+}
 
 function makeFolders(dir: string): void {
   for (const folder of ['Invoices', 'Documents', 'Backups']) mkdirSync(join(dir, folder), { recursive: true })
@@ -117,6 +126,17 @@ function refreshBooks(engine: Engine): Obstacle | null {
   const found = folders.hold(dir)
   if (Boolean(found) !== isCopy(company) || fileId !== company.fileId) engine.openCompanyFolder(dir)
   return found
+}
+
+/** Opens the books anew when their drive has slept: it has forgotten the locks of the connection from before. */
+export function wakeBooks(engine: Engine): void {
+  const { company } = engine
+  try {
+    if (company) value(company.db, 'PRAGMA schema_version')
+  } catch (error) {
+    const isAsleep = /^SQLITE_(PROTOCOL|IOERR)/.test((error as { code: string }).code)
+    if (company && isAsleep && fileIdIn(company.dir) !== null) engine.openCompanyFolder(company.dir)
+  }
 }
 
 /** What the system knows a folder's company file by; null when there is none, or its disk is gone. */

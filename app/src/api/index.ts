@@ -1,6 +1,7 @@
 /** The one door into the books: every caller names an operation here, and there is no second way in. */
 import { ANSWERED_BEFORE_SIGN_IN } from '../core/access/permissions'
 import { gate } from '../core/access/users'
+import { inPlainWords } from '../core/failures'
 import type { FolderKeeper } from '../core/folder/keeper'
 import type { Host } from '../core/host'
 import { ownValue } from '../core/input'
@@ -13,8 +14,7 @@ import { app, TOUCHES_NO_BOOKS } from './app'
 import { company } from './company'
 import { documents } from './documents'
 import type { Engine } from './engine'
-import { inPlainWords } from './failures'
-import { closeCompany, folderRefuses, openCompanyFolder } from './folder'
+import { closeCompany, folderRefuses, openCompanyFolder, wakeBooks } from './folder'
 import type { HostOperations } from './host-operations'
 import { ledger } from './ledger'
 import { purchasing } from './purchasing'
@@ -95,6 +95,7 @@ export function createApi(host: Host, folders?: FolderKeeper) {
   async function run(name: string, payload?: object | null, session?: string | null): Promise<unknown> {
     const operation = ownValue(API, name)
     if (!operation) throw new Error(`Unknown operation: ${name}`)
+    wakeBooks(engine)
     const refusal = copyRefuses(engine, name) ?? folderRefuses(engine, name, payload)
     if (refusal) throw new Error(refusal)
 

@@ -1,6 +1,13 @@
 /** Puts what the machine says when something cannot be done into a sentence for the person at the keyboard. */
 
+/** A Mac asks its people once whether a program may use their folders, and keeps it out for good when they say no. */
+const KEPT_OUT: [codes: RegExp, sentence: string] = [
+  /^(EPERM|SQLITE_CANTOPEN)$/,
+  'macOS keeps this program out of that folder, so nothing was changed: in System Settings, under “Privacy & Security” and “Files and Folders”, allow Terminal to use it, and try again.',
+]
+
 const SENTENCES: [codes: RegExp, sentence: string][] = [
+  ...(process.platform === 'darwin' ? [KEPT_OUT] : []),
   [/^SQLITE_CONSTRAINT_UNIQUE$/, 'There is already one with that number, code or name.'],
   [
     /^SQLITE_CONSTRAINT_FOREIGNKEY$/,
@@ -19,11 +26,11 @@ const SENTENCES: [codes: RegExp, sentence: string][] = [
     'The file of these books is damaged, or is no company file, so nothing was changed: put a backup in its place and try again.',
   ],
   [
-    /^SQLITE_IOERR/,
+    /^SQLITE_(IOERR|PROTOCOL)/,
     'The disk that holds these books does not answer, so nothing was changed: check that it is connected and try again.',
   ],
   [
-    /^(SQLITE_READONLY|EACCES|EPERM|EROFS|EBUSY)/,
+    /^(SQLITE_READONLY|SQLITE_CANTOPEN|EACCES|EPERM|EROFS|EBUSY)/,
     'A file that this needs is protected, or open in another program, so nothing was changed: free it and try again.',
   ],
 ]

@@ -52,6 +52,27 @@ test('a cancelled dialog leaves the open company open', async () => {
   expect(await api.call('company:current')).toMatchObject({ name: 'Harbour Bakery' })
 })
 
+test('books whose drive has slept are opened anew by the next question', async () => {
+  choose('Harbour Bakery')
+  await api.call('company:new')
+  const asleep = api.db
+  asleep?.prepared.clear()
+  Object.assign(asleep ?? {}, {
+    prepare() {
+      throw Object.assign(new Error('locking protocol'), { code: 'SQLITE_PROTOCOL' })
+    },
+  })
+  expect(await api.call('accounts:list')).toHaveLength(37)
+  expect(asleep?.open).toBe(false)
+})
+
+test('books that a Mac has moved out to its cloud are brought back first, and get no second ones', async () => {
+  writeFileSync(join(choose('Harbour Bakery'), '.company.orvane.icloud'), '')
+  for (const way of ['company:new', 'company:open']) {
+    await expect(api.call(way)).rejects.toThrow('The books in this folder are in iCloud and not on this Mac.')
+  }
+})
+
 test('a company that could not be made leaves no file, so the next try works', async () => {
   const dir = choose('Harbour Bakery')
   writeFileSync(join(dir, 'Invoices'), 'a file where the folder should be')
