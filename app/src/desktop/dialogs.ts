@@ -1,119 +1,118 @@
 /** The desktop's own folder and file dialogs, each shown by a small program of the system. They close with ours. */
 import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { promisify } from 'node:util'
 import type { FilesQuestion, FolderQuestion } from '../core/host'
+import { WINDOWS_DIALOG } from './dialog-windows'
 
 const DOCUMENTS = 'Receipts and documents'
 const ALL_FILES = 'All files'
 
-export async function chooseFolder(question: FolderQuestion, ending: AbortSignal): Promise<string | null> {
-  return (await ask(folderDialogs(question), ending))?.[0] ?? null
+/** The window that a dialog opens over. */
+export interface Below {
+  /** The process that shows the window. */
+  pid?: number
+  ending: AbortSignal
 }
 
-export async function chooseFiles(question: FilesQuestion, ending: AbortSignal): Promise<string[] | null> {
-  return ask(filesDialogs(question), ending)
+export async function chooseFolder(question: FolderQuestion, below: Below): Promise<string | null> {
+  const [folder] = (await ask(folderDialogs(question, below), below)) ?? []
+  if (folder === undefined) return null
+  // A name may have been typed under which there is nothing.
+  return existsSync(folder) ? folder : chooseFolder(question, below)
+}
+
+export async function chooseFiles(question: FilesQuestion, below: Below): Promise<string[] | null> {
+  return ask(filesDialogs(question, below), below)
 }
 
 interface Dialog {
   program: string
   args: string[]
   env?: Record<string, string>
+  /** Whether a program that ends as if it had failed was only cancelled. */
+  isCancelled?(code: unknown, complaint: string): boolean
 }
 
-function folderDialogs({ title, createDirectory = false }: FolderQuestion): Dialog[] {
-  if (process.platform === 'win32') return [powerShell(FOLDER_WINDOWS, { title, createDirectory })]
+function folderDialogs({ title, buttonLabel }: FolderQuestion, { pid }: Below): Dialog[] {
+  if (process.platform === 'win32') return [powerShell({ pid, title, buttonLabel })]
   if (process.platform === 'darwin') return [appleScript(FOLDER_MAC, title)]
-  return [
-    { program: 'zenity', args: ['--file-selection', '--directory', `--title=${title}`, `--filename=${homedir()}/`] },
-    { program: 'kdialog', args: [`--title=${title}`, '--getexistingdirectory', homedir()] },
-  ]
+  return [zenity(title, '--directory'), kdialog(title, '--getexistingdirectory', homedir())]
 }
 
-function filesDialogs({ title, extensions }: FilesQuestion): Dialog[] {
+function filesDialogs({ title, extensions }: FilesQuestion, { pid }: Below): Dialog[] {
   const patterns = extensions.map((extension) => `*.${extension}`)
-  if (process.platform === 'win32') {
-    const filter = `${DOCUMENTS}|${patterns.join(';')}|${ALL_FILES}|*.*`
-    return [powerShell(FILES_WINDOWS, { title, filter })]
-  }
+  if (process.platform === 'win32') return [powerShell({ pid, title, patterns: patterns.join(';') })]
   if (process.platform === 'darwin') return [appleScript(FILES_MAC, title)]
   const filters = [`--file-filter=${DOCUMENTS} | ${patterns.join(' ')}`, `--file-filter=${ALL_FILES} | *`]
   const kdeFilters = `${DOCUMENTS} (${patterns.join(' ')})\n${ALL_FILES} (*)`
   return [
-    {
-      program: 'zenity',
-      args: [
-        '--file-selection',
-        '--multiple',
-        '--separator=\n',
-        `--title=${title}`,
-        `--filename=${homedir()}/`,
-        ...filters,
-      ],
-    },
-    {
-      program: 'kdialog',
-      args: [`--title=${title}`, '--multiple', '--separate-output', '--getopenfilename', homedir(), kdeFilters],
-    },
+    zenity(title, '--multiple', '--separator=\n', ...filters),
+    kdialog(title, '--multiple', '--separate-output', '--getopenfilename', homedir(), kdeFilters),
   ]
 }
 
 /** Puts the question by the first of the dialog programs that is installed; null when the person cancels. */
-async function ask(dialogs: Dialog[], signal: AbortSignal): Promise<string[] | null> {
-  for (const { program, args, env } of dialogs) {
+async function ask(dialogs: Dialog[], { ending }: Below): Promise<string[] | null> {
+  for (const { program, args, env, isCancelled } of dialogs) {
     try {
-      const { stdout } = await run(program, args, { env: { ...process.env, ...env }, signal })
+      const { stdout } = await run(program, args, { env: { ...process.env, ...env }, signal: ending })
       const paths = stdout.split(/\r?\n/).filter((path) => path !== '')
       return paths.length > 0 ? paths : null
     } catch (error) {
-      const { code, stderr } = error as { code: string | number; stderr: string }
+      const { code, stdout = '', stderr = '', message } = error as Failure
       if (code === 'ENOENT') continue
-      if (code === CANCELLED || signal.aborted) return null
-      throw new Error(`The desktop’s dialog did not open. ${stderr}`.trim())
+      if (ending.aborted || isCancelled?.(code, stderr)) return null
+      throw new Error(
+        `The dialog did not open. Ask whoever looks after this computer to allow ${program}. (${(stdout + stderr).trim() || message})`,
+      )
     }
   }
-  throw new Error('This computer has no program that can ask for a folder or a file. Install zenity or kdialog.')
+  const programs = dialogs.map(({ program }) => program).join(' or ')
+  throw new Error(`This computer has no program that can ask for a folder or a file. Install ${programs}.`)
 }
 
 const run = promisify(execFile)
-const CANCELLED = 1
+
+interface Failure extends Error {
+  code?: string | number
+  stdout?: string
+  stderr?: string
+}
+
+const zenity = (title: string, ...args: string[]): Dialog => ({
+  program: 'zenity',
+  args: ['--file-selection', `--title=${title}`, `--filename=${homedir()}/`, ...args],
+  isCancelled: (code) => code === 1,
+})
+
+const kdialog = (title: string, ...args: string[]): Dialog => ({
+  program: 'kdialog',
+  args: [`--title=${title}`, ...args],
+  isCancelled: (code) => code === 1,
+})
 
 /** The question travels in the environment, so that no part of it is ever read as a command. */
-function powerShell(script: string, question: object): Dialog {
-  return {
-    program: 'powershell.exe',
-    args: ['-NoProfile', '-STA', '-NonInteractive', '-Command', WINDOWS_START + script],
-    env: { ORVANE_QUESTION: JSON.stringify(question) },
-  }
-}
+const powerShell = (question: object): Dialog => ({
+  program: 'powershell.exe',
+  args: ['-NoProfile', '-STA', '-NonInteractive', '-Command', ASK_WINDOWS],
+  env: { ORVANE_DIALOG: WINDOWS_DIALOG, ORVANE_QUESTION: JSON.stringify(question) },
+})
 
-const WINDOWS_START = `
-$ErrorActionPreference = 'Stop'
-trap { [Console]::Error.WriteLine($_); exit 2 }
-Add-Type -AssemblyName System.Windows.Forms
-[Console]::OutputEncoding = [System.Text.Encoding]::UTF8
-$question = $env:ORVANE_QUESTION | ConvertFrom-Json
-$front = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
-`
+const ASK_WINDOWS = [
+  "trap { '' + $_; exit 1 }",
+  "$ErrorActionPreference = 'Stop'",
+  'Add-Type -IgnoreWarnings -TypeDefinition $env:ORVANE_DIALOG',
+  '$question = ConvertFrom-Json $env:ORVANE_QUESTION',
+  '[Chooser]::Ask($question.pid, $question.title, $question.buttonLabel, $question.patterns)',
+].join('; ')
 
-const FOLDER_WINDOWS = `
-$dialog = New-Object System.Windows.Forms.FolderBrowserDialog
-$dialog.Description = $question.title
-$dialog.ShowNewFolderButton = $question.createDirectory
-if ($dialog.ShowDialog($front) -eq 'OK') { $dialog.SelectedPath }
-`
-
-const FILES_WINDOWS = `
-$dialog = New-Object System.Windows.Forms.OpenFileDialog
-$dialog.Title = $question.title
-$dialog.Filter = $question.filter
-$dialog.Multiselect = $true
-if ($dialog.ShowDialog($front) -eq 'OK') { $dialog.FileNames }
-`
-
-function appleScript(script: string, title: string): Dialog {
-  return { program: 'osascript', args: ['-e', script, title] }
-}
+const appleScript = (script: string, title: string): Dialog => ({
+  program: 'osascript',
+  args: ['-e', script, title],
+  isCancelled: (_, complaint) => complaint.includes('(-128)'),
+})
 
 const FOLDER_MAC = `on run {title}
   activate

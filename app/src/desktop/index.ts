@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { version } from '../../../package.json'
 import { claudeConfigPaths } from './claude-paths'
 import type { AppWindow, Desktop } from './contract'
-import { chooseFiles, chooseFolder } from './dialogs'
+import { type Below, chooseFiles, chooseFolder } from './dialogs'
 import { settingsFolder } from './folders'
 import { holdFolder } from './lock'
 import { openExternal, reveal, showInFolder } from './opener'
@@ -23,11 +23,12 @@ export function openDesktop(): Desktop {
   const ending = new AbortController()
 
   /** A dialog is the window's own: the window rests until it is answered. */
-  async function overWindow<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
+  async function overWindow<Answer>(ask: (below: Below) => Promise<Answer>): Promise<Answer> {
     const rest = (isResting: boolean) =>
       Promise.allSettled(windows.map(({ page }) => page.evaluate(setResting, isResting)))
     await rest(true)
-    return ask().finally(() => rest(false))
+    const pid = windows.at(-1)?.page.browser().process()?.pid
+    return ask({ pid, ending: ending.signal }).finally(() => rest(false))
   }
 
   return {
@@ -35,8 +36,8 @@ export function openDesktop(): Desktop {
       version,
       configDir,
       claudeConfigPaths,
-      chooseFolder: (question) => overWindow(() => chooseFolder(question, ending.signal)),
-      chooseFiles: (question) => overWindow(() => chooseFiles(question, ending.signal)),
+      chooseFolder: (question) => overWindow((below) => chooseFolder(question, below)),
+      chooseFiles: (question) => overWindow((below) => chooseFiles(question, below)),
       reveal,
       showInFolder,
       openExternal,
