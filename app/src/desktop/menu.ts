@@ -34,7 +34,10 @@ export function layOutMenus(menus: Menu[], play: (role: MenuRole) => void) {
       return number(label, keys, isNative, () => play(item.role))
     }),
   }))
-  if (process.platform !== 'darwin') {
+  if (process.platform === 'darwin') {
+    // A Mac keeps this in a menu of its own, which is the browser's: that would first ask for a longer press.
+    shortcuts.push({ keys: ROLES.quit.keys, event: { run: actions.push(() => play('quit')) - 1 } })
+  } else {
     // The first menu of a letter answers to Alt and that letter.
     shortcuts.push(...menus.map(({ title }, place) => ({ keys: `Alt+${title[0]}`, event: { menuTitle: place } })))
   }

@@ -54,10 +54,11 @@ export function keepWindow(shortcuts: Shortcut[], isMac: boolean, tell: (event: 
   addEventListener('keyup', onKeyUp, true)
   addEventListener('mousedown', () => (isAltAlone = false), true)
 
-  // What the page itself has left alone would now go to the browser.
+  // What the page itself has left alone would now go to the browser. A Mac hides and minimises windows by such keys.
+  const passed = isMac ? /^[acfhmvxyz]$/i : /^[acfvxyz]$/i
   addEventListener('keydown', (event) => {
     const command = isMac ? event.metaKey : event.ctrlKey
-    const isBrowserKey = command && /^[a-z]$/i.test(event.key) && !/^[acfvxyz]$/i.test(event.key)
+    const isBrowserKey = command && /^[a-z]$/i.test(event.key) && !passed.test(event.key)
     if (isBrowserKey || event.key === 'F3' || event.key === 'F7' || event.key === 'F12') event.preventDefault()
   })
   const editable = (target: EventTarget | null) =>
@@ -80,10 +81,13 @@ export function keepWindow(shortcuts: Shortcut[], isMac: boolean, tell: (event: 
   new MutationObserver(tellTheme).observe(document, { subtree: true, attributeFilter: ['data-theme'] })
 
   // A menu takes the focus from the page's field; when the page has the keyboard again, the field goes on with it.
+  let leaving: EventTarget | null = null
   let left: EventTarget | null = null
   addEventListener('focusout', ({ target }) => {
-    setTimeout(() => (left = document.hasFocus() ? null : target))
+    leaving = target
+    setTimeout(() => (leaving = null))
   })
+  addEventListener('blur', () => (left = leaving))
   addEventListener('focus', () => left instanceof HTMLElement && left.focus())
 
   window.navigation?.addEventListener('navigate', (event) => {
