@@ -1,6 +1,6 @@
 /** Keeps short secrets safe with the operating system's own store. */
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { Entry } from '@napi-rs/keyring'
+import { createRequire } from 'node:module'
 import type { SecretStore } from '../core/host'
 
 /** Wraps short secrets with one random key, which lies in the operating system's own store for this person. */
@@ -9,6 +9,8 @@ export function createSecrets(): SecretStore {
 
   function key(): Buffer {
     if (kept) return kept
+    // Not sooner: a system that refuses to load it costs the secrets, and not the program.
+    const { Entry }: typeof import('@napi-rs/keyring') = createRequire(import.meta.url)('@napi-rs/keyring')
     // Without its store, Linux would offer a keyring that forgets everything when the computer is turned off.
     const entry = new Entry('Orvane Viziv', 'secrets', { linux: { store: 'secret-service' } })
     const stored = entry.getPassword()
