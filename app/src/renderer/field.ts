@@ -251,7 +251,7 @@ export const numberField = (caption: string, filledIn?: number | null, look?: Lo
 
 class NotesField extends TypedField<string> {
   protected override drawControl(): Markup {
-    return html`<textarea rows="3" ${this.wired((control) => this.listen(control))}>${this.typed}</textarea>`
+    return html`<textarea rows="3" spellcheck="true" writingsuggestions="true" ${this.wired((control) => this.listen(control))}>${this.typed}</textarea>`
   }
 }
 
