@@ -6,14 +6,15 @@ import { OPENED_DOMAINS } from '../core/installation/sites'
 
 /** Opens a file or folder with its default program. */
 export function reveal(path: string): void {
-  open(path).catch(() => {})
+  const opening = process.platform === 'win32' ? explorer(`"${path}"`) : open(path)
+  opening.catch(() => {})
 }
 
 /** Shows a file selected in its folder, or at least its folder. */
 export function showInFolder(path: string): void {
   const shown =
     process.platform === 'win32'
-      ? run('explorer.exe', [`/select,"${path}"`], { windowsVerbatimArguments: true })
+      ? explorer(`/select,"${path}"`)
       : process.platform === 'darwin'
         ? run('open', ['-R', path])
         : run('dbus-send', [
@@ -42,7 +43,11 @@ export async function openExternal(address: string): Promise<void> {
   await open(href)
 }
 
+/** Explorer reads its line by itself: without quotes, a name would end at a comma. */
+const explorer = (argument: string) => run('explorer.exe', [argument], { windowsVerbatimArguments: true })
+
 function open(target: string): Promise<void> {
+  // Good for web addresses alone: in the name of a file it takes no letters but those of the system's own language.
   if (process.platform === 'win32') return run('rundll32.exe', ['url.dll,FileProtocolHandler', target])
   return run(process.platform === 'darwin' ? 'open' : 'xdg-open', [target])
 }
