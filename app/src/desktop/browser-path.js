@@ -18,7 +18,8 @@ function browserPlaces() {
   }
   if (platform === 'darwin') {
     const roots = ['/Applications', join(homedir(), 'Applications')]
-    return ['Google Chrome', 'Microsoft Edge', 'Chromium'].flatMap((name) =>
+    // A Mac hands links to every copy of the person's own browser, this one too. That is most often Chrome.
+    return ['Microsoft Edge', 'Chromium', 'Google Chrome'].flatMap((name) =>
       roots.map((root) => join(root, `${name}.app`, 'Contents', 'MacOS', name)),
     )
   }

@@ -10,18 +10,37 @@ export async function startBrowser(profile: string, flags: string[]): Promise<Br
       'Orvane Viziv needs Microsoft Edge, Google Chrome or Chromium. Install one of them and start again.',
     )
   }
-  return puppeteer.launch({
+  const launching = puppeteer.launch({
     executablePath,
     pipe: true,
     defaultViewport: null,
     ignoreDefaultArgs: true,
-    args: [`--user-data-dir=${profile}`, ...QUIET, ...(runsAsRoot() ? ['--no-sandbox', '--test-type'] : []), ...flags],
+    args: [`--user-data-dir=${profile}`, ...OURS, ...QUIET, ...flags],
     // Whoever starts the program ends it in order; if it is killed, the closed pipe ends the browser.
     handleSIGINT: false,
     handleSIGTERM: false,
     handleSIGHUP: false,
   })
+  return inWords(launching, `${executablePath} did not start. Start again, or name another browser in ORVANE_BROWSER.`)
 }
+
+/** Gives a browser's work. Its failures speak of its protocol, so whoever reads them gets a sentence instead. */
+export async function inWords<Result>(work: Promise<Result>, sentence: string): Promise<Result> {
+  try {
+    return await work
+  } catch (cause) {
+    throw new Error(sentence, { cause })
+  }
+}
+
+/** A browser that starts for whoever it is, and stays the process that we have started, on our pipe. */
+const OURS = [
+  // On Windows, one that an administrator starts, or that runs in a compatibility mode, would start itself anew.
+  '--do-not-de-elevate',
+  '--edge-skip-compat-layer-relaunch',
+  // Its sandbox cannot start for the system's administrator, as whom containers run.
+  ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+]
 
 /** A browser that minds its own business: no first-run pages, no sync, no talk with its maker, no bubbles. */
 const QUIET = [
@@ -44,8 +63,3 @@ const QUIET = [
   '--password-store=basic',
   '--use-mock-keychain',
 ]
-
-/** A browser's sandbox cannot start for the system's administrator, as whom containers run. */
-function runsAsRoot(): boolean {
-  return process.getuid?.() === 0
-}

@@ -1,33 +1,61 @@
 /** Prints HTML pages to PDF. */
 import type { Browser } from 'puppeteer-core'
-import { startBrowser } from './browser'
+import { inWords, startBrowser } from './browser'
 
-/** A printer is a hidden browser, which starts at the first need and then stays warm. */
-export function createPrinter(profile: string) {
-  let starting: Promise<Browser> | undefined
+const RESTS_AFTER_MS = 60_000
+
+/**
+ * A printer is a hidden browser, which starts at need and stays warm for a while. Not for good: a Mac would hand it the
+ * links that the person opens.
+ */
+export function createPrinter(profile: string, restsAfterMs = RESTS_AFTER_MS) {
+  let running: Promise<Browser> | undefined
+  let ended: Promise<unknown> = Promise.resolve()
+  let printing = 0
+  let resting: NodeJS.Timeout | undefined
 
   function browser(): Promise<Browser> {
-    starting ??= startBrowser(profile, ['--headless=new', '--disable-gpu']).then((started) => {
-      started.once('disconnected', () => (starting = undefined))
-      return started
-    })
-    starting.catch(() => (starting = undefined))
+    if (running) return running
+    // Two browsers cannot share a profile, so one has to be gone before the next starts.
+    const starting = ended.then(() => startBrowser(profile, ['--headless=new', '--disable-gpu']))
+    const forget = () => {
+      if (running === starting) running = undefined
+    }
+    starting.then((started) => started.once('disconnected', forget), forget)
+    running = starting
     return starting
+  }
+
+  async function print(printer: Browser, html: string): Promise<Uint8Array> {
+    const page = await printer.newPage()
+    try {
+      await page.setOfflineMode(true)
+      await page.setContent(html)
+      return await page.pdf({ format: 'letter', printBackground: true, preferCSSPageSize: true })
+    } finally {
+      await page.close()
+    }
+  }
+
+  async function close(): Promise<void> {
+    clearTimeout(resting)
+    const closing = running?.then((printer) => printer.close())
+    running = undefined
+    ended = Promise.allSettled([ended, closing])
+    await ended
   }
 
   return {
     async renderPdf(html: string): Promise<Uint8Array> {
-      const page = await (await browser()).newPage()
+      clearTimeout(resting)
+      printing++
       try {
-        await page.setOfflineMode(true)
-        await page.setContent(html)
-        return await page.pdf({ format: 'letter', printBackground: true, preferCSSPageSize: true })
+        return await inWords(print(await browser(), html), 'The page could not be printed. Try again.')
       } finally {
-        await page.close()
+        printing--
+        if (printing === 0) resting = setTimeout(close, restsAfterMs).unref()
       }
     },
-    async close() {
-      await (await starting?.catch(() => undefined))?.close()
-    },
+    close,
   }
 }

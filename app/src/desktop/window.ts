@@ -2,8 +2,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import type { CDPSession, Page } from 'puppeteer-core'
-import { startBrowser } from './browser'
+import type { Browser, CDPSession, Page } from 'puppeteer-core'
+import { inWords, startBrowser } from './browser'
 import { serveChannel } from './channel'
 import type { AppWindow, Size, WindowOptions } from './contract'
 import { layOutMenus } from './menu'
@@ -13,27 +13,32 @@ import { keepWindow, type WindowEvent } from './window-keys'
 
 /** Opens the window, in a browser profile of its own. */
 export async function openWindow(options: WindowOptions, profile: string): Promise<AppWindow> {
-  const page = await openPage(options, profile)
+  mkdirSync(profile, { recursive: true })
+  const file = join(profile, 'window.html')
+  writeFileSync(file, frameHtml(options.title, options.background))
+  const { width, height } = options.size
+  const browser = await startBrowser(profile, [`--app=${pathToFileURL(file)}`, `--window-size=${width},${height}`])
+  return inWords(
+    fillWindow(browser, options),
+    'The browser that draws the window went away before it was ready. Start again, or name another one in ORVANE_BROWSER.',
+  )
+}
+
+async function fillWindow(browser: Browser, options: WindowOptions): Promise<AppWindow> {
+  const [page] = await browser.pages()
+  if (!page) throw new Error('The browser has no page.')
   const closed = new Promise<void>((resolve) => {
     page.once('close', () => resolve())
-    page.browser().once('disconnected', () => resolve())
+    browser.once('disconnected', () => resolve())
   })
   const session = await page.createCDPSession()
   // The browser takes these in order, so the page finds its bridge; waiting for each would only cost time.
   const [channel] = await Promise.all([serveChannel(session, options), furnish(page, session, options)])
-  const frame = await page.waitForFrame((frame) => frame.url() === `${pathToFileURL(options.page)}`)
-  await frame.waitForFunction(() => document.readyState === 'complete')
+  // Known by its place: the browser may write the address of a file in its own way.
+  const frame = await page.waitForFrame((frame) => frame.parentFrame() !== null && frame.url().startsWith('file:'))
+  const isLoaded = frame.waitForFunction(() => document.readyState === 'complete')
+  await Promise.all([isLoaded, fitOnScreen(page, session, options.size)])
   return { send: channel.command, closed, page, frame }
-}
-
-async function openPage({ title, background, size }: WindowOptions, profile: string): Promise<Page> {
-  mkdirSync(profile, { recursive: true })
-  const file = join(profile, 'window.html')
-  writeFileSync(file, frameHtml(title, background))
-  const flags = [`--app=${pathToFileURL(file)}`, `--window-size=${size.width},${size.height}`]
-  const [page] = await (await startBrowser(profile, flags)).pages()
-  if (!page) throw new Error('The program’s window did not open.')
-  return page
 }
 
 /** The world beside the page's own scripts in which the window's scripts run, and their way to this process. */
@@ -46,7 +51,7 @@ async function furnish(page: Page, session: CDPSession, { menu, page: file, minS
     const frame = page.mainFrame().childFrames()[0]
     if (frame) await ROLES[role].play({ page, frame, session }).catch(() => {})
   })
-  const keepLarge = sizeKeeper(session, minSize)
+  const keepLarge = sizeKeeper(page, session, minSize)
 
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name !== BINDING) return
@@ -77,16 +82,27 @@ async function furnish(page: Page, session: CDPSession, { menu, page: file, minS
 }
 
 /** Brings a window that was made too small back to its smallest size, once the person has let go of its edge. */
-function sizeKeeper(session: CDPSession, minSize: Size) {
+function sizeKeeper(page: Page, session: CDPSession, minSize: Size) {
   let settled: NodeJS.Timeout | undefined
   return ({ width, height }: Size) => {
     clearTimeout(settled)
     if (width >= minSize.width && height >= minSize.height) return
-    settled = setTimeout(async () => {
-      const { windowId, bounds } = await session.send('Browser.getWindowForTarget')
-      if (bounds.windowState !== 'normal') return
-      const allowed = { width: Math.max(width, minSize.width), height: Math.max(height, minSize.height) }
-      await session.send('Browser.setWindowBounds', { windowId, bounds: allowed })
-    }, 150)
+    const allowed = { width: Math.max(width, minSize.width), height: Math.max(height, minSize.height) }
+    settled = setTimeout(() => fitOnScreen(page, session, allowed).catch(() => {}), 150)
   }
+}
+
+/** Gives the window a size, as far as its screen has room for it, and brings all of it into sight. */
+async function fitOnScreen(page: Page, session: CDPSession, size: Size): Promise<void> {
+  const { windowId, bounds } = await session.send('Browser.getWindowForTarget')
+  if (bounds.windowState !== 'normal') return
+  const room = await page.evaluate(() => {
+    const { availLeft, availTop, availWidth, availHeight } = screen as Screen & { availLeft: number; availTop: number }
+    return { left: availLeft, top: availTop, width: availWidth, height: availHeight }
+  })
+  const width = Math.min(size.width, room.width)
+  const height = Math.min(size.height, room.height)
+  const left = Math.max(room.left, Math.min(bounds.left ?? 0, room.left + room.width - width))
+  const top = Math.max(room.top, Math.min(bounds.top ?? 0, room.top + room.height - height))
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
 }

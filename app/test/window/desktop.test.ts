@@ -41,7 +41,7 @@ beforeAll(async () => {
     title: 'Test',
     page,
     background: 'white',
-    size: { width: 1100, height: 700 },
+    size: { width: 5000, height: 4000 },
     minSize: { width: 980, height: 640 },
     menu: [
       { title: 'File', items: [{ label: 'Go', accelerator: 'Ctrl+R', run: () => window.send('go') }] },
@@ -85,6 +85,14 @@ test('the page asks through its bridge, and has nothing else of the machine', as
   await ordinary.close()
   const added = (await window.frame.evaluate(() => globals)).filter((name) => !usual.includes(name))
   expect(added.filter((name) => !/puppeteer|ariaQuery/.test(name))).toEqual(['vx'])
+})
+
+test('a window that is larger than its screen opens wholly in sight', async () => {
+  const corners = await window.page.evaluate(() => ({
+    first: [screenX, screenY],
+    last: [screenX + outerWidth <= screen.availWidth, screenY + outerHeight <= screen.availHeight],
+  }))
+  expect(corners).toEqual({ first: [0, 0], last: [true, true] })
 })
 
 test('menu entries answer to their keys and to the keyboard alone, and edit the field that had the focus', async () => {
