@@ -11,22 +11,35 @@ const root = new URL('../../', import.meta.url)
 
 export function setUp({ forTests = false } = {}) {
   if (!packagesAreReady()) installPackages()
+  const refusal = whyNotLoaded()
+  if (refusal) {
+    stop(
+      `This computer refuses to load a part of the program:\n\n  ${refusal}\n\nAllow it in your virus protection, or delete the folder node_modules, and start again.`,
+    )
+  }
   const missing = missingPrograms(forTests)
   // The tests leave out what their computer cannot do, so nobody has to install it by hand.
   if (forTests && canInstall()) missing.push(...missingForTests())
   if (missing.length > 0) installPrograms(missing)
 }
 
-/** Whether the lock file's packages are installed, and built for the Node that runs now. */
+/** Whether the lock file's packages are installed, for this kind of computer and the Node that runs now. */
 function packagesAreReady() {
+  const changedAt = (/** @type {string} */ path) =>
+    statSync(new URL(path, root), { throwIfNoEntry: false })?.mtimeMs ?? 0
+  if (changedAt('package-lock.json') > changedAt('node_modules/.package-lock.json')) return false
+  if (!existsSync(new URL(`node_modules/@esbuild/${process.platform}-${process.arch}`, root))) return false
+  // What the system refuses for another reason would be refused again.
+  return !/Cannot find module|NODE_MODULE_VERSION/.test(whyNotLoaded())
+}
+
+/** What is said against loading the one library that the program cannot do without; empty when it loads. */
+function whyNotLoaded() {
   try {
-    const wanted = statSync(new URL('package-lock.json', root))
-    const installed = statSync(new URL('node_modules/.package-lock.json', root))
-    if (wanted.mtimeMs > installed.mtimeMs) return false
     createRequire(root)('./node_modules/better-sqlite3/build/Release/better_sqlite3.node')
-    return true
-  } catch {
-    return false
+    return ''
+  } catch (error) {
+    return String(error instanceof Error ? error.message : error)
   }
 }
 
@@ -64,17 +77,16 @@ function installPrograms(/** @type {string[]} */ missing) {
     console.log(`Installing what this computer lacks: ${names}.`)
     const install = 'DEBIAN_FRONTEND=noninteractive apt-get install -y --no-install-recommends'
     run(`apt-get update -qq && ${install} ${names} >/dev/null`)
-    return
+  } else if (process.platform === 'linux') {
+    stop(`This computer lacks what the program needs (${names}). To install it, type:\n\n  ${installCommand(names)}\n`)
+  } else {
+    stop(
+      'The window is drawn by Microsoft Edge, Google Chrome or Chromium, and this computer has none of them. Get one from https://www.microsoft.com/edge and start again.',
+    )
   }
-  console.error(
-    `This computer lacks what the program needs (${names}). To install it, type:\n\n  ${installCommand(names)}\n`,
-  )
-  process.exit(1)
 }
 
 function installCommand(/** @type {string} */ names) {
-  if (process.platform === 'win32') return 'winget install Microsoft.Edge'
-  if (process.platform === 'darwin') return 'brew install --cask google-chrome'
   if (findProgram('dnf')) return `sudo dnf install ${names.replace('xvfb', 'xorg-x11-server-Xvfb')}`
   if (findProgram('pacman')) return `sudo pacman -S ${names.replace('xvfb', 'xorg-server-xvfb')}`
   return `sudo apt-get install ${names}`
@@ -84,7 +96,11 @@ function run(/** @type {string} */ command) {
   try {
     execSync(command, { cwd: root, stdio: ['ignore', 'inherit', 'inherit'] })
   } catch {
-    console.error(`This did not work: ${command}`)
-    process.exit(1)
+    stop(`This did not work: ${command}`)
   }
+}
+
+function stop(/** @type {string} */ sentence) {
+  console.error(sentence)
+  process.exit(1)
 }
