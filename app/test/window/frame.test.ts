@@ -6,7 +6,7 @@ test('the window stays with the company it shows, whatever the folder dialog bri
   program,
 }) => {
   const { click, press, sees, hides, answers, ask, frame, home } = program
-  const reload = () => frame.evaluate(() => location.reload()).catch(() => {})
+  const reload = () => Promise.all([frame.waitForNavigation(), frame.evaluate(() => location.reload()).catch(() => {})])
   answers.folder = null
   await click('Create a company')
   await press('Control+J')
