@@ -6,7 +6,7 @@ import { tagToClass } from '../src/core/ledger/tagging'
 export const FIRST_DAY = '2025-01-01'
 const DAYS = 400
 export const LAST_DAY = addDays(FIRST_DAY, DAYS) as string
-export const ITEMS = ['BOLT', 'NUT', 'OIL']
+export const ITEMS = ['BOLT', 'NUT', 'OIL', 'KIT']
 
 /** The same company for the same seed. */
 export function chance(seed: number) {

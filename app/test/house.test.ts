@@ -103,6 +103,8 @@ const TABLE = /\b(?:FROM|JOIN|INTO|UPDATE|REFERENCES)\s+(\w+)|\(\s*db,\s*'(\w+)'
 const AGAINST: Record<string, string[]> = {
   // A movement of goods points at the invoice or the bill that moved them, whose rooms build on the stock.
   'core/stockroom/tables.ts': ['bills', 'invoices'],
+  // A recall follows those movements to the people behind them.
+  'core/stockroom/tracing.ts': ['bills', 'customers', 'invoices', 'vendors'],
 }
 
 test('a room reaches the tables of another only where it may build on it', async () => {

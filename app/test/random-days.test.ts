@@ -39,7 +39,7 @@ test('written down as things happen, first in, first out: the layers are worth w
   for (const itemCode of ITEMS) setCostMethod(db, { itemCode, method: 'fifo' })
   let turn = 0
   const by = { ...chance(4), day: () => addDays(FIRST_DAY, turn / 4) as string }
-  const sales = ['an invoice', 'a voided invoice', 'a bill', 'a count']
+  const sales = ['an invoice', 'a voided invoice', 'a bill', 'a count', 'a transfer', 'a build']
 
   for (; turn < 600; turn++) {
     const name = by.pick(sales)

@@ -1,11 +1,29 @@
-/** The operations of stock: what is on hand, what it cost, and counting it. */
+/** The operations of stock: what is on hand and what it cost, where it stands, and what is built of it. */
 import type { Period } from '../core/ledger/ranges'
 import { adjustStock } from '../core/stockroom/adjusting'
+import { assemblyFor, getAssembly, listAssemblies } from '../core/stockroom/assemblies'
+import { assemblyCost } from '../core/stockroom/build-costing'
+import { buildAssembly } from '../core/stockroom/building'
+import { archiveAssembly, defineAssembly } from '../core/stockroom/defining'
 import { fifoCost, fifoLayers } from '../core/stockroom/fifo'
+import { locationStock } from '../core/stockroom/holdings'
 import { itemByCode } from '../core/stockroom/items'
+import {
+  archiveLocation,
+  createLocation,
+  defaultLocation,
+  listLocations,
+  setDefaultLocation,
+} from '../core/stockroom/locations'
+import { createLot, expiringLots, listLots, setLotTracked } from '../core/stockroom/lots'
+import { placeMove, transferStock } from '../core/stockroom/placing'
+import { stockroomCheck } from '../core/stockroom/room-check'
 import { itemLedger, listStock, stockCheck, stockOf } from '../core/stockroom/stock'
+import { traceLot } from '../core/stockroom/tracing'
 import { costMethodOf, setCostMethod, trackItem, untrackItem } from '../core/stockroom/tracking'
-import { onBooks } from './engine'
+import { unbuild } from '../core/stockroom/unbuilding'
+import { fromBase, setUnits, toBase } from '../core/stockroom/units'
+import { type ById, onBooks } from './engine'
 
 interface ByItemCode {
   itemCode: string
@@ -31,4 +49,33 @@ export const stockroom = {
   'stock:setMethod': onBooks(setCostMethod),
   'stock:layers': onBooks((db, { itemId, asOf }: ByItemId) => fifoLayers(db, itemId, asOf)),
   'stock:fifo': onBooks(fifoCost),
+  'stock:roomCheck': onBooks(stockroomCheck),
+
+  'loc:list': onBooks(listLocations),
+  'loc:default': onBooks((db) => defaultLocation(db)),
+  'loc:create': onBooks(createLocation),
+  'loc:setDefault': onBooks(setDefaultLocation),
+  'loc:archive': onBooks(archiveLocation),
+  'loc:stock': onBooks(locationStock),
+  'loc:transfer': onBooks(transferStock),
+  'loc:place': onBooks(placeMove),
+
+  'lots:list': onBooks(listLots),
+  'lots:create': onBooks(createLot),
+  'lots:track': onBooks(setLotTracked),
+  'lots:trace': onBooks(traceLot),
+  'lots:expiring': onBooks(expiringLots),
+
+  'asm:list': onBooks(listAssemblies),
+  'asm:get': onBooks((db, { id }: ById) => getAssembly(db, id)),
+  'asm:for': onBooks((db, { itemCode }: ByItemCode) => assemblyFor(db, itemCode)),
+  'asm:define': onBooks(defineAssembly),
+  'asm:archive': onBooks(archiveAssembly),
+  'asm:cost': onBooks(assemblyCost),
+  'asm:build': onBooks(buildAssembly),
+  'asm:unbuild': onBooks(unbuild),
+
+  'units:set': onBooks(setUnits),
+  'units:toBase': onBooks(toBase),
+  'units:fromBase': onBooks(fromBase),
 }

@@ -7,7 +7,7 @@ import { migrateBudgets, migrateClasses } from './ledger/tables'
 import { migrateChecks, migratePayables, migratePurchases, migrateVendorCredits } from './purchasing/tables'
 import { migrateEstimates, migrateOrders, migrateProgress } from './quotes/tables'
 import { migrateCredits, migrateDeposits, migrateSales } from './sales/tables'
-import { migrateInventory } from './stockroom/tables'
+import { migrateInventory, migrateStockroom } from './stockroom/tables'
 
 /** Each can run on every open: it makes what is missing and leaves the rest alone. */
 const migrations: Migration[] = [
@@ -25,6 +25,7 @@ const migrations: Migration[] = [
   migrateDeposits,
   migrateClasses,
   migrateOrders,
+  migrateStockroom,
   // Last, when the journal has its final shape.
   migrateUsers,
 ]

@@ -14,7 +14,7 @@ const by = chance(7)
 
 /** What fits a field, by its name. Any other fits when it is left out. */
 const FITTING: [fields: RegExp, value: () => unknown][] = [
-  [/^(customer|vendor|item|class|budget)Id$/, () => 1 + by.below(3)],
+  [/^(customer|vendor|item|class|budget|assembly|\w*location)Id$/i, () => 1 + by.below(3)],
   [/^(id|\w+Id)$/, () => 1 + by.below(60)],
   [/^from$/, () => FIRST_DAY],
   [/^(to|asOf|today|on|date|\w+Date)$/, () => LAST_DAY],
@@ -25,6 +25,7 @@ const FITTING: [fields: RegExp, value: () => unknown][] = [
   [/^revenueAccountCode$/, () => '4000'],
   [/^year$/, () => 2026],
   [/^period$/, () => '2026-03'],
+  [/^periodEnd$/, () => '2025-12-31'],
   [/^type$/, () => 'asset'],
   [/^outcome$/, () => 'accepted'],
   [/^method$/, () => 'fifo'],

@@ -1,11 +1,20 @@
 /** Random days among the shelves. */
-import type { Books } from '../../src/core/ledger/books'
+import { type Books, value } from '../../src/core/ledger/books'
+import { sumOf } from '../../src/core/ledger/money'
 import { createItem } from '../../src/core/sales/items'
 import { adjustStock } from '../../src/core/stockroom/adjusting'
+import { buildAssembly } from '../../src/core/stockroom/building'
+import { defineAssembly } from '../../src/core/stockroom/defining'
 import { fifoLayers } from '../../src/core/stockroom/fifo'
+import { locationStock } from '../../src/core/stockroom/holdings'
+import { createLocation, setDefaultLocation } from '../../src/core/stockroom/locations'
+import { createLot } from '../../src/core/stockroom/lots'
+import { placeMove, transferStock } from '../../src/core/stockroom/placing'
+import { stockroomCheck } from '../../src/core/stockroom/room-check'
 import { listStock, stockCheck, stockOf } from '../../src/core/stockroom/stock'
 import { setCostMethod, trackItem } from '../../src/core/stockroom/tracking'
-import { ITEMS, POSTING, type RoomDays } from '../chance'
+import { unbuild } from '../../src/core/stockroom/unbuilding'
+import { anyPartOf, type Chance, ITEMS, POSTING, type RoomDays } from '../chance'
 import { ledgerOf, sum } from '../plain-sums'
 
 export function furnish(db: Books): void {
@@ -13,7 +22,18 @@ export function furnish(db: Books): void {
     createItem(db, { code, name: code, revenueAccountCode: '4000' })
     trackItem(db, { itemCode: code })
   }
+  for (const code of ['YARD', 'VAN', 'SHOP']) createLocation(db, { code, name: code })
+  for (const itemId of [1, 2, 3, 4]) createLot(db, { itemId, code: 'B-1' })
+  const components = [
+    { itemCode: 'BOLT', qty: 300 },
+    { itemCode: 'NUT', qty: 250 },
+    { itemCode: 'BOLT', qty: 50 },
+    { accountCode: '6810', cost: 35 },
+  ]
+  defineAssembly(db, { itemCode: 'KIT', components })
 }
+
+const anyPlace = (by: Chance): number => 1 + by.below(3)
 
 export const happenings: RoomDays['happenings'] = {
   'a count': {
@@ -33,9 +53,48 @@ export const happenings: RoomDays['happenings'] = {
     often: 1,
     happen: (db, by) => void setCostMethod(db, { itemCode: by.pick(ITEMS), method: by.pick(['average', 'fifo']) }),
   },
+  'a transfer': {
+    often: 2,
+    happen(db, by) {
+      const [itemId, fromLocationId] = [1 + by.below(ITEMS.length), anyPlace(by)]
+      const held = Math.max(0, locationStock(db, { itemId, locationId: fromLocationId })[0]?.qtyMilli ?? 0)
+      const qtyMilli = anyPartOf(held, by)
+      transferStock(db, { itemId, fromLocationId, toLocationId: anyPlace(by), qtyMilli, date: by.day() })
+    },
+    earns: ['somewhere else', 'positive whole', 'cannot take what is not there'],
+  },
+  'a movement put in its place': {
+    often: 1,
+    happen(db, by) {
+      const moveId = 1 + by.below(value<number>(db, 'SELECT MAX(id) FROM stock_moves') ?? 0)
+      const lotId = value<number>(db, 'SELECT item_id FROM stock_moves WHERE id = ?', moveId)
+      placeMove(db, { moveId, locationId: by.pick([null, anyPlace(by)]), lotId: by.pick([null, lotId]) })
+    },
+    earns: ['No stock movement 1'],
+  },
+  'another default location': {
+    often: 1,
+    happen: (db, by) => void setDefaultLocation(db, { locationId: anyPlace(by) }),
+  },
+  'a build': {
+    often: 3,
+    happen(db, by) {
+      const [builds, locationId, lotCode] = [1 + by.below(4), by.pick([null, anyPlace(by)]), by.pick([null, 'B-1'])]
+      buildAssembly(db, { assemblyId: 1, builds, date: by.day(), locationId, lotCode })
+    },
+    earns: ['not enough parts', ...POSTING],
+  },
+  'a build taken apart': {
+    often: 2,
+    happen(db, by) {
+      const newest = value<number>(db, 'SELECT MAX(id) FROM builds') ?? 0
+      unbuild(db, { buildId: Math.max(0, newest - by.below(10)), date: by.day() })
+    },
+    earns: ['No build 0', 'already been taken apart', 'Some have been sold', ...POSTING],
+  },
 }
 
-export const counts = ['SELECT COUNT(*) FROM stock_moves']
+export const counts = ['SELECT COUNT(*) FROM stock_moves', 'SELECT COUNT(*) FROM builds']
 
 export const tieBacks: RoomDays['tieBacks'] = {
   stock: (db, asOf) => [
@@ -46,5 +105,22 @@ export const tieBacks: RoomDays['tieBacks'] = {
   'the layers of stock': (db, asOf) => [
     listStock(db, { asOf }).map(({ id }) => fifoLayers(db, id, asOf).onHandMilli),
     listStock(db, { asOf }).map(({ onHand }) => onHand),
+  ],
+  'what stands where': (db, asOf) => {
+    const held = locationStock(db, {}, asOf)
+    const stock = listStock(db, { asOf })
+    const placed = stock.map(({ id }) => held.filter(({ itemId }) => itemId === id))
+    return [
+      placed.map((places) => [
+        sumOf(places, ({ qtyMilli }) => qtyMilli),
+        sumOf(places, ({ valueCents }) => valueCents),
+      ]),
+      stock.map(({ onHand, value }) => [onHand, value]),
+    ]
+  },
+  // Written down in no order, goods can be sold before they came, and layers worth something else than the stock.
+  'the check of the stockroom': (db, asOf) => [
+    stockroomCheck(db, { asOf }).findings.filter(({ kind }) => kind === 'locations' || kind === 'fifo quantity'),
+    [],
   ],
 }

@@ -3,52 +3,27 @@ import type { Engine } from '../../src/api/engine'
 import { stockroom } from '../../src/api/stockroom'
 import { type Books, change, rows, value } from '../../src/core/ledger/books'
 import { getEntry, postEntry } from '../../src/core/ledger/journal'
-import { enterBill, voidBill } from '../../src/core/purchasing/bill-entering'
-import { createBill } from '../../src/core/purchasing/bill-writing'
-import { createVendor } from '../../src/core/purchasing/vendors'
-import { createCustomer } from '../../src/core/sales/customers'
-import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
-import { createInvoice } from '../../src/core/sales/invoice-writing'
+import { voidBill } from '../../src/core/purchasing/bill-entering'
+import { voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createItem } from '../../src/core/sales/items'
 import { type Adjustment, adjustStock } from '../../src/core/stockroom/adjusting'
 import { fifoCost, fifoLayers } from '../../src/core/stockroom/fifo'
-import { type CostMethod, getItemStock, itemLedger, stockCheck } from '../../src/core/stockroom/stock'
+import { type CostMethod, itemLedger, stockCheck } from '../../src/core/stockroom/stock'
 import { setCostMethod, trackItem, untrackItem } from '../../src/core/stockroom/tracking'
-import { newBooks } from '../books'
+import { buy as buyIn, dayOf, openShop, sell as sellIn, stockAt } from './shop'
 
 let db: Books
 
 beforeEach(() => {
-  db = newBooks()
-  createCustomer(db, { name: 'Ann' })
-  createVendor(db, { name: 'Ben' })
-  createItem(db, { code: 'BOLT', name: 'Bolt', unitPrice: 1000, revenueAccountCode: '4000' })
-  trackItem(db, { itemCode: 'BOLT' })
+  db = openShop('BOLT')
 })
 
-/** Units and cents: a day's number is its day in March 2026. */
-function buy(day: number, units: number, amount: number): number {
-  const lines = [{ itemCode: 'BOLT', qty: units * 1000, amount }]
-  const id = createBill(db, { vendorId: 1, billDate: dayOf(day), lines })
-  enterBill(db, id)
-  return id
-}
-
-function sell(day: number, ...units: number[]) {
-  const lines = units.map((each) => ({ itemCode: 'BOLT', qty: each * 1000 }))
-  const id = createInvoice(db, { customerId: 1, issueDate: dayOf(day), lines })
-  return { id, ...issueInvoice(db, id) }
-}
-
-const dayOf = (day: number) => `2026-03-${String(day).padStart(2, '0')}`
+const buy = (day: number, units: number, amount: number) => buyIn(db, 'BOLT', day, units, amount)
+const sell = (day: number, ...units: number[]) => sellIn(db, 'BOLT', day, units)
 const cost = (method: CostMethod) => setCostMethod(db, { itemCode: 'BOLT', method })
 const adjust = (day: number, more: Partial<Adjustment>) =>
   adjustStock(db, { itemCode: 'BOLT', date: dayOf(day), reason: 'Counted', ...more })
-/** Units on hand and what they are worth. */
-const stock = (asOf?: string) => {
-  const { onHand = 0, value: worth = 0 } = getItemStock(db, 1, asOf) ?? {}
-  return [onHand / 1000, worth]
-}
+const stock = (asOf?: string) => stockAt(db, 1, asOf)
 const layers = () => fifoLayers(db, 1).layers.map(({ qty, value: worth }) => [qty / 1000, worth])
 const ties = () => stockCheck(db, { asOf: dayOf(31) }).agrees
 

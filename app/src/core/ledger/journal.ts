@@ -40,6 +40,9 @@ export interface LineRequest {
   classId?: number | null
 }
 
+/** An amount as a line carries it: one below zero is a credit. */
+export const debitOf = (cents: number) => (cents < 0 ? { credit: -cents } : { debit: cents })
+
 export interface EntryRow {
   id: number
   entry_date: string
@@ -169,19 +172,22 @@ export function reverseEntry(db: Books, id: number, { date, memo }: Reversal = {
   const entry = existingEntry(db, id)
   const reversedBy = reversalOf(db, entry.id)
   if (reversedBy !== null) throw new Error(`Entry ${entry.id} was already reversed by entry ${reversedBy}`)
-  const lines = entry.lines.map((line) => ({
+  return postEntry(
+    db,
+    { date: date ?? today(), memo: memo ?? withMemo(`Reversal of entry ${entry.id}`, entry), lines: mirrored(entry) },
+    { source: 'reversal', reversesId: entry.id },
+  )
+}
+
+/** An entry's lines with their sides exchanged. */
+export const mirrored = ({ lines }: EntryView): LineRequest[] =>
+  lines.map((line) => ({
     accountId: line.account_id,
     debit: line.credit_cents,
     credit: line.debit_cents,
     memo: line.memo,
     classId: line.class_id,
   }))
-  return postEntry(
-    db,
-    { date: date ?? today(), memo: memo ?? withMemo(`Reversal of entry ${entry.id}`, entry), lines },
-    { source: 'reversal', reversesId: entry.id },
-  )
-}
 
 export interface Correction extends Reversal {
   lines: LineRequest[]
@@ -210,7 +216,7 @@ export function correctEntry(db: Books, id: number, { date, lines, memo }: Corre
 export const reversalOf = (db: Books, id: number): number | null =>
   value(db, 'SELECT id FROM journal_entries WHERE reverses_id = ? ORDER BY id LIMIT 1', id)
 
-function existingEntry(db: Books, id: number): EntryView {
+export function existingEntry(db: Books, id: number): EntryView {
   const entry = getEntry(db, id)
   if (!entry) throw new Error(`No entry ${id}`)
   return entry

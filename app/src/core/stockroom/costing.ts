@@ -1,11 +1,12 @@
 /** What the goods on an invoice had cost, posted on an entry of its own when the invoice is issued. */
 import { textOf } from '../input'
 import { type Books, rows, transact } from '../ledger/books'
-import { type LineRequest, postEntry } from '../ledger/journal'
+import { debitOf, type LineRequest, postEntry } from '../ledger/journal'
 import { shareHalfUp, sumOf } from '../ledger/money'
-import { drawLayers, type FifoDraw, type FifoLayer, fifoLayers } from './fifo'
+import { drawLayers, type FifoDraw, type FifoLayer } from './fifo'
 import { type Returned, recordMove, returnGoods } from './moves'
-import { type CostMethod, getItemStock, type ItemStock, unitsOf } from './stock'
+import { shelvesAt } from './shelves'
+import { type CostMethod, type ItemStock, unitsOf } from './stock'
 
 export interface SoldLine {
   itemId: number | null
@@ -30,23 +31,15 @@ export interface CostOfSale {
   warnings: string[]
 }
 
-/** An item's stock while the lines of one sale draw on it in turn. */
-interface Shelf {
-  item: ItemStock
-  /** Null for an item at the average. */
-  layers: FifoLayer[] | null
-}
-
 /** Works out what lines cost at a date. Writes nothing. */
 export function costOfLines(db: Books, lines: SoldLine[], asOf?: string | null): CostOfSale {
-  const shelves = new Map<number, Shelf | null>()
+  const shelfOf = shelvesAt(db, asOf)
   const costs: AccountCost[] = []
   const moves: SoldMove[] = []
   const warnings: string[] = []
   for (const { itemId, qtyMilli } of lines) {
     if (itemId === null || !qtyMilli || qtyMilli < 0) continue
-    const shelf = shelves.get(itemId) ?? shelfOf(db, itemId, asOf)
-    shelves.set(itemId, shelf)
+    const shelf = shelfOf(itemId)
     if (!shelf) continue
     const { item } = shelf
     const { cost, layers, warning } = shelf.layers
@@ -58,12 +51,6 @@ export function costOfLines(db: Books, lines: SoldLine[], asOf?: string | null):
   }
   const total = sumOf(moves, ({ cost }) => cost)
   return { total, moves, journal: journalOf(costs), warnings }
-}
-
-function shelfOf(db: Books, itemId: number, asOf?: string | null): Shelf | null {
-  const item = getItemStock(db, itemId, asOf)
-  if (!item?.tracked) return null
-  return { item, layers: item.cost_method === 'fifo' ? fifoLayers(db, itemId, asOf).layers : null }
 }
 
 interface Taken {
@@ -113,8 +100,6 @@ function journalOf(costs: AccountCost[]): LineRequest[] {
       { accountId: stockId, ...debitOf(-cost), memo: 'Stock sold' },
     ])
 }
-
-const debitOf = (cents: number) => (cents < 0 ? { credit: -cents } : { debit: cents })
 
 export interface Sale {
   invoiceId: number

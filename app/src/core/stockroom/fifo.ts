@@ -3,9 +3,10 @@
  * first, on every call.
  */
 import { quantityFrom } from '../input'
-import type { Books } from '../ledger/books'
+import { type Books, rows } from '../ledger/books'
 import { shareHalfUp, sumOf } from '../ledger/money'
-import { movesOf } from './moves'
+import { LAST_DATE } from '../ledger/ranges'
+import { IS_TRANSFER, type StockMove } from './moves'
 
 export interface FifoLayer {
   /** The date and id of the movement that laid it. */
@@ -35,18 +36,20 @@ export interface FifoDraw {
 }
 
 export function fifoLayers(db: Books, itemId: number, asOf?: string | null): FifoReplay {
-  let layers: (FifoLayer & { billId: number | null })[] = []
+  let layers: (FifoLayer & { origin: string | null })[] = []
   let shortMilli = 0
   let onHand = 0
   let worth = 0
-  for (const { id, moved_on, qty_milli, value_cents, bill_id: billId } of movesOf(db, itemId, { to: asOf })) {
+  for (const move of costedMoves(db, itemId, asOf)) {
+    const { id, moved_on, qty_milli, value_cents } = move
+    const origin = originOf(move)
     if (qty_milli > 0) {
-      layers.push({ on: moved_on, moveId: id, qty: qty_milli, value: value_cents, billId })
-    } else if (billId === null) {
+      layers.push({ on: moved_on, moveId: id, qty: qty_milli, value: value_cents, origin })
+    } else if (origin === null) {
       shortMilli += drawLayers(layers, -qty_milli).shortMilli
     } else {
-      // A voided bill takes back what it brought, as far as that is still there.
-      const ownFirst = layers.toSorted((a, b) => Number(b.billId === billId) - Number(a.billId === billId))
+      // A voided bill takes back what it brought, and a build taken apart what it made, as far as that is still there.
+      const ownFirst = layers.toSorted((a, b) => Number(b.origin === origin) - Number(a.origin === origin))
       shortMilli += drawLayers(ownFirst, -qty_milli).shortMilli
       layers = layers.filter(({ qty }) => qty > 0)
     }
@@ -65,6 +68,21 @@ export function fifoLayers(db: Books, itemId: number, asOf?: string | null): Fif
     valueCents: sum('value'),
     shortMilli,
   }
+}
+
+/** Goods that only change their place keep their layers. */
+const costedMoves = (db: Books, itemId: number, asOf?: string | null): StockMove[] =>
+  rows(
+    db,
+    `SELECT * FROM stock_moves m WHERE item_id = ? AND moved_on <= ? AND NOT ${IS_TRANSFER} ORDER BY moved_on, id`,
+    itemId,
+    asOf || LAST_DATE,
+  )
+
+/** The bill or the build that moved the goods, if one did. */
+function originOf({ bill_id, build_id }: StockMove): string | null {
+  if (bill_id !== null) return `bill ${bill_id}`
+  return build_id === null ? null : `build ${build_id}`
 }
 
 /** Takes a quantity off the first layers. The layers change: one that is used up is gone. */

@@ -18,6 +18,13 @@ export interface ItemRow {
   inventory_account_id: number | null
   cogs_account_id: number | null
   cost_method: string
+  /** 1 when its lots are to add up to its stock. */
+  lot_tracked: 0 | 1
+  /** What the shelf is counted in, and what the supplier sells it in; empty when nobody has named them. */
+  base_unit: string
+  purchase_unit: string
+  /** How many of the one are in the other, in thousandths. */
+  per_purchase_milli: number
 }
 
 export const itemByCode = (db: Books, code: string): ItemRow | null =>
@@ -26,5 +33,12 @@ export const itemByCode = (db: Books, code: string): ItemRow | null =>
 export function existingItem(db: Books, code: string): ItemRow {
   const item = itemByCode(db, code)
   if (!item) throw new Error(`No item ${code}`)
+  return item
+}
+
+/** The same by the id that other records keep. */
+export function existingItemById(db: Books, id: number): ItemRow {
+  const item = row<ItemRow>(db, 'SELECT * FROM items WHERE id = ?', id)
+  if (!item) throw new Error(`No item ${id}`)
   return item
 }

@@ -1,4 +1,7 @@
-/** The stock ledger: every movement of goods, in and out. A movement is never changed; what comes back is a new one. */
+/**
+ * The stock ledger: every movement of goods, in and out. What moved is never changed, and what comes back is a new
+ * movement; only where it stood and which lot it was can be said later.
+ */
 import { type Books, change, insert, rows } from '../ledger/books'
 import { endsOf, type Period } from '../ledger/ranges'
 
@@ -18,6 +21,11 @@ export interface StockMove {
   entry_id: number | null
   note: string
   created_at: string
+  /** Where it happened; null at the default location. */
+  location_id: number | null
+  lot_id: number | null
+  /** The build that it was made in, or taken apart from. */
+  build_id: number | null
 }
 
 /** An item's movements in the order of time. */
@@ -29,9 +37,10 @@ export const movesOf = (db: Books, itemId: number, period: Period): StockMove[] 
     ...endsOf(period),
   )
 
-/** It names the document that moved the goods, if there is one. */
-export type NewMove = Omit<StockMove, 'id' | 'bill_id' | 'invoice_id' | 'created_at'> &
-  Partial<Pick<StockMove, 'bill_id' | 'invoice_id'>>
+type Origin = 'bill_id' | 'invoice_id' | 'build_id' | 'location_id' | 'lot_id'
+
+/** It names what moved the goods, and where they stand, as far as anybody knows. */
+export type NewMove = Omit<StockMove, 'id' | 'created_at' | Origin> & Partial<Pick<StockMove, Origin>>
 
 export const recordMove = (db: Books, move: NewMove): number => insert(db, 'stock_moves', move)
 
@@ -55,3 +64,15 @@ export function returnGoods(db: Books, document: 'invoice' | 'bill', id: number,
   )
   return { moves }
 }
+
+/**
+ * Whether a movement `m` is half of a transfer, in SQL. Goods that only change their place leave as one movement and
+ * arrive as the next, and carry no other mark: their notes, places and lots can be anything.
+ */
+export const IS_TRANSFER = `(m.kind = 'adjust' AND EXISTS (
+  SELECT 1 FROM stock_moves o WHERE o.id = m.id + IIF(m.qty_milli < 0, 1, -1)
+    AND (o.kind, o.item_id, o.moved_on, o.qty_milli, o.value_cents)
+      = (m.kind, m.item_id, m.moved_on, -m.qty_milli, -m.value_cents)
+    AND m.location_id IS NOT NULL AND o.location_id IS NOT NULL
+    AND COALESCE(m.entry_id, m.build_id, m.bill_id, m.invoice_id) IS NULL
+    AND COALESCE(o.entry_id, o.build_id, o.bill_id, o.invoice_id) IS NULL))`

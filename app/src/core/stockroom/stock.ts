@@ -33,12 +33,17 @@ export function getItemStock(db: Books, itemId: number, asOf?: string | null): I
 export const stockOf = (db: Books, itemCode: string, asOf?: string | null): ItemStock =>
   getItemStock(db, existingItem(db, itemCode).id, asOf) as ItemStock
 
-/** Every tracked item that is not archived, by code. */
-export const listStock = (db: Books, { asOf }: { asOf?: string | null } = {}): ItemStock[] =>
+/** Every tracked item by code, without the archived ones unless they are asked for. */
+export const listStock = (
+  db: Books,
+  { asOf }: { asOf?: string | null } = {},
+  { includeArchived = false } = {},
+): ItemStock[] =>
   rows<Omit<ItemStock, 'unitCost'>>(
     db,
-    `${STOCK} WHERE i.tracked = 1 AND i.archived_at IS NULL GROUP BY i.id ORDER BY i.code`,
+    `${STOCK} WHERE i.tracked = 1 AND (i.archived_at IS NULL OR ?) GROUP BY i.id ORDER BY i.code`,
     asOf || LAST_DATE,
+    includeArchived ? 1 : 0,
   ).map(withUnitCost)
 
 const STOCK = `

@@ -1,4 +1,7 @@
-/** The tables of what is sold, and of the movements of those items whose stock is counted. */
+/**
+ * The tables of what is sold, and of the movements of those items whose stock is counted. Then those of the stockroom:
+ * where goods stand, the lots they came in, and what is made of what.
+ */
 import { type Migration, makeTables, type Tables } from '../ledger/schema'
 
 export const stock: Tables = {
@@ -17,6 +20,10 @@ export const stock: Tables = {
       inventory_account_id: 'INTEGER REFERENCES accounts (id)',
       cogs_account_id: 'INTEGER REFERENCES accounts (id)',
       cost_method: "TEXT NOT NULL DEFAULT 'average'",
+      lot_tracked: 'INTEGER NOT NULL DEFAULT 0',
+      base_unit: "TEXT NOT NULL DEFAULT ''",
+      purchase_unit: "TEXT NOT NULL DEFAULT ''",
+      per_purchase_milli: 'INTEGER NOT NULL DEFAULT 1000',
     },
   },
   stock_moves: {
@@ -32,10 +39,16 @@ export const stock: Tables = {
       entry_id: 'INTEGER REFERENCES journal_entries (id)',
       note: "TEXT NOT NULL DEFAULT ''",
       created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+      location_id: 'INTEGER',
+      lot_id: 'INTEGER',
+      build_id: 'INTEGER',
     },
     indexes: {
-      // It holds the amounts too: what is on hand is then summed without reading a row.
+      // These three hold the amounts too: what is on hand, in a place or in a lot, is then summed without reading a row.
       ix_stock_moves_item: '(item_id, moved_on, qty_milli, value_cents)',
+      ix_stock_moves_loc: '(item_id, location_id, moved_on, qty_milli, value_cents)',
+      ix_stock_moves_lot: '(lot_id, moved_on, qty_milli, value_cents) WHERE lot_id IS NOT NULL',
+      ix_stock_moves_build: '(build_id) WHERE build_id IS NOT NULL',
       ix_stock_moves_invoice: '(invoice_id)',
       ix_stock_moves_bill: '(bill_id)',
     },
@@ -43,3 +56,69 @@ export const stock: Tables = {
 }
 
 export const migrateInventory: Migration = (db, found) => makeTables(db, stock, found)
+
+export const stockroom: Tables = {
+  locations: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      code: 'TEXT NOT NULL UNIQUE',
+      name: 'TEXT NOT NULL',
+      address: "TEXT NOT NULL DEFAULT ''",
+      is_default: 'INTEGER NOT NULL DEFAULT 0 CHECK (is_default IN (0, 1))',
+      archived_at: 'TEXT',
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+  },
+  lots: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      item_id: 'INTEGER NOT NULL REFERENCES items (id)',
+      code: 'TEXT NOT NULL',
+      expiry: 'TEXT',
+      note: "TEXT NOT NULL DEFAULT ''",
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+    rules: ['UNIQUE (item_id, code)'],
+    indexes: { ix_lots_item: '(item_id)' },
+  },
+  assemblies: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      item_id: 'INTEGER NOT NULL REFERENCES items (id)',
+      yield_milli: 'INTEGER NOT NULL DEFAULT 1000 CHECK (yield_milli > 0)',
+      note: "TEXT NOT NULL DEFAULT ''",
+      archived_at: 'TEXT',
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+  },
+  assembly_lines: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      assembly_id: 'INTEGER NOT NULL REFERENCES assemblies (id) ON DELETE CASCADE',
+      item_id: 'INTEGER REFERENCES items (id)',
+      account_id: 'INTEGER REFERENCES accounts (id)',
+      description: "TEXT NOT NULL DEFAULT ''",
+      qty_milli: 'INTEGER NOT NULL CHECK (qty_milli > 0)',
+      cost_cents: 'INTEGER NOT NULL DEFAULT 0 CHECK (cost_cents >= 0)',
+      sort_order: 'INTEGER NOT NULL DEFAULT 0',
+    },
+    rules: ['CHECK ((item_id IS NULL) <> (account_id IS NULL))'],
+    indexes: { ix_asm_lines: '(assembly_id)' },
+  },
+  builds: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      assembly_id: 'INTEGER NOT NULL REFERENCES assemblies (id)',
+      built_on: "TEXT NOT NULL CHECK (built_on LIKE '____-__-__')",
+      qty_milli: 'INTEGER NOT NULL CHECK (qty_milli > 0)',
+      cost_cents: 'INTEGER NOT NULL',
+      location_id: 'INTEGER REFERENCES locations (id)',
+      lot_id: 'INTEGER REFERENCES lots (id)',
+      entry_id: 'INTEGER REFERENCES journal_entries (id)',
+      note: "TEXT NOT NULL DEFAULT ''",
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+  },
+}
+
+export const migrateStockroom: Migration = (db, found) => makeTables(db, stockroom, found)

@@ -1,0 +1,114 @@
+/**
+ * Building a product: its parts leave the shelves and it comes onto one, worth just what they were. The ledger hears of
+ * it only where value changes its account.
+ */
+import { dayFrom, textOf } from '../input'
+import { type Books, insert, transact } from '../ledger/books'
+import { debitOf, type LineRequest, postEntry } from '../ledger/journal'
+import { type AssemblyView, type BuildRow, existingAssembly } from './assemblies'
+import { assemblyCost, type BuildCosting } from './build-costing'
+import { existingLocation } from './locations'
+import { createLot, lotByCode } from './lots'
+import { recordMove } from './moves'
+import { unitsOf } from './stock'
+
+export interface NewBuild {
+  assemblyId: number
+  builds?: number | null
+  date: string
+  /** The default location when nobody says. */
+  locationId?: number | null
+  /** The product's lot, which is made when it has none of that code. */
+  lotCode?: string | null
+  note?: string | null
+  /** An account for work in progress, which is refused. */
+  wipCode?: string | null
+}
+
+export function buildAssembly(db: Books, asked: NewBuild) {
+  const date = dayFrom(asked.date, 'A build needs a date, as YYYY-MM-DD')
+  const recipe = existingAssembly(db, asked.assemblyId)
+  if (recipe.archived_at) throw new Error(`${recipe.item_code} is an archived recipe`)
+  const plan = assemblyCost(db, { assemblyId: recipe.id, builds: asked.builds, asOf: date })
+  refuseShortage(recipe, plan)
+  if (recipe.inventory_account_id === null) throw new Error(`${recipe.item_code} has no inventory account`)
+  const locationId = asked.locationId == null ? null : existingLocation(db, asked.locationId).id
+  if (textOf(asked.wipCode).trim()) {
+    throw new Error(
+      'Work in progress is not built yet. A build here is instantaneous: parts in, product out, same day.',
+    )
+  }
+  const note = textOf(asked.note).trim()
+  const { madeMilli, costCents, unitCostCents } = plan
+
+  return transact(db, () => {
+    const lotId = productLot(db, recipe.item_id, asked.lotCode, date)
+    const entryId = postBuild(db, recipe, plan, { date, note })
+    const build = { built_on: date, location_id: locationId, lot_id: lotId, entry_id: entryId, note }
+    const buildId = insert(db, 'builds', {
+      assembly_id: recipe.id,
+      qty_milli: madeMilli,
+      cost_cents: costCents,
+      ...build,
+    })
+    moveGoods(db, recipe, plan, { id: buildId, ...build })
+    return { buildId, entryId, posted: entryId !== null, madeMilli, costCents, unitCostCents, lotId }
+  })
+}
+
+function refuseShortage({ item_code }: AssemblyView, { builds, short }: BuildCosting): void {
+  if (!short.length) return
+  const missing = short.map(({ code, shortMilli }) => `${code} short ${unitsOf(shortMilli)}`).join(', ')
+  throw new Error(
+    `${item_code}: not enough parts to build ${builds}. ${missing}. A build that cannot happen on the bench must not happen in the books.`,
+  )
+}
+
+function productLot(db: Books, itemId: number, lotCode: string | null | undefined, date: string): number | null {
+  const code = textOf(lotCode).trim()
+  return code ? (lotByCode(db, itemId, code) ?? createLot(db, { itemId, code, note: `Built ${date}` })) : null
+}
+
+/** Gives the entry's id, or null when no value has changed its account. */
+function postBuild(
+  db: Books,
+  recipe: AssemblyView,
+  plan: BuildCosting,
+  { date, note }: { date: string; note: string },
+) {
+  const lines = journalOf(recipe, plan)
+  if (!lines.length) return null
+  const memo = `Build ${plan.builds} × ${recipe.item_code}${note && `: ${note}`}`
+  return postEntry(db, { date, memo, lines }, { source: 'build' })
+}
+
+/** One line for each account, with what its value changes by. */
+function journalOf({ item_code, inventory_account_id: product, components }: AssemblyView, { parts }: BuildCosting) {
+  const changes = new Map([[product, 0]])
+  for (const [at, { accountId, costCents }] of parts.entries()) {
+    const source = accountId ?? components[at]?.inventory_account_id ?? null
+    if (source === null) continue
+    changes.set(product, (changes.get(product) ?? 0) + costCents)
+    changes.set(source, (changes.get(source) ?? 0) - costCents)
+  }
+  return [...changes].flatMap(([accountId, cents]): LineRequest[] =>
+    cents === 0
+      ? []
+      : [{ accountId, ...debitOf(cents), memo: `${accountId === product ? 'Built' : 'Into'} ${item_code}` }],
+  )
+}
+
+type Written = Pick<BuildRow, 'id' | 'built_on' | 'location_id' | 'lot_id' | 'entry_id' | 'note'>
+
+/** Takes the parts off their shelves and puts the product onto its own. */
+function moveGoods(db: Books, { item_id, item_code }: AssemblyView, plan: BuildCosting, build: Written): void {
+  const { id: build_id, built_on: moved_on, location_id, lot_id, entry_id, note } = build
+  const move = { moved_on, kind: 'adjust', entry_id, location_id, build_id } as const
+  for (const { itemId, needMilli, costCents } of plan.parts) {
+    if (itemId === undefined) continue
+    const part = { item_id: itemId, qty_milli: -needMilli, value_cents: 0 - costCents }
+    recordMove(db, { ...move, ...part, note: `into ${item_code}` })
+  }
+  const product = { item_id, qty_milli: plan.madeMilli, value_cents: plan.costCents }
+  recordMove(db, { ...move, ...product, lot_id, note: note || `built ${plan.builds}` })
+}

@@ -1,0 +1,114 @@
+/** Writing down what a product is made of. Once it has been built that way, the recipe stays as it is. */
+import { now } from '../dates'
+import { listFrom, nameFrom, priceFrom, quantityFrom, textOf } from '../input'
+import { accountByCode } from '../ledger/accounts'
+import { type Books, change, insert, row, transact, update } from '../ledger/books'
+import { type Component, existingAssembly, recipeInForce } from './assemblies'
+import { existingItem, type ItemRow, itemByCode } from './items'
+
+/** Names an item, or else an expense account. */
+export interface ComponentInput {
+  itemCode?: string | null
+  accountCode?: string | null
+  /** What one build takes, in thousandths; 1000 when nobody says. */
+  qty?: number | null
+  /** The item's or the account's name when nobody says. */
+  description?: string | null
+  /** What it costs for each build, in cents, where it comes from an account. */
+  cost?: number | null
+}
+
+export interface NewAssembly {
+  itemCode: string
+  components: ComponentInput[]
+  yieldQty?: number | null
+  note?: string | null
+}
+
+/** Gives an item its recipe, in place of one that was never built, and gives the recipe's id. */
+export function defineAssembly(db: Books, assembly: NewAssembly): number {
+  const item = existingItem(db, assembly.itemCode)
+  if (!item.tracked) throw new Error(`${item.code} is not a tracked item. A thing that is built has to be counted.`)
+  const given = listFrom(assembly.components, 'An assembly needs at least one component')
+  const recipe = {
+    yield_milli: quantityFrom(assembly.yieldQty ?? 1000, 'The yield has to be a positive whole number of thousandths'),
+    note: textOf(assembly.note).trim(),
+  }
+  const components = given.map((component, at) => readComponent(db, item, component ?? {}, `Component ${at + 1}`))
+
+  return transact(db, () => {
+    const replaced = replaceable(db, item)
+    if (replaced !== null) {
+      change(db, 'DELETE FROM assembly_lines WHERE assembly_id = ?', replaced)
+      update(db, 'assemblies', replaced, { ...recipe, archived_at: null })
+    }
+    const id = replaced ?? insert(db, 'assemblies', { item_id: item.id, ...recipe })
+    for (const [place, component] of components.entries()) {
+      insert(db, 'assembly_lines', { assembly_id: id, ...component, sort_order: place })
+    }
+    return id
+  })
+}
+
+type CheckedComponent = Pick<Component, 'item_id' | 'account_id' | 'description' | 'qty_milli' | 'cost_cents'>
+
+function readComponent(db: Books, product: ItemRow, component: ComponentInput, name: string): CheckedComponent {
+  const qty_milli = quantityFrom(
+    component.qty ?? 1000,
+    `${name}: quantity must be a positive whole number of thousandths`,
+  )
+  if (component.itemCode) return { ...partOf(db, product, component, name), qty_milli }
+  if (component.accountCode) return { ...costOf(db, component, name), qty_milli }
+  throw new Error(`${name}: name an item or an account`)
+}
+
+function partOf(db: Books, product: ItemRow, { itemCode, description }: ComponentInput, name: string) {
+  const part = itemByCode(db, textOf(itemCode))
+  if (!part) throw new Error(`${name}: no item ${itemCode}`)
+  if (!part.tracked) throw new Error(`${name}: ${part.code} is not tracked, so it has no cost to take`)
+  if (part.id === product.id) throw new Error(`${part.code} cannot be a component of itself`)
+  if (recipeInForce(db, part.id) !== null) {
+    throw new Error(
+      `${part.code} is itself an assembly. Build it first and this recipe will take the finished ones off the shelf, because a recipe that builds its own components has no end to it.`,
+    )
+  }
+  return { item_id: part.id, account_id: null, description: textOf(description).trim() || part.name, cost_cents: 0 }
+}
+
+function costOf(db: Books, { accountCode, description, cost }: ComponentInput, name: string) {
+  const account = accountByCode(db, textOf(accountCode))
+  if (!account) throw new Error(`${name}: no account numbered ${accountCode}`)
+  if (account.type !== 'expense') {
+    throw new Error(
+      `${name}: ${account.code} is ${account.type}. A cost that goes into a product is an expense account.`,
+    )
+  }
+  return {
+    item_id: null,
+    account_id: account.id,
+    cost_cents: priceFrom(cost ?? 0, `${name}: the cost must be whole cents`),
+    description: nameFrom(description ?? account.name, `${name}: needs a description`),
+  }
+}
+
+/** The recipe in force, or else an archived one that was never built; null when there is none to write anew. */
+function replaceable(db: Books, { id, code }: ItemRow): number | null {
+  const found = row<{ id: number; builds: number }>(
+    db,
+    `SELECT id, archived_at, (SELECT COUNT(*) FROM builds WHERE assembly_id = a.id) AS builds FROM assemblies a
+     WHERE item_id = ? AND (archived_at IS NULL OR builds = 0) ORDER BY archived_at IS NOT NULL, id LIMIT 1`,
+    id,
+  )
+  if (found?.builds) {
+    throw new Error(
+      `${code} has been built ${found.builds} ${found.builds === 1 ? 'time' : 'times'} on this recipe. Archive it and define a new one rather than changing what those builds cost.`,
+    )
+  }
+  return found?.id ?? null
+}
+
+/** Takes a recipe out of force. What was built on it can still be taken apart. */
+export function archiveAssembly(db: Books, { assemblyId }: { assemblyId: number }): true {
+  update(db, 'assemblies', existingAssembly(db, assemblyId).id, { archived_at: now() })
+  return true
+}

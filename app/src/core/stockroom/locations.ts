@@ -1,0 +1,101 @@
+/** The places where stock stands, such as a yard, a van or a shop. Goods that nobody has placed stand at the default. */
+import { now } from '../dates'
+import { nameFrom, textOf } from '../input'
+import { type Books, change, insert, row, rows, transact, update, value } from '../ledger/books'
+import { unitsOf } from './stock'
+
+export interface LocationRow {
+  id: number
+  /** What a transfer names it by. */
+  code: string
+  name: string
+  address: string
+  is_default: 0 | 1
+  archived_at: string | null
+  created_at: string
+}
+
+export interface NewLocation {
+  code: string
+  name: string
+  address?: string | null
+  isDefault?: boolean | null
+}
+
+/** By code, without the archived ones unless they are asked for. */
+export const listLocations = (
+  db: Books,
+  { includeArchived }: { includeArchived?: boolean | null } = {},
+): LocationRow[] =>
+  rows(db, 'SELECT * FROM locations WHERE archived_at IS NULL OR ? ORDER BY code', includeArchived ? 1 : 0)
+
+/** Null as long as there is no location. */
+export const defaultLocation = (db: Books): LocationRow | null =>
+  row(db, 'SELECT * FROM locations WHERE is_default OR archived_at IS NULL ORDER BY is_default DESC, id LIMIT 1')
+
+export const locationById = (db: Books, id: number): LocationRow | null =>
+  row(db, 'SELECT * FROM locations WHERE id = ?', id)
+
+export function existingLocation(db: Books, id: number): LocationRow {
+  const location = locationById(db, id)
+  if (!location) throw new Error(`No location ${id}`)
+  return location
+}
+
+/** Adds a location and gives its id. The first one is the default, whether or not anybody asks for that. */
+export function createLocation(db: Books, location: NewLocation): number {
+  const code = nameFrom(location.code, 'A location needs a short code. It is what goes on a transfer').toUpperCase()
+  if (!/^[A-Z0-9][A-Z0-9 ._-]*$/.test(code)) {
+    throw new Error('A location code can only be letters, numbers, spaces, dots, dashes and underscores')
+  }
+  const name = nameFrom(location.name, 'A location needs a name')
+  const address = textOf(location.address).trim()
+  if (value(db, 'SELECT 1 FROM locations WHERE code = ?', code) !== null) {
+    throw new Error(`There is already a location coded ${code}`)
+  }
+  return transact(db, () => {
+    const before = defaultLocation(db)
+    const id = insert(db, 'locations', { code, name, address })
+    if (location.isDefault || !before) makeDefault(db, id, before)
+    return id
+  })
+}
+
+interface ByLocationId {
+  locationId: number
+}
+
+export function setDefaultLocation(db: Books, { locationId }: ByLocationId): true {
+  const { id, code, archived_at } = existingLocation(db, locationId)
+  if (archived_at) throw new Error(`${code} is archived and cannot be the default`)
+  transact(db, () => makeDefault(db, id, defaultLocation(db)))
+  return true
+}
+
+/** Goods that nobody has placed go with the default, unless its stock is kept apart already: then they stay there. */
+function makeDefault(db: Books, id: number, before: LocationRow | null): void {
+  if (before && value(db, 'SELECT 1 FROM stock_moves WHERE location_id = ? LIMIT 1', before.id) !== null) {
+    change(db, 'UPDATE stock_moves SET location_id = ? WHERE location_id IS NULL', before.id)
+  }
+  change(db, 'UPDATE locations SET is_default = (id = ?)', id)
+}
+
+/** Takes a location out of use for good, once nothing stands there any more. */
+export function archiveLocation(db: Books, { locationId }: ByLocationId): true {
+  const { id, code, is_default } = existingLocation(db, locationId)
+  if (is_default) throw new Error(`${code} is the default location. Make another one the default first.`)
+  const held = row<{ item: string; qtyMilli: number }>(
+    db,
+    `SELECT i.code AS item, SUM(m.qty_milli) AS qtyMilli
+     FROM stock_moves m JOIN items i ON i.id = m.item_id
+     WHERE m.location_id = ? GROUP BY i.id HAVING qtyMilli <> 0 ORDER BY i.code LIMIT 1`,
+    id,
+  )
+  if (held) {
+    throw new Error(
+      `${code} still holds ${unitsOf(held.qtyMilli)} of ${held.item}. Transfer it out before archiving the location.`,
+    )
+  }
+  update(db, 'locations', id, { archived_at: now() })
+  return true
+}

@@ -1,0 +1,92 @@
+/** Goods change their place, or somebody says afterwards where they stood. Neither touches what they are worth. */
+import { dayFrom, quantityFrom, textOf } from '../input'
+import { type Books, row, transact, update } from '../ledger/books'
+import { shareHalfUp } from '../ledger/money'
+import { locationStock } from './holdings'
+import { existingItemById } from './items'
+import { existingLocation, type LocationRow, locationById } from './locations'
+import { existingLot } from './lots'
+import { recordMove, type StockMove } from './moves'
+import { unitsOf } from './stock'
+
+export interface Transfer {
+  itemId: number
+  fromLocationId: number
+  toLocationId: number
+  qtyMilli: number
+  date: string
+  note?: string | null
+  lotId?: number | null
+}
+
+/** Moves goods from one location to another, with their share of the value that stands there. */
+export function transferStock(db: Books, transfer: Transfer) {
+  const date = dayFrom(transfer.date, 'A transfer needs a date, as YYYY-MM-DD')
+  const qtyMilli = quantityFrom(transfer.qtyMilli, 'A transfer has to be a positive whole number of thousandths')
+  if (String(transfer.fromLocationId) === String(transfer.toLocationId)) {
+    throw new Error('A transfer has to go somewhere else')
+  }
+  const item = existingItemById(db, transfer.itemId)
+  if (!item.tracked) throw new Error(`${item.code} is not a tracked item, so there is nothing to move`)
+  const from = endOf(db, transfer.fromLocationId, 'from')
+  const to = endOf(db, transfer.toLocationId, 'to')
+  if (to.archived_at) throw new Error(`${to.code} is archived; nothing can be moved into it`)
+  const lotId = transfer.lotId == null ? null : lotOf(db, transfer.lotId, item.id)
+
+  const [held] = locationStock(db, { itemId: item.id, locationId: from.id })
+  if (!held || held.qtyMilli < qtyMilli) {
+    throw new Error(
+      `${from.code} holds ${unitsOf(held?.qtyMilli ?? 0)} of ${item.code}, not ${unitsOf(qtyMilli)}. A transfer cannot take what is not there.`,
+    )
+  }
+  const valueCents = shareHalfUp(held.valueCents, qtyMilli, held.qtyMilli)
+
+  return transact(db, () => {
+    const move = (place: LocationRow, sign: 1 | -1, words: string) =>
+      recordMove(db, {
+        item_id: item.id,
+        moved_on: date,
+        kind: 'adjust',
+        qty_milli: sign * qtyMilli,
+        value_cents: sign * valueCents,
+        entry_id: null,
+        note: textOf(transfer.note) || words,
+        location_id: place.id,
+        lot_id: lotId,
+      })
+    // They know each other by standing side by side, the one that leaves first.
+    const outMoveId = move(from, -1, 'transfer out')
+    const inMoveId = move(to, 1, 'transfer in')
+    return { outMoveId, inMoveId, qtyMilli, valueCents, posted: false as const }
+  })
+}
+
+function endOf(db: Books, id: number, direction: 'from' | 'to'): LocationRow {
+  const location = locationById(db, id)
+  if (!location) throw new Error(`No location ${id} to transfer ${direction}`)
+  return location
+}
+
+/** Refuses a lot of another item. */
+function lotOf(db: Books, lotId: number, itemId: number): number {
+  const lot = existingLot(db, lotId)
+  if (lot.item_id !== itemId) throw new Error('That lot belongs to a different item')
+  return lot.id
+}
+
+export interface Placing {
+  moveId: number
+  locationId?: number | null
+  lotId?: number | null
+}
+
+/** Says where a movement stood, or which lot it was. Of the two, what isn't given stays as it is. */
+export function placeMove(db: Books, { moveId, locationId, lotId }: Placing): true {
+  const move = row<StockMove>(db, 'SELECT * FROM stock_moves WHERE id = ?', moveId)
+  if (!move) throw new Error(`No stock movement ${moveId}`)
+  update(db, 'stock_moves', move.id, {
+    location_id: locationId == null ? move.location_id : existingLocation(db, locationId).id,
+    lot_id: lotId == null ? move.lot_id : lotOf(db, lotId, move.item_id),
+  })
+  return true
+}

@@ -1,0 +1,77 @@
+/** Where a lot went: for the day of a recall, when everybody who has some of it has to be told. */
+import { type Books, rows } from '../ledger/books'
+import { sumOf } from '../ledger/money'
+import { existingLot } from './lots'
+import { IS_TRANSFER, type StockMove } from './moves'
+
+/** A movement with what is known of those it came from or went to. */
+export interface TracedMove extends StockMove {
+  invoice_number: string | null
+  invoice_status: string | null
+  issue_date: string | null
+  customer_id: number | null
+  customer_name: string | null
+  customer_email: string | null
+  bill_reference: string | null
+  vendor_name: string | null
+  location_code: string | null
+  isTransfer: 0 | 1
+}
+
+export interface LotHolder {
+  customerId: number
+  name: string
+  email: string
+  qtyMilli: number
+  /** Their numbers, each once. */
+  invoices: string[]
+}
+
+export function traceLot(db: Books, { lotId }: { lotId: number }) {
+  const lot = existingLot(db, lotId)
+  const moves = movesOfLot(db, lot.id)
+  // Goods that only change their place neither come nor go.
+  const traded = moves.filter(({ isTransfer }) => !isTransfer)
+  const goingOut = traded.filter(({ qty_milli }) => qty_milli < 0)
+  const receivedMilli = sumOf(traded, ({ qty_milli }) => Math.max(0, qty_milli))
+  const shippedMilli = quantityIn(goingOut)
+  return {
+    lot,
+    moves,
+    receivedMilli,
+    shippedMilli,
+    onHandMilli: receivedMilli - shippedMilli,
+    /** What left with no customer behind it. */
+    untracedMilli: quantityIn(goingOut.filter(({ customer_id }) => customer_id === null)),
+    customers: holdersOf(goingOut),
+  }
+}
+
+const quantityIn = (goingOut: TracedMove[]): number => sumOf(goingOut, ({ qty_milli }) => 0 - qty_milli)
+
+const movesOfLot = (db: Books, lotId: number): TracedMove[] =>
+  rows(
+    db,
+    `SELECT m.*, i.number AS invoice_number, i.status AS invoice_status, i.issue_date, i.customer_id,
+       c.name AS customer_name, c.email AS customer_email, b.reference AS bill_reference, v.name AS vendor_name,
+       l.code AS location_code, ${IS_TRANSFER} AS isTransfer
+     FROM stock_moves m
+     LEFT JOIN invoices i ON i.id = m.invoice_id LEFT JOIN customers c ON c.id = i.customer_id
+     LEFT JOIN bills b ON b.id = m.bill_id LEFT JOIN vendors v ON v.id = b.vendor_id
+     LEFT JOIN locations l ON l.id = m.location_id
+     WHERE m.lot_id = ? ORDER BY m.moved_on, m.id`,
+    lotId,
+  )
+
+/** Whoever had most of it comes first. A voided invoice means that the goods came back. */
+function holdersOf(goingOut: TracedMove[]): LotHolder[] {
+  const holders = new Map<number, LotHolder>()
+  for (const { customer_id, customer_name, customer_email, invoice_number, invoice_status, qty_milli } of goingOut) {
+    if (customer_id === null || invoice_status === 'void') continue
+    const person = { customerId: customer_id, name: customer_name ?? '', email: customer_email ?? '' }
+    const { qtyMilli, invoices } = holders.get(customer_id) ?? { qtyMilli: 0, invoices: [] }
+    const numbers = new Set([...invoices, invoice_number ?? ''])
+    holders.set(customer_id, { ...person, qtyMilli: qtyMilli - qty_milli, invoices: [...numbers] })
+  }
+  return [...holders.values()].sort((one, other) => other.qtyMilli - one.qtyMilli)
+}

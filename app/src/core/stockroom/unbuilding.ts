@@ -1,0 +1,57 @@
+/** Taking a build apart: the product leaves at the value that it was built at, and its parts come back at theirs. */
+import { dayFrom, textOf } from '../input'
+import { type Books, change, row, transact } from '../ledger/books'
+import { existingEntry, mirrored, postEntry } from '../ledger/journal'
+import { type BuildRow, existingAssembly } from './assemblies'
+import { getItemStock, unitsOf } from './stock'
+
+export interface Unbuild {
+  buildId: number
+  date: string
+  note?: string | null
+}
+
+export function unbuild(db: Books, { buildId, date: asked, note: words }: Unbuild) {
+  const date = dayFrom(asked, 'An unbuild needs a date, as YYYY-MM-DD')
+  const { id, qty_milli, entry_id, item_id, item_code } = buildToUndo(db, buildId)
+  const onHand = getItemStock(db, item_id, date)?.onHand ?? 0
+  if (onHand < qty_milli) {
+    throw new Error(
+      `There are ${unitsOf(onHand)} of ${item_code} on hand and this build made ${unitsOf(qty_milli)}. Some have been sold; they cannot be taken apart.`,
+    )
+  }
+  const note = textOf(words).trim()
+  const memo = `Unbuild ${item_code}${note && `: ${note}`}`
+
+  return transact(db, () => {
+    const lines = entry_id === null ? null : mirrored(existingEntry(db, entry_id))
+    const entryId = lines && postEntry(db, { date, memo, lines }, { source: 'build' })
+    return { entryId, posted: entryId !== null, moves: moveBack(db, id, { date, entryId }) }
+  })
+}
+
+function buildToUndo(db: Books, buildId: number) {
+  const found = row<Pick<BuildRow, 'id' | 'assembly_id'>>(
+    db,
+    'SELECT id, assembly_id FROM builds WHERE id = ?',
+    buildId,
+  )
+  if (!found) throw new Error(`No build ${buildId}`)
+  const { builds, item_id, item_code } = existingAssembly(db, found.assembly_id)
+  const build = builds.find(({ id }) => id === found.id) as BuildRow
+  if (build.isTakenApart) throw new Error(`Build ${build.id} has already been taken apart`)
+  return { ...build, item_id, item_code }
+}
+
+const moveBack = (db: Books, buildId: number, { date, entryId }: { date: string; entryId: number | null }): number =>
+  change(
+    db,
+    `INSERT INTO stock_moves
+       (item_id, moved_on, kind, qty_milli, value_cents, entry_id, note, location_id, lot_id, build_id)
+     SELECT item_id, ?, kind, -qty_milli, -value_cents, ?, ?, location_id, lot_id, build_id
+     FROM stock_moves WHERE build_id = ? ORDER BY id`,
+    date,
+    entryId,
+    `unbuild ${buildId}`,
+    buildId,
+  )

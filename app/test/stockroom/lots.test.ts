@@ -1,0 +1,121 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { Books } from '../../src/core/ledger/books'
+import { voidInvoice } from '../../src/core/sales/invoice-issuing'
+import { createItem } from '../../src/core/sales/items'
+import { adjustStock } from '../../src/core/stockroom/adjusting'
+import { createLocation } from '../../src/core/stockroom/locations'
+import { createLot, expiringLots, listLots, type NewLot, setLotTracked } from '../../src/core/stockroom/lots'
+import { placeMove, transferStock } from '../../src/core/stockroom/placing'
+import { itemLedger } from '../../src/core/stockroom/stock'
+import { traceLot } from '../../src/core/stockroom/tracing'
+import { buy, dayOf, openShop, sell } from './shop'
+
+let db: Books
+
+beforeEach(() => {
+  db = openShop('MILK', 'TIN')
+})
+
+const lot = (code: string, more: Partial<NewLot> = {}) => createLot(db, { itemId: 1, code, ...more })
+/** Puts the newest movement of an item into a lot. */
+const placeNewest = (lotId: number, itemCode = 'MILK') =>
+  placeMove(db, { moveId: itemLedger(db, itemCode).moves.at(-1)?.id ?? 0, lotId })
+
+test('a recall finds everybody who has some of the lot, and names what nobody can account for', () => {
+  for (const code of ['YARD', 'VAN']) createLocation(db, { code, name: code })
+  const lotId = lot('B-1')
+  buy(db, 'MILK', 1, 20, 2000)
+  placeNewest(lotId)
+  for (const [units, customerId] of [
+    [1, 1],
+    [5, 2],
+    [2, 1],
+    [3, 1],
+  ] as const) {
+    const { id } = sell(db, 'MILK', 2, [units], customerId)
+    placeNewest(lotId)
+    if (units === 3) voidInvoice(db, id, { date: dayOf(3) })
+  }
+  adjustStock(db, { itemCode: 'MILK', qtyChange: -500, date: dayOf(4), reason: 'Spilt' })
+  placeNewest(lotId)
+  const transfer = { itemId: 1, fromLocationId: 1, toLocationId: 2, qtyMilli: 4000, date: dayOf(5), lotId }
+  transferStock(db, transfer)
+  // Half of this one is said to be another lot afterwards. It is a transfer all the same.
+  transferStock(db, { ...transfer, note: 'Again' })
+  placeNewest(lot('B-2'))
+
+  const { moves, ...trace } = traceLot(db, { lotId })
+  expect(trace).toMatchObject({
+    lot: { code: 'B-1', item_code: 'MILK' },
+    ...{ receivedMilli: 20_000, shippedMilli: 11_500, onHandMilli: 8500, untracedMilli: 500 },
+    customers: [
+      { customerId: 2, name: 'Cay', email: 'Cay@example.com', qtyMilli: 5000, invoices: ['1002'] },
+      { customerId: 1, name: 'Ann', email: 'Ann@example.com', qtyMilli: 3000, invoices: ['1001', '1003'] },
+    ],
+  })
+  expect(
+    moves.map(({ vendor_name, invoice_number, location_code }) => vendor_name ?? invoice_number ?? location_code),
+  ).toEqual([...['Ben', '1001', '1002', '1003', '1004', null, 'YARD', 'VAN', 'YARD']])
+  expect(() => traceLot(db, { lotId: 9 })).toThrow('No lot 9')
+})
+
+test('lots come with what they hold, those that expire first before the others', () => {
+  createLot(db, { itemId: 2, code: 'a' })
+  for (const [code, expiry] of [
+    ['a', null],
+    ['A', '2026-05-01'],
+    ['B', '2026-04-01'],
+  ] as const) {
+    lot(code, { expiry })
+  }
+  buy(db, 'MILK', 1, 2, 250)
+  placeNewest(4)
+  expect(
+    listLots(db).map(({ item_code, code, qtyMilli, valueCents }) => [item_code, code, qtyMilli, valueCents]),
+  ).toEqual([
+    ['MILK', 'B', 2000, 250],
+    ['MILK', 'A', 0, 0],
+    ['MILK', 'a', 0, 0],
+    ['TIN', 'a', 0, 0],
+  ])
+  expect(listLots(db, { withStockOnly: true })).toHaveLength(1)
+  expect(listLots(db, { itemId: 1, expiringBefore: '2026-05-01' })).toHaveLength(2)
+})
+
+test('a lot has expired on its last day, and will soon within the days asked for', () => {
+  for (const [code, expiry] of [
+    ['gone', '2026-03-10'],
+    ['soon', '2026-04-09'],
+    ['later', '2026-04-10'],
+    ['never', null],
+  ] as const) {
+    const lotId = lot(code, { expiry })
+    buy(db, 'MILK', 1, 1, 100)
+    placeNewest(lotId)
+  }
+  lot('empty', { expiry: '2026-03-01' })
+  const { expired, soon, ...report } = expiringLots(db, { asOf: dayOf(10) })
+  expect([expired, soon].map((lots) => lots.map(({ code }) => code))).toEqual([['gone'], ['soon']])
+  expect(report).toEqual({ asOf: dayOf(10), horizon: '2026-04-09', valueAtRisk: 200 })
+  for (const wrong of [{ asOf: '2026-02-30' }, { withinDays: 1e9 }]) {
+    expect(() => expiringLots(db, wrong)).toThrow('A report of expiring lots needs a date, as YYYY-MM-DD')
+  }
+})
+
+test.each<[string, Partial<NewLot>]>([
+  ['No item 9', { itemId: 9 }],
+  ['A lot needs the number off the box', { code: ' ' }],
+  ['An expiry date must be YYYY-MM-DD', { expiry: 'May' }],
+  ['MILK already has a lot B-1', { code: ' B-1 ' }],
+])('a lot is refused: %s', (sentence, wrong) => {
+  lot('B-1')
+  expect(() => lot('B-2', wrong)).toThrow(sentence)
+})
+
+test('only an item whose stock is counted can have its lots tracked', () => {
+  createItem(db, { code: 'HOUR', name: 'Hour', revenueAccountCode: '4000' })
+  expect(() => setLotTracked(db, { itemCode: 'HOUR', tracked: true })).toThrow(
+    'HOUR is not a tracked item. Track its stock before tracking its batches.',
+  )
+  expect(setLotTracked(db, { itemCode: 'HOUR', tracked: false })).toBe(true)
+})

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { type Books, insert } from '../../src/core/ledger/books'
+import { createLocation } from '../../src/core/stockroom/locations'
+import { createLot, setLotTracked } from '../../src/core/stockroom/lots'
+import { placeMove } from '../../src/core/stockroom/placing'
+import { stockroomCheck } from '../../src/core/stockroom/room-check'
+import { setCostMethod } from '../../src/core/stockroom/tracking'
+import { buy, dayOf, openShop } from './shop'
+
+/** As another program might write it. */
+const writeMove = (db: Books, move: Record<string, number>) =>
+  insert(db, 'stock_moves', { item_id: 1, moved_on: dayOf(5), kind: 'adjust', qty_milli: 0, value_cents: 0, ...move })
+
+test('the check of the stockroom names each place, lot and layer that differs from the stock on hand', () => {
+  const db = openShop('BOLT', 'NUT')
+  expect(stockroomCheck(db)).toEqual({ asOf: null, items: 2, findings: [], agrees: true })
+  createLocation(db, { code: 'YARD', name: 'Yard' })
+  createLocation(db, { code: 'VAN', name: 'Van' })
+  setCostMethod(db, { itemCode: 'BOLT', method: 'fifo' })
+  setLotTracked(db, { itemCode: 'BOLT', tracked: true })
+  buy(db, 'BOLT', 1, 5, 500)
+  placeMove(db, { moveId: 1, lotId: createLot(db, { itemId: 1, code: 'B-1' }) })
+  expect(stockroomCheck(db).agrees).toBe(true)
+
+  writeMove(db, { qty_milli: 2500, location_id: 9 })
+  writeMove(db, { qty_milli: -250, location_id: 2 })
+  writeMove(db, { value_cents: -123_456 })
+  expect(stockroomCheck(db, { asOf: dayOf(4) }).agrees).toBe(true)
+  expect(stockroomCheck(db, { asOf: dayOf(5) })).toEqual({
+    asOf: dayOf(5),
+    items: 2,
+    agrees: false,
+    findings: [
+      ['locations', 'locations hold 4.75, the item ledger says 7.25', { gapMilli: -2500 }],
+      ['negative location', 'VAN holds -0.25', { gapMilli: -250 }],
+      ['lots', 'lots account for 5 of 7.25 on hand', { gapMilli: -2250 }],
+      ['fifo value', 'layers are worth 4.75, the item ledger says -1229.56', { gapCents: 123_431 }],
+    ].map(([kind, says, gap]) => ({ code: 'BOLT', kind, says, ...(gap as object) })),
+  })
+})

@@ -1,0 +1,46 @@
+/** A shop that buys and sells. Quantities are units, amounts are cents, and a day's number is its day in March 2026. */
+import type { Books } from '../../src/core/ledger/books'
+import { enterBill } from '../../src/core/purchasing/bill-entering'
+import { createBill } from '../../src/core/purchasing/bill-writing'
+import { createVendor } from '../../src/core/purchasing/vendors'
+import { createCustomer } from '../../src/core/sales/customers'
+import { issueInvoice } from '../../src/core/sales/invoice-issuing'
+import { createInvoice } from '../../src/core/sales/invoice-writing'
+import { createItem } from '../../src/core/sales/items'
+import { getItemStock } from '../../src/core/stockroom/stock'
+import { trackItem } from '../../src/core/stockroom/tracking'
+import { newBooks } from '../books'
+
+export const dayOf = (day: number) => `2026-03-${String(day).padStart(2, '0')}`
+
+/** Its items have their ids in this order. */
+export function openShop(...items: string[]): Books {
+  const db = newBooks()
+  for (const name of ['Ann', 'Cay']) createCustomer(db, { name, email: `${name}@example.com` })
+  createVendor(db, { name: 'Ben' })
+  for (const code of items) {
+    createItem(db, { code, name: `${code} by name`, unitPrice: 1000, revenueAccountCode: '4000' })
+    trackItem(db, { itemCode: code })
+  }
+  return db
+}
+
+/** Gives the bill's id. */
+export function buy(db: Books, itemCode: string, day: number, units: number, amount: number): number {
+  const lines = [{ itemCode, qty: units * 1000, amount }]
+  const id = createBill(db, { vendorId: 1, billDate: dayOf(day), lines })
+  enterBill(db, id)
+  return id
+}
+
+export function sell(db: Books, itemCode: string, day: number, units: number[], customerId = 1) {
+  const lines = units.map((each) => ({ itemCode, qty: each * 1000 }))
+  const id = createInvoice(db, { customerId, issueDate: dayOf(day), lines })
+  return { id, ...issueInvoice(db, id) }
+}
+
+/** Units on hand and what they are worth. */
+export function stockAt(db: Books, itemId: number, asOf?: string): [units: number, cents: number] {
+  const { onHand = 0, value = 0 } = getItemStock(db, itemId, asOf) ?? {}
+  return [onHand / 1000, value]
+}
