@@ -27,6 +27,7 @@ const ROOMS: Record<string, string[]> = {
   access: [],
   trade: [],
   'table-files': [],
+  assets: [],
   stockroom: [],
   sales: ['folder', 'printing', 'trade', 'stockroom'],
   documents: ['folder', 'sales'],

@@ -11,6 +11,7 @@ import { type Books, change, transact } from '../core/ledger/books'
 import { access } from './access'
 import { copyRefuses } from './accountant-copy'
 import { app, TOUCHES_NO_BOOKS } from './app'
+import { assets } from './assets'
 import { company } from './company'
 import { documents } from './documents'
 import type { Engine } from './engine'
@@ -27,6 +28,7 @@ import { stockroom } from './stockroom'
 const operations = {
   ...access,
   ...app,
+  ...assets,
   ...company,
   ...documents,
   ...ledger,

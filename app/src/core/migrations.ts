@@ -1,5 +1,6 @@
 /** Brings a company file up to date: every module's tables and columns, in the one order that they rely on. */
 import { migrateUsers } from './access/tables'
+import { migrateAssets } from './assets/tables'
 import { migrateDocuments } from './documents/tables'
 import { type Books, transact } from './ledger/books'
 import { type Migration, partsOf } from './ledger/schema'
@@ -18,6 +19,7 @@ const migrations: Migration[] = [
   migrateCredits,
   migrateVendorCredits,
   migrateInventory,
+  migrateAssets,
   migrateBudgets,
   migrateChecks,
   migratePurchases,

@@ -45,9 +45,13 @@ export const USUAL = {
   bank: '1000',
   receivables: '1200',
   inventory: '1300',
+  equipment: '1500',
+  accumulatedDepreciation: '1510',
   payables: '2000',
   salesTax: '2200',
   sales: '4000',
+  otherIncome: '4900',
   costOfSales: '5000',
+  depreciation: '6850',
   badDebts: ['6450', '6500'],
 }

@@ -1,0 +1,19 @@
+/** The operations of fixed assets. */
+import { existingAsset, getAsset, listAssets } from '../core/assets/assets'
+import { dueDepreciation, postDepreciation } from '../core/assets/depreciation'
+import { disposeAsset } from '../core/assets/disposing'
+import { createAsset } from '../core/assets/recording'
+import { assetRegister } from '../core/assets/register'
+import { depreciationSchedule } from '../core/assets/schedule'
+import { type ById, onBooks } from './engine'
+
+export const assets = {
+  'assets:list': onBooks(listAssets),
+  'assets:get': onBooks((db, { id }: ById) => getAsset(db, id)),
+  'assets:create': onBooks(createAsset),
+  'assets:schedule': onBooks((db, { id }: ById) => depreciationSchedule(existingAsset(db, id))),
+  'assets:due': onBooks(dueDepreciation),
+  'assets:depreciate': onBooks(postDepreciation),
+  'assets:register': onBooks(assetRegister),
+  'assets:dispose': onBooks(disposeAsset),
+}

@@ -1,0 +1,72 @@
+/** Charging depreciation: a month of one asset at a time, when a person asks for it. */
+import { compareText } from '../collation'
+import { compareDates, today } from '../dates'
+import { dayFrom } from '../input'
+import { type Books, insert, rows, transact, value } from '../ledger/books'
+import { postEntry } from '../ledger/journal'
+import { type AssetListRow, existingAsset, listAssets } from './assets'
+import { chargesOf, type DepreciationRow, depreciationSchedule, monthNumber, rowOf } from './schedule'
+
+export interface DueMonth extends Pick<DepreciationRow, 'periodEnd' | 'amount' | 'bookValue'> {
+  assetId: number
+  name: string
+}
+
+/** The day that a question about the register is asked for: today when nobody says. */
+export const asOfFrom = (asOf: unknown): string =>
+  dayFrom(asOf || today(), 'Fixed assets are looked at as of a date, as YYYY-MM-DD')
+
+/** Every month that has ended and was not charged, oldest first. What was disposed of is charged no more. */
+export function dueDepreciation(db: Books, { asOf: asked }: { asOf?: string | null } = {}): DueMonth[] {
+  const asOf = asOfFrom(asked)
+  const posted = postedMonths(db)
+  const due = (asset: AssetListRow): DueMonth[] => {
+    const first = monthNumber(asset.acquired_date)
+    return chargesOf(asset, asOf)
+      .filter(({ month }) => !posted.has(`${asset.id}/${first + month}`))
+      .map((charge) => {
+        const { periodEnd, amount, bookValue } = rowOf(asset, charge)
+        return { assetId: asset.id, name: asset.name, periodEnd, amount, bookValue }
+      })
+  }
+  return listAssets(db, { includeDisposed: false })
+    .flatMap(due)
+    .sort((one, other) => compareDates(one.periodEnd, other.periodEnd) || compareText(one.name, other.name))
+}
+
+/** The months that were charged, each as the asset's id and the month's number. */
+const postedMonths = (db: Books): Set<string> =>
+  new Set(
+    rows<{ asset_id: number; period_end: string }>(db, 'SELECT asset_id, period_end FROM depreciation_posts').map(
+      ({ asset_id, period_end }) => `${asset_id}/${monthNumber(period_end)}`,
+    ),
+  )
+
+export interface MonthOfAsset {
+  assetId: number
+  /** The month's last day. */
+  periodEnd: string
+}
+
+/** Posts one month's charge, dated its last day. */
+export function postDepreciation(db: Books, { assetId, periodEnd: asked }: MonthOfAsset) {
+  const asset = existingAsset(db, assetId)
+  const { id, name, disposed_date } = asset
+  if (disposed_date) throw new Error(`${name} was disposed of on ${disposed_date}.`)
+  const scheduled = depreciationSchedule(asset).find((month) => month.periodEnd === asked)
+  if (!scheduled) throw new Error(`${name} has nothing scheduled for ${asked}.`)
+  const { periodEnd, amount } = scheduled
+  if (value(db, 'SELECT 1 FROM depreciation_posts WHERE asset_id = ? AND period_end = ?', id, periodEnd) !== null) {
+    throw new Error(`${name} has already been depreciated for ${periodEnd}.`)
+  }
+
+  return transact(db, () => {
+    const lines = [
+      { accountId: asset.expense_account_id, debit: amount },
+      { accountId: asset.accum_account_id, credit: amount },
+    ]
+    const entryId = postEntry(db, { date: periodEnd, memo: `Depreciation, ${name}`, lines }, { source: 'depreciation' })
+    insert(db, 'depreciation_posts', { asset_id: id, period_end: periodEnd, amount_cents: amount, entry_id: entryId })
+    return { entryId, amount, periodEnd }
+  })
+}

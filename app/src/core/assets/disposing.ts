@@ -1,0 +1,50 @@
+/** Selling or scrapping a fixed asset: its cost and its depreciation leave the books, and the rest is a gain or a loss. */
+import { dayFrom, priceFrom } from '../input'
+import { accountByCode, existingAccount } from '../ledger/accounts'
+import { type Books, transact, update, value } from '../ledger/books'
+import { type LineRequest, postEntry } from '../ledger/journal'
+import { USUAL } from '../ledger/seed-coa'
+import { existingAsset } from './assets'
+
+export interface Disposal {
+  assetId: number
+  date: string
+  /** What the business got for it, in cents. */
+  proceeds?: number | null
+  proceedsAccountCode?: string | null
+  gainLossCode?: string | null
+}
+
+export function disposeAsset(db: Books, disposal: Disposal) {
+  const asset = existingAsset(db, disposal.assetId)
+  const { id, name, acquired_date, disposed_date, cost_cents: cost } = asset
+  if (disposed_date) throw new Error(`${name} was already disposed of on ${disposed_date}.`)
+  const date = dayFrom(disposal.date, 'A disposal date is needed, as YYYY-MM-DD')
+  if (date < acquired_date) throw new Error('It cannot be disposed of before it was acquired.')
+  const proceeds = priceFrom(disposal.proceeds ?? 0, 'Proceeds must be whole cents, zero or more')
+  const accumulated = value<number>(db, 'SELECT SUM(amount_cents) FROM depreciation_posts WHERE asset_id = ?', id) ?? 0
+  const bookValue = cost - accumulated
+  const gain = proceeds - bookValue
+  const into = proceeds > 0 ? existingAccount(db, disposal.proceedsAccountCode ?? USUAL.bank).id : null
+  const gainLoss = gain === 0 ? null : gainLossAccount(db, disposal.gainLossCode ?? USUAL.otherIncome)
+
+  const lines: LineRequest[] = [
+    { accountId: asset.accum_account_id, debit: accumulated },
+    { accountId: into, debit: proceeds },
+    { accountId: gainLoss, debit: Math.max(0, -gain), memo: 'Loss on disposal' },
+    { accountId: asset.asset_account_id, credit: cost },
+    { accountId: gainLoss, credit: Math.max(0, gain), memo: 'Gain on disposal' },
+  ].filter(({ debit, credit }) => debit || credit)
+
+  return transact(db, () => {
+    const entryId = postEntry(db, { date, memo: `Disposal, ${name}`, lines }, { source: 'disposal' })
+    update(db, 'fixed_assets', id, { disposed_date: date, disposal_entry_id: entryId })
+    return { entryId, bookValue, proceeds, gain }
+  })
+}
+
+function gainLossAccount(db: Books, code: string): number {
+  const account = accountByCode(db, code)
+  if (!account) throw new Error(`No account numbered ${code} for the gain or loss`)
+  return account.id
+}

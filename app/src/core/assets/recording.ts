@@ -1,0 +1,73 @@
+/** Recording a fixed asset. It posts nothing: its purchase reached the books when it was paid for. */
+import { calendarDayFrom, nameFrom, oneOf, priceFrom, textOf, wholeFrom } from '../input'
+import { type AccountType, accountByCode } from '../ledger/accounts'
+import { type Books, insert } from '../ledger/books'
+import { USUAL } from '../ledger/seed-coa'
+import { type DepreciationMethod, METHODS } from './assets'
+import { addMonthEnd } from './schedule'
+
+export interface NewAsset {
+  name: string
+  description?: string | null
+  acquiredDate: string
+  /** Cents. */
+  cost: number
+  /** What it is expected to be worth at the end. */
+  salvage?: number | null
+  method?: DepreciationMethod | null
+  lifeMonths?: number | null
+  /** A year's, in basis points. */
+  rateBp?: number | null
+  assetCode?: string | null
+  accumCode?: string | null
+  expenseCode?: string | null
+  note?: string | null
+}
+
+export function createAsset(db: Books, asset: NewAsset): number {
+  const name = nameFrom(asset.name, 'An asset needs a name')
+  const acquired_date = calendarDayFrom(asset.acquiredDate, 'The date it was acquired must be YYYY-MM-DD')
+  const cost_cents = wholeFrom(asset.cost, 'Cost must be a positive whole number of cents', 1)
+  const salvage_cents = priceFrom(asset.salvage ?? 0, 'Salvage value must be whole cents, zero or more')
+  if (salvage_cents >= cost_cents) throw new Error('Salvage value has to be less than what it cost')
+  const method = oneOf(asset.method ?? 'straight_line', METHODS, `Not a depreciation method: ${asset.method}`)
+  return insert(db, 'fixed_assets', {
+    name,
+    description: textOf(asset.description),
+    acquired_date,
+    cost_cents,
+    salvage_cents,
+    method,
+    life_months: method === 'straight_line' ? lifeFrom(asset.lifeMonths, acquired_date) : null,
+    rate_bp:
+      method === 'declining_balance'
+        ? wholeFrom(asset.rateBp, 'Declining balance needs a yearly rate between 0 and 100 per cent', 1, 9999)
+        : null,
+    asset_account_id: accountFor(db, asset.assetCode ?? USUAL.equipment, 'the asset', 'asset'),
+    accum_account_id: accountFor(
+      db,
+      asset.accumCode ?? USUAL.accumulatedDepreciation,
+      'accumulated depreciation',
+      'asset',
+    ),
+    expense_account_id: accountFor(db, asset.expenseCode ?? USUAL.depreciation, 'depreciation expense', 'expense'),
+    note: textOf(asset.note),
+  })
+}
+
+/** A life has to end while there is a calendar to date its months by. */
+function lifeFrom(months: unknown, acquired: string): number {
+  const refusal = 'Straight line needs a useful life, in whole months'
+  const life = wholeFrom(months, refusal, 1)
+  if (addMonthEnd(acquired, life - 1) === null) throw new Error(refusal)
+  return life
+}
+
+function accountFor(db: Books, code: string, what: string, type: AccountType): number {
+  const account = accountByCode(db, code)
+  if (!account) throw new Error(`No account numbered ${code} for ${what}`)
+  if (account.type !== type) {
+    throw new Error(`${account.code} ${account.name} is ${account.type}, but ${what} has to be ${type}`)
+  }
+  return account.id
+}

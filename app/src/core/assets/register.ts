@@ -1,0 +1,71 @@
+/** What the business owns for long, and whether the register says the same as the accounts that carry it. */
+import { type Books, rows } from '../ledger/books'
+import { sumOf } from '../ledger/money'
+import { balanceThrough } from '../ledger/totals'
+import { type AssetRow, type DepreciationMethod, listAssets } from './assets'
+import { asOfFrom } from './depreciation'
+import { accumulatedAt } from './schedule'
+
+export interface RegisterRow {
+  id: number
+  name: string
+  acquired: string
+  cost: number
+  method: DepreciationMethod
+  /** Charged by the date. */
+  accumulated: number
+  bookValue: number
+  /** How far that trails the schedule. */
+  behind: number
+  disposed: string | null
+}
+
+/** Lists every asset there ever was. The totals count those that the business had at the date. */
+export function assetRegister(db: Books, { asOf: asked }: { asOf?: string | null } = {}) {
+  const asOf = asOfFrom(asked)
+  const assets = listAssets(db)
+  const posted = postedBy(db, asOf)
+  const isHeld = ({ acquired_date, disposed_date }: AssetRow) =>
+    acquired_date <= asOf && (disposed_date === null || disposed_date > asOf)
+  const register = assets.map((asset): RegisterRow => {
+    const accumulated = posted.get(asset.id) ?? 0
+    return {
+      id: asset.id,
+      name: asset.name,
+      acquired: asset.acquired_date,
+      cost: asset.cost_cents,
+      method: asset.method,
+      accumulated,
+      bookValue: asset.cost_cents - accumulated,
+      behind: isHeld(asset) ? Math.max(0, accumulatedAt(asset, asOf) - accumulated) : 0,
+      disposed: asset.disposed_date,
+    }
+  })
+
+  const held = register.filter((_, at) => isHeld(assets[at] as AssetRow))
+  const total = (of: 'cost' | 'accumulated' | 'bookValue' | 'behind') => sumOf(held, (asset) => asset[of])
+  const totals = {
+    cost: total('cost'),
+    accumulated: total('accumulated'),
+    bookValue: total('bookValue'),
+    behind: total('behind'),
+  }
+  const onAccounts = (ids: number[]) => sumOf([...new Set(ids)], (id) => balanceThrough(db, id, asOf))
+  const ledger = {
+    cost: onAccounts(assets.map(({ asset_account_id }) => asset_account_id)),
+    accumulated: 0 - onAccounts(assets.map(({ accum_account_id }) => accum_account_id)),
+  }
+  const difference = { cost: totals.cost - ledger.cost, accumulated: totals.accumulated - ledger.accumulated }
+  const agrees = difference.cost === 0 && difference.accumulated === 0
+  return { asOf, rows: register, totals, ledger, difference, agrees }
+}
+
+/** What was charged of each asset for months that ended by a date. */
+const postedBy = (db: Books, asOf: string): Map<number, number> =>
+  new Map(
+    rows<{ id: number; amount: number }>(
+      db,
+      'SELECT asset_id AS id, SUM(amount_cents) AS amount FROM depreciation_posts WHERE period_end <= ? GROUP BY asset_id',
+      asOf,
+    ).map(({ id, amount }) => [id, amount]),
+  )

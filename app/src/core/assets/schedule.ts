@@ -1,0 +1,102 @@
+/**
+ * How an asset loses its value, month by month. A schedule follows from what was recorded and from nothing else, is
+ * worked out on every call and stored nowhere.
+ */
+import { monthEnd } from '../dates'
+import { shareHalfUp } from '../ledger/money'
+import type { AssetRow } from './assets'
+
+export type Depreciable = Pick<
+  AssetRow,
+  'acquired_date' | 'cost_cents' | 'salvage_cents' | 'method' | 'life_months' | 'rate_bp'
+>
+
+export interface DepreciationRow {
+  /** The month's last day, which dates its charge. */
+  periodEnd: string
+  amount: number
+  /** Charged so far, this month included. */
+  accumulated: number
+  bookValue: number
+}
+
+/** One month's charge. Months count from the one in which the asset was acquired, which is charged in full. */
+export interface Charge {
+  month: number
+  amount: number
+  accumulated: number
+}
+
+/** A declining balance may never get to the salvage value: after fifty years it ends. */
+const DECLINING_MONTHS_MAX = 600
+
+export const depreciationSchedule = (asset: Depreciable): DepreciationRow[] =>
+  chargesOf(asset).map((charge) => rowOf(asset, charge))
+
+export const rowOf = (
+  { acquired_date, cost_cents }: Depreciable,
+  { month, amount, accumulated }: Charge,
+): DepreciationRow => ({
+  periodEnd: addMonthEnd(acquired_date, month) as string,
+  amount,
+  accumulated,
+  bookValue: cost_cents - accumulated,
+})
+
+/** What the schedule has charged by a date, posted or not. */
+export const accumulatedAt = (asset: Depreciable, date: string): number =>
+  chargesOf(asset, date).at(-1)?.accumulated ?? 0
+
+/** The months that charge something, up to a date when one is given. */
+export function chargesOf(asset: Depreciable, through = LAST_DAY): Charge[] {
+  const depreciable = asset.cost_cents - asset.salvage_cents
+  const { months, charge } = planOf(asset, depreciable)
+  const until = Math.min(months, monthEndsBetween(asset.acquired_date, through))
+  const charges: Charge[] = []
+  let accumulated = 0
+  for (let month = 0; month < until && accumulated < depreciable; month++) {
+    const left = depreciable - accumulated
+    const amount = Math.min(charge(left, month), left)
+    accumulated += amount
+    if (amount > 0) charges.push({ month, amount, accumulated })
+  }
+  return charges
+}
+
+interface Plan {
+  /** The most that it takes. */
+  months: number
+  charge(left: number, month: number): number
+}
+
+function planOf({ method, life_months, rate_bp }: Depreciable, depreciable: number): Plan {
+  if (method === 'straight_line' && life_months) {
+    const instalment = shareHalfUp(depreciable, 1, life_months)
+    // The last month takes what rounding has left.
+    return { months: life_months, charge: (left, month) => (month === life_months - 1 ? left : instalment) }
+  }
+  if (method === 'declining_balance' && rate_bp) {
+    const monthlyRate = rate_bp / 10_000 / 12
+    // Once a month's charge rounds to nothing, that month takes all that is left.
+    return { months: DECLINING_MONTHS_MAX, charge: (left) => Math.round(left * monthlyRate) || left }
+  }
+  return { months: 0, charge: () => 0 }
+}
+
+const LAST_DAY = '9999-12-31'
+
+/** Months are counted from the year 0. */
+export const monthNumber = (date: string): number => Number(date.slice(0, 4)) * 12 + Number(date.slice(5, 7)) - 1
+
+/** The last day of the month that comes so many months after a date's own; null past the year 9999. */
+export function addMonthEnd(date: string, months: number): string | null {
+  const number = monthNumber(date) + months
+  const [year, month] = [Math.floor(number / 12), (number % 12) + 1]
+  return monthEnd(`${String(year).padStart(4, '0')}-${String(month).padStart(2, '0')}`)
+}
+
+/** How many months have ended from the month of one date through another. */
+function monthEndsBetween(date: string, through: string): number {
+  const hasEnded = through >= (addMonthEnd(through, 0) ?? LAST_DAY)
+  return monthNumber(through) - monthNumber(date) + (hasEnded ? 1 : 0)
+}

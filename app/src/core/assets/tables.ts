@@ -1,0 +1,40 @@
+/** The tables of fixed assets: the register, and each month of depreciation that was charged. */
+import { type Migration, makeTables, type Tables } from '../ledger/schema'
+
+export const assets: Tables = {
+  fixed_assets: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      name: 'TEXT NOT NULL',
+      description: "TEXT NOT NULL DEFAULT ''",
+      asset_account_id: 'INTEGER NOT NULL REFERENCES accounts (id)',
+      accum_account_id: 'INTEGER NOT NULL REFERENCES accounts (id)',
+      expense_account_id: 'INTEGER NOT NULL REFERENCES accounts (id)',
+      acquired_date: "TEXT NOT NULL CHECK (acquired_date LIKE '____-__-__')",
+      cost_cents: 'INTEGER NOT NULL CHECK (cost_cents > 0)',
+      salvage_cents: 'INTEGER NOT NULL DEFAULT 0 CHECK (salvage_cents >= 0)',
+      method: "TEXT NOT NULL CHECK (method IN ('straight_line', 'declining_balance', 'none'))",
+      life_months: 'INTEGER CHECK (life_months > 0)',
+      rate_bp: 'INTEGER CHECK (rate_bp BETWEEN 1 AND 9999)',
+      disposed_date: 'TEXT',
+      disposal_entry_id: 'INTEGER REFERENCES journal_entries (id)',
+      note: "TEXT NOT NULL DEFAULT ''",
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+      class_id: 'INTEGER REFERENCES classes (id)',
+    },
+  },
+  // A month is charged once, however often anybody asks for it.
+  depreciation_posts: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      asset_id: 'INTEGER NOT NULL REFERENCES fixed_assets (id)',
+      period_end: 'TEXT NOT NULL',
+      amount_cents: 'INTEGER NOT NULL',
+      entry_id: 'INTEGER REFERENCES journal_entries (id)',
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+    rules: ['UNIQUE (asset_id, period_end)'],
+  },
+}
+
+export const migrateAssets: Migration = (db, found) => makeTables(db, assets, found)

@@ -1,0 +1,226 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { AssetRow } from '../../src/core/assets/assets'
+import { getAsset, listAssets } from '../../src/core/assets/assets'
+import { dueDepreciation, postDepreciation } from '../../src/core/assets/depreciation'
+import { type Disposal, disposeAsset } from '../../src/core/assets/disposing'
+import { createAsset, type NewAsset } from '../../src/core/assets/recording'
+import { assetRegister } from '../../src/core/assets/register'
+import { accumulatedAt, depreciationSchedule } from '../../src/core/assets/schedule'
+import { type Books, change, value } from '../../src/core/ledger/books'
+import { getEntry, postEntry } from '../../src/core/ledger/journal'
+import { setLockDate } from '../../src/core/ledger/open-period'
+import { newBooks } from '../books'
+
+let db: Books
+
+beforeEach(() => {
+  db = newBooks()
+})
+
+/** A van for 6,500.00, which loses 180.56 a month. */
+const record = (more: Partial<NewAsset> = {}) =>
+  createAsset(db, { name: 'Van', acquiredDate: '2026-01-15', cost: 650_000, lifeMonths: 36, ...more })
+const scheduleOf = (asset: Partial<NewAsset>) =>
+  depreciationSchedule(getAsset(db, record({ cost: 1_000_000, ...asset })) as AssetRow)
+const charge = (periodEnd: string, assetId = 1) => postDepreciation(db, { assetId, periodEnd })
+const pay = (date: string, cents: number) =>
+  postEntry(db, {
+    date,
+    lines: [
+      { code: '1500', debit: cents },
+      { code: '1000', credit: cents },
+    ],
+  })
+const linesOf = (entryId: number) =>
+  getEntry(db, entryId)?.lines.map(({ code, debit_cents, credit_cents, memo }) => [
+    code,
+    debit_cents - credit_cents,
+    memo,
+  ])
+
+test.each<[string, Partial<NewAsset>, first: number[], months: number, last: [string, number, number]]>([
+  ['evenly', { cost: 650_000 }, [18_056, 18_056], 36, ['2028-12-31', 18_040, 0]],
+  ['evenly, and sooner for the rounding', { cost: 100, lifeMonths: 40 }, [3, 3], 34, ['2028-10-31', 1, 0]],
+  ['in a single month', { lifeMonths: 1 }, [1_000_000], 1, ['2026-01-31', 1_000_000, 0]],
+  ['less than half a cent a month, all at the end', { cost: 3, lifeMonths: 12 }, [3], 1, ['2026-12-31', 3, 0]],
+  [
+    'faster at the start, and never below what it will be worth',
+    { method: 'declining_balance', rateBp: 4000, salvage: 100_000 },
+    [30_000, 29_000, 28_033],
+    323,
+    ['2052-11-30', 14, 100_000],
+  ],
+  [
+    'so slowly that it stops after fifty years',
+    { method: 'declining_balance', rateBp: 100 },
+    [833],
+    600,
+    ['2075-12-31', 506, 606_400],
+  ],
+])('an asset loses its value %s', (_, asset, first, months, last) => {
+  const schedule = scheduleOf(asset)
+  expect(schedule.slice(0, first.length).map(({ amount }) => amount)).toEqual(first)
+  expect(schedule).toHaveLength(months)
+  const { periodEnd, amount, bookValue } = schedule.at(-1) ?? {}
+  expect([periodEnd, amount, bookValue]).toEqual(last)
+  expect(schedule.reduce((sum, month) => sum + month.amount, bookValue ?? 0)).toBe(asset.cost ?? 1_000_000)
+})
+
+test('the first month is charged in full, each on its last day', () => {
+  const ends = scheduleOf({ acquiredDate: '2024-01-31', lifeMonths: 3 }).map(({ periodEnd }) => periodEnd)
+  expect(ends).toEqual(['2024-01-31', '2024-02-29', '2024-03-31'])
+  const van = getAsset(db, record({ acquiredDate: '2024-01-31' })) as AssetRow
+  expect(['2024-01-30', '2024-01-31', '2024-02-28', '2024-02-29'].map((date) => accumulatedAt(van, date))).toEqual([
+    ...[0, 18_056, 18_056, 36_112],
+  ])
+  expect(scheduleOf({ method: 'none' })).toEqual([])
+})
+
+test('months are charged in any order, each once, and the register shows what is behind', () => {
+  record()
+  record({ name: 'Axe', acquiredDate: '2026-02-20', lifeMonths: 1, cost: 5000 })
+  pay('2026-01-15', 655_000)
+  const { entryId } = charge('2026-03-31')
+  expect(getEntry(db, entryId)).toMatchObject({
+    entry_date: '2026-03-31',
+    memo: 'Depreciation, Van',
+    source: 'depreciation',
+  })
+  expect(linesOf(entryId)).toEqual([
+    ['6850', 18_056, ''],
+    ['1510', -18_056, ''],
+  ])
+  charge('2026-01-31')
+  const due = { name: 'Van', amount: 18_056 }
+  expect(dueDepreciation(db, { asOf: '2026-04-29' })).toEqual([
+    { assetId: 2, name: 'Axe', periodEnd: '2026-02-28', amount: 5000, bookValue: 0 },
+    { assetId: 1, ...due, periodEnd: '2026-02-28', bookValue: 613_888 },
+  ])
+  expect(dueDepreciation(db, { asOf: '2026-04-30' })).toHaveLength(3)
+  expect(assetRegister(db, { asOf: '2026-04-29' })).toMatchObject({
+    rows: [
+      { name: 'Van', accumulated: 36_112, bookValue: 613_888, behind: 18_056, disposed: null },
+      { name: 'Axe', accumulated: 0, bookValue: 5000, behind: 5000 },
+    ],
+    totals: { cost: 655_000, accumulated: 36_112, bookValue: 618_888, behind: 23_056 },
+    ledger: { cost: 655_000, accumulated: 36_112 },
+    agrees: true,
+  })
+
+  expect(() => charge('2026-03-31')).toThrow('Van has already been depreciated for 2026-03-31.')
+  expect(() => charge('2026-03-30')).toThrow('Van has nothing scheduled for 2026-03-30.')
+  expect(() => charge('2026-03-31', 9)).toThrow('No asset 9')
+  setLockDate(db, '2026-02-28')
+  expect(() => charge('2026-02-28')).toThrow('The books are closed through 2026-02-28.')
+  expect(value(db, 'SELECT COUNT(*) FROM depreciation_posts')).toBe(2)
+})
+
+test('a van is sold at a loss: register and accounts agree at every date', () => {
+  record()
+  pay('2026-01-15', 650_000)
+  for (const { periodEnd } of dueDepreciation(db, { asOf: '2026-12-31' })) charge(periodEnd)
+  record({ name: 'Trailer', acquiredDate: '2027-02-01', cost: 90_000 })
+  pay('2027-02-01', 90_000)
+  const sold = disposeAsset(db, { assetId: 1, date: '2027-01-10', proceeds: 400_000 })
+  expect(sold).toMatchObject({ bookValue: 433_328, proceeds: 400_000, gain: -33_328 })
+  expect(getEntry(db, sold.entryId)).toMatchObject({ memo: 'Disposal, Van', source: 'disposal' })
+  expect(linesOf(sold.entryId)).toEqual([
+    ['1510', 216_672, ''],
+    ['1000', 400_000, ''],
+    ['4900', 33_328, 'Loss on disposal'],
+    ['1500', -650_000, ''],
+  ])
+  const stood = (asOf: string) => {
+    const { totals, agrees } = assetRegister(db, { asOf })
+    return [totals.cost, totals.accumulated, totals.behind, agrees]
+  }
+  expect(['2026-01-14', '2026-06-30', '2027-01-09', '2027-01-10', '2027-02-28'].map(stood)).toEqual([
+    [0, 0, 0, true],
+    [650_000, 108_336, 0, true],
+    [650_000, 216_672, 0, true],
+    [0, 0, 0, true],
+    [90_000, 0, 2500, true],
+  ])
+  pay('2027-03-01', 70_000)
+  expect(assetRegister(db, { asOf: '2027-03-01' })).toMatchObject({
+    difference: { cost: -70_000, accumulated: 0 },
+    agrees: false,
+  })
+
+  expect(listAssets(db, { includeDisposed: false }).map(({ name }) => name)).toEqual(['Trailer'])
+  expect(dueDepreciation(db, { asOf: '2027-02-28' })).toHaveLength(1)
+  expect(() => charge('2027-01-31')).toThrow('Van was disposed of on 2027-01-10.')
+  expect(() => disposeAsset(db, { assetId: 1, date: '2027-01-10' })).toThrow(
+    'Van was already disposed of on 2027-01-10.',
+  )
+})
+
+test.each<[string, Partial<Disposal>, (string | number)[][]]>([
+  [
+    'at a gain',
+    { proceeds: 700_000, gainLossCode: '4000' },
+    [
+      ['1000', 700_000, ''],
+      ['1500', -650_000, ''],
+      ['4000', -50_000, 'Gain on disposal'],
+    ],
+  ],
+  [
+    'for nothing',
+    {},
+    [
+      ['4900', 650_000, 'Loss on disposal'],
+      ['1500', -650_000, ''],
+    ],
+  ],
+  [
+    'for what it is worth',
+    { proceeds: 650_000, gainLossCode: 'none' },
+    [
+      ['1000', 650_000, ''],
+      ['1500', -650_000, ''],
+    ],
+  ],
+])('an asset goes %s', (_, disposal, lines) => {
+  record()
+  expect(linesOf(disposeAsset(db, { assetId: 1, date: '2026-01-15', ...disposal }).entryId)).toEqual(lines)
+})
+
+test.each<[string, Partial<Disposal>]>([
+  ['No asset 9', { assetId: 9 }],
+  ['A disposal date is needed, as YYYY-MM-DD', { date: '' }],
+  ['It cannot be disposed of before it was acquired.', { date: '2026-01-14' }],
+  ['Proceeds must be whole cents, zero or more', { proceeds: -1 }],
+  ['No account numbered 9', { proceeds: 1, proceedsAccountCode: '9' }],
+  ['No account numbered 9 for the gain or loss', { gainLossCode: '9' }],
+])('a disposal is refused: %s', (sentence, wrong) => {
+  record()
+  expect(() => disposeAsset(db, { assetId: 1, date: '2026-01-15', ...wrong })).toThrow(sentence)
+  expect(getAsset(db, 1)?.disposed_date).toBe(null)
+})
+
+test.each<[string, Partial<NewAsset>]>([
+  ['An asset needs a name', { name: ' ' }],
+  ['The date it was acquired must be YYYY-MM-DD', { acquiredDate: '2026-02-30' }],
+  ['Cost must be a positive whole number of cents', { cost: 0 }],
+  ['Salvage value must be whole cents, zero or more', { salvage: 0.5 }],
+  ['Salvage value has to be less than what it cost', { salvage: 650_000 }],
+  ['Not a depreciation method: fast', { method: 'fast' as 'none' }],
+  ['Straight line needs a useful life, in whole months', { lifeMonths: 36.5 }],
+  ['Straight line needs a useful life, in whole months', { lifeMonths: 1e12 }],
+  ['Declining balance needs a yearly rate between 0 and 100 per cent', { method: 'declining_balance', rateBp: 10_000 }],
+  ['No account numbered 9 for the asset', { assetCode: '9' }],
+  ['6600 Rent is expense, but accumulated depreciation has to be asset', { accumCode: '6600' }],
+  ['1500 Equipment is asset, but depreciation expense has to be expense', { expenseCode: '1500' }],
+])('an asset is refused: %s', (sentence, wrong) => {
+  expect(() => record(wrong)).toThrow(sentence)
+  expect(listAssets(db)).toEqual([])
+})
+
+test('an asset that an older program took in with a day of no calendar hinders no other', () => {
+  record()
+  record({ name: 'Old' })
+  change(db, "UPDATE fixed_assets SET acquired_date = '2026-13-45', life_months = 1000000000000 WHERE id = 2")
+  expect(dueDepreciation(db, { asOf: '2026-12-31' })).toHaveLength(12)
+  expect(assetRegister(db, { asOf: '2027-01-31' }).rows).toHaveLength(2)
+})
