@@ -18,17 +18,12 @@ import {
   signed,
   today,
 } from '../frame'
+import { assembliesForm } from './assemblies'
 import { countForm } from './count-form'
 import { showItemLedger } from './item-ledger'
+import { locationsForm } from './locations'
+import { lotsForm } from './lots'
 import { trackItemForm } from './track-form'
-
-declare module '../screens' {
-  interface Actions {
-    assembliesForm(): void
-    locationsForm(): void
-    lotsForm(): void
-  }
-}
 
 screens.stock = async () => {
   const [stock, check, items] = await Promise.all([
@@ -40,10 +35,9 @@ screens.stock = async () => {
   const worth = stock.reduce((sum, { value }) => sum + value, 0)
   const oversold = stock.filter(({ onHand }) => onHand < 0).length
   const untracked = items.filter(({ tracked }) => !tracked).length
-  const { locationsForm, lotsForm, assembliesForm, newItem } = actions
   return {
-    buttons: html`${locationsForm && button('Locations', locationsForm)} ${lotsForm && button('Lots', lotsForm)}
-      ${assembliesForm && button('Assemblies', assembliesForm)} ${newItem && button('New item', newItem)}
+    buttons: html`${button('Locations', locationsForm)} ${button('Lots', lotsForm)}
+      ${button('Assemblies', assembliesForm)} ${actions.newItem && button('New item', actions.newItem)}
       ${button('Track an item', trackItemForm, 'primary')}`,
     body: html`<div class="cards">
         ${card('Stock on hand', money(worth), counted(stock.length, 'tracked item'))}

@@ -1,0 +1,33 @@
+/** What is built of other things. */
+import type { AssemblyListRow } from '../../core/stockroom/assemblies'
+import { api, empty, html, linky, list, type Markup, modal, note, panel } from '../frame'
+import { buildForm } from './build-form'
+import { showRecipe } from './recipe'
+
+export const assembliesForm = (): Promise<void> =>
+  modal(async () => ({
+    title: 'Assemblies',
+    body: html`${panel('', listOf(await api('asm:list')))}
+      ${note('Recipes are defined from the Stock screen, on the item that gets built.', 'plain')}`,
+    foot: html`<button class="btn" data-close>Close</button>`,
+  }))
+
+const listOf = (recipes: AssemblyListRow[]): Markup =>
+  list({
+    label: 'Assemblies',
+    rows: recipes,
+    columns: [
+      {
+        head: 'Product',
+        cell: (recipe) => html`<b>${recipe.item_code}</b> <span class="dim">${recipe.item_name}</span>`,
+      },
+      { head: 'Components', class: 'n', cell: (recipe) => recipe.components },
+      { head: 'Built', class: 'n', cell: (recipe) => recipe.builds },
+      { head: '', class: 'acts', cell: (recipe) => linky('build some', () => buildForm(recipe)) },
+    ],
+    open: ({ item_id, item_code }) => showRecipe({ id: item_id, code: item_code }),
+    empty: empty(
+      'No recipes yet.',
+      'Six brackets, two metres of rail and an hour of labour become one shelf kit. Building it takes the parts off the shelf and puts the product on, at the sum of its parts and no more.',
+    ),
+  })

@@ -1,0 +1,86 @@
+/** The dialog that builds a product, with what that would take and cost. */
+import type { BuildCosting } from '../../core/stockroom/build-costing'
+import {
+  api,
+  dateField,
+  follow,
+  form,
+  html,
+  type Markup,
+  money,
+  note,
+  numberField,
+  optional,
+  panel,
+  part,
+  qty,
+  read,
+  table,
+  textField,
+  whenDrawn,
+} from '../frame'
+
+export async function buildForm({ id: assemblyId, item_code }: { id: number; item_code: string }): Promise<void> {
+  let canBuild = false
+  const typed = {
+    builds: numberField('How many builds', 1, { least: 1, typing: () => plan.refresh() }),
+    date: dateField('Date').whenChanged(() => plan.refresh()),
+    lotCode: optional(textField('Lot number', '', { placeholder: 'optional' })),
+  }
+  /** Follows what is typed; while that cannot be read, the last plan stays. */
+  let costing = await api('asm:cost', { assemblyId, asOf: typed.date.value })
+  const plan = part(async () => {
+    const [builds, asOf] = [typed.builds.valueIfAny, typed.date.valueIfAny]
+    if (builds && asOf) costing = await api('asm:cost', { assemblyId, builds, asOf })
+    const shown = costing
+    return html`<div ${whenDrawn(() => {
+      canBuild = shown.canBuild
+      follow()
+    })}>${planOf(shown)}</div>`
+  })
+  await form({
+    title: `Build ${item_code}`,
+    body: html`<div class="row3">${typed.builds} ${typed.date} ${typed.lotCode}</div>
+      ${plan}
+      ${note(
+        'A build that cannot happen on the bench does not happen in the books: if a part is short, this refuses and says which. An entry is posted only for value that really changed account. Parts and product in the same stock account post nothing at all.',
+      )}`,
+    yes: 'Build',
+    isReady: () => canBuild,
+    submit: () => api('asm:build', { assemblyId, ...read(typed) }),
+    done: ({ madeMilli, costCents, posted }) =>
+      posted
+        ? `Built ${qty(madeMilli)}, worth ${money(costCents)}.`
+        : `Built ${qty(madeMilli)}. Nothing was posted: the value never left its account.`,
+  })
+}
+
+const planOf = ({ parts, madeMilli, costCents, short }: BuildCosting): Markup =>
+  html`${panel(
+    '',
+    table({
+      label: 'What it takes',
+      rows: parts,
+      columns: [
+        { head: 'Part', cell: ({ code, description }) => html`${code} <span class="dim">${description}</span>` },
+        { head: 'Needed', class: 'n', cell: ({ needMilli }) => qty(needMilli) },
+        {
+          head: 'On hand',
+          class: 'n',
+          cell: ({ haveMilli, needMilli }) =>
+            haveMilli === null
+              ? html`<span class="dim">n/a</span>`
+              : html`<span class="${haveMilli < needMilli && 'neg'}">${qty(haveMilli)}</span>`,
+        },
+        { head: 'Cost', class: 'n dim', cell: (each) => money(each.costCents) },
+      ],
+      foot: html`<tr><td colspan="3">Makes ${qty(madeMilli)}, worth</td><td class="n">${money(costCents)}</td></tr>`,
+    }),
+  )}
+  ${
+    short.length > 0 &&
+    note(
+      html`<b>Not enough parts.</b> ${short.map(({ code, shortMilli }) => `${code} short ${qty(shortMilli)}`).join(', ')}.`,
+      'bad',
+    )
+  }`

@@ -1,0 +1,40 @@
+/** Where a lot went, for the day of a recall. */
+import type { LotHolder } from '../../core/stockroom/tracing'
+import { api, card, html, list, type Markup, modal, note, panel, qty } from '../frame'
+
+export const showTrace = (lotId: number): Promise<void> =>
+  modal(async () => {
+    const { lot, customers, receivedMilli, shippedMilli, onHandMilli, untracedMilli } = await api('lots:trace', {
+      lotId,
+    })
+    return {
+      title: `${lot.item_code} · lot ${lot.code}`,
+      body: html`<div class="cards">
+          ${card('Received', qty(receivedMilli))} ${card('Shipped', qty(shippedMilli))}
+          ${card('Still here', qty(onHandMilli))}
+        </div>
+        ${customers.length ? panel('Who has it', holders(customers)) : note('None of this lot has gone out to a customer.')}
+        ${
+          untracedMilli !== 0 &&
+          note(
+            html`<b>${qty(untracedMilli)} left with no customer behind it.</b> That is an adjustment, a write-off or a sale
+              nobody tagged to the lot. It is named here rather than netted off, because in a recall it is the quantity
+              nobody can account for.`,
+            'warn',
+          )
+        }
+        ${note('A customer whose invoice was voided is not on this list, because the goods came back.', 'plain')}`,
+      foot: html`<button class="btn" data-close>Back</button>`,
+    }
+  })
+
+const holders = (customers: LotHolder[]): Markup =>
+  list({
+    label: 'Who has it',
+    rows: customers,
+    columns: [
+      { head: 'Customer', cell: ({ name, email }) => html`<b>${name}</b> <span class="dim">${email}</span>` },
+      { head: 'Invoices', class: 'dim', cell: ({ invoices }) => invoices.join(', ') },
+      { head: 'Quantity', class: 'n', cell: ({ qtyMilli }) => qty(qtyMilli) },
+    ],
+  })

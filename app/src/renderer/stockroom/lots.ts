@@ -1,0 +1,83 @@
+/** The lots that stock came in, and those of them that have expired or soon will. */
+import type { Answer } from '../../api'
+import {
+  api,
+  button,
+  byId,
+  comboField,
+  dateField,
+  empty,
+  form,
+  html,
+  linky,
+  list,
+  type Markup,
+  modal,
+  money,
+  note,
+  optional,
+  panel,
+  qty,
+  read,
+  signed,
+  textField,
+  today,
+} from '../frame'
+import { showTrace } from './lot-trace'
+
+export const lotsForm = (): Promise<void> =>
+  modal(async () => {
+    const [lots, expiring] = await Promise.all([api('lots:list'), api('lots:expiring')])
+    return {
+      title: 'Lots and serial numbers',
+      body: html`${atRisk(expiring)} ${panel('', listOf(lots))}`,
+      foot: html`<button class="btn" data-close>Close</button> ${button('Add a lot', newLot, 'primary')}`,
+    }
+  })
+
+const atRisk = ({ expired, soon, valueAtRisk }: Answer<'lots:expiring'>): Markup | false =>
+  expired.length + soon.length > 0 &&
+  note(
+    html`<b>${expired.length} expired, ${soon.length} expiring within a month.</b> ${money(valueAtRisk)} of stock.`,
+    'warn',
+  )
+
+const listOf = (lots: Answer<'lots:list'>): Markup =>
+  list({
+    label: 'Lots',
+    rows: lots,
+    columns: [
+      { head: 'Item', class: 'code', cell: (lot) => lot.item_code },
+      { head: 'Lot', cell: (lot) => lot.code },
+      { head: 'Expiry', class: 'mono', cell: ({ expiry }) => expiryOf(expiry) },
+      { head: 'On hand', class: 'n', cell: (lot) => signed(lot.qtyMilli, qty) },
+      { head: 'Worth', class: 'n dim', cell: (lot) => money(lot.valueCents) },
+      { head: '', class: 'acts', cell: ({ id }) => linky('trace it', () => showTrace(id)) },
+    ],
+    empty: empty(
+      'No lots yet.',
+      'A lot is the batch number off the box, or the serial number off the unit: a serial is a lot of one. They are there for the day of a recall: which batch it was, where it went, and who has it.',
+    ),
+  })
+
+const expiryOf = (expiry: string | null): Markup =>
+  html`<span class="${expiry !== null && expiry <= today() ? 'neg' : 'dim'}">${expiry ?? '—'}</span>`
+
+async function newLot(): Promise<void> {
+  const items = await api('stock:list')
+  if (!items.length) throw new Error('No items are tracked yet. A lot is some of an item’s stock.')
+  const typed = {
+    itemId: comboField('Item', byId(items), items.length === 1 ? items[0]?.id : null),
+    code: textField('Lot or serial', '', { placeholder: 'B-1001' }),
+    expiry: optional(dateField('Expiry', null, { placeholder: 'optional' })),
+  }
+  await form({
+    title: 'Add a lot',
+    body: html`${typed.itemId}
+      <div class="row2">${typed.code} ${typed.expiry}</div>
+      ${note('It holds nothing yet. On the Stock screen, open the item and click on what came in, to say that it was this lot.')}`,
+    yes: 'Add',
+    submit: () => api('lots:create', read(typed)),
+    done: 'Lot added.',
+  })
+}

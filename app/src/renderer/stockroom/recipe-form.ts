@@ -1,0 +1,80 @@
+/** The dialog that writes down what an item is made of. */
+import type { AssemblyView, Component } from '../../core/stockroom/assemblies'
+import {
+  accountsOf,
+  amountField,
+  api,
+  type Choice,
+  comboField,
+  form,
+  html,
+  note,
+  optional,
+  quantityField,
+  read,
+  textField,
+  typedLines,
+} from '../frame'
+
+/** A part off the shelf, or an account that a cost comes from. */
+interface Source {
+  itemCode?: string
+  accountCode?: string
+}
+
+export async function recipeForm(product: { id: number; code: string }, recipe?: AssemblyView): Promise<void> {
+  const items = (await api('stock:list')).filter(({ id }) => id !== product.id)
+  const sources: Choice<Source>[] = [
+    ...items.map(({ code, name }) => ({ value: { itemCode: code }, words: `${code} ${name}`, code })),
+    ...accountsOf('expense').map(({ code, name }) => ({
+      value: { accountCode: code },
+      words: `${code} ${name}`,
+      code,
+    })),
+  ]
+  const typed = {
+    yieldQty: quantityField('One build makes', recipe?.yield_milli ?? 1000),
+    note: textField('Note', recipe?.note, { placeholder: 'optional' }),
+  }
+  const components = typedLines({
+    label: 'Components',
+    add: 'Add a part',
+    presets: recipe?.components,
+    line: (preset?: Component) => newComponent(sources, preset),
+  })
+  await form({
+    title: `${product.code}: what it is made of`,
+    body: html`<div class="row2">${typed.yieldQty} ${typed.note}</div>
+      ${components}
+      ${note(
+        'A part leaves the shelf at what it cost. For an hour of labour, choose the expense account that it was charged to and say what it comes to: that much moves into the product.',
+      )}`,
+    yes: 'Save the recipe',
+    submit: () =>
+      api('asm:define', {
+        itemCode: product.code,
+        ...read(typed),
+        components: components.typed.map(({ source, ...component }) => ({ ...source, ...component })),
+      }),
+    done: 'Recipe saved.',
+  })
+}
+
+function newComponent(sources: Choice<Source>[], preset?: Component) {
+  const chosen = sources.find(
+    ({ value }) =>
+      preset && (value.itemCode ?? null) === preset.item_code && (value.accountCode ?? null) === preset.account_code,
+  )
+  const source = comboField('Part, or expense account', sources, chosen?.value)
+  return {
+    source,
+    description: optional(textField('Description', preset?.description, { placeholder: 'its name' })),
+    qty: quantityField('How much', preset?.qty_milli ?? 1000),
+    cost: amountField('Cost', preset?.cost_cents || null, {
+      placeholder: '0.00',
+      least: 0,
+      blank: 0,
+      disabled: () => !source.valueIfAny?.accountCode,
+    }),
+  }
+}

@@ -1,0 +1,124 @@
+/** What an item is made of, and how often it was built. */
+import type { AssemblyView, BuildRow } from '../../core/stockroom/assemblies'
+import {
+  api,
+  button,
+  dateField,
+  done,
+  empty,
+  form,
+  html,
+  list,
+  type Markup,
+  modal,
+  money,
+  note,
+  panel,
+  pill,
+  qty,
+  read,
+  table,
+  textField,
+} from '../frame'
+import { buildForm } from './build-form'
+import { recipeForm } from './recipe-form'
+
+interface Product {
+  id: number
+  code: string
+}
+
+export const showRecipe = (product: Product): Promise<void> =>
+  modal(async () => {
+    const recipes = await recipesOf(product)
+    const recipe = recipes.find(({ archived_at }) => archived_at === null)
+    const builds = recipes.flatMap((each) => each.builds)
+    return {
+      title: `${product.code}: what it is made of`,
+      body: html`${recipe ? contentsOf(recipe) : panel('', NO_RECIPE)} ${builds.length > 0 && panel('Builds', buildsOf(product, builds))}`,
+      foot: html`<button class="btn" data-close>Close</button>
+        ${recipe && button('Archive it', () => archive(recipe), 'danger')}
+        ${recipe && !recipe.builds.length && button('Change it', () => recipeForm(product, recipe))}
+        ${recipe ? button('Build some', () => buildForm(recipe), 'primary') : button('Define a recipe', () => recipeForm(product), 'primary')}`,
+    }
+  })
+
+/** The one in force, and those before it: what was built on them can still be taken apart. */
+async function recipesOf({ id: itemId }: Product): Promise<AssemblyView[]> {
+  const listed = await api('asm:list', { includeArchived: true })
+  const recipes = listed.filter(({ item_id }) => item_id === itemId).map(({ id }) => api('asm:get', { id }))
+  return (await Promise.all(recipes)).filter((recipe) => recipe !== null)
+}
+
+const NO_RECIPE = empty(
+  'Not built of anything.',
+  'Say what one of these is made of, and it can be built: its parts leave the shelf, and it comes onto the shelf at the sum of what they cost.',
+)
+
+const contentsOf = ({ components, yield_milli, note: words, builds }: AssemblyView): Markup => html`${panel(
+  '',
+  table({
+    label: 'What it is made of',
+    rows: components,
+    columns: [
+      {
+        head: 'Part',
+        cell: ({ item_code, account_code, description }) =>
+          html`${item_code ?? account_code} <span class="dim">${description}</span>`,
+      },
+      { head: 'For one build', class: 'n', cell: ({ qty_milli }) => qty(qty_milli) },
+      {
+        head: 'Cost',
+        class: 'n dim',
+        cell: ({ account_id, cost_cents }) => (account_id === null ? 'as it was bought' : money(cost_cents)),
+      },
+    ],
+    foot: html`<tr><td>One build makes</td><td class="n">${qty(yield_milli)}</td><td></td></tr>`,
+  }),
+)}
+  ${words && note(words, 'plain')}
+  ${
+    builds.length > 0 &&
+    note(
+      'It has been built, so it stays as it is: that is what those builds cost. To change it, archive it and define it anew.',
+    )
+  }`
+
+const buildsOf = ({ code }: Product, builds: BuildRow[]): Markup =>
+  list({
+    label: 'Builds',
+    rows: builds,
+    columns: [
+      { head: 'Date', class: 'mono', cell: (build) => build.built_on },
+      { head: 'Note', class: 'dim', cell: (build) => build.note || '—' },
+      { head: 'Made', class: 'n', cell: (build) => qty(build.qty_milli) },
+      { head: 'Worth', class: 'n', cell: (build) => money(build.cost_cents) },
+      {
+        head: '',
+        class: 'acts',
+        cell: (build) =>
+          build.isTakenApart ? pill('taken apart') : button('Take apart', () => unbuildForm(code, build), 'sm'),
+      },
+    ],
+  })
+
+async function archive({ id }: AssemblyView): Promise<void> {
+  await api('asm:archive', { assemblyId: id })
+  await done('Archived. What was built on it stays.')
+}
+
+function unbuildForm(code: string, { id, qty_milli }: BuildRow): Promise<unknown> {
+  const typed = { date: dateField('Date'), note: textField('Why', '', { placeholder: 'built one too many' }) }
+  return form({
+    title: `Take ${qty(qty_milli)} ${code} apart`,
+    body: html`<p class="dim">
+        The product leaves the shelf at the value it was built at, and its parts come back at what they cost. Both stay in
+        the books: nothing is deleted.
+      </p>
+      <div class="row2">${typed.date} ${typed.note}</div>`,
+    yes: 'Take it apart',
+    isDanger: true,
+    submit: () => api('asm:unbuild', { buildId: id, ...read(typed) }),
+    done: 'Taken apart. Its parts are back on the shelf.',
+  })
+}

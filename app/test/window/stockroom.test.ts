@@ -1,0 +1,122 @@
+import { expect } from 'vitest'
+import { today } from '../../src/core/dates'
+import { type Program, test } from './program'
+
+/** A trader in shelves, with two items bought on a bill. */
+async function openShop({ createCompany, ask }: Program): Promise<void> {
+  await createCompany()
+  for (const code of ['RAIL', 'SHELF']) {
+    await ask('items:create', { code, name: `A ${code.toLowerCase()}`, unitPrice: 5000, revenueAccountCode: '4000' })
+    await ask('stock:track', { itemCode: code })
+  }
+  const vendorId = await ask('vendors:create', { name: 'Mill' })
+  const lines = [{ itemCode: 'RAIL', qty: 10_000, amount: 2000 }]
+  await ask('bills:enter', { id: await ask('bills:create', { vendorId, billDate: today(), lines }) })
+}
+
+test('goods are kept in two places, moved, and traced to whoever has them', async ({ program }) => {
+  const { click, fill, press, sees, rows, ask } = program
+  await openShop(program)
+  await click('Stock')
+  await click('Locations')
+  await sees('No locations yet.')
+  for (const [code, name] of [
+    ['yard', 'The yard'],
+    ['van1', 'Van one'],
+    ['attic', 'Attic'],
+  ] as const) {
+    await click('Add a location')
+    await fill('Code', code)
+    await fill('Name', name)
+    await click('Add')
+    await sees(name)
+  }
+  await click('archive')
+  await sees('archived')
+
+  await click('Move stock')
+  await fill('What', 'rail')
+  await fill('How many', '30m')
+  await click('Move it')
+  await sees('How many: “30m” is no quantity.')
+  await fill('How many', '2.5')
+  await click('Move it')
+  await sees('Moved. Nothing was posted.')
+  await click('make default')
+  await sees('VAN1 is the default now.')
+  await expect
+    .poll(() => rows('What is where'))
+    .toEqual([
+      ['RAIL A rail', 'VAN1', '2.5', '5.00'],
+      ['RAIL A rail', 'YARD', '7.5', '15.00'],
+    ])
+  await click('Close')
+
+  await click('Lots')
+  await click('Add a lot')
+  await fill('Item', 'rail')
+  await fill('Lot or serial', 'B-1')
+  await fill('Expiry', today())
+  await click('Add')
+  await sees('Lot added.')
+  await click('Close')
+  const customerId = await ask('customers:create', { name: 'Grand Pier Hotel' })
+  const lines = [{ itemCode: 'RAIL', qty: 4000 }]
+  await ask('invoices:create', { customerId, issueDate: today(), lines, issue: true })
+  await click('A rail')
+  for (const movement of ['bought', 'sold']) {
+    await click(movement)
+    await fill('Lot or serial', `B-1, expires ${today()}`)
+    await click('Save')
+    await sees('Saved. Nothing was posted.')
+  }
+  await click('Close')
+  await click('Lots')
+  await sees('1 expired, 0 expiring within a month. 12.00 of stock.')
+  await click('trace it')
+  await expect.poll(() => rows('Who has it')).toEqual([['Grand Pier Hotel', '1001', '4']])
+  await press('Escape')
+})
+
+test('a product gets its recipe, is built and taken apart again', async ({ program }) => {
+  const { click, fill, press, sees, rows } = program
+  await openShop(program)
+  await click('Stock')
+  await click('A shelf')
+  await click('Recipe')
+  await click('Define a recipe')
+  await fill('Part, or expense account', 'rail')
+  await fill('How much', '3')
+  await click('Add a part')
+  await fill('Part, or expense account', '5100', 1)
+  await fill('Description', 'An hour of labour', 1)
+  await fill('Cost', '28', 1)
+  await press('Control+Enter')
+  await sees('Recipe saved.')
+  await click('Close')
+  await click('Close')
+
+  await click('Assemblies')
+  await click('build some')
+  await fill('How many builds', '4')
+  await sees('Not enough parts. RAIL short 2.')
+  await fill('How many builds', '2')
+  await sees('Makes 2, worth')
+  await fill('Lot number', 'S-1')
+  await click('Build')
+  await sees('Built 2, worth 68.00.')
+  await click('A shelf')
+  await click('Take apart')
+  await click('Take it apart')
+  await sees('Taken apart. Its parts are back on the shelf.')
+  await expect.poll(() => rows('Builds')).toEqual([[today(), '—', '2', '68.00', 'taken apart']])
+  await click('Close')
+  await click('Close')
+  await expect
+    .poll(async () => (await rows('Stock')).map((row) => row.slice(0, 5)))
+    .toEqual([
+      ['RAIL', 'A rail', '10', '2.00', '20.00'],
+      ['SHELF', 'A shelf', '0', '—', '0.00'],
+      ['Total', '20.00', '', ''],
+    ])
+})
