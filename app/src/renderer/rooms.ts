@@ -1,5 +1,6 @@
 /** The rooms whose screens and dialogs the window offers. Importing one registers it. */
 import './access'
+import './assets'
 import './banking'
 import './documents'
 import './ledger'

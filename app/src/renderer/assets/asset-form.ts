@@ -1,0 +1,68 @@
+/** The dialog that records an asset. */
+import {
+  accountsOf,
+  amountField,
+  api,
+  byCode,
+  dateField,
+  type Field,
+  form,
+  html,
+  type Markup,
+  note,
+  numberField,
+  percentField,
+  read,
+  selectField,
+  textField,
+  whenTyped,
+} from '../frame'
+
+const METHODS = [
+  { value: 'straight_line' as const, words: 'Evenly, over a life' },
+  { value: 'declining_balance' as const, words: 'Faster at the start' },
+  { value: 'none' as const, words: 'Not at all' },
+]
+
+export async function assetForm(): Promise<void> {
+  const owned = byCode(accountsOf('asset'))
+  const typed = {
+    name: textField('What it is', '', { placeholder: 'Commercial mower' }),
+    acquiredDate: dateField('When you got it'),
+    cost: amountField('What it cost', null, { placeholder: '6,500.00' }),
+    salvage: amountField('Worth at the end', 0, { blank: 0 }),
+    method: selectField('How to depreciate', METHODS),
+    assetCode: selectField('Held in', owned, '1500'),
+    accumCode: selectField('Depreciation builds up in', owned, '1510'),
+    expenseCode: selectField('Charged to', byCode(accountsOf('expense')), '6850'),
+  }
+  const lifeMonths = numberField('Useful life, in months', 36)
+  const rateBp = percentField('Rate a year, per cent', 4000)
+  const isBy = (method: string) => typed.method.value === method
+  const shownWhen = (method: string, field: Field<number>): Markup =>
+    html`<div ${whenTyped((place) => {
+      place.hidden = !isBy(method)
+    })}>${field}</div>`
+  await form({
+    title: 'Record an asset',
+    body: html`<div class="row">${typed.name} ${typed.acquiredDate}</div>
+      <div class="row2">${typed.cost} ${typed.salvage}</div>
+      <div class="row2">
+        ${typed.method} ${shownWhen('straight_line', lifeMonths)} ${shownWhen('declining_balance', rateBp)}
+      </div>
+      <div class="row2">${typed.assetCode} ${typed.accumCode}</div>
+      ${typed.expenseCode}
+      ${note(
+        'This records the asset; it does not post anything. The purchase was already posted when you paid for it or entered the bill.',
+      )}`,
+    yes: 'Record it',
+    submit: () =>
+      api('assets:create', {
+        ...read(typed),
+        // What is out of sight is not asked for.
+        lifeMonths: isBy('straight_line') ? lifeMonths.value : null,
+        rateBp: isBy('declining_balance') ? rateBp.value : null,
+      }),
+    done: 'Recorded. Its schedule is on the screen behind.',
+  })
+}

@@ -1,0 +1,44 @@
+/** One asset seen whole: what it cost, and how it loses its value. */
+import type { Answer } from '../../api'
+import { api, button, card, html, list, type Markup, modal, money, note, panel, toast, today } from '../frame'
+import { disposeForm } from './dispose-form'
+import { METHOD_LABEL } from './labels'
+
+export const showAsset = (id: number): Promise<void> =>
+  modal(async () => {
+    const [asset, schedule] = await Promise.all([api('assets:get', { id }), api('assets:schedule', { id })])
+    if (!asset) {
+      toast('That asset is gone.', true)
+      return null
+    }
+    const { name, acquired_date, cost_cents, method, disposed_date } = asset
+    return {
+      title: name,
+      body: html`<div class="cards">
+          ${card('Acquired', acquired_date)} ${card('Cost', money(cost_cents))}
+          ${card('Method', METHOD_LABEL[method] ?? method)}
+        </div>
+        ${disposed_date && note(`Disposed of on ${disposed_date}.`, 'warn')}
+        ${schedule.length ? scheduleOf(schedule) : note('This asset is not depreciated.')}`,
+      foot: html`<button class="btn" data-close>Close</button>
+        ${!disposed_date && button('Sold or scrapped', () => disposeForm(asset), 'danger')}`,
+    }
+  })
+
+function scheduleOf(schedule: Answer<'assets:schedule'>): Markup {
+  const reached = schedule.filter(({ periodEnd }) => periodEnd <= today()).length
+  const total = schedule.reduce((sum, { amount }) => sum + amount, 0)
+  return panel(
+    `Schedule · ${reached} of ${schedule.length} months reached`,
+    list({
+      label: 'Schedule',
+      rows: schedule,
+      columns: [
+        { head: 'Month end', class: 'mono', cell: (month) => month.periodEnd },
+        { head: 'Charge', class: 'n', cell: (month) => money(month.amount), total: money(total) },
+        { head: 'Accumulated', class: 'n', cell: (month) => money(month.accumulated) },
+        { head: 'Book value', class: 'n', cell: (month) => money(month.bookValue) },
+      ],
+    }),
+  )
+}

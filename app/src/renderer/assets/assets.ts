@@ -1,0 +1,132 @@
+/** What the business bought to keep: what it is worth by now, and the depreciation that waits to be charged. */
+import type { Answer } from '../../api'
+import {
+  api,
+  button,
+  card,
+  counted,
+  done,
+  empty,
+  html,
+  list,
+  type Markup,
+  money,
+  moneyIfAny,
+  note,
+  panel,
+  pill,
+  screens,
+  tagged,
+  today,
+} from '../frame'
+import { assetForm } from './asset-form'
+import { showAsset } from './asset-view'
+import { METHOD_LABEL } from './labels'
+
+type Register = Answer<'assets:register'>
+type DueMonth = Answer<'assets:due'>[number]
+
+screens.assets = async () => {
+  const asOf = today()
+  const [register, due] = await Promise.all([api('assets:register', { asOf }), api('assets:due', { asOf })])
+  return {
+    buttons: button('Record an asset', assetForm, 'primary'),
+    body: html`${figures(register)} ${!register.agrees && disagreement(register)}
+      ${due.length ? duePanel(due) : upToDate(register)} ${panel('The register', listOf(register))}`,
+  }
+}
+
+const figures = ({ totals }: Register): Markup => html`<div class="cards">
+  ${card('Cost', money(totals.cost), 'what it was all bought for')}
+  ${card('Depreciation', money(totals.accumulated), 'charged so far')}
+  ${card('Book value', money(totals.bookValue), 'what the books say it is worth')}
+</div>`
+
+const disagreement = ({ totals, ledger }: Register): Markup =>
+  note(
+    html`<b>The register and the books disagree.</b> The register says ${money(totals.cost)} of equipment and
+      ${money(totals.accumulated)} of depreciation; the ledger says ${money(ledger.cost)} and ${money(ledger.accumulated)}.
+      Recording an asset here posts nothing, so one of them is missing a purchase entry.`,
+    'warn',
+  )
+
+const upToDate = ({ rows }: Register): Markup =>
+  note(
+    html`<b>Depreciation is up to date.</b>
+      ${rows.length ? 'Nothing is waiting to be charged.' : 'Record an asset and its schedule appears here.'}`,
+  )
+
+function duePanel(due: DueMonth[]): Markup {
+  const total = due.reduce((sum, { amount }) => sum + amount, 0)
+  return html`<section class="panel">
+    <div class="panel-bar">
+      <h3>Depreciation due · ${money(total)} across ${counted(due.length, 'month')}</h3>
+      <span class="grow"></span>
+      ${button(`Post all ${due.length}`, () => postAll(due), 'primary')}
+    </div>
+    <p class="panel-lead">Each charge is dated the month end it belongs to.</p>
+    ${list({
+      label: 'Depreciation due',
+      rows: due,
+      columns: [
+        { head: 'Month end', class: 'mono', cell: (month) => month.periodEnd },
+        { head: 'Asset', cell: (month) => month.name },
+        { head: 'Charge', class: 'n', cell: (month) => money(month.amount) },
+        { head: 'Book value after', class: 'n', cell: (month) => money(month.bookValue), isSpare: true },
+        { head: '', class: 'acts', cell: (month) => button('Post', () => post(month), 'sm') },
+      ],
+    })}
+  </section>`
+}
+
+async function post({ assetId, periodEnd }: DueMonth): Promise<void> {
+  await api('assets:depreciate', { assetId, periodEnd })
+  await done(`Charged, dated ${periodEnd}.`)
+}
+
+/** Posts one month after the other. Those in a closed period would stop it for good: they are passed over. */
+async function postAll(due: DueMonth[]): Promise<void> {
+  const lock = (await api('lock:get')) ?? ''
+  const open = due.filter(({ periodEnd }) => periodEnd > lock)
+  let posted = 0
+  try {
+    for (const { assetId, periodEnd } of open) {
+      await api('assets:depreciate', { assetId, periodEnd })
+      posted += 1
+    }
+  } catch (failure) {
+    const why = (failure as Error).message
+    return done({ warning: `Posted ${posted} of ${due.length}, then stopped: ${why}` })
+  }
+  const stay = due.length - posted
+  const charged = `Charged ${counted(posted, 'month')}, each dated where it belongs.`
+  await done(stay ? `${charged} ${stay} in the closed period, through ${lock}, stay here.` : charged)
+}
+
+const listOf = ({ rows, totals }: Register): Markup =>
+  list({
+    label: 'The register',
+    rows,
+    columns: [
+      {
+        head: 'Asset',
+        cell: ({ name, disposed }) =>
+          disposed ? tagged(html`<span class="dim">${name}</span>`, pill(`disposed ${disposed}`)) : name,
+      },
+      { head: 'Acquired', class: 'mono', cell: (asset) => asset.acquired, isSpare: true },
+      { head: 'How', class: 'state dim', cell: ({ method }) => METHOD_LABEL[method] ?? method, isSpare: true },
+      { head: 'Cost', class: 'n', cell: (asset) => money(asset.cost), total: money(totals.cost) },
+      { head: 'Depreciation', class: 'n', cell: (asset) => money(asset.accumulated), total: money(totals.accumulated) },
+      { head: 'Book value', class: 'n', cell: (asset) => money(asset.bookValue), total: money(totals.bookValue) },
+      {
+        head: '',
+        class: 'state',
+        cell: ({ behind }) => behind !== 0 && pill(`${moneyIfAny(behind)} behind`, 'warn'),
+      },
+    ],
+    open: ({ id }) => showAsset(id),
+    empty: empty(
+      'Nothing recorded yet.',
+      'Anything you bought that lasts more than a year (a mower, a trailer, a laptop) belongs here rather than in an expense account. Recording it does not post anything: the purchase was already posted when you paid for it.',
+    ),
+  })

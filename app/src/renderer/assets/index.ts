@@ -1,0 +1,2 @@
+/** Fixed assets in the window. */
+import './assets'

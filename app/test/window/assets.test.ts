@@ -1,0 +1,56 @@
+import { expect } from 'vitest'
+import { test } from './program'
+
+test('a van is recorded, depreciated past a closed year, and sold', async ({ program }) => {
+  const { click, fill, press, sees, hides, rows, ask } = program
+  await program.createCompany()
+  await ask('entries:post', {
+    date: '2025-11-15',
+    lines: [
+      { code: '1500', debit: 650_000 },
+      { code: '1000', credit: 650_000 },
+    ],
+  })
+  await click('Fixed assets')
+  await sees('Record an asset and its schedule appears here.')
+  await click('Record an asset')
+  await fill('What it is', 'Delivery van')
+  await fill('When you got it', '11/15/25')
+  await fill('What it cost', '6,500')
+  await fill('Worth at the end', '5oo')
+  await click('Record it')
+  await sees('Worth at the end: “5oo” is no amount.')
+  await fill('Worth at the end', '')
+  await fill('How to depreciate', 'Not at all')
+  await hides('Useful life, in months')
+  await fill('How to depreciate', 'Evenly, over a life')
+  await fill('Useful life, in months', '4')
+  await click('Record it')
+  await sees('Depreciation due · 6,500.00 across 4 months')
+
+  // The year is closed: its months stay, and keep no other from being charged.
+  await ask('lock:set', { date: '2025-12-31' })
+  await click('Post')
+  await sees('The books are closed through 2025-12-31.')
+  await click('Post all 4')
+  await sees('Charged 2 months, each dated where it belongs. 2 in the closed period, through 2025-12-31, stay here.')
+  await expect
+    .poll(() => rows('The register'))
+    .toEqual([
+      ['Delivery van', '2025-11-15', 'straight line', '6,500.00', '3,250.00', '3,250.00', '3,250.00 behind'],
+      ['Total', '6,500.00', '3,250.00', '3,250.00', ''],
+    ])
+
+  await click('straight line')
+  await sees('Schedule · 4 of 4 months reached')
+  await click('Sold or scrapped')
+  await fill('What you got for it', '4,000 cash')
+  await click('Dispose of it')
+  await sees('What you got for it: “4,000 cash” is no amount.')
+  await fill('What you got for it', '4,000')
+  await click('Dispose of it')
+  await sees('Disposed of, at a gain of 750.00.')
+  await press('Escape')
+  await sees('Depreciation is up to date. Nothing is waiting to be charged.')
+  await hides('The register and the books disagree.')
+})
