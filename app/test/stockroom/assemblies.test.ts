@@ -21,7 +21,7 @@ import { locationStock } from '../../src/core/stockroom/holdings'
 import { createLocation } from '../../src/core/stockroom/locations'
 import { listLots } from '../../src/core/stockroom/lots'
 import { stockCheck } from '../../src/core/stockroom/stock'
-import { setCostMethod, trackItem } from '../../src/core/stockroom/tracking'
+import { setCostMethod, trackItem, untrackItem } from '../../src/core/stockroom/tracking'
 import { unbuild } from '../../src/core/stockroom/unbuilding'
 import { buy, dayOf, openShop, sell, stockAt } from './shop'
 
@@ -159,6 +159,14 @@ test('a build is taken apart once, and only while all that it made is there', ()
   expect(() => unbuild(db, { buildId: 1, date: dayOf(3) })).toThrow('Build 1 has already been taken apart')
   expect(() => unbuild(db, { buildId: 9, date: dayOf(3) })).toThrow('No build 9')
   expect(() => unbuild(db, { buildId: 1, date: '' })).toThrow('An unbuild needs a date, as YYYY-MM-DD')
+})
+
+test('a part whose stock is no longer counted is short, and such a product is not built', () => {
+  define([{ itemCode: 'PEG' }])
+  untrackItem(db, { itemCode: 'PEG' })
+  expect(() => build(2)).toThrow('PEG short 1.')
+  untrackItem(db, { itemCode: 'SHELF' })
+  expect(() => build(2)).toThrow('SHELF is not a tracked item. A thing that is built has to be counted.')
 })
 
 test('a recipe can be written anew until it has been built; then another one takes its place', () => {

@@ -54,6 +54,7 @@ export interface AssemblyView extends AssemblyRow {
   item_name: string
   inventory_account_id: number | null
   cost_method: string
+  tracked: 0 | 1
   components: Component[]
   builds: BuildRow[]
 }
@@ -61,7 +62,8 @@ export interface AssemblyView extends AssemblyRow {
 export function getAssembly(db: Books, id: number): AssemblyView | null {
   const assembly = row<Omit<AssemblyView, 'components' | 'builds'>>(
     db,
-    `SELECT a.*, i.code AS item_code, i.name AS item_name, i.inventory_account_id, i.cost_method
+    `SELECT a.*, i.code AS item_code, i.name AS item_name, i.inventory_account_id, i.cost_method,
+       i.tracked
      FROM assemblies a JOIN items i ON i.id = a.item_id WHERE a.id = ?`,
     id,
   )
@@ -72,6 +74,10 @@ export function existingAssembly(db: Books, id: number): AssemblyView {
   const assembly = getAssembly(db, id)
   if (!assembly) throw new Error(`No assembly ${id}`)
   return assembly
+}
+
+export function checkCounted(code: string, tracked: 0 | 1): void {
+  if (!tracked) throw new Error(`${code} is not a tracked item. A thing that is built has to be counted.`)
 }
 
 const componentsOf = (db: Books, assemblyId: number): Component[] =>

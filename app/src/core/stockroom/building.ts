@@ -5,7 +5,7 @@
 import { dayFrom, textOf } from '../input'
 import { type Books, insert, transact } from '../ledger/books'
 import { debitOf, type LineRequest, postEntry } from '../ledger/journal'
-import { type AssemblyView, type BuildRow, existingAssembly } from './assemblies'
+import { type AssemblyView, type BuildRow, checkCounted, existingAssembly } from './assemblies'
 import { assemblyCost, type BuildCosting } from './build-costing'
 import { existingLocation } from './locations'
 import { createLot, lotByCode } from './lots'
@@ -29,6 +29,7 @@ export function buildAssembly(db: Books, asked: NewBuild) {
   const date = dayFrom(asked.date, 'A build needs a date, as YYYY-MM-DD')
   const recipe = existingAssembly(db, asked.assemblyId)
   if (recipe.archived_at) throw new Error(`${recipe.item_code} is an archived recipe`)
+  checkCounted(recipe.item_code, recipe.tracked)
   const plan = assemblyCost(db, { assemblyId: recipe.id, builds: asked.builds, asOf: date })
   refuseShortage(recipe, plan)
   if (recipe.inventory_account_id === null) throw new Error(`${recipe.item_code} has no inventory account`)

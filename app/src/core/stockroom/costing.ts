@@ -40,7 +40,7 @@ export function costOfLines(db: Books, lines: SoldLine[], asOf?: string | null):
   for (const { itemId, qtyMilli } of lines) {
     if (itemId === null || !qtyMilli || qtyMilli < 0) continue
     const shelf = shelfOf(itemId)
-    if (!shelf) continue
+    if (!shelf?.item.tracked) continue
     const { item } = shelf
     const { cost, layers, warning } = shelf.layers
       ? takeOldest(shelf.layers, item.code, qtyMilli)

@@ -3,7 +3,7 @@ import { now } from '../dates'
 import { listFrom, nameFrom, priceFrom, quantityFrom, textOf } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, change, insert, row, transact, update } from '../ledger/books'
-import { type Component, existingAssembly, recipeInForce } from './assemblies'
+import { type Component, checkCounted, existingAssembly, recipeInForce } from './assemblies'
 import { existingItem, type ItemRow, itemByCode } from './items'
 
 /** Names an item, or else an expense account. */
@@ -28,7 +28,7 @@ export interface NewAssembly {
 /** Gives an item its recipe, in place of one that was never built, and gives the recipe's id. */
 export function defineAssembly(db: Books, assembly: NewAssembly): number {
   const item = existingItem(db, assembly.itemCode)
-  if (!item.tracked) throw new Error(`${item.code} is not a tracked item. A thing that is built has to be counted.`)
+  checkCounted(item.code, item.tracked)
   const given = listFrom(assembly.components, 'An assembly needs at least one component')
   const recipe = {
     yield_milli: quantityFrom(assembly.yieldQty ?? 1000, 'The yield has to be a positive whole number of thousandths'),

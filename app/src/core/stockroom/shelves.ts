@@ -10,7 +10,7 @@ export interface Shelf {
   layers: FifoLayer[] | null
 }
 
-/** Gives each item's shelf at a date, the same one however often it is asked for; null for an item that isn't counted. */
+/** Gives each item's shelf at a date, the same one however often it is asked for; null when there is no such item. */
 export function shelvesAt(db: Books, asOf?: string | null): (itemId: number) => Shelf | null {
   const shelves = new Map<number, Shelf | null>()
   return (itemId) => {
@@ -22,6 +22,5 @@ export function shelvesAt(db: Books, asOf?: string | null): (itemId: number) => 
 
 function shelfOf(db: Books, itemId: number, asOf?: string | null): Shelf | null {
   const item = getItemStock(db, itemId, asOf)
-  if (!item?.tracked) return null
-  return { item, layers: item.cost_method === 'fifo' ? fifoLayers(db, itemId, asOf).layers : null }
+  return item && { item, layers: item.cost_method === 'fifo' ? fifoLayers(db, itemId, asOf).layers : null }
 }

@@ -88,6 +88,8 @@ async function post({ assetId, periodEnd }: DueMonth): Promise<void> {
 async function postAll(due: DueMonth[]): Promise<void> {
   const lock = (await api('lock:get')) ?? ''
   const open = due.filter(({ periodEnd }) => periodEnd > lock)
+  if (!open.length)
+    throw new Error(`All that is due lies in the closed period, through ${lock}. Re-open it to charge that.`)
   let posted = 0
   try {
     for (const { assetId, periodEnd } of open) {
