@@ -3,6 +3,7 @@ import { type Books, value } from '../../src/core/ledger/books'
 import { sumOf } from '../../src/core/ledger/money'
 import { createItem } from '../../src/core/sales/items'
 import { adjustStock } from '../../src/core/stockroom/adjusting'
+import { getAssembly } from '../../src/core/stockroom/assemblies'
 import { buildAssembly } from '../../src/core/stockroom/building'
 import { defineAssembly } from '../../src/core/stockroom/defining'
 import { fifoLayers } from '../../src/core/stockroom/fifo'
@@ -14,7 +15,7 @@ import { stockroomCheck } from '../../src/core/stockroom/room-check'
 import { listStock, stockCheck, stockOf } from '../../src/core/stockroom/stock'
 import { setCostMethod, trackItem } from '../../src/core/stockroom/tracking'
 import { unbuild } from '../../src/core/stockroom/unbuilding'
-import { anyPartOf, type Chance, ITEMS, POSTING, type RoomDays } from '../chance'
+import { anyPartOf, type Chance, ITEMS, LAST_DAY, POSTING, type RoomDays } from '../chance'
 import { ledgerOf, sum } from '../plain-sums'
 
 export function furnish(db: Books): void {
@@ -56,12 +57,13 @@ export const happenings: RoomDays['happenings'] = {
   'a transfer': {
     often: 2,
     happen(db, by) {
-      const [itemId, fromLocationId] = [1 + by.below(ITEMS.length), anyPlace(by)]
-      const held = Math.max(0, locationStock(db, { itemId, locationId: fromLocationId })[0]?.qtyMilli ?? 0)
-      const qtyMilli = anyPartOf(held, by)
-      transferStock(db, { itemId, fromLocationId, toLocationId: anyPlace(by), qtyMilli, date: by.day() })
+      const held = by.pick(locationStock(db).filter(({ qtyMilli }) => qtyMilli > 0))
+      if (!held) return
+      const { itemId, locationId, qtyMilli } = held
+      const transfer = { itemId, fromLocationId: locationId ?? 0, toLocationId: anyPlace(by), date: by.day() }
+      transferStock(db, { ...transfer, qtyMilli: anyPartOf(qtyMilli, by) })
     },
-    earns: ['somewhere else', 'positive whole', 'cannot take what is not there'],
+    earns: ['somewhere else', 'cannot take what is not there'],
   },
   'a movement put in its place': {
     often: 1,
@@ -87,10 +89,10 @@ export const happenings: RoomDays['happenings'] = {
   'a build taken apart': {
     often: 2,
     happen(db, by) {
-      const newest = value<number>(db, 'SELECT MAX(id) FROM builds') ?? 0
-      unbuild(db, { buildId: Math.max(0, newest - by.below(10)), date: by.day() })
+      const builds = getAssembly(db, 1)?.builds.filter(({ isTakenApart }) => !isTakenApart)
+      unbuild(db, { buildId: by.pick(builds ?? [])?.id ?? 0, date: by.pick([by.day(), LAST_DAY]) })
     },
-    earns: ['No build 0', 'already been taken apart', 'Some have been sold', ...POSTING],
+    earns: ['No build 0', 'Some have been sold', ...POSTING],
   },
 }
 

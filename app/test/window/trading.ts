@@ -29,6 +29,8 @@ export async function trade(ask: Ask): Promise<void> {
   }
   await sell(ask, ago)
   await buy(ask, ago)
+  const oven = { name: 'Deck oven', acquiredDate: ago(26), cost: 2_845_000, lifeMonths: 120 }
+  await ask('assets:create', oven)
   await stockUp(ask)
   await promise(ask, ago)
 }

@@ -95,7 +95,7 @@ function costOf(db: Books, { accountCode, description, cost }: ComponentInput, n
 function replaceable(db: Books, { id, code }: ItemRow): number | null {
   const found = row<{ id: number; builds: number }>(
     db,
-    `SELECT id, archived_at, (SELECT COUNT(*) FROM builds WHERE assembly_id = a.id) AS builds FROM assemblies a
+    `SELECT id, (SELECT COUNT(*) FROM builds WHERE assembly_id = a.id) AS builds FROM assemblies a
      WHERE item_id = ? AND (archived_at IS NULL OR builds = 0) ORDER BY archived_at IS NOT NULL, id LIMIT 1`,
     id,
   )

@@ -74,6 +74,7 @@ export function setDefaultLocation(db: Books, { locationId }: ByLocationId): tru
 
 /** Goods that nobody has placed go with the default, unless its stock is kept apart already: then they stay there. */
 function makeDefault(db: Books, id: number, before: LocationRow | null): void {
+  if (before?.id === id) return
   if (before && value(db, 'SELECT 1 FROM stock_moves WHERE location_id = ? LIMIT 1', before.id) !== null) {
     change(db, 'UPDATE stock_moves SET location_id = ? WHERE location_id IS NULL', before.id)
   }

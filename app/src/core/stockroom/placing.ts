@@ -41,22 +41,15 @@ export function transferStock(db: Books, transfer: Transfer) {
   }
   const valueCents = shareHalfUp(held.valueCents, qtyMilli, held.qtyMilli)
 
+  const note = textOf(transfer.note)
+  const move = { item_id: item.id, moved_on: date, kind: 'adjust', entry_id: null, lot_id: lotId } as const
+  const out = { qty_milli: -qtyMilli, value_cents: 0 - valueCents, location_id: from.id }
+  const into = { qty_milli: qtyMilli, value_cents: valueCents, location_id: to.id }
+
   return transact(db, () => {
-    const move = (place: LocationRow, sign: 1 | -1, words: string) =>
-      recordMove(db, {
-        item_id: item.id,
-        moved_on: date,
-        kind: 'adjust',
-        qty_milli: sign * qtyMilli,
-        value_cents: sign * valueCents,
-        entry_id: null,
-        note: textOf(transfer.note) || words,
-        location_id: place.id,
-        lot_id: lotId,
-      })
     // They know each other by standing side by side, the one that leaves first.
-    const outMoveId = move(from, -1, 'transfer out')
-    const inMoveId = move(to, 1, 'transfer in')
+    const outMoveId = recordMove(db, { ...move, ...out, note: note || 'transfer out' })
+    const inMoveId = recordMove(db, { ...move, ...into, note: note || 'transfer in' })
     return { outMoveId, inMoveId, qtyMilli, valueCents, posted: false as const }
   })
 }

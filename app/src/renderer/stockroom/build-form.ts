@@ -17,26 +17,21 @@ import {
   read,
   table,
   textField,
-  whenDrawn,
 } from '../frame'
 
 export async function buildForm({ id: assemblyId, item_code }: { id: number; item_code: string }): Promise<void> {
-  let canBuild = false
+  let costing: BuildCosting | null = null
   const typed = {
     builds: numberField('How many builds', 1, { least: 1, typing: () => plan.refresh() }),
     date: dateField('Date').whenChanged(() => plan.refresh()),
     lotCode: optional(textField('Lot number', '', { placeholder: 'optional' })),
   }
-  /** Follows what is typed; while that cannot be read, the last plan stays. */
-  let costing = await api('asm:cost', { assemblyId, asOf: typed.date.value })
   const plan = part(async () => {
     const [builds, asOf] = [typed.builds.valueIfAny, typed.date.valueIfAny]
+    // While one of them cannot be read, the last plan stays in sight.
     if (builds && asOf) costing = await api('asm:cost', { assemblyId, builds, asOf })
-    const shown = costing
-    return html`<div ${whenDrawn(() => {
-      canBuild = shown.canBuild
-      follow()
-    })}>${planOf(shown)}</div>`
+    follow()
+    return costing && planOf(costing)
   })
   await form({
     title: `Build ${item_code}`,
@@ -46,7 +41,7 @@ export async function buildForm({ id: assemblyId, item_code }: { id: number; ite
         'A build that cannot happen on the bench does not happen in the books: if a part is short, this refuses and says which. An entry is posted only for value that really changed account. Parts and product in the same stock account post nothing at all.',
       )}`,
     yes: 'Build',
-    isReady: () => canBuild,
+    isReady: () => costing?.canBuild ?? false,
     submit: () => api('asm:build', { assemblyId, ...read(typed) }),
     done: ({ madeMilli, costCents, posted }) =>
       posted

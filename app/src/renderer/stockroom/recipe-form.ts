@@ -4,6 +4,7 @@ import {
   accountsOf,
   amountField,
   api,
+  byCode,
   type Choice,
   comboField,
   form,
@@ -18,18 +19,17 @@ import {
 
 /** A part off the shelf, or an account that a cost comes from. */
 interface Source {
-  itemCode?: string
-  accountCode?: string
+  itemCode: string | null
+  accountCode: string | null
 }
 
 export async function recipeForm(product: { id: number; code: string }, recipe?: AssemblyView): Promise<void> {
   const items = (await api('stock:list')).filter(({ id }) => id !== product.id)
   const sources: Choice<Source>[] = [
-    ...items.map(({ code, name }) => ({ value: { itemCode: code }, words: `${code} ${name}`, code })),
-    ...accountsOf('expense').map(({ code, name }) => ({
-      value: { accountCode: code },
-      words: `${code} ${name}`,
-      code,
+    ...byCode(items).map((item) => ({ ...item, value: { itemCode: item.value, accountCode: null } })),
+    ...byCode(accountsOf('expense')).map((account) => ({
+      ...account,
+      value: { itemCode: null, accountCode: account.value },
     })),
   ]
   const typed = {
@@ -62,8 +62,7 @@ export async function recipeForm(product: { id: number; code: string }, recipe?:
 
 function newComponent(sources: Choice<Source>[], preset?: Component) {
   const chosen = sources.find(
-    ({ value }) =>
-      preset && (value.itemCode ?? null) === preset.item_code && (value.accountCode ?? null) === preset.account_code,
+    ({ value }) => value.itemCode === preset?.item_code && value.accountCode === preset.account_code,
   )
   const source = comboField('Part, or expense account', sources, chosen?.value)
   return {

@@ -35,11 +35,13 @@ export const showRecipe = (product: Product): Promise<void> =>
     const builds = recipes.flatMap((each) => each.builds)
     return {
       title: `${product.code}: what it is made of`,
-      body: html`${recipe ? contentsOf(recipe) : panel('', NO_RECIPE)} ${builds.length > 0 && panel('Builds', buildsOf(product, builds))}`,
+      body: html`${recipe ? contentsOf(recipe) : panel('', NO_RECIPE)}
+        ${builds.length > 0 && panel('Builds', buildsOf(product, builds))}`,
       foot: html`<button class="btn" data-close>Close</button>
         ${recipe && button('Archive it', () => archive(recipe), 'danger')}
         ${recipe && !recipe.builds.length && button('Change it', () => recipeForm(product, recipe))}
-        ${recipe ? button('Build some', () => buildForm(recipe), 'primary') : button('Define a recipe', () => recipeForm(product), 'primary')}`,
+        ${recipe && button('Build some', () => buildForm(recipe), 'primary')}
+        ${!recipe && button('Define a recipe', () => recipeForm(product), 'primary')}`,
     }
   })
 
