@@ -25,30 +25,13 @@ export function assetRegister(db: Books, { asOf: asked }: { asOf?: string | null
   const asOf = asOfFrom(asked)
   const assets = listAssets(db)
   const posted = postedBy(db, asOf)
-  const isHeld = ({ acquired_date, disposed_date }: AssetRow) =>
-    acquired_date <= asOf && (disposed_date === null || disposed_date > asOf)
-  const register = assets.map((asset): RegisterRow => {
-    const accumulated = posted.get(asset.id) ?? 0
-    return {
-      id: asset.id,
-      name: asset.name,
-      acquired: asset.acquired_date,
-      cost: asset.cost_cents,
-      method: asset.method,
-      accumulated,
-      bookValue: asset.cost_cents - accumulated,
-      behind: isHeld(asset) ? Math.max(0, accumulatedAt(asset, asOf) - accumulated) : 0,
-      disposed: asset.disposed_date,
-    }
-  })
-
-  const held = register.filter((_, at) => isHeld(assets[at] as AssetRow))
-  const total = (of: 'cost' | 'accumulated' | 'bookValue' | 'behind') => sumOf(held, (asset) => asset[of])
+  const register = assets.map((asset) => registerRow(asset, posted.get(asset.id) ?? 0, asOf))
+  const held = register.filter((row) => isHeld(row, asOf))
   const totals = {
-    cost: total('cost'),
-    accumulated: total('accumulated'),
-    bookValue: total('bookValue'),
-    behind: total('behind'),
+    cost: sumOf(held, ({ cost }) => cost),
+    accumulated: sumOf(held, ({ accumulated }) => accumulated),
+    bookValue: sumOf(held, ({ bookValue }) => bookValue),
+    behind: sumOf(held, ({ behind }) => behind),
   }
   const onAccounts = (ids: number[]) => sumOf([...new Set(ids)], (id) => balanceThrough(db, id, asOf))
   const ledger = {
@@ -59,6 +42,16 @@ export function assetRegister(db: Books, { asOf: asked }: { asOf?: string | null
   const agrees = difference.cost === 0 && difference.accumulated === 0
   return { asOf, rows: register, totals, ledger, difference, agrees }
 }
+
+function registerRow(asset: AssetRow, accumulated: number, asOf: string): RegisterRow {
+  const { id, name, method, cost_cents: cost } = asset
+  const dates = { acquired: asset.acquired_date, disposed: asset.disposed_date }
+  const behind = isHeld(dates, asOf) ? Math.max(0, accumulatedAt(asset, asOf) - accumulated) : 0
+  return { id, name, cost, method, accumulated, bookValue: cost - accumulated, behind, ...dates }
+}
+
+const isHeld = ({ acquired, disposed }: Pick<RegisterRow, 'acquired' | 'disposed'>, asOf: string): boolean =>
+  acquired <= asOf && (disposed === null || disposed > asOf)
 
 /** What was charged of each asset for months that ended by a date. */
 const postedBy = (db: Books, asOf: string): Map<number, number> =>

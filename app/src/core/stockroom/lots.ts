@@ -77,7 +77,7 @@ export const lotByCode = (db: Books, itemId: number, code: string): number | nul
 export function existingLot(db: Books, id: number): LotView {
   const lot = row<LotView>(
     db,
-    `SELECT l.*, i.code AS item_code, i.name AS item_name FROM lots l JOIN items i ON i.id = l.item_id WHERE l.id = ?`,
+    'SELECT l.*, i.code AS item_code, i.name AS item_name FROM lots l JOIN items i ON i.id = l.item_id WHERE l.id = ?',
     id,
   )
   if (!lot) throw new Error(`No lot ${id}`)
