@@ -58,16 +58,12 @@ const upToDate = ({ rows }: Register): Markup =>
 
 function duePanel(due: DueMonth[]): Markup {
   const total = due.reduce((sum, { amount }) => sum + amount, 0)
-  return html`<section class="panel">
-    <div class="panel-bar">
-      <h3>Depreciation due · ${money(total)} across ${counted(due.length, 'month')}</h3>
-      <span class="grow"></span>
-      ${button(`Post all ${due.length}`, () => postAll(due), 'primary')}
-    </div>
-    <p class="panel-lead">Each charge is dated the month end it belongs to.</p>
-    ${list({
+  return panel(
+    `Depreciation due · ${money(total)} across ${counted(due.length, 'month')}`,
+    html`${list({
       label: 'Depreciation due',
       rows: due,
+      scrolls: true,
       columns: [
         { head: 'Month end', class: 'mono', cell: (month) => month.periodEnd },
         { head: 'Asset', cell: (month) => month.name },
@@ -76,7 +72,11 @@ function duePanel(due: DueMonth[]): Markup {
         { head: '', class: 'acts', cell: (month) => button('Post', () => post(month), 'sm') },
       ],
     })}
-  </section>`
+    <div class="panel-foot">
+      <span>Each charge is dated the month end it belongs to.</span>
+      ${button(`Post all ${due.length}`, () => postAll(due), 'primary')}
+    </div>`,
+  )
 }
 
 async function post({ assetId, periodEnd }: DueMonth): Promise<void> {
