@@ -34,7 +34,7 @@ const ROOMS: Record<string, string[]> = {
   quotes: ['trade', 'stockroom', 'sales'],
   purchasing: ['folder', 'printing', 'trade', 'stockroom'],
   banking: ['table-files'],
-  payroll: [],
+  payroll: ['table-files', 'stockroom', 'sales', 'quotes', 'purchasing'],
   closing: ['folder'],
   migration: [],
   backups: [],
@@ -106,6 +106,11 @@ const AGAINST: Record<string, string[]> = {
   'core/stockroom/tables.ts': ['bills', 'invoices'],
   // A recall follows those movements to the people behind them.
   'core/stockroom/tracing.ts': ['bills', 'customers', 'invoices', 'vendors'],
+  // What is for a job names it. The room of the jobs builds on all of that, to tell what they made.
+  'core/sales/tables.ts': ['jobs'],
+  'core/quotes/tables.ts': ['jobs'],
+  'core/quotes/orders.ts': ['jobs'],
+  'core/purchasing/tables.ts': ['jobs'],
 }
 
 test('a room reaches the tables of another only where it may build on it', async () => {

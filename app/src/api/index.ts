@@ -18,6 +18,7 @@ import type { Engine } from './engine'
 import { closeCompany, folderRefuses, openCompanyFolder, wakeBooks } from './folder'
 import type { HostOperations } from './host-operations'
 import { ledger } from './ledger'
+import { payroll } from './payroll'
 import { purchasing } from './purchasing'
 import { quotes } from './quotes'
 import { sales } from './sales'
@@ -32,6 +33,7 @@ const operations = {
   ...company,
   ...documents,
   ...ledger,
+  ...payroll,
   ...purchasing,
   ...quotes,
   ...sales,

@@ -9,6 +9,14 @@ export const today = (): string => new Date().toISOString().slice(0, 10)
 /** The present moment as SQLite writes it: "2026-03-31 14:05:09", in UTC. */
 export const now = (): string => new Date().toISOString().slice(0, 19).replace('T', ' ')
 
+/** A moment in milliseconds, or null for a text that is none. One without a zone, as SQLite writes it, is in UTC. */
+export function momentOf(text: string): number | null {
+  const [, day, time = '00:00', zone = 'Z'] =
+    /^(\d{4}-\d\d-\d\d)(?:[ T]([\d:.]+)(Z|[+-]\d\d:?\d\d)?)?$/i.exec(text) ?? []
+  const moment = Date.parse(`${day}T${time}${zone}`)
+  return Number.isNaN(moment) ? null : moment
+}
+
 /** How many days a term may have: more of them lead out of the calendar, where no date can be worked out any more. */
 export const DAYS_MAX = 1_000_000
 

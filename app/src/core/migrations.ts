@@ -5,6 +5,7 @@ import { migrateDocuments } from './documents/tables'
 import { type Books, transact } from './ledger/books'
 import { type Migration, partsOf } from './ledger/schema'
 import { migrateBudgets, migrateClasses } from './ledger/tables'
+import { migratePayroll } from './payroll/tables'
 import { migrateChecks, migratePayables, migratePurchases, migrateVendorCredits } from './purchasing/tables'
 import { migrateEstimates, migrateOrders, migrateProgress } from './quotes/tables'
 import { migrateCredits, migrateDeposits, migrateSales } from './sales/tables'
@@ -28,6 +29,7 @@ const migrations: Migration[] = [
   migrateClasses,
   migrateOrders,
   migrateStockroom,
+  migratePayroll,
   // Last, when the journal has its final shape.
   migrateUsers,
 ]

@@ -3,7 +3,7 @@
  * hours and quantities integer thousandths, dates 'YYYY-MM-DD'. What cannot be read comes back as null or, for dates,
  * as typed, so that the engine refuses it with its own sentence.
  */
-import { addDays as dateAfter, today } from '../core/dates'
+import { addDays as dateAfter, momentOf, today } from '../core/dates'
 import { formatAccounting, formatMoney, readAmount } from '../core/ledger/money'
 
 export const money = (amountCents: number | null | undefined): string =>
@@ -36,11 +36,11 @@ export function expandDate(typed: string | null | undefined): string {
   return `${year.length === 2 ? `20${year}` : year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`
 }
 
-/** How long ago a time was, in words. A time without a zone, as the books store it, is UTC. */
+/** How long ago a moment was, in words. */
 export function ago(time: string | null | undefined): string {
-  if (!time) return 'never'
-  const withZone = /^[\d-]{10}[ T][\d:.]+$/.test(time) ? `${time.replace(' ', 'T')}Z` : time
-  const minutes = Math.floor((Date.now() - Date.parse(withZone)) / 60_000)
+  const moment = momentOf(time ?? '')
+  if (moment === null) return 'never'
+  const minutes = Math.floor((Date.now() - moment) / 60_000)
   if (minutes < 2) return 'just now'
   if (minutes < 60) return `${minutes} minutes ago`
   const hours = Math.floor(minutes / 60)

@@ -14,12 +14,12 @@ const by = chance(7)
 
 /** What fits a field, by its name. Any other fits when it is left out. */
 const FITTING: [fields: RegExp, value: () => unknown][] = [
-  [/^(customer|vendor|item|class|budget|assembly|\w*location)Id$/i, () => 1 + by.below(3)],
+  [/^(customer|vendor|item|class|budget|worker|job|assembly|\w*location)Id$/i, () => 1 + by.below(3)],
   [/^(id|\w+Id)$/, () => 1 + by.below(60)],
-  [/^from$/, () => FIRST_DAY],
-  [/^(to|asOf|today|on|date|\w+Date)$/, () => LAST_DAY],
+  [/^(from|\w+Start)$/, () => FIRST_DAY],
+  [/^(to|asOf|today|on|date|\w+Date|\w+End)$/, () => LAST_DAY],
   [/^(name|code|reason|memo|reference|like)$/, () => `Some ${by.below(1e9)}`],
-  [/^(amount|annual|unitPrice|qtyMilli|qtyChange)$/, () => 1 + by.below(200)],
+  [/^(amount|annual|unitPrice|qtyMilli|qtyChange|hours|rate)$/, () => 1 + by.below(200)],
   [/^itemCode$/, () => 'NUT'],
   [/^accountCode$/, () => '6600'],
   [/^revenueAccountCode$/, () => '4000'],

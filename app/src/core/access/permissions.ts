@@ -42,7 +42,9 @@ export const READ_VERBS: ReadonlySet<string> = new Set(
    history income incomeCash inspect layers ledger lines links list method missing months next of one outstanding
    payrollHours periods preview profit queue rate recent report reportCash review roomCheck rows running schedule
    schedules scopes sentFor serverStatus stages state status suggest summary taggable toBase today tokens tools totals
-   trace trialBalance unbilled unmatched upcoming verify version vsActual waiting week words yearStatus`.split(/\s+/),
+   trace trialBalance unbilled unmatched upcoming verify version vsActual waiting week words workers yearStatus`.split(
+    /\s+/,
+  ),
 )
 
 /** Operations that need something else than their area: they cannot be undone, rule over people, or reach outside. */

@@ -61,7 +61,7 @@ export interface EntryLine extends Pick<AccountRow, 'code' | 'name' | 'type'> {
   credit_cents: number
   memo: string
   class_id: number | null
-  job_id?: number | null
+  job_id: number | null
 }
 
 export interface EntryView extends EntryRow {

@@ -76,6 +76,15 @@ export function shareHalfUp(cents: number, part: number, whole: number): number 
   return Number(twice / divisor - (twice % divisor < 0n ? 1n : 0n))
 }
 
+/** A quotient of figures that need not be whole themselves, such as a week of a salary. An exact half goes away from zero. */
+export function roundCents(numerator: number, denominator: number): number {
+  if (denominator === 0) throw new Error('Cannot divide by zero working out an amount')
+  const [amount, whole] = [Math.abs(numerator), Math.abs(denominator)]
+  const cents = Math.floor(amount / whole)
+  const rounded = 2 * (amount - cents * whole) < whole ? cents : cents + 1
+  return numerator < 0 === denominator < 0 ? rounded : 0 - rounded
+}
+
 /**
  * Splits an amount in proportion to some weights, so that its parts add back to it. The cents that rounding down leaves
  * over go where the most was cut off, and of equals to the first.

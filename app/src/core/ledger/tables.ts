@@ -45,6 +45,7 @@ export const ledger: Tables = {
       credit_cents: 'INTEGER NOT NULL DEFAULT 0 CHECK (credit_cents >= 0)',
       memo: "TEXT NOT NULL DEFAULT ''",
       class_id: 'INTEGER',
+      job_id: 'INTEGER',
       /** The date of its entry, which never changes: so an account's index answers for any period. */
       dated: "TEXT NOT NULL DEFAULT ''",
     },
@@ -54,6 +55,7 @@ export const ledger: Tables = {
       ix_lines_account: '(account_id, dated, id, debit_cents - credit_cents)',
       ix_lines_entry: '(entry_id, account_id, debit_cents, credit_cents)',
       ix_lines_class: '(class_id)',
+      ix_journal_lines_job: '(job_id) WHERE job_id IS NOT NULL',
       ix_lines_undated: "(id) WHERE dated = ''",
     },
   },

@@ -49,24 +49,38 @@ export function reclassify(db: Books, { table, id, ...tag }: Tag): number {
   )
 }
 
-export interface EntryTag {
+/** The lines of an entry, or those of them that are on accounts of some types. */
+export interface LinesOfEntry {
   entryId: number
-  /** Null takes the class off. */
-  classId: number | null
   /** Leaves lines on accounts of other types as they are. */
   onlyAccountTypes?: string[] | null
 }
 
-export function tagEntryToClass(db: Books, { entryId, classId, onlyAccountTypes }: EntryTag): number {
+export interface EntryTag extends LinesOfEntry {
+  /** Null takes the class off. */
+  classId: number | null
+}
+
+export function tagEntryToClass(db: Books, { classId, ...entry }: EntryTag): number {
   if (classId != null) liveClass(db, classId)
+  return tagLines(db, entry, 'class_id', classId ?? null)
+}
+
+/** Writes a tag on lines of the journal, whatever they carried, and tells how many those are. */
+export function tagLines(
+  db: Books,
+  { entryId, onlyAccountTypes }: LinesOfEntry,
+  tag: 'class_id' | 'job_id',
+  id: number | null,
+): number {
   if (value(db, 'SELECT 1 FROM journal_lines WHERE entry_id = ?', entryId) === null) {
     throw new Error(`No entry ${entryId}`)
   }
   return change(
     db,
-    `UPDATE journal_lines SET class_id = ?
+    `UPDATE journal_lines SET ${tag} = ?
      WHERE entry_id = ? AND account_id IN (SELECT id FROM accounts WHERE type IN (SELECT value FROM json_each(?)))`,
-    classId ?? null,
+    id,
     entryId,
     typesAsJson(onlyAccountTypes),
   )

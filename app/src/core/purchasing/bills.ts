@@ -21,7 +21,7 @@ export interface BillRow {
   entered_at: string | null
   voided_at: string | null
   class_id?: number | null
-  job_id?: number | null
+  job_id: number | null
 }
 
 export type DerivedBillStatus = 'draft' | 'unpaid' | 'part paid' | 'paid' | 'credited' | 'void'

@@ -32,10 +32,12 @@ export const payables: Tables = {
       entered_at: 'TEXT',
       voided_at: 'TEXT',
       class_id: 'INTEGER REFERENCES classes (id)',
+      job_id: 'INTEGER REFERENCES jobs (id)',
     },
     indexes: {
       ix_bills_due: '(due_date)',
       ix_bills_vendor: '(vendor_id)',
+      ix_bills_job: '(job_id) WHERE job_id IS NOT NULL',
     },
     uniqueIndexes: { ux_bills_vendor_ref: "(vendor_id, reference) WHERE reference <> '' AND status <> 'void'" },
   },

@@ -34,7 +34,7 @@ export interface EstimateRow {
   decided_at: string | null
   converted_at: string | null
   class_id?: number | null
-  job_id?: number | null
+  job_id: number | null
 }
 
 export interface EstimateLineRow extends DocumentLineRow {

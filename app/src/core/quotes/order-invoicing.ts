@@ -1,9 +1,9 @@
 /** Invoicing what an order owes, all of it or a part, and taking such an invoice off the order again. */
 import { dayFrom, listFrom, quantityFrom, wholeNumber } from '../input'
-import { type Books, change, hasColumn, insert, rows, transact, update } from '../ledger/books'
+import { type Books, change, insert, transact, update } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { createInvoice } from '../sales/invoice-writing'
-import { existingInvoice } from '../sales/invoices'
+import { existingInvoice, invoiceLineIds } from '../sales/invoices'
 import { unitsOf } from '../stockroom/stock'
 import { fulfilment, type OrderLine } from './order-fulfilment'
 import { IN_FULL } from './order-status'
@@ -114,29 +114,23 @@ function writeInvoice(db: Books, order: OrderRow, invoice: OrderInvoice, entries
       unitPrice: line.unit_price_cents,
     })),
   })
-  if (job_id !== null && hasColumn(db, 'invoices', 'job_id')) {
-    update(db, 'invoices', invoiceId, { job_id })
-  }
+  if (job_id !== null) update(db, 'invoices', invoiceId, { job_id })
   return invoiceId
 }
 
 /** Notes which invoice line each entry became: the invoice keeps their order. */
 function link(db: Books, invoiceId: number, entries: Entry[]): void {
-  const written = rows<{ id: number }>(
-    db,
-    'SELECT id FROM invoice_lines WHERE invoice_id = ? ORDER BY sort_order, id',
-    invoiceId,
-  )
-  if (written.length !== entries.length) {
+  const lineIds = invoiceLineIds(db, invoiceId)
+  if (lineIds.length !== entries.length) {
     throw new Error(
-      `The invoice came back with ${written.length} lines for ${entries.length} asked for. Nothing has been invoiced.`,
+      `The invoice came back with ${lineIds.length} lines for ${entries.length} asked for. Nothing has been invoiced.`,
     )
   }
   for (const [place, { line, qtyMilli }] of entries.entries()) {
     insert(db, 'so_fulfilments', {
       so_line_id: line.id,
       invoice_id: invoiceId,
-      invoice_line_id: written[place]?.id ?? null,
+      invoice_line_id: lineIds[place] ?? null,
       qty_milli: qtyMilli,
     })
   }

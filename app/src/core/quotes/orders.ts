@@ -1,7 +1,7 @@
 /** Sales orders: what a customer has agreed to buy and waits for. An order posts nothing and moves no stock. */
 import { dayFrom, listFrom, oneOf, textOf, wholeNumber } from '../input'
 import { accountByCode } from '../ledger/accounts'
-import { type Books, hasTable, insert, row, rows, transact, value } from '../ledger/books'
+import { type Books, insert, row, rows, transact, value } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { USUAL } from '../ledger/seed-coa'
 import { ADDRESSEE, type Addressee, existingCustomer } from '../sales/customers'
@@ -62,6 +62,7 @@ export function createSalesOrder(db: Books, order: NewOrder): number {
   const status = oneOf(order.status ?? 'draft', ['draft', 'open'], 'A new order is either a draft or open')
   const customer = existingCustomer(db, order.customerId)
   if (customer.archived_at) throw new Error(`${customer.name} is archived`)
+  if (order.jobId != null && jobCode(db, order.jobId) === null) throw new Error(`No job ${order.jobId}`)
   const lines = readOrderLines(db, given)
 
   return transact(db, () => {
@@ -159,7 +160,7 @@ export function getSalesOrder(db: Books, id: number): OrderView | null {
   if (!order) return null
   return {
     ...order,
-    job_code: hasTable(db, 'jobs') ? value(db, 'SELECT code FROM jobs WHERE id = ?', order.job_id) : null,
+    job_code: jobCode(db, order.job_id),
     lines: fulfilment(db, order.id).lines,
     totals: soTotals(db, order.id),
     invoices: rows(
@@ -171,6 +172,9 @@ export function getSalesOrder(db: Books, id: number): OrderView | null {
     ),
   }
 }
+
+const jobCode = (db: Books, jobId: number | null): string | null =>
+  value(db, 'SELECT code FROM jobs WHERE id = ?', jobId)
 
 export const soTotals = (db: Books, id: number): { subtotal: number } => ({
   subtotal: value(db, 'SELECT SUM(amount_cents) FROM so_lines WHERE so_id = ?', id) ?? 0,

@@ -23,10 +23,12 @@ export const estimates: Tables = {
       decided_at: 'TEXT',
       converted_at: 'TEXT',
       class_id: 'INTEGER REFERENCES classes (id)',
+      job_id: 'INTEGER REFERENCES jobs (id)',
     },
     indexes: {
       ix_estimates_customer: '(customer_id)',
       ix_estimates_date: '(estimate_date)',
+      ix_estimates_job: '(job_id) WHERE job_id IS NOT NULL',
     },
     uniqueIndexes: {
       // One invoice is the conversion of at most one quote.

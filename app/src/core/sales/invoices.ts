@@ -24,7 +24,7 @@ export interface InvoiceRow {
   issued_at: string | null
   voided_at: string | null
   class_id?: number | null
-  job_id?: number | null
+  job_id: number | null
 }
 
 export interface InvoiceLineRow extends DocumentLineRow {
@@ -80,6 +80,12 @@ export function existingInvoice(db: Books, id: number): InvoiceView {
   if (!invoice) throw new Error(`No invoice ${id}`)
   return invoice
 }
+
+/** The ids of an invoice's lines, in the order in which they were written. */
+export const invoiceLineIds = (db: Books, id: number): number[] =>
+  rows<{ id: number }>(db, 'SELECT id FROM invoice_lines WHERE invoice_id = ? ORDER BY sort_order, id', id).map(
+    (line) => line.id,
+  )
 
 export interface ListedInvoice
   extends Pick<InvoiceRow, 'id' | 'number' | 'issue_date' | 'due_date' | 'status' | 'pdf_path' | 'customer_id'> {

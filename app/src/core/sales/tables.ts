@@ -47,12 +47,14 @@ export const sales: Tables = {
       issued_at: 'TEXT',
       voided_at: 'TEXT',
       class_id: 'INTEGER REFERENCES classes (id)',
+      job_id: 'INTEGER REFERENCES jobs (id)',
     },
     indexes: {
       ix_invoices_customer: '(customer_id, issue_date)',
       ix_invoices_date: '(issue_date)',
       ix_invoices_status: '(status, issue_date)',
       ix_invoices_entry: '(entry_id)',
+      ix_invoices_job: '(job_id) WHERE job_id IS NOT NULL',
     },
   },
   invoice_lines: {

@@ -1,0 +1,79 @@
+/** The operations of work and pay: workers and pay runs, logged hours, and what jobs made. */
+
+import { rateFor, setBillRate } from '../core/payroll/billing-rates'
+import { cancelTimer, runningTimer, startTimer, stopTimer } from '../core/payroll/clock'
+import { jobList, jobProfit } from '../core/payroll/job-profit'
+import { tagEntryToJob, taggable, tagToJob } from '../core/payroll/job-tagging'
+import { createJob, getJob, jobByCode, setJobStatus } from '../core/payroll/jobs'
+import { contractorTotals, laborByJob } from '../core/payroll/pay-reports'
+import { createPayRun, deletePayRun, listPayRuns } from '../core/payroll/pay-runs'
+import { addRunLine, removeRunLine, updateRunLine } from '../core/payroll/run-lines'
+import { postPayRun } from '../core/payroll/run-posting'
+import { getPayRun } from '../core/payroll/run-view'
+import { payrollSettings, setPayrollSettings } from '../core/payroll/settings'
+import { billTime, unbilledTime, unbillTime } from '../core/payroll/time-billing'
+import { deleteTime, editTime, getTime, listTime, logTime, type TimeChange } from '../core/payroll/time-entries'
+import { missingTimesheets, timeByJob, utilisation } from '../core/payroll/time-reports'
+import { payFromTime, payrollHours } from '../core/payroll/timesheet-pay'
+import { timeWorkers, weekSheet } from '../core/payroll/week-sheet'
+import { archiveWorker, createWorker, getWorker, listWorkers, setWorkerRate } from '../core/payroll/workers'
+import { type ById, onBooks } from './engine'
+
+interface ByWorkerId {
+  workerId: number
+}
+
+export const payroll = {
+  'workers:list': onBooks(listWorkers),
+  'workers:get': onBooks((db, { id }: ById) => getWorker(db, id)),
+  'workers:create': onBooks(createWorker),
+  'workers:setRate': onBooks(setWorkerRate),
+  'workers:archive': onBooks((db, { id }: ById) => archiveWorker(db, id)),
+
+  'payroll:settings': onBooks((db) => payrollSettings(db)),
+  'payroll:setSettings': onBooks(setPayrollSettings),
+  'payroll:contractorTotals': onBooks(contractorTotals),
+  'payroll:byJob': onBooks(laborByJob),
+
+  'payrun:list': onBooks(listPayRuns),
+  'payrun:get': onBooks((db, { id }: ById) => getPayRun(db, id)),
+  'payrun:create': onBooks(createPayRun),
+  'payrun:delete': onBooks((db, { id }: ById) => deletePayRun(db, id)),
+  'payrun:addLine': onBooks(addRunLine),
+  'payrun:updateLine': onBooks(updateRunLine),
+  'payrun:removeLine': onBooks((db, { id }: ById) => removeRunLine(db, id)),
+  'payrun:post': onBooks(postPayRun),
+
+  'time:workers': onBooks((db) => timeWorkers(db)),
+  'time:list': onBooks(listTime),
+  'time:get': onBooks((db, { id }: ById) => getTime(db, id)),
+  'time:week': onBooks(weekSheet),
+  'time:log': onBooks(logTime),
+  'time:edit': onBooks((db, { id, ...patch }: ById & TimeChange) => editTime(db, id, patch)),
+  'time:delete': onBooks((db, { id }: ById) => deleteTime(db, id)),
+  'time:rate': onBooks(rateFor),
+  'time:setRate': onBooks(setBillRate),
+  'time:unbilled': onBooks(unbilledTime),
+  'time:bill': onBooks(billTime),
+  'time:unbill': onBooks(unbillTime),
+  'time:payrollHours': onBooks(payrollHours),
+  'time:pay': onBooks(payFromTime),
+  'time:byJob': onBooks(timeByJob),
+  'time:utilisation': onBooks(utilisation),
+  'time:missing': onBooks(missingTimesheets),
+
+  'timer:running': onBooks((db, { workerId }: ByWorkerId) => runningTimer(db, workerId)),
+  'timer:start': onBooks(startTimer),
+  'timer:stop': onBooks(stopTimer),
+  'timer:cancel': onBooks((db, { workerId }: ByWorkerId) => cancelTimer(db, workerId)),
+
+  'jobs:list': onBooks(jobList),
+  'jobs:get': onBooks((db, { id }: ById) => getJob(db, id)),
+  'jobs:byCode': onBooks((db, { code }: { code: string }) => jobByCode(db, code)),
+  'jobs:create': onBooks(createJob),
+  'jobs:setStatus': onBooks(setJobStatus),
+  'jobs:profit': onBooks(jobProfit),
+  'jobs:tag': onBooks(tagToJob),
+  'jobs:tagEntry': onBooks(tagEntryToJob),
+  'jobs:taggable': onBooks(taggable),
+}

@@ -1,0 +1,31 @@
+/** What an hour is billed at to customers. What it is paid is another matter, and never read here. */
+import { priceFrom } from '../input'
+import { type Books, update, value } from '../ledger/books'
+import { existingWorker } from './workers'
+
+export interface BillingRate {
+  /** Cents for an hour. */
+  rate: number
+  from: 'given' | 'item' | 'worker' | 'none'
+}
+
+export const BAD_RATE = 'A billing rate has to be whole cents, zero or more'
+
+/** The rate that is given, else the price of what the hour is charged as, else the worker's own rate. */
+export function rateFor(
+  db: Books,
+  { workerId, itemId, rate }: { workerId: number; itemId?: number | null; rate?: number | null },
+): BillingRate {
+  if (rate != null) return { rate: priceFrom(rate, BAD_RATE), from: 'given' }
+  const price = value<number>(db, 'SELECT unit_price_cents FROM items WHERE id = ?', itemId ?? null)
+  if (price) return { rate: price, from: 'item' }
+  const own = value<number>(db, 'SELECT bill_rate_cents FROM workers WHERE id = ?', workerId)
+  return own ? { rate: own, from: 'worker' } : { rate: 0, from: 'none' }
+}
+
+/** Hours that were logged keep the rate they have. */
+export function setBillRate(db: Books, { workerId, rate }: { workerId: number; rate: number }): true {
+  const worker = existingWorker(db, workerId)
+  update(db, 'workers', worker.id, { bill_rate_cents: priceFrom(rate, BAD_RATE) })
+  return true
+}

@@ -1,0 +1,41 @@
+/** What the employer owes on top of somebody's wages. */
+import { shareHalfAway } from '../ledger/money'
+import type { PayrollSettings } from './settings'
+import type { WorkerKind } from './workers'
+
+/** Cents. */
+export interface PayrollBurden {
+  ss: number
+  medicare: number
+  /** Federal unemployment. */
+  futa: number
+  /** State unemployment. */
+  suta: number
+  /** Workers' compensation. */
+  comp: number
+  other: number
+  total: number
+}
+
+/** Nothing is owed on a contractor, nor on what is paid beyond a tax's wage base for the year. */
+export function employerBurden(
+  gross: number,
+  ytdGross: number,
+  kind: WorkerKind,
+  settings: PayrollSettings,
+): PayrollBurden {
+  const owed = (rateBp: number, baseCents = 0): number => {
+    if (kind === 'contractor') return 0
+    const taxable = baseCents > 0 ? Math.max(0, Math.min(gross, baseCents - ytdGross)) : gross
+    return shareHalfAway(taxable, rateBp, 10_000)
+  }
+  const burden = {
+    ss: owed(settings.ssBp, settings.ssBaseCents),
+    medicare: owed(settings.medicareBp),
+    futa: owed(settings.futaBp, settings.futaBaseCents),
+    suta: owed(settings.sutaBp, settings.sutaBaseCents),
+    comp: owed(settings.compBp),
+    other: owed(settings.otherBp),
+  }
+  return { ...burden, total: Object.values(burden).reduce((sum, part) => sum + part, 0) }
+}

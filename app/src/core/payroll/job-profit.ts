@@ -1,0 +1,195 @@
+/**
+ * What jobs made: quoted, invoiced, and what the work cost. All of it is summed anew from what carries the job. Each
+ * kind of document is asked for once, whether for one job or for all.
+ */
+import { type Books, rows, value } from '../ledger/books'
+import { sumOf } from '../ledger/money'
+import { existingJob, JOBS, type Job, type JobStatus, statusFrom } from './jobs'
+import { PAID_LINES } from './paid-lines'
+import { percentage } from './percentage'
+
+interface QuoteOfJob {
+  id: number
+  number: string
+  estimate_date: string
+  status: string
+  tax_rate_bp: number
+  subtotal: number
+}
+
+interface InvoiceOfJob {
+  id: number
+  number: string
+  issue_date: string
+  status: string
+  /** Sales tax is never the job's money. */
+  net_cents: number
+}
+
+interface BillOfJob {
+  id: number
+  reference: string
+  bill_date: string
+  vendor_name: string
+  amount_cents: number
+}
+
+/** Cents. */
+interface JobFigures {
+  quoted: number
+  invoiced: number
+  /** Wages with the employer's burden on them. */
+  labour: number
+  materials: number
+  /** Expenses that were posted to the job by themselves. */
+  other: number
+  cost: number
+  margin: number
+  /** Of what was invoiced, in whole per cent; null while nothing is. */
+  marginPct: number | null
+}
+
+export interface JobProfitReport extends JobFigures {
+  job: Job
+  /** Thousandths. */
+  labourHours: number
+  /** How much more was invoiced than quoted; null when nothing was quoted. */
+  variance: number | null
+  /** Those that were declined too, though they count for nothing. */
+  quotes: QuoteOfJob[]
+  invoices: InvoiceOfJob[]
+  bills: BillOfJob[]
+}
+
+export const jobProfit = (db: Books, { jobId }: { jobId: number }): JobProfitReport => {
+  const job = existingJob(db, jobId)
+  return reporter(db, job.id)(job)
+}
+
+/** Reads what carries a job, or just the given one, and gives the function that reports on a job from it. */
+function reporter(db: Books, jobId: number | null = null): (job: Job) => JobProfitReport {
+  // Only a plain comparison is answered by an index.
+  const isAsked = jobId === null ? 'IS NOT NULL' : '= @jobId'
+  const read = <Row>(sql: string) => byJob(rows<Row & { job_id: number }>(db, sql, { jobId }))
+  const quotesOf = read<QuoteOfJob>(
+    `SELECT job_id, id, number, estimate_date, status, tax_rate_bp,
+       IFNULL((SELECT SUM(amount_cents) FROM estimate_lines WHERE estimate_id = estimates.id), 0) AS subtotal
+     FROM estimates WHERE job_id ${isAsked} ORDER BY estimate_date, id`,
+  )
+  const invoicesOf = read<InvoiceOfJob>(
+    `SELECT job_id, id, number, issue_date, status,
+       IFNULL((SELECT SUM(amount_cents) FROM invoice_lines WHERE invoice_id = invoices.id), 0) AS net_cents
+     FROM invoices WHERE job_id ${isAsked} AND status = 'issued' ORDER BY issue_date, id`,
+  )
+  const billsOf = read<BillOfJob>(
+    `SELECT job_id, b.id, reference, bill_date, v.name AS vendor_name,
+       IFNULL((SELECT SUM(amount_cents) FROM bill_lines WHERE bill_id = b.id), 0) AS amount_cents
+     FROM bills b JOIN vendors v ON v.id = b.vendor_id
+     WHERE job_id ${isAsked} AND status = 'entered' ORDER BY bill_date, b.id`,
+  )
+  const labourOf = read<{ cents: number; hours: number }>(
+    `SELECT job_id, SUM(gross + burden) AS cents, SUM(hours) AS hours
+     FROM ${PAID_LINES} WHERE job_id ${isAsked} GROUP BY job_id`,
+  )
+  // What bills and pay runs have posted is counted with them.
+  const otherOf = read<{ cents: number }>(
+    `SELECT job_id, SUM(debit_cents - credit_cents) AS cents
+     FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id JOIN accounts a ON a.id = l.account_id
+     WHERE job_id ${isAsked} AND a.type = 'expense' AND e.source NOT IN ('bill', 'payroll') GROUP BY job_id`,
+  )
+
+  return (job) => {
+    const [quotes, invoices, bills] = [quotesOf(job.id), invoicesOf(job.id), billsOf(job.id)]
+    const figures = figuresOf({
+      quoted: sumOf(
+        quotes.filter(({ status }) => status !== 'declined'),
+        ({ subtotal }) => subtotal,
+      ),
+      invoiced: sumOf(invoices, ({ net_cents }) => net_cents),
+      labour: sumOf(labourOf(job.id), ({ cents }) => cents),
+      materials: sumOf(bills, ({ amount_cents }) => amount_cents),
+      other: sumOf(otherOf(job.id), ({ cents }) => cents),
+    })
+    const { quoted, invoiced } = figures
+    return {
+      job,
+      ...figures,
+      labourHours: sumOf(labourOf(job.id), ({ hours }) => hours),
+      variance: quoted > 0 ? invoiced - quoted : null,
+      quotes,
+      invoices,
+      bills,
+    }
+  }
+}
+
+function byJob<Row>(found: (Row & { job_id: number })[]): (jobId: number) => Omit<Row, 'job_id'>[] {
+  const ofJob = new Map<number, Omit<Row, 'job_id'>[]>()
+  for (const { job_id, ...row } of found) {
+    const rows = ofJob.get(job_id) ?? []
+    ofJob.set(job_id, rows)
+    rows.push(row)
+  }
+  return (jobId) => ofJob.get(jobId) ?? []
+}
+
+function figuresOf(sums: Pick<JobFigures, 'quoted' | 'invoiced' | 'labour' | 'materials' | 'other'>): JobFigures {
+  const cost = sums.labour + sums.materials + sums.other
+  const margin = sums.invoiced - cost
+  return { ...sums, cost, margin, marginPct: percentage(margin, sums.invoiced) }
+}
+
+/** Money that belongs to no job, such as the rent. Cents. */
+export interface UntaggedTotals {
+  revenue: number
+  bills: number
+  labour: number
+}
+
+export interface JobListReport {
+  rows: JobProfitReport[]
+  totals: JobFigures & { jobs: number }
+  /** Of the whole books, whichever jobs were asked for. */
+  untagged: UntaggedTotals
+}
+
+export interface JobListOptions {
+  status?: JobStatus | null
+  customerId?: number | null
+}
+
+/** What each job made: the cancelled ones first, then those done, then the open ones. */
+export function jobList(db: Books, { status, customerId }: JobListOptions = {}): JobListReport {
+  const jobs = rows<Job>(
+    db,
+    `SELECT * FROM ${JOBS}
+     WHERE (@status IS NULL OR status = @status) AND (@customerId IS NULL OR customer_id = @customerId)
+     ORDER BY status, code`,
+    { status: status ? statusFrom(status) : null, customerId: customerId || null },
+  ).map(reporter(db))
+  const sum = (figure: 'quoted' | 'invoiced' | 'labour' | 'materials' | 'other') => sumOf(jobs, (job) => job[figure])
+  const totals = figuresOf({
+    quoted: sum('quoted'),
+    invoiced: sum('invoiced'),
+    labour: sum('labour'),
+    materials: sum('materials'),
+    other: sum('other'),
+  })
+  return { rows: jobs, totals: { jobs: jobs.length, ...totals }, untagged: untaggedTotals(db) }
+}
+
+export const untaggedTotals = (db: Books): UntaggedTotals => ({
+  revenue:
+    value(
+      db,
+      `SELECT SUM(amount_cents) FROM invoices i JOIN invoice_lines l ON l.invoice_id = i.id
+       WHERE i.status = 'issued' AND i.job_id IS NULL`,
+    ) ?? 0,
+  bills:
+    value(
+      db,
+      `SELECT SUM(amount_cents) FROM bills b JOIN bill_lines l ON l.bill_id = b.id
+       WHERE b.status = 'entered' AND b.job_id IS NULL`,
+    ) ?? 0,
+  labour: value(db, `SELECT SUM(gross + burden) FROM ${PAID_LINES} WHERE job_id IS NULL`) ?? 0,
+})

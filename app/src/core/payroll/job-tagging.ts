@@ -1,0 +1,63 @@
+/**
+ * Puts jobs on what money moves through. It changes no entry: a job on a document stays there, and the lines that the
+ * document has posted carry none.
+ */
+import { oneOf } from '../input'
+import { type Books, rows, update } from '../ledger/books'
+import { type LinesOfEntry, tagLines } from '../ledger/tagging'
+import { existingJob } from './jobs'
+
+export const JOB_TAGGED = ['estimates', 'invoices', 'bills', 'journal_lines', 'pay_run_lines'] as const
+
+export interface JobTag {
+  table: (typeof JOB_TAGGED)[number]
+  id: number
+  /** Null takes the job off. */
+  jobId: number | null
+}
+
+export function tagToJob(db: Books, { table: given, id, jobId }: JobTag): true {
+  const table = oneOf(given, JOB_TAGGED, `Nothing on ${given} can carry a job`)
+  const found = update(db, table, id, { job_id: idOf(db, jobId) })
+  if (!found) throw new Error(`No ${table.replace(/s$/, '')} ${id}`)
+  return true
+}
+
+/** Puts a job on the lines of an entry, and tells how many those are. */
+export const tagEntryToJob = (db: Books, { jobId, ...entry }: LinesOfEntry & { jobId: number | null }): number =>
+  tagLines(db, entry, 'job_id', idOf(db, jobId))
+
+const idOf = (db: Books, jobId: number | null): number | null => (jobId == null ? null : existingJob(db, jobId).id)
+
+/** A document that could carry a job, and has none. */
+export interface TaggableDocument {
+  id: number
+  number: string
+  date: string
+  who: string
+  amount: number
+}
+
+/** What each kind of document calls its parts, and which of them count for a job. */
+const DOCUMENTS = {
+  invoice: { number: 'number', date: 'issue_date', party: 'customer', counts: "status = 'issued'" },
+  bill: { number: 'reference', date: 'bill_date', party: 'vendor', counts: "status = 'entered'" },
+  estimate: { number: 'number', date: 'estimate_date', party: 'customer', counts: "status <> 'declined'" },
+}
+
+/** The newest documents without a job, of each kind. */
+export function taggable(db: Books, { limit }: { limit?: number | null } = {}) {
+  const newest = (kind: keyof typeof DOCUMENTS): TaggableDocument[] => {
+    const { number, date, party, counts } = DOCUMENTS[kind]
+    return rows(
+      db,
+      `SELECT d.id, d.${number} AS number, d.${date} AS date, p.name AS who,
+         IFNULL((SELECT SUM(amount_cents) FROM ${kind}_lines WHERE ${kind}_id = d.id), 0) AS amount
+       FROM (SELECT * FROM ${kind}s WHERE job_id IS NULL AND ${counts} ORDER BY ${date} DESC, id DESC LIMIT ?) d
+         JOIN ${party}s p ON p.id = d.${party}_id
+       ORDER BY date DESC, d.id DESC`,
+      limit ?? 100,
+    )
+  }
+  return { invoices: newest('invoice'), bills: newest('bill'), estimates: newest('estimate') }
+}

@@ -1,0 +1,23 @@
+/** What was paid: the lines of posted pay runs with their frozen figures, summed anew by every report. */
+import { type Books, value } from '../ledger/books'
+
+/** A figure of a line's frozen record. One that is missing, or cannot be read, is 0. */
+const frozen = (path: string): string =>
+  `IFNULL(CASE WHEN json_valid(l.frozen_json) THEN l.frozen_json ->> '${path}' END, 0)`
+
+/** The lines of posted runs, for a query to select from. Cents, and thousandths of an hour. */
+export const PAID_LINES = `(
+  SELECT l.worker_id, l.job_id, l.job, r.pay_date, ${frozen('$.pay.gross')} AS gross,
+    ${frozen('$.pay.hours')} AS hours, ${frozen('$.burden.total')} AS burden
+  FROM pay_run_lines l JOIN pay_runs r ON r.id = l.run_id WHERE r.status = 'posted')`
+
+/** What somebody was paid in a calendar year, by the dates of the pay runs. */
+export const ytdGross = (db: Books, workerId: number, year: string): number =>
+  value(
+    db,
+    `SELECT SUM(gross) FROM ${PAID_LINES} WHERE worker_id = ? AND pay_date BETWEEN ? AND ?`,
+    workerId,
+    ...yearOf(year),
+  ) ?? 0
+
+export const yearOf = (year: string): [first: string, last: string] => [`${year}-01-01`, `${year}-12-31`]

@@ -1,0 +1,79 @@
+/** Reports on what was paid: to each contractor in a year, and for each job. */
+import { textOf } from '../input'
+import { type Books, rows } from '../ledger/books'
+import { sumOf } from '../ledger/money'
+import { endsOf, type Period } from '../ledger/ranges'
+import { PAID_LINES, yearOf } from './paid-lines'
+
+/** From this much in a year on, the federal form 1099-NEC is normally due. */
+const REPORTABLE_CENTS = 60_000
+
+export interface ContractorTotalsReport {
+  year: string
+  rows: ContractorTotal[]
+  total: number
+  /** How many of them are reportable. */
+  reportable: number
+  threshold: number
+}
+
+interface ContractorTotal {
+  id: number
+  name: string
+  role: string
+  paid: number
+  /** How many lines of pay runs that was. */
+  payments: number
+  reportable: boolean
+}
+
+/** What each contractor was paid in a calendar year, the most first. */
+export function contractorTotals(db: Books, asked: { year: number | string }): ContractorTotalsReport {
+  const year = textOf(asked.year)
+  if (!/^\d{4}$/.test(year)) throw new Error('A year, as four digits')
+  const contractors = rows<Omit<ContractorTotal, 'reportable'>>(
+    db,
+    `SELECT w.id, w.name, w.role, SUM(gross) AS paid, COUNT(*) AS payments
+     FROM ${PAID_LINES} p JOIN workers w ON w.id = p.worker_id
+     WHERE w.kind = 'contractor' AND pay_date BETWEEN ? AND ? GROUP BY w.id ORDER BY paid DESC, w.name`,
+    ...yearOf(year),
+  ).map((contractor) => ({ ...contractor, reportable: contractor.paid >= REPORTABLE_CENTS }))
+  return {
+    year,
+    rows: contractors,
+    total: sumOf(contractors, ({ paid }) => paid),
+    reportable: contractors.filter(({ reportable }) => reportable).length,
+    threshold: REPORTABLE_CENTS,
+  }
+}
+
+/** Cents, and thousandths of an hour. */
+interface LabourFigures {
+  gross: number
+  /** What the employer paid on top. */
+  burden: number
+  loaded: number
+  hours: number
+}
+
+export interface LabourByJobReport {
+  rows: (LabourFigures & { job: string; jobId: number | null; lines: number })[]
+  totals: LabourFigures
+}
+
+/** What the work of a period cost, by what it was for: a job, or else the words on the line. */
+export function laborByJob(db: Books, period: Period = {}): LabourByJobReport {
+  const jobs = rows<LabourByJobReport['rows'][number]>(
+    db,
+    `SELECT IFNULL(j.code || ' ' || j.name, IIF(p.job = '', '(not assigned)', p.job)) AS job, MIN(j.id) AS jobId,
+       SUM(gross) AS gross, SUM(burden) AS burden, SUM(gross + burden) AS loaded, SUM(hours) AS hours, COUNT(*) AS lines
+     FROM ${PAID_LINES} p LEFT JOIN jobs j ON j.id = p.job_id
+     WHERE pay_date BETWEEN ? AND ? GROUP BY 1 ORDER BY loaded DESC, 1`,
+    ...endsOf(period),
+  )
+  const sum = (figure: keyof LabourFigures) => sumOf(jobs, (job) => job[figure])
+  return {
+    rows: jobs,
+    totals: { gross: sum('gross'), burden: sum('burden'), loaded: sum('loaded'), hours: sum('hours') },
+  }
+}

@@ -1,0 +1,98 @@
+/** Pay runs: the pay of one period. A run is a draft until it is posted, and can be thrown away as long as it is one. */
+import { dayFrom, oneOf, textOf } from '../input'
+import { type Books, change, insert, row, rows, transact } from '../ledger/books'
+
+/** Who pays the taxes over. A payroll provider takes them together with the pay. */
+export const REMITS = ['provider', 'self'] as const
+export type Remit = (typeof REMITS)[number]
+
+export interface PayRunRow {
+  id: number
+  period_start: string
+  period_end: string
+  /** The date of its entry. */
+  pay_date: string
+  remit: Remit
+  status: 'draft' | 'posted' | 'void'
+  memo: string
+  entry_id: number | null
+  posted_at: string | null
+  created_at: string
+}
+
+export function runRow(db: Books, id: number): PayRunRow {
+  const run = row<PayRunRow>(db, 'SELECT * FROM pay_runs WHERE id = ?', id)
+  if (!run) throw new Error(`No pay run ${id}`)
+  return run
+}
+
+export interface NewPayRun {
+  periodStart: string
+  periodEnd: string
+  payDate: string
+  remit?: Remit | null
+  memo?: string | null
+}
+
+export function createPayRun(db: Books, run: NewPayRun): number {
+  const day = (given: string, label: string) => dayFrom(given, `The ${label} has to be a date, as YYYY-MM-DD`)
+  const [start, end] = [day(run.periodStart, 'start'), day(run.periodEnd, 'end')]
+  const payDate = day(run.payDate, 'pay date')
+  if (end < start) throw new Error('The period ends before it starts')
+  return insert(db, 'pay_runs', {
+    period_start: start,
+    period_end: end,
+    pay_date: payDate,
+    remit: oneOf(run.remit ?? 'provider', REMITS, `Not a way of remitting: ${run.remit}`),
+    memo: textOf(run.memo).trim(),
+  })
+}
+
+/** Throws a draft away. The hours on it can be paid on another run. */
+export function deletePayRun(db: Books, id: number): true {
+  const run = runRow(db, id)
+  if (run.status !== 'draft') throw new Error('A posted pay run cannot be deleted. Reverse its entry instead.')
+  return transact(db, () => {
+    releaseHours(db, 'run_id', run.id)
+    change(db, 'DELETE FROM pay_runs WHERE id = ?', run.id)
+    return true
+  })
+}
+
+/** Lets go of the logged hours on a line, or on every line of a run. */
+export const releaseHours = (db: Books, of: 'id' | 'run_id', id: number): number =>
+  change(
+    db,
+    `UPDATE time_entries SET pay_run_line_id = NULL
+     WHERE pay_run_line_id IN (SELECT id FROM pay_run_lines WHERE ${of} = ?)`,
+    id,
+  )
+
+export interface PayRunSummary {
+  id: number
+  periodStart: string
+  periodEnd: string
+  payDate: string
+  remit: Remit
+  status: PayRunRow['status']
+  memo: string
+  entryId: number | null
+  lineCount: number
+}
+
+export interface PayRunListOptions {
+  /** Only the runs paid in this calendar year. */
+  year?: number | string | null
+  limit?: number | null
+}
+
+/** The runs with the latest pay dates, latest first. */
+export const listPayRuns = (db: Books, { year, limit }: PayRunListOptions = {}): PayRunSummary[] =>
+  rows(
+    db,
+    `SELECT id, period_start AS periodStart, period_end AS periodEnd, pay_date AS payDate, remit, status, memo,
+       entry_id AS entryId, (SELECT COUNT(*) FROM pay_run_lines WHERE run_id = pay_runs.id) AS lineCount
+     FROM pay_runs WHERE @year = '' OR substr(pay_date, 1, 4) = @year
+     ORDER BY pay_date DESC, id DESC LIMIT @limit`,
+    { year: textOf(year), limit: limit ?? 200 },
+  )

@@ -1,0 +1,79 @@
+/** Posting a pay run: one entry, and the figures of every line frozen as they were paid. */
+import { now } from '../dates'
+import { textOf } from '../input'
+import { type AccountRow, pickAccount } from '../ledger/accounts'
+import { type Books, transact, update } from '../ledger/books'
+import { type LineRequest, postEntry } from '../ledger/journal'
+import { checkWithheld } from './run-lines'
+import { type FrozenPayLine, getPayRun, type PayRunLine, type PayRunView } from './run-view'
+
+export interface PostingOptions {
+  runId: number
+  /** The account the money leaves, in place of the usual one. */
+  payFromCode?: string | null
+  memo?: string | null
+}
+
+export interface PostedPayRun {
+  entryId: number
+  runId: number
+  /** What left the bank. */
+  cash: number
+}
+
+export const postPayRun = (db: Books, { runId, payFromCode, memo }: PostingOptions): PostedPayRun =>
+  transact(db, () => {
+    const run = getPayRun(db, runId)
+    if (run.status !== 'draft') throw new Error('That pay run has already been posted')
+    if (!run.lines.length) throw new Error('There is nothing on this pay run to post')
+    // A rate may have been cut since the line was written.
+    if (run.remit === 'self') for (const { withheld, pay } of run.lines) checkWithheld(withheld, pay.gross)
+
+    const entryId = postEntry(
+      db,
+      {
+        date: run.payDate,
+        memo: textOf(memo ?? run.memo).trim() || `Pay run ${run.periodStart} to ${run.periodEnd}`,
+        lines: entryLines(db, run, payFromCode),
+      },
+      { source: 'payroll' },
+    )
+    for (const line of run.lines) freeze(db, line, run)
+    update(db, 'pay_runs', run.id, { status: 'posted', entry_id: entryId, posted_at: now() })
+    return { entryId, runId: run.id, cash: run.totals.cash }
+  })
+
+/** The wages by account, then the employer's taxes, and where both come from. What comes to nothing has no line. */
+function entryLines(db: Books, run: PayRunView, payFromCode?: string | null): LineRequest[] {
+  const { totals, settings, remit } = run
+  const bank = pickAccount(
+    db,
+    payFromCode == null ? [settings.payFromCode, '1000'] : [payFromCode],
+    'the account the money leaves',
+  )
+  const taxes = (): AccountRow =>
+    pickAccount(db, [settings.taxesCode, '6820', '6800'], 'employer payroll taxes', 'expense')
+  const liabilities = (): AccountRow =>
+    pickAccount(db, [settings.liabilityCode, '2300'], 'payroll liabilities', 'liability')
+
+  return [
+    ...wagesByAccount(run.lines),
+    ...(totals.burden > 0 ? [{ accountId: taxes().id, debit: totals.burden }] : []),
+    { accountId: bank.id, credit: totals.cash },
+    ...(remit === 'self' ? [{ accountId: liabilities().id, credit: totals.withheld + totals.burden }] : []),
+  ].filter(({ debit, credit }) => debit !== 0 && credit !== 0)
+}
+
+function wagesByAccount(lines: PayRunLine[]): LineRequest[] {
+  const wages = new Map<number, number>()
+  for (const { worker, pay } of lines) {
+    wages.set(worker.expenseAccountId, (wages.get(worker.expenseAccountId) ?? 0) + pay.gross)
+  }
+  return [...wages].map(([accountId, debit]) => ({ accountId, debit }))
+}
+
+function freeze(db: Books, line: PayRunLine, { settings }: PayRunView): void {
+  const { pay, burden, ytdBefore, loaded, net } = line
+  const frozen: FrozenPayLine = { pay, burden, ytdBefore, loaded, net, settingsUsed: settings }
+  update(db, 'pay_run_lines', line.id, { frozen_json: JSON.stringify(frozen) })
+}

@@ -1,0 +1,195 @@
+/**
+ * A pay run with everything worked out. As long as it is a draft its figures follow the workers' rates and the settings;
+ * posting it freezes them into its lines.
+ */
+import { type Books, rows } from '../ledger/books'
+import { sumOf } from '../ledger/money'
+import { employerBurden, type PayrollBurden } from './employer-burden'
+import { computeLine, type GrossPay, type Work, type WorkWeek } from './gross-pay'
+import { ytdGross } from './paid-lines'
+import { type PayRunRow, type Remit, runRow } from './pay-runs'
+import { type PayRunLineRow, weeksOf } from './run-lines'
+import { type PayrollSettings, payrollSettings } from './settings'
+import { existingWorker, type WorkerView } from './workers'
+import { weeksInPeriod } from './workweeks'
+
+/** What a line comes to. Cents. */
+interface LineFigures {
+  pay: GrossPay
+  burden: PayrollBurden
+  /** What the worker had been paid before in that calendar year. Wage bases count by it. */
+  ytdBefore: number
+  /** Gross pay with the employer's burden: what the work costs. */
+  loaded: number
+  /** Gross pay less what is withheld. */
+  net: number
+}
+
+/** What posting a run writes into each of its lines, for good. */
+export interface FrozenPayLine extends LineFigures {
+  settingsUsed: PayrollSettings
+}
+
+export interface PayRunLine extends LineFigures {
+  id: number
+  workerId: number
+  /** As they are now, also on a posted run. */
+  worker: WorkerView
+  job: string
+  weeks: WorkWeek[]
+  units: number
+  bonus: number
+  withheld: number
+  frozen: boolean
+  settingsUsed?: PayrollSettings
+}
+
+export interface PayRunTotals {
+  gross: number
+  premium: number
+  bonus: number
+  hours: number
+  overtimeHours: number
+  burden: number
+  withheld: number
+  loaded: number
+  net: number
+  employees: number
+  contractors: number
+  /** What leaves the bank. */
+  cash: number
+}
+
+export interface PayRunView {
+  id: number
+  periodStart: string
+  periodEnd: string
+  payDate: string
+  remit: Remit
+  status: PayRunRow['status']
+  memo: string
+  entryId: number | null
+  postedAt: string | null
+  /** How many workweeks the period is taken for. */
+  weekCount: number
+  lines: PayRunLine[]
+  totals: PayRunTotals
+  /** As they are now, also of a posted run. */
+  settings: PayrollSettings
+  warnings: string[]
+}
+
+export function getPayRun(db: Books, id: number): PayRunView {
+  const run = runRow(db, id)
+  const settings = payrollSettings(db)
+  const lines = rows<PayRunLineRow>(
+    db,
+    'SELECT * FROM pay_run_lines WHERE run_id = ? ORDER BY sort_order, id',
+    run.id,
+  ).map((line) => viewLine(db, run, line, settings))
+  return {
+    id: run.id,
+    periodStart: run.period_start,
+    periodEnd: run.period_end,
+    payDate: run.pay_date,
+    remit: run.remit,
+    status: run.status,
+    memo: run.memo,
+    entryId: run.entry_id,
+    postedAt: run.posted_at,
+    weekCount: weeksInPeriod(run.period_start, run.period_end),
+    lines,
+    totals: totalsOf(lines, run.remit),
+    settings,
+    warnings: runWarnings(run, lines, settings),
+  }
+}
+
+function viewLine(db: Books, run: PayRunRow, line: PayRunLineRow, settings: PayrollSettings): PayRunLine {
+  const worker = existingWorker(db, line.worker_id)
+  const work = { weeks: weeksOf(line), units: line.units_milli, bonus: line.bonus_cents }
+  const withheld = line.withheld_cents
+  const isDraft = run.status === 'draft'
+  const ytdBefore = isDraft ? ytdGross(db, worker.id, run.pay_date.slice(0, 4)) : 0
+  return {
+    id: line.id,
+    workerId: worker.id,
+    worker,
+    job: line.job,
+    ...work,
+    withheld,
+    ...(isDraft ? figuresOf({ worker, work, withheld, ytdBefore, settings }) : frozenFigures(line, worker, settings)),
+    frozen: !isDraft,
+  }
+}
+
+interface LineToFigure {
+  worker: WorkerView
+  work: Work
+  withheld: number
+  ytdBefore: number
+  settings: PayrollSettings
+}
+
+function figuresOf({ worker, work, withheld, ytdBefore, settings }: LineToFigure): LineFigures {
+  const pay = computeLine(worker, work)
+  const burden = employerBurden(pay.gross, ytdBefore, worker.kind, settings)
+  return { pay, burden, ytdBefore, loaded: pay.gross + burden.total, net: pay.gross - withheld }
+}
+
+/** What posting wrote into a line. Whatever of it cannot be read counts as nothing. */
+function frozenFigures({ frozen_json }: PayRunLineRow, worker: WorkerView, settings: PayrollSettings): LineFigures {
+  const noWork = { weeks: [], units: 0, bonus: 0 }
+  const nothing = figuresOf({ worker: { ...worker, rate: 0 }, work: noWork, withheld: 0, ytdBefore: 0, settings })
+  try {
+    return { ...nothing, ...JSON.parse(frozen_json ?? '{}') }
+  } catch {
+    return nothing
+  }
+}
+
+function totalsOf(lines: PayRunLine[], remit: Remit): PayRunTotals {
+  const sum = (figureOf: (line: PayRunLine) => number) => sumOf(lines, figureOf)
+  const [loaded, net] = [sum((line) => line.loaded), sum((line) => line.net)]
+  return {
+    gross: sum(({ pay }) => pay.gross),
+    premium: sum(({ pay }) => pay.premium),
+    bonus: sum(({ pay }) => pay.bonus),
+    hours: sum(({ pay }) => pay.hours),
+    overtimeHours: sum(({ pay }) => pay.overtimeHours),
+    burden: sum(({ burden }) => burden.total),
+    withheld: sum(({ withheld }) => withheld),
+    loaded,
+    net,
+    employees: lines.filter(({ worker }) => worker.kind === 'employee').length,
+    contractors: lines.filter(({ worker }) => worker.kind === 'contractor').length,
+    cash: remit === 'self' ? net : loaded,
+  }
+}
+
+/** What to know before posting a run. Nothing of it stands in the way. */
+export function runWarnings({ remit }: PayRunRow, lines: PayRunLine[], settings: PayrollSettings): string[] {
+  if (!lines.length) return ['Nothing is on this run yet.']
+  const employees = lines.filter(({ worker }) => worker.kind === 'employee')
+  const unwithheld = remit === 'self' ? employees.filter(({ pay, withheld }) => pay.gross > 0 && withheld === 0) : []
+  const overtime = lines.filter(({ pay }) => pay.overtimeHours > 0).length
+  const warnings: [isDue: boolean, sentence: string][] = [
+    [
+      unwithheld.length > 0,
+      `No withholding is entered for ${unwithheld.length} employee${unwithheld.length === 1 ? '' : 's'}. Orvane does not calculate withholding. Take the figures from your payroll provider, your accountant, or IRS Publication 15-T.`,
+    ],
+    [
+      employees.length > 0 && settings.sutaBp === 0,
+      'No state unemployment rate is set, so the loaded cost is understated. Your rate is on the notice your state sends you each year.',
+    ],
+    [
+      employees.length > 0 && settings.compBp === 0,
+      "No workers' compensation rate is set. For outdoor and trade work it is usually the largest piece of the burden after wages.",
+    ],
+    [
+      overtime > 0,
+      `${overtime} ${overtime === 1 ? 'line has' : 'lines have'} overtime, paid at one and a half times the regular rate, which includes any bonus, not just the base rate.`,
+    ],
+  ]
+  return warnings.filter(([isDue]) => isDue).map(([, sentence]) => sentence)
+}

@@ -1,0 +1,49 @@
+/**
+ * What the employer pays on top of wages, and the accounts that a pay run posts to. The rates are typed in from the
+ * employer's own notices: the program knows nobody's.
+ */
+import { textOf, wholeFrom } from '../input'
+import { type Books, row, update } from '../ledger/books'
+
+/** Each setting with the column that keeps it. */
+export const SETTING_COLUMNS = {
+  ssBp: 'ss_bp',
+  ssBaseCents: 'ss_base_cents',
+  medicareBp: 'medicare_bp',
+  futaBp: 'futa_bp',
+  futaBaseCents: 'futa_base_cents',
+  sutaBp: 'suta_bp',
+  sutaBaseCents: 'suta_base_cents',
+  compBp: 'comp_bp',
+  otherBp: 'other_bp',
+  wagesCode: 'wages_code',
+  taxesCode: 'taxes_code',
+  liabilityCode: 'liability_code',
+  payFromCode: 'pay_from_code',
+  reviewedOn: 'reviewed_on',
+} as const
+
+type SettingKey = keyof typeof SETTING_COLUMNS
+type FigureKey = Extract<SettingKey, `${string}Bp` | `${string}Cents`>
+
+export type PayrollSettings = Record<FigureKey, number> & Record<Exclude<SettingKey, FigureKey>, string>
+
+const COLUMNS = Object.entries(SETTING_COLUMNS) as [SettingKey, string][]
+
+export const payrollSettings = (db: Books): PayrollSettings =>
+  row(db, `SELECT ${COLUMNS.map(([key, column]) => `${column} AS ${key}`)} FROM payroll_settings`) as PayrollSettings
+
+/** Changes the settings that are named, all or none, and gives them as they then stand. */
+export function setPayrollSettings(db: Books, patch: Partial<PayrollSettings> = {}): PayrollSettings {
+  const named = COLUMNS.filter(([key]) => patch[key] !== undefined)
+  const changed = Object.fromEntries(named.map(([key, column]) => [column, settingFrom(key, patch[key])]))
+  if (named.length) update(db, 'payroll_settings', 1, changed)
+  return payrollSettings(db)
+}
+
+function settingFrom(key: SettingKey, value: unknown): number | string {
+  if (!/(Bp|Cents)$/.test(key)) return textOf(value).trim()
+  const figure = wholeFrom(value, `${key} has to be a whole number, zero or more`, 0)
+  if (key.endsWith('Bp') && figure > 10_000) throw new Error(`${key} cannot be more than 100 per cent`)
+  return figure
+}

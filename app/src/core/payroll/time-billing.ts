@@ -1,0 +1,229 @@
+/** Billing logged hours to customers, as draft invoices. Voiding such an invoice makes its hours unbilled again. */
+import { dayFrom, oneOf } from '../input'
+import { type Books, change, rows, transact, update } from '../ledger/books'
+import { lineAmount, sumOf } from '../ledger/money'
+import { tagToClass } from '../ledger/tagging'
+import { existingCustomer } from '../sales/customers'
+import { createInvoice } from '../sales/invoice-writing'
+import { existingInvoice, invoiceLineIds } from '../sales/invoices'
+import { isWanted, TIME, type TimeEntryView, type TimeFilters } from './time-entries'
+
+/** The account of hours that are charged as no item. */
+const SERVICE_INCOME = '4100'
+
+export interface UnbilledTimeReport {
+  rows: TimeEntryView[]
+  hoursMilli: number
+  /** Of the hours that have a rate. */
+  valueCents: number
+  noRate: TimeEntryView[]
+  /** What is worth the most first. */
+  byCustomer: UnbilledCustomer[]
+}
+
+export interface UnbilledCustomer {
+  customerId: number | null
+  customerName: string | null
+  hoursMilli: number
+  valueCents: number
+  entries: number
+  /** How many of them have no rate. */
+  noRate: number
+}
+
+export interface UnbilledOptions extends Pick<TimeFilters, 'customerId' | 'jobId'> {
+  through?: string | null
+}
+
+/** The billable hours that are on no invoice, or only on a void one. */
+export function unbilledTime(db: Books, { through, ...filters }: UnbilledOptions = {}): UnbilledTimeReport {
+  const asked = { ...filters, to: through ?? null }
+  const found = rows<TimeEntryView>(
+    db,
+    `SELECT * FROM ${TIME} t WHERE billable = 1 AND NOT billed AND ${isWanted(asked)}
+     ORDER BY customer_name, entry_date, id`,
+    asked,
+  )
+  const byCustomer = [...groupsOf(found, ({ customer_id }) => customer_id).values()].map(customerOf)
+  return {
+    rows: found,
+    hoursMilli: hoursOf(found),
+    valueCents: sumOf(found, ({ value_cents }) => value_cents),
+    noRate: found.filter(hasNoRate),
+    byCustomer: byCustomer.sort((one, other) => other.valueCents - one.valueCents),
+  }
+}
+
+const customerOf = (entries: Entries): UnbilledCustomer => ({
+  customerId: entries[0].customer_id,
+  customerName: entries[0].customer_name,
+  hoursMilli: hoursOf(entries),
+  valueCents: sumOf(entries, ({ value_cents }) => value_cents),
+  entries: entries.length,
+  noRate: entries.filter(hasNoRate).length,
+})
+
+/** Entries that belong together, of which there is at least one. */
+type Entries = [TimeEntryView, ...TimeEntryView[]]
+
+/** Puts entries together by a key, in the order in which each key first comes. */
+function groupsOf<Key>(entries: TimeEntryView[], keyOf: (entry: TimeEntryView) => Key): Map<Key, Entries> {
+  const groups = new Map<Key, Entries>()
+  for (const entry of entries) {
+    const group = groups.get(keyOf(entry))
+    if (group) group.push(entry)
+    else groups.set(keyOf(entry), [entry])
+  }
+  return groups
+}
+
+const hoursOf = (entries: TimeEntryView[]): number => sumOf(entries, ({ hours_milli }) => hours_milli)
+const hasNoRate = ({ rate_cents }: TimeEntryView): boolean => rate_cents === 0
+
+export interface TimeBill {
+  customerId: number
+  issueDate: string
+  dueDate?: string | null
+  /** The entries to bill; all unbilled ones of the customer when nobody says. */
+  timeIds?: number[] | null
+  /** The last day to bill, when no entries are named. */
+  through?: string | null
+  /** What makes a line of the invoice. */
+  group?: keyof typeof GROUPS | null
+  taxRateBp?: number | null
+  memo?: string | null
+  classId?: number | null
+}
+
+/** How hours come together on the lines of an invoice. Those of different rates never share one. */
+const GROUPS: Record<
+  'item' | 'entry' | 'day',
+  { keyOf(entry: TimeEntryView): unknown[]; words(entry: TimeEntryView): (string | null | false)[] }
+> = {
+  item: {
+    keyOf: ({ item_id, job_id }) => [item_id, job_id],
+    words: ({ item_name, job_code }) => [item_name || 'Time', job_code && `(${job_code})`],
+  },
+  entry: {
+    keyOf: ({ id }) => [id],
+    words: ({ description, item_name, job_code, entry_date }) => [
+      description || item_name || 'Time',
+      job_code && `(${job_code})`,
+      `on ${entry_date}`,
+    ],
+  },
+  day: {
+    keyOf: ({ entry_date }) => [entry_date],
+    words: ({ entry_date }) => [`Time, ${entry_date}`],
+  },
+}
+
+export interface BilledTime {
+  invoiceId: number
+  lines: number
+  entries: number
+  hoursMilli: number
+  /** What the invoice comes to before tax. */
+  valueCents: number
+}
+
+/** Bills a customer's hours, all of them or none. The draft is issued by somebody who has looked at it. */
+export function billTime(db: Books, bill: TimeBill): BilledTime {
+  const issueDate = dayFrom(bill.issueDate, 'An invoice needs an issue date, as YYYY-MM-DD')
+  const kinds = Object.keys(GROUPS) as (keyof typeof GROUPS)[]
+  const kind = oneOf(bill.group ?? 'item', kinds, `Not a way to group time: ${bill.group}`)
+  const customer = existingCustomer(db, bill.customerId)
+  const entries = bill.timeIds?.length
+    ? namedEntries(db, customer.id, bill.timeIds)
+    : unbilledTime(db, { customerId: customer.id, through: bill.through }).rows
+  if (!entries.length) throw new Error('There are no unbilled hours for that customer')
+  refuseUnpriced(entries)
+
+  const { keyOf, words } = GROUPS[kind]
+  const groups = [...groupsOf(entries, (entry) => JSON.stringify([entry.rate_cents, ...keyOf(entry)])).values()]
+  const lines = groups.map((group) => lineOf(group, words(group[0])))
+
+  return transact(db, () => {
+    const invoiceId = createInvoice(db, {
+      customerId: customer.id,
+      issueDate,
+      dueDate: bill.dueDate,
+      taxRateBp: bill.taxRateBp,
+      memo: bill.memo || `Time to ${bill.through ?? issueDate}`,
+      lines,
+    })
+    if (bill.classId != null) tagToClass(db, { table: 'invoices', id: invoiceId, classId: bill.classId })
+    link(db, invoiceId, groups)
+    return {
+      invoiceId,
+      lines: lines.length,
+      entries: entries.length,
+      hoursMilli: hoursOf(entries),
+      valueCents: sumOf(lines, ({ qty, unitPrice }) => lineAmount(qty, unitPrice)),
+    }
+  })
+}
+
+const lineOf = (group: Entries, words: (string | null | false)[]) => ({
+  description: words.filter(Boolean).join(' '),
+  qty: hoursOf(group),
+  unitPrice: group[0].rate_cents,
+  ...(group[0].item_code === null ? { revenueAccountCode: SERVICE_INCOME } : { itemCode: group[0].item_code }),
+})
+
+/** Notes which invoice line each entry became: the invoice keeps their order. */
+function link(db: Books, invoiceId: number, groups: Entries[]): void {
+  const lineIds = invoiceLineIds(db, invoiceId)
+  if (lineIds.length !== groups.length) {
+    throw new Error(
+      `The invoice came back with ${lineIds.length} lines for ${groups.length} groups of time. Nothing has been billed.`,
+    )
+  }
+  for (const [place, group] of groups.entries()) {
+    const invoice_line_id = lineIds[place] ?? null
+    for (const { id } of group) update(db, 'time_entries', id, { invoice_id: invoiceId, invoice_line_id })
+  }
+}
+
+function namedEntries(db: Books, customerId: number, ids: number[]): TimeEntryView[] {
+  const entries = rows<TimeEntryView>(
+    db,
+    `SELECT * FROM ${TIME} WHERE id IN (SELECT value FROM json_each(?)) ORDER BY id`,
+    JSON.stringify(ids),
+  )
+  if (entries.length < ids.length) throw new Error('One of those time entries does not exist')
+  const refuseAny = (isWrong: (entry: TimeEntryView) => boolean, why: (entry: TimeEntryView) => string) => {
+    const wrong = entries.find(isWrong)
+    if (wrong) throw new Error(`Time entry ${wrong.id} ${why(wrong)}`)
+  }
+  refuseAny(
+    ({ customer_id }) => customer_id !== customerId,
+    () => 'belongs to a different customer',
+  )
+  refuseAny(
+    ({ billed }) => billed === 1,
+    ({ invoice_number }) => `is already on invoice ${invoice_number}`,
+  )
+  refuseAny(
+    ({ billable }) => billable === 0,
+    () => 'is not billable',
+  )
+  return entries
+}
+
+function refuseUnpriced(entries: TimeEntryView[]): void {
+  const unpriced = entries.filter(hasNoRate).length
+  if (!unpriced) return
+  throw new Error(
+    `${unpriced} of those hours have no billing rate. Set a rate on the item, the worker or the entry first. An hour billed at nothing is a free hour nobody meant to give away.`,
+  )
+}
+
+/** Lets go of the hours on a draft invoice, and tells how many entries those were. The draft still lists them. */
+export function unbillTime(db: Books, { invoiceId }: { invoiceId: number }): number {
+  const { id, number, status } = existingInvoice(db, invoiceId)
+  if (status !== 'draft') {
+    throw new Error(`Invoice ${number} has been issued. Void or credit it instead. The hours come back on their own.`)
+  }
+  return change(db, 'UPDATE time_entries SET invoice_id = NULL, invoice_line_id = NULL WHERE invoice_id = ?', id)
+}

@@ -1,0 +1,232 @@
+/**
+ * Hours as people log them. An entry posts nothing. It may be billed to a customer and paid to its worker, each by itself,
+ * and either one freezes it.
+ */
+import { calendarDayFrom, oneOf, priceFrom, quantityFrom, textOf } from '../input'
+import { type Books, change, insert, row, rows, update, value } from '../ledger/books'
+import { existingCustomer } from '../sales/customers'
+import { BAD_RATE, rateFor } from './billing-rates'
+import { existingJob } from './jobs'
+import { existingWorker, type WorkerKind } from './workers'
+
+/** The most hours that one entry may hold, in thousandths. */
+export const MAX_DAY_MILLI = 20_000
+
+export interface TimeEntryRow {
+  id: number
+  worker_id: number
+  entry_date: string
+  /** Thousandths. */
+  hours_milli: number
+  job_id: number | null
+  /** Whom the hours can be billed to. */
+  customer_id: number | null
+  /** What they are charged as; null for a plain rate. */
+  item_id: number | null
+  description: string
+  billable: 0 | 1
+  /** What an hour is billed at, as it stood when it was logged; 0 when nothing said. */
+  rate_cents: number
+  invoice_id: number | null
+  invoice_line_id: number | null
+  pay_run_line_id: number | null
+  created_at: string
+  class_id: number | null
+}
+
+export interface TimeEntryView extends TimeEntryRow {
+  worker_name: string
+  worker_kind: WorkerKind
+  job_code: string | null
+  customer_name: string | null
+  item_code: string | null
+  item_name: string | null
+  /** Whether it is on an invoice that is not void. */
+  billed: 0 | 1
+  invoice_number: string | null
+  /** Whether it is on a pay run that was posted. */
+  paid: 0 | 1
+  pay_run_id: number | null
+  /** Whether it is on any pay run. */
+  on_run: 0 | 1
+  value_cents: number
+}
+
+/** What became of an entry: the one place that says when it is billed and when it is paid. */
+const STATE_SQL = `
+  LEFT JOIN invoices i ON i.id = t.invoice_id AND i.status <> 'void'
+  LEFT JOIN pay_run_lines l ON l.id = t.pay_run_line_id
+  LEFT JOIN pay_runs r ON r.id = l.run_id AND r.status = 'posted'`
+
+/** The entries with whom and what they are for, and what became of them, for a query to select from. */
+export const TIME = `(
+  SELECT t.*, w.name AS worker_name, w.kind AS worker_kind, j.code AS job_code, c.name AS customer_name,
+    s.code AS item_code, s.name AS item_name, i.id IS NOT NULL AS billed, i.number AS invoice_number,
+    r.id IS NOT NULL AS paid, r.id AS pay_run_id, l.id IS NOT NULL AS on_run,
+    t.hours_milli * t.rate_cents / 1000 AS value_cents
+  FROM time_entries t JOIN workers w ON w.id = t.worker_id LEFT JOIN jobs j ON j.id = t.job_id
+    LEFT JOIN customers c ON c.id = t.customer_id LEFT JOIN items s ON s.id = t.item_id ${STATE_SQL})`
+
+export const getTime = (db: Books, id: number): TimeEntryView | null =>
+  row(db, `SELECT * FROM ${TIME} WHERE id = ?`, id)
+
+function existingEntry(db: Books, id: number): TimeEntryView {
+  const entry = getTime(db, id)
+  if (!entry) throw new Error(`No time entry ${id}`)
+  return entry
+}
+
+/** What entries can be narrowed down by. Nothing, 0 and empty text ask for nothing. */
+export interface TimeFilters {
+  from?: string | null
+  to?: string | null
+  workerId?: number | null
+  jobId?: number | null
+  customerId?: number | null
+}
+
+const FILTERS: Record<keyof TimeFilters, string> = {
+  from: 't.entry_date >= @from',
+  to: 't.entry_date <= @to',
+  workerId: 't.worker_id = @workerId',
+  jobId: 't.job_id = @jobId',
+  customerId: 't.customer_id = @customerId',
+}
+
+/** The filters that were given, as a condition on the entries `t`. Only plain comparisons are answered by an index. */
+export const isWanted = (filters: TimeFilters): string =>
+  (Object.keys(FILTERS) as (keyof TimeFilters)[])
+    .flatMap((name) => (filters[name] ? FILTERS[name] : []))
+    .concat('TRUE')
+    .join(' AND ')
+
+const STATES = {
+  unbilled: 'billable AND NOT billed',
+  billed: 'billed',
+  unpaid: 'NOT paid',
+  paid: 'paid',
+}
+
+export interface TimeListOptions extends TimeFilters {
+  billable?: boolean | null
+  state?: keyof typeof STATES | null
+  limit?: number | null
+}
+
+/** The latest entries first. */
+export function listTime(db: Books, { billable, state, limit, ...filters }: TimeListOptions = {}): TimeEntryView[] {
+  const states = Object.keys(STATES) as (keyof typeof STATES)[]
+  const isInState = state == null ? 'TRUE' : STATES[oneOf(state, states, `Not a state: ${state}`)]
+  const isBillable = billable == null ? 'TRUE' : `billable = ${billable ? 1 : 0}`
+  return rows(
+    db,
+    `SELECT * FROM ${TIME} t WHERE ${isWanted(filters)} AND ${isBillable} AND ${isInState}
+     ORDER BY entry_date DESC, id DESC LIMIT @limit`,
+    { ...filters, limit: limit ?? 500 },
+  )
+}
+
+export interface NewTime {
+  workerId: number
+  date: string
+  /** Thousandths. */
+  hours: number
+  jobId?: number | null
+  /** The job's customer when nobody says. */
+  customerId?: number | null
+  itemId?: number | null
+  description?: string | null
+  /** Whether there is a customer, when nobody says. */
+  billable?: boolean | null
+  /** Cents for an hour; the item's price or the worker's rate when nobody says. */
+  rate?: number | null
+  classId?: number | null
+}
+
+const BAD_DATE = 'A time entry needs a date, as YYYY-MM-DD'
+const BAD_HOURS = 'Hours have to be a positive whole number of thousandths'
+
+export function logTime(db: Books, entry: NewTime): number {
+  const worker = existingWorker(db, entry.workerId)
+  if (!worker.active) throw new Error(`${worker.name} is not active. Re-activate them before logging time.`)
+  const date = calendarDayFrom(entry.date, BAD_DATE)
+  const hours = hoursFrom(entry.hours, `${BAD_HOURS}, so 7.5 hours is 7500`)
+  const job = entry.jobId == null ? null : existingJob(db, entry.jobId)
+  if (job?.status === 'cancelled') {
+    throw new Error('That job is cancelled. Time logged to it would never be billed.')
+  }
+  const customerId = entry.customerId ?? job?.customer_id ?? null
+  if (customerId !== null) existingCustomer(db, customerId)
+  const { itemId = null } = entry
+  if (itemId !== null && value(db, 'SELECT 1 FROM items WHERE id = ?', itemId) === null) {
+    throw new Error(`No item ${itemId}`)
+  }
+  const billable = billableFrom(entry.billable, customerId)
+  return insert(db, 'time_entries', {
+    worker_id: worker.id,
+    entry_date: date,
+    hours_milli: hours,
+    job_id: job?.id ?? null,
+    customer_id: customerId,
+    item_id: itemId,
+    description: textOf(entry.description).trim(),
+    billable,
+    rate_cents: rateFor(db, entry).rate,
+    class_id: entry.classId ?? null,
+  })
+}
+
+function hoursFrom(given: unknown, refusal: string): number {
+  const hours = quantityFrom(given, refusal)
+  if (hours <= MAX_DAY_MILLI) return hours
+  throw new Error(`${hours / 1000} hours in one day. If that is right, split it across two entries.`)
+}
+
+function billableFrom(given: boolean | null | undefined, customerId: number | null): 0 | 1 {
+  const isBillable = given ?? customerId !== null
+  if (isBillable && customerId === null) {
+    throw new Error('Billable time needs a customer, or there is nobody to bill it to')
+  }
+  return isBillable ? 1 : 0
+}
+
+/** Only what it carries is changed. Null takes off the job, the customer, the item or the class. */
+export type TimeChange = Partial<Omit<NewTime, 'workerId'>>
+
+export function editTime(db: Books, id: number, patch: TimeChange): true {
+  const entry = unfrozen(db, id, 'changed')
+  const keeping = <Value>(given: Value | undefined, kept: Value): Value => (given === undefined ? kept : given)
+  const date = calendarDayFrom(patch.date ?? entry.entry_date, BAD_DATE)
+  const hours = hoursFrom(patch.hours ?? entry.hours_milli, BAD_HOURS)
+  const customerId = keeping(patch.customerId, entry.customer_id)
+  const billable = billableFrom(keeping(patch.billable, entry.billable === 1), customerId)
+  update(db, 'time_entries', entry.id, {
+    entry_date: date,
+    hours_milli: hours,
+    job_id: keeping(patch.jobId, entry.job_id),
+    customer_id: customerId,
+    item_id: keeping(patch.itemId, entry.item_id),
+    description: textOf(patch.description ?? entry.description).trim(),
+    billable,
+    rate_cents: priceFrom(keeping(patch.rate, entry.rate_cents), BAD_RATE),
+    class_id: keeping(patch.classId, entry.class_id),
+  })
+  return true
+}
+
+export function deleteTime(db: Books, id: number): true {
+  change(db, 'DELETE FROM time_entries WHERE id = ?', unfrozen(db, id, 'deleted').id)
+  return true
+}
+
+/** An entry that is neither billed nor paid. */
+function unfrozen(db: Books, id: number, deed: 'changed' | 'deleted'): TimeEntryView {
+  const entry = existingEntry(db, id)
+  const { billed, invoice_number, paid, pay_run_id } = entry
+  if (!billed && !paid) return entry
+  const frozenBecause = billed ? `billed on invoice ${invoice_number}` : `paid on pay run ${pay_run_id}`
+  const wayOut = billed
+    ? ' Credit or void the invoice to free it.'
+    : ' The pay run has been posted; correct it with an adjustment.'
+  throw new Error(`That hour was ${frozenBecause} and cannot be ${deed}.${deed === 'changed' ? wayOut : ''}`)
+}

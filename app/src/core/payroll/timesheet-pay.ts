@@ -1,0 +1,117 @@
+/** Paying people from their timesheets: which hours a pay run may still take, and the line that takes them. */
+import { periodFrom, wholeFrom } from '../input'
+import { type Books, change, rows, transact } from '../ledger/books'
+import { sumOf } from '../ledger/money'
+import type { WorkWeek } from './gross-pay'
+import { addRunLine } from './run-lines'
+import { TIME, type TimeEntryView } from './time-entries'
+import { existingWorker } from './workers'
+import { workweekOf } from './workweeks'
+
+export interface TimesheetPeriod {
+  workerId: number
+  from: string
+  to: string
+  /** 0 is Sunday. */
+  weekStartsOn?: number | null
+}
+
+/** Hours are thousandths. */
+export interface PayrollHoursReport {
+  from: string
+  to: string
+  weekStartsOn: number
+  /** What is still to be paid, as a pay run takes it: a workweek for each that has such hours. */
+  weeks: WorkWeek[]
+  /** The same workweeks with their first days and their entries. */
+  detail: { start: string; hours: number; ids: number[] }[]
+  timeIds: number[]
+  totalMilli: number
+  alreadyPaidMilli: number
+  alreadyPaidEntries: number
+  onDraftMilli: number
+  onDraftEntries: number
+}
+
+/** Somebody's hours in a period. A workweek that reaches beyond it counts with its days inside alone. */
+export function payrollHours(db: Books, asked: TimesheetPeriod): PayrollHoursReport {
+  const worker = existingWorker(db, asked.workerId)
+  const period = periodFrom(asked, 'A pay period needs a from and a to, as YYYY-MM-DD')
+  const weekStartsOn = wholeFrom(asked.weekStartsOn ?? 0, 'The week starts on a day 0 (Sunday) to 6 (Saturday)', 0, 6)
+  const entries = rows<TimeEntryView>(
+    db,
+    `SELECT * FROM ${TIME} WHERE worker_id = ? AND entry_date BETWEEN ? AND ? ORDER BY entry_date, id`,
+    worker.id,
+    period.from,
+    period.to,
+  )
+  const paid = entries.filter((entry) => entry.paid)
+  const onDraft = entries.filter((entry) => entry.on_run && !entry.paid)
+  const payable = entries.filter((entry) => !entry.on_run)
+  const detail = workweeksOf(payable, weekStartsOn)
+  return {
+    ...period,
+    weekStartsOn,
+    weeks: detail.map(({ hours }) => ({ hours })),
+    detail,
+    timeIds: payable.map(({ id }) => id),
+    totalMilli: hoursOf(payable),
+    alreadyPaidMilli: hoursOf(paid),
+    alreadyPaidEntries: paid.length,
+    onDraftMilli: hoursOf(onDraft),
+    onDraftEntries: onDraft.length,
+  }
+}
+
+const hoursOf = (entries: TimeEntryView[]): number => sumOf(entries, ({ hours_milli }) => hours_milli)
+
+/** The workweeks of some entries, which come in the order of their dates. */
+function workweeksOf(entries: TimeEntryView[], weekStartsOn: number): PayrollHoursReport['detail'] {
+  const weeks: PayrollHoursReport['detail'] = []
+  for (const { id, entry_date, hours_milli } of entries) {
+    const start = workweekOf(entry_date, weekStartsOn)
+    let week = weeks.at(-1)
+    if (week?.start !== start) {
+      week = { start, hours: 0, ids: [] }
+      weeks.push(week)
+    }
+    week.hours += hours_milli
+    week.ids.push(id)
+  }
+  return weeks
+}
+
+export interface TimesheetPay extends TimesheetPeriod {
+  runId: number
+  /** Cents. */
+  bonus?: number | null
+  withheld?: number | null
+}
+
+/** Puts somebody's unpaid hours of a period on a draft pay run, as one line. */
+export function payFromTime(db: Books, { runId, bonus, withheld, ...period }: TimesheetPay) {
+  const { weeks, timeIds, totalMilli, ...others } = payrollHours(db, period)
+  if (!timeIds.length) throw new Error(whyNone(others))
+  return transact(db, () => {
+    const lineId = addRunLine(db, { runId, workerId: period.workerId, weeks, bonus, withheld })
+    change(
+      db,
+      'UPDATE time_entries SET pay_run_line_id = ? WHERE id IN (SELECT value FROM json_each(?))',
+      lineId,
+      JSON.stringify(timeIds),
+    )
+    return { lineId, weeks: weeks.length, hoursMilli: totalMilli, entries: timeIds.length }
+  })
+}
+
+function whyNone({
+  onDraftEntries,
+  alreadyPaidEntries,
+}: Pick<PayrollHoursReport, 'onDraftEntries' | 'alreadyPaidEntries'>): string {
+  if (onDraftEntries > 0) {
+    return `Those hours are already on a pay run that has not been posted yet (${onDraftEntries} entries). Remove that line first if they belong on this one.`
+  }
+  return alreadyPaidEntries > 0
+    ? `Every hour in that period is already on a posted pay run (${alreadyPaidEntries} entries).`
+    : 'There are no hours in that period for that worker'
+}

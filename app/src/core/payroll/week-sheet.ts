@@ -1,0 +1,43 @@
+/** The people who log time, and the week of one of them, day by day. */
+import { addDays } from '../dates'
+import { calendarDayFrom } from '../input'
+import { type Books, rows, value } from '../ledger/books'
+import { sumOf } from '../ledger/money'
+import { FLSA_WEEK_MILLI } from './gross-pay'
+import { listTime, type TimeEntryView } from './time-entries'
+import { existingWorker, type WorkerView } from './workers'
+
+/** Whoever logs time may know who else does, and not what anybody is paid. */
+export const timeWorkers = (db: Books): Pick<WorkerView, 'id' | 'name' | 'kind'>[] =>
+  rows(db, 'SELECT id, name, kind FROM workers WHERE active ORDER BY name COLLATE NOCASE, id')
+
+/** Hours are thousandths. */
+export interface WeekSheet {
+  /** What an hour of theirs is billed at, in cents. */
+  worker: Pick<WorkerView, 'id' | 'name' | 'kind'> & { billRate: number }
+  weekStart: string
+  days: string[]
+  /** Those of each day, the last one logged first. */
+  entries: Record<string, TimeEntryView[]>
+  totalMilli: number
+  billableMilli: number
+  overFortyMilli: number
+}
+
+/** The seven days from a date on, whatever weekday that is. */
+export function weekSheet(db: Books, asked: { workerId: number; weekStart: string }): WeekSheet {
+  const { id, name, kind } = existingWorker(db, asked.workerId)
+  const weekStart = calendarDayFrom(asked.weekStart, 'A week starts on a date, as YYYY-MM-DD')
+  const days = Array.from({ length: 7 }, (_, day) => addDays(weekStart, day) ?? weekStart)
+  const found = listTime(db, { workerId: id, from: weekStart, to: days[6], limit: -1 })
+  const totalMilli = sumOf(found, ({ hours_milli }) => hours_milli)
+  return {
+    worker: { id, name, kind, billRate: value(db, 'SELECT bill_rate_cents FROM workers WHERE id = ?', id) ?? 0 },
+    weekStart,
+    days,
+    entries: Object.fromEntries(days.map((day) => [day, found.filter(({ entry_date }) => entry_date === day)])),
+    totalMilli,
+    billableMilli: sumOf(found, ({ hours_milli, billable }) => hours_milli * billable),
+    overFortyMilli: Math.max(0, totalMilli - FLSA_WEEK_MILLI),
+  }
+}

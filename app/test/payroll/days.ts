@@ -1,0 +1,127 @@
+/** Random days of work and pay. */
+import { addDays } from '../../src/core/dates'
+import { type Books, value } from '../../src/core/ledger/books'
+import { reverseEntry } from '../../src/core/ledger/journal'
+import { jobList } from '../../src/core/payroll/job-profit'
+import { JOB_TAGGED, tagToJob } from '../../src/core/payroll/job-tagging'
+import { createJob } from '../../src/core/payroll/jobs'
+import { createPayRun, deletePayRun } from '../../src/core/payroll/pay-runs'
+import { addRunLine } from '../../src/core/payroll/run-lines'
+import { postPayRun } from '../../src/core/payroll/run-posting'
+import { setPayrollSettings } from '../../src/core/payroll/settings'
+import { billTime } from '../../src/core/payroll/time-billing'
+import { logTime } from '../../src/core/payroll/time-entries'
+import { payFromTime } from '../../src/core/payroll/timesheet-pay'
+import { createWorker } from '../../src/core/payroll/workers'
+import { issueInvoice } from '../../src/core/sales/invoice-issuing'
+import { anyId, type Chance, POSTING, type RoomDays } from '../chance'
+import { ledgerOf, standing, sum } from '../plain-sums'
+
+export function furnish(db: Books): void {
+  createWorker(db, { name: 'Ann', rate: 1775 })
+  createWorker(db, { name: 'Ben', payBasis: 'salary', rate: 150_050, periodsPerYear: 24 })
+  createWorker(db, { name: 'Cay', kind: 'contractor', payBasis: 'day', rate: 20_033 })
+  for (const code of ['ROOF', 'YARD']) createJob(db, { code, name: code })
+  setPayrollSettings(db, { sutaBp: 275, compBp: 333 })
+}
+
+const anyWorker = (by: Chance) => 1 + by.below(3)
+const anyJob = (by: Chance) => by.pick([null, 1, 2])
+
+export const happenings: RoomDays['happenings'] = {
+  'hours logged': {
+    often: 5,
+    happen(db, by) {
+      const [customerId, hours, rate] = [1 + by.below(3), 1 + by.below(9999), 1 + by.below(9000)]
+      logTime(db, { workerId: anyWorker(by), date: by.day(), hours, customerId, jobId: anyJob(by), rate })
+    },
+  },
+  'hours billed': {
+    often: 2,
+    happen(db, by) {
+      const group = by.pick(['item', 'day', 'entry'] as const)
+      issueInvoice(db, billTime(db, { customerId: 1 + by.below(3), issueDate: by.day(), group }).invoiceId)
+    },
+    earns: ['no unbilled hours', ...POSTING],
+  },
+  'a pay run': {
+    often: 3,
+    happen(db, by) {
+      const periodStart = by.day()
+      const periodEnd = addDays(periodStart, 13) as string
+      const remit = by.pick(['self', 'provider'] as const)
+      const runId = createPayRun(db, { periodStart, periodEnd, payDate: by.day(), remit })
+      by.some(() => {
+        const workerId = anyWorker(by)
+        const pay = { runId, workerId, bonus: by.below(500), withheld: workerId < 3 ? by.below(2) : 0 }
+        const weeks = by.some(() => ({ hours: 1000 + by.below(60_000) }))
+        return addRunLine(db, { ...pay, jobId: anyJob(by), weeks, units: 1 + by.below(9000) })
+      })
+      postPayRun(db, { runId })
+    },
+    earns: POSTING,
+  },
+  'a pay run from the timesheet': {
+    often: 2,
+    happen(db, by) {
+      const period = { periodStart: by.day(), periodEnd: '2026-12-31', payDate: by.day() }
+      const runId = createPayRun(db, period)
+      payFromTime(db, { runId, workerId: 1, from: period.periodStart, to: period.periodEnd })
+      // Thrown away, it lets go of hours that the next one takes.
+      if (by.below(3) === 0) deletePayRun(db, runId)
+      else postPayRun(db, { runId })
+    },
+    earns: ['no hours in that period', 'already on', ...POSTING],
+  },
+  'a pay run taken back': {
+    often: 1,
+    happen(db, by) {
+      const runId = anyId(db, by, 'pay_runs', 'posted')
+      const entryId = value<number>(db, 'SELECT entry_id FROM pay_runs WHERE id = ?', runId) ?? 0
+      reverseEntry(db, entryId, { date: by.day() })
+    },
+    earns: ['No entry 0', 'already reversed', ...POSTING],
+  },
+  'a job put on something': {
+    often: 4,
+    happen: (db, by) => void tagToJob(db, { table: by.pick(JOB_TAGGED), id: 1 + by.below(60), jobId: anyJob(by) }),
+    earns: ['No estimate', 'No invoice', 'No bill', 'No journal_line', 'No pay_run_line'],
+  },
+}
+
+export const counts = [
+  "SELECT COUNT(*) FROM pay_runs WHERE status = 'posted'",
+  'SELECT COUNT(*) FROM pay_run_lines WHERE frozen_json IS NOT NULL',
+]
+
+/** What posted runs came to, in SQL: a figure of each of their lines. */
+const paid = (figure: string) => `
+  SELECT entry_id, pay_date AS dated, 0 AS rate, ${figure} AS amount, 0 AS taxed
+  FROM pay_runs r JOIN pay_run_lines l ON l.run_id = r.id`
+const BURDEN = "json_extract(frozen_json, '$.burden.total')"
+
+export const tieBacks: RoomDays['tieBacks'] = {
+  'payroll liabilities': (db, asOf) => [
+    standing(db, paid(`(withheld_cents + ${BURDEN}) * (remit = 'self')`), asOf),
+    0 - ledgerOf(db, '2300', asOf),
+  ],
+  'employer payroll taxes': (db, asOf) => [standing(db, paid(BURDEN), asOf), ledgerOf(db, '6820', asOf)],
+  subcontractors: (db, asOf) => [
+    standing(db, paid("json_extract(frozen_json, '$.pay.gross') * (worker_id = 3)"), asOf),
+    ledgerOf(db, '5100', asOf),
+  ],
+  'what was invoiced for jobs, and for none': (db) => {
+    const { totals, untagged } = jobList(db)
+    const issued =
+      "SELECT SUM(amount_cents) FROM invoice_lines JOIN invoices i ON i.id = invoice_id WHERE status = 'issued'"
+    return [totals.invoiced + untagged.revenue, sum(db, issued)]
+  },
+  'the hours on invoices': (db) => [
+    sum(db, `SELECT SUM(hours_milli) FROM time_entries JOIN invoices i ON i.id = invoice_id WHERE status = 'issued'`),
+    sum(
+      db,
+      `SELECT SUM(qty_milli) FROM invoice_lines JOIN invoices i ON i.id = invoice_id
+       WHERE status = 'issued' AND memo LIKE 'Time to%'`,
+    ),
+  ],
+}

@@ -1,0 +1,177 @@
+import { beforeEach, expect, test } from 'vitest'
+import { today } from '../../src/core/dates'
+import { type Books, change, value } from '../../src/core/ledger/books'
+import { getEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { jobList, jobProfit } from '../../src/core/payroll/job-profit'
+import { type JobTag, tagEntryToJob, taggable, tagToJob } from '../../src/core/payroll/job-tagging'
+import { createJob, getJob, jobByCode, type NewJob, setJobStatus } from '../../src/core/payroll/jobs'
+import { createPayRun } from '../../src/core/payroll/pay-runs'
+import { addRunLine } from '../../src/core/payroll/run-lines'
+import { postPayRun } from '../../src/core/payroll/run-posting'
+import { createWorker } from '../../src/core/payroll/workers'
+import { enterBill, voidBill } from '../../src/core/purchasing/bill-entering'
+import { createBill } from '../../src/core/purchasing/bill-writing'
+import { createVendor } from '../../src/core/purchasing/vendors'
+import { decideEstimate } from '../../src/core/quotes/estimate-decisions'
+import { createEstimate } from '../../src/core/quotes/estimate-writing'
+import { invoiceFromOrder } from '../../src/core/quotes/order-invoicing'
+import { createSalesOrder, getSalesOrder } from '../../src/core/quotes/orders'
+import { createCustomer } from '../../src/core/sales/customers'
+import { issueInvoice } from '../../src/core/sales/invoice-issuing'
+import { createInvoice } from '../../src/core/sales/invoice-writing'
+import { newBooks, work } from '../books'
+
+let db: Books
+
+beforeEach(() => {
+  db = newBooks()
+  createCustomer(db, { name: 'Ann' })
+  createVendor(db, { name: 'Mill' })
+  createWorker(db, { name: 'Ben', rate: 2000 })
+})
+
+const job = (more: Partial<NewJob> = {}) => createJob(db, { code: 'roof', name: 'New roof', ...more })
+const tag = (table: JobTag['table'], id: number, jobId: number | null) => tagToJob(db, { table, id, jobId })
+
+function invoice(cents: number): number {
+  const lines = [work(cents)]
+  const id = createInvoice(db, { customerId: 1, issueDate: '2026-03-01', taxRateBp: 800, lines })
+  issueInvoice(db, id)
+  return id
+}
+
+function bill(cents: number): number {
+  const id = createBill(db, { vendorId: 1, billDate: '2026-03-02', lines: [{ accountCode: '5000', amount: cents }] })
+  enterBill(db, id)
+  return id
+}
+
+const quote = (cents: number): number =>
+  createEstimate(db, { customerId: 1, estimateDate: '2026-02-01', lines: [work(cents)] })
+
+function payWages(jobId: number | null): void {
+  const runId = createPayRun(db, { periodStart: '2026-03-02', periodEnd: '2026-03-08', payDate: '2026-03-09' })
+  addRunLine(db, { runId, workerId: 1, jobId, job: 'ROOF', weeks: [{ hours: 10_000 }] })
+  postPayRun(db, { runId })
+}
+
+const spend = (cents: number): number =>
+  postEntry(db, {
+    date: '2026-03-03',
+    lines: [
+      { code: '6700', debit: cents },
+      { code: '1000', credit: cents },
+    ],
+  })
+
+test.each<[Partial<NewJob>, string]>([
+  [{ code: ' ' }, 'A job needs a short code. It is what goes on a timesheet'],
+  [{ code: '-1' }, 'A job code can only be letters, numbers, spaces, dots, dashes and underscores'],
+  [{ code: 'DÜNE' }, 'A job code can only be letters'],
+  [{ name: '' }, 'A job needs a name'],
+  [{ status: 'closed' as 'done' }, 'Not a job status: closed'],
+  [{ started: 'May' }, 'The start date must be YYYY-MM-DD'],
+  [{ customerId: 7 }, 'No customer 7'],
+  [{ code: 'Shed 1.a_b' }, 'There is already a job coded SHED 1.A_B'],
+])('a job with %j is refused', (wrong, sentence) => {
+  job({ code: ' shed 1.a_b ' })
+  expect(() => job(wrong)).toThrow(sentence)
+})
+
+test('a job is finished on a day, and open again without one', () => {
+  const jobId = job({ status: 'done' })
+  const finished = () => getJob(db, jobId)?.finished
+  expect(finished()).toBeNull()
+  setJobStatus(db, { jobId, status: 'done' })
+  expect(finished()).toBe(today())
+  setJobStatus(db, { jobId, status: 'cancelled', on: '2026-03-01' })
+  expect([finished(), jobByCode(db, ' Roof')?.status]).toEqual(['2026-03-01', 'cancelled'])
+  setJobStatus(db, { jobId, status: 'open' })
+  expect(finished()).toBeNull()
+  expect(() => setJobStatus(db, { jobId, status: 'done', on: 'May' })).toThrow('The date must be YYYY-MM-DD')
+})
+
+test('a job made what it invoiced, less the wages, the bills and the other costs that carry it', () => {
+  const [jobId, other] = [job({ customerId: 1 }), job({ code: 'SHED', name: 'Shed' })]
+  for (const [cents, outcome] of [[50_000], [100_000], [80_000, 'declined']] as const) {
+    const id = quote(cents)
+    if (outcome) decideEstimate(db, { estimateId: id, outcome, reason: 'Price' })
+    tag('estimates', id, jobId)
+  }
+  tag('invoices', invoice(160_000), jobId)
+  invoice(7000)
+  tag('invoices', createInvoice(db, { customerId: 1, issueDate: '2026-03-01', lines: [work(900)] }), jobId)
+  const billId = bill(30_000)
+  tag('bills', billId, jobId)
+  for (const { id } of getEntry(db, value(db, 'SELECT entry_id FROM bills WHERE id = ?', billId) ?? 0)?.lines ?? []) {
+    tag('journal_lines', id, jobId)
+  }
+  const voided = bill(500)
+  tag('bills', voided, jobId)
+  voidBill(db, voided, {})
+  payWages(jobId)
+  payWages(null)
+  const spent = spend(98_347)
+  expect(tagEntryToJob(db, { entryId: spent, jobId, onlyAccountTypes: [] })).toBe(0)
+  expect(tagEntryToJob(db, { entryId: spent, jobId, onlyAccountTypes: ['expense'] })).toBe(1)
+
+  const report = jobProfit(db, { jobId })
+  // 200.00 of wages, with 16.53 of the employer's tax on them.
+  expect(report).toMatchObject({
+    ...{ quoted: 150_000, invoiced: 160_000, variance: 10_000, job: { customer_name: 'Ann' } },
+    ...{ labour: 21_650, labourHours: 10_000, materials: 30_000, other: 98_347 },
+    ...{ cost: 149_997, margin: 10_003, marginPct: 6 },
+  })
+  expect([report.quotes.length, report.invoices.length, report.bills.length]).toEqual([3, 1, 1])
+
+  const list = jobList(db)
+  expect(list.rows.map((row) => row.job.id)).toEqual([jobId, other])
+  expect(list.rows[0]).toEqual(report)
+  expect(list.totals).toMatchObject({ jobs: 2, invoiced: 160_000, margin: 10_003, marginPct: 6 })
+  expect(list.untagged).toEqual({ revenue: 7000, bills: 0, labour: 21_650 })
+  expect(list.rows[1]).toMatchObject({ invoiced: 0, marginPct: null, variance: null })
+
+  tagEntryToJob(db, { entryId: reverseEntry(db, spent), jobId })
+  expect(jobProfit(db, { jobId }).other).toBe(0)
+  tag('invoices', 1, null)
+  expect(jobProfit(db, { jobId })).toMatchObject({ margin: -51_650, marginPct: null })
+})
+
+test('jobs are listed as they stand, the open ones last', () => {
+  const [done, open] = [job({ status: 'done' }), job({ code: 'A', customerId: 1 })]
+  const ids = (options = {}) => jobList(db, options).rows.map((row) => row.job.id)
+  expect([ids(), ids({ status: 'open' }), ids({ customerId: 1 })]).toEqual([[done, open], [open], [open]])
+  expect(() => ids({ status: 'closed' })).toThrow('Not a job status: closed')
+})
+
+test.each<[Partial<Record<keyof JobTag, unknown>>, string]>([
+  [{ table: 'users' }, 'Nothing on users can carry a job'],
+  [{ jobId: 5 }, 'No job 5'],
+  [{ id: 5 }, 'No invoice 5'],
+])('putting a job on %j is refused', (wrong, sentence) => {
+  invoice(100)
+  expect(() => tagToJob(db, { table: 'invoices', id: 1, jobId: job(), ...wrong } as JobTag)).toThrow(sentence)
+})
+
+test('what has no job yet is offered, the newest first', () => {
+  const ids = [invoice(100), invoice(200), invoice(300)] as const
+  change(db, "UPDATE invoices SET issue_date = '2026-05-01' WHERE id = ?", ids[0])
+  tag('invoices', ids[1], job())
+  bill(400)
+  createBill(db, { vendorId: 1, billDate: '2026-03-02', lines: [{ accountCode: '5000', amount: 1 }] })
+  decideEstimate(db, { estimateId: quote(500), outcome: 'declined', reason: 'Price' })
+  const offered = taggable(db)
+  expect(offered.invoices.map(({ id }) => id)).toEqual([ids[0], ids[2]])
+  expect(offered.bills).toMatchObject([{ number: '', date: '2026-03-02', who: 'Mill', amount: 400 }])
+  expect(offered.estimates).toEqual([])
+  expect(taggable(db, { limit: 1 }).invoices).toHaveLength(1)
+})
+
+test('an order takes its job to the invoices that it raises', () => {
+  const order = { customerId: 1, orderDate: '2026-03-01', lines: [work(100)], status: 'open' as const }
+  expect(() => createSalesOrder(db, { ...order, jobId: 3 })).toThrow('No job 3')
+  const soId = createSalesOrder(db, { ...order, jobId: job() })
+  expect(getSalesOrder(db, soId)?.job_code).toBe('ROOF')
+  issueInvoice(db, invoiceFromOrder(db, { soId, issueDate: '2026-03-01' }).invoiceId)
+  expect(jobProfit(db, { jobId: 1 }).invoiced).toBe(100)
+})

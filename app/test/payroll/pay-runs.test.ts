@@ -1,0 +1,245 @@
+import { beforeEach, expect, test } from 'vitest'
+import { type Books, change, row, value } from '../../src/core/ledger/books'
+import { getEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { setLockDate } from '../../src/core/ledger/open-period'
+import { createJob } from '../../src/core/payroll/jobs'
+import { contractorTotals, laborByJob } from '../../src/core/payroll/pay-reports'
+import { createPayRun, deletePayRun, listPayRuns, type NewPayRun } from '../../src/core/payroll/pay-runs'
+import { addRunLine, type LineRequest, removeRunLine, updateRunLine } from '../../src/core/payroll/run-lines'
+import { type PostingOptions, postPayRun } from '../../src/core/payroll/run-posting'
+import { getPayRun } from '../../src/core/payroll/run-view'
+import { setPayrollSettings } from '../../src/core/payroll/settings'
+import { logTime } from '../../src/core/payroll/time-entries'
+import { payFromTime, payrollHours } from '../../src/core/payroll/timesheet-pay'
+import { createWorker, setWorkerRate } from '../../src/core/payroll/workers'
+import { newBooks } from '../books'
+
+const ANN = 1
+const CAY = 2
+let db: Books
+
+beforeEach(() => {
+  db = newBooks()
+  createWorker(db, { name: 'Ann', rate: 2250 })
+  createWorker(db, { name: 'Cay', kind: 'contractor', payBasis: 'day', rate: 50_000 })
+  setPayrollSettings(db, { sutaBp: 270, compBp: 350 })
+})
+
+const run = (more: Partial<NewPayRun> = {}) =>
+  createPayRun(db, { periodStart: '2026-03-02', periodEnd: '2026-03-15', payDate: '2026-03-16', ...more })
+const pay = (runId: number, workerId: number, more: Partial<LineRequest> = {}) =>
+  addRunLine(db, { runId, workerId, ...more })
+const post = (runId: number, more: Partial<PostingOptions> = {}) => postPayRun(db, { runId, ...more })
+const linesOf = (entryId: number) =>
+  getEntry(db, entryId)?.lines.map(({ code, debit_cents, credit_cents }) => [code, debit_cents - credit_cents])
+
+/** 1,800.00 of wages, with 260.10 of the employer's tax on them. */
+const TWO_WEEKS = { weeks: [{ hours: 40_000 }, { hours: 40_000 }] }
+
+test.each<[Partial<NewPayRun>, string]>([
+  [{ periodStart: 'May' }, 'The start has to be a date, as YYYY-MM-DD'],
+  [{ payDate: '' }, 'The pay date has to be a date, as YYYY-MM-DD'],
+  [{ periodEnd: '2026-03-01' }, 'The period ends before it starts'],
+  [{ remit: 'nobody' as 'self' }, 'Not a way of remitting: nobody'],
+])('a pay run with %j is refused', (wrong, sentence) => expect(() => run(wrong)).toThrow(sentence))
+
+test.each<[Partial<LineRequest>, string]>([
+  [{ workerId: 9 }, 'No worker 9'],
+  [{ withheld: -1 }, 'Withholding has to be whole cents, zero or more'],
+  [{ workerId: CAY, units: 1000, withheld: 1 }, 'A contractor has no withholding.'],
+  [{ weeks: [{ hours: 1000 }], withheld: 2251 }, 'Withholding is more than the gross pay'],
+  [{ bonus: 0.5 }, 'A bonus has to be whole cents, zero or more'],
+  [{ jobId: 4 }, 'No job 4'],
+])('a line with %j is refused', (wrong, sentence) => {
+  expect(() => pay(run(), ANN, wrong)).toThrow(sentence)
+})
+
+test.each<[NewPayRun['remit'], lines: [string, number][], cash: number]>([
+  [
+    'provider',
+    [
+      ['6810', 180_000],
+      ['5100', 150_000],
+      ['6820', 26_010],
+      ['1000', -356_010],
+    ],
+    356_010,
+  ],
+  [
+    'self',
+    [
+      ['6810', 180_000],
+      ['5100', 150_000],
+      ['6820', 26_010],
+      ['1000', -299_000],
+      ['2300', -57_010],
+    ],
+    299_000,
+  ],
+])('with taxes sent by %s, the entry says what left the bank and what is still owed', (remit, lines, cash) => {
+  const runId = run({ remit, memo: ' ' })
+  pay(runId, ANN, { ...TWO_WEEKS, withheld: 31_000 })
+  pay(runId, CAY, { units: 3000 })
+  const posted = post(runId)
+  expect(posted.cash).toBe(cash)
+  expect(linesOf(posted.entryId)).toEqual(lines)
+  const entry = { entry_date: '2026-03-16', memo: 'Pay run 2026-03-02 to 2026-03-15', source: 'payroll' }
+  expect(getEntry(db, posted.entryId)).toMatchObject(entry)
+  expect(getPayRun(db, runId)).toMatchObject({ status: 'posted', entryId: posted.entryId, totals: { cash } })
+  expect(() => post(runId)).toThrow('That pay run has already been posted')
+})
+
+test('a draft follows the rates, and a posted run never does', () => {
+  const [runId, next] = [run(), run()]
+  const lineId = pay(runId, ANN, TWO_WEEKS)
+  pay(next, ANN, TWO_WEEKS)
+  const gross = (id: number) => getPayRun(db, id).totals.gross
+  const figures = () => getPayRun(db, runId).lines.map(({ worker, ...line }) => line)
+  setWorkerRate(db, { workerId: ANN, rate: 3000 })
+  expect(gross(runId)).toBe(240_000)
+  post(runId)
+  const posted = figures()
+  setWorkerRate(db, { workerId: ANN, rate: 9000 })
+  setPayrollSettings(db, { compBp: 0, ssBp: 0 })
+  expect([gross(next), figures()]).toEqual([720_000, posted])
+  expect(posted).toMatchObject([{ frozen: true, ytdBefore: 0, settingsUsed: { compBp: 350 } }])
+  expect(getPayRun(db, next).lines[0]?.ytdBefore).toBe(240_000)
+
+  expect(() => pay(runId, ANN)).toThrow('That pay run has been posted; start a new one')
+  expect(() => updateRunLine(db, { id: lineId, patch: { bonus: 5 } })).toThrow('nothing in it can be changed')
+  expect(() => removeRunLine(db, lineId)).toThrow('nothing in it can be removed')
+  expect(() => deletePayRun(db, runId)).toThrow('A posted pay run cannot be deleted. Reverse its entry instead.')
+})
+
+test('a tax stops at its wage base, however the year’s pay falls', () => {
+  setPayrollSettings(db, { futaBp: 10_000, futaBaseCents: 700_000 })
+  const taxed = [3, 1, 2].map((month) => {
+    const runId = run({ payDate: `2026-0${month}-28` })
+    pay(runId, ANN, { bonus: 310_000 })
+    post(runId)
+    return getPayRun(db, runId).lines[0]?.burden.futa
+  })
+  expect(taxed).toEqual([310_000, 310_000, 80_000])
+  const nextYear = run({ payDate: '2027-01-01' })
+  pay(nextYear, ANN, { bonus: 5 })
+  expect(getPayRun(db, nextYear).lines[0]?.burden.futa).toBe(5)
+})
+
+test('wages leave the account that is asked for, or none', () => {
+  const runId = run()
+  expect(() => post(runId)).toThrow('There is nothing on this pay run to post')
+  pay(runId, CAY, { units: 500 })
+  expect(() => post(runId, { payFromCode: '9999' })).toThrow(
+    'No account for the account the money leaves. Looked for 9999.',
+  )
+  setPayrollSettings(db, { payFromCode: 'gone', taxesCode: 'gone' })
+  change(db, "UPDATE accounts SET type = 'asset' WHERE code IN ('6820', '6800')")
+  expect(linesOf(post(runId, { payFromCode: '1010' }).entryId)).toEqual([
+    ['5100', 25_000],
+    ['1010', -25_000],
+  ])
+  const another = run({ remit: 'self' })
+  pay(another, ANN, { bonus: 100 })
+  expect(() => post(another)).toThrow('No account for employer payroll taxes. Looked for gone or 6820 or 6800.')
+})
+
+test('nobody is paid below nothing once their rate is cut', () => {
+  const runId = run({ remit: 'self' })
+  pay(runId, ANN, { weeks: [{ hours: 10_000 }], withheld: 20_000 })
+  pay(runId, CAY, { units: 9000 })
+  setWorkerRate(db, { workerId: ANN, rate: 1000 })
+  expect(() => post(runId)).toThrow('Withholding is more than the gross pay')
+  expect(getPayRun(db, runId).status).toBe('draft')
+})
+
+test('a refused posting leaves nothing frozen', () => {
+  const runId = run()
+  pay(runId, ANN, TWO_WEEKS)
+  setLockDate(db, '2026-03-16')
+  expect(() => post(runId)).toThrow('The books are closed through 2026-03-16.')
+  expect(row(db, 'SELECT status, frozen_json FROM pay_runs r JOIN pay_run_lines ON run_id = r.id')).toEqual({
+    status: 'draft',
+    frozen_json: null,
+  })
+})
+
+test('hours on a draft are let go when their line leaves it, or is another person’s', () => {
+  const ben = createWorker(db, { name: 'Ben', rate: 2000 })
+  const period = { workerId: ANN, from: '2026-03-02', to: '2026-03-15' }
+  const payable = () => payrollHours(db, period).totalMilli
+  logTime(db, { workerId: ANN, date: '2026-03-03', hours: 8000 })
+  const take = () => {
+    const runId = run()
+    return { runId, ...payFromTime(db, { ...period, runId }) }
+  }
+  const taken = take()
+  expect([payable(), payrollHours(db, period).onDraftMilli]).toEqual([0, 8000])
+  updateRunLine(db, { id: taken.lineId, patch: { bonus: 100 } })
+  expect(payable()).toBe(0)
+  updateRunLine(db, { id: taken.lineId, patch: { workerId: ben } })
+  expect(payable()).toBe(8000)
+  removeRunLine(db, take().lineId)
+  expect(payable()).toBe(8000)
+  const { runId } = take()
+  pay(runId, CAY)
+  deletePayRun(db, runId)
+  expect([payable(), value(db, 'SELECT COUNT(*) FROM pay_run_lines')]).toEqual([8000, 1])
+})
+
+test('a run tells what to know before it is posted', () => {
+  const runId = run({ remit: 'self' })
+  expect(getPayRun(db, runId).warnings).toEqual(['Nothing is on this run yet.'])
+  pay(runId, ANN, { weeks: [{ hours: 41_000 }] })
+  pay(runId, CAY, { units: 1000 })
+  setPayrollSettings(db, { sutaBp: 0, compBp: 0 })
+  expect(getPayRun(db, runId).warnings.map((warning) => warning.split('.')[0])).toEqual([
+    'No withholding is entered for 1 employee',
+    'No state unemployment rate is set, so the loaded cost is understated',
+    "No workers' compensation rate is set",
+    '1 line has overtime, paid at one and a half times the regular rate, which includes any bonus, not just the base rate',
+  ])
+})
+
+test('what was paid is told by contractor and by job, also once its entry is reversed', () => {
+  const jobId = createJob(db, { code: 'roof', name: 'New roof' })
+  const runId = run()
+  pay(runId, CAY, { units: 1200, jobId })
+  pay(runId, ANN, { ...TWO_WEEKS, job: 'ROOF New roof' })
+  pay(runId, ANN, { bonus: 1000 })
+  expect(getPayRun(db, runId).lines.map(({ job }) => job)).toEqual(['ROOF', 'ROOF New roof', ''])
+  expect(contractorTotals(db, { year: 2026 }).rows).toEqual([])
+  reverseEntry(db, post(runId).entryId)
+
+  const later = run({ payDate: '2027-01-02' })
+  pay(later, CAY, { units: 1199 })
+  post(later)
+  expect(contractorTotals(db, { year: 2026 })).toMatchObject({
+    rows: [{ name: 'Cay', paid: 60_000, payments: 1, reportable: true }],
+    ...{ total: 60_000, reportable: 1, threshold: 60_000 },
+  })
+  expect(contractorTotals(db, { year: '2027' })).toMatchObject({ total: 59_950, reportable: 0 })
+  expect(() => contractorTotals(db, { year: '2026-03' })).toThrow('A year, as four digits')
+
+  const labour = laborByJob(db, { from: '2026-01-01', to: '2026-12-31' })
+  expect(labour.rows).toEqual([
+    { job: 'ROOF New roof', jobId, gross: 240_000, burden: 26_010, loaded: 266_010, hours: 80_000, lines: 2 },
+    { job: '(not assigned)', jobId: null, gross: 1000, burden: 145, loaded: 1145, hours: 0, lines: 1 },
+  ])
+  expect(labour.totals).toEqual({ gross: 241_000, burden: 26_155, loaded: 267_155, hours: 80_000 })
+
+  // Another program has left something else in the place of the figures.
+  change(db, "UPDATE pay_run_lines SET frozen_json = 'gone' WHERE run_id = ?", runId)
+  expect(laborByJob(db, { to: '2026-12-31' }).totals.loaded).toBe(0)
+  expect(getPayRun(db, runId)).toMatchObject({ status: 'posted', totals: { gross: 0, cash: 0 } })
+})
+
+test('runs are listed by their pay dates, latest first', () => {
+  const ids = [run(), run({ payDate: '2025-12-31' }), run()]
+  pay(ids[0] as number, CAY)
+  const listed = (options = {}) => listPayRuns(db, options).map(({ id, lineCount }) => [id, lineCount])
+  expect(listed({ year: 2026 })).toEqual([
+    [ids[2], 0],
+    [ids[0], 1],
+  ])
+  expect(listed({ limit: 1 })).toEqual([[ids[2], 0]])
+})
