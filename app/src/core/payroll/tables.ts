@@ -130,7 +130,7 @@ export const time: Tables = {
       ix_time_worker: '(worker_id, entry_date)',
       ix_time_job: '(job_id)',
       ix_time_customer: '(customer_id, entry_date) WHERE billable = 1',
-      ix_time_invoice: '(invoice_id)',
+      ix_time_invoice: '(invoice_id, billable)',
       ix_time_payrun: '(pay_run_line_id)',
     },
   },

@@ -6,7 +6,7 @@ import { tagToClass } from '../ledger/tagging'
 import { existingCustomer } from '../sales/customers'
 import { createInvoice } from '../sales/invoice-writing'
 import { existingInvoice, invoiceLineIds } from '../sales/invoices'
-import { isWanted, TIME, type TimeEntryView, type TimeFilters } from './time-entries'
+import { IS_UNBILLED, isWanted, TIME, type TimeEntryView, type TimeFilters } from './time-entries'
 
 /** The account of hours that are charged as no item. */
 const SERVICE_INCOME = '4100'
@@ -40,7 +40,7 @@ export function unbilledTime(db: Books, { through, ...filters }: UnbilledOptions
   const asked = { ...filters, to: through ?? null }
   const found = rows<TimeEntryView>(
     db,
-    `SELECT * FROM ${TIME} t WHERE billable = 1 AND NOT billed AND ${isWanted(asked)}
+    `SELECT * FROM ${TIME} t WHERE ${IS_UNBILLED} AND ${isWanted(asked)}
      ORDER BY customer_name, entry_date, id`,
     asked,
   )

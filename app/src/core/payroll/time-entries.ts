@@ -100,8 +100,12 @@ export const isWanted = (filters: TimeFilters): string =>
     .concat('TRUE')
     .join(' AND ')
 
+/** Finds the billable entries `t` that are not billed without passing over all that ever were. */
+export const IS_UNBILLED = `t.billable = 1
+  AND (t.invoice_id IS NULL OR t.invoice_id IN (SELECT id FROM invoices WHERE status = 'void'))`
+
 const STATES = {
-  unbilled: 'billable AND NOT billed',
+  unbilled: IS_UNBILLED,
   billed: 'billed',
   unpaid: 'NOT paid',
   paid: 'paid',
