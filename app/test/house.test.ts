@@ -15,7 +15,10 @@ const FLOORS: Record<string, { code: string[]; types: string[] }> = {
 }
 
 /** Plain facts and pure helpers that every floor shares: no floor's secret. */
-const SHARED = ['core/dates', 'core/html', 'core/ledger/money', 'core/installation/sites', '../../package.json']
+const SHARED = [
+  ...['core/dates', 'core/html', 'core/ledger/money', 'core/access/permissions'],
+  ...['core/installation/sites', '../../package.json'],
+]
 
 /** The rooms of the engine, and the rooms that each builds on besides the ledger: only ones named above it. */
 const ROOMS: Record<string, string[]> = {

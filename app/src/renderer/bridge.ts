@@ -9,7 +9,7 @@ declare global {
 }
 
 /** An operation that needs nothing can be asked for by its name alone; one that takes nothing has to be. */
-type Asked<Name extends OperationName> =
+export type Asked<Name extends OperationName> =
   unknown extends Payload<Name>
     ? []
     : Record<never, never> extends Payload<Name>

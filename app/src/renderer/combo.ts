@@ -8,8 +8,12 @@ const MOST_SHOWN = 60
 
 class ComboField<Value> extends Field<Value> {
   readonly kind = 'combo'
+  /** Whether a text that is none of the choices stands for itself. */
+  readonly takesText: boolean = false
   #typed: string
   #chosen: Choice<Value> | undefined
+  /** Whether something was typed that has not been taken for a choice yet. */
+  #isUnsettled = false
 
   constructor(
     caption: string,
@@ -27,7 +31,10 @@ class ComboField<Value> extends Field<Value> {
   }
 
   get value(): Value {
-    if (this.#chosen) return this.#chosen.value
+    return this.#chosen ? this.#chosen.value : this.valueOfText()
+  }
+
+  protected valueOfText(): Value {
     if (!this.held && this.isOptional) return null as Value
     return this.refuse(this.held ? `nothing in the list is called “${this.held}”.` : 'choose one.')
   }
@@ -47,6 +54,7 @@ class ComboField<Value> extends Field<Value> {
     input.addEventListener('input', () => {
       this.#typed = input.value
       this.#chosen = undefined
+      this.#isUnsettled = true
       list.open(input, this, this.#typed)
     })
     input.addEventListener('focusout', () => this.settle())
@@ -57,7 +65,10 @@ class ComboField<Value> extends Field<Value> {
   matches(typed: string): Choice<Value>[] {
     const text = typed.trim().toLowerCase()
     const words = text.split(/\s+/)
-    const found = this.choices.filter((choice) => words.every((word) => choice.words.toLowerCase().includes(word)))
+    const found = this.choices.filter((choice) => {
+      const searched = `${choice.words} ${choice.about ?? ''}`.toLowerCase()
+      return words.every((word) => searched.includes(word))
+    })
     const closeness = (choice: Choice<Value>) =>
       isCalled(choice, text) ? 2 : Number(choice.words.toLowerCase().startsWith(text))
     return found.sort((one, other) => closeness(other) - closeness(one))
@@ -71,21 +82,35 @@ class ComboField<Value> extends Field<Value> {
     const isNew = choice !== this.#chosen
     this.#chosen = choice
     this.#typed = choice?.words ?? ''
+    this.#isUnsettled = false
     if (this.control) Object.assign(this.control, { value: this.#typed, ariaInvalid: null })
     list.close()
     if (isNew) this.tellOfChange()
   }
 
-  /** When the box is left, its text means the choice of just that name or code, else the only one that it fits. */
+  /**
+   * When the box is left, its text means the choice of just that name or code, else the only one that it fits, unless it
+   * can stand for itself.
+   */
   settle(): void {
     list.close()
-    if (this.#chosen) return
+    if (!this.#isUnsettled) return
+    this.#isUnsettled = false
     const [first, ...others] = this.held ? this.matches(this.held) : []
-    if (first && (!others.length || isCalled(first, this.held.toLowerCase()))) this.choose(first)
+    const isTheOnlyOne = !others.length && !this.takesText
+    if (first && (isTheOnlyOne || isCalled(first, this.held.toLowerCase()))) this.choose(first)
     else {
-      if (this.control) this.control.ariaInvalid = this.held ? 'true' : null
+      if (this.control) this.control.ariaInvalid = this.held && !this.takesText ? 'true' : null
       this.tellOfChange()
     }
+  }
+}
+
+class SuggestField<Value> extends ComboField<Value | string> {
+  override readonly takesText = true
+
+  protected override valueOfText(): string {
+    return this.held
   }
 }
 
@@ -100,6 +125,10 @@ export const comboField = <Value>(
   look?: Look,
 ) => new ComboField(caption, choices, chosen, look)
 
+/** A text, for which there are suggestions. Its value is that of the one that was chosen, or else the text. */
+export const suggestField = <Value>(caption: string, choices: readonly Choice<Value>[], look?: Look) =>
+  new SuggestField<Value>(caption, choices, null, look)
+
 /** An account, found by its code or name. Its value is the code. */
 export const accountField = (caption: string, code?: string | null, accounts = state.accounts, look?: Look) =>
   comboField(caption, byCode(accounts), code, look)
@@ -113,14 +142,19 @@ const list = {
     this.place ??= makeList()
     this.input = input
     const found = field.matches(typed)
-    const on = Math.max(0, typed ? 0 : found.findIndex((choice) => field.isChosen(choice)))
+    const chosen = found.findIndex((choice) => field.isChosen(choice))
+    // What stands for itself is no choice until somebody makes one.
+    const on = typed && field.takesText ? -1 : Math.max(0, typed ? 0 : chosen)
     draw(
       this.place,
       found.length
         ? found
             .slice(0, Math.max(MOST_SHOWN, on + 1))
-            .map((choice, at) => html`<div role="option" id="${`choice${at}`}">${choice.words}</div>`)
-        : html`<div class="none">Nothing matches</div>`,
+            .map(
+              ({ words, about }, at) =>
+                html`<div role="option" id="${`choice${at}`}">${words} ${about && html`<span class="dim">${about}</span>`}</div>`,
+            )
+        : html`<div class="none">${field.look.none?.(typed.trim()) ?? 'Nothing matches'}</div>`,
     )
     for (const [at, option] of $$('[role=option]', this.place).entries()) {
       option.addEventListener('click', () => field.choose(found[at]))

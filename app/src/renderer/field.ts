@@ -6,7 +6,7 @@ import { addDays, isDate, today } from '../core/dates'
 import { type Drawable, html, type Markup, Piece } from '../core/html'
 import { whenDrawn } from './dom'
 import { cents, expandDate, money, parseHours, parseQuantity, qty } from './format'
-import { follow, followWith } from './live'
+import { follow, followWith, whenTyped } from './live'
 import { attempt, Unreadable } from './press'
 
 export interface Look {
@@ -15,12 +15,16 @@ export interface Look {
   hint?: Drawable
   /** Whether it takes no typing, for good or at the moment. */
   disabled?: boolean | (() => boolean)
+  /** Whether it is not there at the moment, because something else that was typed makes no use of it. */
+  hidden?(): boolean
   /** Heads a column of such fields while it says more than the caption. */
   heading?: () => string
   /** The least that a figure can be. */
   least?: number
   /** The figure that a blank field means. */
   blank?: number
+  /** What its list says when nothing in it matches what was typed. */
+  none?(typed: string): string
   /** Runs at every stroke, where `whenChanged` would come too late. */
   typing?(): void
 }
@@ -50,7 +54,13 @@ export abstract class Field<Value> extends Piece {
   protected abstract drawControl(): Markup
 
   override draw(): Markup {
-    return html`<label class="field ${this.kind}"><span>${this.caption}</span>${this.drawControl()}${this.look.hint && html`<small>${this.look.hint}</small>`}</label>`
+    const { hidden } = this.look
+    const hiding =
+      hidden &&
+      whenTyped((label) => {
+        label.hidden = hidden()
+      })
+    return html`<label class="field ${this.kind}" ${hiding}><span>${this.caption}</span>${this.drawControl()}${this.look.hint && html`<small>${this.look.hint}</small>`}</label>`
   }
 
   /** What it holds, or null as long as that cannot be read. */
@@ -277,6 +287,8 @@ export interface Choice<Value = string | number> {
   words: string
   /** Typed alone, it means this choice. */
   code?: string
+  /** Stands beside it in a list that is searched, and is searched too. */
+  about?: string
 }
 
 /** Accounts, items and the like as choices, each by its code. */

@@ -18,6 +18,8 @@ export interface Form<Result> extends Deed<Result> {
   body: Drawable
   /** What the button says: "Record". It may follow what is typed. */
   yes: string | (() => string)
+  /** What the button says that leaves it; "Cancel" unless something else is given. */
+  no?: string
   isDanger?: boolean
   /** Whether all is there that it needs: until then its buttons take no press. */
   isReady?(): boolean
@@ -29,7 +31,7 @@ export interface Form<Result> extends Deed<Result> {
 
 /** Comes back to its opener with the result, or with null when it was left. */
 export async function form<Result>(asked: Form<Result>): Promise<Result | null> {
-  const { title, body, yes, isDanger, isReady = () => true, also = {}, hint } = asked
+  const { title, body, yes, no = 'Cancel', isDanger, isReady = () => true, also = {}, hint } = asked
   let result: Result | null = null
 
   const doing =
@@ -50,7 +52,7 @@ export async function form<Result>(asked: Form<Result>): Promise<Result | null> 
     body,
     isForm: true,
     foot: html`${hint && html`<span class="left">${hint}</span>`}
-      <button class="btn" data-close>Cancel</button>
+      <button class="btn" data-close>${no}</button>
       ${live(() => {
         const waits = !isReady() && 'disabled'
         return html`${Object.entries(also).map(

@@ -47,7 +47,7 @@ export { today } from '../core/dates'
 export { type Drawable, html, type Markup } from '../core/html'
 export { api } from './bridge'
 export type { Column } from './columns'
-export { accountField, comboField } from './combo'
+export { accountField, comboField, suggestField } from './combo'
 export { closeModal, makeWay, modal } from './dialog'
 export { $, $$, draw, need, whenDrawn } from './dom'
 export { done, type Word } from './done'
@@ -78,17 +78,19 @@ export { reckoned, type TypedLines, typedLines } from './lines'
 export { list, table } from './list'
 export { follow, live, part, whenTyped } from './live'
 export { toast } from './notice'
-export { isDrawnAgain, show } from './page'
+export { isDrawnAgain, redraw, show } from './page'
 export { fromDay, inParts } from './paging'
 export { button, card, empty, finding, linky, note, panel, pill, signed, sumLine, type Tone, tagged } from './pieces'
 export { press } from './press'
 export { ask, confirmBox } from './question'
+export { apiIfMay } from './rights'
 export {
   type Actions,
   actions,
   finders,
   type OverviewPart,
   overview,
+  type Page,
   type ScreenKey,
   screens,
   type Waiting,

@@ -13,11 +13,14 @@ const PATIENCE_MS = 150
 /** Counts the drawings, of which only the newest reaches the window. */
 let turn = 0
 let drawn: ScreenKey | null = null
+/** The record that the screen shows in place of them all. */
+let shown: number | undefined
 
-/** Shows a screen. One that no room has registered is not there to be shown. */
-export function show(key: ScreenKey): void {
+/** Shows a screen, or one of its records by its id. One that no room has registered is not there to be shown. */
+export function show(key: ScreenKey, id?: number): void {
   if (!screens[key]) return
   state.screen = key
+  shown = id
   drawn = null
   need('#screenTitle').textContent = TITLES[key]
   draw(need('#topActions'), '')
@@ -37,7 +40,7 @@ export async function redraw(): Promise<void> {
   const key = state.screen
   const mine = ++turn
   try {
-    const answer = await screens[key]?.()
+    const answer = await screens[key]?.(shown)
     if (answer && mine === turn) fill(key, answer)
   } catch (failure) {
     // What the screen before it showed must not stand under this one's title.
@@ -49,11 +52,12 @@ export async function redraw(): Promise<void> {
 /** Whether a screen is drawn in place of itself: the person goes on where they were. */
 export const isDrawnAgain = (key: ScreenKey): boolean => drawn === key
 
-function fill(key: ScreenKey, { body, buttons }: Page): void {
+function fill(key: ScreenKey, { title = TITLES[key], body, buttons }: Page): void {
   const screen = need('#screen')
   const scrollers = () => [screen, ...$$('.scrolls', screen)]
   const tops = isDrawnAgain(key) ? scrollers().map(({ scrollTop }) => scrollTop) : [0]
   drawn = key
+  need('#screenTitle').textContent = title
   draw(need('#topActions'), buttons)
   draw(screen, body)
   for (const [at, scroller] of scrollers().entries()) {

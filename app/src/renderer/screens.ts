@@ -70,13 +70,18 @@ export const TITLES: Record<ScreenKey, string> = {
 
 /** What a screen shows. */
 export interface Page {
+  /** Stands in place of the screen's own, when it shows one of its records. */
+  title?: string
   body: Drawable
   /** Stand in the title bar, the main one last. */
   buttons?: Drawable
 }
 
-/** Each screen's routine: it asks the books for everything that the screen shows, each time it is drawn. */
-export const screens: { [Key in ScreenKey]?: () => Promise<Page> } = {}
+/**
+ * Each screen's routine: it asks the books for everything that the screen shows, each time it is drawn. One that can show
+ * a record in place of them all gets its id.
+ */
+export const screens: { [Key in ScreenKey]?: (id?: number) => Promise<Page> } = {}
 
 /**
  * The dialogs and commands that the frame and other rooms may open. Each room that offers one declares it beside the

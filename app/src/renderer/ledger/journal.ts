@@ -16,6 +16,7 @@ import {
   tagged,
   today,
 } from '../frame'
+import { jobOf } from '../payroll/entry-job'
 import { entryForm } from './entry-form'
 
 const MOST_SHOWN = 300
@@ -51,10 +52,11 @@ const showEntry = (id: number): Promise<void> =>
     const entry = await api('entries:get', { id })
     if (!entry) return null
     const { memo, lines, entry_date: date } = entry
-    const documents = await documentsOf({ targetType: 'entry', targetId: id, date })
+    const [documents, job] = await Promise.all([documentsOf({ targetType: 'entry', targetId: id, date }), jobOf(entry)])
     return {
       title: `Entry #${id} · ${date}`,
       body: html`<p>${memo || 'No memo'}</p>
+        ${job.words}
         ${table({
           label: 'Lines',
           rows: lines,
@@ -67,7 +69,7 @@ const showEntry = (id: number): Promise<void> =>
         })}
         ${documents.section}`,
       foot: html`<button class="btn" data-close>Close</button>
-        ${documents.attach}
+        ${documents.attach} ${job.set}
         ${button('Correct', () => entryForm({ date: today(), memo, lines, correctingId: id }))}`,
     }
   })

@@ -1,9 +1,16 @@
 /** The words of payroll, time and jobs, and the week that timesheets count by. */
+import { momentOf } from '../../core/dates'
 import { addDays, money, type Tone, today } from '../frame'
 
 export const JOB_PILL: Record<string, Tone> = { open: 'warn', done: 'ok' }
 
 export const KIND_LABEL: Record<string, string> = { employee: 'employee', contractor: 'contractor' }
+
+/** "12%", or a dash for the share of nothing. */
+export const wholePercent = (percentage: number | null): string => (percentage === null ? '—' : `${percentage}%`)
+
+/** When a moment was, on this computer's clock: "14:05". */
+export const timeOfDay = (moment: string): string => new Date(momentOf(moment) ?? 0).toTimeString().slice(0, 5)
 
 /** A week starts on Monday. */
 export const DOW = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun']

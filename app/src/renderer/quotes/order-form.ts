@@ -1,5 +1,6 @@
 /** The dialog that takes a sales order. */
 import { api, dateField, form, html, money, note, optional, read, selectField, textField } from '../frame'
+import { jobField, openJobs } from '../payroll/choices'
 import { customerField, customersToChoose } from '../sales/customers'
 import { documentLines } from '../sales/document-lines'
 import { showSalesOrder } from './order-view'
@@ -10,13 +11,14 @@ const STATUSES = [
 ]
 
 export async function salesOrderForm(): Promise<void> {
-  const [customers, items] = [await customersToChoose(), await api('items:list')]
+  const [customers, items, jobs] = [await customersToChoose(), await api('items:list'), await openJobs()]
   if (!customers.length) return
   const typed = {
     customerId: customerField(customers),
     orderDate: dateField('Taken'),
     promisedDate: optional(dateField('Promised', null, { placeholder: 'optional' })),
     customerRef: textField('Their order number', '', { placeholder: 'PO-55512' }),
+    jobId: jobField(jobs),
     status: selectField('Open it now', STATUSES),
   }
   const lines = documentLines({
@@ -27,7 +29,7 @@ export async function salesOrderForm(): Promise<void> {
   const id = await form({
     title: 'New sales order',
     body: html`<div class="row">${typed.customerId} ${typed.orderDate} ${typed.promisedDate}</div>
-      <div class="row2">${typed.customerRef} ${typed.status}</div>
+      <div class="row">${typed.customerRef} ${typed.jobId} ${typed.status}</div>
       ${lines}
       ${note(
         'An order posts nothing and commits no stock until it is open. A draft is a quote you have written down; an open order is a promise the back-order list will chase.',

@@ -57,9 +57,10 @@ async function cancel(soId: number): Promise<void> {
 
 function figures({ totals, lines, ...order }: OrderView): Markup {
   const owedCents = lines.reduce((sum, { remainingCents }) => sum + remainingCents, 0)
-  const { order_date, customer_ref, promised_date, status, close_reason } = order
+  const { order_date, customer_ref, job_code, promised_date, status, close_reason } = order
+  const about = [order_date, customer_ref && `their ref ${customer_ref}`, job_code && `for ${job_code}`]
   return html`<div class="cards">
-    ${card('Ordered', money(totals.subtotal), `${order_date}${customer_ref && `, their ref ${customer_ref}`}`)}
+    ${card('Ordered', money(totals.subtotal), about.filter(Boolean).join(', '))}
     ${card('Still owed', money(owedCents), promised_date ? `promised ${promised_date}` : 'no date promised')}
     ${card('Status', status, close_reason)}
   </div>`

@@ -1,0 +1,4 @@
+/** Work and pay in the window. */
+import './jobs'
+import './payroll'
+import './time'

@@ -1,0 +1,27 @@
+/** The dialog that makes a job. */
+import { api, comboField, dateField, form, html, note, notesField, optional, read, textField } from '../frame'
+import { byName } from './choices'
+import { showJob } from './job-view'
+
+export async function jobForm(): Promise<void> {
+  const customers = await api('customers:list')
+  const typed = {
+    code: textField('Code', '', { placeholder: 'ROOF-12' }),
+    name: textField('Name', '', { placeholder: 'New roof on the boathouse' }),
+    customerId: optional(comboField('Customer', byName(customers), null, { placeholder: 'None' })),
+    started: dateField('Started'),
+    note: notesField('Note'),
+  }
+  const id = await form({
+    title: 'New job',
+    body: html`<div class="row2">${typed.code} ${typed.started}</div>
+      ${typed.name} ${typed.customerId} ${typed.note}
+      ${note(
+        'The code is what goes on a timesheet, so keep it short. Creating a job posts nothing and changes nothing already in the books.',
+      )}`,
+    yes: 'Create',
+    submit: () => api('jobs:create', read(typed)),
+    done: 'Job created.',
+  })
+  if (id) await showJob(id)
+}

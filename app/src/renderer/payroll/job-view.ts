@@ -1,0 +1,119 @@
+/** One job seen whole: what it was quoted, what it earned, and what that cost. */
+import type { JobProfitReport } from '../../core/payroll/job-profit'
+import {
+  acct,
+  api,
+  button,
+  card,
+  done,
+  html,
+  type Markup,
+  modal,
+  money,
+  note,
+  panel,
+  qty,
+  sumLine,
+  table,
+  today,
+} from '../frame'
+import { wholePercent } from './labels'
+import { tagSweep } from './tag-sweep'
+
+export const showJob = (jobId: number): Promise<void> =>
+  modal(async () => {
+    const profit = await api('jobs:profit', { jobId })
+    const { job, variance } = profit
+    return {
+      title: `${job.code} · ${job.name}`,
+      body: html`${figures(profit)} ${variance !== null && variance !== 0 && noteOn(variance)} ${statement(profit)}
+        ${documents(profit)}
+        ${note(
+          "Labour is at loaded cost: wages plus the employer's own payroll tax on them. A job that looks profitable on wages alone is how a business prices itself out of existence slowly.",
+        )}`,
+      foot: html`<button class="btn" data-close>Close</button>
+        ${job.status === 'open' ? button('Mark finished', () => finish(jobId)) : button('Reopen it', () => reopen(jobId))}
+        ${button('Tag something to this job', () => tagSweep(job), 'primary')}`,
+    }
+  })
+
+async function finish(jobId: number): Promise<void> {
+  await api('jobs:setStatus', { jobId, status: 'done', on: today() })
+  await done('Marked finished.')
+}
+
+async function reopen(jobId: number): Promise<void> {
+  await api('jobs:setStatus', { jobId, status: 'open' })
+  await done('Reopened.')
+}
+
+const figures = ({ invoiced, quoted, cost, labourHours, margin, marginPct }: JobProfitReport): Markup =>
+  html`<div class="cards">
+    ${card('Invoiced', money(invoiced), quoted ? `quoted ${money(quoted)}` : 'nothing quoted')}
+    ${card('Cost', money(cost), `${qty(labourHours)} hours of labour`)}
+    ${card('Margin', money(margin), wholePercent(marginPct))}
+  </div>`
+
+const noteOn = (variance: number): Markup =>
+  variance > 0
+    ? note(
+        html`<b>Billed ${money(variance)} more than quoted.</b> Usually a variation. Worth checking the customer agreed to
+          it.`,
+      )
+    : note(
+        html`<b>Billed ${money(-variance)} less than quoted.</b> Usually a scope cut, and sometimes a concession nobody
+          recorded.`,
+        'warn',
+      )
+
+const statement = ({ invoiced, labour, materials, other, margin }: JobProfitReport): Markup =>
+  panel(
+    '',
+    html`<table class="statement" aria-label="What the job made">
+      <tbody>
+        ${sumLine('Invoiced, net of sales tax', money(invoiced))}
+        ${sumLine('Labour, at loaded cost', acct(-labour), 'dim')}
+        ${sumLine('Materials and subcontract', acct(-materials), 'dim')}
+        ${other !== 0 && sumLine('Other costs', acct(-other), 'dim')} ${sumLine('Margin', money(margin), 'total')}
+      </tbody>
+    </table>`,
+  )
+
+const documents = ({ invoices, bills, quotes }: JobProfitReport): Markup => {
+  const invoiced = table({
+    label: 'Invoiced',
+    rows: invoices,
+    columns: [
+      { head: 'Number', class: 'mono', cell: (invoice) => invoice.number },
+      { head: 'Date', class: 'mono', cell: (invoice) => invoice.issue_date },
+      { head: 'Net', class: 'n', cell: (invoice) => money(invoice.net_cents) },
+    ],
+  })
+  const bought = table({
+    label: 'Bills',
+    rows: bills,
+    columns: [
+      { head: 'Reference', class: 'mono', cell: ({ id, reference }) => reference || `#${id}` },
+      { head: 'Vendor', cell: (bill) => bill.vendor_name },
+      { head: 'Date', class: 'mono', cell: (bill) => bill.bill_date },
+      { head: 'Amount', class: 'n', cell: (bill) => money(bill.amount_cents) },
+    ],
+  })
+  const quoted = table({
+    label: 'Quotes',
+    rows: quotes,
+    columns: [
+      { head: 'Number', class: 'mono', cell: (quote) => quote.number },
+      { head: 'Date', class: 'mono', cell: (quote) => quote.estimate_date },
+      { head: 'Status', class: 'dim', cell: (quote) => quote.status },
+      {
+        head: 'Net',
+        class: 'n',
+        // One that was declined counts for nothing.
+        cell: ({ status, subtotal }) => html`<span class="${status === 'declined' && 'dim'}">${money(subtotal)}</span>`,
+      },
+    ],
+  })
+  return html`${invoices.length > 0 && panel('Invoiced', invoiced)} ${bills.length > 0 && panel('Bills', bought)}
+    ${quotes.length > 0 && panel('Quotes', quoted)}`
+}

@@ -1,0 +1,91 @@
+/** The jobs, and whether each of them made money. */
+import type { Answer } from '../../api'
+import {
+  api,
+  button,
+  card,
+  counted,
+  empty,
+  html,
+  list,
+  type Markup,
+  money,
+  moneyIfAny,
+  note,
+  panel,
+  pill,
+  screens,
+  signed,
+} from '../frame'
+import { jobForm } from './job-form'
+import { showJob } from './job-view'
+import { JOB_PILL, wholePercent } from './labels'
+import { tagSweep } from './tag-sweep'
+
+type Report = Answer<'jobs:list'>
+
+screens.jobs = async () => {
+  const report = await api('jobs:list', {})
+  const { totals, untagged } = report
+  return {
+    buttons: html`${button('Tag what is untagged', () => tagSweep())} ${button('New job', jobForm, 'primary')}`,
+    body: html`<div class="cards">
+        ${card('Invoiced', money(totals.invoiced), `across ${counted(totals.jobs, 'job')}, net of tax`)}
+        ${card('What it cost', money(totals.cost), 'labour at loaded cost, plus materials')}
+        ${card('Margin', money(totals.margin), `${wholePercent(totals.marginPct)} of what was invoiced`)}
+      </div>
+      ${(untagged.revenue || untagged.bills || untagged.labour) && noteOn(untagged)} ${panel('', listOf(report))}`,
+  }
+}
+
+const noteOn = ({ revenue, bills, labour }: Report['untagged']): Markup =>
+  note(
+    html`<b>Not everything is on a job.</b> ${money(revenue)} invoiced, ${money(bills)} of bills and ${money(labour)} of
+      labour carry no job, so they are not in the figures above. Some of that is right (the rent belongs to no job), but
+      revenue with no job on it is work nobody can cost.`,
+    'warn',
+  )
+
+const listOf = ({ rows, totals }: Report): Markup =>
+  list({
+    label: 'Jobs',
+    rows,
+    columns: [
+      { head: 'Code', class: 'code', cell: ({ job }) => job.code },
+      { head: 'Job', cell: ({ job }) => job.name },
+      { head: 'Customer', class: 'dim', cell: ({ job }) => job.customer_name, isSpare: true },
+      {
+        head: 'Quoted',
+        class: 'n dim',
+        cell: ({ quoted }) => moneyIfAny(quoted) || '—',
+        total: money(totals.quoted),
+        isSpare: true,
+      },
+      { head: 'Invoiced', class: 'n', cell: ({ invoiced }) => money(invoiced), total: money(totals.invoiced) },
+      { head: 'Labour', class: 'n dim', cell: ({ labour }) => money(labour), total: money(totals.labour) },
+      {
+        head: 'Materials',
+        class: 'n dim',
+        cell: ({ materials, other }) => money(materials + other),
+        total: money(totals.materials + totals.other),
+      },
+      {
+        head: 'Margin',
+        class: 'n',
+        cell: ({ margin }) => html`<b>${signed(margin, money)}</b>`,
+        total: signed(totals.margin, money),
+      },
+      {
+        head: '%',
+        class: 'n dim',
+        cell: ({ marginPct }) => signed(marginPct ?? 0, () => wholePercent(marginPct)),
+        total: wholePercent(totals.marginPct),
+      },
+      { head: 'Status', class: 'state', cell: ({ job }) => pill(job.status, JOB_PILL[job.status]), total: '' },
+    ],
+    open: ({ job }) => showJob(job.id),
+    empty: empty(
+      'No jobs yet.',
+      'A job is a label, not a second set of books: put one on a quote, an invoice, a bill or a line of a pay run and this screen can tell you what the work actually cost. Nothing about a job changes how anything posts.',
+    ),
+  })

@@ -1,0 +1,131 @@
+/** Putting somebody on a pay run: with the hours that are typed, or with those on their timesheet. */
+import type { Answer } from '../../api'
+import type { PayRunView } from '../../core/payroll/run-view'
+import {
+  amountField,
+  api,
+  byId,
+  type Choice,
+  comboField,
+  done,
+  hoursField,
+  html,
+  live,
+  type Markup,
+  panel,
+  part,
+  press,
+  qty,
+  quantityField,
+  suggestField,
+} from '../frame'
+import { openJobs } from './choices'
+import { KIND_LABEL } from './labels'
+
+type Worker = Answer<'workers:list'>[number]
+
+export async function addingPanel(run: PayRunView): Promise<Markup> {
+  const [workers, jobs] = await Promise.all([api('workers:list', {}), openJobs()])
+  const worker = workerPicker(workers)
+  const job = suggestField('Job, if the work was for one', byId(jobs), {
+    placeholder: 'Boathouse roof',
+    none: (typed) => `“${typed}” stays on the line in words.`,
+  })
+  const isByUnit = () => ['day', 'piece'].includes(worker.valueIfAny?.payBasis ?? '')
+  const units = quantityField('Days or units', null, { placeholder: '2', blank: 0, hidden: () => !isByUnit() })
+  const weeks = Array.from({ length: run.weekCount }, (_, week) =>
+    hoursField(run.weekCount === 1 ? 'Hours worked' : `Week ${week + 1} worked`, null, { placeholder: '40', blank: 0 }),
+  )
+  const bonus = amountField('Bonus, if any', null, { placeholder: '0.00', blank: 0 })
+  const withheld = amountField('Tax withheld', null, { placeholder: '0.00', blank: 0 })
+  const isSelf = run.remit === 'self'
+  const pay = () => ({
+    runId: run.id,
+    workerId: worker.value.id,
+    bonus: bonus.value,
+    withheld: isSelf ? withheld.value : 0,
+  })
+
+  const addTyped = async () => {
+    const chosen = job.value
+    await api('payrun:addLine', {
+      ...pay(),
+      ...(typeof chosen === 'number' ? { jobId: chosen } : { job: chosen }),
+      weeks: weeks.map((week) => ({ hours: week.value })),
+      units: isByUnit() ? units.value : 0,
+    })
+    await done('Added.')
+  }
+  const addTimesheet = async () => {
+    const { hoursMilli, entries } = await api('time:pay', { ...pay(), ...periodOf(run) })
+    await done(`Added ${qty(hoursMilli)} hours from ${entries} timesheet ${entries === 1 ? 'entry' : 'entries'}.`)
+  }
+  const timesheet = part(() => timesheetOf(worker.valueIfAny, run, addTimesheet))
+  worker.whenChanged(timesheet.refresh)
+
+  return panel(
+    'Add somebody to this run',
+    html`<div class="panel-body">
+        <div class="row">${worker} ${job} ${units}</div>
+        <div class="row">${weeks} ${bonus} ${isSelf && withheld}</div>
+        <p class="dim">
+          ${live(() => hintOn(worker.valueIfAny, run))} ${!isSelf && 'Your provider handles withholding.'}
+        </p>
+      </div>
+      <div class="panel-foot">${timesheet} <button class="btn primary" ${press(addTyped)}>Add to run</button></div>`,
+  )
+}
+
+const periodOf = ({ periodStart, periodEnd }: PayRunView) => ({ from: periodStart, to: periodEnd })
+
+/** Finds people by their name or by what they do, and tells what each is on. */
+function workerPicker(workers: Worker[]) {
+  const choices = workers.map((worker): Choice<Worker> => {
+    const { name, role, rateLabel, kind } = worker
+    return {
+      value: worker,
+      words: `${name} · ${rateLabel}`,
+      code: name,
+      about: [role, KIND_LABEL[kind] ?? kind].filter(Boolean).join(', '),
+    }
+  })
+  return comboField('Who', choices, null, {
+    placeholder: 'Type a name',
+    none: (typed) => `Nobody matches “${typed}”. Add them with “Add a worker”.`,
+  })
+}
+
+function hintOn(worker: Worker | null, { lines }: PayRunView): string {
+  if (!worker) return ''
+  const { id, name, payBasis, rateLabel, otExempt } = worker
+  if (payBasis === 'hourly') {
+    return `${name} is on ${rateLabel}. Anything over 40 hours in a week is overtime at one and a half times the regular rate.`
+  }
+  if (payBasis !== 'salary') {
+    return `${name} is on ${rateLabel}. Enter the hours too: overtime is owed on a day rate as well.`
+  }
+  if (lines.some(({ workerId }) => workerId === id)) {
+    return `${name} is on this run already. Another line pays the salary again.`
+  }
+  return `${name} is on ${rateLabel}. Hours are still worth entering${otExempt ? ' for costing a job' : ', and overtime is owed on them'}.`
+}
+
+/** The button that takes somebody's timesheet, and what there is to take. */
+async function timesheetOf(worker: Worker | null, run: PayRunView, take: () => Promise<void>): Promise<Markup> {
+  const report = worker && (await api('time:payrollHours', { workerId: worker.id, ...periodOf(run) }).catch(() => null))
+  const words = worker ? whatIsOn(report, worker.name, run) : 'Pick someone to see the hours on their timesheet.'
+  return html`<span class="dim grow" role="status">${words}</span>
+    <button class="btn" ${!report?.totalMilli && 'disabled'} ${press(take)}>Add their timesheet hours</button>`
+}
+
+function whatIsOn(report: Answer<'time:payrollHours'> | null, name: string, run: PayRunView): string {
+  if (!report) return 'Their timesheet could not be read just now.'
+  const { totalMilli, alreadyPaidMilli, onDraftMilli } = report
+  if (totalMilli > 0) {
+    const paid = alreadyPaidMilli > 0 && `, plus ${qty(alreadyPaidMilli)} already paid on another run`
+    return `${qty(totalMilli)} hours on their timesheet this period${paid || ''}.`
+  }
+  if (onDraftMilli > 0) return `Their ${qty(onDraftMilli)} timesheet hours this period are already on a pay run.`
+  if (alreadyPaidMilli > 0) return 'Every hour on their timesheet this period is already on a posted pay run.'
+  return `No hours on ${name}'s timesheet from ${run.periodStart} to ${run.periodEnd}. Log them on the Time screen, under Work and pay, then come back.`
+}

@@ -1,0 +1,206 @@
+/** One pay run: who is on it, what that costs, and the entry it makes. */
+import type { PayRunLine, PayRunView } from '../../core/payroll/run-view'
+import {
+  api,
+  button,
+  card,
+  confirmBox,
+  counted,
+  done,
+  empty,
+  form,
+  html,
+  list,
+  type Markup,
+  money,
+  moneyIfAny,
+  note,
+  type Page,
+  panel,
+  qty,
+  show,
+  sumLine,
+  toast,
+} from '../frame'
+import { regularRateCell } from './labels'
+import { addingPanel } from './pay-run-adding'
+
+export async function payRunPage(id: number): Promise<Page> {
+  const run = await api('payrun:get', { id })
+  const { periodStart, periodEnd, payDate, entryId, status, warnings } = run
+  const isDraft = status === 'draft'
+  return {
+    title: `Pay run · ${periodStart} to ${periodEnd}`,
+    buttons: html`${button('Back to payroll', leave)}
+      ${isDraft && button('Throw this run away', () => throwAway(run), 'danger')}
+      ${isDraft && button('Confirm pay and record it', () => confirmRun(id), 'primary')}`,
+    body: html`${figures(run)}
+      ${warnings.length > 0 && note(html`${warnings.map((warning) => html`<div>${warning}</div>`)}`, 'warn')}
+      ${isDraft && (await addingPanel(run))} ${panel('On this run', linesOf(run))} ${entryPanel(run)}
+      ${
+        isDraft
+          ? note(`Dated ${payDate}. Nothing is posted until you press it.`, 'plain')
+          : note(
+              html`<b>Posted, dated ${payDate}.</b> Entry ${entryId} in the Journal. Its figures are frozen: changing a rate
+                now cannot restate what was already paid. To undo it, reverse that entry.`,
+              'ok',
+            )
+      }`,
+  }
+}
+
+const leave = (): void => show('payroll')
+
+const figures = ({ totals, remit }: PayRunView): Markup => html`<div class="cards">
+  ${card('Gross pay', money(totals.gross), `${qty(totals.hours)} hours, ${qty(totals.overtimeHours)} of them overtime`)}
+  ${card('Your tax on top', money(totals.burden), 'employer share only')}
+  ${card('What it costs you', money(totals.loaded), 'the number that prices a job')}
+  ${card(
+    'Leaving the bank',
+    money(totals.cash),
+    remit === 'self' ? 'net pay; the tax waits in a liability' : 'net pay and every tax, in one debit',
+  )}
+</div>`
+
+const linesOf = ({ status, remit, lines, totals }: PayRunView): Markup =>
+  list<PayRunLine>({
+    label: 'On this run',
+    rows: lines,
+    columns: [
+      {
+        head: 'Who',
+        cell: ({ worker: { name, kind } }) =>
+          html`${name} ${kind === 'contractor' && html`<span class="dim">· contractor</span>`}`,
+      },
+      { head: 'Job', cell: ({ job }) => job },
+      { head: 'Hours', class: 'n', cell: ({ pay }) => qty(pay.hours), total: qty(totals.hours) },
+      {
+        head: 'Overtime',
+        class: 'n',
+        cell: ({ pay }) => (pay.overtimeHours ? qty(pay.overtimeHours) : DASH),
+        total: qty(totals.overtimeHours),
+      },
+      { head: 'Regular rate', class: 'n', cell: ({ pay }) => regularRateCell(pay.weeks), total: '', isSpare: true },
+      {
+        head: 'Straight',
+        class: 'n',
+        cell: ({ pay }) => money(pay.straight),
+        total: money(totals.gross - totals.premium - totals.bonus),
+        isSpare: true,
+      },
+      {
+        head: 'Premium',
+        class: 'n',
+        cell: ({ pay }) => moneyIfAny(pay.premium) || DASH,
+        total: money(totals.premium),
+        isSpare: true,
+      },
+      { head: 'Gross', class: 'n', cell: ({ pay }) => html`<b>${money(pay.gross)}</b>`, total: money(totals.gross) },
+      ...(remit === 'self'
+        ? [
+            {
+              head: 'Withheld',
+              class: 'n',
+              cell: ({ withheld }: PayRunLine) => moneyIfAny(withheld) || DASH,
+              total: money(totals.withheld),
+            },
+          ]
+        : []),
+      {
+        head: 'Your tax',
+        class: 'n',
+        cell: ({ burden }) => moneyIfAny(burden.total) || DASH,
+        total: money(totals.burden),
+      },
+      { head: 'Cost', class: 'n', cell: ({ loaded }) => money(loaded), total: money(totals.loaded) },
+      ...(status === 'draft'
+        ? [
+            {
+              head: '',
+              class: 'acts',
+              cell: ({ id }: PayRunLine) => button('Remove', () => remove(id), 'sm'),
+              total: '',
+            },
+          ]
+        : []),
+    ],
+    empty: empty(
+      'Nobody on it yet.',
+      'Pick a name above. The list is searched, and it shows what each person is on so you do not have to remember.',
+    ),
+  })
+
+const DASH = html`<span class="dim">—</span>`
+
+async function remove(id: number): Promise<void> {
+  await api('payrun:removeLine', { id })
+  await done('Taken off the view.')
+}
+
+const entryPanel = (run: PayRunView): Markup =>
+  panel(
+    run.status === 'draft' ? 'What this will post' : 'What this posted',
+    html`<table aria-label="The entry">${entryPreview(run)}</table>
+      <p class="panel-foot dim">
+        ${
+          run.remit === 'self'
+            ? 'Only the net leaves the bank. Everything withheld plus your own payroll tax sits in Payroll Liabilities until you deposit it, which is what makes the balance sheet tell you that you owe it.'
+            : 'Your provider debits the net pay and every tax together, remits them, and so nothing stays on the books as a liability.'
+        }
+      </p>`,
+  )
+
+/** The entry in the accounts of today. */
+function entryPreview({ lines, totals, remit, settings }: PayRunView): Markup {
+  if (!lines.length) return html`<tbody><tr><td class="dim">Nothing yet.</td></tr></tbody>`
+  const wages = new Map<string, number>()
+  for (const { worker, pay } of lines) {
+    const account = `${worker.expenseCode} ${worker.expenseName}`
+    wages.set(account, (wages.get(account) ?? 0) + pay.gross)
+  }
+  const held = totals.withheld + totals.burden
+  const debited = (account: string, cents: number) =>
+    html`<tr><td>${account}</td><td class="n">${money(cents)}</td><td></td></tr>`
+  const credited = (account: string, cents: number) =>
+    html`<tr><td>\u2003${account}</td><td></td><td class="n">${money(cents)}</td></tr>`
+  return html`<thead><tr><th>Account</th><th class="n">Debit</th><th class="n">Credit</th></tr></thead>
+    <tbody>
+      ${[...wages].map(([account, gross]) => debited(account, gross))}
+      ${totals.burden !== 0 && debited(`${settings.taxesCode} Employer Payroll Taxes`, totals.burden)}
+      ${credited(`${settings.payFromCode}, out of the bank`, totals.cash)}
+      ${remit === 'self' && held > 0 && credited(`${settings.liabilityCode} Payroll Liabilities`, held)}
+    </tbody>`
+}
+
+async function throwAway({ id, lines }: PayRunView): Promise<void> {
+  const question = `Throw this run away, with the ${counted(lines.length, 'line')} on it?`
+  if (lines.length && !(await confirmBox(question, { yes: 'Throw it away', danger: true }))) return
+  await api('payrun:delete', { id })
+  leave()
+  toast('Thrown away. Nothing was posted.')
+}
+
+/** Asks with the figures that the run has now: somebody else may have changed a rate since it was drawn. */
+async function confirmRun(runId: number): Promise<void> {
+  const { lines, payDate, remit, totals } = await api('payrun:get', { id: runId })
+  if (!lines.length) throw new Error('There is nobody on this run to pay.')
+  const people = new Set(lines.map(({ workerId }) => workerId)).size
+  await form({
+    title: 'Confirm this pay run',
+    body: html`<p>Dated ${payDate}, for ${people} ${people === 1 ? 'person' : 'people'}.</p>
+      <table class="statement" aria-label="What it comes to">
+        <tbody>
+          ${sumLine('Gross pay', money(totals.gross))} ${sumLine('Your payroll tax on top', money(totals.burden))}
+          ${remit === 'self' && sumLine('Withheld, held until you deposit it', money(totals.withheld))}
+          ${sumLine('Leaving the bank', money(totals.cash), 'total')}
+        </tbody>
+      </table>
+      ${note(
+        'This posts a journal entry and cannot be edited afterwards. A posted entry is reversed, never changed. Its figures are frozen, so a rate change later will not restate it.',
+      )}`,
+    no: 'Not yet',
+    yes: 'Post it',
+    submit: () => api('payrun:post', { runId }),
+    done: ({ cash, entryId }) => `Posted. ${money(cash)} out of the bank, entry ${entryId}.`,
+  })
+}

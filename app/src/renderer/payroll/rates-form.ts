@@ -1,0 +1,34 @@
+/** The dialog that keeps what the employer pays on top of wages. */
+import { amountField, api, form, html, note, percentField, read, today } from '../frame'
+
+export async function ratesForm(): Promise<void> {
+  const settings = await api('payroll:settings')
+  const rate = (caption: string, rateBp: number) => percentField(caption, rateBp, { blank: 0 })
+  const base = (caption: string, cents: number | null) =>
+    amountField(caption, cents, { blank: 0, least: 0, placeholder: 'leave blank for no cap' })
+  const typed = {
+    ssBp: rate('Social Security %', settings.ssBp),
+    medicareBp: rate('Medicare %', settings.medicareBp),
+    ssBaseCents: base('Social Security wage base', settings.ssBaseCents || null),
+    futaBp: rate('Federal unemployment %', settings.futaBp),
+    futaBaseCents: base('on the first', settings.futaBaseCents),
+    compBp: rate("Workers' comp %", settings.compBp),
+    sutaBp: rate('State unemployment %', settings.sutaBp),
+    sutaBaseCents: base('on the first', settings.sutaBaseCents),
+    otherBp: rate('Anything else %', settings.otherBp),
+  }
+  await form({
+    title: 'What the employer pays on top',
+    body: html`${note(
+      html`<b>These are your rates, not this program's.</b> An unemployment rate is specific to one business's claims history
+        and the wage bases change every year, so Orvane ships no tax table: copy these off the notices you are sent. They are
+        used to work out what an hour of work costs you, never to work out anybody's take-home pay.`,
+    )}
+      <div class="row3">${typed.ssBp} ${typed.medicareBp} ${typed.ssBaseCents}</div>
+      <div class="row3">${typed.futaBp} ${typed.futaBaseCents} ${typed.compBp}</div>
+      <div class="row3">${typed.sutaBp} ${typed.sutaBaseCents} ${typed.otherBp}</div>`,
+    yes: 'Save',
+    submit: () => api('payroll:setSettings', { ...read(typed), reviewedOn: today() }),
+    done: 'Rates saved.',
+  })
+}

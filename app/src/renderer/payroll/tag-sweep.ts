@@ -1,0 +1,91 @@
+/** The dialog that puts jobs on what has none: invoices, bills and quotes, many at a time. */
+import type { Answer, Payload } from '../../api'
+import type { Job } from '../../core/payroll/jobs'
+import {
+  api,
+  byId,
+  comboField,
+  empty,
+  form,
+  html,
+  type Markup,
+  modal,
+  money,
+  note,
+  optional,
+  panel,
+  read,
+  table,
+  toast,
+} from '../frame'
+import { jobForm } from './job-form'
+
+type Document = Answer<'jobs:taggable'>['invoices'][number]
+type Line = ReturnType<typeof newLine>
+
+/** A document, and the job that somebody gives it. */
+const newLine = (table: Payload<'jobs:tag'>['table'], document: Document, jobs: Job[]) => ({
+  document,
+  tag: {
+    table,
+    id: document.id,
+    jobId: optional(comboField('Job', byId(jobs), null, { placeholder: 'Leave it as it is' })),
+  },
+})
+
+/** Opened from a job, that one stands first among the choices. */
+export async function tagSweep(from?: Job): Promise<void> {
+  const [{ invoices, bills, estimates }, { rows }] = await Promise.all([api('jobs:taggable', {}), api('jobs:list', {})])
+  const others = rows.map(({ job }) => job).filter(({ id }) => id !== from?.id)
+  const jobs = from ? [from, ...others] : others
+  if (!jobs.length) {
+    toast('Create a job first.', true)
+    return jobForm()
+  }
+  const kinds = {
+    Invoices: invoices.map((each) => newLine('invoices', each, jobs)),
+    Bills: bills.map((each) => newLine('bills', each, jobs)),
+    Quotes: estimates.map((each) => newLine('estimates', each, jobs)),
+  }
+  const lines = Object.values(kinds).flat()
+  if (!lines.length) return nothingToTag()
+
+  await form({
+    title: 'Tag what is untagged',
+    body: html`${Object.entries(kinds).map(([title, found]) => found.length > 0 && panel(title, tableOf(title, found)))}
+      ${note(
+        'Tagging posts nothing. The journal entry is identical whether or not a job is on it. The job only makes it findable afterwards.',
+      )}`,
+    no: 'Close',
+    yes: 'Tag them',
+    async submit() {
+      const tags = lines.map(({ tag }) => read(tag)).filter(({ jobId }) => jobId !== null)
+      for (const tag of tags) await api('jobs:tag', tag)
+      return tags.length
+    },
+    done: (count) => (count ? `Tagged ${count}. Nothing was posted.` : 'Nothing was selected.'),
+  })
+}
+
+const tableOf = (label: string, rows: Line[]): Markup =>
+  table({
+    label,
+    rows,
+    columns: [
+      { head: 'Ref', class: 'mono', cell: ({ document }) => document.number || `#${document.id}` },
+      { head: 'Who', cell: ({ document }) => document.who },
+      { head: 'Date', class: 'mono', cell: ({ document }) => document.date },
+      { head: 'Amount', class: 'n', cell: ({ document }) => money(document.amount) },
+      { head: 'Job', cell: ({ tag }) => tag.jobId },
+    ],
+  })
+
+const nothingToTag = (): Promise<void> =>
+  modal(() => ({
+    title: 'Tag what is untagged',
+    body: empty(
+      'Everything with money on it is already on a job.',
+      'Cash and card costs are tagged from the Journal, by opening the entry.',
+    ),
+    foot: html`<button class="btn" data-close>Close</button>`,
+  }))

@@ -1,0 +1,135 @@
+/** The dialog that logs hours, and changes them as long as they are neither billed nor paid. */
+import type { TimeEntryView } from '../../core/payroll/time-entries'
+import {
+  amountField,
+  api,
+  apiIfMay,
+  byId,
+  type Choice,
+  comboField,
+  dateField,
+  form,
+  hoursField,
+  html,
+  type Markup,
+  modal,
+  note,
+  optional,
+  read,
+  selectField,
+  textField,
+  today,
+} from '../frame'
+import { byName, openJobs, workerField } from './choices'
+import { shownWeek, showWeekOf } from './shown-week'
+
+const BILLABLE: Choice<boolean | null>[] = [
+  { value: null, words: 'work it out' },
+  { value: true, words: 'yes' },
+  { value: false, words: 'no' },
+]
+
+export async function logTimeForm(day = today()): Promise<void> {
+  const typed = { workerId: workerField(await api('time:workers'), shownWeek.workerId), ...(await fieldsOf(null, day)) }
+  await form({
+    title: 'Log time',
+    body: bodyOf(typed),
+    yes: 'Log it',
+    async submit() {
+      const entry = read(typed)
+      await api('time:log', entry)
+      showWeekOf(entry.workerId, entry.date)
+    },
+    done: 'Logged.',
+  })
+}
+
+export async function showTime(id: number): Promise<void> {
+  const entry = await api('time:get', { id })
+  if (!entry) throw new Error('Those hours are gone.')
+  const { worker_id: workerId, worker_name: words, billed, paid } = entry
+  const who = selectField('Who', [{ value: workerId, words }], workerId, { disabled: true })
+  const typed = await fieldsOf(entry, entry.entry_date)
+  if (billed || paid) return showFrozen(entry, bodyOf({ workerId: who, ...typed }))
+  await form({
+    title: 'Time entry',
+    body: bodyOf({ workerId: who, ...typed }),
+    also: { Delete: { submit: () => deleteTime(id), done: 'Deleted.' } },
+    yes: 'Save',
+    async submit() {
+      const { rate, ...changed } = read(typed)
+      // An hour that had no rate finds one by now, if there is any.
+      const kept = entry.rate_cents || (await api('time:rate', { workerId, itemId: changed.itemId })).rate
+      await api('time:edit', { id, ...changed, rate: rate ?? kept })
+      showWeekOf(workerId, changed.date)
+    },
+    done: 'Saved.',
+  })
+}
+
+async function deleteTime(id: number): Promise<void> {
+  await api('time:delete', { id })
+}
+
+const showFrozen = ({ billed, invoice_number, pay_run_id }: TimeEntryView, body: Markup): Promise<void> =>
+  modal(() => ({
+    title: 'Time entry',
+    body: html`${note(
+      html`<b>This hour cannot be changed.</b>
+        ${
+          billed
+            ? `It is on invoice ${invoice_number}. Credit or void that invoice and it comes back.`
+            : `It was paid on pay run ${pay_run_id}. Correct it with an adjustment.`
+        }`,
+      'warn',
+    )}
+      ${body}`,
+    foot: html`<button class="btn" data-close>Close</button>`,
+  }))
+
+type Fields = Awaited<ReturnType<typeof fieldsOf>>
+
+const bodyOf = (typed: Fields & { workerId: ReturnType<typeof workerField> }): Markup => html`
+  <div class="row">${typed.workerId} ${typed.date} ${typed.hours}</div>
+  <div class="row">${typed.jobId} ${typed.customerId} ${typed.itemId}</div>
+  ${typed.description}
+  <div class="row2">${typed.billable} ${typed.rate}</div>
+  ${note('A job supplies the customer, so you do not have to pick both. Logging time posts nothing.')}`
+
+/** What hours are, but for whose. Those that are billed or paid can only be read. */
+async function fieldsOf(entry: TimeEntryView | null, day: string) {
+  const [jobs, customers = [], items = []] = await Promise.all([
+    openJobs(),
+    apiIfMay('customers:list'),
+    apiIfMay('items:list'),
+  ])
+  const disabled = Boolean(entry?.billed || entry?.paid)
+  /** What the entry has can always be kept: it may be closed by now, or not this person's to look up. */
+  const choice = (
+    caption: string,
+    none: string,
+    choices: Choice<number>[],
+    id?: number | null,
+    words?: string | null,
+  ) => {
+    const isMissing = id && !choices.some(({ value }) => value === id)
+    const all = isMissing ? [{ value: id, words: words ?? '' }, ...choices] : choices
+    return all.length ? optional(comboField(caption, all, id, { placeholder: none, disabled })) : null
+  }
+  return {
+    date: dateField('Date', day, { disabled }),
+    hours: hoursField('Hours', entry?.hours_milli, { placeholder: '7.5 or 7:30', disabled }),
+    jobId: choice('Job', 'None', byId(jobs), entry?.job_id, entry?.job_code),
+    customerId: choice('Customer', 'None', byName(customers), entry?.customer_id, entry?.customer_name),
+    itemId: choice('Charged as', 'A plain rate', byId(items), entry?.item_id, entry?.item_name),
+    description: textField('What you did', entry?.description, { disabled }),
+    billable: selectField('Billable', BILLABLE, entry && entry.billable === 1, { disabled }),
+    rate: optional(
+      amountField('Rate an hour', entry?.rate_cents || null, {
+        placeholder: 'from the item or the worker',
+        least: 0,
+        disabled,
+      }),
+    ),
+  }
+}

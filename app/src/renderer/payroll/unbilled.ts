@@ -1,0 +1,113 @@
+/** The hours that nobody has invoiced yet, and the dialog that makes an invoice of a customer's. */
+import type { Answer, Payload } from '../../api'
+import {
+  actions,
+  api,
+  button,
+  type Choice,
+  counted,
+  dateField,
+  empty,
+  form,
+  html,
+  list,
+  type Markup,
+  modal,
+  money,
+  note,
+  panel,
+  pill,
+  qty,
+  read,
+  selectField,
+} from '../frame'
+import { showTime } from './time-form'
+
+type Customer = Answer<'time:unbilled'>['byCustomer'][number]
+
+export const unbilledSheet = (): Promise<void> =>
+  modal(async () => ({
+    title: 'Unbilled time',
+    body: reportOn(await api('time:unbilled', {})),
+    foot: html`<button class="btn" data-close>Close</button>`,
+  }))
+
+const reportOn = (report: Answer<'time:unbilled'>): Markup =>
+  html`${panel('', byCustomer(report))} ${report.noRate.length > 0 && panel('Without a rate', unpriced(report.noRate))}
+    ${
+      report.rows.length > 0 &&
+      note(
+        html`Invoicing makes a <b>draft</b>. Nothing is posted and nothing is sent until you issue it from the Invoices
+          screen.`,
+      )
+    }`
+
+const byCustomer = ({ byCustomer: rows, hoursMilli, valueCents }: Answer<'time:unbilled'>): Markup =>
+  list({
+    label: 'Unbilled time',
+    rows,
+    columns: [
+      {
+        head: 'Customer',
+        cell: ({ customerName, noRate }) =>
+          html`<b>${customerName ?? 'nobody'}</b> ${noRate > 0 && pill(`${noRate} with no rate`, 'warn')}`,
+      },
+      { head: 'Hours', class: 'n', cell: (customer) => qty(customer.hoursMilli), total: qty(hoursMilli) },
+      { head: 'Worth', class: 'n', cell: (customer) => money(customer.valueCents), total: money(valueCents) },
+      { head: 'Entries', class: 'n dim', cell: ({ entries }) => entries, total: '' },
+      {
+        head: '',
+        class: 'acts',
+        cell: (customer) =>
+          customer.customerId !== null &&
+          customer.noRate === 0 &&
+          button('Invoice it', () => billTimeForm(customer), 'sm'),
+        total: '',
+      },
+    ],
+    empty: empty('Nothing waiting.', 'Every billable hour is on an invoice.'),
+  })
+
+/** Each of them keeps its customer from being invoiced until somebody sets a rate. */
+const unpriced = (rows: Answer<'time:unbilled'>['noRate']): Markup =>
+  list({
+    label: 'Without a rate',
+    rows,
+    columns: [
+      { head: 'Date', class: 'mono', cell: (entry) => entry.entry_date },
+      { head: 'Who', cell: (entry) => entry.worker_name },
+      { head: 'Customer', class: 'dim', cell: (entry) => entry.customer_name },
+      { head: 'What', class: 'dim', cell: (entry) => entry.description, isSpare: true },
+      { head: 'Hours', class: 'n', cell: (entry) => qty(entry.hours_milli) },
+    ],
+    open: ({ id }) => showTime(id),
+  })
+
+const GROUPS: Choice<Payload<'time:bill'>['group']>[] = [
+  { value: 'item', words: 'one line per service and job' },
+  { value: 'day', words: 'one line per day' },
+  { value: 'entry', words: 'one line per entry' },
+]
+
+async function billTimeForm({ customerId, customerName, hoursMilli, valueCents, entries }: Customer): Promise<void> {
+  if (customerId === null) return
+  const typed = {
+    issueDate: dateField('Issue date'),
+    through: dateField('Up to and including'),
+    group: selectField('How it reads', GROUPS),
+  }
+  const made = await form({
+    title: `Invoice time: ${customerName}`,
+    body: html`<div class="row2">${typed.issueDate} ${typed.through}</div>
+      ${typed.group}
+      <p>${qty(hoursMilli)} hours, ${money(valueCents)}, across ${entries} ${entries === 1 ? 'entry' : 'entries'}.</p>
+      ${note(
+        html`This makes a <b>draft</b> invoice. Two different rates never go onto one line: a line that averaged them would
+          match neither and could not be checked.`,
+      )}`,
+    yes: 'Make the draft',
+    submit: () => api('time:bill', { customerId, ...read(typed) }),
+    done: ({ lines, valueCents }) => `Draft invoice with ${counted(lines, 'line')}, ${money(valueCents)}.`,
+  })
+  if (made) await actions.showInvoice?.(made.invoiceId)
+}

@@ -1,0 +1,122 @@
+/** The dialogs that add somebody who is paid, and change what they are paid. */
+import type { Answer } from '../../api'
+import type { PayBasis, WorkerKind, WorkerView } from '../../core/payroll/workers'
+import {
+  accountsOf,
+  amountField,
+  api,
+  byCode,
+  type Choice,
+  form,
+  html,
+  note,
+  read,
+  selectField,
+  textField,
+} from '../frame'
+
+const KINDS: Choice<WorkerKind>[] = [
+  { value: 'employee', words: 'Employee: you withhold tax and owe tax on top' },
+  { value: 'contractor', words: 'Contractor: they invoice you, nothing is withheld' },
+]
+
+const BASES: Choice<PayBasis>[] = [
+  { value: 'hourly', words: 'the hour' },
+  { value: 'day', words: 'the day' },
+  { value: 'piece', words: 'the unit' },
+  { value: 'salary', words: 'salary' },
+]
+
+const PERIODS = [
+  { value: 52, words: 'weekly' },
+  { value: 26, words: 'every two weeks' },
+  { value: 24, words: 'twice a month' },
+  { value: 12, words: 'monthly' },
+]
+
+const EXEMPTIONS = [
+  { value: false, words: 'No, overtime is owed' },
+  { value: true, words: 'Yes, salaried and exempt' },
+]
+
+/** What somebody is paid. How often, and whether overtime is owed, is asked only of a salary. */
+function payFields(kind: () => WorkerKind, worker?: WorkerView) {
+  const isSalary = () => payBasis.value === 'salary'
+  const isExemptable = () => isSalary() && kind() === 'employee'
+  const payBasis = selectField('Paid by', BASES, worker?.payBasis)
+  const rate = amountField('Rate', worker?.rate, { placeholder: '18.50', least: 0 })
+  const periods = selectField('Paid how often', periodsFor(worker), worker?.periodsPerYear ?? 26, {
+    hidden: () => !isSalary(),
+  })
+  const otExempt = selectField('Exempt from overtime', EXEMPTIONS, worker?.otExempt, { hidden: () => !isExemptable() })
+  return {
+    fields: html`<div class="row2">${payBasis} ${rate} ${periods} ${otExempt}</div>`,
+    get value() {
+      return {
+        ...read({ payBasis, rate }),
+        periodsPerYear: isSalary() ? periods.value : null,
+        otExempt: isExemptable() && otExempt.value,
+      }
+    },
+  }
+}
+
+/** A salary may be paid as often as nobody thought of: that stays to be chosen. */
+function periodsFor({ periodsPerYear: periods }: Partial<WorkerView> = {}): Choice<number>[] {
+  const isListed = !periods || PERIODS.some(({ value }) => value === periods)
+  return isListed ? PERIODS : [...PERIODS, { value: periods, words: `${periods} times a year` }]
+}
+
+const USUAL_ACCOUNT: Record<WorkerKind, string> = { employee: '6810', contractor: '5100' }
+
+export async function workerForm(): Promise<void> {
+  const typed = {
+    name: textField('Name', '', { placeholder: 'Maya Lind' }),
+    role: textField('Role', '', { placeholder: 'Crew lead' }),
+    kind: selectField('Employee or contractor', KINDS),
+    expenseCode: selectField('Costed to', byCode(accountsOf('expense')), USUAL_ACCOUNT.employee),
+  }
+  typed.kind.whenChanged(({ value }) => {
+    const usual = USUAL_ACCOUNT[value]
+    if (accountsOf('expense').some(({ code }) => code === usual)) typed.expenseCode.value = usual
+  })
+  const pay = payFields(() => typed.kind.value)
+  await form({
+    title: 'Add a worker',
+    body: html`<div class="row2">${typed.name} ${typed.role}</div>
+      ${typed.kind} ${typed.expenseCode} ${pay.fields}
+      ${note(
+        html`<b>Orvane works out gross pay, not take-home pay.</b> Hours times a rate and overtime at one and a half times the
+          regular rate is arithmetic. Withholding needs tax tables that change every year, and getting it wrong is the
+          employer's penalty, so it comes from your payroll provider or your accountant and is typed in here.`,
+      )}`,
+    yes: 'Add',
+    submit: () => api('workers:create', { ...read(typed), ...pay.value }),
+    done: 'Worker added.',
+  })
+}
+
+export async function rateForm(worker: Answer<'workers:list'>[number]): Promise<void> {
+  const { id: workerId, name, kind } = worker
+  const billed = await api('time:rate', { workerId })
+  const pay = payFields(() => kind, worker)
+  const rate = amountField('Billed at, an hour', billed.rate || null, {
+    placeholder: 'not billed by the hour',
+    least: 0,
+    blank: 0,
+  })
+  await form({
+    title: `What ${name} is paid`,
+    body: html`${pay.fields} ${rate}
+      ${note(
+        'A change applies from now on. Everything already paid keeps its own arithmetic, so a raise today cannot restate a cheque written last month.',
+      )}`,
+    yes: 'Save',
+    async submit() {
+      const billedAt = rate.value
+      await api('workers:setRate', { workerId, ...pay.value })
+      if (billedAt !== billed.rate) await api('time:setRate', { workerId, rate: billedAt })
+    },
+    done: 'Rate changed, from now on.',
+  })
+}

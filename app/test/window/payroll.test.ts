@@ -1,0 +1,146 @@
+import { expect } from 'vitest'
+import { today } from '../../src/core/dates'
+import { test } from './program'
+
+test('a week of work is logged, invoiced and paid, and its job tells what it made', async ({ program }) => {
+  const { click, fill, press, sees, hides, rows, ask } = program
+  await program.createCompany()
+  await ask('customers:create', { name: 'Harbour Rowing Club' })
+
+  await click('Time')
+  await sees('Nobody to log time for.')
+  await click('Payroll')
+  await click('Add a worker')
+  await fill('Name', 'Ben')
+  await fill('Paid by', 'salary')
+  await fill('Rate', '2,2o')
+  await click('Add')
+  await sees('Rate: “2,2o” is no amount.')
+  await fill('Rate', '20')
+  await fill('Paid by', 'the hour')
+  await click('Add')
+  await sees('Worker added.')
+
+  await click('Jobs')
+  await click('Tag what is untagged')
+  await sees('Create a job first.')
+  await fill('Code', 'roof')
+  await fill('Name', 'New roof')
+  await fill('Customer', 'harbour')
+  await click('Create')
+  await sees('ROOF · New roof')
+  await press('Escape')
+
+  await click('Time')
+  await click('Log time')
+  await fill('Hours', '7:75')
+  await click('Log it')
+  await sees('Hours: “7:75” is no time.')
+  await fill('Hours', '7:30')
+  await fill('Job', 'roof')
+  await click('Log it')
+  await sees('Logged.')
+  await sees('1 billable hour has no rate.')
+  await click('Start the clock')
+  await click('Start')
+  await sees('Clock running')
+  await click('Stop')
+  await sees('1 minutes logged.')
+
+  // A rate of the worker's own reaches the hours that had none.
+  await click('Payroll')
+  await click('Change rate')
+  await fill('Billed at, an hour', '50')
+  await click('Save')
+  await sees('Rate changed, from now on.')
+  await click('Time')
+  await click('Unbilled time')
+  await hides('Invoice it')
+  await click(today())
+  await click('Save')
+  await sees('Saved.')
+  await click('Invoice it')
+  await click('Make the draft')
+  await sees('Draft invoice with 1 line, 375.00.')
+  await click('Issue')
+  await sees('Issued. PDF saved')
+  await press('Escape')
+  await sees('Nothing waiting.')
+  await press('Escape')
+  await click('on 1001')
+  await sees('This hour cannot be changed.')
+  await press('Escape')
+
+  await click('Payroll')
+  await click('New pay run')
+  await fill('Who sends the tax to the government', 'I do (hold the tax on the balance sheet until I deposit it)')
+  await click('Start')
+  await sees('Pick someone to see the hours on their timesheet.')
+  await fill('Who', 'ben')
+  await sees('7.517 hours on their timesheet this period.')
+  await click('Add their timesheet hours')
+  await sees('Added 7.517 hours from 2 timesheet entries.')
+  await fill('Who', 'ben')
+  await sees('Their 7.517 timesheet hours this period are already on a pay run.')
+  await fill('Job, if the work was for one', 'roof')
+  await fill('Hours worked', '10')
+  await fill('Tax withheld', '30')
+  await click('Add to run')
+  await expect
+    .poll(async () => (await rows('On this run')).map((row) => row.slice(0, 3)))
+    .toEqual([
+      ['Ben', '', '7.517'],
+      ['Ben', 'ROOF', '10'],
+      ['Total', '17.517', '0'],
+    ])
+  await click('Confirm pay and record it')
+  await sees(`Dated ${today()}, for 1 person.`)
+  await click('Post it')
+  await sees('Its figures are frozen')
+  await expect
+    .poll(() => rows('The entry'))
+    .toEqual([
+      ['6810 Wages and Salaries', '350.34', ''],
+      ['6820 Employer Payroll Taxes', '28.90', ''],
+      ['1000, out of the bank', '', '320.34'],
+      ['2300 Payroll Liabilities', '', '58.90'],
+    ])
+
+  await click('Jobs')
+  await click('Tag what is untagged')
+  await fill('Job', 'roof')
+  await click('Tag them')
+  await sees('Tagged 1. Nothing was posted.')
+  await expect
+    .poll(async () => (await rows('Jobs'))[0])
+    .toEqual(['ROOF', 'New roof', 'Harbour Rowing Club', '—', '375.00', '216.50', '0.00', '158.50', '42%', 'open'])
+})
+
+test('whoever only sells logs time, and sees neither jobs nor wages', async ({ program }) => {
+  const { click, fill, sees, hides, ask } = program
+  await program.createCompany()
+  await ask('customers:create', { name: 'Ann' })
+  await ask('workers:create', { name: 'Ben', rate: 3333 })
+  await ask('jobs:create', { code: 'ROOF', name: 'New roof', customerId: 1 })
+  await ask('time:log', { workerId: 1, date: today(), hours: 417, jobId: 1 })
+  await ask('users:create', { username: 'maya', display: 'Maya', password: 'harbour-1', role: 'owner' })
+  await click('Time')
+  await fill('Username', 'maya')
+  await fill('Password', 'harbour-1')
+  await click('Sign in')
+  await ask('users:create', { username: 'ida', display: 'Ida', password: 'harbour-2', role: 'sales' })
+  await click('Sign out')
+  await fill('Username', 'ida')
+  await fill('Password', 'harbour-2')
+  await click('Sign in')
+  await sees('Signed in as Ida.')
+
+  await click('Time')
+  await sees('0.417')
+  await hides('33.33')
+  await click('ROOF')
+  await fill('What you did', 'Measured')
+  await click('Save')
+  await sees('Saved.')
+  expect(await ask('time:get', { id: 1 })).toMatchObject({ hours_milli: 417, job_id: 1, description: 'Measured' })
+})
