@@ -33,6 +33,7 @@ export async function trade(ask: Ask): Promise<void> {
   await ask('assets:create', oven)
   await stockUp(ask)
   await promise(ask, ago)
+  await work(ask, ago)
 }
 
 async function sell(ask: Ask, ago: (days: number) => string): Promise<void> {
@@ -124,4 +125,20 @@ async function promise(ask: Ask, ago: (days: number) => string): Promise<void> {
   }
   await ask('estimates:send', { estimateId: await ask('estimates:create', estimate) })
   await ask('orders:create', { customerId: 1, orderDate: ago(20), promisedDate: ago(6), status: 'open', lines })
+}
+
+/** A job that hours are logged on, some of them without a rate, and two pay runs: one posted, one waiting. */
+async function work(ask: Ask, ago: (days: number) => string): Promise<void> {
+  await ask('workers:create', { name: 'Maya Lind', role: 'Head baker', rate: 2850 })
+  await ask('workers:create', { name: 'Tom Reed', role: 'Painter', kind: 'contractor', payBasis: 'day', rate: 32_000 })
+  await ask('time:setRate', { workerId: 1, rate: 5200 })
+  const jobId = await ask('jobs:create', { code: 'REGATTA', name: 'Stall at the regatta', customerId: 1 })
+  for (const workerId of [1, 2]) await ask('time:log', { workerId, date: today(), hours: 7500, jobId })
+  for (const weeks of [1, 0]) {
+    const period = { periodStart: ago(7 * weeks + 6), periodEnd: ago(7 * weeks), payDate: ago(7 * weeks) }
+    const runId = await ask('payrun:create', { ...period, remit: 'self' })
+    await ask('payrun:addLine', { runId, workerId: 1, jobId, weeks: [{ hours: 44_000 }], withheld: 21_000 })
+    await ask('payrun:addLine', { runId, workerId: 2, units: 3000 })
+    if (weeks === 1) await ask('payrun:post', { runId })
+  }
 }
