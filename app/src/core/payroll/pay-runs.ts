@@ -6,22 +6,24 @@ import { type Books, change, insert, row, rows, transact } from '../ledger/books
 export const REMITS = ['provider', 'self'] as const
 export type Remit = (typeof REMITS)[number]
 
-export interface PayRunRow {
+export interface PayRun {
   id: number
-  period_start: string
-  period_end: string
+  periodStart: string
+  periodEnd: string
   /** The date of its entry. */
-  pay_date: string
+  payDate: string
   remit: Remit
   status: 'draft' | 'posted' | 'void'
   memo: string
-  entry_id: number | null
-  posted_at: string | null
-  created_at: string
+  entryId: number | null
+  postedAt: string | null
 }
 
-export function runRow(db: Books, id: number): PayRunRow {
-  const run = row<PayRunRow>(db, 'SELECT * FROM pay_runs WHERE id = ?', id)
+const COLUMNS = `id, period_start AS periodStart, period_end AS periodEnd, pay_date AS payDate, remit, status, memo,
+  entry_id AS entryId, posted_at AS postedAt`
+
+export function existingRun(db: Books, id: number): PayRun {
+  const run = row<PayRun>(db, `SELECT ${COLUMNS} FROM pay_runs WHERE id = ?`, id)
   if (!run) throw new Error(`No pay run ${id}`)
   return run
 }
@@ -50,7 +52,7 @@ export function createPayRun(db: Books, run: NewPayRun): number {
 
 /** Throws a draft away. The hours on it can be paid on another run. */
 export function deletePayRun(db: Books, id: number): true {
-  const run = runRow(db, id)
+  const run = existingRun(db, id)
   if (run.status !== 'draft') throw new Error('A posted pay run cannot be deleted. Reverse its entry instead.')
   return transact(db, () => {
     releaseHours(db, 'run_id', run.id)
@@ -68,18 +70,6 @@ export const releaseHours = (db: Books, of: 'id' | 'run_id', id: number): number
     id,
   )
 
-export interface PayRunSummary {
-  id: number
-  periodStart: string
-  periodEnd: string
-  payDate: string
-  remit: Remit
-  status: PayRunRow['status']
-  memo: string
-  entryId: number | null
-  lineCount: number
-}
-
 export interface PayRunListOptions {
   /** Only the runs paid in this calendar year. */
   year?: number | string | null
@@ -87,11 +77,10 @@ export interface PayRunListOptions {
 }
 
 /** The runs with the latest pay dates, latest first. */
-export const listPayRuns = (db: Books, { year, limit }: PayRunListOptions = {}): PayRunSummary[] =>
+export const listPayRuns = (db: Books, { year, limit }: PayRunListOptions = {}): (PayRun & { lineCount: number })[] =>
   rows(
     db,
-    `SELECT id, period_start AS periodStart, period_end AS periodEnd, pay_date AS payDate, remit, status, memo,
-       entry_id AS entryId, (SELECT COUNT(*) FROM pay_run_lines WHERE run_id = pay_runs.id) AS lineCount
+    `SELECT ${COLUMNS}, (SELECT COUNT(*) FROM pay_run_lines WHERE run_id = pay_runs.id) AS lineCount
      FROM pay_runs WHERE @year = '' OR substr(pay_date, 1, 4) = @year
      ORDER BY pay_date DESC, id DESC LIMIT @limit`,
     { year: textOf(year), limit: limit ?? 200 },

@@ -3,7 +3,7 @@ import { priceFrom, textOf } from '../input'
 import { type Books, change, insert, type NamedValues, row, transact, update, value } from '../ledger/books'
 import { computeLine, type WorkWeek } from './gross-pay'
 import { existingJob } from './jobs'
-import { releaseHours, runRow } from './pay-runs'
+import { existingRun, releaseHours } from './pay-runs'
 import { existingWorker } from './workers'
 
 export interface PayRunLineRow {
@@ -39,7 +39,7 @@ export interface LineRequest {
 }
 
 export function addRunLine(db: Books, { runId, ...line }: LineRequest & { runId: number }): number {
-  const run = runRow(db, runId)
+  const run = existingRun(db, runId)
   if (run.status !== 'draft') throw new Error('That pay run has been posted; start a new one')
   const last = value<number>(db, 'SELECT MAX(sort_order) FROM pay_run_lines WHERE run_id = ?', run.id) ?? 0
   return insert(db, 'pay_run_lines', { run_id: run.id, sort_order: last + 1, ...checkLine(db, line) })
@@ -84,7 +84,7 @@ export function removeRunLine(db: Books, id: number): true {
 function lineOfDraft(db: Books, id: number, deed: 'changed' | 'removed'): PayRunLineRow {
   const line = row<PayRunLineRow>(db, 'SELECT * FROM pay_run_lines WHERE id = ?', id)
   if (!line) throw new Error(`No pay run line ${id}`)
-  if (runRow(db, line.run_id).status === 'draft') return line
+  if (existingRun(db, line.run_id).status === 'draft') return line
   throw new Error(`That pay run has been posted; nothing in it can be ${deed}`)
 }
 

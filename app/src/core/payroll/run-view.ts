@@ -7,7 +7,7 @@ import { sumOf } from '../ledger/money'
 import { employerBurden, type PayrollBurden } from './employer-burden'
 import { computeLine, type GrossPay, type Work, type WorkWeek } from './gross-pay'
 import { ytdGross } from './paid-lines'
-import { type PayRunRow, type Remit, runRow } from './pay-runs'
+import { existingRun, type PayRun, type Remit } from './pay-runs'
 import { type PayRunLineRow, weeksOf } from './run-lines'
 import { type PayrollSettings, payrollSettings } from './settings'
 import { existingWorker, type WorkerView } from './workers'
@@ -60,16 +60,7 @@ export interface PayRunTotals {
   cash: number
 }
 
-export interface PayRunView {
-  id: number
-  periodStart: string
-  periodEnd: string
-  payDate: string
-  remit: Remit
-  status: PayRunRow['status']
-  memo: string
-  entryId: number | null
-  postedAt: string | null
+export interface PayRunView extends PayRun {
   /** How many workweeks the period is taken for. */
   weekCount: number
   lines: PayRunLine[]
@@ -80,7 +71,7 @@ export interface PayRunView {
 }
 
 export function getPayRun(db: Books, id: number): PayRunView {
-  const run = runRow(db, id)
+  const run = existingRun(db, id)
   const settings = payrollSettings(db)
   const lines = rows<PayRunLineRow>(
     db,
@@ -88,16 +79,8 @@ export function getPayRun(db: Books, id: number): PayRunView {
     run.id,
   ).map((line) => viewLine(db, run, line, settings))
   return {
-    id: run.id,
-    periodStart: run.period_start,
-    periodEnd: run.period_end,
-    payDate: run.pay_date,
-    remit: run.remit,
-    status: run.status,
-    memo: run.memo,
-    entryId: run.entry_id,
-    postedAt: run.posted_at,
-    weekCount: weeksInPeriod(run.period_start, run.period_end),
+    ...run,
+    weekCount: weeksInPeriod(run.periodStart, run.periodEnd),
     lines,
     totals: totalsOf(lines, run.remit),
     settings,
@@ -105,42 +88,33 @@ export function getPayRun(db: Books, id: number): PayRunView {
   }
 }
 
-function viewLine(db: Books, run: PayRunRow, line: PayRunLineRow, settings: PayrollSettings): PayRunLine {
+function viewLine(db: Books, run: PayRun, line: PayRunLineRow, settings: PayrollSettings): PayRunLine {
   const worker = existingWorker(db, line.worker_id)
   const work = { weeks: weeksOf(line), units: line.units_milli, bonus: line.bonus_cents }
   const withheld = line.withheld_cents
   const isDraft = run.status === 'draft'
-  const ytdBefore = isDraft ? ytdGross(db, worker.id, run.pay_date.slice(0, 4)) : 0
-  return {
-    id: line.id,
-    workerId: worker.id,
-    worker,
-    job: line.job,
-    ...work,
-    withheld,
-    ...(isDraft ? figuresOf({ worker, work, withheld, ytdBefore, settings }) : frozenFigures(line, worker, settings)),
-    frozen: !isDraft,
-  }
+  const figures = isDraft
+    ? figuresOf(worker, work, { withheld, settings, ytdBefore: ytdGross(db, worker.id, run.payDate.slice(0, 4)) })
+    : frozenFigures(worker, line, settings)
+  return { id: line.id, workerId: worker.id, worker, job: line.job, ...work, withheld, ...figures, frozen: !isDraft }
 }
 
-interface LineToFigure {
-  worker: WorkerView
-  work: Work
+interface Circumstances {
   withheld: number
   ytdBefore: number
   settings: PayrollSettings
 }
 
-function figuresOf({ worker, work, withheld, ytdBefore, settings }: LineToFigure): LineFigures {
+function figuresOf(worker: WorkerView, work: Work, { withheld, ytdBefore, settings }: Circumstances): LineFigures {
   const pay = computeLine(worker, work)
   const burden = employerBurden(pay.gross, ytdBefore, worker.kind, settings)
   return { pay, burden, ytdBefore, loaded: pay.gross + burden.total, net: pay.gross - withheld }
 }
 
 /** What posting wrote into a line. Whatever of it cannot be read counts as nothing. */
-function frozenFigures({ frozen_json }: PayRunLineRow, worker: WorkerView, settings: PayrollSettings): LineFigures {
+function frozenFigures(worker: WorkerView, { frozen_json }: PayRunLineRow, settings: PayrollSettings): LineFigures {
   const noWork = { weeks: [], units: 0, bonus: 0 }
-  const nothing = figuresOf({ worker: { ...worker, rate: 0 }, work: noWork, withheld: 0, ytdBefore: 0, settings })
+  const nothing = figuresOf({ ...worker, rate: 0 }, noWork, { withheld: 0, ytdBefore: 0, settings })
   try {
     return { ...nothing, ...JSON.parse(frozen_json ?? '{}') }
   } catch {
@@ -168,7 +142,7 @@ function totalsOf(lines: PayRunLine[], remit: Remit): PayRunTotals {
 }
 
 /** What to know before posting a run. Nothing of it stands in the way. */
-export function runWarnings({ remit }: PayRunRow, lines: PayRunLine[], settings: PayrollSettings): string[] {
+export function runWarnings({ remit }: PayRun, lines: PayRunLine[], settings: PayrollSettings): string[] {
   if (!lines.length) return ['Nothing is on this run yet.']
   const employees = lines.filter(({ worker }) => worker.kind === 'employee')
   const unwithheld = remit === 'self' ? employees.filter(({ pay, withheld }) => pay.gross > 0 && withheld === 0) : []

@@ -6,79 +6,11 @@ import { tagToClass } from '../ledger/tagging'
 import { existingCustomer } from '../sales/customers'
 import { createInvoice } from '../sales/invoice-writing'
 import { existingInvoice, invoiceLineIds } from '../sales/invoices'
-import { IS_UNBILLED, isWanted, TIME, type TimeEntryView, type TimeFilters } from './time-entries'
+import { hoursOf, TIME, type TimeEntryView } from './time-entries'
+import { type Entries, groupsOf, hasNoRate, unbilledTime } from './unbilled-time'
 
 /** The account of hours that are charged as no item. */
 const SERVICE_INCOME = '4100'
-
-export interface UnbilledTimeReport {
-  rows: TimeEntryView[]
-  hoursMilli: number
-  /** Of the hours that have a rate. */
-  valueCents: number
-  noRate: TimeEntryView[]
-  /** What is worth the most first. */
-  byCustomer: UnbilledCustomer[]
-}
-
-export interface UnbilledCustomer {
-  customerId: number | null
-  customerName: string | null
-  hoursMilli: number
-  valueCents: number
-  entries: number
-  /** How many of them have no rate. */
-  noRate: number
-}
-
-export interface UnbilledOptions extends Pick<TimeFilters, 'customerId' | 'jobId'> {
-  through?: string | null
-}
-
-/** The billable hours that are on no invoice, or only on a void one. */
-export function unbilledTime(db: Books, { through, ...filters }: UnbilledOptions = {}): UnbilledTimeReport {
-  const asked = { ...filters, to: through ?? null }
-  const found = rows<TimeEntryView>(
-    db,
-    `SELECT * FROM ${TIME} t WHERE ${IS_UNBILLED} AND ${isWanted(asked)}
-     ORDER BY customer_name, entry_date, id`,
-    asked,
-  )
-  const byCustomer = [...groupsOf(found, ({ customer_id }) => customer_id).values()].map(customerOf)
-  return {
-    rows: found,
-    hoursMilli: hoursOf(found),
-    valueCents: sumOf(found, ({ value_cents }) => value_cents),
-    noRate: found.filter(hasNoRate),
-    byCustomer: byCustomer.sort((one, other) => other.valueCents - one.valueCents),
-  }
-}
-
-const customerOf = (entries: Entries): UnbilledCustomer => ({
-  customerId: entries[0].customer_id,
-  customerName: entries[0].customer_name,
-  hoursMilli: hoursOf(entries),
-  valueCents: sumOf(entries, ({ value_cents }) => value_cents),
-  entries: entries.length,
-  noRate: entries.filter(hasNoRate).length,
-})
-
-/** Entries that belong together, of which there is at least one. */
-type Entries = [TimeEntryView, ...TimeEntryView[]]
-
-/** Puts entries together by a key, in the order in which each key first comes. */
-function groupsOf<Key>(entries: TimeEntryView[], keyOf: (entry: TimeEntryView) => Key): Map<Key, Entries> {
-  const groups = new Map<Key, Entries>()
-  for (const entry of entries) {
-    const group = groups.get(keyOf(entry))
-    if (group) group.push(entry)
-    else groups.set(keyOf(entry), [entry])
-  }
-  return groups
-}
-
-const hoursOf = (entries: TimeEntryView[]): number => sumOf(entries, ({ hours_milli }) => hours_milli)
-const hasNoRate = ({ rate_cents }: TimeEntryView): boolean => rate_cents === 0
 
 export interface TimeBill {
   customerId: number
@@ -192,22 +124,12 @@ function namedEntries(db: Books, customerId: number, ids: number[]): TimeEntryVi
     JSON.stringify(ids),
   )
   if (entries.length < ids.length) throw new Error('One of those time entries does not exist')
-  const refuseAny = (isWrong: (entry: TimeEntryView) => boolean, why: (entry: TimeEntryView) => string) => {
-    const wrong = entries.find(isWrong)
-    if (wrong) throw new Error(`Time entry ${wrong.id} ${why(wrong)}`)
-  }
-  refuseAny(
-    ({ customer_id }) => customer_id !== customerId,
-    () => 'belongs to a different customer',
-  )
-  refuseAny(
-    ({ billed }) => billed === 1,
-    ({ invoice_number }) => `is already on invoice ${invoice_number}`,
-  )
-  refuseAny(
-    ({ billable }) => billable === 0,
-    () => 'is not billable',
-  )
+  const others = entries.find(({ customer_id }) => customer_id !== customerId)
+  if (others) throw new Error(`Time entry ${others.id} belongs to a different customer`)
+  const billed = entries.find((entry) => entry.billed)
+  if (billed) throw new Error(`Time entry ${billed.id} is already on invoice ${billed.invoice_number}`)
+  const internal = entries.find(({ billable }) => !billable)
+  if (internal) throw new Error(`Time entry ${internal.id} is not billable`)
   return entries
 }
 

@@ -4,6 +4,7 @@
  */
 import { calendarDayFrom, oneOf, priceFrom, quantityFrom, textOf } from '../input'
 import { type Books, change, insert, row, rows, update, value } from '../ledger/books'
+import { sumOf } from '../ledger/money'
 import { existingCustomer } from '../sales/customers'
 import { BAD_RATE, rateFor } from './billing-rates'
 import { existingJob } from './jobs'
@@ -69,6 +70,8 @@ export const TIME = `(
 
 export const getTime = (db: Books, id: number): TimeEntryView | null =>
   row(db, `SELECT * FROM ${TIME} WHERE id = ?`, id)
+
+export const hoursOf = (entries: TimeEntryView[]): number => sumOf(entries, ({ hours_milli }) => hours_milli)
 
 function existingEntry(db: Books, id: number): TimeEntryView {
   const entry = getTime(db, id)

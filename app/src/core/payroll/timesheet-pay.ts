@@ -1,10 +1,9 @@
 /** Paying people from their timesheets: which hours a pay run may still take, and the line that takes them. */
 import { periodFrom, wholeFrom } from '../input'
 import { type Books, change, rows, transact } from '../ledger/books'
-import { sumOf } from '../ledger/money'
 import type { WorkWeek } from './gross-pay'
 import { addRunLine } from './run-lines'
-import { TIME, type TimeEntryView } from './time-entries'
+import { hoursOf, TIME, type TimeEntryView } from './time-entries'
 import { existingWorker } from './workers'
 import { workweekOf } from './workweeks'
 
@@ -62,8 +61,6 @@ export function payrollHours(db: Books, asked: TimesheetPeriod): PayrollHoursRep
     onDraftEntries: onDraft.length,
   }
 }
-
-const hoursOf = (entries: TimeEntryView[]): number => sumOf(entries, ({ hours_milli }) => hours_milli)
 
 /** The workweeks of some entries, which come in the order of their dates. */
 function workweeksOf(entries: TimeEntryView[], weekStartsOn: number): PayrollHoursReport['detail'] {

@@ -2,9 +2,8 @@
 import { addDays } from '../dates'
 import { calendarDayFrom } from '../input'
 import { type Books, rows, value } from '../ledger/books'
-import { sumOf } from '../ledger/money'
 import { FLSA_WEEK_MILLI } from './gross-pay'
-import { listTime, type TimeEntryView } from './time-entries'
+import { hoursOf, listTime, type TimeEntryView } from './time-entries'
 import { existingWorker, type WorkerView } from './workers'
 
 /** Whoever logs time may know who else does, and not what anybody is paid. */
@@ -30,14 +29,14 @@ export function weekSheet(db: Books, asked: { workerId: number; weekStart: strin
   const weekStart = calendarDayFrom(asked.weekStart, 'A week starts on a date, as YYYY-MM-DD')
   const days = Array.from({ length: 7 }, (_, day) => addDays(weekStart, day) ?? weekStart)
   const found = listTime(db, { workerId: id, from: weekStart, to: days[6], limit: -1 })
-  const totalMilli = sumOf(found, ({ hours_milli }) => hours_milli)
+  const totalMilli = hoursOf(found)
   return {
     worker: { id, name, kind, billRate: value(db, 'SELECT bill_rate_cents FROM workers WHERE id = ?', id) ?? 0 },
     weekStart,
     days,
     entries: Object.fromEntries(days.map((day) => [day, found.filter(({ entry_date }) => entry_date === day)])),
     totalMilli,
-    billableMilli: sumOf(found, ({ hours_milli, billable }) => hours_milli * billable),
+    billableMilli: hoursOf(found.filter(({ billable }) => billable)),
     overFortyMilli: Math.max(0, totalMilli - FLSA_WEEK_MILLI),
   }
 }

@@ -1,0 +1,72 @@
+/** The billable hours that nobody has invoiced yet, and what they are worth. */
+import { type Books, rows } from '../ledger/books'
+import { sumOf } from '../ledger/money'
+import { hoursOf, IS_UNBILLED, isWanted, TIME, type TimeEntryView, type TimeFilters } from './time-entries'
+
+export interface UnbilledTimeReport {
+  rows: TimeEntryView[]
+  hoursMilli: number
+  /** Of the hours that have a rate. */
+  valueCents: number
+  noRate: TimeEntryView[]
+  /** What is worth the most first. */
+  byCustomer: UnbilledCustomer[]
+}
+
+export interface UnbilledCustomer {
+  customerId: number | null
+  customerName: string | null
+  hoursMilli: number
+  valueCents: number
+  entries: number
+  /** How many of them have no rate. */
+  noRate: number
+}
+
+export interface UnbilledOptions extends Pick<TimeFilters, 'customerId' | 'jobId'> {
+  through?: string | null
+}
+
+/** The billable hours that are on no invoice, or only on a void one. */
+export function unbilledTime(db: Books, { through, ...filters }: UnbilledOptions = {}): UnbilledTimeReport {
+  const asked = { ...filters, to: through ?? null }
+  const found = rows<TimeEntryView>(
+    db,
+    `SELECT * FROM ${TIME} t WHERE ${IS_UNBILLED} AND ${isWanted(asked)}
+     ORDER BY customer_name, entry_date, id`,
+    asked,
+  )
+  const byCustomer = [...groupsOf(found, ({ customer_id }) => customer_id).values()].map(customerOf)
+  return {
+    rows: found,
+    hoursMilli: hoursOf(found),
+    valueCents: sumOf(found, ({ value_cents }) => value_cents),
+    noRate: found.filter(hasNoRate),
+    byCustomer: byCustomer.sort((one, other) => other.valueCents - one.valueCents),
+  }
+}
+
+const customerOf = (entries: Entries): UnbilledCustomer => ({
+  customerId: entries[0].customer_id,
+  customerName: entries[0].customer_name,
+  hoursMilli: hoursOf(entries),
+  valueCents: sumOf(entries, ({ value_cents }) => value_cents),
+  entries: entries.length,
+  noRate: entries.filter(hasNoRate).length,
+})
+
+/** Entries that belong together, of which there is at least one. */
+export type Entries = [TimeEntryView, ...TimeEntryView[]]
+
+/** Puts entries together by a key, in the order in which each key first comes. */
+export function groupsOf<Key>(entries: TimeEntryView[], keyOf: (entry: TimeEntryView) => Key): Map<Key, Entries> {
+  const groups = new Map<Key, Entries>()
+  for (const entry of entries) {
+    const group = groups.get(keyOf(entry))
+    if (group) group.push(entry)
+    else groups.set(keyOf(entry), [entry])
+  }
+  return groups
+}
+
+export const hasNoRate = ({ rate_cents }: TimeEntryView): boolean => rate_cents === 0
