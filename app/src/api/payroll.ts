@@ -1,4 +1,5 @@
 /** The operations of work and pay: workers and pay runs, logged hours, and what jobs made. */
+import { basename } from 'node:path'
 
 import { rateFor, setBillRate } from '../core/payroll/billing-rates'
 import { cancelTimer, runningTimer, startTimer, stopTimer } from '../core/payroll/clock'
@@ -7,6 +8,9 @@ import { tagEntryToJob, taggable, tagToJob } from '../core/payroll/job-tagging'
 import { createJob, getJob, jobByCode, setJobStatus } from '../core/payroll/jobs'
 import { contractorTotals, laborByJob } from '../core/payroll/pay-reports'
 import { createPayRun, deletePayRun, listPayRuns } from '../core/payroll/pay-runs'
+import type { LabelMap } from '../core/payroll/provider-accounts'
+import { applyPayroll, planPayroll } from '../core/payroll/provider-import'
+import { readPayrollFile } from '../core/payroll/provider-report'
 import { addRunLine, removeRunLine, updateRunLine } from '../core/payroll/run-lines'
 import { postPayRun } from '../core/payroll/run-posting'
 import { getPayRun } from '../core/payroll/run-view'
@@ -18,7 +22,15 @@ import { payFromTime, payrollHours } from '../core/payroll/timesheet-pay'
 import { unbilledTime } from '../core/payroll/unbilled-time'
 import { timeWorkers, weekSheet } from '../core/payroll/week-sheet'
 import { archiveWorker, createWorker, getWorker, listWorkers, setWorkerRate } from '../core/payroll/workers'
-import { type ById, onBooks } from './engine'
+import { readTableText } from '../core/table-files/table-text'
+import { type ById, type Engine, onBooks } from './engine'
+import { pickFile } from './file-picking'
+
+/** A payroll provider's report, as it lies on the disk, and what its labels mean in these books. */
+interface ProviderReport {
+  path: string
+  labelMap?: LabelMap
+}
 
 interface ByWorkerId {
   workerId: number
@@ -35,6 +47,16 @@ export const payroll = {
   'payroll:setSettings': onBooks(setPayrollSettings),
   'payroll:contractorTotals': onBooks(contractorTotals),
   'payroll:byJob': onBooks(laborByJob),
+
+  'payroll:importPick': ({ host }: Engine) =>
+    pickFile(host, { title: 'Choose the payroll journal you exported', extensions: ['csv', 'txt', 'xlsx'] }),
+  'payroll:importPreview': onBooks((db, { path, labelMap }: ProviderReport) => {
+    const { runs, ...plan } = planPayroll(db, readPayrollFile(readTableText(path)), labelMap)
+    return { ...plan, runs: runs.map(({ posting, ...run }) => run) }
+  }),
+  'payroll:importApply': onBooks((db, { path, labelMap }: ProviderReport) =>
+    applyPayroll(db, readTableText(path), { sourceName: basename(path), labelMap }),
+  ),
 
   'payrun:list': onBooks(listPayRuns),
   'payrun:get': onBooks((db, { id }: ById) => getPayRun(db, id)),

@@ -36,7 +36,7 @@ const SENTENCES: [codes: RegExp, sentence: string][] = [
 ]
 
 /** What a payload runs into that is not of its type. Callers only promise theirs, and no operation checks every value. */
-const MISFIT = /^(TypeError|RangeError|SQLITE_MISMATCH)$/
+const MISFIT = /^(TypeError|RangeError|SQLITE_MISMATCH|ERR_INVALID_ARG_\w+)$/
 
 /** A failure as a person should read it. One that has a sentence of its own keeps it. */
 export function inPlainWords(failure: unknown): unknown {

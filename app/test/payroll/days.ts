@@ -6,6 +6,7 @@ import { jobList } from '../../src/core/payroll/job-profit'
 import { JOB_TAGGED, tagToJob } from '../../src/core/payroll/job-tagging'
 import { createJob } from '../../src/core/payroll/jobs'
 import { createPayRun, deletePayRun } from '../../src/core/payroll/pay-runs'
+import { applyPayroll } from '../../src/core/payroll/provider-import'
 import { addRunLine } from '../../src/core/payroll/run-lines'
 import { postPayRun } from '../../src/core/payroll/run-posting'
 import { setPayrollSettings } from '../../src/core/payroll/settings'
@@ -82,6 +83,18 @@ export const happenings: RoomDays['happenings'] = {
     },
     earns: ['No entry 0', 'already reversed', ...POSTING],
   },
+  'a report of a payroll provider': {
+    often: 1,
+    happen(db, by) {
+      const rows = by.some(() => `${by.day()},${(1 + by.below(9999)) / 100}`)
+      const text = rows.map((row) => `${row},Gross wages\n${row.replace(',', ',-')},Net pay`).join('\n')
+      const labelMap = { 'Gross wages': '6810', 'Net pay': '1000' }
+      // A date in a closed period fails alone, and what was brought in is known again.
+      for (const sourceName of ['first.csv', 'second.csv']) {
+        applyPayroll(db, `Date,Amount,Account\n${text}`, { sourceName, labelMap })
+      }
+    },
+  },
   'a job put on something': {
     often: 4,
     happen: (db, by) => void tagToJob(db, { table: by.pick(JOB_TAGGED), id: 1 + by.below(60), jobId: anyJob(by) }),
@@ -116,6 +129,10 @@ export const tieBacks: RoomDays['tieBacks'] = {
       "SELECT SUM(amount_cents) FROM invoice_lines JOIN invoices i ON i.id = invoice_id WHERE status = 'issued'"
     return [totals.invoiced + untagged.revenue, sum(db, issued)]
   },
+  'the reports of a provider': (db) => [
+    sum(db, 'SELECT COUNT(*) FROM payroll_imports'),
+    sum(db, "SELECT COUNT(*) FROM journal_entries WHERE source = 'payroll-import'"),
+  ],
   'the hours on invoices': (db) => [
     sum(db, `SELECT SUM(hours_milli) FROM time_entries JOIN invoices i ON i.id = invoice_id WHERE status = 'issued'`),
     sum(

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { expect } from 'vitest'
 import { today } from '../../src/core/dates'
 import { test } from './program'
@@ -143,4 +144,28 @@ test('whoever only sells logs time, and sees neither jobs nor wages', async ({ p
   await click('Save')
   await sees('Saved.')
   expect(await ask('time:get', { id: 1 })).toMatchObject({ hours_milli: 417, job_id: 1, description: 'Measured' })
+})
+
+test('the pay runs of a provider are brought in once somebody has said what its labels mean', async ({ program }) => {
+  const { click, fill, sees, rows, answers } = program
+  await program.createCompany()
+  answers.files = [join(import.meta.dirname, '../payroll/provider-journal.csv')]
+  await click('Payroll')
+  await click('From your payroll provider')
+  await sees('Post 2 pay runs')
+  await fill('Net pay', '')
+  await sees('some of its lines are not matched to an account yet')
+  await fill('Net pay', 'petty')
+  await click('Post 2 pay runs')
+  await sees('Posted 2 pay runs.')
+  await click('From your payroll provider')
+  await sees('Post 0 pay runs')
+  await click('Cancel')
+  await click('Journal')
+  await expect
+    .poll(async () => (await rows('Journal entries')).map(([date, , , amount]) => [date, amount]))
+    .toEqual([
+      ['2026-01-30', '1,076.50'],
+      ['2026-01-16', '5,382.50'],
+    ])
 })

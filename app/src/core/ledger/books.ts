@@ -101,6 +101,20 @@ export function transact<Result>(db: Books, work: () => Result): Result {
   }
 }
 
+/** Runs a part of a transaction. When it fails, it is undone alone: whoever catches the failure can go on. */
+export function transactPart<Result>(db: Books, work: () => Result): Result {
+  change(db, 'SAVEPOINT part')
+  try {
+    return work()
+  } catch (error) {
+    // A full disk ends the whole transaction, and its parts with it.
+    if (db.inTransaction) change(db, 'ROLLBACK TO part')
+    throw error
+  } finally {
+    if (db.inTransaction) change(db, 'RELEASE part')
+  }
+}
+
 function rollBack(db: Books): void {
   try {
     change(db, 'ROLLBACK')

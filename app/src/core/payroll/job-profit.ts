@@ -4,11 +4,13 @@
  */
 import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
+import { groupedBy } from './grouping'
 import { existingJob, JOBS, type Job, type JobStatus, statusFrom } from './jobs'
 import { PAID_LINES } from './paid-lines'
 import { percentage } from './percentage'
 
 interface QuoteOfJob {
+  job_id: number
   id: number
   number: string
   estimate_date: string
@@ -18,6 +20,7 @@ interface QuoteOfJob {
 }
 
 interface InvoiceOfJob {
+  job_id: number
   id: number
   number: string
   issue_date: string
@@ -27,6 +30,7 @@ interface InvoiceOfJob {
 }
 
 interface BillOfJob {
+  job_id: number
   id: number
   reference: string
   bill_date: string
@@ -70,7 +74,10 @@ export const jobProfit = (db: Books, { jobId }: { jobId: number }): JobProfitRep
 function reporter(db: Books, jobId: number | null = null): (job: Job) => JobProfitReport {
   // Only a plain comparison is answered by an index.
   const isAsked = jobId === null ? 'IS NOT NULL' : '= @jobId'
-  const read = <Row>(sql: string) => byJob(rows<Row & { job_id: number }>(db, sql, { jobId }))
+  const read = <Row extends { job_id: number }>(sql: string) => {
+    const ofJob = groupedBy(rows<Row>(db, sql, { jobId }), ({ job_id }) => job_id)
+    return (id: number): Row[] => ofJob.get(id) ?? []
+  }
   const quotesOf = read<QuoteOfJob>(
     `SELECT job_id, id, number, estimate_date, status, tax_rate_bp,
        IFNULL((SELECT SUM(amount_cents) FROM estimate_lines WHERE estimate_id = estimates.id), 0) AS subtotal
@@ -87,12 +94,12 @@ function reporter(db: Books, jobId: number | null = null): (job: Job) => JobProf
      FROM bills b JOIN vendors v ON v.id = b.vendor_id
      WHERE job_id ${isAsked} AND status = 'entered' ORDER BY bill_date, b.id`,
   )
-  const labourOf = read<{ cents: number; hours: number }>(
+  const labourOf = read<{ job_id: number; cents: number; hours: number }>(
     `SELECT job_id, SUM(gross + burden) AS cents, SUM(hours) AS hours
      FROM ${PAID_LINES} WHERE job_id ${isAsked} GROUP BY job_id`,
   )
   // What bills and pay runs have posted is counted with them.
-  const otherOf = read<{ cents: number }>(
+  const otherOf = read<{ job_id: number; cents: number }>(
     `SELECT job_id, SUM(debit_cents - credit_cents) AS cents
      FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id JOIN accounts a ON a.id = l.account_id
      WHERE job_id ${isAsked} AND a.type = 'expense' AND e.source NOT IN ('bill', 'payroll') GROUP BY job_id`,
@@ -121,16 +128,6 @@ function reporter(db: Books, jobId: number | null = null): (job: Job) => JobProf
       bills,
     }
   }
-}
-
-function byJob<Row>(found: (Row & { job_id: number })[]): (jobId: number) => Omit<Row, 'job_id'>[] {
-  const ofJob = new Map<number, Omit<Row, 'job_id'>[]>()
-  for (const { job_id, ...row } of found) {
-    const rows = ofJob.get(job_id) ?? []
-    ofJob.set(job_id, rows)
-    rows.push(row)
-  }
-  return (jobId) => ofJob.get(jobId) ?? []
 }
 
 function figuresOf(sums: Pick<JobFigures, 'quoted' | 'invoiced' | 'labour' | 'materials' | 'other'>): JobFigures {

@@ -6,8 +6,9 @@ import { tagToClass } from '../ledger/tagging'
 import { existingCustomer } from '../sales/customers'
 import { createInvoice } from '../sales/invoice-writing'
 import { existingInvoice, invoiceLineIds } from '../sales/invoices'
+import { type Group, groupedBy } from './grouping'
 import { hoursOf, TIME, type TimeEntryView } from './time-entries'
-import { type Entries, groupsOf, hasNoRate, unbilledTime } from './unbilled-time'
+import { hasNoRate, unbilledTime } from './unbilled-time'
 
 /** The account of hours that are charged as no item. */
 const SERVICE_INCOME = '4100'
@@ -72,7 +73,7 @@ export function billTime(db: Books, bill: TimeBill): BilledTime {
   refuseUnpriced(entries)
 
   const { keyOf, words } = GROUPS[kind]
-  const groups = [...groupsOf(entries, (entry) => JSON.stringify([entry.rate_cents, ...keyOf(entry)])).values()]
+  const groups = [...groupedBy(entries, (entry) => JSON.stringify([entry.rate_cents, ...keyOf(entry)])).values()]
   const lines = groups.map((group) => lineOf(group, words(group[0])))
 
   return transact(db, () => {
@@ -96,7 +97,7 @@ export function billTime(db: Books, bill: TimeBill): BilledTime {
   })
 }
 
-const lineOf = (group: Entries, words: (string | null | false)[]) => ({
+const lineOf = (group: Group<TimeEntryView>, words: (string | null | false)[]) => ({
   description: words.filter(Boolean).join(' '),
   qty: hoursOf(group),
   unitPrice: group[0].rate_cents,
@@ -104,7 +105,7 @@ const lineOf = (group: Entries, words: (string | null | false)[]) => ({
 })
 
 /** Notes which invoice line each entry became: the invoice keeps their order. */
-function link(db: Books, invoiceId: number, groups: Entries[]): void {
+function link(db: Books, invoiceId: number, groups: Group<TimeEntryView>[]): void {
   const lineIds = invoiceLineIds(db, invoiceId)
   if (lineIds.length !== groups.length) {
     throw new Error(

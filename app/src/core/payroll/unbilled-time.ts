@@ -1,6 +1,7 @@
 /** The billable hours that nobody has invoiced yet, and what they are worth. */
 import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
+import { type Group, groupedBy } from './grouping'
 import { hoursOf, IS_UNBILLED, isWanted, TIME, type TimeEntryView, type TimeFilters } from './time-entries'
 
 export interface UnbilledTimeReport {
@@ -36,7 +37,7 @@ export function unbilledTime(db: Books, { through, ...filters }: UnbilledOptions
      ORDER BY customer_name, entry_date, id`,
     asked,
   )
-  const byCustomer = [...groupsOf(found, ({ customer_id }) => customer_id).values()].map(customerOf)
+  const byCustomer = [...groupedBy(found, ({ customer_id }) => customer_id).values()].map(customerOf)
   return {
     rows: found,
     hoursMilli: hoursOf(found),
@@ -46,7 +47,7 @@ export function unbilledTime(db: Books, { through, ...filters }: UnbilledOptions
   }
 }
 
-const customerOf = (entries: Entries): UnbilledCustomer => ({
+const customerOf = (entries: Group<TimeEntryView>): UnbilledCustomer => ({
   customerId: entries[0].customer_id,
   customerName: entries[0].customer_name,
   hoursMilli: hoursOf(entries),
@@ -54,19 +55,5 @@ const customerOf = (entries: Entries): UnbilledCustomer => ({
   entries: entries.length,
   noRate: entries.filter(hasNoRate).length,
 })
-
-/** Entries that belong together, of which there is at least one. */
-export type Entries = [TimeEntryView, ...TimeEntryView[]]
-
-/** Puts entries together by a key, in the order in which each key first comes. */
-export function groupsOf<Key>(entries: TimeEntryView[], keyOf: (entry: TimeEntryView) => Key): Map<Key, Entries> {
-  const groups = new Map<Key, Entries>()
-  for (const entry of entries) {
-    const group = groups.get(keyOf(entry))
-    if (group) group.push(entry)
-    else groups.set(keyOf(entry), [entry])
-  }
-  return groups
-}
 
 export const hasNoRate = ({ rate_cents }: TimeEntryView): boolean => rate_cents === 0

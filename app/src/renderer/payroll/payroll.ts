@@ -19,6 +19,7 @@ import {
 import { KIND_LABEL } from './labels'
 import { payRunPage } from './pay-run'
 import { payRunForm } from './pay-run-form'
+import { payrollImportForm } from './provider-import'
 import { ratesForm } from './rates-form'
 import { rateForm, workerForm } from './worker-form'
 
@@ -40,6 +41,7 @@ async function everything() {
   const posted = runs.filter(({ status }) => status === 'posted')
   return {
     buttons: html`${button('Add a worker', workerForm)} ${button('Employer rates', ratesForm)}
+      ${button('From your payroll provider', payrollImportForm)}
       ${button(
         'New pay run',
         async () => {

@@ -1,0 +1,58 @@
+/** Matches what a payroll provider calls the parts of a pay run to accounts. A person's choices are remembered. */
+import { textOf } from '../input'
+import { type AccountRow, listAccounts } from '../ledger/accounts'
+import { type Books, getMeta, setMeta } from '../ledger/books'
+import { normalise, type PayrollRow } from './provider-report'
+
+/** The codes of accounts by the provider's labels, as written or as `keyOf` gives them. */
+export type LabelMap = Record<string, string | number>
+
+/** What labels and the names of accounts are compared by. One that `normalise` leaves nothing of stands for itself. */
+export const keyOf = (label: string): string => normalise(label) || label.trim()
+
+const REMEMBERED = 'payroll_import_map'
+
+/** Gives the function that finds the code of a row's account, or null when nothing says which it is. */
+export function accountMatcher(db: Books, labelMap: LabelMap): (row: PayrollRow) => string | null {
+  const accounts = listAccounts(db)
+  const codes = new Set(accounts.map(({ code }) => code))
+  const byName = new Map(accounts.map(({ code, name }) => [keyOf(name), code]))
+  const chosen = new Map([...rememberedLabels(db), ...byKey(labelMap)])
+  return ({ label, code }) => {
+    const candidates = [chosen.get(keyOf(label)), code, label, byName.get(keyOf(label))]
+    return candidates.find((candidate) => candidate !== undefined && codes.has(candidate)) ?? null
+  }
+}
+
+/** Keeps what somebody chose for the next file. */
+export function rememberLabels(db: Books, labelMap: LabelMap): void {
+  const chosen = byKey(labelMap).filter(([, code]) => code)
+  setMeta(db, REMEMBERED, JSON.stringify(Object.fromEntries([...rememberedLabels(db), ...chosen])))
+}
+
+const byKey = (labelMap: LabelMap): [string, string][] =>
+  Object.entries(labelMap).map(([label, code]) => [keyOf(label), textOf(code)])
+
+function rememberedLabels(db: Books): [string, string][] {
+  try {
+    return Object.entries(JSON.parse(getMeta(db, REMEMBERED) ?? '{}'))
+  } catch {
+    return []
+  }
+}
+
+/** What labels tell of their accounts, the first that fits before the others. */
+const GUESS: [pieces: RegExp, code: string][] = [
+  [/payable|liabilit|withh|accrued/, '2300'],
+  [/employer|\ber\b|futa|suta|sui\b|company tax|company paid/, '6820'],
+  [/gross|wage|salar|earning|regular|overtime|bonus|commission|hourly|pto|holiday/, '6810'],
+  [/net pay|direct deposit|\bbank\b|\bcash\b|checking|paid to employees|funding|debit from/, '1000'],
+  [/employee|\bee\b|federal income|state income|garnish|401|deduction|fica|medicare|social security/, '2300'],
+]
+
+/** The code of the account that a label is likely to mean, for a person to confirm; null when nothing fits. */
+export function guessAccount(label: string, accounts: Pick<AccountRow, 'code'>[]): string | null {
+  const text = normalise(label)
+  const guess = GUESS.find(([pieces, code]) => pieces.test(text) && accounts.some((account) => account.code === code))
+  return guess?.[1] ?? null
+}

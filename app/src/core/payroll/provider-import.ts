@@ -1,0 +1,149 @@
+/**
+ * Brings in the pay runs of a payroll provider: one entry for each pay date, just as the provider reports it. A date that
+ * does not balance lacks a line, and is never posted.
+ */
+import { compareDates } from '../dates'
+import { shaOfText } from '../fingerprint'
+import { listAccounts } from '../ledger/accounts'
+import { type Books, insert, transact, transactPart, value } from '../ledger/books'
+import { type LineRequest, postEntry } from '../ledger/journal'
+import { plainMoney, sumOf } from '../ledger/money'
+import { groupedBy } from './grouping'
+import { accountMatcher, guessAccount, keyOf, type LabelMap, rememberLabels } from './provider-accounts'
+import { type PayrollFileRead, type PayrollProblem, type PayrollRow, readPayrollFile } from './provider-report'
+
+/** What the provider calls a part of its pay runs, and what that means in these books. */
+export interface PayrollLabel {
+  label: string
+  /** The code of its account; null until somebody picks one. */
+  account: string | null
+  /** What that may be. It counts only once a person has said so. */
+  suggestion: string | null
+  rows: number
+  /** Cents; what is credited is below 0. */
+  total: number
+}
+
+export interface PayrollRunPlan {
+  date: string
+  debit: number
+  credit: number
+  lines: number
+  status: 'ready' | 'skip' | 'problem'
+  /** Why it is not ready. */
+  why?: string
+  /** What is posted for it when it is. */
+  posting?: Posting
+}
+
+interface Posting {
+  /** Tells the same pay run again, whatever file it comes in. */
+  hash: string
+  lines: LineRequest[]
+}
+
+export interface PayrollPlan {
+  runs: PayrollRunPlan[]
+  labels: PayrollLabel[]
+  problems: PayrollProblem[]
+  ready: number
+  skipped: number
+  refused: number
+}
+
+/** Tells what would become of each pay date. */
+export function planPayroll(db: Books, { rows, problems }: PayrollFileRead, labelMap: LabelMap = {}): PayrollPlan {
+  const accountOf = accountMatcher(db, labelMap)
+  const runs = [...groupedBy(rows, ({ date }) => date)]
+    .sort(([one], [other]) => compareDates(one, other))
+    .map(([date, ofDate]) => planRun(db, date, ofDate, accountOf))
+  const count = (status: PayrollRunPlan['status']) => runs.filter((run) => run.status === status).length
+  return {
+    runs,
+    labels: labelsOf(db, rows, accountOf),
+    problems,
+    ready: count('ready'),
+    skipped: count('skip'),
+    refused: count('problem'),
+  }
+}
+
+type Matcher = ReturnType<typeof accountMatcher>
+
+function planRun(db: Books, date: string, rows: PayrollRow[], accountOf: Matcher): PayrollRunPlan {
+  const debit = sumOf(rows, ({ amount }) => Math.max(0, amount))
+  const credit = sumOf(rows, ({ amount }) => Math.max(0, -amount))
+  const run = { date, debit, credit, lines: rows.length }
+  const hash = shaOfText([date, ...rows.map(({ label, amount }) => `${keyOf(label)}|${amount}`).sort()].join('\0'))
+  if (value(db, 'SELECT 1 FROM payroll_imports WHERE hash = ?', hash) !== null) {
+    return { ...run, status: 'skip', why: 'already brought in' }
+  }
+  if (debit !== credit) {
+    const difference = plainMoney(Math.abs(debit - credit))
+    const why = `the debits and credits for this date differ by ${difference}, so a line is missing from the file`
+    return { ...run, status: 'problem', why }
+  }
+  const lines = rows.map((row) => ({
+    code: accountOf(row),
+    [row.amount > 0 ? 'debit' : 'credit']: Math.abs(row.amount),
+    memo: row.label,
+  }))
+  if (lines.some(({ code }) => code === null)) {
+    return { ...run, status: 'problem', why: 'some of its lines are not matched to an account yet' }
+  }
+  return { ...run, status: 'ready', posting: { hash, lines } }
+}
+
+function labelsOf(db: Books, rows: PayrollRow[], accountOf: Matcher): PayrollLabel[] {
+  const accounts = listAccounts(db)
+  return [...groupedBy(rows, ({ label }) => keyOf(label)).values()].map(([first, ...others]) => {
+    const account = accountOf(first)
+    return {
+      label: first.label,
+      account,
+      suggestion: account === null ? guessAccount(first.label, accounts) : null,
+      rows: 1 + others.length,
+      total: sumOf([first, ...others], ({ amount }) => amount),
+    }
+  })
+}
+
+export interface PayrollImportResult {
+  posted: { date: string; entryId: number; amount: number }[]
+  failed: { date: string; why: string }[]
+  skipped: number
+  refused: PayrollRunPlan[]
+}
+
+/** Reads and plans a report again, and posts every date that is ready. One that the books refuse fails alone. */
+export function applyPayroll(
+  db: Books,
+  text: string,
+  { sourceName, labelMap = {} }: { sourceName: string; labelMap?: LabelMap },
+): PayrollImportResult {
+  const plan = planPayroll(db, readPayrollFile(text), labelMap)
+  const posted: PayrollImportResult['posted'] = []
+  const failed: PayrollImportResult['failed'] = []
+  transact(db, () => {
+    rememberLabels(db, labelMap)
+    for (const { date, debit, posting } of plan.runs) {
+      if (!posting) continue
+      try {
+        const entryId = transactPart(db, () => post(db, date, posting, sourceName))
+        posted.push({ date, entryId, amount: debit })
+      } catch (error) {
+        if (!db.inTransaction) throw error
+        failed.push({ date, why: (error as Error).message })
+      }
+    }
+  })
+  const refused = plan.runs.filter(({ status }) => status === 'problem')
+  return { posted, failed, skipped: plan.skipped, refused }
+}
+
+function post(db: Books, date: string, { hash, lines }: Posting, sourceName: string): number {
+  const memo = `Payroll for ${date}, from ${sourceName}`
+  const entryId = postEntry(db, { date, memo, lines }, { source: 'payroll-import' })
+  insert(db, 'payroll_imports', { hash, pay_date: date, entry_id: entryId, source_file: sourceName })
+  return entryId
+}
