@@ -17,6 +17,12 @@ export function momentOf(text: string): number | null {
   return Number.isNaN(moment) ? null : moment
 }
 
+/** The day of a moment on this computer's calendar. */
+export function dayOf(moment: number): string {
+  const time = new Date(moment)
+  return dateOf(Date.UTC(time.getFullYear(), time.getMonth(), time.getDate()))
+}
+
 /** How many days a term may have: more of them lead out of the calendar, where no date can be worked out any more. */
 export const DAYS_MAX = 1_000_000
 

@@ -17,6 +17,7 @@ test.each([
   ['docs:attach', 'ledger.write'],
   ['backup:key:status', 'company.write'],
   ['time:utilisation', 'payroll.read'],
+  ['time:workers', 'time.read'],
   ['users:needed', null],
   ['host:status', null],
   ['invoices', null],

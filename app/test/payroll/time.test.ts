@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { type Books, change, row, value } from '../../src/core/ledger/books'
 import { createClass } from '../../src/core/ledger/classes'
 import { setBillRate } from '../../src/core/payroll/billing-rates'
@@ -177,6 +177,13 @@ test.each([
     hours_milli: hoursMilli,
   })
   expect(runningTimer(db, 1)).toBeNull()
+})
+
+test('an evening’s work is logged on the day of the person who did it', () => {
+  vi.stubEnv('TZ', 'America/New_York')
+  start({ now: '2026-03-03T01:00:00.000Z' })
+  expect(seen(stopTimer(db, { workerId: 1, now: '2026-03-03T02:00Z' }).id).entry_date).toBe('2026-03-02')
+  vi.unstubAllEnvs()
 })
 
 test('a clock runs on until its hours can be logged, or are thrown away', () => {

@@ -1,5 +1,5 @@
 /** The clock that somebody runs while they work: one for each worker. Stopping it logs the hours. */
-import { momentOf } from '../dates'
+import { dayOf, momentOf } from '../dates'
 import { textOf, wholeFrom } from '../input'
 import { type Books, change, row, transact } from '../ledger/books'
 import { existingJob } from './jobs'
@@ -85,7 +85,7 @@ export function stopTimer(db: Books, { workerId, now, round }: ClockStop): Clock
   return transact(db, () => {
     const id = logTime(db, {
       workerId: clock.worker_id,
-      date: clock.started_at.slice(0, 10),
+      date: dayOf(started),
       hours: hoursMilli,
       jobId: clock.job_id,
       customerId: clock.customer_id,

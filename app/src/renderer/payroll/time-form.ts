@@ -116,11 +116,18 @@ async function fieldsOf(entry: TimeEntryView | null, day: string) {
     const all = isMissing ? [{ value: id, words: words ?? '' }, ...choices] : choices
     return all.length ? optional(comboField(caption, all, id, { placeholder: none, disabled })) : null
   }
+  const jobId = choice('Job', 'None', byId(jobs), entry?.job_id, entry?.job_code)
+  const customerId = choice('Customer', 'None', byName(customers), entry?.customer_id, entry?.customer_name)
+  // Else hours that go to another job would be billed to whom they were for before.
+  jobId?.whenChanged(({ valueIfAny }) => {
+    const job = jobs.find(({ id }) => id === valueIfAny)
+    if (job && customerId) customerId.value = job.customer_id
+  })
   return {
     date: dateField('Date', day, { disabled }),
     hours: hoursField('Hours', entry?.hours_milli, { placeholder: '7.5 or 7:30', disabled }),
-    jobId: choice('Job', 'None', byId(jobs), entry?.job_id, entry?.job_code),
-    customerId: choice('Customer', 'None', byName(customers), entry?.customer_id, entry?.customer_name),
+    jobId,
+    customerId,
     itemId: choice('Charged as', 'A plain rate', byId(items), entry?.item_id, entry?.item_name),
     description: textField('What you did', entry?.description, { disabled }),
     billable: selectField('Billable', BILLABLE, entry && entry.billable === 1, { disabled }),
