@@ -67,66 +67,66 @@ export interface JobProfitReport extends JobFigures {
 
 export const jobProfit = (db: Books, { jobId }: { jobId: number }): JobProfitReport => {
   const job = existingJob(db, jobId)
-  return reporter(db, job.id)(job)
+  return reportOn(job, readTagged(db, job.id))
 }
 
-/** Reads what carries a job, or just the given one, and gives the function that reports on a job from it. */
-function reporter(db: Books, jobId: number | null = null): (job: Job) => JobProfitReport {
+/** Reads what carries a job, or just the given one, and gives a function for each kind that finds those of one job. */
+function readTagged(db: Books, jobId: number | null = null) {
   // Only a plain comparison is answered by an index.
   const isAsked = jobId === null ? 'IS NOT NULL' : '= @jobId'
   const read = <Row extends { job_id: number }>(sql: string) => {
     const ofJob = groupedBy(rows<Row>(db, sql, { jobId }), ({ job_id }) => job_id)
     return (id: number): Row[] => ofJob.get(id) ?? []
   }
-  const quotesOf = read<QuoteOfJob>(
-    `SELECT job_id, id, number, estimate_date, status, tax_rate_bp,
-       IFNULL((SELECT SUM(amount_cents) FROM estimate_lines WHERE estimate_id = estimates.id), 0) AS subtotal
-     FROM estimates WHERE job_id ${isAsked} ORDER BY estimate_date, id`,
-  )
-  const invoicesOf = read<InvoiceOfJob>(
-    `SELECT job_id, id, number, issue_date, status,
-       IFNULL((SELECT SUM(amount_cents) FROM invoice_lines WHERE invoice_id = invoices.id), 0) AS net_cents
-     FROM invoices WHERE job_id ${isAsked} AND status = 'issued' ORDER BY issue_date, id`,
-  )
-  const billsOf = read<BillOfJob>(
-    `SELECT job_id, b.id, reference, bill_date, v.name AS vendor_name,
-       IFNULL((SELECT SUM(amount_cents) FROM bill_lines WHERE bill_id = b.id), 0) AS amount_cents
-     FROM bills b JOIN vendors v ON v.id = b.vendor_id
-     WHERE job_id ${isAsked} AND status = 'entered' ORDER BY bill_date, b.id`,
-  )
-  const labourOf = read<{ job_id: number; cents: number; hours: number }>(
-    `SELECT job_id, SUM(gross + burden) AS cents, SUM(hours) AS hours
-     FROM ${PAID_LINES} WHERE job_id ${isAsked} GROUP BY job_id`,
-  )
-  // What bills and pay runs have posted is counted with them.
-  const otherOf = read<{ job_id: number; cents: number }>(
-    `SELECT job_id, SUM(debit_cents - credit_cents) AS cents
-     FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id JOIN accounts a ON a.id = l.account_id
-     WHERE job_id ${isAsked} AND a.type = 'expense' AND e.source NOT IN ('bill', 'payroll') GROUP BY job_id`,
-  )
+  return {
+    quotesOf: read<QuoteOfJob>(
+      `SELECT job_id, id, number, estimate_date, status, tax_rate_bp,
+         IFNULL((SELECT SUM(amount_cents) FROM estimate_lines WHERE estimate_id = estimates.id), 0) AS subtotal
+       FROM estimates WHERE job_id ${isAsked} ORDER BY estimate_date, id`,
+    ),
+    invoicesOf: read<InvoiceOfJob>(
+      `SELECT job_id, id, number, issue_date, status,
+         IFNULL((SELECT SUM(amount_cents) FROM invoice_lines WHERE invoice_id = invoices.id), 0) AS net_cents
+       FROM invoices WHERE job_id ${isAsked} AND status = 'issued' ORDER BY issue_date, id`,
+    ),
+    billsOf: read<BillOfJob>(
+      `SELECT job_id, b.id, reference, bill_date, v.name AS vendor_name,
+         IFNULL((SELECT SUM(amount_cents) FROM bill_lines WHERE bill_id = b.id), 0) AS amount_cents
+       FROM bills b JOIN vendors v ON v.id = b.vendor_id
+       WHERE job_id ${isAsked} AND status = 'entered' ORDER BY bill_date, b.id`,
+    ),
+    labourOf: read<{ job_id: number; cents: number; hours: number }>(
+      `SELECT job_id, SUM(gross + burden) AS cents, SUM(hours) AS hours
+       FROM ${PAID_LINES} WHERE job_id ${isAsked} GROUP BY job_id`,
+    ),
+    // What bills and pay runs have posted is counted with them.
+    otherOf: read<{ job_id: number; cents: number }>(
+      `SELECT job_id, SUM(debit_cents - credit_cents) AS cents
+       FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id JOIN accounts a ON a.id = l.account_id
+       WHERE job_id ${isAsked} AND a.type = 'expense' AND e.source NOT IN ('bill', 'payroll') GROUP BY job_id`,
+    ),
+  }
+}
 
-  return (job) => {
-    const [quotes, invoices, bills] = [quotesOf(job.id), invoicesOf(job.id), billsOf(job.id)]
-    const figures = figuresOf({
-      quoted: sumOf(
-        quotes.filter(({ status }) => status !== 'declined'),
-        ({ subtotal }) => subtotal,
-      ),
-      invoiced: sumOf(invoices, ({ net_cents }) => net_cents),
-      labour: sumOf(labourOf(job.id), ({ cents }) => cents),
-      materials: sumOf(bills, ({ amount_cents }) => amount_cents),
-      other: sumOf(otherOf(job.id), ({ cents }) => cents),
-    })
-    const { quoted, invoiced } = figures
-    return {
-      job,
-      ...figures,
-      labourHours: sumOf(labourOf(job.id), ({ hours }) => hours),
-      variance: quoted > 0 ? invoiced - quoted : null,
-      quotes,
-      invoices,
-      bills,
-    }
+function reportOn(job: Job, tagged: ReturnType<typeof readTagged>): JobProfitReport {
+  const [quotes, invoices, bills] = [tagged.quotesOf(job.id), tagged.invoicesOf(job.id), tagged.billsOf(job.id)]
+  const [labour] = tagged.labourOf(job.id)
+  const figures = figuresOf({
+    quoted: sumOf(quotes, ({ status, subtotal }) => (status === 'declined' ? 0 : subtotal)),
+    invoiced: sumOf(invoices, ({ net_cents }) => net_cents),
+    labour: labour?.cents ?? 0,
+    materials: sumOf(bills, ({ amount_cents }) => amount_cents),
+    other: tagged.otherOf(job.id)[0]?.cents ?? 0,
+  })
+  const { quoted, invoiced } = figures
+  return {
+    job,
+    ...figures,
+    labourHours: labour?.hours ?? 0,
+    variance: quoted > 0 ? invoiced - quoted : null,
+    quotes,
+    invoices,
+    bills,
   }
 }
 
@@ -157,13 +157,14 @@ export interface JobListOptions {
 
 /** What each job made: the cancelled ones first, then those done, then the open ones. */
 export function jobList(db: Books, { status, customerId }: JobListOptions = {}): JobListReport {
+  const tagged = readTagged(db)
   const jobs = rows<Job>(
     db,
     `SELECT * FROM ${JOBS}
      WHERE (@status IS NULL OR status = @status) AND (@customerId IS NULL OR customer_id = @customerId)
      ORDER BY status, code`,
     { status: status ? statusFrom(status) : null, customerId: customerId || null },
-  ).map(reporter(db))
+  ).map((job) => reportOn(job, tagged))
   const sum = (figure: 'quoted' | 'invoiced' | 'labour' | 'materials' | 'other') => sumOf(jobs, (job) => job[figure])
   const totals = figuresOf({
     quoted: sum('quoted'),
