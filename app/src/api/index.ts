@@ -12,6 +12,7 @@ import { access } from './access'
 import { copyRefuses } from './accountant-copy'
 import { app, TOUCHES_NO_BOOKS } from './app'
 import { assets } from './assets'
+import { banking } from './banking'
 import { company } from './company'
 import { documents } from './documents'
 import type { Engine } from './engine'
@@ -30,6 +31,7 @@ const operations = {
   ...access,
   ...app,
   ...assets,
+  ...banking,
   ...company,
   ...documents,
   ...ledger,

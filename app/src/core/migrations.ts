@@ -1,6 +1,7 @@
 /** Brings a company file up to date: every module's tables and columns, in the one order that they rely on. */
 import { migrateUsers } from './access/tables'
 import { migrateAssets } from './assets/tables'
+import { migrateImport } from './banking/tables'
 import { migrateDocuments } from './documents/tables'
 import { type Books, transact } from './ledger/books'
 import { type Migration, partsOf } from './ledger/schema'
@@ -16,6 +17,7 @@ const migrations: Migration[] = [
   migrateSales,
   migrateDocuments,
   migratePayables,
+  migrateImport,
   migrateEstimates,
   migrateCredits,
   migrateVendorCredits,

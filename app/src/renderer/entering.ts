@@ -3,10 +3,12 @@ import { $ } from './dom'
 
 export function wireEntering(): void {
   takeWhole()
-  // A sheet has its own ways with Enter. In the bar above a report it asks for the report.
+  // A sheet has its own ways with Enter. In the bar above a report it asks for the report, and in a row it does what the
+  // row is there for. A key that is held down does it once.
   document.addEventListener('keydown', (event) => {
-    const bar = (event.target as Element).closest('.rp-bar')
-    if (event.key === 'Enter' && !event.defaultPrevented && bar) $('.btn.primary', bar)?.click()
+    const field = event.target as Element
+    if (event.key !== 'Enter' || event.repeat || event.defaultPrevented || !field.matches('input, select')) return
+    $(':is(.rp-bar, tr):focus-within .btn.primary')?.click()
   })
 }
 

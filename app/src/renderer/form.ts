@@ -25,13 +25,15 @@ export interface Form<Result> extends Deed<Result> {
   isReady?(): boolean
   /** What else can be done, each by the words of its button. */
   also?: Record<string, Deed<Result>>
+  /** Buttons for what can be done on the way. They leave the dialog open. */
+  beside?: Drawable
   /** Stands at the left of the buttons. */
   hint?: Drawable
 }
 
 /** Comes back to its opener with the result, or with null when it was left. */
 export async function form<Result>(asked: Form<Result>): Promise<Result | null> {
-  const { title, body, yes, no = 'Cancel', isDanger, isReady = () => true, also = {}, hint } = asked
+  const { title, body, yes, no = 'Cancel', isDanger, isReady = () => true, also = {}, beside, hint } = asked
   let result: Result | null = null
 
   const doing =
@@ -53,6 +55,7 @@ export async function form<Result>(asked: Form<Result>): Promise<Result | null> 
     isForm: true,
     foot: html`${hint && html`<span class="left">${hint}</span>`}
       <button class="btn" data-close>${no}</button>
+      ${beside}
       ${live(() => {
         const waits = !isReady() && 'disabled'
         return html`${Object.entries(also).map(

@@ -216,12 +216,13 @@ const recentIncomeLines = (db: Books, excluded: number | null): { account_id: nu
 
 /** A description as it is compared: its letters and the spaces between them, so that numbers and dates don't count. */
 export const normalizeMemo = (memo: string | null | undefined): string =>
-  textOf(memo)
+  (memo ?? '')
     .toLowerCase()
     .replace(/[^a-z]+/g, ' ')
     .trim()
 
-function mostCommon(ids: number[]): [id: number, times: number] {
+/** The id that comes most often, and how often; of equals, the one that comes first. */
+export function mostCommon(ids: number[]): [id: number, times: number] {
   const times = new Map<number, number>()
   for (const id of ids) times.set(id, (times.get(id) ?? 0) + 1)
   return [...times].reduce((best, each) => (each[1] > best[1] ? each : best), [0, 0])

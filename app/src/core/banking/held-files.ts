@@ -1,0 +1,177 @@
+/**
+ * The statement file that somebody has chosen and not yet imported. It is kept here and known by a token: however long it
+ * is, only what a person looks at leaves the engine, and what is imported is read from the file itself.
+ */
+import { basename } from 'node:path'
+import { shaOfBytes, shaOfText } from '../fingerprint'
+import { oneOf, wholeNumber } from '../input'
+import type { Books } from '../ledger/books'
+import type { DateOrder } from '../table-files/dates'
+import { inspectWorkbook, type WorkbookInspection } from '../table-files/workbook'
+import { readChosenFile, readIifText } from '../text-file'
+import { commitImport, type ImportResult, previewImport } from './importing'
+import { looksLikeOfx, type OfxStatement, parseOfx } from './ofx'
+import {
+  type ColumnMapping,
+  inspectFile,
+  inspectRows,
+  type StatementInspection,
+  type StatementTable,
+} from './statement-files'
+import { normalizeRows, type ReadRows, type StatementRow } from './statement-rows'
+
+interface HeldText {
+  kind: 'csv'
+  table: StatementInspection
+}
+
+interface HeldSheet {
+  kind: 'sheet'
+  table: StatementTable & Pick<WorkbookInspection, 'sheet' | 'sheetNames'>
+}
+
+interface HeldOfx {
+  kind: 'ofx'
+  statements: OfxStatement[]
+  /** The place of the one that is to be imported. */
+  chosen: number
+}
+
+type Held = { fileSha: string } & (HeldText | HeldSheet | HeldOfx)
+type HeldFile = Held & { token: string; sourceName: string }
+
+/** One for each company: another that is chosen takes its place. */
+const held = new WeakMap<Books, HeldFile>()
+
+/** Reads a file and keeps it, and tells what can be known before anybody says which column is which. */
+export function pickStatement(db: Books, path: string) {
+  const sourceName = basename(path)
+  const token = `${Date.now()}-${Math.random().toString(36).slice(2, 10)}`
+  const file: HeldFile = { token, sourceName, ...readStatementFile(path) }
+  held.set(db, file)
+  const { kind } = file
+  if (kind === 'ofx') {
+    const statements = file.statements.map((statement, index) => ({
+      index,
+      label: labelOf(statement),
+      rowCount: statement.rows.length,
+    }))
+    return { token, kind, sourceName, statements, ...chosenOf(file) }
+  }
+  const { rows, headerIndex, headerLine, ...known } = file.table
+  return { token, kind, ...known, sourceName }
+}
+
+function readStatementFile(path: string): Held {
+  if (/\.xlsx$/i.test(path)) {
+    const bytes = readChosenFile(path)
+    const { rows, ...sheets } = inspectWorkbook(bytes)
+    return { kind: 'sheet', fileSha: shaOfBytes(bytes), table: { ...inspectRows(rows), ...sheets } }
+  }
+  const text = readIifText(path)
+  const fileSha = shaOfText(text)
+  if (/\.(ofx|qfx)$/i.test(path) || looksLikeOfx(text)) {
+    return { kind: 'ofx', fileSha, statements: parseOfx(text), chosen: 0 }
+  }
+  return { kind: 'csv', fileSha, table: inspectFile(text) }
+}
+
+/** Chooses another statement of an OFX file that holds several. */
+export function chooseOfxStatement(db: Books, { token, index }: { token: string; index: number }) {
+  const file = heldFile(db, token)
+  if (file.kind !== 'ofx') throw new Error(GONE)
+  file.chosen = Math.min(Math.max(wholeNumber(index) ?? 0, 0), file.statements.length - 1)
+  return { token: file.token, kind: file.kind, ...chosenOf(file) }
+}
+
+function chosenOf({ statements, chosen }: HeldOfx) {
+  const statement = statements[chosen] as OfxStatement
+  const { rows, errors, accountType, accountId, start, end, balance, balanceDate } = statement
+  return {
+    chosen,
+    account: { type: accountType, last4: accountId.slice(-4), from: start, to: end, balance, balanceDate },
+    rowCount: rows.length,
+    errors: errors.slice(0, 20),
+    sample: rows.slice(0, 10).map(shown),
+  }
+}
+
+/** "CHECKING ····4410, 2026-10-01 to 2026-10-31". */
+const labelOf = ({ accountType, kind, accountId, start, end }: OfxStatement): string =>
+  `${accountType || kind}${accountId && ` ····${accountId.slice(-4)}`}${start && end ? `, ${start} to ${end}` : ''}`
+
+const shown = ({ date, description, amount }: StatementRow) => ({ date, description, amount })
+
+const GONE = 'That file is no longer open. Choose it again.'
+
+function heldFile(db: Books, token: string): HeldFile {
+  const file = held.get(db)
+  if (!file || file.token !== token) throw new Error(GONE)
+  return file
+}
+
+/** How a file is to be read, and which account it is the statement of. OFX says by itself where everything stands. */
+export interface StatementReading {
+  token: string
+  accountId: number
+  mapping?: Partial<ColumnMapping> | null
+  dateOrder?: DateOrder | null
+  flipSign?: boolean | null
+}
+
+/** What importing the file would do. */
+export function previewStatement(db: Books, reading: StatementReading) {
+  const { toImport, looksLikeExisting, errors, ...preview } = previewImport(
+    db,
+    reading.accountId,
+    readHeld(heldFile(db, reading.token), reading),
+  )
+  return {
+    ...preview,
+    errors: errors.slice(0, 50),
+    errorsTotal: errors.length,
+    sample: toImport.slice(0, 12).map(shown),
+    looksLikeExisting: looksLikeExisting
+      .slice(0, 12)
+      .map(({ entryId, entryMemo, ...row }) => ({ ...shown(row), entryId, entryMemo })),
+  }
+}
+
+/** Imports the file, and lets go of it once its rows are in. */
+export function commitStatement(db: Books, { note, ...reading }: StatementReading & { note?: string }): ImportResult {
+  const file = heldFile(db, reading.token)
+  const { rows } = readHeld(file, reading)
+  const { sourceName, fileSha } = file
+  const result = commitImport(db, { accountId: reading.accountId, rows, sourceName, fileSha, note })
+  held.delete(db)
+  return result
+}
+
+function readHeld(file: HeldFile, { mapping, dateOrder, flipSign }: StatementReading): ReadRows {
+  const flips = flipSign === true
+  if (file.kind === 'ofx') {
+    const { rows, errors } = file.statements[file.chosen] as OfxStatement
+    return { rows: flips ? rows.map((row) => ({ ...row, amount: -row.amount })) : rows, errors }
+  }
+  return normalizeRows(file.table.rows, columnsFrom(mapping), {
+    dateOrder: oneOf(
+      dateOrder,
+      ['dmy', 'mdy', 'ymd'],
+      'Say whether the dates are day first or month first before going on.',
+    ),
+    flipSign: flips,
+  })
+}
+
+function columnsFrom(mapping: StatementReading['mapping']): ColumnMapping {
+  const column = (field: keyof ColumnMapping) => wholeNumber(mapping?.[field])
+  return {
+    date: column('date'),
+    description: column('description'),
+    amount: column('amount'),
+    debit: column('debit'),
+    credit: column('credit'),
+    reference: column('reference'),
+    balance: null,
+  }
+}

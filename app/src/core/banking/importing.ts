@@ -1,0 +1,153 @@
+/** Brings the rows of a statement in, each once, and tells before what that would do. */
+import { addDays, compareDates, daysBetween } from '../dates'
+import { textOf } from '../input'
+import { type AccountRow, accountById } from '../ledger/accounts'
+import { type Books, change, insert, rows, transact, update, value } from '../ledger/books'
+import { sumOf } from '../ledger/money'
+import { type KnownRow, type ReadRows, type RowProblem, type StatementRow, withOccurrences } from './statement-rows'
+import { codedBefore, suggestAccount } from './suggestions'
+
+/** How far a bank's day may lie from the day that somebody has typed. */
+const DAYS_APART = 3
+
+/** A row that the books may hold already, typed by hand. */
+interface LookAlike extends StatementRow {
+  entryId: number
+  entryMemo: string
+}
+
+export interface ImportPreview {
+  account: Pick<AccountRow, 'id' | 'code' | 'name'>
+  toImport: StatementRow[]
+  /** These come in all the same: only a person can tell. */
+  looksLikeExisting: LookAlike[]
+  errors: RowProblem[]
+  counts: {
+    read: number
+    toImport: number
+    alreadyImported: number
+    looksLikeExisting: number
+    unreadable: number
+  }
+  /** The days of the first and the last new row, in the order of the file. */
+  range: { from: string; to: string } | null
+  netCents: number
+}
+
+/** Writes nothing. */
+export function previewImport(db: Books, accountId: number, { rows, errors }: ReadRows): ImportPreview {
+  const { id, code, name } = statementAccount(db, accountId)
+  const toImport = withOccurrences(id, rows).filter(
+    ({ hash }) => value(db, 'SELECT 1 FROM bank_rows WHERE row_sha256 = ?', hash) === null,
+  )
+  const looksLikeExisting = lookAlikes(db, id, toImport)
+  const [first, last] = [toImport[0], toImport.at(-1)]
+  return {
+    account: { id, code, name },
+    toImport,
+    looksLikeExisting,
+    errors,
+    counts: {
+      read: rows.length,
+      toImport: toImport.length,
+      alreadyImported: rows.length - toImport.length,
+      looksLikeExisting: looksLikeExisting.length,
+      unreadable: errors.length,
+    },
+    range: first && last ? { from: first.date, to: last.date } : null,
+    netCents: sumOf(toImport, ({ amount }) => amount),
+  }
+}
+
+function statementAccount(db: Books, accountId: number): AccountRow {
+  const account = accountById(db, accountId)
+  if (!account) throw new Error(`No account ${accountId}`)
+  return account
+}
+
+interface BookedLine {
+  dated: string
+  amount: number
+  entryId: number
+  entryMemo: string
+}
+
+/** The rows for whose money the account has an entry within a few days. */
+function lookAlikes(db: Books, accountId: number, found: KnownRow[]): LookAlike[] {
+  const days = found.map(({ date }) => date).sort(compareDates)
+  const [first, last] = [days[0], days.at(-1)]
+  if (!first || !last) return []
+  const booked = new Map<number, BookedLine[]>()
+  for (const line of rows<BookedLine>(
+    db,
+    `SELECT l.dated, l.debit_cents - l.credit_cents AS amount, e.id AS entryId, e.memo AS entryMemo
+     FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
+     WHERE l.account_id = ? AND l.dated BETWEEN ? AND ? AND e.reverses_id IS NULL`,
+    accountId,
+    addDays(first, -DAYS_APART) ?? first,
+    addDays(last, DAYS_APART) ?? last,
+  )) {
+    const same = booked.get(line.amount)
+    if (same) same.push(line)
+    else booked.set(line.amount, [line])
+  }
+  return found.flatMap((row) => {
+    const line = booked
+      .get(row.amount)
+      ?.find(({ dated }) => Math.abs(daysBetween(row.date, dated) ?? Infinity) <= DAYS_APART)
+    return line ? { ...row, entryId: line.entryId, entryMemo: line.entryMemo } : []
+  })
+}
+
+export interface NewBatch {
+  accountId: number
+  rows: StatementRow[]
+  /** The name of the file, or of the feed. */
+  sourceName: string
+  fileSha?: string
+  note?: string | null
+}
+
+export interface ImportResult {
+  batchId: number
+  imported: number
+  /** Rows that were there already, whatever has become of them. */
+  skipped: number
+}
+
+/** Puts the rows among those that wait for a person. A batch is recorded even when it brings nothing new. */
+export function commitImport(db: Books, { accountId, rows, sourceName, fileSha = '', note }: NewBatch): ImportResult {
+  const { id: account } = statementAccount(db, accountId)
+  if (!rows.length) throw new Error('There is nothing to import.')
+  const before = codedBefore(db, account)
+
+  return transact(db, () => {
+    const batchId = insert(db, 'import_batches', {
+      source_name: sourceName,
+      account_id: account,
+      file_sha256: fileSha,
+      note: textOf(note),
+    })
+    const imported = sumOf(withOccurrences(account, rows), (row) => {
+      const suggestion = suggestAccount(before, row.description)
+      return change(
+        db,
+        `INSERT INTO bank_rows (batch_id, account_id, txn_date, description, reference, amount_cents, row_sha256,
+           suggested_account_id, suggestion_reason)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT (row_sha256) DO NOTHING`,
+        batchId,
+        account,
+        row.date,
+        textOf(row.description),
+        textOf(row.reference),
+        row.amount,
+        row.hash,
+        suggestion?.accountId ?? null,
+        suggestion?.reason ?? '',
+      )
+    })
+    const skipped = rows.length - imported
+    update(db, 'import_batches', batchId, { row_count: imported, skipped })
+    return { batchId, imported, skipped }
+  })
+}

@@ -1,0 +1,113 @@
+/**
+ * Reads OFX and QFX files, in which banks name every field of a statement. The older form closes no single value, and the
+ * newer one each: in both, a value ends where the next tag or the next line begins.
+ */
+import { parseAmount } from '../table-files/amounts'
+import type { ReadRows, StatementRow } from './statement-rows'
+
+export interface OfxStatement extends ReadRows {
+  kind: 'bank' | 'card'
+  accountId: string
+  /** Such as "CHECKING". */
+  accountType: string
+  /** The days that it runs from and to, where it says so. */
+  start: string | null
+  end: string | null
+  /** What the bank says the account stood at, and when. */
+  balance: number | null
+  balanceDate: string | null
+}
+
+export const looksLikeOfx = (text: string): boolean => /OFXHEADER|<OFX[> ]/i.test(text.slice(0, 4000))
+
+/** Every statement in the file, those of bank accounts first. */
+export function parseOfx(text: string): OfxStatement[] {
+  if (!looksLikeOfx(text)) throw new Error('That does not look like an OFX or QFX file')
+  const statements = [
+    ...aggregates(text, 'STMTRS').map((block) => readStatement(block, 'bank')),
+    ...aggregates(text, 'CCSTMTRS').map((block) => readStatement(block, 'card')),
+  ]
+  if (statements.length) return statements
+  if (!aggregates(text, 'BANKTRANLIST').length) throw new Error('That OFX file has no statement in it')
+  return [readStatement(text, 'bank')]
+}
+
+function readStatement(block: string, kind: OfxStatement['kind']): OfxStatement {
+  const [account] = [...aggregates(block, 'BANKACCTFROM'), ...aggregates(block, 'CCACCTFROM')]
+  const [list = ''] = aggregates(block, 'BANKTRANLIST')
+  const [balance = ''] = aggregates(block, 'LEDGERBAL')
+  const statement: OfxStatement = {
+    kind,
+    accountId: leaf(account ?? '', 'ACCTID'),
+    accountType: account === undefined && kind === 'card' ? 'CREDITCARD' : leaf(account ?? '', 'ACCTTYPE'),
+    start: ofxDate(leaf(list, 'DTSTART')),
+    end: ofxDate(leaf(list, 'DTEND')),
+    balance: ofxAmount(leaf(balance, 'BALAMT')),
+    balanceDate: ofxDate(leaf(balance, 'DTASOF')),
+    rows: [],
+    errors: [],
+  }
+  for (const [index, transaction] of aggregates(list, 'STMTTRN').entries()) {
+    const row = readTransaction(transaction)
+    const line = index + 1
+    if (typeof row === 'string') statement.errors.push({ line, problem: row, raw: transaction.slice(0, 120) })
+    else statement.rows.push({ line, ...row })
+  }
+  return statement
+}
+
+/** The transaction as a row, or in words why it cannot be one. */
+function readTransaction(block: string): StatementRow | string {
+  const date = ofxDate(leaf(block, 'DTPOSTED'))
+  const amount = ofxAmount(leaf(block, 'TRNAMT'))
+  if (date === null) return 'no usable date on the transaction'
+  if (amount === null) return 'could not read the amount'
+  if (amount === 0) return 'the amount is zero'
+  return {
+    date,
+    description: describe(decoded(leaf(block, 'NAME')), decoded(leaf(block, 'MEMO'))),
+    reference: decoded(leaf(block, 'CHECKNUM')),
+    amount,
+    // As the file has it: it says whether the transaction has come in before.
+    fitid: leaf(block, 'FITID'),
+  }
+}
+
+/** Banks repeat one in the other. */
+function describe(name: string, memo: string): string {
+  if (memo.toUpperCase().includes(name.toUpperCase())) return memo
+  if (name.toUpperCase().includes(memo.toUpperCase())) return name
+  return `${name}, ${memo}`
+}
+
+/** What stands between each opening tag of a name and the closing tag that follows it. */
+function aggregates(text: string, name: string): string[] {
+  const found: string[] = []
+  const tag = new RegExp(`<(/?)${name}>`, 'gi')
+  let start: number | null = null
+  for (const { 0: whole, 1: isEnd, index } of text.matchAll(tag)) {
+    if (!isEnd) start ??= index + whole.length
+    else if (start !== null) {
+      found.push(text.slice(start, index))
+      start = null
+    }
+  }
+  return found
+}
+
+const leaf = (block: string, name: string): string =>
+  (new RegExp(`<${name}>([^<\\r\\n]*)`, 'i').exec(block)?.[1] ?? '').trim()
+
+const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', nbsp: ' ', quot: '"', apos: "'" }
+
+const decoded = (text: string): string =>
+  text.replace(/&(amp|lt|gt|nbsp|quot|apos);/g, (_, name: string) => ENTITIES[name] ?? '').trim()
+
+/** The day that the bank wrote, whatever its time and its zone. */
+export function ofxDate(text: string): string | null {
+  const [, year, month, day] = /^(\d{4})(0[1-9]|1[0-2])(0[1-9]|[12]\d|3[01])/.exec(text.trim()) ?? []
+  return year ? `${year}-${month}-${day}` : null
+}
+
+/** Whole cents, or null. What some banks write beyond a cent is rounded: here no person has typed a slip. */
+export const ofxAmount = (text: string): number | null => parseAmount(text, { rounds: true })

@@ -1,0 +1,95 @@
+/** The rows of a statement, in the one shape in which they come into the books, and what each is known by for good. */
+import { shaOfText } from '../fingerprint'
+import { normalizeMemo } from '../ledger/warnings'
+import { parseAmount } from '../table-files/amounts'
+import { type DateOrder, toIsoDate } from '../table-files/dates'
+import type { TableRow } from '../table-files/delimited-text'
+import type { ColumnMapping } from './statement-files'
+
+/** One movement of an account as the bank tells it, in a file of whatever kind or through a feed. */
+export interface StatementRow {
+  date: string
+  description: string
+  /** A cheque's number, or what the bank or the card processor calls the movement. */
+  reference: string
+  /** Cents, above 0 where the account gains: money into a bank account, a payment to a card. */
+  amount: number
+  /** What the bank knows the movement by for good, even if it words it otherwise next time. */
+  fitid?: string
+  /** Where it stands in its file. */
+  line?: number
+}
+
+/** A row that could not be read, with what it says. */
+export interface RowProblem {
+  line: number
+  problem: string
+  raw: string[] | string
+}
+
+export interface ReadRows {
+  rows: StatementRow[]
+  errors: RowProblem[]
+}
+
+export interface Reading {
+  dateOrder: DateOrder
+  /** Whether the file writes money that leaves the account as a positive number, as most cards do. */
+  flipSign: boolean
+}
+
+/** Reads the rows of a table by its columns. A row that cannot be read says why, and the others go on. */
+export function normalizeRows(body: TableRow[], mapping: ColumnMapping, { dateOrder, flipSign }: Reading): ReadRows {
+  const read: ReadRows = { rows: [], errors: [] }
+  for (const { line, cells } of body) {
+    const cell = (column: number | null) => (column === null ? '' : (cells[column] ?? ''))
+    const refuse = (problem: string) => read.errors.push({ line, problem, raw: cells })
+    const date = toIsoDate(cell(mapping.date), dateOrder)
+    const amount = amountOf(cell, mapping)
+    if (date === null) refuse(`could not read the date ${JSON.stringify(cell(mapping.date))}`)
+    else if (typeof amount === 'string') refuse(amount)
+    else {
+      read.rows.push({
+        line,
+        date,
+        description: cell(mapping.description).trim(),
+        reference: cell(mapping.reference).trim(),
+        amount: flipSign ? -amount : amount,
+      })
+    }
+  }
+  return read
+}
+
+/** What the account gains, or in words why that cannot be told. */
+function amountOf(cell: (column: number | null) => string, mapping: ColumnMapping): number | string {
+  const out = parseAmount(cell(mapping.debit)) ?? 0
+  const into = parseAmount(cell(mapping.credit)) ?? 0
+  if (mapping.amount === null && out && into) return 'both the debit and the credit column have a value'
+  const amount = mapping.amount === null ? Math.abs(into) - Math.abs(out) : parseAmount(cell(mapping.amount))
+  if (amount === null) return 'could not read the amount'
+  return amount || 'the amount is zero'
+}
+
+export type KnownRow = StatementRow & { hash: string }
+
+/**
+ * Gives each row what it is known by, so that the same statement can come in again and adds nothing. Equal rows of one
+ * statement are counted: two coffees on one day are two rows, today and when they come again.
+ */
+export function withOccurrences(accountId: number, rows: StatementRow[]): KnownRow[] {
+  const times = new Map<string, number>()
+  return rows.map((row) => {
+    const content = contentOf(row)
+    const occurrence = (times.get(content) ?? 0) + 1
+    times.set(content, occurrence)
+    return { ...row, hash: rowHash(accountId, row, occurrence) }
+  })
+}
+
+/** The hashes in the books decide what has come in already, so this never changes. */
+export const rowHash = (accountId: number, row: StatementRow, occurrence: number): string =>
+  shaOfText([accountId, contentOf(row), ...(row.fitid ? [] : [occurrence])].join('\0'))
+
+const contentOf = ({ fitid, date, description, amount, reference }: StatementRow): string =>
+  (fitid ? ['fitid', fitid] : [date, normalizeMemo(description), amount, reference]).join('\0')

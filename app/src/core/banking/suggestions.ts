@@ -1,0 +1,49 @@
+/** Suggests what a row of a statement was, from how others that read like it were coded before. */
+import type { AccountRow } from '../ledger/accounts'
+import { type Books, rows } from '../ledger/books'
+import { mostCommon, normalizeMemo } from '../ledger/warnings'
+
+const LINES_READ = 600
+/** Fewer letters than this tell nothing. */
+const LEAST_LETTERS = 4
+const LEAST_ALIKE = 2
+const LEAST_SHARE = 0.7
+
+export interface Suggestion {
+  accountId: number
+  /** What it rests on, as a sentence. */
+  reason: string
+}
+
+/** How something was coded: the other side of an entry, with the memo as it is compared. */
+export interface CodedLine extends Pick<AccountRow, 'id' | 'code' | 'name'> {
+  memo: string
+}
+
+/** The newest lines that can tell something about the rows of an account. A whole batch goes by the same ones. */
+export const codedBefore = (db: Books, statementAccountId: number): CodedLine[] =>
+  rows<CodedLine>(
+    db,
+    `SELECT a.id, a.code, a.name, e.memo
+     FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id CROSS JOIN accounts a ON a.id = l.account_id
+     WHERE e.reverses_id IS NULL AND a.id <> ? AND a.cash_like = 0 AND a.type <> 'equity' AND a.archived_at IS NULL
+     ORDER BY e.entry_date DESC, e.id DESC LIMIT ?`,
+    statementAccountId,
+    LINES_READ,
+  ).map((line) => ({ ...line, memo: normalizeMemo(line.memo) }))
+
+/** The account that most of those alike went to, or null where they don't agree. */
+export function suggestAccount(before: CodedLine[], description: string): Suggestion | null {
+  const words = normalizeMemo(description)
+  if (words.length < LEAST_LETTERS) return null
+  const alike = before.filter(
+    ({ memo }) => memo.length >= LEAST_LETTERS && (memo.includes(words) || words.includes(memo)),
+  )
+  const [accountId, times] = mostCommon(alike.map(({ id }) => id))
+  const account = alike.find(({ id }) => id === accountId)
+  if (!account || alike.length < LEAST_ALIKE || times / alike.length < LEAST_SHARE) return null
+  return {
+    accountId,
+    reason: `${times} of the last ${alike.length} like this went to ${account.code} ${account.name}`,
+  }
+}

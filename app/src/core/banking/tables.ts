@@ -1,0 +1,47 @@
+/** The tables of banking: the rows that came from the bank and wait for a person, and the batches that brought them. */
+import { type Migration, makeTables, type Tables } from '../ledger/schema'
+
+export const statements: Tables = {
+  /** An import of one file, or a visit to a feed that brought something. */
+  import_batches: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      source_name: 'TEXT NOT NULL',
+      account_id: 'INTEGER NOT NULL REFERENCES accounts (id)',
+      /** Empty for a feed. */
+      file_sha256: 'TEXT NOT NULL',
+      row_count: 'INTEGER NOT NULL DEFAULT 0',
+      skipped: 'INTEGER NOT NULL DEFAULT 0',
+      note: "TEXT NOT NULL DEFAULT ''",
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+  },
+  bank_rows: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      batch_id: 'INTEGER NOT NULL REFERENCES import_batches (id)',
+      account_id: 'INTEGER NOT NULL REFERENCES accounts (id)',
+      txn_date: "TEXT NOT NULL CHECK (txn_date LIKE '____-__-__')",
+      description: "TEXT NOT NULL DEFAULT ''",
+      reference: "TEXT NOT NULL DEFAULT ''",
+      /** Above 0 where the account gains. */
+      amount_cents: 'INTEGER NOT NULL',
+      row_sha256: 'TEXT NOT NULL UNIQUE',
+      status: "TEXT NOT NULL DEFAULT 'new' CHECK (status IN ('new', 'posted', 'ignored'))",
+      suggested_account_id: 'INTEGER REFERENCES accounts (id)',
+      suggestion_reason: "TEXT NOT NULL DEFAULT ''",
+      entry_id: 'INTEGER REFERENCES journal_entries (id)',
+      /** Why the row was set aside. */
+      note: "TEXT NOT NULL DEFAULT ''",
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+      /** The document that will belong to the row's entry. */
+      receipt_document_id: 'INTEGER',
+    },
+    indexes: {
+      ix_bank_rows_status: '(status, txn_date)',
+      ix_bank_rows_batch: '(batch_id, status)',
+    },
+  },
+}
+
+export const migrateImport: Migration = (db, found) => makeTables(db, statements, found)

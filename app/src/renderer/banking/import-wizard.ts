@@ -1,0 +1,226 @@
+/** The dialog that imports a statement: it shows how the file is read and what would come of it, before anything does. */
+import type { Answer, Payload } from '../../api'
+import {
+  api,
+  button,
+  byId,
+  type Choice,
+  checkField,
+  counted,
+  type Drawable,
+  empty,
+  type Field,
+  follow,
+  form,
+  html,
+  live,
+  type Markup,
+  money,
+  note,
+  part,
+  read,
+  selectField,
+  state,
+  table,
+} from '../frame'
+
+type File = NonNullable<Answer<'import:pick'>>
+type TextFile = Exclude<File, { kind: 'ofx' }>
+type OfxFile = Extract<File, { kind: 'ofx' }>
+type Preview = Answer<'import:preview'>
+type Reading = Omit<Payload<'import:preview'>, 'token' | 'accountId' | 'flipSign'>
+
+/** What a kind of file asks and shows of itself. */
+interface FileForm {
+  about: Drawable
+  /** Stands beside the account. */
+  beside: Drawable
+  body: Drawable
+  /** How the file is to be read, as far as that has to be said. */
+  reading(): Reading
+  fields: readonly { held: string }[]
+}
+
+export async function importWizard(): Promise<void> {
+  const file = await api('import:pick')
+  if (!file) return
+  const accounts = state.accounts.filter(({ cash_like, type }) => cash_like || type === 'liability')
+  if (!accounts.length) throw new Error('Add a bank or card account first.')
+
+  const typed = {
+    accountId: selectField('Which account is this a statement for', byId(accounts)),
+    flipSign: checkField('This file writes money leaving the account as a positive number'),
+  }
+  const { about, beside, body, reading, fields } = file.kind === 'ofx' ? ofxForm(file) : textForm(file)
+  const asked = () => ({ token: file.token, ...read(typed), ...reading() })
+
+  /** What the last check has found, and what stood in the fields when it was asked for. */
+  let found: Preview | null = null
+  let checked = ''
+  const asTyped = () => JSON.stringify([...Object.values(typed), ...fields].map(({ held }) => held))
+  const outcome = part(async () => {
+    const [question, fieldsThen] = [asked(), asTyped()]
+    checkColumns(question)
+    found = await api('import:preview', question)
+    checked = fieldsThen
+    follow()
+    return outcomeOf(found)
+  })
+
+  await form({
+    title: `Import ${file.sourceName}`,
+    body: html`<p>${about} Nothing goes into your books from here: imported rows wait for you to say what they are.</p>
+      <div class="row2">${typed.accountId} ${beside}</div>
+      ${body} ${typed.flipSign} ${outcome}`,
+    hint: live(() => found && (checked === asTyped() ? newsOf(found) : 'changed since it was checked')),
+    beside: button('Check it', outcome.refresh),
+    yes: 'Import',
+    isReady: () => Boolean(found?.counts.toImport) && checked === asTyped(),
+    submit: () => api('import:commit', asked()),
+    done: ({ imported, skipped }) =>
+      `${counted(imported, 'row')} waiting for review${skipped ? `, ${skipped} already here` : ''}.`,
+  })
+}
+
+const DATE_ORDERS = [
+  { value: 'mdy', words: 'month first, 10/05 is 5 October' },
+  { value: 'dmy', words: 'day first, 10/05 is 10 May' },
+  { value: 'ymd', words: 'year first' },
+] as const
+
+function textForm({ columns, mapping, dateOrder, rowCount, sample }: TextFile): FileForm {
+  const choices: Choice<number | null>[] = [
+    { value: null, words: 'not in this file' },
+    ...columns.map((heading, at) => ({ value: at, words: heading || `column ${at + 1}` })),
+  ]
+  const column = (caption: string, guessed: number | null): Field<number | null> =>
+    selectField(caption, choices, guessed)
+  const order = selectField('Dates in this file are', DATE_ORDERS, dateOrder.order)
+  const typed = {
+    date: column('Date', mapping.date),
+    description: column('Description', mapping.description),
+    reference: column('Reference', mapping.reference),
+    amount: column('Amount, one column', mapping.amount),
+    debit: column('or Money out', mapping.debit),
+    credit: column('and Money in', mapping.credit),
+  }
+  return {
+    about: `${counted(rowCount, 'row')}, ${counted(columns.length, 'column')}.`,
+    beside: order,
+    body: html`${
+      dateOrder.order
+        ? html`<p class="dim">Read from the file: ${dateOrder.reason}.</p>`
+        : note(
+            html`<b>The dates could go either way.</b> ${asSentence(dateOrder.reason)} Open the file and check one
+                transaction you remember, because getting this wrong moves things between months.`,
+            'warn',
+          )
+    }
+      <h3>Which column is which</h3>
+      <div class="row3">${typed.date} ${typed.description} ${typed.reference}</div>
+      <div class="row3">${typed.amount} ${typed.debit} ${typed.credit}</div>
+      <h3>The first rows, as read</h3>
+      <div class="wide">${table<string[]>({
+        label: 'The first rows, as read',
+        rows: sample.slice(0, 5),
+        columns: columns.map((heading, at) => ({
+          head: heading || '—',
+          cell: (cells) => cells[at]?.slice(0, 40),
+        })),
+      })}</div>`,
+    reading: () => ({ mapping: read(typed), dateOrder: order.value }),
+    fields: [order, ...Object.values(typed)],
+  }
+}
+
+const asSentence = (phrase: string): string => `${phrase.charAt(0).toUpperCase()}${phrase.slice(1)}.`
+
+function checkColumns({ mapping }: Reading): void {
+  if (!mapping) return
+  if (mapping.date === null) throw new Error('Say which column holds the date.')
+  if (mapping.amount === null && mapping.debit === null && mapping.credit === null) {
+    throw new Error('Say which column holds the amount, or which two hold money in and money out.')
+  }
+}
+
+function ofxForm({ token, statements, ...first }: OfxFile): FileForm {
+  const statement = selectField(
+    'Which statement in this file',
+    statements.map(({ index, label }) => ({ value: index, words: label })),
+  )
+  let chosen: Pick<OfxFile, 'chosen' | 'account' | 'rowCount'> = first
+  const summary = part(async () => {
+    if (chosen.chosen !== statement.value) {
+      chosen = await api('import:ofxStatement', { token, index: statement.value })
+    }
+    return summaryOf(chosen)
+  })
+  statement.whenChanged(summary.refresh)
+  return {
+    about: 'This file names every field itself.',
+    beside: statement,
+    body: summary,
+    reading: () => ({}),
+    fields: [statement],
+  }
+}
+
+function summaryOf({ account: { balance, balanceDate }, rowCount }: Pick<OfxFile, 'account' | 'rowCount'>): Markup {
+  const stood =
+    balance !== null &&
+    `The bank says the account stood at ${money(balance)}${balanceDate ? ` on ${balanceDate}` : ''}.`
+  return html`<p class="dim">${counted(rowCount, 'row')}. ${stood}</p>`
+}
+
+const newsOf = ({ counts }: Preview): string =>
+  `${counts.toImport} new, ${counts.alreadyImported} already here${counts.unreadable ? `, ${counts.unreadable} unreadable` : ''}`
+
+const EXISTING_SHOWN = 3
+const PROBLEMS_SHOWN = 6
+
+function outcomeOf({ counts, range, netCents, looksLikeExisting, errors, errorsTotal, sample }: Preview): Markup {
+  return html`<h3>What would happen</h3>
+    <div class="balance-strip ${counts.unreadable ? 'open' : 'ok'}" role="status">
+      <span>New <b>${counts.toImport}</b></span>
+      <span>Already here <b>${counts.alreadyImported}</b></span>
+      <span>Unreadable <b>${counts.unreadable}</b></span>
+      ${range && html`<span class="hint">${[range.from, range.to].sort().join(' to ')}, net ${money(netCents)}</span>`}
+    </div>
+    ${
+      counts.looksLikeExisting > 0 &&
+      note(
+        html`<b>${counts.looksLikeExisting} of these look like transactions already in your books.</b> They will still come
+          in, and the review queue is where you set them aside.
+          ${looksLikeExisting
+            .slice(0, EXISTING_SHOWN)
+            .map(
+              ({ date, description, amount, entryMemo }) =>
+                html`<br>${date} ${description} ${money(amount)} · matches “${entryMemo}”`,
+            )}`,
+        'warn',
+      )
+    }
+    ${
+      errorsTotal > 0 &&
+      note(html`<b>${counted(errorsTotal, 'row')} could not be read, and will be left out.</b>
+        ${errors.slice(0, PROBLEMS_SHOWN).map(({ line, problem }) => html`<br>line ${line}: ${problem}`)}
+        ${errorsTotal > PROBLEMS_SHOWN && html`<br>and ${errorsTotal - PROBLEMS_SHOWN} more`}`)
+    }
+    ${sample.length ? newRows(sample) : NOTHING_NEW}`
+}
+
+const newRows = (sample: Preview['sample']): Markup => html`${table({
+  label: 'New rows',
+  rows: sample,
+  columns: [
+    { head: 'Date', class: 'mono', cell: ({ date }) => date },
+    { head: 'Description', cell: ({ description }) => description },
+    { head: 'Amount', class: 'n', cell: ({ amount }) => money(amount) },
+  ],
+})}
+  <p class="dim">The first ${sample.length}, read the way the mapping above says.</p>`
+
+const NOTHING_NEW = empty(
+  'Nothing new in this file.',
+  'Every row in it is already here, which is what happens when the same statement is imported twice.',
+)

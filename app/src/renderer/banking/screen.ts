@@ -1,0 +1,52 @@
+/** The screen of bank and card: what has come in, and all the ways in which it does. */
+import type { Answer } from '../../api'
+import { actions, api, button, card, empty, html, list, type Markup, panel, screens } from '../frame'
+import { importWizard } from './import-wizard'
+import { reviewPanel } from './review'
+
+screens.banking = async () => {
+  const [queue, batches, deposits] = await Promise.all([
+    api('import:queue'),
+    api('import:batches'),
+    actions.deposits?.(),
+  ])
+  return {
+    buttons: button('Import a statement', importWizard, 'primary'),
+    body: html`<div class="cards">
+        ${card('Waiting on you', String(queue.waiting), 'rows with no category yet')}
+        ${card('Posted', String(queue.posted), 'now in the books')}
+        ${card('Set aside', String(queue.ignored), 'with a reason recorded')}
+      </div>
+      ${queue.waiting ? await reviewPanel(queue.waiting) : nothingWaits(queue)} ${deposits}
+      ${panel('Files imported', importedFiles(batches))}`,
+  }
+}
+
+const nothingWaits = ({ posted, ignored }: Answer<'import:queue'>): Markup =>
+  panel(
+    '',
+    empty(
+      'Nothing waiting.',
+      posted || ignored
+        ? 'Every imported row has been dealt with.'
+        : 'Import a bank or card statement and its rows will queue up here.',
+    ),
+  )
+
+const importedFiles = (batches: Answer<'import:batches'>): Markup =>
+  list({
+    label: 'Files imported',
+    rows: batches,
+    columns: [
+      { head: 'When', class: 'mono', cell: (batch) => batch.created_at.slice(0, 10) },
+      { head: 'File', cell: (batch) => batch.source_name },
+      { head: 'Into', cell: (batch) => `${batch.code} ${batch.name}` },
+      { head: 'Rows', class: 'n', cell: (batch) => batch.row_count },
+      { head: 'Already had', class: 'n', cell: (batch) => batch.skipped || '' },
+      { head: 'Still waiting', class: 'n', cell: (batch) => batch.still_new || '' },
+    ],
+    empty: empty(
+      'Nothing imported yet.',
+      'A statement as a CSV is all this needs. Sending the same file twice is harmless: rows it has already seen are recognised and skipped.',
+    ),
+  })

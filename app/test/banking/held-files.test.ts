@@ -1,0 +1,72 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { chooseOfxStatement, commitStatement, pickStatement, previewStatement } from '../../src/core/banking/held-files'
+import { importBatches, listBankRows } from '../../src/core/banking/review-queue'
+import { newBooks } from '../books'
+
+const home = mkdtempSync(join(tmpdir(), 'statements-'))
+afterAll(() => rmSync(home, { recursive: true }))
+
+function fileOf(name: string, text: string | Buffer): string {
+  writeFileSync(join(home, name), text)
+  return join(home, name)
+}
+
+const CLOSED = 'That file is no longer open. Choose it again.'
+
+test('a file with semicolons from an old program is checked and imported as its columns say', () => {
+  const db = newBooks()
+  const text = 'Date;Payee;Amount\r\n13.10.2026;Café Solvej;-12,50\r\n05.10.2026;Miete;-900,00\r\n;Summe;x\r\n'
+  const picked = pickStatement(db, fileOf('giro.csv', Buffer.from(text, 'latin1')))
+  expect(picked).toMatchObject({
+    kind: 'csv',
+    sourceName: 'giro.csv',
+    sample: [['13.10.2026', 'Café Solvej', '-12,50'], {}, {}],
+  })
+  if (picked.kind === 'ofx') return
+  const { token, mapping, dateOrder } = picked
+  const reading = { token, accountId: 1, mapping, dateOrder: dateOrder.order }
+  expect(() => previewStatement(db, { token, accountId: 1, mapping })).toThrow('Say whether the dates are day first')
+  expect(previewStatement(db, reading)).toMatchObject({
+    counts: { read: 2, toImport: 2, unreadable: 1 },
+    netCents: -91_250,
+    errors: [{ line: 4, problem: 'could not read the date ""' }],
+    sample: [{ date: '2026-10-13' }, { date: '2026-10-05' }],
+  })
+  expect(() => commitStatement(db, { ...reading, mapping: {} })).toThrow('There is nothing to import.')
+  commitStatement(db, { ...reading, flipSign: true, note: 'by hand' })
+  expect(listBankRows(db).map(({ amount_cents }) => amount_cents)).toEqual([90_000, 1250])
+  expect(importBatches(db)).toMatchObject([{ source_name: 'giro.csv', note: 'by hand' }])
+  expect(() => commitStatement(db, reading)).toThrow(CLOSED)
+})
+
+test('a workbook and an OFX file under another name are known by what they are', () => {
+  const db = newBooks()
+  const sheet = pickStatement(db, join(import.meta.dirname, '../table-files/libreoffice.xlsx'))
+  expect(sheet).toMatchObject({ kind: 'sheet', rowCount: 3, mapping: { date: 0, debit: 2, credit: 3 } })
+
+  const ofx = join(import.meta.dirname, 'three-accounts.ofx')
+  const { token } = pickStatement(db, ofx)
+  expect(() => previewStatement(db, { token: sheet.token, accountId: 1 })).toThrow(CLOSED)
+  expect(pickStatement(db, ofx)).toMatchObject({
+    kind: 'ofx',
+    statements: [
+      { label: 'CHECKING ····4410, 2026-10-01 to 2026-10-31', rowCount: 3 },
+      { label: 'SAVINGS ····77' },
+      { label: 'card ····4444, 2026-10-01 to 2026-10-31', rowCount: 1 },
+    ],
+    account: { last4: '4410', balance: 881_244 },
+  })
+  expect(() => chooseOfxStatement(db, { token, index: 2 })).toThrow(CLOSED)
+})
+
+test('the statement that was chosen of an OFX file is the one that comes in', () => {
+  const db = newBooks()
+  const { token } = pickStatement(db, join(import.meta.dirname, 'three-accounts.ofx'))
+  expect(() => pickStatement(db, fileOf('empty.csv', '\n'))).toThrow('That file has no rows in it.')
+  expect(chooseOfxStatement(db, { token, index: 9 })).toMatchObject({ chosen: 2, rowCount: 1 })
+  commitStatement(db, { token, accountId: 9, flipSign: true })
+  expect(listBankRows(db)).toMatchObject([{ description: 'ACME, Invoice 12', amount_cents: 2500 }])
+})

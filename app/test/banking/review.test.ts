@@ -1,0 +1,162 @@
+import { beforeEach, expect, test } from 'vitest'
+import { ignoreBankRow, postBankRow, restoreBankRow } from '../../src/core/banking/deciding'
+import { commitImport, previewImport } from '../../src/core/banking/importing'
+import { importBatches, importQueue, listBankRows } from '../../src/core/banking/review-queue'
+import type { StatementRow } from '../../src/core/banking/statement-rows'
+import { accountByCode } from '../../src/core/ledger/accounts'
+import { type Books, insert, update, value } from '../../src/core/ledger/books'
+import { getEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { newBooks } from '../books'
+
+let db: Books
+let bank: number
+
+beforeEach(() => {
+  db = newBooks()
+  bank = accountByCode(db, '1000')?.id ?? 0
+})
+
+const row = (date: string, description: string, amount: number, more: Partial<StatementRow> = {}): StatementRow => ({
+  date,
+  description,
+  amount,
+  reference: '',
+  ...more,
+})
+
+const bring = (rows: StatementRow[], accountId = bank) =>
+  commitImport(db, { accountId, rows, sourceName: 'october.csv', fileSha: 'f0' })
+
+const spend = (memo: string, code: string, cents = 5000, date = '2026-09-01', from = '1000') =>
+  postEntry(db, {
+    date,
+    memo,
+    lines: [
+      { code, debit: cents },
+      { code: from, credit: cents },
+    ],
+  })
+
+test('a statement that comes in again adds nothing, whatever has become of its rows', () => {
+  const rows = [
+    row('2026-10-31', 'Coffee', -300),
+    row('2026-10-31', 'Coffee', -300),
+    row('2026-10-01', 'Rent', -90_000),
+  ]
+  expect(bring(rows)).toEqual({ batchId: 1, imported: 3, skipped: 0 })
+  postBankRow(db, { rowId: 1, categoryCode: '6950' })
+  ignoreBankRow(db, { rowId: 2, reason: 'typed by hand' })
+
+  const again = previewImport(db, bank, { rows: [...rows, row('2026-11-02', 'Fee', -500)], errors: [] })
+  expect([again.counts, again.range, again.netCents]).toEqual([
+    { read: 4, toImport: 1, alreadyImported: 3, looksLikeExisting: 0, unreadable: 0 },
+    { from: '2026-11-02', to: '2026-11-02' },
+    -500,
+  ])
+  expect(bring(rows)).toEqual({ batchId: 2, imported: 0, skipped: 3 })
+  expect(importBatches(db)).toMatchObject([
+    { id: 2, row_count: 0, skipped: 3, still_new: 0 },
+    { id: 1, row_count: 3, source_name: 'october.csv', code: '1000', still_new: 1 },
+  ])
+  expect(importQueue(db)).toEqual({ waiting: 1, posted: 1, ignored: 1 })
+  // It belongs to the account: on another one it is another statement.
+  expect(bring(rows, accountByCode(db, '2100')?.id)).toMatchObject({ imported: 3 })
+  expect(listBankRows(db, { accountId: bank, status: '' })).toHaveLength(3)
+})
+
+test('rows that cannot be kept are no rows that were there already: none of the batch comes in', () => {
+  expect(() => bring([row('2026-10-31', 'Coffee', -300), row('31 October', 'Tea', -200)])).toThrow('CHECK')
+  expect([importBatches(db), importQueue(db).waiting]).toEqual([[], 0])
+  expect(() => bring([])).toThrow('There is nothing to import.')
+  expect(() => bring([row('2026-10-31', 'Coffee', -300)], 99)).toThrow('No account 99')
+})
+
+test('a preview points at money that somebody has typed in already', () => {
+  spend('Rent, typed', '6600', 90_000, '2026-10-04')
+  reverseEntry(db, spend('Gone', '6600', 70_000, '2026-10-01'), { date: '2026-10-02' })
+  const rows = [
+    row('2026-10-01', 'LANDLORD', -90_000),
+    row('2026-09-30', 'LANDLORD', -90_000),
+    row('2026-10-04', 'LANDLORD', 90_000),
+    row('2026-10-02', 'REFUND', 70_000),
+  ]
+  const { looksLikeExisting, counts } = previewImport(db, bank, { rows, errors: [] })
+  expect(looksLikeExisting).toMatchObject([{ date: '2026-10-01', entryMemo: 'Rent, typed' }])
+  expect(counts).toMatchObject({ toImport: 4, looksLikeExisting: 1 })
+})
+
+const FUEL = ['Shell Oakfield 12', 'SHELL', 'shell oakfield', 'Shell']
+
+test.each([
+  [
+    'most went the same way',
+    '1000',
+    ['6950', '6950', '6950', '6400'],
+    '3 of the last 4 like this went to 6950 Travel and Meals',
+  ],
+  // A card's own side of each entry tells nothing either.
+  ['they were paid by card', '2100', ['6950', '6950'], '2 of the last 2 like this went to 6950 Travel and Meals'],
+  ['they went both ways', '1000', ['6950', '6950', '6400', '6400'], ''],
+  ['there was only one', '1000', ['6950'], ''],
+  ['money was only moved', '1000', ['1010', '1010'], ''],
+])('an account is suggested by how others like it were coded: %s', (_, from, codes, reason) => {
+  for (const [at, code] of codes.entries()) spend(FUEL[at] ?? '', code, 5000, '2026-09-01', from)
+  bring([row('2026-10-05', 'SHELL 4417 OAKFIELD', -5420)], accountByCode(db, from)?.id)
+  expect(listBankRows(db)[0]?.suggestion_reason).toBe(reason)
+})
+
+test('a row becomes an entry on the side that its money moved, and its receipt goes with it', () => {
+  bring([row('2026-10-05', 'Shell', -5420, { reference: '77' }), row('2026-10-06', 'Grand Pier Hotel', 9000)])
+  const documentId = insert(db, 'documents', {
+    sha256: 'a',
+    kind: 'receipt',
+    original_name: 'r',
+    rel_path: 'r',
+    bytes: 1,
+  })
+  update(db, 'bank_rows', 1, { receipt_document_id: documentId })
+  const paid = postBankRow(db, { rowId: 1, categoryCode: '6950' })
+  expect(getEntry(db, paid.entryId)).toMatchObject({
+    entry_date: '2026-10-05',
+    memo: 'Shell',
+    source: 'import',
+    lines: [
+      { code: '1000', credit_cents: 5420, memo: '77' },
+      { code: '6950', debit_cents: 5420 },
+    ],
+  })
+  expect(value(db, "SELECT target_id FROM document_links WHERE target_type = 'entry'")).toBe(paid.entryId)
+
+  const sales = accountByCode(db, '4000')?.id
+  const received = postBankRow(db, { rowId: 2, categoryAccountId: sales, memo: '' })
+  expect(getEntry(db, received.entryId)).toMatchObject({
+    memo: '',
+    lines: [
+      { code: '1000', debit_cents: 9000 },
+      { code: '4000', credit_cents: 9000 },
+    ],
+  })
+})
+
+test('what cannot be done with a row is refused, and it stays as it was', () => {
+  bring([row('2026-10-05', 'Shell', -5420), row('2026-10-06', 'Shell', -5420)])
+  const post = (rowId: number, categoryCode?: string) => () => postBankRow(db, { rowId, categoryCode })
+  expect(post(9)).toThrow('No imported row 9')
+  expect(post(1)).toThrow('Choose an account for the other side of this transaction.')
+  expect(post(1, '1000')).toThrow('A transaction cannot have the same account on both sides.')
+  update(db, 'bank_rows', 1, { receipt_document_id: 5 })
+  expect(post(1, '6950')).toThrow('No document 5')
+  expect(value(db, 'SELECT COUNT(*) FROM journal_entries')).toBe(0)
+  update(db, 'bank_rows', 1, { receipt_document_id: null })
+  post(1, '6950')()
+  expect(post(1, '6950')).toThrow('That row has already been posted.')
+  expect(() => ignoreBankRow(db, { rowId: 1, reason: 'x' })).toThrow('Reverse the entry instead.')
+
+  expect(() => ignoreBankRow(db, { rowId: 2, reason: ' ' })).toThrow('Setting a row aside needs a reason.')
+  expect(() => restoreBankRow(db, { rowId: 2 })).toThrow('Only a row that was set aside can be put back.')
+  ignoreBankRow(db, { rowId: 2, reason: ' a transfer ' })
+  expect(listBankRows(db, { status: 'ignored' })).toMatchObject([{ note: 'a transfer' }])
+  expect(post(2, '6950')).toThrow('That row was set aside. Put it back before posting it.')
+  restoreBankRow(db, { rowId: 2 })
+  expect(listBankRows(db)).toMatchObject([{ id: 2, note: '' }])
+})
