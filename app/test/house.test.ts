@@ -36,7 +36,7 @@ const ROOMS: Record<string, string[]> = {
   documents: ['folder', 'sales'],
   quotes: ['trade', 'stockroom', 'sales'],
   purchasing: ['folder', 'printing', 'trade', 'stockroom'],
-  banking: ['table-files', 'documents'],
+  banking: ['services', 'table-files', 'documents'],
   payroll: ['table-files', 'stockroom', 'sales', 'quotes', 'purchasing'],
   closing: ['folder'],
   migration: [],

@@ -1,8 +1,18 @@
-/** The operations of banking: statements that are imported, and what a person decides about their rows. */
+/** The operations of banking: statements and feeds that bring rows in, and what a person decides about those. */
+import {
+  bankAccounts,
+  checkSession,
+  connectedBanks,
+  disconnectBank,
+  finishConnect,
+  linkToken,
+  syncLink,
+} from '../core/banking/bank-feed'
+import { feedStatus, linkAccount, listLinks, unlinkAccount } from '../core/banking/bank-links'
 import { ignoreBankRow, postBankRow, restoreBankRow } from '../core/banking/deciding'
 import { chooseOfxStatement, commitStatement, pickStatement, previewStatement } from '../core/banking/held-files'
 import { importBatches, importQueue, listBankRows } from '../core/banking/review-queue'
-import { type Engine, onBooks } from './engine'
+import { type Engine, onBooks, reachingOut } from './engine'
 
 export const banking = {
   /** Lets the person choose a statement; null when they cancel. */
@@ -24,4 +34,22 @@ export const banking = {
   'import:post': onBooks(postBankRow),
   'import:ignore': onBooks(ignoreBankRow),
   'import:restore': onBooks(restoreBankRow),
+
+  'bank:status': onBooks((db) => feedStatus(db)),
+  'bank:links': onBooks((db) => listLinks(db)),
+  'bank:link': onBooks(linkAccount),
+  'bank:unlink': onBooks(unlinkAccount),
+  'bank:connected': reachingOut((db, _, by) => connectedBanks(db, by)),
+  'bank:linkToken': reachingOut((db, _, by) => linkToken(db, by)),
+  'bank:session': reachingOut(checkSession),
+  'bank:finish': reachingOut(finishConnect),
+  'bank:accounts': reachingOut(bankAccounts),
+  'bank:disconnect': reachingOut(disconnectBank),
+  'bank:sync': reachingOut(syncLink),
+  async 'bank:open'(engine: Engine, { url }: { url: string }): Promise<true> {
+    engine.requireCompany()
+    if (!engine.host.openExternal) throw new Error('This build cannot open a browser window.')
+    await engine.host.openExternal(url)
+    return true
+  },
 }

@@ -47,6 +47,12 @@ export const onBooks =
   (engine: Engine, payload: Payload): Result =>
     work(engine.requireCompany().db, payload)
 
+/** The same for an operation that also asks others over the network, or keeps a secret: it is given the engine too. */
+export const reachingOut =
+  <Payload, Result>(work: (db: Books, payload: Payload, by: Engine) => Promise<Result>) =>
+  async (engine: Engine, payload: Payload): Promise<Result> =>
+    work(engine.requireCompany().db, payload, engine)
+
 /** The payload of an operation on one record. */
 export interface ById {
   id: number

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import type { ElementHandle, KeyInput } from 'puppeteer-core'
 import type { Answer, OperationName, Payload } from '../../src/api'
 import { openDesktop } from '../../src/desktop'
+import { SECRETS } from '../host'
 
 /** The built program, as `npm start` runs it. */
 const { start }: typeof import('../../src/main') = await import(new URL('../../dist/main.js', import.meta.url).href)
@@ -22,13 +23,17 @@ export async function openProgram(home: string) {
 
   /** The folder and the files that a person would choose in the next dialog; null cancels it. */
   const answers = { folder: company as string | null, files: null as string[] | null }
-  /** The files that a person would now see opened by their own program. */
+  /** The internet, as far as a test has one. */
+  const internet = { fetch }
+  /** The files and addresses that a person would now see opened by their own program. */
   const opened: string[] = []
   const desktop = await openDesktop()
-  const reveal = (path: string) => void opened.push(path)
   const host = {
     ...desktop.host,
-    reveal,
+    reveal: (path: string) => void opened.push(path),
+    openExternal: async (address: string) => void opened.push(address),
+    fetch: ((address, options) => internet.fetch(address, options)) as typeof fetch,
+    secrets: SECRETS,
     chooseFolder: async () => answers.folder,
     chooseFiles: async () => answers.files,
   }
@@ -58,6 +63,7 @@ export async function openProgram(home: string) {
     home,
     company,
     answers,
+    internet,
     opened,
     /** The whole window, menu bar included, for the rare test that needs more than what stands here. */
     page,

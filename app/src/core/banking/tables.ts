@@ -1,4 +1,4 @@
-/** The tables of banking: the rows that came from the bank and wait for a person, and the batches that brought them. */
+/** The tables of banking: the rows that came from the bank and wait for a person, and the feeds that bring such rows. */
 import { type Migration, makeTables, type Tables } from '../ledger/schema'
 
 export const statements: Tables = {
@@ -45,3 +45,26 @@ export const statements: Tables = {
 }
 
 export const migrateImport: Migration = (db, found) => makeTables(db, statements, found)
+
+// One account at a bank feeds one in the books, both ways: else a transaction would come in twice, or none would tie.
+export const bankFeed: Tables = {
+  bank_links: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      /** What the service knows the connection to the bank by, and in it the account. */
+      item_id: 'TEXT NOT NULL',
+      plaid_account: 'TEXT NOT NULL',
+      account_id: 'INTEGER NOT NULL REFERENCES accounts (id)',
+      institution: "TEXT NOT NULL DEFAULT ''",
+      nickname: "TEXT NOT NULL DEFAULT ''",
+      last_sync: 'TEXT',
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+    uniqueIndexes: {
+      ux_bank_links_plaid: '(item_id, plaid_account)',
+      ux_bank_links_account: '(account_id)',
+    },
+  },
+}
+
+export const migrateBankFeed: Migration = (db, found) => makeTables(db, bankFeed, found)

@@ -66,6 +66,8 @@ export async function fetchFromService(db: Books, request: ServiceRequest, by: I
     const reason = patience.aborted ? 'it did not answer in time' : withoutCredential(reasonOf(error), by)
     throw new Error(`Could not reach the ${service}: ${reason}.`)
   })
+  // Whoever asked would write what it says into books that are gone.
+  if (!db.open) throw new Error(`The company was closed before the ${service} answered. Open it and try again.`)
   if (answer.status >= 200 && answer.status < 300) return answer
 
   const { error, code } = Object(parsed(withoutCredential(answer.bytes.toString(), by)))

@@ -1,6 +1,7 @@
 /** The screen of bank and card: what has come in, and all the ways in which it does. */
 import type { Answer } from '../../api'
 import { actions, api, button, card, empty, html, list, type Markup, panel, screens } from '../frame'
+import { bankFeedForm } from './bank-feeds'
 import { importWizard } from './import-wizard'
 import { reviewPanel } from './review'
 
@@ -11,7 +12,8 @@ screens.banking = async () => {
     actions.deposits?.(),
   ])
   return {
-    buttons: button('Import a statement', importWizard, 'primary'),
+    buttons: html`${button('Bank feeds', bankFeedForm)}
+      ${button('Import a statement', importWizard, 'primary')}`,
     body: html`<div class="cards">
         ${card('Waiting on you', String(queue.waiting), 'rows with no category yet')}
         ${card('Posted', String(queue.posted), 'now in the books')}

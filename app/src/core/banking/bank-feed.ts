@@ -1,0 +1,120 @@
+/**
+ * The feed of transactions from the bank. The maker's service holds the bank's permission, and the books only what it
+ * knows the accounts by. What it brings waits for a person, like the rows of any statement.
+ */
+import { now } from '../dates'
+import { textOf } from '../input'
+import { accountById } from '../ledger/accounts'
+import { type Books, change, row, update } from '../ledger/books'
+import { askService, type Installation, ServiceRefusal, type ServiceRequest } from '../services/asking'
+import { cloudSettings } from '../services/settings'
+import type { BankLinkRow } from './bank-links'
+import { bringIn, type FeedMovement, readMovement, textIn, type Unreadable } from './feeds'
+import type { StatementRow } from './statement-rows'
+
+async function ask<Answer>(db: Books, request: ServiceRequest, by: Installation): Promise<Answer> {
+  try {
+    return await askService<Answer>(db, { ...request, path: `/api/bank/${request.path}` }, by)
+  } catch (failure) {
+    if (!(failure instanceof ServiceRefusal) || failure.code !== 'ITEM_LOGIN_REQUIRED') throw failure
+    throw new Error('Your bank wants you to sign in again before it will share any more transactions.')
+  }
+}
+
+/** Begins a connection: gives the address at which the person chooses their bank and signs in there. */
+export async function linkToken(db: Books, by: Installation): Promise<{ hostedUrl?: string; linkToken: string }> {
+  if (!cloudSettings(db).endpoint) throw new Error('No service address is set, so a bank cannot be connected.')
+  return ask(db, { path: 'link', method: 'POST' }, by)
+}
+
+/** Whether the person has finished at the bank. */
+export const checkSession = (
+  db: Books,
+  { linkToken }: { linkToken: string },
+  by: Installation,
+): Promise<{ done: boolean; publicToken?: string }> =>
+  ask(db, { path: 'session', method: 'POST', body: { linkToken } }, by)
+
+export const finishConnect = (
+  db: Books,
+  { publicToken }: { publicToken: string },
+  by: Installation,
+): Promise<{ itemId: string; institution?: string }> =>
+  ask(db, { path: 'connect', method: 'POST', body: { publicToken } }, by)
+
+export interface ConnectedBank {
+  itemId: string
+  institution?: string
+  /** When it was connected. */
+  connected?: string
+}
+
+export async function connectedBanks(db: Books, by: Installation): Promise<{ items: ConnectedBank[] }> {
+  return cloudSettings(db).endpoint ? ask(db, { path: 'list' }, by) : { items: [] }
+}
+
+interface BankAccounts {
+  institution?: string
+  accounts: { id: string; name: string; mask?: string; type: string; subtype?: string }[]
+}
+
+export const bankAccounts = (db: Books, { itemId }: { itemId: string }, by: Installation): Promise<BankAccounts> =>
+  ask(db, { path: 'accounts', query: { item: textOf(itemId) } }, by)
+
+/** Withdraws the permission at the bank. Once the service agrees, nothing of the connection feeds the books any more. */
+export async function disconnectBank(db: Books, { itemId }: { itemId: string }, by: Installation): Promise<unknown> {
+  const item = textOf(itemId)
+  const answer = await ask(db, { path: 'disconnect', method: 'POST', query: { item } }, by)
+  change(db, 'DELETE FROM bank_links WHERE item_id = ?', item)
+  return answer
+}
+
+/** A transaction as the service tells it, of whichever account in the connection. */
+interface BankTransaction extends FeedMovement {
+  account: string
+  /** Its amount and its day may still change. */
+  pending?: boolean
+}
+
+interface BankNews {
+  transactions?: BankTransaction[]
+  /** What the bank has taken back since. Somebody may have posted it by now, so it is only told. */
+  removed?: unknown[]
+}
+
+/** Brings in what the bank has settled on one account. */
+export async function syncLink(db: Books, { linkId }: { linkId: number }, by: Installation) {
+  const link = row<BankLinkRow>(db, 'SELECT * FROM bank_links WHERE id = ?', linkId)
+  if (!link) throw new Error(`No bank link ${linkId}`)
+  const news = await ask<BankNews | null>(db, { path: 'sync', query: { item: link.item_id } }, by)
+  const transactions = news?.transactions ?? []
+  const { rows, skipped } = rowsFrom(transactions, link.plaid_account)
+  const feed = link.institution ? `${link.institution} feed` : 'Bank feed'
+  const brought = bringIn(db, link.account_id, feed, rows)
+  update(db, 'bank_links', link.id, { last_sync: now() })
+  return {
+    linkId: link.id,
+    institution: link.institution,
+    account: { id: link.account_id, code: accountById(db, link.account_id)?.code },
+    fetched: transactions.length,
+    ...brought,
+    skipped,
+    withdrawnByBank: news?.removed ?? [],
+  }
+}
+
+/** The settled transactions of one account as rows, and what became of all others. */
+function rowsFrom(transactions: BankTransaction[], plaidAccount: string) {
+  const rows: StatementRow[] = []
+  const skipped = { pending: 0, otherAccount: 0, unreadable: [] as Unreadable[] }
+  for (const transaction of transactions) {
+    const movement = readMovement(transaction)
+    const id = textIn(transaction.id)
+    if (transaction.account !== plaidAccount) skipped.otherAccount += 1
+    else if (transaction.pending === true) skipped.pending += 1
+    else if (typeof movement === 'string') skipped.unreadable.push({ id, why: movement })
+    else if (movement.amount === 0) skipped.unreadable.push({ id, why: 'the amount was zero' })
+    else rows.push({ ...movement, description: textIn(transaction.description) || '(no description)', reference: id })
+  }
+  return { rows, skipped }
+}

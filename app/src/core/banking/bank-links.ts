@@ -1,0 +1,80 @@
+/** Which account at a bank feeds which account in the books. */
+import { textOf } from '../input'
+import { type AccountRow, existingAccount } from '../ledger/accounts'
+import { type Books, change, insert, row, rows } from '../ledger/books'
+
+export interface BankLinkRow {
+  id: number
+  item_id: string
+  plaid_account: string
+  account_id: number
+  institution: string
+  nickname: string
+  last_sync: string | null
+  created_at: string
+}
+
+export interface ListedBankLink extends BankLinkRow {
+  account_code: string
+  account_name: string
+}
+
+export const listLinks = (db: Books): ListedBankLink[] =>
+  rows(
+    db,
+    `SELECT l.*, a.code AS account_code, a.name AS account_name
+     FROM bank_links l JOIN accounts a ON a.id = l.account_id ORDER BY l.institution, l.id`,
+  )
+
+/** The links, how many they are, and when one of them last brought something; empty when none has. */
+export function feedStatus(db: Books) {
+  const links = listLinks(db)
+  return { linked: links.length, links, lastSync: latestSync(links) }
+}
+
+export const latestSync = (links: { last_sync: string | null }[]): string =>
+  links.reduce((latest, { last_sync: time }) => (time && time > latest ? time : latest), '')
+
+export interface NewBankLink {
+  itemId: string
+  plaidAccount: string
+  accountCode: string
+  institution?: string | null
+  nickname?: string | null
+}
+
+export function linkAccount(db: Books, { accountCode, ...link }: NewBankLink): number {
+  const [itemId, plaidAccount] = [textOf(link.itemId), textOf(link.plaidAccount)]
+  if (!itemId || !plaidAccount) throw new Error('A link needs a bank and an account at that bank.')
+  const account = existingAccount(db, accountCode)
+  checkHoldsMoney(account)
+  const feeding = row<BankLinkRow>(db, 'SELECT * FROM bank_links WHERE account_id = ?', account.id)
+  if (feeding) {
+    throw new Error(`${account.code} ${account.name} is already fed by ${feeding.institution || 'another bank'}.`)
+  }
+  if (row(db, 'SELECT 1 FROM bank_links WHERE item_id = ? AND plaid_account = ?', itemId, plaidAccount)) {
+    throw new Error('That bank account is already feeding one of your accounts.')
+  }
+  return insert(db, 'bank_links', {
+    item_id: itemId,
+    plaid_account: plaidAccount,
+    account_id: account.id,
+    institution: textOf(link.institution),
+    nickname: textOf(link.nickname),
+  })
+}
+
+function checkHoldsMoney({ code, name, type, archived_at }: AccountRow): void {
+  if (type !== 'asset' && type !== 'liability') {
+    throw new Error(
+      `${code} ${name} is ${type}. A bank feed belongs on the account the money is in: a current account, or a credit card.`,
+    )
+  }
+  if (archived_at) throw new Error(`Account ${code} is archived`)
+}
+
+/** The bank stays connected, and what has come in stays where it is. */
+export function unlinkAccount(db: Books, { linkId }: { linkId: number }) {
+  if (!change(db, 'DELETE FROM bank_links WHERE id = ?', linkId)) throw new Error(`No bank link ${linkId}`)
+  return { linkId, unlinked: true }
+}

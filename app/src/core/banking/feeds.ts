@@ -1,0 +1,41 @@
+/** What the feeds of banks and of card processors share: how their answers are read, and how their rows come in. */
+import { isDate, today } from '../dates'
+import { wholeNumber } from '../input'
+import type { Books } from '../ledger/books'
+import { commitImport } from './importing'
+import type { StatementRow } from './statement-rows'
+
+/** Something that a feed told and nobody could read. It is listed, so that nothing is dropped in silence. */
+export interface Unreadable {
+  id: string
+  why: string
+}
+
+/** What every feed tells of a movement. It comes from outside, so its types are only a promise. */
+export interface FeedMovement {
+  id: string
+  /** "2026-03-31". */
+  date: string
+  /** Above 0 where the account gains. */
+  amountCents: number
+  description: string
+}
+
+/** Text as a feed tells it; empty for anything else. */
+export const textIn = (value: unknown): string =>
+  typeof value === 'string' || typeof value === 'number' ? String(value).trim() : ''
+
+/** The day and the amount of a movement, or in words why they cannot be read. */
+export function readMovement({ date, amountCents }: FeedMovement): Pick<StatementRow, 'date' | 'amount'> | string {
+  if (!isDate(date)) return `the date ${JSON.stringify(date)} could not be read`
+  const amount = wholeNumber(amountCents)
+  return amount === null ? 'the amount was not a whole number of cents' : { date, amount }
+}
+
+/** Puts what a feed has brought among the rows that wait for a person. Without any there is no batch. */
+export function bringIn(db: Books, accountId: number, feed: string, rows: StatementRow[]) {
+  if (!rows.length) return { imported: 0, duplicates: 0 }
+  const batch = { accountId, rows, sourceName: feed, note: `Fetched ${today()}` }
+  const { imported, skipped } = commitImport(db, batch)
+  return { imported, duplicates: skipped }
+}
