@@ -9,9 +9,19 @@ import {
   syncLink,
 } from '../core/banking/bank-feed'
 import { feedStatus, linkAccount, listLinks, unlinkAccount } from '../core/banking/bank-links'
+import {
+  connectedProcessors,
+  connectProcessor,
+  disconnectProcessor,
+  signInPage,
+  syncCard,
+} from '../core/banking/card-feed'
+import { cardStatus, ensureClearing, linkProcessor, listCardLinks, unlinkProcessor } from '../core/banking/card-links'
+import { clearingCheck, clearingChecks, settlePayout } from '../core/banking/clearing-check'
 import { ignoreBankRow, postBankRow, restoreBankRow } from '../core/banking/deciding'
 import { chooseOfxStatement, commitStatement, pickStatement, previewStatement } from '../core/banking/held-files'
 import { importBatches, importQueue, listBankRows } from '../core/banking/review-queue'
+import type { Books } from '../core/ledger/books'
 import { type Engine, onBooks, reachingOut } from './engine'
 
 export const banking = {
@@ -52,4 +62,26 @@ export const banking = {
     await engine.host.openExternal(url)
     return true
   },
+
+  'card:status': onBooks((db) => cardStatus(db)),
+  'card:links': onBooks((db) => listCardLinks(db)),
+  'card:clearing': onBooks((db) => ensureClearing(db)),
+  'card:link': onBooks(linkProcessor),
+  'card:unlink': onBooks(unlinkProcessor),
+  'card:check': onBooks(clearingCheck),
+  'card:checks': onBooks(clearingChecks),
+  'card:settled': onBooks(settlePayout),
+  'card:connected': reachingOut((db, _, by) => connectedProcessors(db, by)),
+  'card:connectKey': reachingOut(connectProcessor),
+  'card:squareStart': reachingOut((db, _, by) => openSignInPage(db, 'square', by)),
+  'card:cloverStart': reachingOut((db, _, by) => openSignInPage(db, 'clover', by)),
+  'card:disconnect': reachingOut(disconnectProcessor),
+  'card:sync': reachingOut((db, payload: { linkId: number }, by) => syncCard(db, payload, by, () => false)),
+}
+
+/** Opens a processor's own sign-in page in the person's browser, where there is one. */
+async function openSignInPage(db: Books, processor: 'square' | 'clover', by: Engine): Promise<{ url: string }> {
+  const { url } = await signInPage(db, processor, by)
+  await by.host.openExternal?.(url)
+  return { url }
 }

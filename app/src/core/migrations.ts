@@ -1,7 +1,7 @@
 /** Brings a company file up to date: every module's tables and columns, in the one order that they rely on. */
 import { migrateUsers } from './access/tables'
 import { migrateAssets } from './assets/tables'
-import { migrateBankFeed, migrateImport } from './banking/tables'
+import { migrateBankFeed, migrateCardFeed, migrateImport } from './banking/tables'
 import { migrateDocuments } from './documents/tables'
 import { type Books, transact } from './ledger/books'
 import { type Migration, partsOf } from './ledger/schema'
@@ -26,6 +26,7 @@ const migrations: Migration[] = [
   migrateBudgets,
   migrateChecks,
   migrateBankFeed,
+  migrateCardFeed,
   migratePurchases,
   migrateProgress,
   migrateDeposits,

@@ -6,20 +6,15 @@ import { now } from '../dates'
 import { textOf } from '../input'
 import { accountById } from '../ledger/accounts'
 import { type Books, change, row, update } from '../ledger/books'
-import { askService, type Installation, ServiceRefusal, type ServiceRequest } from '../services/asking'
+import type { Installation } from '../services/asking'
 import { cloudSettings } from '../services/settings'
 import type { BankLinkRow } from './bank-links'
-import { bringIn, type FeedMovement, readMovement, textIn, type Unreadable } from './feeds'
+import { bringIn, type FeedMovement, feedClient, readMovement, textIn, type Unreadable } from './feeds'
 import type { StatementRow } from './statement-rows'
 
-async function ask<Answer>(db: Books, request: ServiceRequest, by: Installation): Promise<Answer> {
-  try {
-    return await askService<Answer>(db, { ...request, path: `/api/bank/${request.path}` }, by)
-  } catch (failure) {
-    if (!(failure instanceof ServiceRefusal) || failure.code !== 'ITEM_LOGIN_REQUIRED') throw failure
-    throw new Error('Your bank wants you to sign in again before it will share any more transactions.')
-  }
-}
+const ask = feedClient('/api/bank/', {
+  ITEM_LOGIN_REQUIRED: 'Your bank wants you to sign in again before it will share any more transactions.',
+})
 
 /** Begins a connection: gives the address at which the person chooses their bank and signs in there. */
 export async function linkToken(db: Books, by: Installation): Promise<{ hostedUrl?: string; linkToken: string }> {

@@ -1,9 +1,22 @@
 /** What the feeds of banks and of card processors share: how their answers are read, and how their rows come in. */
 import { isDate, today } from '../dates'
-import { wholeNumber } from '../input'
+import { ownValue, wholeNumber } from '../input'
 import type { Books } from '../ledger/books'
+import { askService, type Installation, ServiceRefusal, type ServiceRequest } from '../services/asking'
 import { commitImport } from './importing'
 import type { StatementRow } from './statement-rows'
+
+/** Asks the part of the maker's service that serves a feed. A refusal that it knows by its code has words of its own. */
+export const feedClient =
+  (path: string, refusals: Record<string, string>) =>
+  async <Answer>(db: Books, request: ServiceRequest, by: Installation): Promise<Answer> => {
+    try {
+      return await askService<Answer>(db, { ...request, path: path + request.path }, by)
+    } catch (failure) {
+      const words = failure instanceof ServiceRefusal && ownValue(refusals, failure.code ?? '')
+      throw words ? new Error(words, { cause: failure }) : failure
+    }
+  }
 
 /** Something that a feed told and nobody could read. It is listed, so that nothing is dropped in silence. */
 export interface Unreadable {

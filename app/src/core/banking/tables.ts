@@ -68,3 +68,46 @@ export const bankFeed: Tables = {
 }
 
 export const migrateBankFeed: Migration = (db, found) => makeTables(db, bankFeed, found)
+
+// One processor feeds one clearing account, both ways: the balance of a shared one could be held against neither.
+export const cardFeed: Tables = {
+  card_links: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      /** In small letters: "stripe". */
+      processor: 'TEXT NOT NULL',
+      /** Its clearing account. */
+      account_id: 'INTEGER NOT NULL REFERENCES accounts (id)',
+      fee_account_id: 'INTEGER REFERENCES accounts (id)',
+      nickname: "TEXT NOT NULL DEFAULT ''",
+      /** Where the service goes on from next time. */
+      cursor: 'TEXT',
+      last_sync: 'TEXT',
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+      /** 0 once the service has said that the processor does not tell these. */
+      reports_fees: 'INTEGER NOT NULL DEFAULT 1',
+      reports_payouts: 'INTEGER NOT NULL DEFAULT 1',
+    },
+    uniqueIndexes: {
+      ux_card_links_processor: '(processor)',
+      ux_card_links_account: '(account_id)',
+    },
+  },
+  /** What a processor has paid out. It reaches the books with the bank's own row. */
+  card_payouts: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      link_id: 'INTEGER NOT NULL REFERENCES card_links (id)',
+      payout_ref: 'TEXT NOT NULL',
+      paid_on: 'TEXT NOT NULL',
+      /** Below 0: it leaves the processor. */
+      amount_cents: 'INTEGER NOT NULL',
+      /** "expected", then "settled". */
+      status: "TEXT NOT NULL DEFAULT 'expected'",
+      seen_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+    uniqueIndexes: { ux_card_payouts_ref: '(link_id, payout_ref)' },
+  },
+}
+
+export const migrateCardFeed: Migration = (db, found) => makeTables(db, cardFeed, found)

@@ -3,42 +3,16 @@
  * where they were posted and from the deposits, never from a mark on the payment.
  */
 import { dayFrom } from '../input'
-import { type AccountRow, accountByCode, accountById, createAccount } from '../ledger/accounts'
-import { type Books, getMeta, row, rows, setMeta } from '../ledger/books'
+import type { AccountRow } from '../ledger/accounts'
+import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
+import { ensureAccount } from '../ledger/own-accounts'
 import { LAST_DATE } from '../ledger/ranges'
 import { balanceThrough } from '../ledger/totals'
 
-export const DEFAULT_UNDEPOSITED_CODE = '1100'
-export const UNDEPOSITED_NAME = 'Undeposited Funds'
-const CODES_TRIED = 100
-
-/** Finds the holding account, or makes it: a chart brought from elsewhere may have none, or have it under any number. */
-export function ensureUndeposited(db: Books): AccountRow {
-  const known = accountByCode(db, getMeta(db, 'undeposited_code') ?? '')
-  if (known?.type === 'asset' && !known.archived_at) return known
-  const account = accountByName(db) ?? makeAccount(db)
-  setMeta(db, 'undeposited_code', account.code)
-  return account
-}
-
-const accountByName = (db: Books): AccountRow | null =>
-  row(
-    db,
-    `SELECT * FROM accounts WHERE name = ? COLLATE NOCASE AND type = 'asset' AND archived_at IS NULL
-     ORDER BY id LIMIT 1`,
-    UNDEPOSITED_NAME,
-  )
-
-function makeAccount(db: Books): AccountRow {
-  const first = Number(DEFAULT_UNDEPOSITED_CODE)
-  for (let code = first; code < first + CODES_TRIED; code++) {
-    if (accountByCode(db, code)) continue
-    const id = createAccount(db, { code: String(code), name: UNDEPOSITED_NAME, type: 'asset' })
-    return accountById(db, id) as AccountRow
-  }
-  throw new Error(`There is no free account number near ${first} for ${UNDEPOSITED_NAME}.`)
-}
+/** The holding account, which is made where there is none. */
+export const ensureUndeposited = (db: Books): AccountRow =>
+  ensureAccount(db, { name: 'Undeposited Funds', near: 1100, setting: 'undeposited_code' })
 
 export interface HeldPayment {
   id: number

@@ -4,11 +4,8 @@
  */
 import type { Host } from '../host'
 import type { Books } from '../ledger/books'
+import { parsed, type Reached, reach, withoutSecret } from './reaching'
 import { cloudSettings } from './settings'
-
-const PATIENCE_MS = 60_000
-/** As much as the largest backup that the services keep. */
-const ANSWER_MAX_BYTES = 90 * 2 ** 20
 
 export interface ServiceRequest {
   /** Such as "/api/bank/sync". */
@@ -49,83 +46,40 @@ export async function askService<Answer>(db: Books, request: ServiceRequest, by:
   throw new Error(`The ${request.service ?? 'service'} gave an answer that cannot be read. Try again in a minute.`)
 }
 
-interface ServiceAnswer {
-  status: number
-  headers: Headers
-  bytes: Buffer
-}
-
 /** Gives the bytes that the service answers, such as those of a sealed backup. */
-export async function fetchFromService(db: Books, request: ServiceRequest, by: Installation): Promise<ServiceAnswer> {
+export async function fetchFromService(db: Books, request: ServiceRequest, by: Installation): Promise<Reached> {
   const { service = 'service' } = request
   const { endpoint } = cloudSettings(db)
   if (!endpoint) throw new Error(`No ${service} address is set.`)
 
-  const patience = AbortSignal.timeout(request.patienceMs ?? PATIENCE_MS)
-  const answer = await send(endpoint, request, by, patience).catch((error: Error) => {
-    const reason = patience.aborted ? 'it did not answer in time' : withoutCredential(reasonOf(error), by)
-    throw new Error(`Could not reach the ${service}: ${reason}.`)
-  })
+  const answer = await send(endpoint, request, by)
   // Whoever asked would write what it says into books that are gone.
   if (!db.open) throw new Error(`The company was closed before the ${service} answered. Open it and try again.`)
   if (answer.status >= 200 && answer.status < 300) return answer
 
-  const { error, code } = Object(parsed(withoutCredential(answer.bytes.toString(), by)))
+  const { error, code } = Object(parsed(withoutSecret(answer.bytes.toString(), credentialOf(by))))
   const sentence = error && typeof error === 'string' ? error : `The ${service} answered ${answer.status}.`
   throw new ServiceRefusal(sentence, answer.status, typeof code === 'string' ? code : null)
 }
 
-/** Sends the request and waits for the whole answer, whatever it says. */
-async function send(
-  endpoint: string,
-  { path, query, method = 'GET', headers, body }: ServiceRequest,
-  by: Installation,
-  signal: AbortSignal,
-): Promise<ServiceAnswer> {
+function send(endpoint: string, request: ServiceRequest, by: Installation): Promise<Reached> {
+  const { path, query, method = 'GET', headers, body, service = 'service', patienceMs } = request
   const isBytes = body instanceof Uint8Array
-  const reply = await (by.host.fetch ?? fetch)(`${endpoint}${path}${query ? `?${new URLSearchParams(query)}` : ''}`, {
-    method,
-    headers: {
-      authorization: `Bearer ${credentialOf(by)}`,
-      ...(by.installationId && { 'x-vx-install': by.installationId }),
-      ...(body && { 'content-type': isBytes ? 'application/octet-stream' : 'application/json' }),
-      ...headers,
+  const secret = credentialOf(by)
+  return reach(
+    `${endpoint}${path}${query ? `?${new URLSearchParams(query)}` : ''}`,
+    {
+      method,
+      headers: {
+        authorization: `Bearer ${secret}`,
+        ...(by.installationId && { 'x-vx-install': by.installationId }),
+        ...(body && { 'content-type': isBytes ? 'application/octet-stream' : 'application/json' }),
+        ...headers,
+      },
+      body: isBytes ? (body as BodyInit) : body && JSON.stringify(body),
     },
-    body: isBytes ? (body as BodyInit) : body && JSON.stringify(body),
-    // Another address would get the credential too.
-    redirect: 'manual',
-    signal,
-  })
-  return { status: reply.status, headers: reply.headers, bytes: await bytesOf(reply) }
-}
-
-async function bytesOf({ body }: Response): Promise<Buffer> {
-  const parts: Uint8Array[] = []
-  let length = 0
-  for await (const part of body ?? []) {
-    length += part.length
-    if (length > ANSWER_MAX_BYTES) throw new Error('its answer has no end')
-    parts.push(part)
-  }
-  return Buffer.concat(parts)
+    { host: by.host, who: `the ${service}`, secret, patienceMs },
+  )
 }
 
 const credentialOf = ({ host }: Installation): string => host.serviceCredential?.trim() ?? ''
-
-/** A service may repeat the credential, and the platform quotes a header that it cannot send. */
-function withoutCredential(text: string, by: Installation): string {
-  const credential = credentialOf(by)
-  return credential ? text.replaceAll(credential, '…') : text
-}
-
-/** Why nothing came back. The platform's own "fetch failed" hides the cause behind it. */
-const reasonOf = ({ cause, message }: Error): string =>
-  (cause instanceof Error ? cause.message : message) || 'the connection failed'
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}

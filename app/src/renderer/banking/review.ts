@@ -31,6 +31,7 @@ export async function reviewPanel(waiting: number): Promise<Markup> {
   const accounts = byCode(state.accounts.filter(({ cash_like }) => !cash_like))
   const choices = new Map(rows.map((row) => [row, choiceFor(row, accounts)]))
   const choiceOf = (row: Row) => choices.get(row) as AccountChoice
+  const isMixed = rows.some(({ account_id: id }) => id !== rows[0]?.account_id)
   return panel(
     'Waiting for review',
     html`<p class="panel-lead">None of these are in your books yet. Choose what each one was and press Post. Where the same
@@ -40,7 +41,7 @@ export async function reviewPanel(waiting: number): Promise<Markup> {
         rows,
         columns: [
           { head: 'Date', class: 'mono', cell: (row) => row.txn_date },
-          { head: 'What the bank said', cell: whatTheBankSaid },
+          { head: 'What the bank said', cell: (row) => whatTheBankSaid(row, isMixed) },
           { head: 'Amount', class: 'n', cell: (row) => money(row.amount_cents) },
           { head: 'Account', cell: choiceOf },
           {
@@ -56,8 +57,14 @@ export async function reviewPanel(waiting: number): Promise<Markup> {
   )
 }
 
-const whatTheBankSaid = ({ description, suggestion_reason: reason }: Row): Markup =>
-  html`${description || '(no description)'}${reason && html`<br><span class="small dim">${reason}</span>`}`
+/** Where rows of several accounts wait, each says which it belongs to. */
+function whatTheBankSaid(
+  { description, suggestion_reason: reason, account_name: account }: Row,
+  isMixed: boolean,
+): Markup {
+  const about = [isMixed && account, reason].filter(Boolean).join(' · ')
+  return html`${description || '(no description)'}${about && html`<br><span class="small dim">${about}</span>`}`
+}
 
 function choiceFor(row: Row, accounts: Choice<string>[]): AccountChoice {
   const known = chosen.get(row.id) ?? row.suggested_code

@@ -2,6 +2,7 @@
 import type { Answer } from '../../api'
 import { actions, api, button, card, empty, html, list, type Markup, panel, screens } from '../frame'
 import { bankFeedForm } from './bank-feeds'
+import { cardFeedForm } from './card-feeds'
 import { importWizard } from './import-wizard'
 import { reviewPanel } from './review'
 
@@ -12,7 +13,7 @@ screens.banking = async () => {
     actions.deposits?.(),
   ])
   return {
-    buttons: html`${button('Bank feeds', bankFeedForm)}
+    buttons: html`${button('Bank feeds', bankFeedForm)} ${button('Card feeds', cardFeedForm)}
       ${button('Import a statement', importWizard, 'primary')}`,
     body: html`<div class="cards">
         ${card('Waiting on you', String(queue.waiting), 'rows with no category yet')}

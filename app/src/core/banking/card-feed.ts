@@ -1,0 +1,193 @@
+/**
+ * The feed of movements from card processors. The maker's service holds their keys, which pass through here once and are
+ * kept nowhere. A charge and its fee are two rows, and a payout is none: it reaches the books from the bank's side.
+ */
+import { now } from '../dates'
+import { textOf, wholeNumber } from '../input'
+import { type Books, change, row, transact, update } from '../ledger/books'
+import type { Installation } from '../services/asking'
+import { cloudSettings } from '../services/settings'
+import { type CardLinkRow, existingCardLink, feeWords, unlinkProcessor } from './card-links'
+import { bringIn, type FeedMovement, feedClient, readMovement, textIn, type Unreadable } from './feeds'
+import type { StatementRow } from './statement-rows'
+
+const ask = feedClient('/api/card/', {
+  KEY_REJECTED: 'Stripe refused the key this service is holding. It may have been rolled or revoked.',
+})
+
+function checkAddress(db: Books, what: string): void {
+  if (!cloudSettings(db).endpoint) throw new Error(`No service address is set, so ${what} cannot be connected.`)
+}
+
+/** What proves to a processor that the person may read its movements. Each asks for something else. */
+export interface ProcessorKey {
+  processor: string
+  key?: string
+  code?: string
+  shop?: string
+  clientId?: string
+  secret?: string
+  merchantId?: string
+}
+
+export async function connectProcessor(db: Books, given: ProcessorKey, by: Installation): Promise<unknown> {
+  checkAddress(db, 'a processor')
+  const part = (name: keyof ProcessorKey) => textOf(given[name]).trim()
+  if (!part('key') && !part('code') && !part('secret')) throw new Error('No key was given.')
+  const others = (['code', 'shop', 'clientId', 'secret', 'merchantId'] as const)
+    .map((name) => [name, part(name)])
+    .filter(([, text]) => text)
+  const body = { processor: part('processor').toLowerCase(), key: part('key'), ...Object.fromEntries(others) }
+  return ask(db, { path: 'connect', method: 'POST', body }, by)
+}
+
+/** The address of a processor's own sign-in page. */
+export async function signInPage(
+  db: Books,
+  processor: 'square' | 'clover',
+  by: Installation,
+): Promise<{ url: string }> {
+  checkAddress(db, processor === 'square' ? 'Square' : 'Clover')
+  return ask(db, { path: `${processor}/start` }, by)
+}
+
+export const connectedProcessors = async (
+  db: Books,
+  by: Installation,
+): Promise<{ processors: { processor: string }[] }> =>
+  cloudSettings(db).endpoint ? ask(db, { path: 'list' }, by) : { processors: [] }
+
+/** Once the service has forgotten the key, the processor feeds the books no more. */
+export async function disconnectProcessor(db: Books, given: { processor: string }, by: Installation): Promise<unknown> {
+  const processor = textOf(given.processor)
+  const answer = await ask(db, { path: 'disconnect', method: 'POST', query: { processor } }, by)
+  const link = row<CardLinkRow>(db, 'SELECT * FROM card_links WHERE processor = ?', processor.toLowerCase())
+  if (link) unlinkProcessor(db, { linkId: link.id })
+  return answer
+}
+
+/** A movement of the processor's balance: the whole of a charge, a refund below 0, a payout below 0. */
+interface CardMovement extends FeedMovement {
+  /** "payout", "refund", or anything else for a charge. */
+  kind: string
+  feeCents?: number
+  pending?: boolean
+}
+
+interface CardNews {
+  movements?: CardMovement[]
+  cursor?: string
+  balanceCents?: number
+  /** What the processor tells at all. An older service says nothing of it. */
+  reports?: { fees?: boolean; payouts?: boolean }
+}
+
+interface Payout {
+  ref: string
+  date: string
+  amountCents: number
+  description: string
+}
+
+/** Tells of a charge, by the processor's own id, whether it is in the books by another way. */
+export type IsRecorded = (reference: string) => boolean
+
+/** Brings in what a processor has settled since the last time. */
+export async function syncCard(db: Books, { linkId }: { linkId: number }, by: Installation, isRecorded: IsRecorded) {
+  const { processor, cursor } = existingCardLink(db, linkId)
+  const query = { processor, ...(cursor && { after: cursor }) }
+  const news = (await ask<CardNews | null>(db, { path: 'sync', query }, by)) ?? {}
+  // It may have been stopped while the service was asked.
+  const link = existingCardLink(db, linkId)
+  const movements = news.movements ?? []
+  const { rows, payouts, skipped } = rowsFrom(movements, feeWords(db, link), isRecorded)
+  const brought = bringIn(db, link.account_id, `${processor} feed`, rows)
+  // Only now: had the rows not come in, the next visit would have to begin where this one did.
+  goOn(db, link, news, payouts)
+  const { fees, payouts: tellsPayouts } = news.reports ?? {}
+  return {
+    linkId: link.id,
+    processor,
+    fetched: movements.length,
+    ...brought,
+    skipped,
+    payouts,
+    balanceAtProcessor: wholeNumber(news.balanceCents),
+    reports: { fees: fees !== false, payouts: tellsPayouts !== false },
+  }
+}
+
+function goOn(db: Books, link: CardLinkRow, { cursor, reports }: CardNews, payouts: Payout[]): void {
+  transact(db, () => {
+    for (const { ref, date, amountCents } of payouts) {
+      change(
+        db,
+        `INSERT INTO card_payouts (link_id, payout_ref, paid_on, amount_cents) VALUES (?, ?, ?, ?)
+         ON CONFLICT (link_id, payout_ref) DO NOTHING`,
+        link.id,
+        ref,
+        date,
+        amountCents,
+      )
+    }
+    update(db, 'card_links', link.id, {
+      last_sync: now(),
+      cursor: textIn(cursor) || link.cursor,
+      reports_fees: reports ? Number(reports.fees !== false) : link.reports_fees,
+      reports_payouts: reports ? Number(reports.payouts !== false) : link.reports_payouts,
+    })
+  })
+}
+
+function rowsFrom(movements: CardMovement[], feeDescription: string, isRecorded: IsRecorded) {
+  const rows: StatementRow[] = []
+  const payouts: Payout[] = []
+  const skipped = { pending: 0, unreadable: [] as Unreadable[], alreadyRecorded: [] as string[] }
+  for (const movement of movements) {
+    const reference = textIn(movement.id)
+    if (movement.pending === true) skipped.pending += 1
+    else if (reference && isRecorded(reference)) skipped.alreadyRecorded.push(reference)
+    else {
+      const read = readCharge(movement, reference, feeDescription)
+      if (typeof read === 'string') skipped.unreadable.push({ id: reference, why: read })
+      else if ('ref' in read) payouts.push(read)
+      else rows.push(...read)
+    }
+  }
+  return { rows, payouts, skipped }
+}
+
+/** The rows of a charge and its fee, or a payout, or in words why it cannot be read. */
+function readCharge(
+  movement: CardMovement,
+  reference: string,
+  feeDescription: string,
+): StatementRow[] | Payout | string {
+  const moved = readMovement(movement)
+  if (typeof moved === 'string') return moved
+  const fee = wholeNumber(movement.feeCents ?? 0)
+  if (fee === null || fee < 0) return 'the fee was not a whole number of cents'
+  const { date, amount } = moved
+  const words = textIn(movement.description)
+  if (movement.kind === 'payout') {
+    return { ref: reference, date, amountCents: amount, description: words || 'Payout' }
+  }
+  const charge = {
+    date,
+    description: words || (movement.kind === 'refund' ? '(refund)' : '(card payment)'),
+    reference,
+    amount,
+  }
+  const cut = {
+    date,
+    description: words ? `${feeDescription}: ${words}` : feeDescription,
+    // A reference of its own: fetched again, neither of the two can come without the other.
+    reference: feeReference(reference),
+    amount: -fee,
+  }
+  const rows = [charge, cut].filter((row) => row.amount !== 0)
+  return rows.length ? rows : 'nothing moved: the amount and the fee were both zero'
+}
+
+/** What the fee of a charge is known by. */
+export const feeReference = (reference: string): string => `${reference}:fee`

@@ -1,0 +1,135 @@
+/**
+ * Which card processor feeds which clearing account. What customers pay by card waits there, less the processor's fees,
+ * until a payout reaches the bank.
+ */
+import { textOf } from '../input'
+import { type AccountRow, accountById, existingAccount } from '../ledger/accounts'
+import { type Books, change, insert, row, rows, transact } from '../ledger/books'
+import { ensureAccount } from '../ledger/own-accounts'
+import { latestSync } from './bank-links'
+
+const CLEARING = { name: 'Card settlements in transit', near: 1150, setting: 'card_clearing_code' }
+
+/** Bank Charges in the chart that a company starts with. */
+export const DEFAULT_FEE_CODE = '6100'
+
+const LABEL: Record<string, string> = {
+  stripe: 'Stripe',
+  clover: 'Clover',
+  square: 'Square',
+  paypal: 'PayPal',
+  shopify: 'Shopify Payments',
+}
+
+export interface CardLinkRow {
+  id: number
+  processor: string
+  account_id: number
+  fee_account_id: number | null
+  nickname: string
+  cursor: string | null
+  last_sync: string | null
+  created_at: string
+  reports_fees: 0 | 1
+  reports_payouts: 0 | 1
+}
+
+export interface ListedCardLink extends CardLinkRow {
+  account_code: string
+  account_name: string
+  fee_code: string | null
+  fee_name: string | null
+}
+
+export const listCardLinks = (db: Books): ListedCardLink[] =>
+  rows(
+    db,
+    `SELECT l.*, a.code AS account_code, a.name AS account_name, f.code AS fee_code, f.name AS fee_name
+     FROM card_links l JOIN accounts a ON a.id = l.account_id LEFT JOIN accounts f ON f.id = l.fee_account_id
+     ORDER BY l.processor`,
+  )
+
+export function cardStatus(db: Books) {
+  const links = listCardLinks(db)
+  return { linked: links.length, links, lastSync: latestSync(links) }
+}
+
+export function existingCardLink(db: Books, linkId: number): CardLinkRow {
+  const link = row<CardLinkRow>(db, 'SELECT * FROM card_links WHERE id = ?', linkId)
+  if (!link) throw new Error(`No card link ${linkId}`)
+  return link
+}
+
+/** The clearing account of the first processor, and of what is paid through links. It is made where there is none. */
+export const ensureClearing = (db: Books): AccountRow => ensureAccount(db, CLEARING)
+
+/** The clearing account of a processor: the shared one, or one of its own when another processor has that. */
+function clearingFor(db: Books, processor: string): AccountRow {
+  const shared = ensureClearing(db)
+  const user = fedBy(db, shared)
+  if (!user || user.processor === processor) return shared
+  const label = LABEL[processor] ?? processor.charAt(0).toUpperCase() + processor.slice(1)
+  return ensureAccount(db, { name: `${label} settlements in transit`, near: Number(shared.code) || CLEARING.near })
+}
+
+const fedBy = (db: Books, { id }: AccountRow): CardLinkRow | null =>
+  row(db, 'SELECT * FROM card_links WHERE account_id = ?', id)
+
+export interface NewCardLink {
+  processor: string
+  /** Its clearing account; found or made when nobody names one. */
+  accountCode?: string | null
+  /** Where its fees go: bank charges when nobody says, and nowhere when it is empty. */
+  feeCode?: string | null
+  nickname?: string | null
+}
+
+export const linkProcessor = (db: Books, { accountCode, feeCode, nickname, ...link }: NewCardLink): number =>
+  transact(db, () => {
+    const processor = textOf(link.processor).trim().toLowerCase()
+    if (!processor) throw new Error('A card link needs to say which processor it is.')
+    const clearing = accountCode ? existingAccount(db, accountCode) : clearingFor(db, processor)
+    checkHoldsTakings(clearing)
+    const fees = feeCode === '' ? null : feeAccount(db, feeCode ?? DEFAULT_FEE_CODE)
+    const user = fedBy(db, clearing)
+    if (user) throw new Error(`${clearing.code} ${clearing.name} is already fed by ${user.processor}.`)
+    if (row(db, 'SELECT 1 FROM card_links WHERE processor = ?', processor)) {
+      throw new Error(`${processor} is already connected.`)
+    }
+    return insert(db, 'card_links', {
+      processor,
+      account_id: clearing.id,
+      fee_account_id: fees?.id ?? null,
+      nickname: textOf(nickname),
+    })
+  })
+
+function checkHoldsTakings({ code, name, type, archived_at }: AccountRow): void {
+  if (type !== 'asset') {
+    throw new Error(
+      `${code} ${name} is ${type}. Money waiting at a card processor is money you are owed, so it belongs in an asset account.`,
+    )
+  }
+  if (archived_at) throw new Error(`Account ${code} is archived`)
+}
+
+function feeAccount(db: Books, feeCode: string): AccountRow {
+  const account = existingAccount(db, feeCode)
+  const { code, name, type } = account
+  if (type !== 'expense') throw new Error(`${code} ${name} is ${type}. A processor's cut is an expense.`)
+  return account
+}
+
+/** The processor stays connected, and what has come in stays where it is. Linked again, it tells its payouts again. */
+export function unlinkProcessor(db: Books, { linkId }: { linkId: number }) {
+  const { id } = existingCardLink(db, linkId)
+  transact(db, () => {
+    change(db, 'DELETE FROM card_payouts WHERE link_id = ?', id)
+    change(db, 'DELETE FROM card_links WHERE id = ?', id)
+  })
+  return { linkId: id, unlinked: true }
+}
+
+/** The words for the fee rows of a link: those of the account that they mostly go to. */
+export const feeWords = (db: Books, { fee_account_id: id }: CardLinkRow): string =>
+  (id && accountById(db, id)?.name.toLowerCase()) || 'card processing fee'

@@ -1,0 +1,97 @@
+/** Holds a clearing account against what its processor says it still has, and lists what is on its way to the bank. */
+import { today } from '../dates'
+import { wholeNumber } from '../input'
+import { type AccountRow, accountById } from '../ledger/accounts'
+import { type Books, change, row, rows } from '../ledger/books'
+import { plainMoney } from '../ledger/money'
+import { balanceThrough } from '../ledger/totals'
+import { type CardLinkRow, ensureClearing, listCardLinks } from './card-links'
+
+export interface ClearingQuestion {
+  asOf?: string | null
+  balanceAtProcessor?: number | null
+  /** The first one when nobody says. */
+  processor?: string | null
+}
+
+export interface ClearingCheck {
+  linkId: number | null
+  processor: string | null
+  account: Pick<AccountRow, 'code' | 'name'>
+  asOf: string | null
+  /** Debits less credits. */
+  inBooks: number
+  balanceAtProcessor: number | null
+  /** Null when there is nothing to compare, or nothing that ever would agree. */
+  difference: number | null
+  agrees: boolean | null
+  /** Whether the processor tells all that the account needs to come back to zero. */
+  tieable: boolean
+  reports: { fees: boolean; payouts: boolean }
+  payoutsExpected: { ref: string; paidOn: string; amountCents: number }[]
+  message: string
+}
+
+export function clearingCheck(db: Books, { processor, ...question }: ClearingQuestion = {}): ClearingCheck {
+  const link = processor
+    ? row<CardLinkRow>(db, 'SELECT * FROM card_links WHERE processor = lower(?)', processor)
+    : row<CardLinkRow>(db, 'SELECT * FROM card_links ORDER BY id LIMIT 1')
+  if (processor && !link) throw new Error(`No card link for ${processor}`)
+  return checkLink(db, link, question)
+}
+
+/** Every link's, without a figure of the processor to compare. */
+export const clearingChecks = (db: Books, { asOf }: Pick<ClearingQuestion, 'asOf'> = {}): ClearingCheck[] =>
+  listCardLinks(db).map((link) => checkLink(db, link, { asOf }))
+
+function checkLink(db: Books, link: CardLinkRow | null, { asOf, balanceAtProcessor }: ClearingQuestion): ClearingCheck {
+  const { id, code, name } = (link && accountById(db, link.account_id)) ?? ensureClearing(db)
+  const reports = { fees: link?.reports_fees !== 0, payouts: link?.reports_payouts !== 0 }
+  const tieable = reports.fees && reports.payouts
+  const inBooks = balanceThrough(db, id, asOf || today())
+  const theirs = wholeNumber(balanceAtProcessor)
+  const difference = tieable && theirs !== null ? inBooks - theirs : null
+  const check = {
+    linkId: link?.id ?? null,
+    processor: link?.processor ?? null,
+    account: { code, name },
+    asOf: asOf || null,
+    inBooks,
+    balanceAtProcessor: theirs,
+    difference,
+    agrees: difference === null ? null : difference === 0,
+    tieable,
+    reports,
+    payoutsExpected: link ? expectedPayouts(db, link) : [],
+  }
+  return { ...check, message: messageOf(check) }
+}
+
+const expectedPayouts = (db: Books, { id }: CardLinkRow): ClearingCheck['payoutsExpected'] =>
+  rows(
+    db,
+    `SELECT payout_ref AS ref, paid_on AS paidOn, amount_cents AS amountCents
+     FROM card_payouts WHERE link_id = ? AND status = 'expected' ORDER BY paid_on, id`,
+    id,
+  )
+
+function messageOf({ tieable, reports, agrees, inBooks, ...check }: Omit<ClearingCheck, 'message'>): string {
+  const who = check.processor ?? 'the processor'
+  if (!tieable) {
+    const missing = [!reports.fees && 'its fees', !reports.payouts && 'its deposits'].filter(Boolean).join(' or ')
+    return `${who} does not report ${missing} through its API, so this balance cannot be checked against ${who} and will not come back to zero on its own. What is sitting in it is the fees ${who} took plus anything not deposited yet. Once a month, take the fee total off your ${who} statement and enter it against this account, and code the deposits to it from your bank feed.`
+  }
+  if (agrees === null) {
+    return 'Nothing to compare against yet. Sync the processor and this will say whether the two agree.'
+  }
+  if (agrees) return `The books and ${who} agree on what is in transit.`
+  return `The books say ${plainMoney(inBooks)} and ${who} says ${plainMoney(check.balanceAtProcessor ?? 0)}. A charge taken since the last sync is a real difference and will clear itself; anything older is not.`
+}
+
+/** Takes a payout off the list of those on their way. What reaches the books is the bank's own row. */
+export function settlePayout(db: Books, { payoutRef }: { payoutRef: string }) {
+  if (!change(db, "UPDATE card_payouts SET status = 'settled' WHERE payout_ref = ?", payoutRef)) {
+    throw new Error(`No payout ${payoutRef}`)
+  }
+  return { payoutRef, settled: true }
+}

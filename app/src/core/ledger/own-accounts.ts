@@ -1,0 +1,38 @@
+/** Accounts that the program itself needs. A chart brought from elsewhere may lack them, or have them under any number. */
+import { type AccountRow, accountByCode, accountById, createAccount } from './accounts'
+import { type Books, getMeta, row, setMeta } from './books'
+
+const CODES_TRIED = 100
+
+export interface OwnAccount {
+  name: string
+  /** The number that it is given if that is free, or else one of those that follow. */
+  near: number
+  /** The company setting that remembers its number. Without one it is found by its name each time. */
+  setting?: string
+}
+
+/** Finds an asset account, or makes it. One that was archived, or became something else, is left alone. */
+export function ensureAccount(db: Books, own: OwnAccount): AccountRow {
+  const known = own.setting ? accountByCode(db, getMeta(db, own.setting) ?? '') : null
+  if (known?.type === 'asset' && !known.archived_at) return known
+  const account = accountByName(db, own) ?? makeAccount(db, own)
+  if (own.setting) setMeta(db, own.setting, account.code)
+  return account
+}
+
+const accountByName = (db: Books, { name }: OwnAccount): AccountRow | null =>
+  row(
+    db,
+    `SELECT * FROM accounts WHERE name = ? COLLATE NOCASE AND type = 'asset' AND archived_at IS NULL
+     ORDER BY id LIMIT 1`,
+    name,
+  )
+
+function makeAccount(db: Books, { name, near }: OwnAccount): AccountRow {
+  for (let code = near; code < near + CODES_TRIED; code++) {
+    if (accountByCode(db, code)) continue
+    return accountById(db, createAccount(db, { code: String(code), name, type: 'asset' })) as AccountRow
+  }
+  throw new Error(`There is no free account number near ${near} for ${name}.`)
+}

@@ -1,0 +1,62 @@
+/** Reaches a server over the network. None keeps the program waiting for ever, and no sentence repeats a secret. */
+import type { Host } from '../host'
+
+const PATIENCE_MS = 60_000
+/** As much as the largest backup that the maker's services keep. */
+const ANSWER_MAX_BYTES = 90 * 2 ** 20
+
+export interface Reached {
+  status: number
+  headers: Headers
+  bytes: Buffer
+}
+
+export interface Way {
+  host: Pick<Host, 'fetch'>
+  /** Whom the person knows that they wait for: "the backup service". */
+  who: string
+  /** What proves to it who asks. */
+  secret: string
+  /** How long it may take until the answer is complete. */
+  patienceMs?: number
+}
+
+export async function reach(address: string, request: RequestInit, way: Way): Promise<Reached> {
+  const { host, who, secret, patienceMs = PATIENCE_MS } = way
+  const signal = AbortSignal.timeout(patienceMs)
+  try {
+    // Another address would get the secret too.
+    const reply = await (host.fetch ?? fetch)(address, { ...request, redirect: 'manual', signal })
+    return { status: reply.status, headers: reply.headers, bytes: await bytesOf(reply) }
+  } catch (error) {
+    const reason = signal.aborted ? 'it did not answer in time' : withoutSecret(reasonOf(error as Error), secret)
+    throw new Error(`Could not reach ${who}: ${reason}.`)
+  }
+}
+
+async function bytesOf({ body }: Response): Promise<Buffer> {
+  const parts: Uint8Array[] = []
+  let length = 0
+  for await (const part of body ?? []) {
+    length += part.length
+    if (length > ANSWER_MAX_BYTES) throw new Error('its answer has no end')
+    parts.push(part)
+  }
+  return Buffer.concat(parts)
+}
+
+/** A server may repeat the secret, and the platform quotes a header that it cannot send. */
+export const withoutSecret = (text: string, secret: string): string => (secret ? text.replaceAll(secret, '…') : text)
+
+/** Why nothing came back. The platform's own "fetch failed" hides the cause behind it. */
+const reasonOf = ({ cause, message }: Error): string =>
+  (cause instanceof Error ? cause.message : message) || 'the connection failed'
+
+/** What a JSON text holds; undefined when it is none. */
+export function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

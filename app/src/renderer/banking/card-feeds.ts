@@ -1,0 +1,155 @@
+/** Card processors that send what customers have paid by card: what each feeds, and what is on its way to the bank. */
+import type { Answer } from '../../api'
+import {
+  ago,
+  api,
+  button,
+  closeModal,
+  confirmBox,
+  counted,
+  done,
+  html,
+  type Markup,
+  modal,
+  money,
+  note,
+  panel,
+  table,
+  today,
+} from '../frame'
+import { connectClover, connectPaypal, connectShopify, connectSquare, connectStripe } from './card-connecting'
+
+type Link = Answer<'card:links'>[number]
+type Check = Answer<'card:checks'>[number]
+type Processor = Answer<'card:connected'>['processors'][number]
+
+export const cardFeedForm = (): Promise<void> =>
+  modal(async () => {
+    const [links, { processors }, checks] = await Promise.all([
+      api('card:links'),
+      // Without a connection the links are still there to be seen.
+      api('card:connected').catch(() => ({ processors: [] })),
+      api('card:checks', { asOf: today() }),
+    ])
+    return {
+      title: 'Card feeds',
+      body: html`${explained(checks[0])}
+        ${links.length ? panel('Feeding your books', feeding(links)) : html`<p class="dim">No card processor is feeding these books yet.</p>`}
+        ${checks.map(verdict)}
+        ${checks.some(({ payoutsExpected }) => payoutsExpected.length) && panel('On its way to your bank', onTheirWay(checks))}
+        ${processors.length > 0 && panel('Connected at the Orvane service', connected(processors, links))}`,
+      foot: html`<button class="btn" data-close>Close</button>
+        ${button('Connect Clover', connectClover)} ${button('Connect Shopify', connectShopify)}
+        ${button('Connect PayPal', connectPaypal)} ${button('Connect Square', connectSquare)}
+        ${button('Connect Stripe', connectStripe, 'primary')}`,
+    }
+  })
+
+const explained = (check?: Check): Markup => html`${note(
+  html`<b>This is the second thing the service can read.</b> Like a bank feed and unlike everything else, reading your
+    takings needs a key that works from a server. Stripe, Square and Shopify are connected with read-only permission: what
+    the service holds cannot charge a card, issue a refund or move a payout, because it is never given the ability to.
+    PayPal has no read-only key, so its instructions say exactly what to switch off, and the service only ever reads.`,
+  'warn',
+)}
+  ${note(
+    html`<b>Clover is different, and worth knowing before you rely on it.</b> Clover's API reports your payments and refunds
+      but not the fees it took, not settlements and not deposits, so a Clover clearing account cannot be checked against
+      Clover and will not come back to zero on its own. Once a month, take the fee total off your Clover statement and enter
+      it, and code the deposits from your bank feed. Stripe reports all of it and needs none of that.`,
+  )}
+  ${note(
+    html`<b>Card money passes through an account of its own.</b> A 100.00 card payment is 100.00 earned and 3.20 spent, and
+      the 96.80 that reaches your bank two days later arrives lumped in with everyone else's. So charges and fees land in
+      <b>${check ? nameOf(check) : '1150 Card settlements in transit'}</b>, and leave it when the payout reaches your bank.
+      What is left in it is what the processor is still holding: a number you can check, instead of a deposit nobody can
+      explain.`,
+  )}`
+
+const nameOf = ({ account: { code, name } }: Check): string => `${code} ${name}`
+
+const feeding = (links: Link[]): Markup =>
+  table({
+    label: 'Feeding your books',
+    rows: links,
+    columns: [
+      { head: 'Processor', cell: ({ processor }) => processor },
+      { head: 'Into', cell: ({ account_code: code, account_name: name }) => `${code} ${name}` },
+      { head: 'Fees to', class: 'dim', cell: ({ fee_code: code, fee_name: name }) => (code ? `${code} ${name}` : '—') },
+      { head: 'Last checked', class: 'dim', cell: ({ last_sync }) => ago(last_sync) },
+      {
+        head: '',
+        class: 'acts',
+        cell: (link) =>
+          html`${button('Check now', () => checkNow(link), 'sm')} ${button('Stop', () => stop(link), 'sm danger')}`,
+      },
+    ],
+  })
+
+/** A check that has nothing to say yet says nothing. */
+const verdict = ({ agrees, tieable, message }: Check): Markup | false =>
+  (agrees !== null || !tieable) && note(message, agrees ? 'ok' : 'warn')
+
+const onTheirWay = (
+  checks: Check[],
+): Markup => html`<p class="panel-lead">These are not entries. When the deposit shows up in
+    your bank feed, code that one row to the clearing account named beside it and both sides meet. Marking it here just stops
+    it being listed.</p>
+  ${table({
+    label: 'On its way to your bank',
+    rows: checks.flatMap((check) => check.payoutsExpected.map((payout) => ({ ...payout, check }))),
+    columns: [
+      { head: 'Paid out', class: 'mono', cell: ({ paidOn }) => paidOn },
+      { head: 'From', cell: ({ check }) => check.processor },
+      { head: 'Code it to', cell: ({ check }) => nameOf(check) },
+      { head: 'Amount', class: 'n', cell: ({ amountCents }) => money(Math.abs(amountCents)) },
+      { head: '', class: 'acts', cell: ({ ref }) => button('It arrived', () => arrived(ref), 'sm') },
+    ],
+  })}`
+
+const connected = (processors: Processor[], links: Link[]): Markup =>
+  table({
+    label: 'Connected at the Orvane service',
+    rows: processors,
+    columns: [
+      { head: 'Processor', cell: ({ processor }) => processor },
+      {
+        head: '',
+        class: 'acts',
+        cell: ({ processor }) =>
+          html`${!links.some((link) => link.processor === processor) && button('Use it', () => use(processor), 'sm')}
+            ${button('Disconnect', () => disconnect(processor), 'sm danger')}`,
+      },
+    ],
+  })
+
+async function checkNow({ id: linkId }: Link): Promise<void> {
+  const { imported, payouts } = await api('card:sync', { linkId })
+  const waiting = payouts.length ? `, ${counted(payouts.length, 'payout')} on the way` : ''
+  if (imported) closeModal()
+  await done(imported ? `${counted(imported, 'new row')} waiting for review${waiting}.` : `Nothing new${waiting}.`)
+}
+
+async function stop({ id: linkId }: Link): Promise<void> {
+  const question = 'Stop reading this processor? Rows already imported stay where they are.'
+  if (!(await confirmBox(question, { yes: 'Stop', danger: true }))) return
+  await api('card:unlink', { linkId })
+  await done('Stopped.')
+}
+
+async function use(processor: string): Promise<void> {
+  await api('card:link', { processor })
+  await done('Pointed at the clearing account.')
+}
+
+async function disconnect(processor: string): Promise<void> {
+  const question = 'Disconnect this processor? The service forgets the key.'
+  if (!(await confirmBox(question, { yes: 'Disconnect', danger: true }))) return
+  await api('card:disconnect', { processor })
+  await done('Disconnected.')
+}
+
+async function arrived(payoutRef: string): Promise<void> {
+  await api('card:settled', { payoutRef })
+  await done('Marked as arrived.')
+}
