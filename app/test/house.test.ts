@@ -37,6 +37,7 @@ const ROOMS: Record<string, string[]> = {
   quotes: ['trade', 'stockroom', 'sales'],
   purchasing: ['folder', 'printing', 'trade', 'stockroom'],
   banking: ['services', 'table-files', 'documents'],
+  'pay-links': ['installation', 'services', 'sales', 'banking'],
   payroll: ['table-files', 'stockroom', 'sales', 'quotes', 'purchasing'],
   closing: ['folder'],
   migration: [],

@@ -29,7 +29,6 @@ export type Routes = Record<string, (asked: Asked, id: string) => unknown>
 export async function openLoopback(site: string, routes: Routes) {
   const asked: Asked[] = []
   const service = {
-    site,
     asked,
     /** Befalls the next requests that go to this route, in place of its answer. */
     trouble: new Map<string, Refused | 'cut'>(),
@@ -61,7 +60,8 @@ export async function openLoopback(site: string, routes: Routes) {
   }).listen(0, '127.0.0.1')
   await once(server, 'listening')
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  return service
+  /** Where it really is, for a client that cannot be told otherwise. */
+  return { ...service, origin }
 }
 
 /** What stands for the star of a pattern; null when the route does not fit it. */

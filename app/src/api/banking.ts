@@ -22,6 +22,7 @@ import { ignoreBankRow, postBankRow, restoreBankRow } from '../core/banking/deci
 import { chooseOfxStatement, commitStatement, pickStatement, previewStatement } from '../core/banking/held-files'
 import { importBatches, importQueue, listBankRows } from '../core/banking/review-queue'
 import type { Books } from '../core/ledger/books'
+import { isPaidByLink } from '../core/pay-links/payments'
 import { type Engine, onBooks, reachingOut } from './engine'
 
 export const banking = {
@@ -76,7 +77,9 @@ export const banking = {
   'card:squareStart': reachingOut((db, _, by) => openSignInPage(db, 'square', by)),
   'card:cloverStart': reachingOut((db, _, by) => openSignInPage(db, 'clover', by)),
   'card:disconnect': reachingOut(disconnectProcessor),
-  'card:sync': reachingOut((db, payload: { linkId: number }, by) => syncCard(db, payload, by, () => false)),
+  'card:sync': reachingOut((db, payload: { linkId: number }, by) =>
+    syncCard(db, payload, by, (reference) => isPaidByLink(db, reference)),
+  ),
 }
 
 /** Opens a processor's own sign-in page in the person's browser, where there is one. */

@@ -20,6 +20,7 @@ import { closeCompany, folderRefuses, openCompanyFolder, wakeBooks } from './fol
 import type { HostOperations } from './host-operations'
 import { ledger } from './ledger'
 import { payroll } from './payroll'
+import { payLinks } from './pay-links'
 import { purchasing } from './purchasing'
 import { quotes } from './quotes'
 import { sales } from './sales'
@@ -36,6 +37,7 @@ const operations = {
   ...documents,
   ...ledger,
   ...payroll,
+  ...payLinks,
   ...purchasing,
   ...quotes,
   ...sales,

@@ -7,6 +7,7 @@ import { type Books, transact } from './ledger/books'
 import { type Migration, partsOf } from './ledger/schema'
 import { migrateBudgets, migrateClasses } from './ledger/tables'
 import { migratePayroll } from './payroll/tables'
+import { migratePayLinks } from './pay-links/tables'
 import { migrateChecks, migratePayables, migratePurchases, migrateVendorCredits } from './purchasing/tables'
 import { migrateEstimates, migrateOrders, migrateProgress } from './quotes/tables'
 import { migrateCredits, migrateDeposits, migrateSales } from './sales/tables'
@@ -34,6 +35,7 @@ const migrations: Migration[] = [
   migrateOrders,
   migrateStockroom,
   migratePayroll,
+  migratePayLinks,
   // Last, when the journal has its final shape.
   migrateUsers,
 ]

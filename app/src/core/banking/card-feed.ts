@@ -8,7 +8,7 @@ import { type Books, change, row, transact, update } from '../ledger/books'
 import type { Installation } from '../services/asking'
 import { cloudSettings } from '../services/settings'
 import { type CardLinkRow, existingCardLink, feeWords, unlinkProcessor } from './card-links'
-import { bringIn, type FeedMovement, feedClient, readMovement, textIn, type Unreadable } from './feeds'
+import { bringIn, type FeedMovement, feedClient, feeReference, readMovement, textIn, type Unreadable } from './feeds'
 import type { StatementRow } from './statement-rows'
 
 const ask = feedClient('/api/card/', {
@@ -188,6 +188,3 @@ function readCharge(
   const rows = [charge, cut].filter((row) => row.amount !== 0)
   return rows.length ? rows : 'nothing moved: the amount and the fee were both zero'
 }
-
-/** What the fee of a charge is known by. */
-export const feeReference = (reference: string): string => `${reference}:fee`

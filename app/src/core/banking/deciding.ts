@@ -2,9 +2,10 @@
 import { linkDocument } from '../documents/links'
 import { textFrom } from '../input'
 import { type AccountRow, accountByCode, accountById } from '../ledger/accounts'
-import { type Books, transact, update } from '../ledger/books'
-import { postEntry } from '../ledger/journal'
-import { existingBankRow } from './review-queue'
+import { type Books, rows, transact, update } from '../ledger/books'
+import { postEntry, reversalOf } from '../ledger/journal'
+import { feeReference } from './feeds'
+import { type BankRow, existingBankRow } from './review-queue'
 
 export interface Coding {
   rowId: number
@@ -64,4 +65,25 @@ export function restoreBankRow(db: Books, { rowId }: { rowId: number }): true {
   if (row.status !== 'ignored') throw new Error('Only a row that was set aside can be put back.')
   update(db, 'bank_rows', row.id, { status: 'new', note: '' })
   return true
+}
+
+/**
+ * Sets the rows of a card charge and its fee aside, since the charge reaches the books by another way. When one of them
+ * is there already, the other way is closed.
+ */
+export function passOverCharge(db: Books, reference: string, reason: string): void {
+  if (!reference) return
+  const found = rows<BankRow>(
+    db,
+    "SELECT * FROM bank_rows WHERE reference IN (?, ?) AND reference <> ''",
+    reference,
+    feeReference(reference),
+  )
+  for (const { entry_id: entryId } of found) {
+    if (entryId === null || reversalOf(db, entryId) !== null) continue
+    throw new Error(
+      `That charge is in the books already: the card feed brought it, and it became entry ${entryId}. Reverse that entry, and record the payment then.`,
+    )
+  }
+  for (const { id, status } of found) if (status === 'new') ignoreBankRow(db, { rowId: id, reason })
 }

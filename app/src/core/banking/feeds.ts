@@ -52,3 +52,6 @@ export function bringIn(db: Books, accountId: number, feed: string, rows: Statem
   const { imported, skipped } = commitImport(db, batch)
   return { imported, duplicates: skipped }
 }
+
+/** What the fee of a card charge is known by, beside the charge. */
+export const feeReference = (reference: string): string => `${reference}:fee`

@@ -40,6 +40,7 @@ export const statements: Tables = {
     indexes: {
       ix_bank_rows_status: '(status, txn_date)',
       ix_bank_rows_batch: '(batch_id, status)',
+      ix_bank_rows_reference: "(reference) WHERE reference <> ''",
     },
   },
 }

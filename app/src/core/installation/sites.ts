@@ -2,6 +2,9 @@
 
 const MAKER = 'orvaneviziv.example'
 
+/** Where links are made on which customers pay by card. */
+export const STRIPE_API = 'https://api.stripe.com'
+
 export const FEED_URL = `https://${MAKER}/releases/latest.json`
 export const DOWNLOAD_URL = `https://${MAKER}/download`
 

@@ -13,7 +13,8 @@ screens.banking = async () => {
     actions.deposits?.(),
   ])
   return {
-    buttons: html`${button('Bank feeds', bankFeedForm)} ${button('Card feeds', cardFeedForm)}
+    buttons: html`${actions.moneyInForm && button('Money in', actions.moneyInForm)}
+      ${button('Bank feeds', bankFeedForm)} ${button('Card feeds', cardFeedForm)}
       ${button('Import a statement', importWizard, 'primary')}`,
     body: html`<div class="cards">
         ${card('Waiting on you', String(queue.waiting), 'rows with no category yet')}

@@ -1,0 +1,20 @@
+/** The operations of pay links: the pages at Stripe on which customers pay an invoice by card. */
+import { forgetPayKey, payStatus, setPayKey } from '../core/pay-links/key'
+import { cancelLink, createLink, linkFor, listPayLinks } from '../core/pay-links/links'
+import { checkPayments, payWaiting } from '../core/pay-links/payments'
+import { payLinkCheck, recordPayLink } from '../core/pay-links/recording'
+import { type Engine, onBooks, reachingOut } from './engine'
+
+export const payLinks = {
+  'pay:status': (engine: Engine) => payStatus(engine.requireCompany().db, engine),
+  'pay:setKey': reachingOut(setPayKey),
+  'pay:forgetKey': onBooks((db) => forgetPayKey(db)),
+  'pay:link': reachingOut(createLink),
+  'pay:linkFor': onBooks(linkFor),
+  'pay:links': onBooks(listPayLinks),
+  'pay:cancel': reachingOut(cancelLink),
+  'pay:check': reachingOut(checkPayments),
+  'pay:waiting': onBooks((db) => payWaiting(db)),
+  'pay:record': onBooks(recordPayLink),
+  'pay:tieBack': onBooks(payLinkCheck),
+}

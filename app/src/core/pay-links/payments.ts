@@ -1,0 +1,191 @@
+/** What customers have paid on links: found at Stripe when somebody asks, and kept until a person records it. */
+import { isDate, today } from '../dates'
+import { wholeNumber } from '../input'
+import { type Books, change, rows, transact, update, value } from '../ledger/books'
+import { type Machine, stripeOf } from './key'
+import type { PayLinkRow } from './links'
+import type { Stripe } from './stripe'
+
+const LINKS_ASKED = 20
+
+export interface FoundPayment {
+  invoiceId: number
+  sessionId: string
+  grossCents: number
+  feeCents: number
+  paidOn: string
+}
+
+/** Something that Stripe would not tell of a link. */
+export interface PayProblem {
+  linkId: number
+  invoiceId: number
+  why: string
+}
+
+export interface PayCheck {
+  /** How many links were asked about. */
+  checked: number
+  found: number
+  payments: FoundPayment[]
+  problems: PayProblem[]
+  note?: string
+}
+
+/** Asks about some of the links that can be paid, first those that nobody has asked about for longest. */
+export async function checkPayments(db: Books, { limit }: { limit?: number | null }, by: Machine): Promise<PayCheck> {
+  const stripe = stripeOf(db, by)
+  const check: PayCheck = { checked: 0, found: 0, payments: [], problems: [] }
+  if (!stripe) return { ...check, note: 'No Stripe key is connected.' }
+  const links = rows<PayLinkRow>(
+    db,
+    "SELECT * FROM pay_links WHERE state = 'live' ORDER BY asked_at, id LIMIT ?",
+    wholeNumber(limit) ?? LINKS_ASKED,
+  )
+  for (const link of links) {
+    check.checked += 1
+    try {
+      const { payments, problems } = await findPayments(db, link, stripe)
+      check.payments.push(...payments)
+      check.problems.push(...problems)
+    } catch (failure) {
+      check.problems.push(problemOf(link, (failure as Error).message))
+    }
+  }
+  return { ...check, found: check.payments.length }
+}
+
+const problemOf = ({ id, invoice_id: invoiceId }: PayLinkRow, why: string): PayProblem => ({
+  linkId: id,
+  invoiceId,
+  why,
+})
+
+/** A customer's visit to the page of a link. */
+interface Session {
+  id: string
+  payment_status: string
+  /** Seconds since 1970. */
+  created?: number
+  amount_total?: number | null
+  payment_intent?: string | null
+  customer_details?: { email?: string | null } | null
+}
+
+/** Keeps what was paid on a link and is not known yet. */
+export async function findPayments(db: Books, link: PayLinkRow, stripe: Stripe) {
+  const payments: FoundPayment[] = []
+  const problems: PayProblem[] = []
+  update(db, 'pay_links', link.id, { asked_at: new Date().toISOString() })
+  for await (const session of sessionsOf(link, stripe)) {
+    if (session.payment_status !== 'paid' || isKnown(db, session)) continue
+    const charge = await chargeOf(session, stripe).catch(({ message }: Error) => {
+      problems.push(problemOf(link, `the payment was found but its fee could not be read: ${message}`))
+      return { balanceTxn: '', feeCents: 0 }
+    })
+    const payment = {
+      invoiceId: link.invoice_id,
+      sessionId: session.id,
+      grossCents: wholeNumber(session.amount_total) ?? link.amount_cents,
+      feeCents: charge.feeCents,
+      paidOn: dayOf(session),
+    }
+    if (keep(db, link, payment, charge.balanceTxn, session.customer_details?.email ?? '')) payments.push(payment)
+  }
+  return { payments, problems }
+}
+
+/** Every visit, the newest first. A page that many have looked at has more than one answer can hold. */
+async function* sessionsOf({ link_id: linkId }: PayLinkRow, stripe: Stripe): AsyncGenerator<Session> {
+  let after = ''
+  do {
+    const query = new URLSearchParams({ payment_link: linkId, limit: '100', ...(after && { starting_after: after }) })
+    const { data = [], has_more } = await stripe<{ data?: Session[]; has_more?: boolean }>(
+      'GET',
+      `/checkout/sessions?${query}`,
+    )
+    yield* data
+    after = (has_more && data.at(-1)?.id) || ''
+  } while (after)
+}
+
+const isKnown = (db: Books, { id }: Session): boolean =>
+  value(db, 'SELECT 1 FROM pay_link_payments WHERE session_id = ?', id) !== null
+
+interface Intent {
+  latest_charge?: { balance_transaction?: { id: string; fee?: number } | string | null } | null
+}
+
+/** Stripe's fee on a payment, and what the card feed will know the same money by. */
+async function chargeOf({ payment_intent: intent }: Session, stripe: Stripe) {
+  const path = `/payment_intents/${encodeURIComponent(intent ?? '')}?expand[]=latest_charge.balance_transaction`
+  const moved = intent ? (await stripe<Intent>('GET', path)).latest_charge?.balance_transaction : null
+  if (!moved || typeof moved === 'string') return { balanceTxn: '', feeCents: 0 }
+  return { balanceTxn: moved.id, feeCents: wholeNumber(moved.fee) ?? 0 }
+}
+
+function dayOf({ created = 0 }: Session): string {
+  const day = created > 0 ? new Date(created * 1000).toISOString().slice(0, 10) : ''
+  return isDate(day) ? day : today()
+}
+
+/** False when another check has kept the payment meanwhile. */
+function keep(db: Books, link: PayLinkRow, payment: FoundPayment, balanceTxn: string, payerEmail: string): boolean {
+  return transact(db, () => {
+    update(db, 'pay_links', link.id, { state: 'paid' })
+    return (
+      change(
+        db,
+        `INSERT INTO pay_link_payments (pay_link_id, invoice_id, session_id, balance_txn, paid_on, gross_cents, fee_cents,
+           payer_email)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT (session_id) DO NOTHING`,
+        link.id,
+        payment.invoiceId,
+        payment.sessionId,
+        balanceTxn,
+        payment.paidOn,
+        payment.grossCents,
+        payment.feeCents,
+        payerEmail,
+      ) > 0
+    )
+  })
+}
+
+/** What was paid on an invoice and waits to be recorded. */
+export const waitingOn = (db: Books, invoiceId: number): number =>
+  value(db, 'SELECT SUM(gross_cents) FROM pay_link_payments WHERE invoice_id = ? AND entry_id IS NULL', invoiceId) ?? 0
+
+/** Whether a charge, by what the card feed knows it by, is a payment that came in on a link. */
+export const isPaidByLink = (db: Books, balanceTxn: string): boolean =>
+  value(db, 'SELECT 1 FROM pay_link_payments WHERE balance_txn = ?', balanceTxn) !== null
+
+export interface PayLinkPayment {
+  id: number
+  pay_link_id: number
+  invoice_id: number
+  session_id: string
+  balance_txn: string
+  paid_on: string
+  gross_cents: number
+  fee_cents: number
+  payer_email: string
+  entry_id: number | null
+  recorded_at: string | null
+}
+
+export interface WaitingPayment extends PayLinkPayment {
+  number: string
+  invoice_status: string
+  customer_name: string
+  netCents: number
+}
+
+/** The payments that somebody has still to record, in the order of their days. */
+export const payWaiting = (db: Books): WaitingPayment[] =>
+  rows(
+    db,
+    `SELECT p.*, i.number, i.status AS invoice_status, c.name AS customer_name, gross_cents - fee_cents AS netCents
+     FROM pay_link_payments p JOIN invoices i ON i.id = p.invoice_id JOIN customers c ON c.id = i.customer_id
+     WHERE p.entry_id IS NULL ORDER BY p.paid_on, p.id`,
+  )

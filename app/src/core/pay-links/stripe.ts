@@ -1,0 +1,63 @@
+/** Speaks to Stripe with the business's own key. The money goes into the business's own account there. */
+import type { Host } from '../host'
+import { STRIPE_API } from '../installation/sites'
+import { parsed, reach, withoutSecret } from '../services/reaching'
+
+/** Answers are read as this version of Stripe's interface gives them. */
+const STRIPE_VERSION = '2024-06-20'
+
+/** Asks Stripe for one thing. Its refusals are sentences for the person at the keyboard. */
+export type Stripe = <Answer>(method: 'GET' | 'POST', path: string, params?: Params) => Promise<Answer>
+
+export interface Params {
+  [name: string]: Param
+}
+type Param = string | number | Param[] | Params
+
+export const stripeWith =
+  (key: string, host: Pick<Host, 'fetch'>): Stripe =>
+  async <Answer>(method: 'GET' | 'POST', path: string, params?: Params) => {
+    const { status, bytes } = await reach(
+      `${STRIPE_API}/v1${path}`,
+      {
+        method,
+        headers: {
+          authorization: `Bearer ${key}`,
+          'stripe-version': STRIPE_VERSION,
+          ...(params && { 'content-type': 'application/x-www-form-urlencoded' }),
+        },
+        body: params && encoded(params),
+      },
+      { host, who: 'Stripe', secret: key },
+    )
+    const answer = Object(parsed(withoutSecret(bytes.toString(), key)))
+    if (status >= 200 && status < 300) return answer as Answer
+    throw new Error(REFUSALS[status] ?? answer.error?.message ?? `Stripe answered ${status}.`)
+  }
+
+const REFUSALS: Record<number, string> = {
+  401: 'Stripe did not recognise that key.',
+  403: 'That key is valid but was not given permission for this. It needs write on Payment links, Prices and Products, and read on Checkout sessions, Payment intents, Charges and Balance transactions.',
+}
+
+/** Stripe reads nested values as "line_items[0][price]=…". */
+const encoded = (params: Params): string => new URLSearchParams([...pairsOf(params)]).toString()
+
+function* pairsOf(params: Params | Param[], within = ''): Generator<[string, string]> {
+  for (const [name, value] of Object.entries(params)) {
+    const path = within ? `${within}[${name}]` : name
+    if (typeof value === 'object') yield* pairsOf(value, path)
+    else yield [path, String(value)]
+  }
+}
+
+/** What Stripe has made. Without an id nobody could ever ask for it again. */
+export interface Made {
+  id: string
+  url: string
+}
+
+export function checkMade({ id, url = '' }: Partial<Made>): Made {
+  if (id) return { id, url }
+  throw new Error('Stripe gave an answer that cannot be read. Try again in a minute.')
+}

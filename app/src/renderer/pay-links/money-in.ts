@@ -1,0 +1,122 @@
+/** What customers have paid on links: it is looked for at Stripe, and each payment waits here until it is recorded. */
+import type { Answer } from '../../api'
+import {
+  actions,
+  api,
+  button,
+  counted,
+  done,
+  empty,
+  form,
+  html,
+  type Markup,
+  modal,
+  money,
+  moneyIfAny,
+  note,
+  panel,
+  table,
+  toast,
+} from '../frame'
+import { paySetupForm } from './key-form'
+
+declare module '../screens' {
+  interface Actions {
+    moneyInForm(): void
+  }
+}
+
+type Payment = Answer<'pay:waiting'>[number]
+
+actions.moneyInForm = async () => {
+  const { connected } = await api('pay:status')
+  if (!connected && !(await paySetupForm())) return
+  await modal(async () => {
+    const [{ liveLinks }, waiting, sums] = await Promise.all([
+      api('pay:status'),
+      api('pay:waiting'),
+      api('pay:tieBack'),
+    ])
+    return {
+      title: 'Money in, from pay links',
+      body: html`${waiting.length ? waitingPayments(waiting) : nothingWaits(liveLinks)}
+        ${sums.recorded > 0 && panel('What pay links have put through', putThrough(sums))}`,
+      foot: html`<button class="btn" data-close>Close</button> ${button('Stripe key', paySetupForm)}
+        ${button('Check Stripe', checkStripe, 'primary')}`,
+    }
+  })
+}
+
+const waitingPayments = (waiting: Payment[]): Markup => html`${table({
+  label: 'Payments to record',
+  rows: waiting,
+  columns: [
+    { head: 'Paid', class: 'mono', cell: (payment) => payment.paid_on },
+    { head: 'Invoice', class: 'mono', cell: (payment) => payment.number },
+    {
+      head: 'Customer',
+      cell: (payment) => html`${payment.customer_name} <span class="dim">${payment.payer_email}</span>`,
+    },
+    { head: 'Gross', class: 'n', cell: (payment) => money(payment.gross_cents) },
+    { head: 'Fee', class: 'n', cell: (payment) => moneyIfAny(payment.fee_cents) || 'not reported' },
+    { head: 'Net', class: 'n', cell: (payment) => html`<b>${money(payment.netCents)}</b>` },
+    { head: '', class: 'acts', cell: (payment) => button('Record it', () => recordForm(payment), 'sm') },
+  ],
+})}
+  ${note(
+    'Recording one takes the gross off the invoice and puts the net into settlements in transit, with the fee on bank charges. The payout, days later, is one bank row coded to that same account: one deposit, one entry.',
+  )}`
+
+function nothingWaits(liveLinks: number): Markup {
+  const out = liveLinks
+    ? `${counted(liveLinks, 'link')} ${liveLinks === 1 ? 'is' : 'are'} out and unpaid.`
+    : 'No pay links are out.'
+  return empty('Nothing waiting.', `${out} Press Check Stripe to look again.`)
+}
+
+const putThrough = ({ recorded, grossCents, feeCents, netCents, note }: Answer<'pay:tieBack'>): Markup =>
+  html`<p class="panel-lead">${counted(recorded, 'payment')}: ${money(grossCents)} gross, ${money(feeCents)} in fees,
+    ${money(netCents)} net into settlements in transit.<br><span class="small dim">${note}</span></p>`
+
+async function checkStripe(): Promise<void> {
+  toast('Asking Stripe…')
+  const { checked, found, problems } = await api('pay:check')
+  const [problem] = problems
+  if (problem) return done({ warning: problem.why })
+  await done(found ? `${counted(found, 'payment')} found.` : `Nothing new. ${counted(checked, 'link')} checked.`)
+}
+
+const IN_TRANSIT = '1150 Card settlements in transit'
+
+async function recordForm({ id: paymentId, number, gross_cents: gross, fee_cents: fee }: Payment): Promise<void> {
+  const lines = [
+    { account: IN_TRANSIT, debit: gross },
+    { account: '1200 Accounts Receivable', credit: gross },
+    ...(fee > 0
+      ? [
+          { account: '6100 Bank Charges', debit: fee },
+          { account: IN_TRANSIT, credit: fee },
+        ]
+      : []),
+  ]
+  await form({
+    title: `Record ${money(gross)} on ${number}`,
+    body: html`${table({
+      label: 'What is posted',
+      rows: lines,
+      columns: [
+        { head: 'Account', cell: ({ account }) => account },
+        { head: 'Debit', class: 'n', cell: ({ debit }) => money(debit) },
+        { head: 'Credit', class: 'n', cell: ({ credit }) => money(credit) },
+      ],
+    })}
+      ${note(
+        fee > 0
+          ? 'Two entries: the payment, and the fee. The fee is its own entry because it answers a different question (what the processor charged you), and an entry that answers two is one nobody can read.'
+          : 'Stripe did not report a fee on this one, so none is posted. A plausible percentage would read as a fact on a profit and loss, and it would be an invented one.',
+      )}`,
+    yes: 'Post it',
+    submit: () => api('pay:record', { paymentId }),
+    done: ({ invoice, netCents, clearing }) => `${invoice} settled. ${money(netCents)} into ${clearing}.`,
+  })
+}

@@ -1,0 +1,38 @@
+/** The link on which a customer pays an invoice by card: it is made where somebody looks at the invoice. */
+import type { InvoiceView } from '../../core/sales/invoices'
+import { actions, api, button, closeModal, copied, done, html, modal, money, note, toast } from '../frame'
+import { paySetupForm } from './key-form'
+
+actions.payLinkFor = payLinkFor
+
+async function payLinkFor(invoiceId: number, { number, totals }: InvoiceView): Promise<void> {
+  const { readable } = await api('pay:status')
+  if (!readable && !(await paySetupForm())) return
+  const live = await api('pay:linkFor', { invoiceId })
+  if (live?.amount_cents === totals.balance) return showPayLink(live.id, live.url, number, live.amount_cents)
+  const link = await api('pay:link', { invoiceId })
+  toast(link.reused ? 'Link found.' : 'Link made.')
+  await showPayLink(link.id, link.url, number, link.amountCents)
+}
+
+function showPayLink(linkId: number, url: string, invoiceNumber: string, amountCents: number): Promise<void> {
+  const link = copied('Send them this', url)
+  return modal(() => ({
+    title: `Pay link for ${invoiceNumber}`,
+    body: html`${link}
+      <p>For ${money(amountCents)}, the balance outstanding. Stripe hosts the page and the money goes into your own Stripe
+        account.</p>
+      ${note(
+        'The link takes one payment and then stops working, so a forwarded email cannot pay the same invoice twice. Emailing the invoice from here puts a Pay button in it automatically, so you do not have to paste this anywhere.',
+      )}
+      ${note('When it is paid, it turns up under Money in on the Banking screen for you to record. Nothing is posted until you press it.')}`,
+    foot: html`<button class="btn" data-close>Close</button> ${button('Switch the link off', () => switchOff(linkId))}
+      ${button('Copy it', link.copy, 'primary')}`,
+  }))
+}
+
+async function switchOff(linkId: number): Promise<void> {
+  await api('pay:cancel', { linkId })
+  closeModal()
+  await done('Switched off. The URL no longer works.')
+}

@@ -1,0 +1,50 @@
+/** Random days on which invoices are paid on links. */
+import { change, insert, value } from '../../src/core/ledger/books'
+import { recordPayLink } from '../../src/core/pay-links/recording'
+import { getInvoice } from '../../src/core/sales/invoices'
+import { anyId, anyPartOf, POSTING, type RoomDays } from '../chance'
+import { ledgerOf, sum } from '../plain-sums'
+
+export const happenings: RoomDays['happenings'] = {
+  'a payment on a link': {
+    often: 2,
+    happen(db, by) {
+      const invoice = getInvoice(db, anyId(db, by, 'invoices', 'issued'))
+      const owed = invoice?.totals.balance ?? 0
+      if (!invoice || owed <= 0) return
+      const session = `${by.below(1e9)}`
+      const link = { invoice_id: invoice.id, link_id: session, url: '', amount_cents: owed }
+      insert(db, 'pay_link_payments', {
+        pay_link_id: insert(db, 'pay_links', link),
+        invoice_id: invoice.id,
+        session_id: session,
+        paid_on: by.day(),
+        gross_cents: anyPartOf(owed, by),
+      })
+    },
+  },
+  'a payment on a link recorded': {
+    often: 2,
+    happen(db) {
+      const paymentId = value<number>(db, 'SELECT MAX(id) FROM pay_link_payments WHERE entry_id IS NULL') ?? 0
+      try {
+        recordPayLink(db, { paymentId })
+      } catch (refusal) {
+        // It would be tried again for ever.
+        if (/is void|is more than/.test(String(refusal)))
+          change(db, 'DELETE FROM pay_link_payments WHERE id = ?', paymentId)
+        throw refusal
+      }
+    },
+    earns: ['No pay-link payment 0', 'is void', 'is more than the', 'positive whole', ...POSTING],
+  },
+}
+
+export const counts = ['SELECT COUNT(*) FROM pay_link_payments WHERE entry_id IS NOT NULL']
+
+export const tieBacks: RoomDays['tieBacks'] = {
+  'card settlements in transit': (db, asOf) => [
+    sum(db, 'SELECT SUM(gross_cents) FROM pay_link_payments WHERE entry_id IS NOT NULL AND paid_on <= @asOf', { asOf }),
+    ledgerOf(db, '1150', asOf),
+  ],
+}

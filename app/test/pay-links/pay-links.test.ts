@@ -1,0 +1,255 @@
+import Stripe from 'stripe'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { ensureClearing } from '../../src/core/banking/card-links'
+import { postBankRow } from '../../src/core/banking/deciding'
+import { commitImport } from '../../src/core/banking/importing'
+import { importQueue, listBankRows } from '../../src/core/banking/review-queue'
+import { type Books, getMeta } from '../../src/core/ledger/books'
+import { getEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { setLockDate } from '../../src/core/ledger/open-period'
+import { balanceThrough } from '../../src/core/ledger/totals'
+import { forgetPayKey, type Machine, payStatus, setPayKey } from '../../src/core/pay-links/key'
+import { cancelLink, createLink, linkFor, listPayLinks } from '../../src/core/pay-links/links'
+import { checkPayments, isPaidByLink, payWaiting } from '../../src/core/pay-links/payments'
+import { payLinkCheck, recordPayLink } from '../../src/core/pay-links/recording'
+import { createCustomer } from '../../src/core/sales/customers'
+import { voidInvoice } from '../../src/core/sales/invoice-issuing'
+import { createInvoice } from '../../src/core/sales/invoice-writing'
+import { getInvoice } from '../../src/core/sales/invoices'
+import { recordPayment } from '../../src/core/sales/payments'
+import { newBooks, work } from '../books'
+import { hostWith, SECRETS } from '../host'
+import { openLoopback, Refused } from '../loopback'
+import { STRIPE, stripeAccount } from './stripe'
+
+let db: Books
+let by: Machine
+let account: ReturnType<typeof stripeAccount>
+let service: Awaited<ReturnType<typeof openLoopback>>
+
+beforeEach(async () => {
+  db = newBooks()
+  createCustomer(db, { name: 'Ann' })
+  account = stripeAccount()
+  service = await openLoopback(STRIPE, account.routes)
+  by = { host: hostWith({ fetch: service.fetch, secrets: SECRETS }) }
+  await setPayKey(db, { key: ' rk_live_1 ' }, by)
+  service.asked.length = 0
+})
+afterEach(() => service.close())
+
+const invoice = (cents = 10_000, issue = true) =>
+  createInvoice(db, { customerId: 1, issueDate: '2026-10-01', lines: [work(cents)], issue })
+
+const bodies = () =>
+  service.asked.map(({ route, query, headers, body }) => [
+    route,
+    query,
+    headers['stripe-version'],
+    Object.fromEntries(new URLSearchParams(body)),
+  ])
+
+test('an invoice is paid on its link, and the money is in the books once, less the fee', async () => {
+  const invoiceId = invoice()
+  const link = await createLink(db, { invoiceId }, by)
+  expect(link).toMatchObject({ url: `https://buy.stripe.com/${link.linkId}`, amountCents: 10_000, reused: false })
+  service.asked.length = 0
+  expect(await createLink(db, { invoiceId }, by)).toEqual({ ...link, reused: true })
+  expect(service.asked).toEqual([])
+
+  expect(await checkPayments(db, {}, by)).toMatchObject({ checked: 1, found: 0 })
+  account.visit(link.linkId, { feeCents: 320 })
+  expect(await checkPayments(db, {}, by)).toMatchObject({
+    found: 1,
+    payments: [{ invoiceId, grossCents: 10_000, feeCents: 320, paidOn: '2026-10-05' }],
+  })
+  expect(await checkPayments(db, {}, by)).toMatchObject({ checked: 0, found: 0 })
+  const [waiting] = payWaiting(db)
+  expect(waiting).toMatchObject({
+    number: '1001',
+    customer_name: 'Ann',
+    payer_email: 'ann@example.com',
+    netCents: 9680,
+  })
+  // What is paid is owed no more, recorded or not.
+  await expect(createLink(db, { invoiceId }, by)).rejects.toThrow('Invoice 1001 has nothing left to pay.')
+
+  const recorded = recordPayLink(db, { paymentId: waiting?.id ?? 0 })
+  expect(recorded).toMatchObject({ clearing: '1150', invoice: '1001', netCents: 9680 })
+  expect(getEntry(db, recorded.feeEntryId ?? 0)?.memo).toBe('Card processing fee on invoice 1001')
+  expect(balanceThrough(db, ensureClearing(db).id, '2026-10-05')).toBe(9680)
+  expect(getInvoice(db, invoiceId)).toMatchObject({ derivedStatus: 'paid', payments: [{ method: 'card' }] })
+  expect(() => recordPayLink(db, { paymentId: waiting?.id ?? 0 })).toThrow('That payment has already been recorded.')
+  expect(payLinkCheck(db)).toMatchObject({ recorded: 1, grossCents: 10_000, feeCents: 320, netCents: 9680, waiting: 0 })
+  expect(payLinkCheck(db, { asOf: '2026-10-04' })).toMatchObject({ recorded: 0, grossCents: 0 })
+})
+
+test('Stripe is asked just as its own client asks it', async () => {
+  const { linkId } = await createLink(db, { invoiceId: invoice(), message: 'Thanks & bye' }, by)
+  const intent = account.visit(linkId).payment_intent ?? ''
+  await checkPayments(db, {}, by)
+  await cancelLink(db, { linkId: 1 }, by)
+  const ours = bodies()
+
+  service.asked.length = 0
+  const { hostname, port } = new URL(service.origin)
+  const peer = new Stripe('rk_live_1', { host: hostname, port, protocol: 'http', apiVersion: '2024-06-20' as never })
+  const price = await peer.prices.create({
+    currency: 'usd',
+    unit_amount: 10_000,
+    product_data: { name: 'Invoice 1001' },
+  })
+  await peer.paymentLinks.create({
+    line_items: [{ price: price.id, quantity: 1 }],
+    restrictions: { completed_sessions: { limit: 1 } },
+    metadata: { orvane_invoice: '1001', orvane_invoice_id: '1' },
+    after_completion: { type: 'hosted_confirmation', hosted_confirmation: { custom_message: 'Thanks & bye' } },
+  })
+  await peer.checkout.sessions.list({ payment_link: linkId, limit: 100 })
+  await peer.paymentIntents.retrieve(intent, { expand: ['latest_charge.balance_transaction'] })
+  await peer.paymentLinks.update(linkId, { active: false })
+  await peer.checkout.sessions.list({ payment_link: linkId, limit: 100 })
+  const sameNames = (asked: unknown) => JSON.parse(JSON.stringify(asked).replaceAll(/price_\d+|expand\[0?\]/g, 'it'))
+  expect(sameNames(ours)).toEqual(sameNames(bodies()))
+})
+
+test('a link for another amount gives way to a new one, unless it was paid in the last moment', async () => {
+  const invoiceId = invoice()
+  const first = await createLink(db, { invoiceId }, by)
+  recordPayment(db, { invoiceId, date: '2026-10-02', amount: 4000 })
+  const second = await createLink(db, { invoiceId }, by)
+  expect([second.amountCents, account.isActive(first.linkId), account.isActive(second.linkId)]).toEqual([
+    6000,
+    false,
+    true,
+  ])
+  expect(listPayLinks(db).map(({ state }) => state)).toEqual(['live', 'off'])
+
+  recordPayment(db, { invoiceId, date: '2026-10-03', amount: 1000 })
+  account.visit(second.linkId)
+  await expect(createLink(db, { invoiceId }, by)).rejects.toThrow('Invoice 1001 has just been paid by card.')
+  expect([linkFor(db, { invoiceId }), payWaiting(db)]).toMatchObject([null, [{ gross_cents: 6000 }]])
+})
+
+test('whoever switches a link off loses no payment, even when Stripe falls silent half way', async () => {
+  const { linkId } = await createLink(db, { invoiceId: invoice() }, by)
+  account.visit(linkId)
+  service.trouble.set('GET /v1/checkout/sessions', 'cut')
+  await expect(cancelLink(db, { linkId: 1 }, by)).rejects.toThrow('Could not reach Stripe')
+  expect([account.isActive(linkId), listPayLinks(db, { state: 'live' }).length]).toEqual([false, 1])
+  service.trouble.clear()
+  await cancelLink(db, { linkId: 1 }, by)
+  expect([payWaiting(db).length, listPayLinks(db, { state: 'off' }).length]).toEqual([1, 1])
+  await expect(cancelLink(db, { linkId: 9 }, by)).rejects.toThrow('No pay link 9')
+})
+
+test('two who ask for the link of an invoice at once get the same one', async () => {
+  const invoiceId = invoice()
+  const [one, other] = await Promise.all([createLink(db, { invoiceId }, by), createLink(db, { invoiceId }, by)])
+  expect([one?.linkId, other?.reused]).toEqual([other?.linkId, true])
+  expect(account.links.size).toBe(2)
+})
+
+test('a payment is found however many links are out, and however many have looked at its page', async () => {
+  const links = []
+  for (let n = 0; n < 23; n++) links.push(await createLink(db, { invoiceId: invoice(500) }, by))
+  const last = links.at(-1)?.linkId ?? ''
+  account.visit(last)
+  for (let n = 0; n < 130; n++) account.visit(last, { paysAt: null })
+  expect(await checkPayments(db, {}, by)).toMatchObject({ checked: 20, found: 0, problems: [] })
+  expect(await checkPayments(db, {}, by)).toMatchObject({ checked: 20, found: 1 })
+})
+
+test('what Stripe will not tell is told, and the rest is found', async () => {
+  const links = [await createLink(db, { invoiceId: invoice() }, by), await createLink(db, { invoiceId: invoice() }, by)]
+  const paid = account.visit(links[0]?.linkId ?? '', { feeCents: 320 })
+  service.trouble.set(
+    `GET /v1/payment_intents/${paid.payment_intent}`,
+    new Refused(429, { error: { message: 'Slow down' } }),
+  )
+  expect(await checkPayments(db, {}, by)).toMatchObject({
+    checked: 2,
+    found: 1,
+    payments: [{ feeCents: 0 }],
+    problems: [{ linkId: 1, why: 'the payment was found but its fee could not be read: Slow down' }],
+  })
+  expect(recordPayLink(db, { paymentId: 1 })).toMatchObject({ feeEntryId: null, netCents: 10_000 })
+  service.trouble.set('GET /v1/checkout/sessions', 'cut')
+  expect((await checkPayments(db, {}, by)).problems).toMatchObject([
+    { linkId: 2, why: expect.stringContaining('Could not reach') },
+  ])
+})
+
+/** The rows that the card feed would bring of a payment, had it been first. */
+function feedFirst(): void {
+  const [payment] = payWaiting(db)
+  const reference = payment?.balance_txn ?? ''
+  const row = { date: '2026-10-05', description: 'Payment', reference, amount: 10_000 }
+  const fee = { ...row, reference: `${reference}:fee`, amount: -320 }
+  commitImport(db, { accountId: ensureClearing(db).id, rows: [row, fee], sourceName: 'stripe feed' })
+}
+
+test('a charge that the card feed has seen first is in the books once all the same', async () => {
+  const { linkId } = await createLink(db, { invoiceId: invoice() }, by)
+  account.visit(linkId, { feeCents: 320 })
+  await checkPayments(db, {}, by)
+  feedFirst()
+  const { entryId } = postBankRow(db, { rowId: 1, categoryCode: '4000' })
+  expect(() => recordPayLink(db, { paymentId: 1 })).toThrow(`it became entry ${entryId}. Reverse that entry`)
+  expect(importQueue(db)).toMatchObject({ waiting: 1 })
+
+  reverseEntry(db, entryId, { date: '2026-10-06' })
+  recordPayLink(db, { paymentId: 1 })
+  expect(listBankRows(db, { status: 'ignored' })).toMatchObject([{ note: 'Recorded as the payment of invoice 1001.' }])
+  expect(balanceThrough(db, ensureClearing(db).id, '2026-10-31')).toBe(9680)
+  expect([isPaidByLink(db, payWaiting(db)[0]?.balance_txn ?? 'x'), isPaidByLink(db, 'txn_pi_5')]).toEqual([false, true])
+})
+
+test('what cannot be recorded waits on', async () => {
+  const invoiceId = invoice()
+  const { linkId } = await createLink(db, { invoiceId }, by)
+  account.visit(linkId, { feeCents: 320 })
+  await checkPayments(db, {}, by)
+  const record =
+    (more = {}) =>
+    () =>
+      recordPayLink(db, { paymentId: 1, ...more })
+  expect(record({ paymentId: 7 })).toThrow('No pay-link payment 7')
+  expect(record({ feeCode: '77' })).toThrow('No account numbered 77 to put the processing fee on')
+  setLockDate(db, '2026-10-31')
+  expect(record()).toThrow('The books are closed through 2026-10-31')
+  expect(payWaiting(db)).toHaveLength(1)
+  voidInvoice(db, invoiceId, { date: '2026-11-01' })
+  expect(record({ date: '2026-11-01' })).toThrow('Invoice 1001 is void, and this is money that actually arrived.')
+  await expect(createLink(db, { invoiceId }, by)).rejects.toThrow('Invoice 1001 is void.')
+  await expect(createLink(db, { invoiceId: invoice(500, false) }, by)).rejects.toThrow(
+    'Issue it before asking for payment.',
+  )
+})
+
+test.each([
+  ['sk_live_1', 'That is a secret key. Use a restricted one.', 0],
+  [' ', 'No key was given.', 0],
+  ['hello', 'That does not look like a Stripe restricted key. They begin with rk_.', 0],
+  ['rk_narrow', 'That key is valid but was not given permission for this.', 2],
+])('the key %j is refused', async (key, refusal, calls) => {
+  await expect(setPayKey(db, { key }, by)).rejects.toThrow(refusal)
+  expect([service.asked.length, payStatus(db, by).tail]).toEqual([calls, 've_1'])
+})
+
+test('a key is kept as this computer has wrapped it, and is no use to another', async () => {
+  expect(payStatus(db, by)).toEqual({ connected: true, readable: true, tail: 've_1', liveLinks: 0, waitingToRecord: 0 })
+  expect(String(db.serialize())).not.toContain('rk_live_1')
+  const elsewhere = { host: hostWith({ fetch: service.fetch, secrets: { ...SECRETS, decrypt: () => expect.fail() } }) }
+  expect(payStatus(db, elsewhere)).toMatchObject({ connected: true, readable: false })
+  await expect(createLink(db, { invoiceId: invoice() }, elsewhere)).rejects.toThrow(
+    'No Stripe key is connected, or this',
+  )
+  expect(await checkPayments(db, {}, elsewhere)).toMatchObject({ checked: 0, note: 'No Stripe key is connected.' })
+  const without = { host: hostWith({ fetch: service.fetch }) }
+  await expect(setPayKey(db, { key: 'rk_live_2' }, without)).rejects.toThrow(
+    'This computer will not store a key safely',
+  )
+  forgetPayKey(db)
+  expect([payStatus(db, by).connected, getMeta(db, 'pay_key_wrapped')]).toEqual([false, ''])
+})

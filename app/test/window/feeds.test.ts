@@ -1,0 +1,88 @@
+import { expect } from 'vitest'
+import { bankRoutes, SERVICE } from '../banking/bank-service'
+import { cardRoutes } from '../banking/card-service'
+import { openLoopback } from '../loopback'
+import { type Program, test } from './program'
+
+/** Opens the screen of bank and card, with the maker's service behind it. */
+async function begin({ createCompany, ask, click, internet }: Program, routes: Parameters<typeof openLoopback>[1]) {
+  const service = await openLoopback(SERVICE, routes)
+  internet.fetch = service.fetch
+  await createCompany()
+  await ask('cloud:settings', { endpoint: SERVICE })
+  await click('Bank and card')
+  return service
+}
+
+test('a bank is connected in the browser, feeds an account, and is let go of', async ({ program }) => {
+  const { click, fill, sees, rows, opened, hides } = program
+  const bank = bankRoutes()
+  const service = await begin(program, bank.routes)
+  await click('Bank feeds')
+  await sees('No bank is feeding these books yet.')
+  await click('Connect a bank')
+  await sees('Waiting for you to finish at your bank…')
+  expect(opened).toEqual(['https://secure.plaid.com/hl/1'])
+  bank.state.isSignedIn = true
+  await sees('Accounts at Harbour Bank')
+  await fill('Into these books', '1000 Cash in Bank')
+  await click('Save')
+  await sees('1 account is now fed.')
+  await click('Choose accounts')
+  await sees('already fed')
+  await click('Cancel')
+
+  bank.state.transactions = [
+    { id: 't-1', account: 'acc-1', date: '2026-10-05', amountCents: -500, description: 'Coffee' },
+    { id: 't-2', account: 'acc-1', date: '2026-10-05', amountCents: -700, description: 'Lunch', pending: true },
+  ]
+  await click('Check now')
+  await sees('1 new transaction waiting for review, 1 still pending at the bank.')
+  expect((await rows('Waiting for review')).map(([, words]) => words)).toEqual(['Coffee'])
+  await click('Bank feeds')
+  await click('Check now')
+  await sees('Nothing new, 1 still pending at the bank.')
+  await click('Disconnect')
+  await click('Disconnect', 1)
+  await sees('No bank is feeding these books yet.')
+  await hides('Choose accounts')
+  service.close()
+})
+
+test('a card processor is connected by its key, and its payout is marked when it arrives', async ({ program }) => {
+  const { click, fill, sees, rows, opened } = program
+  const card = cardRoutes()
+  const service = await begin(program, card.routes)
+  await click('Card feeds')
+  await click('Connect Clover')
+  await click('Open Clover')
+  await expect.poll(() => opened).toEqual(['https://www.clover.com/oauth/v2/authorize'])
+  await fill('Code from Clover', 'abc')
+  await click('Connect')
+  await sees('Paste everything the Clover page showed, including the part before the colon.')
+  await fill('Code from Clover', 'M1:abc:d')
+  await click('Connect')
+  await sees('Clover connected. Press Check now to bring in what it has.')
+  expect(card.state.keys.get('clover')).toEqual({ key: '', merchantId: 'M1', code: 'abc:d' })
+
+  const moved = { date: '2026-10-05', feeCents: 30, description: '' }
+  card.state.movements = [
+    { ...moved, id: 'c-1', kind: 'charge', amountCents: 1000 },
+    { ...moved, id: 'p-1', kind: 'payout', amountCents: -970 },
+  ]
+  card.state.more = { reports: { fees: false, payouts: true } }
+  await click('Check now')
+  await sees('2 new rows waiting for review, 1 payout on the way.')
+  await click('Card feeds')
+  await sees('clover does not report its fees through its API')
+  expect(await rows('On its way to your bank')).toEqual([
+    ['2026-10-05', 'clover', '1150 Card settlements in transit', '9.70', 'It arrived'],
+  ])
+  await click('It arrived')
+  await sees('Marked as arrived.')
+  await click('Stop')
+  await click('Stop', 1)
+  await click('Use it')
+  await sees('Pointed at the clearing account.')
+  service.close()
+})

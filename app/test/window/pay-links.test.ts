@@ -1,0 +1,51 @@
+import { expect } from 'vitest'
+import { openLoopback } from '../loopback'
+import { STRIPE, stripeAccount } from '../pay-links/stripe'
+import { test } from './program'
+
+test('an invoice is paid by card on its link, and the payment is recorded', async ({ program }) => {
+  const { click, fill, press, sees, rows, ask, internet } = program
+  const account = stripeAccount()
+  const service = await openLoopback(STRIPE, account.routes)
+  internet.fetch = service.fetch
+  await program.createCompany()
+  const customerId = await ask('customers:create', { name: 'Grand Pier Hotel' })
+  const lines = [{ description: 'Work', unitPrice: 10_000, revenueAccountCode: '4000' }]
+  await ask('invoices:create', { customerId, issueDate: '2026-10-01', lines, issue: true })
+
+  await click('Invoices')
+  await click('1001')
+  await click('Pay link')
+  await click('Check it and save')
+  await sees('Paste the key.')
+  await fill('The key', 'sk_live_1')
+  await click('Check it and save')
+  await sees('That is a secret key. Use a restricted one.')
+  await fill('The key', 'rk_live_1')
+  await click('Check it and save')
+  await sees('For 100.00, the balance outstanding.')
+  await click('Switch the link off')
+  await sees('Switched off. The URL no longer works.')
+  await click('Pay link')
+  await sees('Link made.')
+  await press('Escape')
+  await press('Escape')
+
+  await click('Bank and card')
+  await click('Money in')
+  await sees('1 link is out and unpaid.')
+  account.visit([...account.links.keys()].at(-1) ?? '', { feeCents: 320 })
+  await click('Check Stripe')
+  await sees('1 payment found.')
+  expect(await rows('Payments to record')).toEqual([
+    ['2026-10-05', '1001', 'Grand Pier Hotel ann@example.com', '100.00', '3.20', '96.80', 'Record it'],
+  ])
+  await click('Record it')
+  await click('Post it')
+  await sees('1001 settled. 96.80 into 1150.')
+  await sees('1 payment: 100.00 gross, 3.20 in fees')
+  await click('Stripe key')
+  await click('Forget the stored key')
+  await sees('Forgotten.')
+  service.close()
+})
