@@ -21,6 +21,7 @@ import type { HostOperations } from './host-operations'
 import { ledger } from './ledger'
 import { payroll } from './payroll'
 import { payLinks } from './pay-links'
+import { phones } from './phones'
 import { purchasing } from './purchasing'
 import { quotes } from './quotes'
 import { sales } from './sales'
@@ -38,6 +39,7 @@ const operations = {
   ...ledger,
   ...payroll,
   ...payLinks,
+  ...phones,
   ...purchasing,
   ...quotes,
   ...sales,

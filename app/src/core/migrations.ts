@@ -8,6 +8,7 @@ import { type Migration, partsOf } from './ledger/schema'
 import { migrateBudgets, migrateClasses } from './ledger/tables'
 import { migratePayroll } from './payroll/tables'
 import { migratePayLinks } from './pay-links/tables'
+import { migratePhones } from './phones/tables'
 import { migrateChecks, migratePayables, migratePurchases, migrateVendorCredits } from './purchasing/tables'
 import { migrateEstimates, migrateOrders, migrateProgress } from './quotes/tables'
 import { migrateCredits, migrateDeposits, migrateSales } from './sales/tables'
@@ -28,6 +29,7 @@ const migrations: Migration[] = [
   migrateChecks,
   migrateBankFeed,
   migrateCardFeed,
+  migratePhones,
   migratePurchases,
   migrateProgress,
   migrateDeposits,

@@ -139,7 +139,10 @@ export function wireDialog(): void {
   })
 }
 
-/** Where lines are typed Enter goes on from field to field, and confirms only with Ctrl. */
+/**
+ * Where lines are typed Enter goes on from field to field, and confirms only with Ctrl. In a row that has a deed of its own
+ * it does that.
+ */
 function confirm(event: KeyboardEvent): void {
   const field = event.target as HTMLElement
   const isSure = event.ctrlKey || event.metaKey
@@ -147,5 +150,5 @@ function confirm(event: KeyboardEvent): void {
   event.preventDefault()
   const sheet = field.closest('.sheet') as HTMLElement
   if (!isSure && $('.entry', sheet)) goOnFrom(field)
-  else $('.btn.primary:enabled', sheet)?.click()
+  else ($('tr:focus-within .btn.primary:enabled', sheet) ?? $('.btn.primary:enabled', sheet))?.click()
 }

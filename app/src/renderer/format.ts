@@ -47,6 +47,10 @@ export function ago(time: string | null | undefined): string {
   return `${hours < 24 ? counted(hours, 'hour') : counted(Math.floor(hours / 24), 'day')} ago`
 }
 
+/** A phrase of the engine's as a sentence. */
+export const sentence = (phrase: string): string =>
+  `${phrase.charAt(0).toUpperCase()}${phrase.slice(1)}${phrase.endsWith('.') ? '' : '.'}`
+
 /** "1 line", "2 lines". */
 export const counted = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'}`
 

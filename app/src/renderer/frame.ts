@@ -73,7 +73,7 @@ export {
   textField,
 } from './field'
 export { form } from './form'
-export { acct, addDays, ago, counted, money, moneyIfAny, monthStart, percent, qty, size } from './format'
+export { acct, addDays, ago, counted, money, moneyIfAny, monthStart, percent, qty, sentence, size } from './format'
 export { icon } from './icons'
 export { reckoned, type TypedLines, typedLines } from './lines'
 export { list, table } from './list'

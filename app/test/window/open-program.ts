@@ -52,6 +52,17 @@ export async function openProgram(home: string) {
     }
   }
 
+  /** Presses what bears these words: a button, a menu's entry, a row of a list. */
+  async function click(words: string, nth?: number): Promise<void> {
+    try {
+      await (await find(words, bearing, nth)).click()
+    } catch (failure) {
+      // It was drawn anew between the look and the press.
+      if (!String(failure).includes('detached')) throw failure
+      await click(words, nth)
+    }
+  }
+
   /** Presses a key, or several together: "Enter", "Control+J". */
   async function press(keys: string) {
     const names = keys.split('+') as KeyInput[]
@@ -77,10 +88,7 @@ export async function openProgram(home: string) {
         Answer<Name>
       >,
 
-    /** Presses what bears these words: a button, a menu's entry, a row of a list. */
-    async click(words: string, nth?: number) {
-      await (await find(words, bearing, nth)).click()
-    },
+    click,
 
     /** Fills in the field with this label, and leaves it, as the Tab key does. */
     async fill(label: string, text: string, nth?: number) {

@@ -6,7 +6,7 @@ import { now } from '../dates'
 import { textOf } from '../input'
 import { accountById } from '../ledger/accounts'
 import { type Books, change, row, update } from '../ledger/books'
-import type { Installation } from '../services/asking'
+import { GLANCE_MS, type Installation } from '../services/asking'
 import { cloudSettings } from '../services/settings'
 import type { BankLinkRow } from './bank-links'
 import { bringIn, type FeedMovement, feedClient, readMovement, textIn, type Unreadable } from './feeds'
@@ -45,7 +45,7 @@ export interface ConnectedBank {
 }
 
 export async function connectedBanks(db: Books, by: Installation): Promise<{ items: ConnectedBank[] }> {
-  return cloudSettings(db).endpoint ? ask(db, { path: 'list' }, by) : { items: [] }
+  return cloudSettings(db).endpoint ? ask(db, { path: 'list', patienceMs: GLANCE_MS }, by) : { items: [] }
 }
 
 interface BankAccounts {

@@ -5,7 +5,7 @@
 import { now } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { type Books, change, row, transact, update } from '../ledger/books'
-import type { Installation } from '../services/asking'
+import { GLANCE_MS, type Installation } from '../services/asking'
 import { cloudSettings } from '../services/settings'
 import { type CardLinkRow, existingCardLink, feeWords, unlinkProcessor } from './card-links'
 import { bringIn, type FeedMovement, feedClient, feeReference, readMovement, textIn, type Unreadable } from './feeds'
@@ -55,7 +55,7 @@ export const connectedProcessors = async (
   db: Books,
   by: Installation,
 ): Promise<{ processors: { processor: string }[] }> =>
-  cloudSettings(db).endpoint ? ask(db, { path: 'list' }, by) : { processors: [] }
+  cloudSettings(db).endpoint ? ask(db, { path: 'list', patienceMs: GLANCE_MS }, by) : { processors: [] }
 
 /** Once the service has forgotten the key, the processor feeds the books no more. */
 export async function disconnectProcessor(db: Books, given: { processor: string }, by: Installation): Promise<unknown> {

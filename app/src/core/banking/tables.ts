@@ -41,6 +41,7 @@ export const statements: Tables = {
       ix_bank_rows_status: '(status, txn_date)',
       ix_bank_rows_batch: '(batch_id, status)',
       ix_bank_rows_reference: "(reference) WHERE reference <> ''",
+      ix_bank_rows_receipt: '(receipt_document_id) WHERE receipt_document_id IS NOT NULL',
     },
   },
 }

@@ -7,6 +7,7 @@ export const STRIPE_API = 'https://api.stripe.com'
 
 export const FEED_URL = `https://${MAKER}/releases/latest.json`
 export const DOWNLOAD_URL = `https://${MAKER}/download`
+export const SHARE_SITE = `https://${MAKER}`
 
 /** The domains, each with its sub-domains, that may be opened in the person's browser. */
 export const OPENED_DOMAINS = [

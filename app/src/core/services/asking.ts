@@ -7,6 +7,9 @@ import type { Books } from '../ledger/books'
 import { parsed, type Reached, reach, withoutSecret } from './reaching'
 import { cloudSettings } from './settings'
 
+/** How long a dialog waits for what it can also be drawn without. */
+export const GLANCE_MS = 8000
+
 export interface ServiceRequest {
   /** Such as "/api/bank/sync". */
   path: string

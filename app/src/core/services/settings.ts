@@ -1,5 +1,6 @@
 /** Where this company finds the maker's services, and whether copies of its books go there. */
 import { textOf } from '../input'
+import { SHARE_SITE } from '../installation/sites'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 
 export interface CloudSettings {
@@ -19,6 +20,9 @@ export const cloudSettings = (db: Books): CloudSettings => ({
   companyId: getMeta(db, 'cloud_company_id') ?? '',
   lastUpload: getMeta(db, 'cloud_last_upload') ?? '',
 })
+
+/** The website on which share links are read, and which a phone opens to send receipts. */
+export const shareSite = (db: Books): string => getMeta(db, 'share_site') ?? SHARE_SITE
 
 export interface CloudChanges {
   endpoint?: string | null

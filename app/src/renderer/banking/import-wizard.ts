@@ -20,6 +20,7 @@ import {
   part,
   read,
   selectField,
+  sentence,
   state,
   table,
 } from '../frame'
@@ -111,7 +112,7 @@ function textForm({ columns, mapping, dateOrder, rowCount, sample }: TextFile): 
       dateOrder.order
         ? html`<p class="dim">Read from the file: ${dateOrder.reason}.</p>`
         : note(
-            html`<b>The dates could go either way.</b> ${asSentence(dateOrder.reason)} Open the file and check one
+            html`<b>The dates could go either way.</b> ${sentence(dateOrder.reason)} Open the file and check one
                 transaction you remember, because getting this wrong moves things between months.`,
             'warn',
           )
@@ -132,8 +133,6 @@ function textForm({ columns, mapping, dateOrder, rowCount, sample }: TextFile): 
     fields: [order, ...Object.values(typed)],
   }
 }
-
-const asSentence = (phrase: string): string => `${phrase.charAt(0).toUpperCase()}${phrase.slice(1)}.`
 
 function checkColumns({ mapping }: Reading): void {
   if (!mapping) return

@@ -15,6 +15,7 @@ screens.banking = async () => {
   return {
     buttons: html`${actions.moneyInForm && button('Money in', actions.moneyInForm)}
       ${button('Bank feeds', bankFeedForm)} ${button('Card feeds', cardFeedForm)}
+      ${actions.phoneForm && button('Receipt capture', actions.phoneForm)}
       ${button('Import a statement', importWizard, 'primary')}`,
     body: html`<div class="cards">
         ${card('Waiting on you', String(queue.waiting), 'rows with no category yet')}

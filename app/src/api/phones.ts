@@ -1,0 +1,22 @@
+/** The operations of phones: they are paired with the books, and send receipts that are put on rows of a statement. */
+import { listPhones, pairPhone, phoneStatus, unpairPhone } from '../core/phones/pairing'
+import { attachToRow, detachFromRow, suggestFor, unmatchedReceipts } from '../core/phones/placing'
+import { receiptStatus, takeReceipts, waitingReceipts } from '../core/phones/receipts'
+import { type Engine, onBooks, reachingOut } from './engine'
+
+export const phones = {
+  'phone:status': (engine: Engine) => phoneStatus(engine.requireCompany().db, engine),
+  'phone:list': onBooks((db) => listPhones(db)),
+  'phone:pair': reachingOut(pairPhone),
+  'phone:unpair': reachingOut(unpairPhone),
+  'phone:waiting': reachingOut((db, _, by) => waitingReceipts(db, by)),
+  'phone:take'(engine: Engine) {
+    const { db, dir: companyDir } = engine.requireCompany()
+    return takeReceipts(db, { companyDir }, engine)
+  },
+  'phone:receipts': onBooks((db) => receiptStatus(db)),
+  'phone:unmatched': onBooks((db) => unmatchedReceipts(db)),
+  'phone:suggest': onBooks(suggestFor),
+  'phone:attach': onBooks(attachToRow),
+  'phone:detach': onBooks(detachFromRow),
+}

@@ -1,0 +1,47 @@
+/** The sealed envelope in which a phone sends a receipt. */
+import { createDecipheriv } from 'node:crypto'
+
+const MAGIC = 'VXINBOX1'
+const NONCE_END = MAGIC.length + 12
+const TAG_BYTES = 16
+
+/** Why a receipt cannot be opened on this computer. */
+export class Unopenable extends Error {}
+
+/** What is in it. */
+export interface SentReceipt {
+  photo: Buffer
+  /** Begins with a date, where the phone knew one. */
+  takenAt?: unknown
+  memo?: unknown
+  name?: unknown
+}
+
+/** Opens an envelope with its phone's key. Whatever was changed on its way stays shut. */
+export function openReceipt(envelope: Buffer, key: string): SentReceipt {
+  if (envelope.toString('latin1', 0, MAGIC.length) !== MAGIC) throw new Unopenable('That is not a Orvane receipt.')
+  const receipt = parsed(unseal(envelope, key))
+  const photo = Buffer.from(typeof receipt.photo === 'string' ? receipt.photo : '', 'base64')
+  if (!photo.length) throw new Unopenable('That receipt is empty.')
+  return { ...receipt, photo }
+}
+
+function unseal(envelope: Buffer, key: string): string {
+  try {
+    const nonce = envelope.subarray(MAGIC.length, NONCE_END)
+    const decipher = createDecipheriv('aes-256-gcm', Buffer.from(key, 'base64url'), nonce, { authTagLength: TAG_BYTES })
+    decipher.setAAD(Buffer.from(MAGIC))
+    decipher.setAuthTag(envelope.subarray(-TAG_BYTES))
+    return decipher.update(envelope.subarray(NONCE_END, -TAG_BYTES), undefined, 'utf8') + decipher.final('utf8')
+  } catch {
+    throw new Unopenable('That receipt was sealed with another key, or damaged on its way.')
+  }
+}
+
+function parsed(text: string): Record<keyof SentReceipt, unknown> {
+  try {
+    return Object(JSON.parse(text))
+  } catch {
+    return Object({})
+  }
+}

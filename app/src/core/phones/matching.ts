@@ -1,0 +1,122 @@
+/**
+ * Finds the rows of a statement that a receipt may be: both tell of one purchase, and entered twice it would count twice.
+ * It gives plain evidence and never decides.
+ */
+import { listBankRows } from '../banking/review-queue'
+import { daysBetween } from '../dates'
+import type { Books } from '../ledger/books'
+
+const ROWS_READ = 2000
+const CANDIDATES_SHOWN = 5
+/** A card's row comes some days after its receipt, and hardly ever before. */
+const DAYS_BEFORE = 5
+const DAYS_AFTER = 2
+
+export interface Receipt {
+  amountCents: number
+  date: string
+  description: string
+}
+
+/** A row that waits, as it is listed. */
+export interface Row {
+  id: number
+  txn_date: string
+  description: string
+  amount_cents: number
+  account_code?: string
+  account_name?: string
+}
+
+export interface Candidate {
+  rowId: number
+  date: string
+  description: string
+  amountCents: number
+  accountCode: string | null
+  accountName: string | null
+  /** Days from the row to the receipt, below 0 when the receipt is the earlier. */
+  driftDays: number
+  /** Words of the merchant that both have. */
+  sharedWords: string[]
+  verdict: 'exact' | 'likely' | 'possible'
+  /** What speaks for it, as phrases. */
+  evidence: string[]
+  /** Only puts them in order. */
+  rank: number
+}
+
+export function matchReceipt(db: Books, receipt: Receipt) {
+  const candidates = listBankRows(db, { limit: ROWS_READ })
+    .flatMap((row) => judge(receipt, row) ?? [])
+    // The rows come in the order of their days, which equals keep.
+    .sort((one, other) => other.rank - one.rank)
+    .slice(0, CANDIDATES_SHOWN)
+  const [best = null] = candidates
+  const equals = candidates.filter(({ rank }) => rank === best?.rank).length
+  return { candidates, best, ambiguous: equals > 1, message: messageOf(best, equals) }
+}
+
+function messageOf(best: Candidate | null, equals: number): string {
+  if (!best) return 'Nothing in the review queue has this amount, so this looks like a new purchase.'
+  if (equals > 1) {
+    return `${equals} rows fit this equally well. Pick the right one. The amounts are identical, so nothing here can tell them apart.`
+  }
+  return `${best.evidence.join(', ')}.`
+}
+
+/** What speaks for a row, or null when it cannot be the receipt. Another amount is another purchase, always. */
+export function judge(receipt: Receipt, row: Row): Candidate | null {
+  const driftDays = daysBetween(row.txn_date, receipt.date)
+  if (Math.abs(receipt.amountCents) !== Math.abs(row.amount_cents) || driftDays === null) return null
+  if (driftDays < -DAYS_BEFORE || driftDays > DAYS_AFTER) return null
+  const shared = sharedWords(receipt.description, row.description)
+  return {
+    rowId: row.id,
+    date: row.txn_date,
+    description: row.description,
+    amountCents: row.amount_cents,
+    accountCode: row.account_code ?? null,
+    accountName: row.account_name ?? null,
+    driftDays,
+    sharedWords: shared,
+    verdict: verdictOn(shared.length, Math.abs(driftDays)),
+    evidence: [
+      'the amount is exactly the same',
+      apart(driftDays),
+      ...(shared.length ? [`both mention ${shared.map((word) => `"${word}"`).join(' and ')}`] : []),
+    ],
+    rank: 10 * shared.length + 10 - Math.abs(driftDays),
+  }
+}
+
+function verdictOn(wordCount: number, daysApart: number): Candidate['verdict'] {
+  if (wordCount > 1 || (wordCount === 1 && daysApart === 0)) return 'exact'
+  return wordCount === 1 || daysApart <= 1 ? 'likely' : 'possible'
+}
+
+function apart(driftDays: number): string {
+  if (driftDays === 0) return 'same day'
+  const days = Math.abs(driftDays)
+  return `${days} ${days === 1 ? 'day' : 'days'} ${driftDays < 0 ? 'earlier' : 'later'}`
+}
+
+/** What banks and card processors write before every merchant, and small words. */
+const NOISE = new Set(
+  `pos purchase payment debit credit card visa mastercard amex txn transaction ref reference auth authorisation
+   authorization pending online www com inc llc ltd the and of at on to for sq sumup paypal tst store shop no nr`.split(
+    /\s+/,
+  ),
+)
+
+/** The words that tell a merchant: no numbers, and nothing that stands in every row. */
+export const words = (text: string): string[] =>
+  text
+    .toLowerCase()
+    .split(/[^a-z\d]+/)
+    .filter((word) => word.length > 2 && !NOISE.has(word) && !/^\d+$/.test(word))
+
+function sharedWords(text: string, other: string): string[] {
+  const known = new Set(words(text))
+  return [...new Set(words(other))].filter((word) => known.has(word))
+}

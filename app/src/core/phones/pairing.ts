@@ -1,0 +1,150 @@
+/**
+ * Pairs phones, so that receipts photographed on them reach this computer. The key that a phone seals them with goes from
+ * the screen to its camera, and past the service: that keeps receipts which it cannot open.
+ */
+import { randomBytes } from 'node:crypto'
+import type { Host, SecretStore } from '../host'
+import { textOf } from '../input'
+import { type Books, change, getMeta, insert, row, rows } from '../ledger/books'
+import { askService, type Installation } from '../services/asking'
+import { cloudSettings, shareSite } from '../services/settings'
+import { Unopenable } from './envelope'
+import { toSvg } from './qr'
+
+/** Whoever pairs phones asks the service and keeps secrets. */
+export interface Keeper extends Installation {
+  host: Installation['host'] & Pick<Host, 'secrets'>
+}
+
+const LABEL_LENGTH = 40
+
+interface PhoneRow {
+  id: number
+  inbox: string
+  label: string
+  paired_at: string
+  last_seen: string | null
+  token_wrapped: string
+  key_wrapped: string
+}
+
+export type ListedPhone = Omit<PhoneRow, 'token_wrapped' | 'key_wrapped'>
+
+/** The newest first, without their secrets. */
+export const listPhones = (db: Books): ListedPhone[] =>
+  rows(db, 'SELECT id, inbox, label, paired_at, last_seen FROM phones ORDER BY id DESC')
+
+/** What a phone is called where it has no name. */
+export const nameOfPhone = ({ label }: Pick<PhoneRow, 'label'>): string => label || 'a phone'
+
+/** The phones, and whether another can be paired; if not, which address is missing and where it is set. */
+export function phoneStatus(db: Books, { host }: Pick<Keeper, 'host'>) {
+  const { endpoint } = cloudSettings(db)
+  let why = ''
+  if (!endpoint) {
+    why =
+      'No service address is set, so a phone has nothing to upload to. Set it under Backups → Cloud, in the Service address box.'
+  } else if (!shareSite(db)) {
+    why =
+      'No website address is set, so there is no page for the phone to open. Set it under Share, where it says which site your share links use.'
+  }
+  return { phones: listPhones(db), canPair: !why, why, canKeep: host.secrets?.available() === true }
+}
+
+export interface PairedPhone {
+  inbox: string
+  label: string
+  /** Both hold the phone's key: they are given once, and kept nowhere. */
+  url: string
+  svg: string
+  site: string
+}
+
+export async function pairPhone(db: Books, given: { label?: string | null }, by: Keeper): Promise<PairedPhone> {
+  const secrets = by.host.secrets
+  if (!secrets?.available()) {
+    throw new Error(
+      'This computer cannot store a key securely, so a phone cannot be paired. Receipts would have to be readable by anyone who opened the company file, and that is not a trade this program will make quietly.',
+    )
+  }
+  const label = textOf(given.label)
+  const phone = {
+    inbox: `inbox-${secretOf(15)}`,
+    token: `phone-${secretOf(18)}`,
+    key: secretOf(32),
+  }
+  // Drawn before the service knows of the phone: an address too long for a picture pairs nothing.
+  const url = pairingUrl(db, phone)
+  const svg = toSvg(url, { scale: 5 })
+  const shortLabel = label.slice(0, LABEL_LENGTH)
+  await askService(
+    db,
+    {
+      path: '/api/inbox/pair',
+      method: 'POST',
+      body: {
+        inbox: phone.inbox,
+        token: phone.token,
+        companyName: getMeta(db, 'company_name') ?? '',
+        label: shortLabel,
+      },
+    },
+    by,
+  )
+  insert(db, 'phones', {
+    inbox: phone.inbox,
+    label: shortLabel,
+    token_wrapped: secrets.encrypt(phone.token),
+    key_wrapped: secrets.encrypt(phone.key),
+  })
+  return { inbox: phone.inbox, label, url, svg, site: shareSite(db) }
+}
+
+const secretOf = (byteCount: number): string => randomBytes(byteCount).toString('base64url')
+
+/** What stands behind the "#" stays in the phone's browser: no server is ever sent it. */
+function pairingUrl(db: Books, { token, key }: { token: string; key: string }): string {
+  const { endpoint } = cloudSettings(db)
+  const site = shareSite(db)
+  if (!endpoint) throw new Error('No service address is set.')
+  if (!site) throw new Error('There is no website address set, so a phone has nowhere to go.')
+  const company = (getMeta(db, 'company_name') ?? '').slice(0, LABEL_LENGTH)
+  const secrets = new URLSearchParams({ e: endpoint, t: token, k: key, ...(company && { c: company }) })
+  return `${site.replace(/\/+$/, '')}/capture#${secrets}`
+}
+
+/** The key that a phone seals its receipts with. */
+export function keyFor(db: Books, inbox: string, secrets: SecretStore | undefined): string {
+  const phone = row<PhoneRow>(db, 'SELECT * FROM phones WHERE inbox = ?', inbox)
+  if (!phone) throw new Unopenable(`No phone is paired to ${inbox}.`)
+  if (!phone.key_wrapped) throw new Unopenable("That phone's key was not kept, so its receipts cannot be opened.")
+  const key = unwrap(phone.key_wrapped, secrets)
+  if (!key) throw new Unopenable('This computer cannot read the stored key, so receipts cannot be opened.')
+  return key
+}
+
+/** A secret of a phone; null when another computer has wrapped it. */
+function unwrap(wrapped: string, secrets: SecretStore | undefined): string | null {
+  try {
+    return secrets?.available() ? secrets.decrypt(wrapped) : null
+  } catch {
+    return null
+  }
+}
+
+/** From then on the service refuses what the phone sends. What it has sent already stays there. */
+export async function unpairPhone(db: Books, { phoneId }: { phoneId: number }, by: Keeper) {
+  const phone = row<PhoneRow>(db, 'SELECT * FROM phones WHERE id = ?', phoneId)
+  if (!phone) throw new Error(`No phone ${phoneId}`)
+  if (phone.token_wrapped) {
+    const token = unwrap(phone.token_wrapped, by.host.secrets)
+    if (!token) {
+      throw new Error(
+        'This computer cannot tell the service which phone that is, so it would go on sending. Remove it on the computer that paired it.',
+      )
+    }
+    await askService(db, { path: '/api/inbox/unpair', method: 'POST', body: { token } }, by)
+  }
+  change(db, 'DELETE FROM phones WHERE id = ?', phone.id)
+  return { phoneId: phone.id, unpaired: true }
+}

@@ -1,0 +1,66 @@
+/** Puts filed receipts on the rows of a statement that they belong to. With the row, the receipt enters the books. */
+import { existingBankRow } from '../banking/review-queue'
+import { today } from '../dates'
+import type { DocumentRow } from '../documents/filing'
+import { wholeNumber } from '../input'
+import { type Books, row, rows, update } from '../ledger/books'
+import { matchReceipt } from './matching'
+
+export type UnmatchedReceipt = Pick<DocumentRow, 'id' | 'rel_path' | 'original_name' | 'note' | 'dated_on' | 'added_at'>
+
+/** The receipts that belong to nothing yet, the newest first. */
+export const unmatchedReceipts = (db: Books, limit = 100): UnmatchedReceipt[] =>
+  rows(
+    db,
+    `SELECT id, rel_path, original_name, note, dated_on, added_at FROM documents d
+     WHERE kind = 'receipt' AND NOT EXISTS (SELECT 1 FROM document_links WHERE document_id = d.id)
+       AND NOT EXISTS (SELECT 1 FROM bank_rows WHERE receipt_document_id = d.id)
+     ORDER BY dated_on DESC, id DESC LIMIT ?`,
+    limit,
+  )
+
+function existingDocument(db: Books, id: number): DocumentRow {
+  const document = row<DocumentRow>(db, 'SELECT * FROM documents WHERE id = ?', id)
+  if (!document) throw new Error(`No document ${id}`)
+  return document
+}
+
+export interface ReceiptQuestion {
+  documentId: number
+  /** What the receipt came to: a photograph does not say. */
+  amountCents: number
+  date?: string | null
+}
+
+/** The rows that the receipt may be. */
+export function suggestFor(db: Books, { documentId, amountCents, date }: ReceiptQuestion) {
+  const { note, original_name: name, dated_on: datedOn } = existingDocument(db, documentId)
+  const amount = wholeNumber(amountCents)
+  if (!amount) throw new Error('Type what the receipt came to, and this will look for it.')
+  return matchReceipt(db, {
+    amountCents: amount,
+    date: date || datedOn || today(),
+    description: [note, name].filter(Boolean).join(' '),
+  })
+}
+
+/** Posts nothing: the receipt goes with the row. */
+export function attachToRow(db: Books, { documentId, rowId }: { documentId: number; rowId: number }) {
+  const document = existingDocument(db, documentId)
+  const { id, status, receipt_document_id: other } = existingBankRow(db, rowId)
+  if (status === 'posted') {
+    throw new Error('That row is already in the books. Attach the receipt to the transaction instead.')
+  }
+  if (other !== null && other !== document.id) {
+    throw new Error('That row already has a receipt against it. Take the other one off first.')
+  }
+  update(db, 'bank_rows', id, { receipt_document_id: document.id })
+  return { documentId: document.id, rowId: id, attached: true }
+}
+
+export function detachFromRow(db: Books, { rowId }: { rowId: number }) {
+  const { id, status } = existingBankRow(db, rowId)
+  if (status === 'posted') throw new Error('That row is posted. Remove the document from the transaction instead.')
+  update(db, 'bank_rows', id, { receipt_document_id: null })
+  return { rowId: id, detached: true }
+}

@@ -1,0 +1,120 @@
+/**
+ * Brings in the receipts that phones have sent, and files each photograph. The service is told to forget one only after
+ * that, so none is ever lost on its way.
+ */
+import { parse } from 'node:path'
+import { addDays, today } from '../dates'
+import { mimeOf } from '../documents/file-types'
+import { addDocument } from '../documents/filing'
+import { textOf } from '../input'
+import { type Books, getMeta, setMeta, transact } from '../ledger/books'
+import { askService, fetchFromService, GLANCE_MS, ServiceRefusal } from '../services/asking'
+import { openReceipt, type SentReceipt, Unopenable } from './envelope'
+import { type Keeper, keyFor, listPhones, nameOfPhone } from './pairing'
+import { unmatchedReceipts } from './placing'
+
+/** A receipt that waits at the service. */
+export interface WaitingReceipt {
+  id: string
+  inbox: string
+  /** What its phone is called. */
+  phone: string
+}
+
+export async function waitingReceipts(db: Books, by: Keeper): Promise<{ receipts: WaitingReceipt[]; count: number }> {
+  const receipts: WaitingReceipt[] = []
+  for (const phone of listPhones(db)) {
+    const { inbox } = phone
+    const request = { path: '/api/inbox/waiting', query: { inbox }, patienceMs: GLANCE_MS }
+    const answer = await askService<{ receipts?: { id: string }[] }>(db, request, by)
+    receipts.push(...(answer?.receipts ?? []).map((each) => ({ ...each, inbox, phone: nameOfPhone(phone) })))
+  }
+  receipts.sort((one, other) => String(one.id).localeCompare(String(other.id)))
+  return { receipts, count: receipts.length }
+}
+
+export interface TakenReceipt extends WaitingReceipt {
+  documentId: number
+  relPath: string
+  /** Whether the same photograph was there already. */
+  duplicate: boolean
+  date: string
+  memo: string
+  /** Set when the service would not forget it: it then comes again, and is known. */
+  stillWaiting?: true
+}
+
+export interface TakeOptions {
+  companyDir: string
+  /** How many are taken at most. */
+  limit?: number
+}
+
+export async function takeReceipts(db: Books, { companyDir, limit = 50 }: TakeOptions, by: Keeper) {
+  const taken: TakenReceipt[] = []
+  const unopenable: (WaitingReceipt & { why: string })[] = []
+  const { receipts } = await waitingReceipts(db, by)
+  for (const waiting of receipts) {
+    if (taken.length === limit) break
+    const opened = await open(db, waiting, by)
+    if (typeof opened === 'string') unopenable.push({ ...waiting, why: opened })
+    else taken.push(file(db, companyDir, waiting, opened))
+  }
+  await forget(db, taken, by)
+  if (taken.length) setMeta(db, 'receipts_last_taken', new Date().toISOString())
+  return { taken, unopenable, count: taken.length }
+}
+
+/** The receipt, or in words why it cannot be had. It then stays at the service, and holds up no other. */
+async function open(db: Books, { inbox, id }: WaitingReceipt, by: Keeper): Promise<SentReceipt | string> {
+  try {
+    const key = keyFor(db, inbox, by.host.secrets)
+    const { bytes: envelope } = await fetchFromService(db, { path: '/api/inbox/fetch', query: { inbox, id } }, by)
+    return openReceipt(envelope, key)
+  } catch (failure) {
+    if (failure instanceof Unopenable || failure instanceof ServiceRefusal) return failure.message
+    throw failure
+  }
+}
+
+function file(db: Books, companyDir: string, waiting: WaitingReceipt, receipt: SentReceipt): TakenReceipt {
+  const date = addDays(wordsIn(receipt.takenAt).slice(0, 10), 0) ?? today()
+  const memo = wordsIn(receipt.memo)
+  const { id, relPath, dedup } = transact(db, () =>
+    addDocument(db, {
+      companyDir,
+      buffer: receipt.photo,
+      originalName: pictureName(wordsIn(receipt.name)),
+      kind: 'receipt',
+      note: [memo, `photographed on ${waiting.phone}`].filter(Boolean).join(', ').slice(0, 500),
+      date,
+    }),
+  )
+  return { ...waiting, documentId: id, relPath, duplicate: dedup, date, memo }
+}
+
+const wordsIn = (value: unknown): string => (typeof value === 'string' ? textOf(value).trim() : '')
+
+/** The name comes from the phone, and the file is opened by its ending: it is a picture's, whatever the phone says. */
+function pictureName(name: string): string {
+  const { name: stem, ext } = parse(name.slice(-100))
+  const isPaper = /^(image\/|application\/pdf)/.test(mimeOf(ext && `x${ext}`))
+  return `${stem || 'receipt'}${isPaper ? ext : '.jpg'}`
+}
+
+/** All of them are filed by now: should the service not hear of it, they only come once more. */
+async function forget(db: Books, taken: TakenReceipt[], by: Keeper): Promise<void> {
+  for (const inbox of new Set(taken.map((receipt) => receipt.inbox))) {
+    const ofInbox = taken.filter((receipt) => receipt.inbox === inbox)
+    const body = { inbox, ids: ofInbox.map(({ id }) => id) }
+    await askService(db, { path: '/api/inbox/forget', method: 'POST', body }, by).catch(() => {
+      for (const receipt of ofInbox) receipt.stillWaiting = true
+    })
+  }
+}
+
+export const receiptStatus = (db: Books) => ({
+  phones: listPhones(db).length,
+  lastTaken: getMeta(db, 'receipts_last_taken') ?? '',
+  unmatched: unmatchedReceipts(db).length,
+})

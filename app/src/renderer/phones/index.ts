@@ -1,0 +1,2 @@
+/** Phones that send receipts to these books. */
+import './capture'

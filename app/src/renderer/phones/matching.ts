@@ -1,0 +1,79 @@
+/** Receipts that were brought in, and the rows of a statement that each may be. */
+import type { Answer } from '../../api'
+import {
+  amountField,
+  api,
+  button,
+  type Drawable,
+  done,
+  draw,
+  html,
+  linky,
+  type Markup,
+  money,
+  sentence,
+  whenDrawn,
+} from '../frame'
+
+type Receipt = Answer<'phone:unmatched'>[number]
+type Found = Answer<'phone:suggest'>
+
+export const receiptsToMatch = (
+  receipts: Receipt[],
+): Markup => html`<p class="panel-lead dim">A photograph on its own is a filed
+    piece of paper. Type what it came to and this will look for the bank or card row it already is, so the purchase is not
+    entered twice. Nothing here posts anything.</p>
+  <table aria-label="Receipts waiting to be matched">
+    <thead><tr><th>Receipt</th><th>Taken</th><th class="n">Amount</th><td></td></tr></thead>
+    <tbody>${receipts.map(receiptRows)}</tbody>
+  </table>`
+
+/** The row of a receipt, and the one under it, which shows what was found. */
+function receiptRows({
+  id: documentId,
+  note,
+  original_name: name,
+  dated_on: date,
+  rel_path: relPath,
+}: Receipt): Markup {
+  const amount = amountField('Amount', null, { placeholder: '0.00' })
+  let show: (found: Drawable) => void
+
+  async function find(): Promise<void> {
+    const amountCents = amount.valueIfAny
+    if (!amountCents) {
+      show(html`<span class="dim">Type what the receipt came to and this will look for it.</span>`)
+      amount.focus()
+      return
+    }
+    const found = await api('phone:suggest', { documentId, amountCents })
+    show(candidates(found, (rowId) => attach(documentId, rowId)))
+  }
+
+  return html`<tr>
+      <td>${linky(note || name || 'a receipt', () => api('docs:open', { relPath }))}</td>
+      <td class="dim">${date}</td>
+      <td class="typed">${amount}</td>
+      <td class="acts">${button('Find it', find, 'sm primary')}</td>
+    </tr>
+    <tr hidden ${whenDrawn((row) => {
+      show = (found) => {
+        row.hidden = false
+        draw(row, html`<td colspan="4" role="status">${found}</td>`)
+      }
+    })}></tr>`
+}
+
+const candidates = (
+  { message, candidates }: Found,
+  choose: (rowId: number) => unknown,
+): Markup => html`<p class="dim">${sentence(message)}</p>
+  ${candidates.map(
+    ({ rowId, date, description, amountCents }) => html`<p>${date} ${description || '(no description)'}
+      <b>${money(Math.abs(amountCents))}</b> ${button('That one', () => choose(rowId), 'sm')}</p>`,
+  )}`
+
+async function attach(documentId: number, rowId: number): Promise<void> {
+  await api('phone:attach', { documentId, rowId })
+  await done('Put against that row. Classify and post it like any other.')
+}

@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest'
+import { postBankRow } from '../../src/core/banking/deciding'
+import { commitImport } from '../../src/core/banking/importing'
+import { insert } from '../../src/core/ledger/books'
+import { judge, words } from '../../src/core/phones/matching'
+import { attachToRow, detachFromRow, suggestFor, unmatchedReceipts } from '../../src/core/phones/placing'
+import { newBooks } from '../books'
+
+const row = { id: 1, txn_date: '2026-10-15', description: 'SHELL 4417 OAKFIELD RD', amount_cents: -5420 }
+
+test.each([
+  ['2026-10-14', 'Shell Oakfield', 'exact', ['1 day earlier', 'both mention "shell" and "oakfield"'], 29],
+  ['2026-10-15', 'shell', 'exact', ['same day', 'both mention "shell"'], 20],
+  ['2026-10-16', 'shell', 'likely', ['1 day later', 'both mention "shell"'], 19],
+  ['2026-10-14', 'petrol', 'likely', ['1 day earlier'], 9],
+  ['2026-10-10', 'POS 4417 VISA', 'possible', ['5 days earlier'], 5],
+  ['2026-10-09', 'Shell Oakfield', undefined, [], 0],
+  ['2026-10-17', '', 'possible', ['2 days later'], 8],
+  ['2026-10-18', 'Shell Oakfield', undefined, [], 0],
+])('a receipt of %s that says "%s"', (date, description, verdict, evidence, rank) => {
+  const found = judge({ amountCents: 5420, date, description }, row)
+  expect(found?.verdict).toBe(verdict)
+  if (verdict) expect(found).toMatchObject({ evidence: ['the amount is exactly the same', ...evidence], rank })
+  expect(judge({ amountCents: 5421, date, description }, row)).toBeNull()
+})
+
+test('words that stand in every row tell nothing', () => {
+  expect(words('SQ *Café-Solvej, 24 Main St. PURCHASE at the Shop')).toEqual(['caf', 'solvej', 'main'])
+})
+
+test('a receipt is put on its row, and enters the books with it', () => {
+  const db = newBooks()
+  const rows = ['Shell Oakfield', 'Parking', 'Parking'].map((description, at) => ({
+    date: '2026-10-15',
+    description,
+    reference: String(at),
+    amount: -5420,
+  }))
+  commitImport(db, { accountId: 1, rows, sourceName: 'card.csv' })
+  const receipt = (sha256: string, note: string) =>
+    insert(db, 'documents', {
+      sha256,
+      kind: 'receipt',
+      original_name: 'r.jpg',
+      rel_path: 'r',
+      bytes: 1,
+      note,
+      dated_on: '2026-10-15',
+    })
+  const [fuel, other] = [receipt('a', 'shell on the way'), receipt('b', '')]
+
+  const ask = (documentId: number, amountCents: number) => suggestFor(db, { documentId, amountCents })
+  expect(ask(fuel, 5420)).toMatchObject({ best: { rowId: 1 }, ambiguous: false, candidates: { length: 3 } })
+  expect(ask(other, -5420)).toMatchObject({
+    ambiguous: true,
+    message: expect.stringMatching(/^3 rows fit this equally/),
+  })
+  expect(ask(fuel, 5419)).toMatchObject({ best: null, message: expect.stringContaining('looks like a new purchase') })
+  expect(() => ask(fuel, 0)).toThrow('Type what the receipt came to, and this will look for it.')
+  expect(() => ask(9, 5)).toThrow('No document 9')
+
+  const attach = (documentId: number, rowId: number) => () => attachToRow(db, { documentId, rowId })
+  attach(fuel, 1)()
+  attach(fuel, 1)()
+  expect(unmatchedReceipts(db).map(({ id }) => id)).toEqual([other])
+  expect(attach(other, 1)).toThrow('That row already has a receipt against it. Take the other one off first.')
+  detachFromRow(db, { rowId: 1 })
+  attach(other, 1)()
+  postBankRow(db, { rowId: 1, categoryCode: '6950' })
+  expect(unmatchedReceipts(db).map(({ id }) => id)).toEqual([fuel])
+  expect(attach(fuel, 1)).toThrow('That row is already in the books. Attach the receipt to the transaction instead.')
+  expect(() => detachFromRow(db, { rowId: 1 })).toThrow('Remove the document from the transaction instead.')
+})
