@@ -13,10 +13,9 @@ import { importBatches, listBankRows } from '../../src/core/banking/review-queue
 import type { Books } from '../../src/core/ledger/books'
 import type { Installation } from '../../src/core/services/asking'
 import { setCloudSettings } from '../../src/core/services/settings'
-import { newBooks } from '../books'
-import { hostWith } from '../host'
-import { openLoopback, Refused } from '../loopback'
-import { bankRoutes, SERVICE } from './bank-service'
+import { type openLoopback, Refused } from '../loopback'
+import { withService } from '../makers-service'
+import { bankRoutes } from './bank-service'
 
 let db: Books
 let by: Installation
@@ -24,11 +23,8 @@ let bank: ReturnType<typeof bankRoutes>
 let service: Awaited<ReturnType<typeof openLoopback>>
 
 beforeEach(async () => {
-  db = newBooks()
-  setCloudSettings(db, { endpoint: SERVICE })
   bank = bankRoutes()
-  service = await openLoopback(SERVICE, bank.routes)
-  by = { host: hostWith({ fetch: service.fetch, serviceCredential: 'Sesame' }), installationId: 'here' }
+  ;({ service, db, by } = await withService(bank.routes))
 })
 afterEach(() => service.close())
 

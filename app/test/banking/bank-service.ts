@@ -1,8 +1,6 @@
 /** The maker's service as the bank feed meets it, with one bank behind it. */
 import { Refused, type Routes } from '../loopback'
 
-export const SERVICE = 'https://services.example'
-
 export function bankRoutes() {
   const state = {
     /** Whether the person has signed in at the bank. */

@@ -14,10 +14,8 @@ import { createAccount } from '../../src/core/ledger/accounts'
 import { type Books, change } from '../../src/core/ledger/books'
 import type { Installation } from '../../src/core/services/asking'
 import { setCloudSettings } from '../../src/core/services/settings'
-import { newBooks } from '../books'
-import { hostWith } from '../host'
-import { openLoopback } from '../loopback'
-import { SERVICE } from './bank-service'
+import type { openLoopback } from '../loopback'
+import { withService } from '../makers-service'
 import { cardRoutes } from './card-service'
 
 let db: Books
@@ -26,11 +24,8 @@ let card: ReturnType<typeof cardRoutes>
 let service: Awaited<ReturnType<typeof openLoopback>>
 
 beforeEach(async () => {
-  db = newBooks()
-  setCloudSettings(db, { endpoint: SERVICE })
   card = cardRoutes()
-  service = await openLoopback(SERVICE, card.routes)
-  by = { host: hostWith({ fetch: service.fetch, serviceCredential: 'Sesame' }), installationId: 'here' }
+  ;({ service, db, by } = await withService(card.routes))
 })
 afterEach(() => service.close())
 

@@ -7,10 +7,9 @@ import { type Keeper, listPhones, pairPhone, phoneStatus, unpairPhone } from '..
 import { unmatchedReceipts } from '../../src/core/phones/placing'
 import { receiptStatus, takeReceipts } from '../../src/core/phones/receipts'
 import { setCloudSettings } from '../../src/core/services/settings'
-import { SERVICE } from '../banking/bank-service'
-import { newBooks } from '../books'
-import { hostWith, SECRETS } from '../host'
-import { openLoopback, Refused } from '../loopback'
+import { hostWith } from '../host'
+import { type openLoopback, Refused } from '../loopback'
+import { SERVICE, withService } from '../makers-service'
 import { inboxRoutes } from './inbox'
 
 let db: Books
@@ -21,12 +20,9 @@ let service: Awaited<ReturnType<typeof openLoopback>>
 
 beforeEach(async () => {
   companyDir = mkdtempSync(join(tmpdir(), 'receipts-'))
-  db = newBooks()
-  setCloudSettings(db, { endpoint: SERVICE })
-  setMeta(db, 'company_name', 'Harbour Bakery & Daughters of the Old Town Quay')
   inbox = inboxRoutes()
-  service = await openLoopback(SERVICE, inbox.routes)
-  by = { host: hostWith({ fetch: service.fetch, secrets: SECRETS }), installationId: 'here' }
+  ;({ service, db, by } = await withService(inbox.routes))
+  setMeta(db, 'company_name', 'Harbour Bakery & Daughters of the Old Town Quay')
 })
 afterEach(() => {
   service.close()

@@ -1,7 +1,8 @@
 import { expect } from 'vitest'
-import { bankRoutes, SERVICE } from '../banking/bank-service'
+import { bankRoutes } from '../banking/bank-service'
 import { cardRoutes } from '../banking/card-service'
 import { openLoopback } from '../loopback'
+import { SERVICE } from '../makers-service'
 import { type Program, test } from './program'
 
 /** Opens the screen of bank and card, with the maker's service behind it. */

@@ -32,10 +32,10 @@ export function postBankRow(db: Books, { rowId, memo, ...coding }: Coding): Post
   if (other.id === row.account_id) throw new Error('A transaction cannot have the same account on both sides.')
 
   const amount = Math.abs(row.amount_cents)
-  const [gained, given] = row.amount_cents > 0 ? ['debit', 'credit'] : ['credit', 'debit']
+  const isGain = row.amount_cents > 0
   const lines = [
-    { accountId: row.account_id, [gained as string]: amount, memo: row.reference },
-    { accountId: other.id, [given as string]: amount },
+    { accountId: row.account_id, [isGain ? 'debit' : 'credit']: amount, memo: row.reference },
+    { accountId: other.id, [isGain ? 'credit' : 'debit']: amount },
   ]
   return transact(db, () => {
     const entryId = postEntry(db, { date: row.txn_date, memo: memo ?? row.description, lines }, { source: 'import' })
@@ -46,7 +46,7 @@ export function postBankRow(db: Books, { rowId, memo, ...coding }: Coding): Post
   })
 }
 
-const categoryOf = (db: Books, { categoryCode, categoryAccountId }: Omit<Coding, 'rowId'>): AccountRow | null => {
+function categoryOf(db: Books, { categoryCode, categoryAccountId }: Omit<Coding, 'rowId'>): AccountRow | null {
   if (categoryCode != null) return accountByCode(db, categoryCode)
   return categoryAccountId == null ? null : accountById(db, categoryAccountId)
 }

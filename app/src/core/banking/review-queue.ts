@@ -55,7 +55,7 @@ export function listBankRows(db: Books, options: BankRowOptions = {}): ListedBan
   )
 }
 
-export const existingBankRow = (db: Books, id: number): BankRow => {
+export function existingBankRow(db: Books, id: number): BankRow {
   const found = row<BankRow>(db, 'SELECT * FROM bank_rows WHERE id = ?', id)
   if (!found) throw new Error(`No imported row ${id}`)
   return found

@@ -1,33 +1,41 @@
 /** The screen of bank and card: what has come in, and all the ways in which it does. */
 import type { Answer } from '../../api'
-import { actions, api, button, card, empty, html, list, type Markup, panel, screens } from '../frame'
+import { actions, apiIfMay, button, card, empty, html, list, type Markup, panel, screens } from '../frame'
 import { bankFeedForm } from './bank-feeds'
 import { cardFeedForm } from './card-feeds'
 import { importWizard } from './import-wizard'
 import { reviewPanel } from './review'
 
+type Queue = Answer<'import:queue'>
+
+/** Whoever sells but keeps no books finds here what they have taken and not yet banked. */
 screens.banking = async () => {
   const [queue, batches, deposits] = await Promise.all([
-    api('import:queue'),
-    api('import:batches'),
+    apiIfMay('import:queue'),
+    apiIfMay('import:batches'),
     actions.deposits?.(),
   ])
   return {
     buttons: html`${actions.moneyInForm && button('Money in', actions.moneyInForm)}
-      ${button('Bank feeds', bankFeedForm)} ${button('Card feeds', cardFeedForm)}
-      ${actions.phoneForm && button('Receipt capture', actions.phoneForm)}
-      ${button('Import a statement', importWizard, 'primary')}`,
-    body: html`<div class="cards">
-        ${card('Waiting on you', String(queue.waiting), 'rows with no category yet')}
-        ${card('Posted', String(queue.posted), 'now in the books')}
-        ${card('Set aside', String(queue.ignored), 'with a reason recorded')}
-      </div>
-      ${queue.waiting ? await reviewPanel(queue.waiting) : nothingWaits(queue)} ${deposits}
-      ${panel('Files imported', importedFiles(batches))}`,
+      ${queue && waysIn()}`,
+    body: html`${queue && (await reviewOf(queue))}
+      ${deposits || (!queue && empty('Nothing waits to be banked.'))}
+      ${batches && panel('Files imported', importedFiles(batches))}`,
   }
 }
 
-const nothingWaits = ({ posted, ignored }: Answer<'import:queue'>): Markup =>
+const waysIn = (): Markup => html`${button('Bank feeds', bankFeedForm)} ${button('Card feeds', cardFeedForm)}
+  ${actions.phoneForm && button('Receipt capture', actions.phoneForm)}
+  ${button('Import a statement', importWizard, 'primary')}`
+
+const reviewOf = async (queue: Queue): Promise<Markup> => html`<div class="cards">
+    ${card('Waiting on you', String(queue.waiting), 'rows with no category yet')}
+    ${card('Posted', String(queue.posted), 'now in the books')}
+    ${card('Set aside', String(queue.ignored), 'with a reason recorded')}
+  </div>
+  ${queue.waiting ? await reviewPanel(queue.waiting) : nothingWaits(queue)}`
+
+const nothingWaits = ({ posted, ignored }: Queue): Markup =>
   panel(
     '',
     empty(

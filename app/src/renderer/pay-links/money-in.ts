@@ -116,6 +116,7 @@ async function recordForm({ id: paymentId, number, gross_cents: gross, fee_cents
           : 'Stripe did not report a fee on this one, so none is posted. A plausible percentage would read as a fact on a profit and loss, and it would be an invented one.',
       )}`,
     yes: 'Post it',
+    no: 'Back',
     submit: () => api('pay:record', { paymentId }),
     done: ({ invoice, netCents, clearing }) => `${invoice} settled. ${money(netCents)} into ${clearing}.`,
   })

@@ -1,0 +1,17 @@
+/** The maker's service on this machine, with new books that know its address and a computer that may ask it. */
+import type { Keeper } from '../src/core/phones/pairing'
+import { setCloudSettings } from '../src/core/services/settings'
+import { newBooks } from './books'
+import { hostWith, SECRETS } from './host'
+import { openLoopback, type Routes } from './loopback'
+
+export const SERVICE = 'https://services.example'
+
+export async function withService(routes: Routes) {
+  const service = await openLoopback(SERVICE, routes)
+  const db = newBooks()
+  setCloudSettings(db, { endpoint: SERVICE })
+  const host = hostWith({ fetch: service.fetch, serviceCredential: 'Sesame', secrets: SECRETS })
+  const by: Keeper = { host, installationId: 'here' }
+  return { service, db, by }
+}
