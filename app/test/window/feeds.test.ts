@@ -75,7 +75,7 @@ test('a card processor is connected by its key, and its payout is marked when it
   await click('Check now')
   await sees('2 new rows waiting for review, 1 payout on the way.')
   await click('Card feeds')
-  await sees('clover does not report its fees through its API')
+  await sees('Clover does not report its fees through its API')
   expect(await rows('On its way to your bank')).toEqual([
     ['2026-10-05', 'clover', '1150 Card settlements in transit', '9.70', 'It arrived'],
   ])

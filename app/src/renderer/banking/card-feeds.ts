@@ -14,6 +14,7 @@ import {
   money,
   note,
   panel,
+  sentence,
   table,
   today,
 } from '../frame'
@@ -88,7 +89,7 @@ const feeding = (links: Link[]): Markup =>
 
 /** A check that has nothing to say yet says nothing. */
 const verdict = ({ agrees, tieable, message }: Check): Markup | false =>
-  (agrees !== null || !tieable) && note(message, agrees ? 'ok' : 'warn')
+  (agrees !== null || !tieable) && note(sentence(message), agrees ? 'ok' : 'warn')
 
 const onTheirWay = (
   checks: Check[],

@@ -8,7 +8,6 @@ import {
   checkField,
   counted,
   type Drawable,
-  empty,
   type Field,
   follow,
   form,
@@ -24,11 +23,11 @@ import {
   state,
   table,
 } from '../frame'
+import { newsOf, outcomeOf, type Preview } from './import-outcome'
 
 type File = NonNullable<Answer<'import:pick'>>
 type TextFile = Exclude<File, { kind: 'ofx' }>
 type OfxFile = Extract<File, { kind: 'ofx' }>
-type Preview = Answer<'import:preview'>
 type Reading = Omit<Payload<'import:preview'>, 'token' | 'accountId' | 'flipSign'>
 
 /** What a kind of file asks and shows of itself. */
@@ -39,7 +38,7 @@ interface FileForm {
   body: Drawable
   /** How the file is to be read, as far as that has to be said. */
   reading(): Reading
-  fields: readonly { held: string }[]
+  fields: readonly { value: unknown }[]
 }
 
 export async function importWizard(): Promise<void> {
@@ -58,7 +57,7 @@ export async function importWizard(): Promise<void> {
   /** What the last check has found, and what stood in the fields when it was asked for. */
   let found: Preview | null = null
   let checked = ''
-  const asTyped = () => JSON.stringify([...Object.values(typed), ...fields].map(({ held }) => held))
+  const asTyped = () => JSON.stringify([...Object.values(typed), ...fields].map(({ value }) => value))
   const outcome = part(async () => {
     const [question, fieldsThen] = [asked(), asTyped()]
     checkColumns(question)
@@ -170,56 +169,3 @@ function summaryOf({ account: { balance, balanceDate }, rowCount }: Pick<OfxFile
     `The bank says the account stood at ${money(balance)}${balanceDate ? ` on ${balanceDate}` : ''}.`
   return html`<p class="dim">${counted(rowCount, 'row')}. ${stood}</p>`
 }
-
-const newsOf = ({ counts }: Preview): string =>
-  `${counts.toImport} new, ${counts.alreadyImported} already here${counts.unreadable ? `, ${counts.unreadable} unreadable` : ''}`
-
-const EXISTING_SHOWN = 3
-const PROBLEMS_SHOWN = 6
-
-function outcomeOf({ counts, range, netCents, looksLikeExisting, errors, errorsTotal, sample }: Preview): Markup {
-  return html`<h3>What would happen</h3>
-    <div class="balance-strip ${counts.unreadable ? 'open' : 'ok'}" role="status">
-      <span>New <b>${counts.toImport}</b></span>
-      <span>Already here <b>${counts.alreadyImported}</b></span>
-      <span>Unreadable <b>${counts.unreadable}</b></span>
-      ${range && html`<span class="hint">${[range.from, range.to].sort().join(' to ')}, net ${money(netCents)}</span>`}
-    </div>
-    ${
-      counts.looksLikeExisting > 0 &&
-      note(
-        html`<b>${counts.looksLikeExisting} of these look like transactions already in your books.</b> They will still come
-          in, and the review queue is where you set them aside.
-          ${looksLikeExisting
-            .slice(0, EXISTING_SHOWN)
-            .map(
-              ({ date, description, amount, entryMemo }) =>
-                html`<br>${date} ${description} ${money(amount)} · matches “${entryMemo}”`,
-            )}`,
-        'warn',
-      )
-    }
-    ${
-      errorsTotal > 0 &&
-      note(html`<b>${counted(errorsTotal, 'row')} could not be read, and will be left out.</b>
-        ${errors.slice(0, PROBLEMS_SHOWN).map(({ line, problem }) => html`<br>line ${line}: ${problem}`)}
-        ${errorsTotal > PROBLEMS_SHOWN && html`<br>and ${errorsTotal - PROBLEMS_SHOWN} more`}`)
-    }
-    ${sample.length ? newRows(sample) : NOTHING_NEW}`
-}
-
-const newRows = (sample: Preview['sample']): Markup => html`${table({
-  label: 'New rows',
-  rows: sample,
-  columns: [
-    { head: 'Date', class: 'mono', cell: ({ date }) => date },
-    { head: 'Description', cell: ({ description }) => description },
-    { head: 'Amount', class: 'n', cell: ({ amount }) => money(amount) },
-  ],
-})}
-  <p class="dim">The first ${sample.length}, read the way the mapping above says.</p>`
-
-const NOTHING_NEW = empty(
-  'Nothing new in this file.',
-  'Every row in it is already here, which is what happens when the same statement is imported twice.',
-)
