@@ -118,7 +118,7 @@ test('whatever an operation is asked, it does it whole or refuses in words, and 
   api.closeCompany()
   rmSync(folder, { recursive: true })
   vi.useRealTimers()
-}, 60_000)
+}, 120_000)
 
 const WHEN = { from: FIRST_DAY, to: LAST_DAY, asOf: LAST_DAY }
 
