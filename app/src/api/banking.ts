@@ -32,6 +32,7 @@ export const banking = {
     const [path] =
       (await engine.host.chooseFiles({
         title: 'Choose a statement to import',
+        kind: 'Bank statements',
         extensions: ['csv', 'txt', 'tsv', 'xlsx', 'ofx', 'qfx'],
       })) ?? []
     return path === undefined ? null : pickStatement(db, path)

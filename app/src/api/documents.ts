@@ -17,6 +17,7 @@ export const documents = {
     const { db, dir: companyDir } = engine.requireCompany()
     const paths = await engine.host.chooseFiles({
       title: 'Choose a receipt or document',
+      kind: 'Receipts and documents',
       extensions: USUAL_EXTENSIONS,
     })
     if (!paths?.length) return null

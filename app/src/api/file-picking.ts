@@ -1,7 +1,7 @@
-/** Lets a person choose the file that they bring in. Operations that read it are then given its path. */
+/** Lets a person choose the files that they bring in. Operations that read them are then given their paths. */
 import { statSync } from 'node:fs'
 import { basename } from 'node:path'
-import type { Host } from '../core/host'
+import type { FilesQuestion, Host } from '../core/host'
 
 export interface PickedFile {
   path: string
@@ -10,10 +10,11 @@ export interface PickedFile {
 }
 
 /** Null when nothing was chosen. */
-export async function pickFile(
-  { chooseFiles }: Host,
-  question: Parameters<Host['chooseFiles']>[0],
-): Promise<PickedFile | null> {
-  const [path] = (await chooseFiles(question)) ?? []
-  return path ? { path, name: basename(path), bytes: statSync(path).size } : null
+export async function pickFiles({ chooseFiles }: Host, question: FilesQuestion): Promise<PickedFile[] | null> {
+  const paths = (await chooseFiles(question)) ?? []
+  return paths.length > 0 ? paths.map((path) => ({ path, name: basename(path), bytes: statSync(path).size })) : null
 }
+
+/** The first of those that were chosen. */
+export const pickFile = async (host: Host, question: FilesQuestion): Promise<PickedFile | null> =>
+  (await pickFiles(host, question))?.[0] ?? null

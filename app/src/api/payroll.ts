@@ -49,7 +49,11 @@ export const payroll = {
   'payroll:byJob': onBooks(laborByJob),
 
   'payroll:importPick': ({ host }: Engine) =>
-    pickFile(host, { title: 'Choose the payroll journal you exported', extensions: ['csv', 'txt', 'xlsx'] }),
+    pickFile(host, {
+      title: 'Choose the payroll journal you exported',
+      kind: 'Payroll journals',
+      extensions: ['csv', 'txt', 'xlsx'],
+    }),
   'payroll:importPreview': onBooks((db, { path, labelMap }: ProviderReport) => {
     const { runs, ...plan } = planPayroll(db, readPayrollFile(readTableText(path)), labelMap)
     return { ...plan, runs: runs.map(({ posting, ...run }) => run) }

@@ -36,6 +36,8 @@ export interface FolderQuestion {
 
 export interface FilesQuestion {
   title: string
+  /** What the dialog calls the files that have one of the endings. */
+  kind: string
   /** Endings without dots, such as "pdf". */
   extensions: string[]
 }

@@ -10,7 +10,7 @@ using System.Text;
 
 public static class Chooser {
   /** Writes what was chosen, a path on each line, and nothing when the person cancels. */
-  public static void Ask(int windowOf, string title, string button, string patterns) {
+  public static void Ask(int windowOf, string title, string button, string kind, string patterns) {
     var dialog = (IFileOpenDialog)new FileOpenDialog();
     var options = Options.KeepWorkingFolder | Options.OnDisk | Options.Existing;
     if (string.IsNullOrEmpty(patterns)) {
@@ -19,7 +19,7 @@ public static class Chooser {
     } else {
       dialog.SetOptions(options | Options.Several);
       dialog.SetFileTypes(2, new[] {
-        new FileType { Name = "Receipts and documents", Patterns = patterns },
+        new FileType { Name = kind, Patterns = patterns },
         new FileType { Name = "All files", Patterns = "*.*" }
       });
     }

@@ -6,7 +6,6 @@ import { promisify } from 'node:util'
 import type { FilesQuestion, FolderQuestion } from '../core/host'
 import { WINDOWS_DIALOG } from './dialog-windows'
 
-const DOCUMENTS = 'Receipts and documents'
 const ALL_FILES = 'All files'
 
 /** The window that a dialog opens over. */
@@ -41,12 +40,14 @@ function folderDialogs({ title, buttonLabel }: FolderQuestion, { pid }: Below): 
   return [zenity(title, '--directory'), kdialog(title, '--getexistingdirectory', homedir())]
 }
 
-function filesDialogs({ title, extensions }: FilesQuestion, { pid }: Below): Dialog[] {
+function filesDialogs({ title, kind, extensions }: FilesQuestion, { pid }: Below): Dialog[] {
   const patterns = extensions.map((extension) => `*.${extension}`)
-  if (process.platform === 'win32') return [powerShell({ pid, title, patterns: patterns.join(';') })]
+  if (process.platform === 'win32') return [powerShell({ pid, title, kind, patterns: patterns.join(';') })]
   if (process.platform === 'darwin') return [appleScript(FILES_MAC, title)]
-  const filters = [`--file-filter=${DOCUMENTS} | ${patterns.join(' ')}`, `--file-filter=${ALL_FILES} | *`]
-  const kdeFilters = `${DOCUMENTS} (${patterns.join(' ')})\n${ALL_FILES} (*)`
+  // Here letters of either case are told apart, and files from elsewhere often end in capitals.
+  const endings = [...patterns, ...patterns.map((pattern) => pattern.toUpperCase())].join(' ')
+  const filters = [`--file-filter=${kind} | ${endings}`, `--file-filter=${ALL_FILES} | *`]
+  const kdeFilters = `${kind} (${endings})\n${ALL_FILES} (*)`
   return [
     zenity(title, '--multiple', '--separator=\n', ...filters),
     kdialog(title, '--multiple', '--separate-output', '--getopenfilename', homedir(), kdeFilters),
@@ -105,7 +106,7 @@ const ASK_WINDOWS = [
   "$ErrorActionPreference = 'Stop'",
   'Add-Type -IgnoreWarnings -TypeDefinition $env:ORVANE_DIALOG',
   '$question = ConvertFrom-Json $env:ORVANE_QUESTION',
-  '[Chooser]::Ask($question.pid, $question.title, $question.buttonLabel, $question.patterns)',
+  '[Chooser]::Ask($question.pid, $question.title, $question.buttonLabel, $question.kind, $question.patterns)',
 ].join('; ')
 
 const appleScript = (script: string, title: string): Dialog => ({

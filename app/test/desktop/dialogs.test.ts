@@ -36,7 +36,7 @@ test.skipIf(process.platform === 'win32').each([
   'on %s, a dialog that fails is told from one that is cancelled: %s: %s',
   async (platform, program, script, reason) => {
     system(platform, program, script)
-    const asked = chooseFiles({ title: 'Attach', extensions: ['pdf'] }, below)
+    const asked = chooseFiles({ title: 'Attach', kind: 'Receipts', extensions: ['pdf'] }, below)
     if (reason === null) expect(await asked).toBeNull()
     else await expect(asked).rejects.toThrow(reason)
   },
