@@ -6,7 +6,9 @@ export const FILE_TOO_LARGE = 'That file is too large to read. Export a shorter 
 
 export function readChosenFile(path: unknown): Buffer {
   if (!path || typeof path !== 'string') throw new Error('Choose a file first.')
-  if (statSync(path).size > FILE_MAX_BYTES) throw new Error(FILE_TOO_LARGE)
+  const file = statSync(path, { throwIfNoEntry: false })
+  if (!file) throw new Error('That file is no longer where it was chosen. Choose it again.')
+  if (file.size > FILE_MAX_BYTES) throw new Error(FILE_TOO_LARGE)
   return readFileSync(path)
 }
 

@@ -2,7 +2,8 @@
 import { textOf } from '../input'
 import { type AccountRow, listAccounts } from '../ledger/accounts'
 import { type Books, getMeta, setMeta } from '../ledger/books'
-import { normalise, type PayrollRow } from './provider-report'
+import { normalise } from '../table-files/headings'
+import type { PayrollRow } from './provider-report'
 
 /** The codes of accounts by the provider's labels, as written or as `keyOf` gives them. */
 export type LabelMap = Record<string, string | number>

@@ -4,7 +4,7 @@
  */
 import { parseAmount } from '../table-files/amounts'
 import { detectDateOrder, toIsoDate } from '../table-files/dates'
-import { readTable, type Table } from '../table-files/headings'
+import { normalise, readTable, type Table } from '../table-files/headings'
 
 export interface PayrollRow {
   /** Where the row stands in the file. */
@@ -49,13 +49,6 @@ const COLUMNS = {
 
 /** Gives the text of a column in some cells; undefined where the file has no such column. */
 type Columns = Record<keyof typeof COLUMNS, ((cells: string[]) => string) | undefined>
-
-/** Headings, labels and account names as they are compared: in small letters, with one blank for all else. */
-export const normalise = (text: string): string =>
-  text
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, ' ')
-    .trim()
 
 export function readPayrollFile(text: string): PayrollFileRead {
   const table = readTable(text)

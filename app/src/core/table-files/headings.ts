@@ -40,5 +40,12 @@ export function findHeaderRow(rows: string[][]): number {
 
 const isData = (cell: string): boolean => parseAmount(cell) !== null || parseAnyDate(cell)
 
+/** Headings, labels and account names as they are compared: in small letters, with one blank for all else. */
+export const normalise = (text: string): string =>
+  text
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, ' ')
+    .trim()
+
 /** How many cells there are up to the last with something in it. */
 const reachOf = (cells: string[]): number => cells.findLastIndex(hasText) + 1
