@@ -41,7 +41,7 @@ const ROOMS: Record<string, string[]> = {
   phones: ['services', 'documents', 'banking'],
   payroll: ['table-files', 'stockroom', 'sales', 'quotes', 'purchasing'],
   closing: ['folder'],
-  migration: [],
+  migration: ['table-files', 'trade', 'sales', 'documents', 'quotes', 'purchasing', 'banking', 'payroll'],
   backups: [],
   connections: [],
 }

@@ -5,10 +5,10 @@
 import { textOf } from '../input'
 import { type AccountRow, accountById, existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, row, rows, transact } from '../ledger/books'
-import { ensureAccount } from '../ledger/own-accounts'
+import { ensureAccount, type OwnAccount } from '../ledger/own-accounts'
 import { latestSync } from './bank-links'
 
-const CLEARING = { name: 'Card settlements in transit', near: 1150, setting: 'card_clearing_code' }
+const CLEARING: OwnAccount = { name: 'Card settlements in transit', near: 1150, setting: 'card_clearing_code' }
 
 /** Bank Charges in the chart that a company starts with. */
 export const DEFAULT_FEE_CODE = '6100'

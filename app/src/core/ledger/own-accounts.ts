@@ -4,12 +4,15 @@ import { type Books, getMeta, row, setMeta } from './books'
 
 const CODES_TRIED = 100
 
+/** The company settings that remember the number of such an account. */
+const SETTINGS = ['undeposited_code', 'card_clearing_code'] as const
+
 export interface OwnAccount {
   name: string
   /** The number that it is given if that is free, or else one of those that follow. */
   near: number
-  /** The company setting that remembers its number. Without one it is found by its name each time. */
-  setting?: string
+  /** The setting that remembers its number. Without one it is found by its name each time. */
+  setting?: (typeof SETTINGS)[number]
 }
 
 /** Finds an asset account, or makes it. One that was archived, or became something else, is left alone. */
@@ -19,6 +22,11 @@ export function ensureAccount(db: Books, own: OwnAccount): AccountRow {
   const account = accountByName(db, own) ?? makeAccount(db, own)
   if (own.setting) setMeta(db, own.setting, account.code)
   return account
+}
+
+/** Looks for each anew when it is next needed. Whoever replaces the chart calls it: their numbers may be others' now. */
+export function forgetOwnAccounts(db: Books): void {
+  for (const setting of SETTINGS) setMeta(db, setting, null)
 }
 
 const accountByName = (db: Books, { name }: OwnAccount): AccountRow | null =>

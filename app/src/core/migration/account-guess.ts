@@ -1,0 +1,29 @@
+/** Guesses what an account is, when it has a balance and no list of accounts says its type. */
+import { normalise } from '../table-files/headings'
+import type { PostedKind } from './account-types'
+
+/** The names that hold nothing but what customers owe, or what is owed to vendors: not every name with such a word. */
+const CONTROL: [name: RegExp, kind: PostedKind][] = [
+  [/^(a ?r|((trade )?accounts? )?receivables?( a r)?)$/, { type: 'asset', band: 1200, role: 'ar' }],
+  [/^(a ?p|((trade )?accounts? )?payables?( a p)?)$/, { type: 'liability', band: 2000, role: 'ap' }],
+]
+
+/** Pieces of names. The first that fits decides. */
+const PIECES: [pieces: RegExp, kind: PostedKind][] = [
+  [/sales tax|vat|gst|hst/, { type: 'liability', band: 2200 }],
+  [/receivable/, { type: 'asset', band: 1250 }],
+  [/payable/, { type: 'liability', band: 2300 }],
+  [/bank|checking|savings|cash/, { type: 'asset', band: 1000, cashLike: true }],
+  [/loan|note|mortgage|liabilit|credit card/, { type: 'liability', band: 2300 }],
+  [/equity|capital|retained|draw|owner/, { type: 'equity', band: 3000 }],
+  [/income|sales|revenue|fees/, { type: 'revenue', band: 4000 }],
+  [/cost of goods|cogs|materials|subcontract/, { type: 'expense', band: 5000 }],
+  [/expense|rent|wages|salar|insurance|fuel|utilit|supplies|repair/, { type: 'expense', band: 6000 }],
+]
+
+export function guessTypeFromName(name: string, isDebit: boolean): PostedKind {
+  const words = normalise(name.replace(/\d/g, ' '))
+  const text = name.toLowerCase().replace(/\s+/g, ' ')
+  const [, kind] = CONTROL.find(([whole]) => whole.test(words)) ?? PIECES.find(([pieces]) => pieces.test(text)) ?? []
+  return kind ?? (isDebit ? { type: 'asset', band: 1700 } : { type: 'liability', band: 2300 })
+}

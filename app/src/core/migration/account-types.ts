@@ -1,0 +1,53 @@
+/** The account types of QuickBooks, and what each of them becomes here. A type that is not listed is never guessed. */
+import type { AccountType } from '../ledger/accounts'
+import { normalise } from '../table-files/headings'
+
+/** The two accounts that invoices and bills are posted to. */
+export type Role = 'ar' | 'ap'
+
+export interface AccountKind {
+  /** Null for accounts that nothing is posted to, such as the one that holds estimates. */
+  type: AccountType | null
+  /** The first of the numbers that such accounts have here. */
+  band: number
+  /** Whether it is money itself. */
+  cashLike?: boolean
+  /** Says that it holds what customers owe, or what is owed to vendors. */
+  role?: Role
+}
+
+/** What an account is that has a balance. */
+export interface PostedKind extends AccountKind {
+  type: AccountType
+}
+
+/** Lists are exported with short codes, reports with words. */
+const KINDS: [writtenAs: string[], kind: AccountKind][] = [
+  [['bank', 'bank accounts'], { type: 'asset', band: 1000, cashLike: true }],
+  [
+    ['ar', 'accounts receivable', 'accounts receivable ar', 'accounts receivable a r'],
+    { type: 'asset', band: 1200, role: 'ar' },
+  ],
+  [['ocasset', 'other current assets', 'other current asset'], { type: 'asset', band: 1300 }],
+  [['fixasset', 'fixed assets', 'fixed asset'], { type: 'asset', band: 1500 }],
+  [['oasset', 'other assets', 'other asset'], { type: 'asset', band: 1700 }],
+  [
+    ['ap', 'accounts payable', 'accounts payable ap', 'accounts payable a p'],
+    { type: 'liability', band: 2000, role: 'ap' },
+  ],
+  [['ccard', 'credit card', 'credit cards'], { type: 'liability', band: 2100 }],
+  [['ocliab', 'other current liabilities', 'other current liability'], { type: 'liability', band: 2300 }],
+  [['ltliab', 'long term liabilities', 'long term liability'], { type: 'liability', band: 2700 }],
+  [['equity'], { type: 'equity', band: 3000 }],
+  [['inc', 'income'], { type: 'revenue', band: 4000 }],
+  [['exinc', 'other income'], { type: 'revenue', band: 4800 }],
+  [['cogs', 'cost of goods sold'], { type: 'expense', band: 5000 }],
+  [['exp', 'expenses', 'expense'], { type: 'expense', band: 6000 }],
+  [['exexp', 'other expense', 'other expenses'], { type: 'expense', band: 6800 }],
+  [['nonposting', 'non posting'], { type: null, band: 0 }],
+]
+
+const TYPE_MAP = new Map(KINDS.flatMap(([writtenAs, kind]) => writtenAs.map((words) => [words, kind])))
+
+/** What a type becomes; undefined for one that is not known. */
+export const mapAccountType = (written: string): AccountKind | undefined => TYPE_MAP.get(normalise(written))

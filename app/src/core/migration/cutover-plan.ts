@@ -1,0 +1,132 @@
+/**
+ * Plans how a company comes over from QuickBooks at one date: with its lists, with what is still unpaid as documents of
+ * its own, and with one entry that gives every other account its balance. Planning writes nothing.
+ */
+import { addDays, isDate } from '../dates'
+import type { PostingRequest } from '../ledger/journal'
+import { formatMoney, sumOf } from '../ledger/money'
+import type { Role } from './account-types'
+import { documentWarnings } from './cutover-warnings'
+import type { ExportTexts } from './exported-files'
+import { readExports } from './exports'
+import type { QbName } from './names-report'
+import type { OpenItem, OpenItemsRead } from './open-items-report'
+import { type Opening, planOpening } from './opening-entry'
+import { AccountPlan, digitsOf, type PlannedAccount } from './planned-accounts'
+import { addUpPostings, controlBalance, planBalances } from './planned-balances'
+import { type Owed, planOwed, withOwners } from './planned-documents'
+import { type PlannedItem, planItems } from './planned-items'
+import type { ImportProblem } from './problems'
+import type { Sides } from './trial-balance-report'
+
+export interface CutoverPlan {
+  /** Null as long as no day of the calendar is given. */
+  cutover: string | null
+  accounts: PlannedAccount[]
+  customers: QbName[]
+  vendors: QbName[]
+  items: PlannedItem[]
+  invoices: OpenItem[]
+  bills: OpenItem[]
+  opening: PostingRequest
+  holding: Opening['holding']
+  /** What QuickBooks says of each account: the new books are held against it. */
+  trialBalance: (Sides & Pick<PlannedAccount, 'code' | 'name'>)[]
+  totals: CutoverTotals
+  /** Whether there was no trial balance, and one was added up from transactions. */
+  derivedTrialBalance: boolean
+  /** Sentences on what keeps it from being carried out, and on what to check. */
+  blockers: string[]
+  warnings: string[]
+  problems: ImportProblem[]
+}
+
+/** Cents, but for the numbers of open documents. The opening ones were there at the cutover. */
+export interface CutoverTotals {
+  trialDebit: number
+  trialCredit: number
+  arBalance: number
+  apBalance: number
+  invoiceTotal: number
+  billTotal: number
+  openingInvoices: number
+  openingInvoiceTotal: number
+  openingBills: number
+  openingBillTotal: number
+  /** What the balances are above the opening documents. */
+  arDiff: number
+  apDiff: number
+  /** What of that is on the suspense account. */
+  unexplained: number
+}
+
+const ADDED_UP =
+  'These balances were added up from the transactions in the QuickBooks file, not read from a trial balance report. Print the Trial Balance in QuickBooks as at the cutover date and check it against the figures below before accepting.'
+
+export function buildPlan(texts: ExportTexts, asked: { cutover?: string | null } = {}): CutoverPlan {
+  const cutover = isDate(asked.cutover) && addDays(asked.cutover, 0) ? asked.cutover : ''
+  const exports = readExports(texts)
+  const derived = exports.trialBalance.length > 0 ? [] : addUpPostings(exports.postings, cutover)
+  const lines = [...exports.trialBalance, ...derived]
+  const warnings = derived.length > 0 ? [ADDED_UP] : []
+
+  const plan = new AccountPlan(new Set([...exports.accounts, ...lines].map(({ code }) => digitsOf(code))))
+  for (const account of exports.accounts) plan.place(account)
+  const balances = planBalances(plan, lines, warnings)
+  const owedOn = (role: Role, read: OpenItemsRead | null) =>
+    planOwed(role, read, cutover, controlBalance(plan, balances, role, Boolean(read?.items.length)))
+  const [receivables, payables] = [owedOn('ar', exports.openInvoices), owedOn('ap', exports.openBills)]
+  const { items, problems } = planItems(plan, exports.items)
+  const opening = planOpening(plan, balances, receivables, payables)
+  warnings.push(...documentWarnings(receivables, payables, opening, cutover))
+  const totals = totalsOf(lines, receivables, payables, opening)
+
+  return {
+    cutover: cutover || null,
+    accounts: plan.accounts,
+    customers: withOwners(exports.customers, receivables.documents),
+    vendors: withOwners(exports.vendors, payables.documents),
+    items,
+    invoices: receivables.documents,
+    bills: payables.documents,
+    opening: {
+      date: cutover,
+      memo: `Opening balances brought in from QuickBooks as at ${cutover}`,
+      lines: opening.lines,
+    },
+    holding: opening.holding,
+    trialBalance: [...balances].map(([{ code, name }, sides]) => ({ code, name, ...sides })),
+    totals,
+    derivedTrialBalance: derived.length > 0,
+    blockers: blockersOf(cutover, lines.length > 0, totals),
+    warnings,
+    problems: [...exports.problems, ...problems.map((problem) => ({ file: texts.iif?.name ?? '', ...problem }))],
+  }
+}
+
+const totalsOf = (lines: Sides[], receivables: Owed, payables: Owed, { unexplained }: Opening): CutoverTotals => ({
+  trialDebit: sumOf(lines, ({ debit }) => debit),
+  trialCredit: sumOf(lines, ({ credit }) => credit),
+  arBalance: receivables.balance,
+  apBalance: payables.balance,
+  invoiceTotal: receivables.total,
+  billTotal: payables.total,
+  openingInvoices: receivables.openingCount,
+  openingInvoiceTotal: receivables.openingTotal,
+  openingBills: payables.openingCount,
+  openingBillTotal: payables.openingTotal,
+  arDiff: receivables.difference,
+  apDiff: payables.difference,
+  unexplained,
+})
+
+function blockersOf(cutover: string, hasBalances: boolean, { trialDebit, trialCredit }: CutoverTotals): string[] {
+  const [debits, credits, difference] = [trialDebit, trialCredit, Math.abs(trialDebit - trialCredit)].map(formatMoney)
+  return [
+    !cutover && 'Choose the cutover date (the date of the QuickBooks trial balance) as YYYY-MM-DD.',
+    !hasBalances &&
+      'There is no trial balance. Export the Trial Balance report from QuickBooks as at the cutover date and include it.',
+    trialDebit !== trialCredit &&
+      `The QuickBooks trial balance does not balance: ${debits} of debits against ${credits} of credits, a difference of ${difference}. Nothing can be imported from a trial balance that is already out.`,
+  ].filter((blocker) => blocker !== false)
+}

@@ -1,0 +1,66 @@
+/** What to know of the open documents before a company comes over, in sentences. */
+import { formatMoney } from '../ledger/money'
+import type { LeftOut } from './open-items-report'
+import { type Opening, SUSPENSE } from './opening-entry'
+import type { Owed } from './planned-documents'
+
+export function documentWarnings(receivables: Owed, payables: Owed, opening: Opening, cutover: string): string[] {
+  const { unexplained, holding } = opening
+  const invoices = receivables.documents.length
+  const asAt = cutover || 'the cutover'
+  return [
+    dueTooEarly([...receivables.mended, ...payables.mended]),
+    receivables.difference !== 0 && differs(receivables, 'Accounts Receivable', `the invoices open at ${asAt}`),
+    payables.difference !== 0 && differs(payables, 'Accounts Payable', `the bills unpaid at ${asAt}`),
+    datedLater(receivables, payables, cutover),
+    unexplained > 0 &&
+      `${formatMoney(unexplained)} could not be explained by the trial balance and the open documents together, so it sits in ${holding.suspense} ${SUSPENSE}. The books balance and can be worked in; that account should be empty before the first set of accounts is signed off.`,
+    invoices > 0 &&
+      `${invoices === 1 ? '1 open invoice is brought in with its QuickBooks number' : `${invoices} open invoices are brought in with their QuickBooks number`} in the memo. This program numbers its own invoices in one unbroken sequence, so the old numbers cannot be reused as numbers.`,
+  ].filter((warning) => warning !== false)
+}
+
+function dueTooEarly(mended: string[]): string | false {
+  const notes = mended.join('; ')
+  if (mended.length === 1) {
+    return `1 document was due before it was issued in QuickBooks, which cannot be true. It has been imported as due on receipt: ${notes}.`
+  }
+  return (
+    mended.length > 0 &&
+    `${mended.length} documents were due before they were issued in QuickBooks, which cannot be true. They have been imported as due on receipt: ${notes}.`
+  )
+}
+
+function differs(owed: Owed, account: string, documents: string): string {
+  const [balance, total, difference] = [owed.balance, owed.openingTotal, Math.abs(owed.difference)].map(formatMoney)
+  return `${account} does not agree. The trial balance says ${balance}, ${documents} add up to ${total}, a difference of ${difference}. ${whyApart(owed.leftOut)} It has been posted to ${SUSPENSE} so the books balance; clear it when you know what it is.`
+}
+
+/** What may lie behind a difference. Only what is true of the file is said. */
+function whyApart(leftOut: LeftOut | null): string {
+  if (!leftOut) return 'Check that both reports are as at the cutover date.'
+  const { credits, creditTotal, unreadable, undated, otherTypes } = leftOut
+  const parts = [
+    credits > 0 &&
+      `${counted(credits, 'credit')} worth ${formatMoney(-creditTotal)} (negative balances, which the trial balance counts and an unpaid document cannot)`,
+    unreadable > 0 && `${counted(unreadable, 'row')} whose amount could not be read`,
+    undated > 0 && `${counted(undated, 'row')} whose date could not be read`,
+    otherTypes === 1 && '1 row that is a payment or a credit rather than an open document',
+    otherTypes > 1 && `${otherTypes} rows that are payments or credits rather than open documents`,
+  ].filter(Boolean)
+  return parts.length > 0
+    ? `The aging had ${parts.join(', ')} left out of that total. Check those against the difference before re-running anything.`
+    : 'Nothing was left out of the aging, so the likely cause is that the two reports are as at different dates.'
+}
+
+function datedLater(receivables: Owed, payables: Owed, cutover: string): string | false {
+  const invoices = receivables.documents.length - receivables.openingCount
+  const bills = payables.documents.length - payables.openingCount
+  const later = [invoices > 0 && counted(invoices, 'invoice'), bills > 0 && counted(bills, 'bill')].filter(Boolean)
+  return (
+    later.length > 0 &&
+    `${later.join(' and ')} in the aging ${invoices + bills === 1 ? 'is' : 'are'} dated after ${cutover}, so the aging was run later than the trial balance. They are imported at their own dates and left out of the opening balance, which is where they belong.`
+  )
+}
+
+const counted = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? '' : 's'}`

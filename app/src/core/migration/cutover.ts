@@ -1,0 +1,142 @@
+/** Brings a company over from QuickBooks: all that was planned, or nothing when its new books say something else. */
+import { accountByCode, createAccount } from '../ledger/accounts'
+import { type Books, change, transact } from '../ledger/books'
+import { postEntry } from '../ledger/journal'
+import { setLockDate } from '../ledger/open-period'
+import { forgetOwnAccounts } from '../ledger/own-accounts'
+import { payrollSettings } from '../payroll/settings'
+import { createBill } from '../purchasing/bill-writing'
+import { createVendor } from '../purchasing/vendors'
+import { createCustomer } from '../sales/customers'
+import { createInvoice } from '../sales/invoice-writing'
+import { createItem } from '../sales/items'
+import type { CutoverPlan } from './cutover-plan'
+import { normalName } from './exports'
+import type { QbName } from './names-report'
+import { checkTieOut } from './tie-out'
+import { canImport } from './unused-books'
+
+export interface CutoverResult {
+  /** How many of each were made. */
+  accounts: number
+  customers: number
+  vendors: number
+  items: number
+  invoices: number
+  bills: number
+  /** How many accounts of the chart that the company began with made way. */
+  replaced: number
+  /** The settings of the payroll whose account is gone with that chart. */
+  payrollNeedsAttention: { setting: string; code: string }[]
+  openingEntryId: number | null
+  cutover: string
+  /** Null when the books were left open. */
+  lockedThrough: string | null
+  /** How many balances the books were held against. */
+  accountsChecked: number
+}
+
+export interface CutoverOptions {
+  /** Whether the books are closed through the cutover afterwards; they are unless somebody says no. */
+  lockAfter?: boolean | null
+}
+
+export function applyPlan(db: Books, plan: CutoverPlan, { lockAfter }: CutoverOptions = {}): CutoverResult {
+  const cutover = checkPlan(db, plan)
+  const lockedThrough = (lockAfter ?? true) ? cutover : null
+  return transact(db, () => {
+    const replaced = replaceChart(db, plan)
+    for (const item of plan.items) createItem(db, item)
+    bringInvoices(db, plan)
+    bringBills(db, plan)
+    const openingEntryId = plan.opening.lines.length > 0 ? postEntry(db, plan.opening, { source: 'import' }) : null
+    checkTieOut(db, plan)
+    if (lockedThrough) setLockDate(db, lockedThrough)
+    return {
+      accounts: plan.accounts.length,
+      customers: plan.customers.length,
+      vendors: plan.vendors.length,
+      items: plan.items.length,
+      invoices: plan.invoices.length,
+      bills: plan.bills.length,
+      replaced,
+      payrollNeedsAttention: lostPayrollCodes(db),
+      openingEntryId,
+      cutover,
+      lockedThrough,
+      accountsChecked: plan.trialBalance.length,
+    }
+  })
+}
+
+/** Refuses a plan that cannot be carried out here, and gives its cutover date. */
+function checkPlan(db: Books, { cutover, blockers }: CutoverPlan): string {
+  if (!cutover) throw new Error('This plan has no cutover date.')
+  if (blockers.length > 0) {
+    throw new Error(`This plan cannot be imported yet:${blockers.map((blocker) => `\n- ${blocker}`).join('')}`)
+  }
+  const { reason } = canImport(db)
+  if (reason) {
+    throw new Error(
+      `${reason} Import QuickBooks into a new company, so there is nothing of yours for it to land on top of.`,
+    )
+  }
+  return cutover
+}
+
+/** Puts the planned accounts in the place of those that the company began with, and tells how many those were. */
+function replaceChart(db: Books, { accounts }: CutoverPlan): number {
+  const replaced = change(db, 'DELETE FROM accounts')
+  forgetOwnAccounts(db)
+  for (const account of accounts) createAccount(db, account)
+  return replaced
+}
+
+function bringInvoices(db: Books, { customers, invoices, holding }: CutoverPlan): void {
+  const customerIds = idsByName(customers, (customer) => createCustomer(db, customer))
+  for (const { name, number, date, dueDate, amount } of invoices) {
+    createInvoice(db, {
+      customerId: customerIds.get(normalName(name)) as number,
+      issueDate: date,
+      dueDate: dueDate || null,
+      memo: number ? `QuickBooks invoice ${number}` : 'Brought in from QuickBooks',
+      lines: [
+        {
+          description: number ? `Balance of QuickBooks invoice ${number}` : 'Balance brought in from QuickBooks',
+          unitPrice: amount,
+          revenueAccountCode: holding.revenue,
+          taxable: false,
+        },
+      ],
+      issue: true,
+    })
+  }
+}
+
+function bringBills(db: Books, { vendors, bills, holding }: CutoverPlan): void {
+  const vendorIds = idsByName(vendors, (vendor) => createVendor(db, vendor))
+  for (const { name, number, date, dueDate, amount } of bills) {
+    createBill(db, {
+      vendorId: vendorIds.get(normalName(name)) as number,
+      reference: number,
+      billDate: date,
+      dueDate: dueDate || null,
+      memo: 'Brought in from QuickBooks',
+      lines: [{ description: 'Balance brought in from QuickBooks', accountCode: holding.expense, amount }],
+      enter: true,
+    })
+  }
+}
+
+const idsByName = (names: QbName[], create: (name: QbName) => number): Map<string, number> =>
+  new Map(names.map((name) => [normalName(name.name), create(name)]))
+
+function lostPayrollCodes(db: Books): CutoverResult['payrollNeedsAttention'] {
+  const { wagesCode, taxesCode, liabilityCode, payFromCode } = payrollSettings(db)
+  return [
+    { setting: 'wages', code: wagesCode },
+    { setting: 'payroll taxes', code: taxesCode },
+    { setting: 'payroll liabilities', code: liabilityCode },
+    { setting: 'paid from', code: payFromCode },
+  ].filter(({ code }) => code && !accountByCode(db, code))
+}

@@ -1,0 +1,63 @@
+/** What the files exported from QuickBooks say together. */
+import { parseAccountsCsv, type QbAccount } from './accounts-report'
+import type { ExportText, ExportTexts } from './exported-files'
+import { parseIif, type QbItem, type QbPosting } from './list-export'
+import { parseNamesCsv, type QbName } from './names-report'
+import { type OpenItemsRead, parseOpenItemsCsv } from './open-items-report'
+import type { ImportProblem, RowProblem } from './problems'
+import { parseTrialBalanceCsv, type TrialBalanceLine } from './trial-balance-report'
+
+export interface Exports {
+  accounts: QbAccount[]
+  customers: QbName[]
+  vendors: QbName[]
+  items: QbItem[]
+  postings: QbPosting[]
+  trialBalance: TrialBalanceLine[]
+  /** Null without such a file. */
+  openInvoices: OpenItemsRead | null
+  openBills: OpenItemsRead | null
+  problems: ImportProblem[]
+}
+
+export function readExports(texts: ExportTexts): Exports {
+  const problems: ImportProblem[][] = []
+  function read<Read extends { problems: RowProblem[] }>(file: ExportText | undefined, reader: (text: string) => Read) {
+    if (!file) return null
+    const found = reader(file.text)
+    problems.push(found.problems.map((problem) => ({ file: file.name, ...problem })))
+    return found
+  }
+  const iif = read(texts.iif, parseIif)
+  const accounts = read(texts.accounts, parseAccountsCsv)
+  const customers = read(texts.customers, (text) => parseNamesCsv(text, 'customer'))
+  const vendors = read(texts.vendors, (text) => parseNamesCsv(text, 'vendor'))
+  const trialBalance = read(texts.trialBalance, parseTrialBalanceCsv)
+  const openInvoices = read(texts.openInvoices, (text) => parseOpenItemsCsv(text, 'invoice'))
+  const openBills = read(texts.openBills, (text) => parseOpenItemsCsv(text, 'bill'))
+  return {
+    accounts: [...(iif?.accounts ?? []), ...(accounts?.accounts ?? [])],
+    customers: mergeNames([...(iif?.customers ?? []), ...(customers?.names ?? [])]),
+    vendors: mergeNames([...(iif?.vendors ?? []), ...(vendors?.names ?? [])]),
+    items: iif?.items ?? [],
+    postings: iif?.postings ?? [],
+    trialBalance: trialBalance?.rows ?? [],
+    openInvoices,
+    openBills,
+    problems: problems.flat(),
+  }
+}
+
+/** What names are matched by from one file to another. Punctuation tells them apart. */
+export const normalName = (name: string): string => name.toLowerCase().replace(/\s+/g, ' ').trim()
+
+/** Names that stand in several files become one, which has from each what those before it lack. */
+function mergeNames(names: QbName[]): QbName[] {
+  const merged = new Map<string, QbName>()
+  for (const name of names) {
+    const known = merged.get(normalName(name.name))
+    if (!known) merged.set(normalName(name.name), { ...name })
+    else for (const field of ['email', 'phone', 'address'] as const) known[field] ||= name[field]
+  }
+  return [...merged.values()]
+}

@@ -1,0 +1,82 @@
+/** Reads what QuickBooks exports as an IIF file: its lists, and the postings from which balances can be added up. */
+import { parseAmount } from '../table-files/amounts'
+import { detectDateOrder, toIsoDate } from '../table-files/dates'
+import { type AccountsRead, addAccount } from './accounts-report'
+import { type IifRecord, iifRecords } from './iif-records'
+import { type QbName, termsToDays } from './names-report'
+
+export interface QbItem {
+  code: string
+  name: string
+  description: string
+  /** Cents. */
+  unitPrice: number
+  /** The income account that it points at; may be empty. */
+  accountName: string
+  line: number
+}
+
+export interface QbPosting {
+  account: string
+  /** Cents; a credit is below 0. */
+  amount: number
+  /** As written where it is no date. */
+  date: string
+}
+
+export interface IifListExport extends AccountsRead {
+  customers: QbName[]
+  vendors: QbName[]
+  items: QbItem[]
+  postings: QbPosting[]
+}
+
+export function parseIif(text: string): IifListExport {
+  const found: IifListExport = { accounts: [], customers: [], vendors: [], items: [], postings: [], problems: [] }
+  for (const record of iifRecords(text)) {
+    const { kind, line, cell } = record
+    if (kind === 'TRNS' || kind === 'SPL') addPosting(found, record)
+    const noun = NOUNS[kind]
+    if (!noun) continue
+    if (!cell('NAME')) found.problems.push({ line, what: `${noun} with no name` })
+    else if (kind === 'ACCNT') {
+      const [name, type] = [cell('NAME'), cell('ACCNTTYPE')]
+      addAccount(found, { code: cell('ACCNUM'), name }, { type, label: name, line })
+    } else if (kind === 'CUST') found.customers.push(partyOf(record, ['BADDR1', 'BADDR2', 'BADDR3']))
+    else if (kind === 'VEND') found.vendors.push(partyOf(record, ['PRINTAS', 'ADDR1', 'ADDR2']))
+    else found.items.push(itemOf(record))
+  }
+  const order = detectDateOrder(found.postings.map(({ date }) => date)).order ?? 'mdy'
+  for (const posting of found.postings) posting.date = toIsoDate(posting.date, order) ?? posting.date
+  return found
+}
+
+function addPosting({ postings }: IifListExport, { cell }: IifRecord): void {
+  const [account, amount] = [cell('ACCNT'), parseAmount(cell('AMOUNT'), { rounds: true })]
+  if (account && amount !== null) postings.push({ account, amount, date: cell('DATE') })
+}
+
+/** The records that are lists. */
+const NOUNS: Record<string, string> = {
+  ACCNT: 'an account',
+  CUST: 'a customer',
+  VEND: 'a vendor',
+  INVITEM: 'an item',
+}
+
+const partyOf = ({ cell }: IifRecord, address: string[]): QbName => ({
+  name: cell('NAME'),
+  email: cell('EMAIL'),
+  phone: cell('PHONE1'),
+  address: address.map(cell).filter(Boolean).join(', '),
+  termsDays: termsToDays(cell('TERMS')),
+})
+
+const itemOf = ({ cell, line }: IifRecord): QbItem => ({
+  code: cell('REFNUM') || cell('NAME'),
+  name: cell('NAME'),
+  description: cell('DESC'),
+  unitPrice: Math.abs(parseAmount(cell('PRICE'), { rounds: true }) ?? 0),
+  accountName: cell('ACCNT'),
+  line,
+})

@@ -1,0 +1,140 @@
+/** Reads what QuickBooks lists as unpaid, invoices or bills: an aging in detail, or a list of the open ones. */
+import { parseAmount } from '../table-files/amounts'
+import { type DateOrder, detectDateOrder, toIsoDate } from '../table-files/dates'
+import { normalise, readTable, type Table } from '../table-files/headings'
+import type { RowProblem } from './problems'
+import { type Column, columnUnder, isTotal, listed, NO_HEADINGS } from './report-columns'
+
+export interface OpenItem {
+  /** The customer or the vendor. */
+  name: string
+  /** Its number in QuickBooks; may be empty, like both dates. */
+  number: string
+  date: string
+  dueDate: string
+  /** Cents that are still to be paid. */
+  amount: number
+  line: number
+}
+
+/** What the total of the open documents lacks: rows that are none, and rows that cannot be read. */
+export interface LeftOut {
+  credits: number
+  /** Cents, below 0. */
+  creditTotal: number
+  unreadable: number
+  undated: number
+  otherTypes: number
+}
+
+export interface OpenItemsRead {
+  items: OpenItem[]
+  leftOut: LeftOut
+  problems: RowProblem[]
+}
+
+export function parseOpenItemsCsv(text: string, document: 'invoice' | 'bill'): OpenItemsRead {
+  const leftOut: LeftOut = { credits: 0, creditTotal: 0, unreadable: 0, undated: 0, otherTypes: 0 }
+  const table = readTable(text)
+  const rows = table && rowsOf(table)
+  if (!rows) return { items: [], leftOut, problems: [table ? withoutColumns(table) : NO_HEADINGS] }
+
+  const items: OpenItem[] = []
+  const problems: RowProblem[] = []
+  const dates = [...rows.map(({ date }) => date), ...rows.map(({ dueDate }) => dueDate)]
+  const order = detectDateOrder(dates.filter((date) => date !== null)).order ?? 'mdy'
+  for (const row of rows) {
+    const item = readItem(row, order, document, leftOut)
+    if (typeof item === 'string') problems.push({ line: row.line, what: item })
+    else if (item) items.push(item)
+  }
+  return { items, leftOut, problems }
+}
+
+const withoutColumns = ({ headerLine, columns }: Table): RowProblem => ({
+  line: headerLine,
+  what: `this file needs a name column and an open balance column; it has ${listed(columns, 'nothing readable')}`,
+})
+
+/** A row that belongs to somebody, its cells as written. */
+interface ReportRow {
+  line: number
+  name: string
+  number: string
+  type: string
+  balance: string
+  /** Null where the report has no such column. */
+  date: string | null
+  dueDate: string
+}
+
+/** The rows of a report with their owners; null when it has no column of names or none of balances. */
+function rowsOf({ columns: headings, rows }: Table): ReportRow[] | null {
+  const column = (...words: string[]) => columnUnder(headings, words)
+  const group = besideHeadings(headings)
+  const isGrouped = rows.some(({ cells }) => group(cells))
+  const owner =
+    column('name', 'customer', 'vendor', 'payee', 'customer full name', 'vendor full name') ?? (isGrouped && group)
+  const balance = column('open balance', 'balance', 'amount', 'open amount', 'amount due')
+  if (!owner || !balance) return null
+  const date = column('date', 'transaction date', 'txn date')
+  const dueDate = column('due date', 'due')
+  const number = column('num', 'number', 'no', 'doc num', 'invoice number', 'ref no', 'reference')
+  const kind = column('transaction type', 'type')
+
+  const found: ReportRow[] = []
+  let above = ''
+  for (const { line, cells } of rows) {
+    const [own, type] = [owner(cells), normalise(kind?.(cells) ?? '')]
+    // A name by itself stands above its documents, which then do not repeat it.
+    if (!balance(cells) && !type) above = own || above
+    else if (isTotal(cells[0]) || isTotal(group(cells))) above = ''
+    else if (own || above) {
+      found.push({
+        line,
+        name: own || above,
+        number: number?.(cells) ?? '',
+        type,
+        balance: balance(cells),
+        date: date?.(cells) ?? null,
+        dueDate: dueDate?.(cells) ?? '',
+      })
+    }
+  }
+  return found
+}
+
+/** What stands in the columns without a heading, where lists that are grouped have the names and the totals. */
+const besideHeadings =
+  (headings: string[]): Column =>
+  (cells) =>
+    cells.find((cell, place) => !headings[place] && cell.trim())?.trim() ?? ''
+
+/** The types of what can be unpaid. Payments and credits stand in the same report. */
+const UNPAID = /invoice|bill|(statement|stmt) charge/
+
+/** The document of a row, a phrase on what cannot be read of it, or null for one that is nothing unpaid. */
+function readItem(row: ReportRow, order: DateOrder, document: string, leftOut: LeftOut): OpenItem | string | null {
+  const { line, name, number } = row
+  if (row.type && !UNPAID.test(row.type)) {
+    leftOut.otherTypes += 1
+    return null
+  }
+  const amount = parseAmount(row.balance, { rounds: true })
+  if (amount === null) {
+    leftOut.unreadable += 1
+    return `could not read the open balance for ${name}`
+  }
+  if (amount < 0) {
+    leftOut.credits += 1
+    leftOut.creditTotal += amount
+    return `${name} has a negative open balance, which is a credit rather than an unpaid ${document}`
+  }
+  if (amount === 0) return null
+  const date = row.date === null ? '' : toIsoDate(row.date, order)
+  if (date === null) {
+    leftOut.undated += 1
+    return `could not read the date "${row.date}" for ${name}`
+  }
+  return { name, number, date, dueDate: toIsoDate(row.dueDate, order) ?? '', amount, line }
+}

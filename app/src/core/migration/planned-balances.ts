@@ -1,0 +1,65 @@
+/** The balances that a company comes over with, each on its planned account. */
+import { isDate } from '../dates'
+import { type NewAccount, NORMAL_SIDE, onSide } from '../ledger/accounts'
+import { formatMoney } from '../ledger/money'
+import { DEFAULT_COA } from '../ledger/seed-coa'
+import { guessTypeFromName } from './account-guess'
+import type { Role } from './account-types'
+import { normalName } from './exports'
+import type { QbPosting } from './list-export'
+import { type AccountPlan, CONTROL_CODES, type PlannedAccount } from './planned-accounts'
+import { type Sides, sidesOf, type TrialBalanceLine } from './trial-balance-report'
+
+export type Balances = Map<PlannedAccount, Sides>
+
+/** Makes a trial balance of the postings through the cutover, for want of one. */
+export function addUpPostings(postings: QbPosting[], cutover: string): TrialBalanceLine[] {
+  const sums = new Map<string, number>()
+  for (const { account, amount, date } of postings) {
+    if (cutover && isDate(date) && date > cutover) continue
+    const name = normalName(account)
+    sums.set(name, (sums.get(name) ?? 0) + amount)
+  }
+  return [...sums]
+    .filter(([, sum]) => sum !== 0)
+    .map(([name, sum]) => ({ code: '', name, label: name, ...sidesOf(sum), line: 0 }))
+}
+
+/** Lines that land on one account are added up. An account that no list names is planned as what it looks like. */
+export function planBalances(plan: AccountPlan, lines: TrialBalanceLine[], warnings: string[]): Balances {
+  const balances: Balances = new Map()
+  for (const line of lines) {
+    const account = plan.of(line) ?? planUnlisted(plan, line, warnings)
+    const { debit, credit } = balances.get(account) ?? { debit: 0, credit: 0 }
+    balances.set(account, { debit: debit + line.debit, credit: credit + line.credit })
+  }
+  for (const [{ code, name, cashLike }, { debit, credit }] of balances) {
+    if (!cashLike || debit >= credit) continue
+    warnings.push(
+      `${code} ${name} is a bank or cash account and comes in overdrawn by ${formatMoney(credit - debit)}. That is possible, and it is also what a trial balance looks like when the debit and credit columns have been swapped. Worth a glance before importing.`,
+    )
+  }
+  return balances
+}
+
+function planUnlisted(plan: AccountPlan, { code, name, debit }: TrialBalanceLine, warnings: string[]): PlannedAccount {
+  const guess = guessTypeFromName(name, debit > 0)
+  const account = plan.place({ ...guess, code, name })
+  warnings.push(
+    `"${name}" has a balance but was not in the chart of accounts, so it has been created as ${account.type} ${account.code}. Check that is right.`,
+  )
+  return account
+}
+
+/**
+ * What QuickBooks says that customers owe, or that is owed to vendors. The account for it has to be there when there are
+ * documents to post, also where the trial balance leaves it out because it stands at nothing.
+ */
+export function controlBalance(plan: AccountPlan, balances: Balances, role: Role, isNeeded: boolean): number {
+  const usual = DEFAULT_COA.find(({ code }) => code === CONTROL_CODES[role]) as NewAccount
+  const account = plan.withRole(role) ?? (isNeeded && plan.add({ ...usual, role }))
+  if (!account) return 0
+  const balance = balances.get(account) ?? { debit: 0, credit: 0 }
+  if (isNeeded) balances.set(account, balance)
+  return onSide(NORMAL_SIDE[account.type], balance.debit - balance.credit)
+}

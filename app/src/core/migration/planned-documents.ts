@@ -1,0 +1,58 @@
+/** The invoices and bills that a company comes over with: those still unpaid, and only what is open of each. */
+import { sumOf } from '../ledger/money'
+import type { Role } from './account-types'
+import { normalName } from './exports'
+import { type QbName, USUAL_TERMS_DAYS } from './names-report'
+import type { LeftOut, OpenItem, OpenItemsRead } from './open-items-report'
+
+/** The open invoices or the unpaid bills, and what the trial balance says of them. */
+export interface Owed {
+  documents: OpenItem[]
+  total: number
+  /** Those that were there at the cutover. An aging may have been run days later. */
+  openingCount: number
+  openingTotal: number
+  /** What the trial balance says they come to, and how much more that is. */
+  balance: number
+  difference: number
+  /** Phrases on what was mended. */
+  mended: string[]
+  /** Null without a file. */
+  leftOut: LeftOut | null
+}
+
+export function planOwed(role: Role, read: OpenItemsRead | null, cutover: string, balance: number): Owed {
+  const document = role === 'ar' ? 'The invoice for' : 'The bill from'
+  const mended: string[] = []
+  const documents = (read?.items ?? []).map((item) => {
+    const { name, line, dueDate } = item
+    const date = item.date || cutover
+    if (!dueDate || dueDate >= date) return { ...item, date }
+    mended.push(
+      `${document} ${name} on line ${line} was dated ${date} but due ${dueDate}; it has been made due on receipt`,
+    )
+    return { ...item, date, dueDate: date }
+  })
+  const opening = documents.filter(({ date }) => !cutover || date <= cutover)
+  const openingTotal = sumOf(opening, ({ amount }) => amount)
+  return {
+    documents,
+    total: sumOf(documents, ({ amount }) => amount),
+    openingCount: opening.length,
+    openingTotal,
+    balance,
+    difference: balance - openingTotal,
+    mended,
+    leftOut: read?.leftOut ?? null,
+  }
+}
+
+/** Adds whoever has an open document and is on no list. */
+export function withOwners(names: QbName[], documents: OpenItem[]): QbName[] {
+  const known = new Map(names.map((name) => [normalName(name.name), name]))
+  for (const { name } of documents) {
+    if (known.has(normalName(name))) continue
+    known.set(normalName(name), { name, email: '', phone: '', address: '', termsDays: USUAL_TERMS_DAYS })
+  }
+  return [...known.values()]
+}

@@ -1,0 +1,30 @@
+/** Finds the columns of QuickBooks' reports, and tells the rows that only add up others. */
+import { normalise } from '../table-files/headings'
+
+/** Gives what stands in a column, without the space around it. */
+export type Column = (cells: string[]) => string
+
+/** The column under one of some words, or else under a heading that begins with one. */
+export function columnUnder(headings: string[], words: string[]): Column | undefined {
+  const place = columnIndex(headings, words)
+  return place < 0 ? undefined : columnAt(place)
+}
+
+/** The place of that column, from 0; -1 when there is none. */
+export function columnIndex(headings: string[], words: string[]): number {
+  const names = headings.map(normalise)
+  const called = names.findIndex((name) => words.includes(name))
+  return called >= 0 ? called : names.findIndex((name) => words.some((word) => name.startsWith(word)))
+}
+
+export const columnAt =
+  (place: number): Column =>
+  (cells) =>
+    (cells[place] ?? '').trim()
+
+export const isTotal = (label = ''): boolean => /^totals?\b/.test(normalise(label))
+
+/** The headings that a file has, for a sentence on those that it lacks. */
+export const listed = (headings: string[], none: string): string => headings.filter(Boolean).join(', ') || none
+
+export const NO_HEADINGS = { line: 1, what: 'no column headings could be found in this file' }

@@ -1,0 +1,197 @@
+import { beforeEach, expect, test } from 'vitest'
+import { accountByCode, everyAccount, listAccounts } from '../../src/core/ledger/accounts'
+import type { Books } from '../../src/core/ledger/books'
+import { getLockDate } from '../../src/core/ledger/open-period'
+import { trialBalance } from '../../src/core/ledger/reports'
+import { applyPlan } from '../../src/core/migration/cutover'
+import { buildPlan, type CutoverPlan } from '../../src/core/migration/cutover-plan'
+import { qbSources } from '../../src/core/migration/exported-files'
+import { canImport } from '../../src/core/migration/unused-books'
+import { apAging } from '../../src/core/purchasing/ageing'
+import { arAging } from '../../src/core/sales/ageing'
+import { createCustomer, listCustomers } from '../../src/core/sales/customers'
+import { createInvoice } from '../../src/core/sales/invoice-writing'
+import { listItems } from '../../src/core/sales/items'
+import { listUndeposited } from '../../src/core/sales/undeposited'
+import { newBooks } from '../books'
+import { ledgerOf } from '../plain-sums'
+
+const CUTOVER = '2026-03-31'
+const file = (name: string) => `${import.meta.dirname}/${name}`
+/** What the desktop program exports: in its own encoding, with numbered accounts, and grouped where it groups. */
+const BAKERY = qbSources({
+  iif: file('lists.iif'),
+  trialBalance: file('trial-balance.csv'),
+  openInvoices: file('receivables.csv'),
+  openBills: file('payables.csv'),
+})
+
+let db: Books
+
+beforeEach(() => {
+  db = newBooks()
+})
+
+const planOf = (texts: Record<string, string>, cutover: string | null = CUTOVER): CutoverPlan =>
+  buildPlan(Object.fromEntries(Object.entries(texts).map(([role, text]) => [role, { name: role, text }])), { cutover })
+
+/** What stands on every account that does, by its name; credits are below 0. */
+const balances = () =>
+  Object.fromEntries(trialBalance(db, { to: CUTOVER }).rows.map(({ name, debit, credit }) => [name, debit - credit]))
+
+test('a company comes over with what its old books said of every account, customer and vendor', () => {
+  const plan = buildPlan(BAKERY, { cutover: CUTOVER })
+  expect([plan.blockers, plan.totals.unexplained]).toEqual([[], 0])
+  expect(applyPlan(db, plan)).toMatchObject({
+    accounts: 14,
+    customers: 2,
+    vendors: 1,
+    items: 3,
+    invoices: 3,
+    bills: 2,
+    accountsChecked: 10,
+  })
+  expect(balances()).toEqual({
+    Checking: 1_240_000,
+    'Accounts Receivable': 115_000,
+    'Undeposited Funds': 25_000,
+    'Vehicles:Truck': 800_000,
+    'Vehicles:Van': 400_000,
+    'Accounts Payable': -30_000,
+    'Sales Tax Payable': -10_000,
+    'Opening Balance Equity': -2_000_000,
+    'Café Sales': -640_000,
+    Rent: 100_000,
+  })
+  const owed = [...arAging(db, { asOf: '2026-04-30' }).rows, ...apAging(db, { asOf: '2026-04-30' }).rows]
+  expect(
+    owed.map((row) => ['customer_name' in row ? row.customer_name : row.vendor_name, row.due_date, row.balance]),
+  ).toEqual([
+    ['Café Solvej', '2026-04-15', 50_000],
+    ['Grand Pier Hotel', '2026-03-16', 65_000],
+    ['Grand Pier Hotel', '2026-05-02', 7_500],
+    ['Northern Mill', '2026-03-05', 20_000],
+    // Due before it was dated, which no bill can be.
+    ['Northern Mill', '2026-03-09', 10_000],
+  ])
+})
+
+test('the books that a company has come over with can be worked in, from the day after', () => {
+  applyPlan(db, buildPlan(BAKERY, { cutover: CUTOVER }))
+  expect(listCustomers(db)[0]).toMatchObject({
+    name: 'Café Solvej',
+    address: 'Café Solvej, 3 Quay Street',
+    email: 'solvej@example.com',
+    terms_days: 15,
+  })
+  expect(listItems(db).map(({ code, unit_price_cents }) => [code, unit_price_cents])).toEqual([
+    ['Sourdough', 450],
+    ['Wedding cake in three tiers, w-2', 42_000],
+    ['Wedding cake in three tiers, whi', 38_000],
+  ])
+  // Invoices, bills and their tax post to accounts of this program's own numbers; whoever had those made way.
+  const codes = listAccounts(db).map(({ code, name }) => `${code} ${name}`)
+  expect(codes).toEqual(
+    expect.arrayContaining(['1200 Accounts Receivable', '1300 Undeposited Funds', '2200 Sales Tax Payable']),
+  )
+  expect(listUndeposited(db).account.code).toBe('1300')
+  const sale = { customerId: 1, taxRateBp: 825, lines: [{ itemCode: 'Sourdough' }], issue: true }
+  expect(() => createInvoice(db, { ...sale, issueDate: CUTOVER })).toThrow(`closed through ${CUTOVER}`)
+  createInvoice(db, { ...sale, issueDate: '2026-04-01' })
+})
+
+/** What a refused import may not have touched. */
+const untouched = () => [everyAccount(db), canImport(db), getLockDate(db)]
+
+test('books that say something else than the old ones are not kept, and the difference is named', () => {
+  const before = untouched()
+  const plan = buildPlan(BAKERY, { cutover: CUTOVER })
+  for (const line of plan.opening.lines) {
+    if (line.code === '1000') line.debit = 1_240_001
+    if (line.code === '1510') line.debit = 799_999
+  }
+  expect(() => applyPlan(db, plan)).toThrow(
+    `The import was rolled back: the books it produced do not match the trial balance it was given.
+- 1000 Checking: QuickBooks says 12,400.00, these books now say 12,400.01
+- 1510 Vehicles:Truck: QuickBooks says 8,000.00, these books now say 7,999.99`,
+  )
+  expect(untouched()).toEqual(before)
+})
+
+const INVOICES = 'Type,Date,Num,Name,Due Date,Open Balance'
+const BILLS = 'Date,Num,Vendor,Open Balance'
+const LEFT_OUT = 'left out of that total'
+
+test.each([
+  {
+    name: 'an invoice is missing',
+    trial: ['Accounts Receivable,1000,', 'Capital,,1000'],
+    invoices: [INVOICES, 'Invoice,03/01/2026,7,Ann,03/31/2026,800', 'Credit Memo,03/01/2026,8,Ann,,-50'],
+    suspense: 20_000,
+    says: ['a difference of 200.00. The aging had 1 row that is a payment or a credit rather than an open document'],
+  },
+  {
+    name: 'a bill is missing, and cannot be read',
+    trial: ['Bank,500,', 'Accounts Payable,,500'],
+    bills: [BILLS, '03/01/2026,7,Mill,300', '03/32/2026,8,Mill,120', '03/02/2026,9,Mill,abc'],
+    suspense: -20_000,
+    says: [`The aging had 1 row whose amount could not be read, 1 row whose date could not be read ${LEFT_OUT}`],
+  },
+  {
+    name: 'as much is missing on either side',
+    trial: ['Accounts Receivable,50,', 'Accounts Payable,,50'],
+    suspense: 0,
+    says: ['Accounts Receivable does not agree', 'Accounts Payable does not agree', '50.00 could not be explained'],
+  },
+  {
+    name: 'a credit has brought what is owed to nothing, which the trial balance leaves out',
+    trial: ['Bank,10,', 'Capital,,10'],
+    invoices: [INVOICES, 'Invoice,03/01/2026,7,Ann,03/31/2026,80', ',03/01/2026,8,Ann,,(80)'],
+    suspense: -8_000,
+    says: [
+      `1 credit worth 80.00 (negative balances, which the trial balance counts and an unpaid document cannot) ${LEFT_OUT}`,
+    ],
+  },
+  {
+    name: 'invoices are dated by the day alone on which they were due',
+    trial: ['Accounts Receivable,100,', 'Capital,,100'],
+    invoices: ['Customer,Due Date,Open Balance', 'Ann,02/01/2026,100'],
+    suspense: undefined,
+    says: [`was dated ${CUTOVER} but due 2026-02-01; it has been made due on receipt`],
+  },
+  {
+    name: 'two accounts hold what customers owe',
+    trial: ['Accounts Receivable,60,', 'A/R,40,', 'Capital,,100'],
+    invoices: [INVOICES, 'Invoice,03/01/2026,7,Ann,03/31/2026,100'],
+    suspense: undefined,
+    says: ['1 open invoice is brought in'],
+  },
+])('where $name, the books are kept and the difference is set apart', ({ trial, invoices, bills, suspense, says }) => {
+  const texts = {
+    trialBalance: ['Account,Debit,Credit', ...trial].join('\n'),
+    ...(invoices && { openInvoices: invoices.join('\n') }),
+    ...(bills && { openBills: bills.join('\n') }),
+  }
+  const plan = planOf(texts)
+  applyPlan(db, plan, { lockAfter: false })
+  const account = accountByCode(db, plan.holding.suspense ?? '')
+  expect(account && ledgerOf(db, account.code, CUTOVER)).toBe(suspense ?? null)
+  for (const words of says) expect(plan.warnings.join('\n')).toContain(words)
+  expect(getLockDate(db)).toBeNull()
+})
+
+test('what keeps a plan from being carried out is told at once, and carries nothing out', () => {
+  const plan = planOf({ trialBalance: 'Account,Debit,Credit\nBank,100.00,\nSales,,99.99' }, '2026-02-30')
+  expect(plan.blockers).toEqual([
+    'Choose the cutover date (the date of the QuickBooks trial balance) as YYYY-MM-DD.',
+    'The QuickBooks trial balance does not balance: 100.00 of debits against 99.99 of credits, a difference of 0.01. Nothing can be imported from a trial balance that is already out.',
+  ])
+  const withoutBalances = planOf({ customers: 'Name\nAnn' })
+  expect(() => applyPlan(db, withoutBalances)).toThrow(
+    /^This plan cannot be imported yet:\n- There is no trial balance/,
+  )
+  createCustomer(db, { name: 'Ann' })
+  expect(() => applyPlan(db, buildPlan(BAKERY, { cutover: CUTOVER }))).toThrow(
+    'These books have already been used: 1 customers. Import QuickBooks into a new company',
+  )
+})
