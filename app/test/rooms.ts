@@ -2,6 +2,7 @@
 export * as assets from './assets/days'
 export * as banking from './banking/days'
 export * as ledger from './ledger/days'
+export * as migration from './migration/days'
 export * as payLinks from './pay-links/days'
 export * as payroll from './payroll/days'
 export * as purchasing from './purchasing/days'

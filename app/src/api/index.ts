@@ -19,6 +19,7 @@ import type { Engine } from './engine'
 import { closeCompany, folderRefuses, openCompanyFolder, wakeBooks } from './folder'
 import type { HostOperations } from './host-operations'
 import { ledger } from './ledger'
+import { migration } from './migration'
 import { payLinks } from './pay-links'
 import { payroll } from './payroll'
 import { phones } from './phones'
@@ -37,6 +38,7 @@ const operations = {
   ...company,
   ...documents,
   ...ledger,
+  ...migration,
   ...payroll,
   ...payLinks,
   ...phones,

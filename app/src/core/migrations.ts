@@ -6,6 +6,7 @@ import { migrateDocuments } from './documents/tables'
 import { type Books, transact } from './ledger/books'
 import { type Migration, partsOf } from './ledger/schema'
 import { migrateBudgets, migrateClasses } from './ledger/tables'
+import { migrateIifImports } from './migration/tables'
 import { migratePayLinks } from './pay-links/tables'
 import { migratePayroll } from './payroll/tables'
 import { migratePhones } from './phones/tables'
@@ -36,6 +37,7 @@ const migrations: Migration[] = [
   migrateClasses,
   migrateOrders,
   migrateStockroom,
+  migrateIifImports,
   migratePayroll,
   migratePayLinks,
   // Last, when the journal has its final shape.

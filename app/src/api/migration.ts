@@ -1,0 +1,48 @@
+/** The operations that bring in what other programs kept: a whole company, or the transactions of a file. */
+import { basename } from 'node:path'
+import { applyPlan, type CutoverOptions } from '../core/migration/cutover'
+import { buildPlan } from '../core/migration/cutover-plan'
+import { type ChosenFiles, qbSources } from '../core/migration/exported-files'
+import { applyIif, iifHistory } from '../core/migration/iif-import'
+import { type IifOptions, planIif } from '../core/migration/iif-plan'
+import { readIifTransactions } from '../core/migration/iif-transactions'
+import { canImport } from '../core/migration/unused-books'
+import { readIifText } from '../core/text-file'
+import { type Engine, onBooks } from './engine'
+import { pickFile, pickFiles } from './file-picking'
+
+/** What comes over from QuickBooks, and as at which day. */
+interface Cutover {
+  files?: ChosenFiles | null
+  cutover?: string | null
+}
+
+interface IifFile extends IifOptions {
+  path: string
+}
+
+// A plan is only looked at in the window. What is carried out is planned anew from the files.
+export const migration = {
+  'qb:available': onBooks((db) => canImport(db)),
+  'qb:pick': ({ host }: Engine) =>
+    pickFiles(host, {
+      title: 'Choose the files you exported from QuickBooks',
+      kind: 'Files from QuickBooks',
+      extensions: ['csv', 'txt', 'iif', 'xls', 'xlsx'],
+    }),
+  'qb:read': onBooks((_db, { files, cutover }: Cutover) => buildPlan(qbSources(files ?? {}), { cutover })),
+  'qb:apply': onBooks((db, { files, cutover, lockAfter }: Cutover & CutoverOptions) =>
+    applyPlan(db, buildPlan(qbSources(files ?? {}), { cutover }), { lockAfter }),
+  ),
+
+  'iif:pick': ({ host }: Engine) =>
+    pickFile(host, { title: 'Choose the IIF file to bring in', kind: 'IIF files', extensions: ['iif', 'txt'] }),
+  'iif:preview': onBooks((db, { path, accountMap }: IifFile) => {
+    const { rows, ...plan } = planIif(db, readIifTransactions(readIifText(path)), { accountMap })
+    return { ...plan, rows: rows.map(({ plan, hash, ...row }) => row) }
+  }),
+  'iif:apply': onBooks((db, { path, accountMap }: IifFile) =>
+    applyIif(db, readIifText(path), { sourceName: basename(path), accountMap }),
+  ),
+  'iif:history': onBooks((db) => iifHistory(db)),
+}

@@ -1,0 +1,59 @@
+/** Matches the names in an IIF file to the accounts of the company. */
+import { textOf } from '../input'
+import { type AccountRow, listAccounts } from '../ledger/accounts'
+import type { Books } from '../ledger/books'
+import { USUAL } from '../ledger/seed-coa'
+
+/** The codes of accounts by the names that a file has for them, as a person has chosen them. */
+export type AccountMap = Record<string, string>
+
+/** What names are matched by: their letters and digits, of any script. A name without any stands for itself. */
+export const keyOf = (name: string): string => lettersOf(name) || name.trim()
+
+const lettersOf = (name: string): string =>
+  name
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
+    .trim()
+
+/** The accounts that every QuickBooks file has, under whatever name they have here. */
+const ALIASES: Record<string, string> = {
+  'accounts receivable': USUAL.receivables,
+  'accounts receivable a r': USUAL.receivables,
+  'a r': USUAL.receivables,
+  'accounts payable': USUAL.payables,
+  'accounts payable a p': USUAL.payables,
+  'a p': USUAL.payables,
+  'sales tax payable': USUAL.salesTax,
+}
+
+/** Gives the function that finds the account of a name, or null when nothing says which it is. */
+export function accountMatcher(db: Books, accountMap: AccountMap): (name: string) => AccountRow | null {
+  const accounts = listAccounts(db)
+  const byCode = new Map(accounts.map((account) => [account.code, account]))
+  const byName = new Map([
+    ...Object.entries(ALIASES).map(([name, code]) => [name, byCode.get(code)] as const),
+    ...accounts.map((account) => [lettersOf(`${account.code} ${account.name}`), account] as const),
+    ...accounts.map((account) => [lettersOf(account.name), account] as const),
+  ])
+  // A name without letters says nothing.
+  byName.delete('')
+  const chosen = new Map(Object.entries(accountMap).map(([name, code]) => [keyOf(name), textOf(code)]))
+
+  function find(name: string): AccountRow | undefined {
+    if (!name) return undefined
+    const choice = chosen.get(keyOf(name))
+    if (choice !== undefined) return byCode.get(choice)
+    // A sub-account is written behind those above it, and a numbered one behind its number.
+    const [last = ''] = name.split(':').slice(-1)
+    const [number = ''] = /^\d{3,6}\b/.exec(last.trim()) ?? []
+    const [whole, part] = [lettersOf(name), lettersOf(last)]
+    return byCode.get(name) ?? byName.get(whole) ?? byName.get(part) ?? byCode.get(number)
+  }
+  const found = new Map<string, AccountRow | null>()
+  return (name) => {
+    if (!found.has(name)) found.set(name, find(name) ?? null)
+    return found.get(name) ?? null
+  }
+}

@@ -1,0 +1,116 @@
+/** Brings the transactions of an IIF file into the books: each through the room that owns what it becomes, and each once. */
+import { inPlainWords } from '../failures'
+import { type Books, insert, rows, transact, transactPart } from '../ledger/books'
+import { postEntry } from '../ledger/journal'
+import { createBill } from '../purchasing/bill-writing'
+import { createVendor } from '../purchasing/vendors'
+import { createCustomer } from '../sales/customers'
+import { createInvoice } from '../sales/invoice-writing'
+import { applyMoney } from './iif-payments'
+import { People } from './iif-people'
+import { type IifOptions, type IifPlan, type IifPlanRow, planIif } from './iif-plan'
+import type { Posting } from './iif-postings'
+import { readIifTransactions } from './iif-transactions'
+
+type Told<Details> = Pick<IifPlanRow, 'line' | 'type'> & Details
+
+export interface IifImportResult extends Pick<IifPlan, 'skipped' | 'unknownAccounts'> {
+  imported: number
+  done: Told<{ becomes: Posting['kind']; ref: string }>[]
+  /** What the books refused, with their own sentences. */
+  failed: Told<{ why: string }>[]
+  /** What was refused before. */
+  refused: IifPlanRow[]
+  /** The names of those who were new. */
+  created: { customers: string[]; vendors: string[] }
+}
+
+/** Reads and plans a file again, and posts all that is ready. What the books refuse fails alone. */
+export function applyIif(
+  db: Books,
+  text: string,
+  { sourceName = 'file.iif', ...options }: IifOptions & { sourceName?: string } = {},
+): IifImportResult {
+  const plan = planIif(db, readIifTransactions(text), options)
+  const people = peopleOf(db)
+  const done: IifImportResult['done'] = []
+  const failed: IifImportResult['failed'] = []
+  transact(db, () => {
+    for (const { line, type, plan: posting, hash } of plan.rows) {
+      if (!posting || !hash) continue
+      try {
+        const { ref, remember } = transactPart(db, () => {
+          const posted = post(db, posting, people)
+          insert(db, 'iif_imports', { hash, kind: posting.kind, ref: posted.ref, source_file: sourceName })
+          return posted
+        })
+        remember?.()
+        done.push({ line, type, becomes: posting.kind, ref })
+      } catch (error) {
+        // A full disk ends the whole transaction. What came next would stand alone.
+        if (!db.inTransaction) throw error
+        failed.push({ line, type, why: (inPlainWords(error) as Error).message })
+      }
+    }
+  })
+  return {
+    imported: done.length,
+    done,
+    failed,
+    skipped: plan.skipped,
+    refused: plan.rows.filter(({ status }) => status === 'problem'),
+    unknownAccounts: plan.unknownAccounts,
+    created: { customers: people.customers.created, vendors: people.vendors.created },
+  }
+}
+
+type PeopleOfBooks = Record<'customers' | 'vendors', People>
+
+/** Those who are not archived come last, and so before the others. */
+const peopleOf = (db: Books): PeopleOfBooks => ({
+  customers: new People(rows(db, 'SELECT id, name FROM customers ORDER BY archived_at IS NULL, id DESC'), (name) =>
+    createCustomer(db, { name }),
+  ),
+  vendors: new People(rows(db, 'SELECT id, name FROM vendors ORDER BY archived_at IS NULL, id DESC'), (name) =>
+    createVendor(db, { name }),
+  ),
+})
+
+interface Posted {
+  /** The id of what it became. */
+  ref: string
+  /** Takes down who was new, once that is sure to stay. */
+  remember?: () => void
+}
+
+function post(db: Books, posting: Posting, { customers, vendors }: PeopleOfBooks): Posted {
+  switch (posting.kind) {
+    case 'entry':
+      return { ref: String(postEntry(db, posting, { source: 'iif' })) }
+    case 'invoice':
+      return writeFor(customers, posting.customer, (customerId) =>
+        createInvoice(db, { ...posting, customerId, issue: true }),
+      )
+    case 'bill':
+      return writeFor(vendors, posting.vendor, (vendorId) => createBill(db, { ...posting, vendorId, enter: true }))
+    default:
+      return { ref: applyMoney(db, posting, (posting.kind === 'payment' ? customers : vendors).idOf(posting.name)) }
+  }
+}
+
+/** Writes a document of somebody, who is added first when nobody has that name. */
+function writeFor(people: People, name: string, write: (id: number) => number): Posted {
+  const known = people.idOf(name)
+  const id = known ?? people.create(name)
+  const ref = String(write(id))
+  return known === undefined ? { ref, remember: () => people.add({ id, name }) } : { ref }
+}
+
+/** The files that transactions came from, the latest first, with how many those were. */
+export const iifHistory = (db: Books, { limit = 20 } = {}): { file: string; n: number; at: string }[] =>
+  rows(
+    db,
+    `SELECT source_file AS file, COUNT(*) AS n, MAX(imported_at) AS at
+     FROM iif_imports GROUP BY source_file ORDER BY at DESC, MAX(rowid) DESC LIMIT ?`,
+    limit,
+  )

@@ -1,0 +1,50 @@
+/** Sets a payment from an IIF file against the documents that it may be for. */
+import { type Books, rows } from '../ledger/books'
+import { plainMoney, sumOf } from '../ledger/money'
+import { LAST_DATE } from '../ledger/ranges'
+import { payBill } from '../purchasing/payments'
+import { BILL_SUMS } from '../purchasing/totals'
+import { recordPayment } from '../sales/payments'
+import { INVOICE_SUMS } from '../sales/totals'
+import { BALANCE, IS_OWED } from '../trade/settling'
+import type { PaymentPosting } from './iif-postings'
+
+/** What each kind of payment is for: the words, and how the documents are kept. */
+const PAID = {
+  payment: { owner: 'customer', noun: 'invoices', sums: INVOICE_SUMS, status: 'issued', dated: 'issue_date' },
+  billpay: { owner: 'vendor', noun: 'bills', sums: BILL_SUMS, status: 'entered', dated: 'bill_date' },
+}
+
+/** Pays the one document that owes just this amount, or else the oldest first. Gives the ids of those that were paid. */
+export function applyMoney(db: Books, payment: PaymentPosting, ownerId: number | undefined): string {
+  const { kind, name, amount } = payment
+  const { owner, noun, sums, status, dated } = PAID[kind]
+  if (ownerId === undefined) throw new Error(`there is no ${owner} called ${name} to apply it to`)
+  const open = rows<{ id: number; balance: number }>(
+    db,
+    `SELECT id, ${BALANCE} AS balance FROM ${sums}
+     WHERE ${owner}_id = @ownerId AND status = @status AND ${IS_OWED} ORDER BY ${dated}, id`,
+    { ownerId, status, asOf: LAST_DATE },
+  )
+  const owed = sumOf(open, ({ balance }) => balance)
+  if (amount > owed) {
+    throw new Error(`${name} owes ${plainMoney(owed)} on open ${noun}, less than this ${plainMoney(amount)}`)
+  }
+  const equal = open.filter(({ balance }) => balance === amount)
+  const paid: number[] = []
+  let left = amount
+  for (const { id, balance } of equal.length === 1 ? equal : open) {
+    if (left === 0) break
+    const part = Math.min(left, balance)
+    payOne(db, payment, id, part)
+    left -= part
+    paid.push(id)
+  }
+  return paid.join(',')
+}
+
+function payOne(db: Books, { kind, date, reference, accountCode }: PaymentPosting, id: number, amount: number): void {
+  if (kind === 'payment') {
+    recordPayment(db, { invoiceId: id, date, amount, reference, depositAccountCode: accountCode })
+  } else payBill(db, { billId: id, date, amount, reference, payAccountCode: accountCode })
+}

@@ -1,0 +1,114 @@
+/** Plans what becomes of each transaction in an IIF file: it goes in, is in already, or is refused with the reason. */
+import { shaOfText } from '../fingerprint'
+import { type Books, value } from '../ledger/books'
+import { plainMoney, sumOf } from '../ledger/money'
+import { type AccountMap, accountMatcher } from './iif-accounts'
+import { type Posting, planPosting } from './iif-postings'
+import type { IifRead, IifSplit, IifTransaction } from './iif-transactions'
+import type { RowProblem } from './problems'
+
+export interface IifPlanRow extends Pick<IifTransaction, 'line' | 'type' | 'date' | 'docNum' | 'name'> {
+  /** Cents of its largest side. */
+  amount: number
+  status: 'ready' | 'skip' | 'problem'
+  /** Why it is not ready. */
+  why?: string
+  /** What is posted for it when it is, and the word for that. */
+  becomes?: Posting['kind']
+  plan?: Posting
+  hash?: string
+}
+
+export interface UnknownAccount {
+  name: string
+  /** How many sides use it. */
+  rows: number
+  /** Whether the first of them is a debit (1) or a credit (-1). */
+  sign: number
+}
+
+export interface IifPlan {
+  rows: IifPlanRow[]
+  problems: RowProblem[]
+  unknownAccounts: UnknownAccount[]
+  ready: number
+  skipped: number
+  refused: number
+}
+
+export interface IifOptions {
+  accountMap?: AccountMap | null
+}
+
+export function planIif(db: Books, { transactions, problems }: IifRead, { accountMap }: IifOptions = {}): IifPlan {
+  const accountOf = accountMatcher(db, accountMap ?? {})
+  const hashOf = fingerprints()
+  const unknown = new Map<string, UnknownAccount>()
+  const ready = new Set<string>()
+
+  function outcomeOf(transaction: IifTransaction): Pick<IifPlanRow, 'status' | 'why' | 'becomes' | 'plan' | 'hash'> {
+    const { date, splits } = transaction
+    const fault = faultOf(transaction)
+    if (fault || !date) return { status: 'problem', why: fault }
+    const hash = hashOf(transaction)
+    if (ready.has(hash) || value(db, 'SELECT 1 FROM iif_imports WHERE hash = ?', hash) !== null) {
+      return { status: 'skip', why: 'already imported' }
+    }
+    const matched = splits.flatMap((split) => {
+      const to = accountOf(split.account)
+      if (!to) countUnknown(unknown, split)
+      return to ? { ...split, to } : []
+    })
+    if (matched.length < splits.length) {
+      return { status: 'problem', why: 'it uses an account this company does not have yet' }
+    }
+    const plan = planPosting({ ...transaction, date, splits: matched })
+    if (typeof plan === 'string') return { status: 'problem', why: plan }
+    ready.add(hash)
+    return { status: 'ready', becomes: plan.kind, plan, hash }
+  }
+
+  const rows = transactions.map((transaction) => {
+    const { line, type, date, docNum, name, splits } = transaction
+    const amount = splits.reduce((most, split) => Math.max(most, Math.abs(split.amount)), 0)
+    return { line, type, date, docNum, name, amount, ...outcomeOf(transaction) }
+  })
+  const count = (status: IifPlanRow['status']) => rows.filter((row) => row.status === status).length
+  return {
+    rows,
+    problems,
+    unknownAccounts: [...unknown.values()],
+    ready: count('ready'),
+    skipped: count('skip'),
+    refused: count('problem'),
+  }
+}
+
+/** What is wrong with a transaction whatever the books hold, as a phrase. */
+function faultOf({ isBroken, date, rawDate, splits }: IifTransaction): string | undefined {
+  const left = sumOf(splits, ({ amount }) => amount)
+  if (isBroken) return 'one of its rows has an amount that is not a number'
+  if (!date) return `the date "${rawDate}" cannot be read`
+  if (splits.length < 2) return 'it has only one side'
+  if (left !== 0) return `its sides do not add up to nothing: ${plainMoney(left)} is left over`
+  if (splits.some(({ account }) => !account)) return 'one of its rows names no account'
+  return undefined
+}
+
+function countUnknown(unknown: Map<string, UnknownAccount>, { account: name, amount }: IifSplit): void {
+  const { rows, sign } = unknown.get(name) ?? { rows: 0, sign: Math.sign(amount) }
+  unknown.set(name, { name, rows: rows + 1, sign })
+}
+
+/** Gives what tells each transaction of a file from all others, whatever file it comes in. */
+function fingerprints(): (transaction: IifTransaction) => string {
+  const counts = new Map<string, number>()
+  return ({ type, date, docNum, name, splits }) => {
+    const sides = splits.map(({ account, amount }) => `${account}|${amount}`)
+    const text = [type, date, docNum, name, ...sides].join('\0')
+    const count = (counts.get(text) ?? 0) + 1
+    counts.set(text, count)
+    // Two equal sales on one day are two, unless a number says that they are one.
+    return shaOfText(docNum || count === 1 ? text : `${text}\0${count}`)
+  }
+}

@@ -1,0 +1,42 @@
+/** Random days of bringing in what other programs have sold, bought and paid. */
+import { applyIif } from '../../src/core/migration/iif-import'
+import { type Chance, POSTING, type RoomDays } from '../chance'
+
+const HEADINGS = ['!TRNS\tTRNSTYPE\tDATE\tNAME\tACCNT\tAMOUNT', '!SPL\tTRNSTYPE\tDATE\tNAME\tACCNT\tAMOUNT']
+
+/** The two sides of each type. The first takes what the other gives. */
+const TYPES = [
+  ['CASH SALE', 'Cash in Bank', 'Sales'],
+  ['INVOICE', 'Accounts Receivable', 'Service Income'],
+  ['PAYMENT', 'Undeposited Funds', 'Accounts Receivable'],
+  ['BILL', 'Office Expenses', 'Accounts Payable'],
+  ['BILLPMT', 'Accounts Payable', 'Cash in Bank'],
+] as const
+
+function anyTransaction(by: Chance): string {
+  const [type, taking, giving] = by.pick(TYPES)
+  const [date, name, cents] = [by.day(), by.pick(['Ann', 'ben', 'Zoë', '山田商店']), 1 + by.below(900)]
+  const side = (kind: string, account: string, amount: number) =>
+    [kind, type, date, name, account, (amount / 100).toFixed(2)].join('\t')
+  return [side('TRNS', taking, cents), side('SPL', giving, -cents), 'ENDTRNS'].join('\n')
+}
+
+/** Words of the refusals that a transaction may earn. */
+const EARNED = [...POSTING, 'there is no', 'owes']
+
+export const happenings: RoomDays['happenings'] = {
+  'a file of another program': {
+    often: 2,
+    happen(db, by) {
+      const file = [...HEADINGS, ...by.some(() => anyTransaction(by))].join('\n')
+      const { failed } = applyIif(db, file)
+      const faults = failed.filter(({ why }) => !EARNED.some((words) => why.includes(words)))
+      const again = applyIif(db, file).imported
+      if (faults.length > 0 || again > 0) throw new Error(`${JSON.stringify(faults)}, and ${again} came in twice`)
+    },
+  },
+}
+
+export const counts = ['SELECT COUNT(*) FROM iif_imports']
+
+export const tieBacks: RoomDays['tieBacks'] = {}

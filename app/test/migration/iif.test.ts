@@ -1,0 +1,214 @@
+import { beforeEach, expect, test } from 'vitest'
+import { createAccount } from '../../src/core/ledger/accounts'
+import { type Books, rows } from '../../src/core/ledger/books'
+import { getEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { setLockDate } from '../../src/core/ledger/open-period'
+import { type AccountMap, accountMatcher } from '../../src/core/migration/iif-accounts'
+import { applyIif, iifHistory } from '../../src/core/migration/iif-import'
+import { planIif } from '../../src/core/migration/iif-plan'
+import { readIifTransactions } from '../../src/core/migration/iif-transactions'
+import { listBills } from '../../src/core/purchasing/bills'
+import { createCustomer, listCustomers } from '../../src/core/sales/customers'
+import { listInvoices } from '../../src/core/sales/invoices'
+import { readIifText } from '../../src/core/text-file'
+import { newBooks } from '../books'
+import { ledgerOf } from '../plain-sums'
+
+/** Files as a till and a time clock write them. */
+const TILL = readIifText(`${import.meta.dirname}/till.iif`)
+const TIME_CLOCK = readIifText(`${import.meta.dirname}/time-clock.iif`)
+
+let db: Books
+
+beforeEach(() => {
+  db = newBooks()
+})
+
+interface Sale {
+  type?: string
+  date?: string
+  number?: string
+  name?: string
+}
+
+const HEADINGS = [
+  '!TRNS\tTRNSTYPE\tDATE\tDOCNUM\tNAME\tACCNT\tAMOUNT',
+  '!SPL\tTRNSTYPE\tDATE\tDOCNUM\tNAME\tACCNT\tAMOUNT',
+  '!ENDTRNS',
+]
+
+/** One transaction between some accounts: "Cash in Bank 3.20". */
+function transaction(
+  sides: string[],
+  { type = 'GENERAL JOURNAL', date = '2026-03-13', number = '', name = '' }: Sale = {},
+) {
+  const row = (side: string, place: number) => {
+    const [, account, amount] = /^(.*) (\S+)$/.exec(side) ?? []
+    return [place ? 'SPL' : 'TRNS', type, date, number, place ? '' : name, account, amount].join('\t')
+  }
+  return [...sides.map(row), 'ENDTRNS']
+}
+
+const fileOf = (...transactions: string[][]) => [...HEADINGS, ...transactions.flat()].join('\n')
+const apply = (text: string, accountMap?: AccountMap) => applyIif(db, text, { sourceName: 'till.iif', accountMap })
+const plan = (text: string) => planIif(db, readIifTransactions(text))
+
+test('the files of a till and a time clock go into the books through their documents, and only once', () => {
+  expect(apply(TILL)).toMatchObject({ imported: 5, failed: [], created: { customers: ['Café Neuhaus'] } })
+  expect(applyIif(db, TIME_CLOCK)).toMatchObject({ imported: 3, failed: [], created: { vendors: ['Ann Ødegård'] } })
+  expect(listInvoices(db).map(({ totals, issue_date }) => [issue_date, totals.total, totals.balance])).toEqual([
+    ['2026-03-15', 6000, 0],
+    ['2026-03-14', 10_825, 10_825],
+  ])
+  expect(listBills(db).map(({ reference, totals }) => [reference, totals.total, totals.balance])).toEqual([
+    ['W-11', 41_250, 0],
+  ])
+  const standing = ['1000', '1100', '1200', '2000', '2200', '4000'].map((code) => ledgerOf(db, code, '2026-03-31'))
+  expect(standing).toEqual([640 - 41_250, 6000, 10_825, 0, -825, -640 - 16_000])
+  expect(getEntry(db, 1)).toMatchObject({ memo: 'Cash Sale Coffee', source: 'iif' })
+
+  reverseEntry(db, 1)
+  expect(apply(TILL)).toMatchObject({ imported: 0, skipped: 5 })
+  expect(iifHistory(db).map(({ file, n }) => [file, n])).toEqual([
+    ['file.iif', 3],
+    ['till.iif', 5],
+  ])
+})
+
+test('equal sales without a number are as many as there are, and one with a number is one', () => {
+  const coffee = transaction(['Cash in Bank 3.20', 'Sales -3.20'])
+  const numbered = transaction(['Cash in Bank 3.20', 'Sales -3.20'], { number: '17' })
+  expect(apply(fileOf(coffee, coffee, numbered, numbered))).toMatchObject({ imported: 3, skipped: 1 })
+  // A later file that goes back as far brings what was sold since.
+  expect(apply(fileOf(coffee, coffee, coffee, numbered))).toMatchObject({ imported: 1, skipped: 3 })
+})
+
+test.each([
+  ['INVOICE', ['Accounts Receivable -5', 'Sales 5'], 'is a credit memo; enter it as one'],
+  ['INVOICE', ['Accounts Receivable 5', 'Rent -5'], 'goes to an account that is not income'],
+  ['INVOICE', ['Accounts Receivable 5', 'Sales -6', 'Sales 1'], 'a discount or a negative line'],
+  ['INVOICE', ['Accounts Receivable 324.76', 'Sales -300', 'Sales Tax Payable -24.76'], 'not a single rate'],
+  ['INVOICE', ['Accounts Receivable 5', 'Sales Tax Payable -5'], 'tax on nothing'],
+  ['BILL', ['Accounts Payable 5', 'Rent -5'], 'is a vendor credit; enter it as one'],
+  ['BILL', ['Accounts Payable -5', 'Sales 5'], 'goes to income or equity'],
+  ['PAYMENT', ['Cash in Bank 3', 'Petty Cash 2', 'Accounts Receivable -5'], 'more than one bank account'],
+  ['PAYMENT', ['Sales 5', 'Accounts Receivable -5'], 'the money side is Sales, which is not a bank account'],
+  ['BILLPMT', ['Cash in Bank 5', 'Accounts Payable -5'], 'adds to what is owed'],
+  ['CREDIT MEMO', ['Accounts Receivable -5', 'Sales 5'], 'a credit memo that changes what is owed has to be entered'],
+  ['CHECK', ['Cash in Bank -5', 'Accounts Payable 5'], 'a check that changes what is owed has to be entered'],
+  ['CHECK', ['Cash in Bank -5', 'Rent 4'], 'its sides do not add up to nothing: -1.00 is left over'],
+  ['CHECK', ['Cash in Bank -5'], 'it has only one side'],
+  ['CHECK', ['Cash in Bank 0', 'Rent 0'], 'it is for nothing'],
+  ['CHECK', ['Cash in Bank -5', 'Rent five'], 'an amount that is not a number'],
+  ['CHECK', ['Cash in Bank -5', 'Till 5'], 'it uses an account this company does not have yet'],
+])('of a %s over %j nothing is guessed: %s', (type, sides, why) => {
+  const { rows, ready } = plan(fileOf(transaction(sides, { type, name: 'Ann' })))
+  expect([ready, rows[0]?.status]).toEqual([0, 'problem'])
+  expect(rows[0]?.why).toContain(why)
+})
+
+test('what is no whole transaction is told by its line, and the rest goes in', () => {
+  const sale = transaction(['Cash in Bank 1', 'Sales -1'])
+  const open = sale.slice(0, 2)
+  const { ready, problems } = plan([...sale, ...HEADINGS, ...open, ...sale, 'SPL\t', ...open].join('\n'))
+  expect(ready).toBe(1)
+  expect(problems).toEqual([
+    { line: 1, what: 'a TRNS row before any !TRNS heading row' },
+    { line: 2, what: 'a SPL row outside a transaction' },
+    { line: 7, what: 'the transaction starting here has no ENDTRNS, so it was left out' },
+    { line: 12, what: 'a SPL row outside a transaction' },
+    { line: 13, what: 'the last transaction has no ENDTRNS, so it was left out' },
+  ])
+})
+
+test.each([
+  [['11/05/2026'], ['2026-11-05']],
+  [
+    ['11/05/2026', '25/05/2026'],
+    ['2026-05-11', '2026-05-25'],
+  ],
+  [
+    ['13/01/2026', '01/13/2026'],
+    [null, '2026-01-13'],
+  ],
+])('the dates %j of one file are %j', (written, read) => {
+  const file = fileOf(...written.map((date) => transaction(['Cash in Bank 1', 'Sales -1'], { date })))
+  expect(readIifTransactions(file).transactions.map(({ date }) => date)).toEqual(read)
+})
+
+test.each([
+  ['accounts receivable (A/R)', '1200'],
+  ['Expenses:Rent', '6600'],
+  ['6600 · Rent', '6600'],
+  ['6600 · Miete', '6600'],
+  ['売上', '4200'],
+  ['仕入', undefined],
+  ['***', undefined],
+  ['Food sales', '4000'],
+  ['Drinks', undefined],
+])('"%s" in a file is account %s', (name, code) => {
+  createAccount(db, { code: '4200', name: '売上', type: 'revenue' })
+  createAccount(db, { code: '4300', name: '—', type: 'revenue' })
+  expect(accountMatcher(db, { 'FOOD SALES': '4000', drinks: '9999' })(name)?.code).toBe(code)
+})
+
+test('names that differ by a bracket or in another script are different people', () => {
+  createCustomer(db, { name: 'Smith (John)' })
+  const names = ['Smith (Jane)', 'smith, john', '山田商店', '鈴木商店', '山田商店']
+  const sides = ['Accounts Receivable 5', 'Sales -5']
+  apply(fileOf(...names.map((name, at) => transaction(sides, { type: 'INVOICE', name, number: String(at) }))))
+  expect(listCustomers(db).map(({ id, name }) => [name, listInvoices(db, { customerId: id }).length])).toEqual([
+    ['Smith (Jane)', 1],
+    ['Smith (John)', 1],
+    ['山田商店', 2],
+    ['鈴木商店', 1],
+  ])
+})
+
+test('a payment settles the invoice of just its amount, or else the oldest first, and never more than is owed', () => {
+  const invoice = (amount: string, date: string) =>
+    transaction([`Accounts Receivable ${amount}`, `Sales -${amount}`], { type: 'INVOICE', name: 'Ann', date })
+  const payment = (amount: string, name = 'Ann') =>
+    transaction([`Cash in Bank ${amount}`, `Accounts Receivable -${amount}`], {
+      type: 'PAYMENT',
+      name,
+      date: '2026-03-31',
+    })
+  apply(fileOf(invoice('100', '2026-01-01'), invoice('412.50', '2026-01-02'), invoice('500', '2026-01-03')))
+  const owed = () =>
+    listInvoices(db)
+      .map(({ totals }) => totals.balance)
+      .reverse()
+  apply(fileOf(payment('412.50')))
+  expect(owed()).toEqual([10_000, 0, 50_000])
+  const { imported, failed } = apply(fileOf(payment('450'), payment('151'), payment('5', 'Ben')))
+  expect(owed()).toEqual([0, 0, 15_000])
+  expect([imported, failed.map(({ why }) => why)]).toEqual([
+    1,
+    ['Ann owes 150.00 on open invoices, less than this 151.00', 'there is no customer called Ben to apply it to'],
+  ])
+})
+
+test('what the books refuse leaves nothing behind, and comes in once they take it', () => {
+  setLockDate(db, '2026-03-15')
+  const invoice = (name: string, date: string) =>
+    transaction(['Accounts Receivable 5', 'Sales -5'], { type: 'INVOICE', name, date })
+  const file = fileOf(invoice('Ann', '2026-03-15'), invoice('Ann', '2026-03-16'), invoice('Ben', '2026-03-15'))
+  const { imported, failed, created } = apply(file)
+  expect([imported, failed.length, failed[0]?.why, created.customers]).toEqual([
+    1,
+    2,
+    expect.stringContaining('The books are closed through 2026-03-15'),
+    ['Ann'],
+  ])
+  expect([listCustomers(db).length, rows(db, 'SELECT * FROM iif_imports').length]).toEqual([1, 1])
+  expect(plan(file)).toMatchObject({ ready: 2, skipped: 1 })
+})
+
+test('when SQLite itself gives up the whole, as on a full disk, nothing of the file stays', () => {
+  db.exec("CREATE TRIGGER full BEFORE INSERT ON invoices BEGIN SELECT RAISE(ROLLBACK, 'disk full'); END")
+  expect(() => apply(TILL)).toThrow('disk full')
+  expect(rows(db, 'SELECT id FROM journal_entries')).toEqual([])
+  db.exec('DROP TRIGGER full')
+  expect(apply(TILL).imported).toBe(5)
+})
