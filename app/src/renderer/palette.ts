@@ -26,6 +26,7 @@ const ACTIONS: [words: string, action: keyof Actions, note?: string][] = [
   ['New estimate', 'estimateForm'],
   ['New customer', 'newCustomer'],
   ['New vendor', 'newVendor'],
+  ['Files from other programs', 'iifImportForm'],
   ['Back up now', 'runBackup'],
   ['Share with your accountant', 'shareForm'],
   ['Connect an AI', 'assistantForm'],

@@ -97,6 +97,8 @@ export interface Actions {
   drawHostingFoot(): void
   entryForm(): void
   estimateForm(): void
+  /** Brings in the transactions of another program's file. */
+  iifImportForm(): void
   invoiceForm(): void
   joinHostForm(): void
   newCustomer(): void

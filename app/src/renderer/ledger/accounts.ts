@@ -1,6 +1,8 @@
 /** The chart of accounts, with what stands on each account, and the dialog that adds one. */
 import {
+  actions,
   api,
+  apiIfMay,
   button,
   form,
   html,
@@ -20,10 +22,11 @@ import { showLedger } from './account-ledger'
 import { classesForm } from './classes'
 
 screens.accounts = async () => {
-  const trial = await api('reports:trialBalance')
+  const [trial, isUnused] = await Promise.all([api('reports:trialBalance'), areBooksUnused()])
   const balances = new Map(trial.rows.map((row) => [row.code, row]))
   return {
-    buttons: html`${button('Classes', classesForm)} ${button('New account', newAccount, 'primary')}`,
+    buttons: html`${isUnused && actions.qbImportForm && button('From QuickBooks', actions.qbImportForm)}
+      ${button('Classes', classesForm)} ${button('New account', newAccount, 'primary')}`,
     body: panel(
       '',
       list({
@@ -51,6 +54,9 @@ screens.accounts = async () => {
     ),
   }
 }
+
+/** Whether a company can still come over from elsewhere. Whoever may not know is offered nothing. */
+const areBooksUnused = async () => (await apiIfMay('qb:available'))?.canImport
 
 const TYPES = [
   { value: 'expense' as const, words: 'Expense' },

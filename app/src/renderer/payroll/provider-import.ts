@@ -4,7 +4,6 @@ import {
   accountField,
   actions,
   api,
-  card,
   counted,
   type Drawable,
   follow,
@@ -14,6 +13,7 @@ import {
   money,
   note,
   optional,
+  outcome,
   panel,
   part,
   state,
@@ -29,8 +29,6 @@ declare module '../screens' {
 type Plan = Answer<'payroll:importPreview'>
 type Label = Plan['labels'][number]
 
-const MOST_PROBLEMS = 20
-
 export async function payrollImportForm(): Promise<void> {
   const file = await api('payroll:importPick')
   if (!file) return
@@ -40,7 +38,7 @@ export async function payrollImportForm(): Promise<void> {
   for (const { label, suggestion } of (await preview()).labels) if (suggestion) report.labelMap[label] = suggestion
 
   let plan = await preview()
-  const outcome = part(async () => {
+  const planned = part(async () => {
     plan = await preview()
     follow()
     return outcomeOf(plan)
@@ -51,12 +49,12 @@ export async function payrollImportForm(): Promise<void> {
     ).whenChanged(({ valueIfAny: code }) => {
       if (code) report.labelMap[label] = code
       else delete report.labelMap[label]
-      return outcome.refresh()
+      return planned.refresh()
     })
 
   await form({
     title: `Pay runs from ${file.name}`,
-    body: html`${outcome} ${plan.labels.length > 0 && labelsPanel(plan.labels.map((label) => ({ ...label, code: accountOf(label) })))}
+    body: html`${planned} ${plan.labels.length > 0 && labelsPanel(plan.labels.map((label) => ({ ...label, code: accountOf(label) })))}
       ${note(
         "Wages and your share of payroll tax are expenses. What was withheld and what you owe the government sit in a liability until your provider pays them. Net pay comes out of the bank account your provider debits. Orvane does not work any of it out: these are your provider's figures.",
       )}`,
@@ -91,29 +89,13 @@ const labelsPanel = (labels: (Label & { code: Drawable })[]): Markup =>
       })}`,
   )
 
-const outcomeOf = ({ ready, skipped, refused, runs, problems }: Plan): Markup => html`<div class="cards">
-    ${card('Ready', String(ready), `pay run${ready === 1 ? '' : 's'}, one entry each`)}
-    ${card('Already in', String(skipped), 'skipped, not doubled')}
-    ${card('Not taken', String(refused), 'listed below, with why')}
-  </div>
-  ${
-    refused > 0 &&
-    panel(
-      'Not taken',
-      table({
-        label: 'Not taken',
-        rows: runs.filter(({ status }) => status === 'problem'),
-        columns: [
-          { head: 'Pay date', class: 'mono', cell: ({ date }) => date },
-          { head: 'Why', cell: ({ why }) => why },
-        ],
-      }),
-    )
-  }
-  ${
-    problems.length > 0 &&
-    note(
-      html`${problems.slice(0, MOST_PROBLEMS).map(({ line, what }) => html`<div>Line ${line}: ${what}</div>`)}`,
-      'warn',
-    )
-  }`
+const outcomeOf = ({ runs: rows, ...plan }: Plan): Markup =>
+  outcome({
+    ...plan,
+    rows,
+    become: `pay run${plan.ready === 1 ? '' : 's'}, one entry each`,
+    columns: [
+      { head: 'Pay date', class: 'mono', cell: ({ date }) => date },
+      { head: 'Why', cell: ({ why }) => why },
+    ],
+  })

@@ -1,0 +1,60 @@
+/** The dialog that brings a company over from QuickBooks: first its files and the date, then what would come of them. */
+import { api, button, confirmBox, dateField, html, live, type Markup, modal, pill, table } from '../frame'
+import { showPlan } from './cutover-plan'
+import { QB_SLOTS } from './slots'
+
+type Slot = (typeof QB_SLOTS)[number]
+
+export async function qbImportForm(): Promise<void> {
+  const chosen = new Map<Slot['key'], { path: string; name: string }>()
+  const date = dateField('Cutover date (the date of your Trial Balance)')
+
+  async function choose({ key }: Slot, pressed: HTMLElement): Promise<void> {
+    const [file] = (await api('qb:pick')) ?? []
+    if (!file) return
+    chosen.set(key, file)
+    // As if it had been typed: the dialog now holds something that would be lost with it.
+    pressed.dispatchEvent(new Event('input', { bubbles: true }))
+  }
+
+  async function check(pressed: HTMLElement): Promise<void> {
+    if (!date.held) throw new Error('Choose the cutover date first.')
+    if (!chosen.has('trialBalance') && !chosen.has('iif')) {
+      throw new Error('A Trial Balance is the one file this cannot work without.')
+    }
+    if (!chosen.has('accounts') && !chosen.has('iif') && !(await goesWithoutTypes())) return
+    const files = Object.fromEntries([...chosen].map(([key, { path }]) => [key, path]))
+    await showPlan({ files, cutover: date.value }, pressed.closest<HTMLElement>('.sheet'))
+  }
+
+  await modal(() => ({
+    title: 'Come over from QuickBooks',
+    isForm: true,
+    body: html`<p>Export these from QuickBooks first, then choose them here. Nothing is imported until you have seen what it would do.</p>
+      <div class="row2">${date}</div>
+      ${table({
+        label: 'Files from QuickBooks',
+        rows: QB_SLOTS,
+        columns: [
+          { head: '', cell: whatItIs },
+          { head: '', class: 'dim', cell: ({ key }) => live(() => chosen.get(key)?.name ?? 'nothing\u00A0chosen') },
+          {
+            head: '',
+            class: 'acts',
+            cell: (slot) => button('Choose…', (pressed) => choose(slot, pressed), 'sm'),
+          },
+        ],
+      })}
+      <p class="dim">Balances come across, not history. Your QuickBooks file keeps everything before the cutover date, and you keep it to look at.</p>`,
+    foot: html`<button class="btn" data-close>Cancel</button> ${button('Check these files', check, 'primary')}`,
+  }))
+}
+
+const whatItIs = ({ title, help, needed }: Slot): Markup =>
+  html`<b>${title}</b> ${needed && pill('needed')}<div class="small dim">${help}</div>`
+
+const goesWithoutTypes = () =>
+  confirmBox(
+    'Without the Chart of Accounts, the type of every account is guessed from its name, and it cannot be changed afterwards.',
+    { yes: 'Guess the types' },
+  )

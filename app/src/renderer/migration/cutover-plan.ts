@@ -1,0 +1,97 @@
+/** Shows what would come over from QuickBooks, and brings it over. */
+import type { Answer, Payload } from '../../api'
+import {
+  api,
+  button,
+  checkField,
+  closeModal,
+  counted,
+  finding,
+  html,
+  type Markup,
+  modal,
+  money,
+  note,
+  panel,
+  show,
+  table,
+  toast,
+} from '../frame'
+
+type Plan = Answer<'qb:read'>
+
+/** The first page stays beneath, so that its files can still be changed. Both close once the company is here. */
+export async function showPlan(asked: Payload<'qb:read'>, firstPage: HTMLElement | null): Promise<void> {
+  const plan = await api('qb:read', asked)
+  const isBlocked = plan.blockers.length > 0
+  const locks = checkField(
+    `Close the books through ${plan.cutover} afterwards, so nothing can be dated into what QuickBooks already reported.`,
+    true,
+  )
+
+  function closeBoth(pressed: HTMLElement): void {
+    for (const page of [pressed.closest<HTMLElement>('.sheet'), firstPage]) if (page) closeModal(page)
+  }
+  async function bringOver(pressed: HTMLElement): Promise<void> {
+    const { accounts, invoices, bills, accountsChecked } = await api('qb:apply', { ...asked, lockAfter: locks.value })
+    closeBoth(pressed)
+    show('accounts')
+    toast(
+      `Imported. ${accounts} accounts, ${invoices} unpaid invoices, ${bills} unpaid bills, and every one of ${accountsChecked} balances ties out.`,
+    )
+  }
+
+  await modal(() => ({
+    title: isBlocked ? 'This cannot be imported yet' : 'This is what would happen',
+    body: html`${told('Nothing can be imported until these are fixed', 'high', plan.blockers)}
+      ${told('Worth checking', 'medium', plan.warnings)}
+      ${told(
+        'Rows that could not be read, and were left out',
+        'low',
+        plan.problems.map(({ file, line, what }) => `${file} line ${line}: ${what}`),
+      )}
+      ${!isBlocked && tieNote(plan)} ${countsOf(plan)}`,
+    foot: html`${!isBlocked && html`<span class="left">${locks}</span>`} ${button('Close', closeBoth)} <button class="btn" data-close>Back</button>
+      ${!isBlocked && button('Import', bringOver, 'primary')}`,
+  }))
+}
+
+const told = (title: string, severity: 'high' | 'medium' | 'low', sentences: string[]): Markup | false =>
+  sentences.length > 0 &&
+  panel(title, html`<div class="panel-body">${sentences.map((sentence) => finding(severity, sentence))}</div>`)
+
+/** Whether the open documents explain what the trial balance says. */
+function tieNote({ cutover, totals, holding }: Plan): Markup {
+  const { openingInvoices, openingInvoiceTotal, openingBills, openingBillTotal, trialDebit } = totals
+  const position = `Accounts Receivable ${money(openingInvoiceTotal)} across ${counted(openingInvoices, 'open invoice')}, Accounts Payable ${money(openingBillTotal)} across ${counted(openingBills, 'unpaid bill')}, and a trial balance of ${money(trialDebit)} each side.`
+  const { suspense } = holding
+  return suspense === null
+    ? note(html`<b>The figures tie out as at ${cutover}.</b> ${position}`)
+    : note(
+        html`<b>These books will balance, but ${money(totals.unexplained)} is unexplained.</b> ${position} The difference goes to ${suspense} Opening difference (needs review), where a bookkeeper can find it. It is safe to import; it is not finished.`,
+        'warn',
+      )
+}
+
+const COUNTED = [
+  ['Accounts', 'accounts'],
+  ['Customers', 'customers'],
+  ['Vendors', 'vendors'],
+  ['Items', 'items'],
+  ['Unpaid invoices', 'invoices'],
+  ['Unpaid bills', 'bills'],
+] as const
+
+const countsOf = (plan: Plan): Markup =>
+  panel(
+    '',
+    table({
+      label: 'What would come over',
+      rows: [plan],
+      columns: COUNTED.map(([head, key]) => ({
+        head,
+        class: 'n',
+        cell: (plan: Plan) => plan[key].length.toLocaleString('en'),
+      })),
+    }),
+  )

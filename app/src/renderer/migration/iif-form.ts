@@ -1,0 +1,138 @@
+/** The dialog that brings in the transactions of another program's file, once a person has said what its accounts mean. */
+import type { Answer } from '../../api'
+import {
+  accountField,
+  api,
+  button,
+  counted,
+  type Drawable,
+  follow,
+  form,
+  html,
+  type Markup,
+  note,
+  optional,
+  outcome,
+  panel,
+  part,
+  state,
+  table,
+} from '../frame'
+
+type Plan = Answer<'iif:preview'>
+type Result = Answer<'iif:apply'>
+
+export async function iifImportForm(): Promise<void> {
+  const file = await api('iif:pick')
+  if (!file) return
+  const asked = { path: file.path, accountMap: {} as Record<string, string> }
+  let plan = await api('iif:preview', asked)
+
+  /** Takes an account for a name in the file, or takes it back, and plans anew. */
+  async function mean(name: string, code: string | null): Promise<void> {
+    if (code) asked.accountMap[name] = code
+    else delete asked.accountMap[name]
+    plan = await api('iif:preview', asked)
+    follow()
+    await planned.refresh()
+    // The field that had the keyboard has gone with its question.
+    if (document.activeElement === document.body) fields.get(plan.unknownAccounts[0]?.name ?? '')?.focus()
+  }
+  const fields = new Map(
+    plan.unknownAccounts.map(({ name, rows }) => {
+      const caption = `${name} (${counted(rows, 'row')})`
+      const field = optional(accountField(caption, null, state.accounts, { placeholder: 'Pick an account' }))
+      return [name, field.whenChanged(({ valueIfAny }) => mean(name, valueIfAny))]
+    }),
+  )
+  const takeBack = (name: string) => {
+    const field = fields.get(name)
+    if (field) field.value = null
+  }
+  const draw = () =>
+    outcome({
+      ...plan,
+      become: kindsOf(plan),
+      asked: html`${unknownPanel(plan, (name) => fields.get(name))} ${pickedPanel(asked.accountMap, takeBack)}`,
+      columns: [
+        { head: 'Line', class: 'mono', cell: ({ line }) => line },
+        { head: 'What', cell: ({ type }) => type.toLowerCase() },
+        { head: 'Date', class: 'mono', cell: ({ date }) => date },
+        { head: 'Name', cell: ({ name }) => name },
+        { head: 'Why', cell: ({ why }) => why },
+      ],
+    })
+  const planned = part(async () => draw(), draw())
+
+  await form({
+    title: `Bring in ${file.name}`,
+    body: html`${planned}
+      ${note('Invoices are issued and bills entered, so they show up on Invoices and Bills like any other. Customers and vendors the file names are added if they are new. Nothing that is already in comes in twice.')}`,
+    yes: () => `Bring in ${plan.ready}`,
+    isReady: () => plan.ready > 0,
+    submit: () => api('iif:apply', asked),
+    done: wordOn,
+  })
+}
+
+/** What a transaction becomes, as one and as several. */
+const WORDS = {
+  entry: ['journal entry', 'journal entries'],
+  invoice: ['invoice', 'invoices'],
+  bill: ['bill', 'bills'],
+  payment: ['customer payment', 'customer payments'],
+  billpay: ['bill payment', 'bill payments'],
+}
+
+/** "1 journal entry, 2 invoices", in the order in which they first come. */
+function kindsOf({ rows }: Plan): string {
+  const counts = new Map<keyof typeof WORDS, number>()
+  for (const { becomes } of rows) if (becomes) counts.set(becomes, (counts.get(becomes) ?? 0) + 1)
+  return [...counts].map(([kind, count]) => `${count} ${WORDS[kind][count === 1 ? 0 : 1]}`).join(', ') || 'nothing'
+}
+
+const unknownPanel = ({ unknownAccounts }: Plan, fieldOf: (name: string) => Drawable): Markup | false =>
+  unknownAccounts.length > 0 &&
+  panel(
+    'Accounts this file uses that these books do not have',
+    html`<p class="panel-lead">Pick the account each one means. The rows that use them come in once every one is answered.</p>
+      ${table({
+        label: 'Accounts this file uses that these books do not have',
+        rows: unknownAccounts,
+        columns: [
+          {
+            head: 'In the file',
+            cell: ({ name, rows }) => html`${name} <span class="dim">(${counted(rows, 'row')})</span>`,
+          },
+          { head: 'In these books', cell: ({ name }) => fieldOf(name) },
+        ],
+      })}`,
+  )
+
+/** What has been picked stays in sight until it counts, so that a slip can be mended. */
+function pickedPanel(accountMap: Record<string, string>, takeBack: (name: string) => void): Markup | false {
+  const picked = Object.entries(accountMap)
+  const accountOf = (code: string) => state.accounts.find((account) => account.code === code)
+  return (
+    picked.length > 0 &&
+    panel(
+      'Accounts you have picked',
+      table({
+        label: 'Accounts you have picked',
+        rows: picked,
+        columns: [
+          { head: 'In the file', cell: ([name]) => name },
+          { head: 'In these books', cell: ([, code]) => `${code} ${accountOf(code)?.name}` },
+          { head: '', class: 'acts', cell: ([name]) => button('Pick another', () => takeBack(name), 'sm') },
+        ],
+      }),
+    )
+  )
+}
+
+function wordOn({ imported, created, failed }: Result): string | { warning: string } {
+  const newNames = created.customers.length + created.vendors.length
+  const words = `Brought in ${counted(imported, 'transaction')}${newNames > 0 ? `, and added ${counted(newNames, 'new name')}` : ''}.`
+  const [first] = failed
+  return first ? { warning: `${words} ${failed.length} could not go in: ${first.why}` } : words
+}

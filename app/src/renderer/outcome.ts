@@ -1,0 +1,48 @@
+/** What would become of a file that another program wrote: shown before anything of it is brought in. */
+import { type Drawable, html, type Markup } from '../core/html'
+import type { Column } from './columns'
+import { table } from './list'
+import { card, note, panel } from './pieces'
+
+interface Outcome<Row> {
+  ready: number
+  skipped: number
+  refused: number
+  /** Rows of the file that could not be read. */
+  problems: { line: number; what: string }[]
+  /** What the ready ones are, in words. */
+  become: string
+  /** What the person is asked about the rest. */
+  asked?: Drawable
+  rows: (Row & { status: string })[]
+  /** What to tell of the refused ones. */
+  columns: Column<Row>[]
+}
+
+const MOST_REFUSED = 200
+const MOST_PROBLEMS = 20
+
+export const outcome = <Row>(found: Outcome<Row>): Markup => html`<div class="cards">
+    ${card('Ready', String(found.ready), found.become)}
+    ${card('Already in', String(found.skipped), 'skipped, not doubled')}
+    ${card('Not taken', String(found.refused), 'listed below, with why')}
+  </div>
+  ${found.asked}
+  ${
+    found.refused > 0 &&
+    panel(
+      'Not taken',
+      table({
+        label: 'Not taken',
+        rows: found.rows.filter(({ status }) => status === 'problem').slice(0, MOST_REFUSED),
+        columns: found.columns,
+      }),
+    )
+  }
+  ${
+    found.problems.length > 0 &&
+    note(
+      html`${found.problems.slice(0, MOST_PROBLEMS).map(({ line, what }) => html`<div>Line ${line}: ${what}</div>`)}`,
+      'warn',
+    )
+  }`
