@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest'
-import { addDays, daysBetween, monthEnd } from '../src/core/dates'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { addDays, daysBetween, monthEnd, now, today } from '../src/core/dates'
 
 test.each([
   ['2026-02-27', 2, '2026-03-01'],
@@ -14,4 +14,19 @@ test('days are counted over leap years, and months end where the calendar says',
   expect(daysBetween('2027-12-31', '2028-12-31')).toBe(366)
   expect(daysBetween('2026-02-31', '2026-03-01')).toBeNull()
   expect([monthEnd('2028-02'), monthEnd('2026-12'), monthEnd('2026-13')]).toEqual(['2028-02-29', '2026-12-31', null])
+})
+
+test('today is the day on the wall, while a stored time stays the same wherever it is read', () => {
+  onTestFinished(() => {
+    vi.useRealTimers()
+    vi.unstubAllEnvs()
+  })
+  vi.useFakeTimers({ now: Date.parse('2026-01-01T07:31:00Z') })
+  for (const [zone, day] of [
+    ['America/Los_Angeles', '2025-12-31'],
+    ['Pacific/Auckland', '2026-01-01'],
+  ] as const) {
+    vi.stubEnv('TZ', zone)
+    expect([today(), now()]).toEqual([day, '2026-01-01 07:31:00'])
+  }
 })

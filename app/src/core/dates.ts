@@ -3,8 +3,11 @@
 /** Whether a text has the shape of a date. Any day that fits the shape passes, also one that no calendar has. */
 export const isDate = (text: unknown): text is string => typeof text === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(text)
 
-/** Today's date in UTC. */
-export const today = (): string => new Date().toISOString().slice(0, 10)
+/** The day on this computer's calendar. */
+export function today(): string {
+  const now = new Date()
+  return dateOf(Date.UTC(now.getFullYear(), now.getMonth(), now.getDate()))
+}
 
 /** The present moment as SQLite writes it: "2026-03-31 14:05:09", in UTC. */
 export const now = (): string => new Date().toISOString().slice(0, 19).replace('T', ' ')
