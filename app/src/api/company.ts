@@ -4,11 +4,11 @@ import { basename, join } from 'node:path'
 import { type ArrivedCopy, accountantCopiesIn } from '../core/closing/accountant'
 import { today } from '../core/dates'
 import { COMPANY_FILE, replaceFile } from '../core/folder/files'
-import { textOf } from '../core/input'
 import { createAccount } from '../core/ledger/accounts'
 import { type Books, getMeta, setMeta, transact, value } from '../core/ledger/books'
 import { getLockDate } from '../core/ledger/open-period'
 import { DEFAULT_COA } from '../core/ledger/seed-coa'
+import { changeLetterhead, type Letterhead, letterheadOf } from '../core/printing/letterhead'
 import { type CompanyInfo, type Engine, onBooks } from './engine'
 import { hasBooks, refreshCompany } from './folder'
 
@@ -53,8 +53,11 @@ export const company = {
     financialYearStarts: '01-01',
   })),
 
-  'company:rename': onBooks((db, { name }: { name?: string | null }) => {
-    setMeta(db, 'company_name', textOf(name))
+  /** What its printed pages say of it. */
+  'company:describe': onBooks((db) => letterheadOf(db)),
+
+  'company:rename': onBooks((db, letterhead: Partial<Letterhead>) => {
+    changeLetterhead(db, letterhead)
     return true
   }),
 

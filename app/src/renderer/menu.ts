@@ -4,6 +4,7 @@ import { $, $$, need } from './dom'
 import { type Actions, actions } from './screens'
 
 const ITEMS: Record<string, keyof Actions> = {
+  letterhead: 'letterheadForm',
   'back-up': 'runBackup',
   share: 'shareForm',
   sharing: 'sharingForm',
@@ -49,6 +50,11 @@ function wireItem(item: HTMLElement, name: keyof Actions): void {
   const action = actions[name] as (() => void) | undefined
   if (action) item.addEventListener('click', action)
   else item.remove()
+}
+
+/** Shows the items that are the owner's alone. */
+export function offerToOwner(isOwner: boolean): void {
+  for (const item of $$('#coMenu [data-owner]')) item.hidden = !isOwner
 }
 
 function moveInMenu(event: KeyboardEvent): void {

@@ -149,6 +149,23 @@ test('a saved page lies where people look for it, and a failed one leaves the la
   await expect(api.call('invoices:savePdf', { id: 9 })).rejects.toThrow('No invoice 9')
 })
 
+test('every page names its sender, whose details can be changed one by one', async () => {
+  const { id } = await invoice()
+  const sender = async () => {
+    const { absPath } = (await api.call('invoices:savePdf', { id })) as { absPath: string }
+    return read(readFileSync(absPath, 'utf8')).split(' Invoice ')[0]
+  }
+  await api.call('company:rename', {
+    name: 'Finch & Daughter',
+    address: '4 Quay St\nPort Ellis',
+    email: 'ann@finch.co',
+  })
+  await api.call('company:rename', { phone: '555 0107', email: '' })
+  expect(await sender()).toBe(' Finch &amp; Daughter 4 Quay St Port Ellis 555 0107')
+  await expect(api.call('company:rename', { name: ' ', phone: '' })).rejects.toThrow('A company needs a name.')
+  expect(await api.call('company:describe')).toMatchObject({ name: 'Finch & Daughter', phone: '555 0107' })
+})
+
 test('credit notes and statements are filed too, and customers of one name keep a file each', async () => {
   const first = await invoice({ name: 'A/B Ltd.' })
   const second = await invoice({ name: 'a-b Ltd.' })

@@ -12,6 +12,7 @@ import {
   makeWay,
   modal,
   need,
+  offerToOwner,
   read,
   secretField,
   show,
@@ -29,15 +30,15 @@ async function askWhoIsThere(): Promise<void> {
   if (!answer) return
   const user = answer.shared ? await api('users:whoAmI').catch(() => null) : null
   setMe(user)
-  // Whoever keeps books alone can begin to share them.
-  if (!answer.shared) need('#peopleBtn').hidden = false
+  // Whoever keeps books alone is their owner.
+  if (!answer.shared) offerToOwner(true)
   else if (!user) await askToSignIn()
 }
 
 function setMe(user: { username: string; display: string; role: string } | null): void {
   state.me = user && { username: user.username, name: user.display || user.username, role: user.role }
   const { me } = state
-  need('#peopleBtn').hidden = me?.role !== 'owner'
+  offerToOwner(me?.role === 'owner')
   $('.whoami')?.remove()
   if (!me) return
   const bar = document.createElement('div')

@@ -1,0 +1,2 @@
+/** Printed pages in the window. */
+import './letterhead'

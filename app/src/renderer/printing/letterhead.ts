@@ -1,0 +1,22 @@
+/** The dialog with the company's name, and with what its printed pages say below it. */
+import { actions, api, form, html, nameCompany, notesField, read, textField } from '../frame'
+
+actions.letterheadForm = async () => {
+  const { name, address, email, phone } = await api('company:describe')
+  const typed = {
+    name: textField('Name of the company', name),
+    address: notesField('Address', address),
+    email: textField('Email', email),
+    phone: textField('Phone', phone),
+  }
+  const isChanged = await form({
+    title: 'Name and address',
+    body: html`<p class="dim">This stands at the top of every invoice, quote, credit note and statement.</p>
+      ${typed.name} ${typed.address}
+      <div class="row2">${typed.email} ${typed.phone}</div>`,
+    yes: 'Save',
+    submit: () => api('company:rename', read(typed)),
+    done: 'Saved. The next page that you print says so.',
+  })
+  if (isChanged) nameCompany(await api('company:current'))
+}
