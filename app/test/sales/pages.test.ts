@@ -77,6 +77,17 @@ test('an invoice says who owes what for what, with everything from the books esc
   expect(read(renderInvoiceHtml(paid, letterhead, 'invoice'))).toContain(
     'Total 2,004.57 Paid -4.57 Amount due 2,000.00 ',
   )
+  const creditId = await make('credits:create', {
+    customerId: view.customer_id,
+    memoDate: '2026-03-02',
+    reason: 'Late',
+    lines,
+  })
+  await api.call('credits:issue', { id: creditId })
+  await api.call('credits:apply', { creditId, invoiceId: view.id, amount: 50_000 })
+  expect(read(renderInvoiceHtml(getInvoice(books(), view.id) as InvoiceView, letterhead, 'invoice'))).toContain(
+    'Total 2,004.57 Credit CM1001 -500.00 Paid -4.57 Amount due 1,500.00 ',
+  )
   const settled = { ...paid, totals: { ...paid.totals, tax: 0, balance: 0 } }
   expect(read(renderInvoiceHtml(settled, letterhead, 'invoice'))).toMatch(
     /Subtotal 1,851.80 Total .* Paid in full 0.00 /,

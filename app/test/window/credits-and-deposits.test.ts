@@ -4,7 +4,7 @@ import { expect } from 'vitest'
 import { type Program, test } from './program'
 
 test('a sale is credited once, set against an invoice and refunded; another is written off', async ({ program }) => {
-  const { click, fill, press, sees, rows, ask } = program
+  const { click, fill, press, sees, hides, rows, ask } = program
   await program.createCompany()
   await click('Credit notes')
   await sell(program, 'Grand Pier Hotel', [10_000])
@@ -57,10 +57,24 @@ test('a sale is credited once, set against an invoice and refunded; another is w
       ['CM1001', 'Soaked croissants', '165.00', '25.00', 'issued'],
     ])
 
+  // Voided with the credit on it, the invoice would take that along.
+  await click('Invoices')
+  await click('1001')
+  await sees('To void the invoice, press “Take off” first.')
+  await hides('Void')
+  await press('Escape')
+  await click('Credit notes')
   await click('Soaked croissants')
   await click('Take off')
   await sees('Taken off.')
   await sees('0.00 on invoices, 40.00 refunded')
+  await press('Escape')
+  await click('Invoices')
+  await click('1001')
+  await click('Void')
+  await click('Void it')
+  await sees('Status void')
+  expect((await rows('Invoices'))[0]?.slice(4, 7)).toEqual(['110.00', '', 'void'])
 })
 
 test('two payments are banked as one line, and taken back', async ({ program }) => {

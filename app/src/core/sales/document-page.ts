@@ -88,7 +88,7 @@ export function renderInvoiceHtml<Kind extends keyof PrintedDocuments>(
 
 const percent = ({ tax_rate_bp }: SalesDocument): string => (tax_rate_bp / 100).toFixed(2)
 
-function invoiceWording({ issue_date, due_date, status, totals }: InvoiceView): Wording {
+function invoiceWording({ issue_date, due_date, status, credits, totals }: InvoiceView): Wording {
   const { paid, balance } = totals
   return {
     word: 'Invoice',
@@ -96,6 +96,10 @@ function invoiceWording({ issue_date, due_date, status, totals }: InvoiceView): 
     partyLabel: 'Bill to',
     stamp: status === 'void' ? 'VOID' : null,
     due: [
+      ...credits.map((credit) => ({
+        label: `Credit ${credit.credit_number}`,
+        amount: formatMoney(-credit.amount_cents),
+      })),
       ...(paid > 0 ? [{ label: 'Paid', amount: formatMoney(-paid) }] : []),
       { label: balance === 0 ? 'Paid in full' : 'Amount due', amount: formatMoney(balance), weight: 'due' },
     ],

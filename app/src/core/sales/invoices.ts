@@ -44,6 +44,14 @@ export interface PaymentRow {
   created_at: string
 }
 
+/** Credit that was set against an invoice. */
+export interface AppliedCredit {
+  id: number
+  credit_number: string
+  applied_date: string
+  amount_cents: number
+}
+
 export type DerivedStatus = 'draft' | 'issued' | 'part paid' | 'paid' | 'credited' | 'void'
 
 /** The status people see. */
@@ -53,6 +61,7 @@ export const derivedStatus = ({ status, totals }: Pick<InvoiceView, 'status' | '
 export interface InvoiceView extends InvoiceRow, Addressee {
   lines: InvoiceLineRow[]
   payments: PaymentRow[]
+  credits: AppliedCredit[]
   totals: InvoiceTotals
   derivedStatus: DerivedStatus
 }
@@ -70,6 +79,13 @@ export function getInvoice(db: Books, id: number): InvoiceView | null {
     ...invoice,
     lines: rows(db, 'SELECT * FROM invoice_lines WHERE invoice_id = ? ORDER BY sort_order, id', invoice.id),
     payments: rows(db, 'SELECT * FROM payments WHERE invoice_id = ? ORDER BY paid_date, id', invoice.id),
+    credits: rows(
+      db,
+      `SELECT a.id, n.number AS credit_number, applied_date, a.amount_cents
+       FROM credit_applications a JOIN credit_memos n ON n.id = a.credit_id
+       WHERE invoice_id = ? ORDER BY applied_date, a.id`,
+      invoice.id,
+    ),
     totals,
     derivedStatus: derivedStatus({ status: invoice.status, totals }),
   }

@@ -1,6 +1,6 @@
 /** The two ways to use a customer's credit note: it is set against an invoice, or the money is handed back. */
 import type { CreditMemoView } from '../../core/sales/credit-notes'
-import { api, html } from '../frame'
+import { api, done, html } from '../frame'
 import { refundForm, setAgainstForm } from '../trade/credit-using'
 
 export async function applyForm({ id, number, customer_id, customer_name, totals }: CreditMemoView): Promise<void> {
@@ -25,6 +25,11 @@ export async function applyForm({ id, number, customer_id, customer_name, totals
       what makes the invoice show the right balance.`,
     submit: ({ documentId, ...use }) => api('credits:apply', { creditId: id, invoiceId: documentId, ...use }),
   })
+}
+
+export async function takeOff(applicationId: number): Promise<void> {
+  await api('credits:unapply', { id: applicationId })
+  await done('Taken off.')
 }
 
 export const refundCreditForm = ({ id, customer_name, totals }: CreditMemoView): Promise<void> =>

@@ -2,7 +2,7 @@
 import type { CreditMemoView } from '../../core/sales/credit-notes'
 import { api, button, done, html, type Markup, modal, money, note, toast } from '../frame'
 import { creditFigures, creditLines, creditUses } from '../trade/credit-view'
-import { applyForm, refundCreditForm } from './credit-using'
+import { applyForm, refundCreditForm, takeOff } from './credit-using'
 
 export const showCredit = (id: number): Promise<void> =>
   modal(async () => {
@@ -43,11 +43,6 @@ const linesFoot = ({ totals }: CreditMemoView): Markup => html`${
   html`<tr class="dim"><td colspan="2">Sales tax no longer owed</td><td class="n">${money(totals.tax)}</td></tr>`
 }
   <tr><td colspan="2">Total</td><td class="n">${money(totals.total)}</td></tr>`
-
-async function takeOff(applicationId: number): Promise<void> {
-  await api('credits:unapply', { id: applicationId })
-  await done('Taken off.')
-}
 
 async function savePdf(id: number): Promise<void> {
   const { relPath } = await api('credits:savePdf', { id, open: true })

@@ -15,6 +15,7 @@ import {
   pill,
   screens,
 } from '../frame'
+import { owedOn } from '../trade/settled'
 import { newCustomer } from './customers'
 import { invoiceForm } from './invoice-form'
 import { showInvoice } from './invoice-view'
@@ -42,7 +43,7 @@ screens.invoices = async () => {
           { head: 'Issued', class: 'mono', cell: (invoice) => invoice.issue_date, isSpare: true },
           { head: 'Due date', class: 'mono', cell: (invoice) => invoice.due_date },
           { head: 'Total', class: 'n', cell: (invoice) => money(invoice.totals.total) },
-          { head: 'Still owed', class: 'n', cell: (invoice) => moneyIfAny(invoice.totals.balance) },
+          { head: 'Still owed', class: 'n', cell: (invoice) => moneyIfAny(owedOn(invoice)) },
           { head: 'Status', class: 'state', cell: statusPill },
           { head: 'PDF', class: 'state dim', cell: ({ pdf_path }) => pdf_path && 'saved', isSpare: true },
         ],
