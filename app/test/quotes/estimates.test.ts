@@ -13,6 +13,7 @@ import { createEstimate, type NewEstimate, updateEstimate } from '../../src/core
 import { estimateSummary, estimateTotals, getEstimate, listEstimates } from '../../src/core/quotes/estimates'
 import { billProgress } from '../../src/core/quotes/progress'
 import { createCustomer } from '../../src/core/sales/customers'
+import { voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { nextInvoiceNumber } from '../../src/core/sales/invoice-writing'
 import { getInvoice } from '../../src/core/sales/invoices'
 import { createItem } from '../../src/core/sales/items'
@@ -155,6 +156,18 @@ test('a quote becomes one invoice, at the prices that were quoted', () => {
   ] as const) {
     expect(() => again(db, { estimateId })).toThrow(sentence)
   }
+})
+
+test('once its invoice is voided, a quote can be taken up again, and become another one', () => {
+  const estimateId = sent()
+  for (const takeBack of [reopenEstimate, reviseEstimate]) {
+    voidInvoice(db, convertEstimate(db, { estimateId }))
+    expect(() => convertEstimate(db, { estimateId })).toThrow('Q1001 has already become invoice')
+    takeBack(db, { estimateId })
+    expect(seen(estimateId)).toMatchObject({ invoice_number: null, converted_at: null, decided_at: null })
+  }
+  convertEstimate(db, { estimateId })
+  expect(seen(estimateId)).toMatchObject({ status: 'converted', invoice_number: '1003' })
 })
 
 test('a quote that was billed in stages can neither be converted whole nor thrown away', () => {

@@ -102,6 +102,10 @@ test('a billed stage keeps its figure and its place in the schedule, also when i
     [3, 'Frame', 4000, 'waiting'],
     [billed?.id, 'Down payment', 3000, 'billed'],
   ])
+
+  // What nobody owes any more can be billed again, and is no more than was quoted.
+  expect(billProgress(db, { estimateId, amount: 30_000 }).warnings).toEqual([])
+  expect(estimateProgress(db, estimateId)).toMatchObject({ billed: 39_000, voided: 9000 })
 })
 
 test.each<[unknown, string]>([

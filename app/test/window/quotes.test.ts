@@ -72,6 +72,11 @@ test('a quote is written, sent, filed, revised and won, and becomes one invoice'
 
   await click('Estimates')
   await expect.poll(async () => (await rows('Estimates'))[0]?.slice(5)).toEqual(['invoiced', '1001'])
+  await ask('invoices:void', { id: 1 })
+  await click('Q1001')
+  await click('Put back in play')
+  await sees('Back in play.')
+  await sees('Turn into an invoice')
 })
 
 test('an order is taken and invoiced in part, and what the shelf lacks is on back order', async ({ program }) => {
@@ -175,13 +180,20 @@ test('a quoted job is billed stage by stage until nothing is left', async ({ pro
   await fill('Amount, before tax', '')
   await click('Create the invoice')
   await sees('Draft invoice created. Nothing posted yet.')
-  for (const closed of ['Invoice 1002', 'billing in stages', 'Quote total']) {
+  await click('Void')
+  await click('Void it')
+  await press('Escape')
+  await hides('Invoice 1002')
+  await sees('1002 is void')
+  await click('Bill it again')
+  await click('Create the invoice')
+  for (const closed of ['Invoice 1003', 'billing in stages', 'Quote total']) {
     await sees(closed)
     await press('Escape')
     await hides(closed)
   }
   await expect.poll(async () => (await rows('Estimates'))[0]?.[5]).toBe('invoiced')
-  expect(await ask('progress:of', { estimateId: 1 })).toMatchObject({ billed: 30_001, remaining: 0 })
+  expect(await ask('progress:of', { estimateId: 1 })).toMatchObject({ billed: 45_001, voided: 15_000 })
 })
 
 async function openBooks({ createCompany, ask }: Program): Promise<void> {

@@ -41,22 +41,30 @@ export function decideEstimate(db: Books, { estimateId, on, reason, ...decision 
 
 /** Puts an answered quote back in play, as one that waits for its answer. */
 export function reopenEstimate(db: Books, { estimateId }: ByEstimate): true {
-  const { id } = uninvoicedEstimate(db, estimateId, insteadOf('reopening'))
+  const { id } = revocableEstimate(db, estimateId, 'reopening')
   update(db, 'estimates', id, { status: 'sent', ...UNDECIDED })
   return true
 }
 
 /** Takes a quote back to a draft, so that it can be corrected under the number it has. */
 export function reviseEstimate(db: Books, { estimateId }: ByEstimate): true {
-  const { id } = uninvoicedEstimate(db, estimateId, insteadOf('revising'))
+  const { id } = revocableEstimate(db, estimateId, 'revising')
   update(db, 'estimates', id, { status: 'draft', sent_at: null, ...UNDECIDED })
   return true
 }
 
-const UNDECIDED = { decided_at: null, decline_reason: '' }
+const UNDECIDED = { decided_at: null, decline_reason: '', invoice_id: null, converted_at: null }
 
-const insteadOf = (doing: string) => (number: string, invoiceId: number) =>
-  `${number} became invoice ${invoiceId}. Void that invoice rather than ${doing} the quote.`
+/** A quote that can be taken back from its answer: what it became stands only while that invoice does. */
+function revocableEstimate(db: Books, id: number, doing: string): EstimateRow {
+  const estimate = existingEstimate(db, id)
+  if (estimate.invoice_status === 'void') return estimate
+  return uninvoicedEstimate(
+    db,
+    id,
+    (number, invoiceId) => `${number} became invoice ${invoiceId}. Void that invoice rather than ${doing} the quote.`,
+  )
+}
 
 /** Removes a quote with its lines and its schedule. */
 export function deleteEstimate(db: Books, { estimateId }: ByEstimate): true {

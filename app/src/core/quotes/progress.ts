@@ -4,7 +4,7 @@
  */
 import { today } from '../dates'
 import { amountFrom, dayFrom, wholeNumber } from '../input'
-import { type Books, insert, rows, transact, update, value } from '../ledger/books'
+import { type Books, insert, row, rows, transact, update } from '../ledger/books'
 import { allocate, plainMoney, sumOf, taxAmount } from '../ledger/money'
 import { createInvoice } from '../sales/invoice-writing'
 import type { InvoiceRow } from '../sales/invoices'
@@ -73,7 +73,7 @@ export function billProgress(db: Books, billing: Billing): BillingResult {
   const stage = billing.stageId == null ? null : waitingStage(db, estimate, billing.stageId)
   const net = amountFrom(billing.amount ?? stage?.planned, 'An amount to bill must be a positive whole number of cents')
   const quoted = totals.subtotal
-  const billed = billedSoFar(db, id) + net
+  const before = billedSoFar(db, id)
   const parts = sliceOf(db, id, net)
 
   return transact(db, () => {
@@ -92,13 +92,13 @@ export function billProgress(db: Books, billing: Billing): BillingResult {
       stage_id: stage?.id ?? null,
       net_cents: net,
     })
-    moveOn(db, estimate, issueDate, billed >= quoted)
+    moveOn(db, estimate, issueDate, before.billed + net >= quoted)
     const taxed = sumOf(parts, ({ taxable, amount }) => (taxable ? amount : 0))
     return {
       invoiceId,
       net,
       tax: taxAmount(taxed, estimate.tax_rate_bp),
-      warnings: [...pastTheQuote(billed, quoted), ...offThePlan(stage, net)],
+      warnings: [...pastTheQuote(before.billed - before.voided + net, quoted), ...offThePlan(stage, net)],
       stageId: stage?.id ?? null,
     }
   })
@@ -119,8 +119,14 @@ function waitingStage(db: Books, { id, number }: EstimateRow, stageId: number): 
   return stage
 }
 
-const billedSoFar = (db: Books, estimateId: number): number =>
-  value(db, 'SELECT SUM(net_cents) FROM estimate_invoices WHERE estimate_id = ?', estimateId) ?? 0
+/** What a quote was billed, and how much of that on invoices which ask for nothing any more. */
+const billedSoFar = (db: Books, estimateId: number) =>
+  row<Pick<ProgressView, 'billed' | 'voided'>>(
+    db,
+    `SELECT COALESCE(SUM(net_cents), 0) AS billed, COALESCE(SUM(net_cents * (status = 'void')), 0) AS voided
+     FROM estimate_invoices b JOIN invoices i ON i.id = b.invoice_id WHERE estimate_id = ?`,
+    estimateId,
+  ) as Pick<ProgressView, 'billed' | 'voided'>
 
 const pastTheQuote = (billed: number, quoted: number): string[] =>
   billed > quoted
@@ -167,6 +173,8 @@ export interface ProgressView extends Pick<EstimateRow, 'number' | 'status'> {
   /** Whether the stages come to just what was quoted. */
   scheduleCovers: boolean
   billed: number
+  /** How much of that was billed on invoices voided since. */
+  voided: number
   remaining: number
   /** Billed less quoted. */
   variance: number
@@ -181,7 +189,7 @@ export function estimateProgress(db: Books, estimateId: number): ProgressView {
   const quoted = totals.subtotal
   const stages = listStages(db, id)
   const planned = sumOf(stages, (stage) => stage.planned)
-  const billed = billedSoFar(db, id)
+  const { billed, voided } = billedSoFar(db, id)
   return {
     estimateId: id,
     number,
@@ -190,6 +198,7 @@ export function estimateProgress(db: Books, estimateId: number): ProgressView {
     planned,
     scheduleCovers: planned === quoted,
     billed,
+    voided,
     remaining: Math.max(0, quoted - billed),
     variance: billed - quoted,
     overBilled: billed > quoted,

@@ -1,5 +1,6 @@
 /** One quote seen whole, with the steps of its life. */
 import type { EstimateView } from '../../core/quotes/estimates'
+import type { ProgressView } from '../../core/quotes/progress'
 import {
   api,
   button,
@@ -17,10 +18,11 @@ import {
   toast,
   today,
 } from '../frame'
+import { billForm } from './bill-form'
 import { estimateForm } from './estimate-form'
 import { convertForm, declineForm, reviseForm } from './estimate-steps'
 import { EST_SAYS } from './labels'
-import { progressForm } from './progress'
+import { excessNote, progressForm, standing } from './progress'
 
 type Step = (estimate: EstimateView) => unknown
 
@@ -30,6 +32,7 @@ const QUESTIONS: { [State in EstimateView['derivedStatus']]?: { question: string
   sent: { question: 'What did they say?', answers: { 'They said no': declineForm, 'They said yes': markAsWon } },
   expired: { question: 'Did they ever answer?', answers: { 'They said no': declineForm, 'They said yes': markAsWon } },
   declined: { question: 'Have they changed their mind?', answers: { 'Put back in play': putBack } },
+  converted: { question: 'Its invoice was voided. Is the quote still good?', answers: { 'Put back in play': putBack } },
 }
 
 export const showEstimate = (id: number): Promise<void> =>
@@ -39,13 +42,13 @@ export const showEstimate = (id: number): Promise<void> =>
       toast('That estimate is gone.', true)
       return null
     }
+    const progress = await api('progress:of', { estimateId: id })
     const { number, customer_name, derivedStatus } = estimate
-    const asked = QUESTIONS[derivedStatus]
-    const isDraft = derivedStatus === 'draft'
-    const isOpen = derivedStatus !== 'converted'
+    const asked = canGoBack(estimate) && QUESTIONS[derivedStatus]
+    const isUntouched = derivedStatus !== 'converted' && !progress.invoices.length
     return {
       title: `${number} · ${customer_name}`,
-      body: html`${figures(estimate)}
+      body: html`${figures(estimate, progress)} ${excessNote(progress)}
         ${
           asked &&
           html`<div class="rp-bar">
@@ -53,15 +56,28 @@ export const showEstimate = (id: number): Promise<void> =>
             ${Object.entries(asked.answers).map(([words, step]) => button(words, () => step(estimate)))}
           </div>`
         }
-        ${linesOf(estimate)} ${notesOn(estimate)}`,
+        ${linesOf(estimate)} ${notesOn(estimate)}
+        ${isUntouched && note('Nothing on this quote has touched the books.')}`,
       foot: html`<button class="btn" data-close>Close</button>
-        ${button('Save the PDF', () => savePdf(id))}
-        ${isDraft && button('Edit', () => estimateForm(estimate))}
-        ${isOpen && !isDraft && button('Pull back and revise', () => reviseForm(estimate))}
-        ${isOpen && button('Bill in stages', () => progressForm(id))}
-        ${isOpen && button('Turn into an invoice', () => convertForm(estimate), 'primary')}`,
+        ${button('Save the PDF', () => savePdf(id))} ${steps(estimate, progress)}`,
     }
   })
+
+/** What a quote became stands only while that invoice does. */
+const canGoBack = ({ derivedStatus, invoice_status }: EstimateView): boolean =>
+  derivedStatus !== 'converted' || invoice_status === 'void'
+
+function steps(estimate: EstimateView, progress: ProgressView): Markup {
+  const { id, derivedStatus, invoice_id } = estimate
+  const isDraft = derivedStatus === 'draft'
+  const isBilled = progress.invoices.length > 0
+  const { left } = standing(progress)
+  return html`${isDraft && button('Edit', () => estimateForm(estimate))}
+    ${!isDraft && canGoBack(estimate) && button('Pull back and revise', () => reviseForm(estimate))}
+    ${invoice_id === null && button('Bill in stages', () => progressForm(id))}
+    ${isBilled && left > 0 && button('Bill what is left', () => billForm(progress, { amountCents: left }), 'primary')}
+    ${!isBilled && derivedStatus !== 'converted' && button('Turn into an invoice', () => convertForm(estimate), 'primary')}`
+}
 
 async function savePdf(id: number): Promise<void> {
   const { relPath } = await api('estimates:savePdf', { id, open: true })
@@ -83,12 +99,14 @@ async function putBack({ id }: EstimateView): Promise<void> {
   await done('Back in play.')
 }
 
-const figures = (estimate: EstimateView): Markup => {
-  const { totals, derivedStatus, estimate_date, valid_until, invoice_number, converted_at } = estimate
+const figures = (estimate: EstimateView, progress: ProgressView): Markup => {
+  const { totals, derivedStatus, estimate_date, valid_until, invoice_number, invoice_status, converted_at } = estimate
+  const { billed, left } = standing(progress)
   return html`<div class="cards">
     ${card('Quote total', money(totals.total), EST_SAYS[derivedStatus] ?? derivedStatus)}
     ${card('Dated', estimate_date, valid_until ? `good until ${valid_until}` : 'no expiry')}
-    ${invoice_number && card('Invoiced as', invoice_number, `on ${converted_at}`)}
+    ${invoice_number && card('Invoiced as', invoice_number, invoice_status === 'void' ? 'voided since' : `on ${converted_at}`)}
+    ${progress.invoices.length > 0 && card('Billed in stages', money(billed), `before tax, ${money(left)} left to bill`)}
   </div>`
 }
 
@@ -126,5 +144,4 @@ const notesOn = ({ memo, terms, decline_reason, derivedStatus, valid_until }: Es
         promised.`,
       'warn',
     )
-  }
-  ${note('Nothing on this quote has touched the books.')}`
+  }`

@@ -1,24 +1,45 @@
 /** Where a quoted job stands: what was agreed, what was billed, and what is left. */
 import type { ProgressView } from '../../core/quotes/progress'
-import { api, button, card, html, type Markup, modal, money, moneyIfAny, note, panel, pill, table } from '../frame'
+import type { StageView } from '../../core/quotes/stages'
+import {
+  api,
+  button,
+  card,
+  html,
+  type Markup,
+  modal,
+  money,
+  moneyIfAny,
+  note,
+  panel,
+  pill,
+  table,
+  tagged,
+} from '../frame'
 import { billForm } from './bill-form'
 import { scheduleForm } from './schedule-form'
+
+/** What was billed of a job, less what was on invoices voided since: nobody owes that. */
+export function standing({ quoted, billed, voided }: ProgressView) {
+  const asked = billed - voided
+  return { billed: asked, left: Math.max(0, quoted - asked), excess: Math.max(0, asked - quoted) }
+}
+
+export const excessNote = (progress: ProgressView): Markup | false =>
+  standing(progress).excess > 0 &&
+  note(
+    html`<b>This job has been billed past its quote.</b> That is allowed (a variation nobody wrote down is the usual
+      reason), but it is worth knowing before the customer finds out.`,
+    'warn',
+  )
 
 export const progressForm = (estimateId: number): Promise<void> =>
   modal(async () => {
     const progress = await api('progress:of', { estimateId })
-    const { number, stages, invoices, overBilled, scheduleCovers } = progress
+    const { number, stages, invoices, scheduleCovers } = progress
     return {
       title: `${number}: billing in stages`,
-      body: html`${figures(progress)}
-        ${
-          overBilled &&
-          note(
-            html`<b>This job has been billed past its quote.</b> That is allowed (a variation nobody wrote down is the usual
-              reason), but it is worth knowing before the customer finds out.`,
-            'warn',
-          )
-        }
+      body: html`${figures(progress)} ${excessNote(progress)}
         ${
           stages.length
             ? panel(
@@ -32,19 +53,21 @@ export const progressForm = (estimateId: number): Promise<void> =>
         ${invoices.length > 0 && panel('Invoiced so far', invoicesOf(progress))}`,
       foot: html`<button class="btn" data-close>Close</button>
         ${button(stages.length ? 'Edit the schedule' : 'Set a schedule', () => scheduleForm(progress))}
-        ${button('Bill an amount', () => billForm(progress), 'primary')}`,
+        ${button('Bill an amount', () => billForm(progress, { amountCents: standing(progress).left }), 'primary')}`,
     }
   })
 
-const figures = ({ quoted, billed, remaining, variance, overBilled }: ProgressView): Markup => {
+const figures = (progress: ProgressView): Markup => {
+  const { quoted } = progress
+  const { billed, left, excess } = standing(progress)
   const percent = quoted > 0 ? Math.min(100, Math.round((billed / quoted) * 100)) : 0
   return html`<div class="cards">
     ${card('Quoted', money(quoted), 'before tax')}
     ${card('Billed', money(billed), `${percent}% of the quote`)}
     ${
-      overBilled
-        ? card('Over the quote', money(variance), 'more than was quoted')
-        : card('Left to bill', money(remaining), 'still to invoice')
+      excess > 0
+        ? card('Over the quote', money(excess), 'more than was quoted')
+        : card('Left to bill', money(left), 'still to invoice')
     }
   </div>`
 }
@@ -58,23 +81,35 @@ const scheduleOf = (progress: ProgressView): Markup =>
       { head: 'When', class: 'dim', cell: (stage) => stage.due_note || '—' },
       { head: 'Planned', class: 'n', cell: (stage) => money(stage.planned) },
       { head: 'Billed', class: 'n', cell: (stage) => moneyIfAny(stage.billed) || '—' },
-      {
-        head: '',
-        class: 'acts',
-        cell: (stage) =>
-          stage.state === 'billed'
-            ? pill('invoiced', 'ok')
-            : button('Invoice this', () => billForm(progress, stage), 'sm'),
-      },
+      { head: '', class: 'acts', cell: (stage) => stepOf(stage, progress) },
     ],
   })
+
+/** A stage is billed once. When its invoice was voided, the amount can be billed again without it. */
+function stepOf({ id, name, state, planned, billed, invoiceId }: StageView, progress: ProgressView): Markup {
+  if (state === 'waiting') {
+    return button('Invoice this', () => billForm(progress, { stageId: id, name, amountCents: planned }), 'sm')
+  }
+  const invoice = progress.invoices.find((each) => each.invoice_id === invoiceId)
+  if (invoice?.status !== 'void') return pill('invoiced', 'ok')
+  // The rest of what is left belongs to the stages that still wait.
+  const waitingCents = progress.stages.reduce((sum, each) => sum + (each.state === 'waiting' ? each.planned : 0), 0)
+  const amountCents = Math.min(billed, standing(progress).left - waitingCents)
+  return html`${pill(`${invoice.number} is void`, 'bad')}
+    ${amountCents > 0 && button('Bill it again', () => billForm(progress, { name, amountCents }), 'sm')}`
+}
 
 const invoicesOf = ({ invoices }: ProgressView): Markup =>
   table({
     label: 'Invoiced so far',
     rows: invoices,
     columns: [
-      { head: 'Invoice', class: 'mono', cell: (invoice) => invoice.number },
+      {
+        head: 'Invoice',
+        class: 'mono',
+        cell: ({ number, status }) =>
+          tagged(number, status !== 'issued' && pill(status, status === 'void' ? 'bad' : '')),
+      },
       { head: 'Date', class: 'mono', cell: (invoice) => invoice.issue_date },
       { head: 'For', cell: ({ stage_name }) => stage_name ?? html`<span class="dim">no stage</span>` },
       { head: 'Amount', class: 'n', cell: (invoice) => money(invoice.net_cents) },
