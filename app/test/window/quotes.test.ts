@@ -112,8 +112,10 @@ test('an order is taken and invoiced in part, and what the shelf lacks is on bac
   await sees('Line 1: Bolt: 12 asked for, 10 still on order.')
   await fill('Invoice now', '2.125')
   await fill('Invoice now', '0', 1)
+  await fill('Sales tax %', '10')
   await click('Make the draft')
   await sees('Draft made, 8.875 still owed.')
+  await expect.poll(() => rows('Lines')).toContainEqual(['Sales tax', '0.21'])
   await press('Escape')
   await hides('Invoice 1001')
   await press('Escape')
@@ -132,6 +134,15 @@ test('an order is taken and invoiced in part, and what the shelf lacks is on bac
   await hides('Invoice 1002')
   await press('Escape')
   await expect.poll(async () => (await rows('Sales orders'))[0]?.slice(5)).toEqual(['12.88', 'open'])
+
+  await click('SO-0001')
+  await click('End the order')
+  await sees('End SO-0001 with something still owed? It cannot be opened again.')
+  await press('Escape')
+  expect(await ask('orders:get', { id: 1 })).toMatchObject({ status: 'open' })
+  await click('End the order')
+  await click('End it')
+  await sees('Closed 8.875 short.')
 })
 
 test('a quoted job is billed stage by stage until nothing is left', async ({ program }) => {

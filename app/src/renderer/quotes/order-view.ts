@@ -4,6 +4,7 @@ import {
   api,
   button,
   card,
+  confirmBox,
   done,
   html,
   type Markup,
@@ -32,10 +33,12 @@ export const showSalesOrder = (id: number): Promise<void> =>
         ${note(
           'Invoicing makes a draft. Voiding that invoice later puts the quantities straight back on this order, with nothing to remember to do.',
         )}`,
-      foot: html`<button class="btn" data-close>Close</button>
-        ${isLive && button('Cancel it', () => cancel(id), 'danger')}
-        ${status === 'open' && button('Close it', () => close(id))}
-        ${status === 'draft' && button('Open it', () => open(id), 'primary')}
+      foot: html`<span class="left">
+          ${status === 'open' && button('End the order', () => end(order))}
+          ${isLive && button('Call the order off', () => callOff(order), 'danger')}
+        </span>
+        <button class="btn" data-close>Close</button>
+        ${status === 'draft' && button('Open the order', () => open(id), 'primary')}
         ${status === 'open' && button('Invoice what is owed', () => invoiceOrderForm(order), 'primary')}`,
     }
   })
@@ -45,13 +48,18 @@ async function open(soId: number): Promise<void> {
   await done('Open. It will show in the back-order list now.')
 }
 
-async function close(soId: number): Promise<void> {
-  const { shortMilli } = await api('orders:close', { soId, reason: 'closed by hand' })
+async function end({ id, number, lines }: OrderView): Promise<void> {
+  const isOwed = lines.some(({ remainingMilli }) => remainingMilli > 0)
+  const question = `End ${number}${isOwed ? ' with something still owed' : ''}? It cannot be opened again.`
+  if (!(await confirmBox(question, { yes: 'End it', danger: true }))) return
+  const { shortMilli } = await api('orders:close', { soId: id, reason: 'closed by hand' })
   await done(shortMilli > 0 ? `Closed ${qty(shortMilli)} short.` : 'Closed.')
 }
 
-async function cancel(soId: number): Promise<void> {
-  await api('orders:cancel', { soId, reason: 'cancelled by hand' })
+async function callOff({ id, number }: OrderView): Promise<void> {
+  const question = `Call ${number} off, as if it had never been agreed? It cannot be opened again.`
+  if (!(await confirmBox(question, { yes: 'Call it off', danger: true }))) return
+  await api('orders:cancel', { soId: id, reason: 'cancelled by hand' })
   await done('Cancelled.')
 }
 
