@@ -60,9 +60,9 @@ async function statementsOf(period: { from: string; to: string }, basis: Basis, 
   const [income, balance, trial, comparison] = await Promise.all([
     basis === 'cash' ? api('reports:incomeCash', period) : api('reports:income', period),
     api('reports:balance', { asOf: period.to }),
-    api('reports:trialBalance'),
+    api('reports:trialBalance', { to: period.to }),
     budgetId && api('budgets:vsActual', { budgetId, ...period }),
   ])
   return html`${isCashBasis(income) && cashNote(income)} ${comparison && budgetPanel(comparison)}
-    <div class="statement-columns">${incomeStatement(income)} ${balanceSheet(balance)} ${trialBalance(trial)}</div>`
+    <div class="statement-columns">${incomeStatement(income)} ${balanceSheet(balance)} ${trialBalance(trial, period.to)}</div>`
 }

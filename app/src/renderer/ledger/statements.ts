@@ -53,8 +53,8 @@ export function balanceSheet(report: BalanceSheetReport): Markup {
   </section>`
 }
 
-export const trialBalance = (report: TrialBalanceReport): Markup => html`<section class="panel">
-  <h3>Trial balance</h3>
+export const trialBalance = (report: TrialBalanceReport, asOf: string): Markup => html`<section class="panel">
+  <h3>Trial balance · as of ${asOf}</h3>
   <table class="statement" aria-label="Trial balance">
     <thead><tr><th>Account</th><th class="n">Debit</th><th class="n">Credit</th></tr></thead>
     <tbody>
