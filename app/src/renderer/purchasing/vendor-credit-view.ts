@@ -1,6 +1,6 @@
 /** One credit note from a vendor seen whole: what it gives back, what became of it, and what can be done with the rest. */
 import type { VendorCreditView } from '../../core/purchasing/vendor-credits'
-import { api, button, done, html, modal, money, note, toast } from '../frame'
+import { api, button, confirmBox, done, html, modal, money, note, toast } from '../frame'
 import { refundForm, setAgainstForm } from '../trade/credit-using'
 import { creditFigures, creditLines, creditUses } from '../trade/credit-view'
 
@@ -36,7 +36,7 @@ export const showVendorCredit = (id: number): Promise<void> =>
             ? 'Nothing has posted yet. Entering it is what reaches the books.'
             : 'Setting it against a bill posts nothing: this credit already debited Accounts Payable.',
         )}`,
-      foot: html`${status === 'entered' && totals.used === 0 && html`<span class="left">${button('Void it', () => voidIt(id), 'danger')}</span>`}
+      foot: html`${status !== 'void' && totals.used === 0 && html`<span class="left">${button('Void it', () => voidIt(credit), 'danger')}</span>`}
         <button class="btn" data-close>Close</button>
         ${isOpen && button('They refunded me', () => refundedForm(credit))}
         ${isOpen && button('Set against a bill', () => againstBillForm(credit), 'primary')}
@@ -85,7 +85,9 @@ async function enter(id: number): Promise<void> {
   await done('Entered and posted.')
 }
 
-async function voidIt(id: number): Promise<void> {
+async function voidIt({ id, vendor_name, status }: VendorCreditView): Promise<void> {
+  const question = `Void this credit from ${vendor_name}? It stays in the list.`
+  if (!(await confirmBox(question, { yes: 'Void the credit', danger: true }))) return
   await api('vcredits:void', { id, reason: 'Voided from the credits screen' })
-  await done('Voided, by reversal.')
+  await done(status === 'draft' ? 'Voided. Nothing was posted.' : 'Voided, by reversal.')
 }
