@@ -4,7 +4,7 @@ import { expect } from 'vitest'
 import { type Program, test } from './program'
 
 test('an invoice is written, issued, filed and paid in two parts; another is voided', async ({ program }) => {
-  const { click, fill, press, sees, rows, company } = program
+  const { click, fill, press, sees, hides, rows, company } = program
   await program.createCompany()
   await click('Invoices')
 
@@ -77,6 +77,15 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await click('Void')
   await click('Void it')
   await sees('Status void')
+  await press('Escape')
+
+  await click('Journal')
+  await click('Invoice 1001, Grand Pier Hotel')
+  await click('Correct')
+  await sees('the invoice itself stays as it was')
+  await press('Escape')
+  await hides('stays as it was')
+  await hides('Correct entry')
 })
 
 /** Records a payment on the invoice that is open, and goes back to the list. */

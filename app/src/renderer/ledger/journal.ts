@@ -1,4 +1,5 @@
 /** The journal: what was posted, newest first, and one entry seen whole. */
+import type { EntryView } from '../../core/ledger/journal'
 import { documentsOf } from '../documents/section'
 import {
   api,
@@ -18,6 +19,7 @@ import {
 } from '../frame'
 import { jobOf } from '../payroll/entry-job'
 import { entryForm } from './entry-form'
+import { mayCorrect, sourceWords } from './sources'
 
 const MOST_SHOWN = 300
 
@@ -36,7 +38,7 @@ screens.journal = async () => {
             head: 'Memo',
             cell: (entry) => tagged(entry.memo || '—', entry.reverses_id !== null && pill('reversal', 'warn')),
           },
-          { head: 'Source', class: 'state dim', cell: (entry) => entry.source, isSpare: true },
+          { head: 'Source', class: 'state dim', cell: (entry) => sourceWords(entry.source), isSpare: true },
           { head: 'Amount', class: 'n', cell: (entry) => money(entry.total_cents) },
           { head: '', class: 'n dim', cell: (entry) => `#${entry.id}` },
         ],
@@ -69,7 +71,11 @@ const showEntry = (id: number): Promise<void> =>
         })}
         ${documents.section}`,
       foot: html`<button class="btn" data-close>Close</button>
-        ${documents.attach} ${job.set}
-        ${button('Correct', () => entryForm({ date: today(), memo, lines, correctingId: id }))}`,
+        ${documents.attach} ${job.set} ${button('Correct', () => correct(entry))}`,
     }
   })
+
+async function correct(entry: EntryView): Promise<void> {
+  const { id, memo, lines } = entry
+  if (await mayCorrect(entry)) await entryForm({ date: today(), memo, lines, correctingId: id })
+}
