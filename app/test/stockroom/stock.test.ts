@@ -172,6 +172,7 @@ test.each<[string, Partial<Adjustment>]>([
   ['HOUR is not a tracked item.', { itemCode: 'HOUR' }],
   ['An adjustment is a whole number of thousandths', { qtyChange: 0.5 }],
   ['An adjustment is a whole number of thousandths', { countedMilli: Number.NaN }],
+  ['A count cannot be below zero. Type what is on the shelf.', { countedMilli: -1000 }],
   ['1300 holds this stock itself. Write the difference to another account.', { accountCode: '1300' }],
 ])('an adjustment is refused with "%s"', (sentence, input) => {
   createItem(db, { code: 'HOUR', name: 'An hour', revenueAccountCode: '4000' })

@@ -34,6 +34,7 @@ export function adjustStock(db: Books, adjustment: Adjustment): Adjusted {
     adjustment.countedMilli ?? adjustment.qtyChange ?? 0,
     'An adjustment is a whole number of thousandths',
   )
+  if (counted && quantity < 0) throw new Error('A count cannot be below zero. Type what is on the shelf.')
   const change = counted ? quantity - stock.onHand : quantity
   const value = worthOf(db, stock, change, date)
   // A count that finds nothing where nothing should be can still find a value that was left behind.
