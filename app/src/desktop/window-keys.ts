@@ -54,13 +54,17 @@ export function keepWindow(shortcuts: Shortcut[], isMac: boolean, tell: (event: 
   addEventListener('keyup', onKeyUp, true)
   addEventListener('mousedown', () => (isAltAlone = false), true)
 
-  // What the page itself has left alone would now go to the browser. A Mac hides and minimises windows by such keys.
-  const passed = isMac ? /^[acfhmvxyz]$/i : /^[acfvxyz]$/i
-  addEventListener('keydown', (event) => {
-    const command = isMac ? event.metaKey : event.ctrlKey
-    const isBrowserKey = command && /^[a-z]$/i.test(event.key) && !passed.test(event.key)
-    if (isBrowserKey || event.key === 'F3' || event.key === 'F7' || event.key === 'F12') event.preventDefault()
-  })
+  // Those of editing; and a Mac hides and minimises windows by H and M.
+  const passed = isMac ? /^[achmvxyz]$/i : /^[acvxyz]$/i
+  /** Whether the browser would open something of its own: its search, its settings, its task manager. */
+  function isBrowserKey({ key, shiftKey, ctrlKey, metaKey }: KeyboardEvent): boolean {
+    if (/^F(1|3|7|12)$|^Browser/.test(key) || (shiftKey && key === 'Escape')) return true
+    // With both, a Mac's keys are its system's: F fills the screen.
+    if (isMac ? !metaKey || ctrlKey : !ctrlKey) return false
+    const isPassed = (shiftKey ? /^[vz]$/i : passed).test(key)
+    return (/^[a-z]$/i.test(key) && !isPassed) || key === 'F5' || (shiftKey && key === 'Delete')
+  }
+  addEventListener('keydown', (event) => isBrowserKey(event) && event.preventDefault(), true)
   const editable = (target: EventTarget | null) =>
     target instanceof Element && target.closest('input, textarea, [contenteditable]') !== null
   addEventListener('contextmenu', (event) => {

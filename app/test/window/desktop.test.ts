@@ -119,6 +119,22 @@ test('menu entries answer to their keys and to the keyboard alone, and edit the 
   await vi.waitFor(async () => expect(await field()).toBe(''))
 })
 
+test('the keys that would open something of the browser do nothing, and those that edit a text still do', async () => {
+  const kept = (keys: string[]) =>
+    window.frame.evaluate(
+      (keys) =>
+        keys.filter((written) => {
+          const [key = '', ...held] = written.split('+').reverse()
+          const event = { key, ctrlKey: held.includes('Control'), shiftKey: held.includes('Shift'), cancelable: true }
+          return document.body.dispatchEvent(new KeyboardEvent('keydown', event))
+        }),
+      keys,
+    )
+  expect(await kept(['F1', 'Shift+Escape', 'Control+Shift+Delete', 'Control+f', 'Control+s', 'Control+F5'])).toEqual([])
+  const editing = ['Escape', 'Delete', 'Control+Delete', 'Control+c', 'Control+Shift+z', 'Control+ArrowLeft']
+  expect(await kept(editing)).toEqual(editing)
+})
+
 test('the window stays on the program’s page, which has its bridge again after a reload', async () => {
   const { frame, page } = window
   await frame.click('a')
