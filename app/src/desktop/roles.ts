@@ -19,8 +19,8 @@ interface Role {
 }
 
 export const ROLES: Record<MenuRole, Role> = {
-  quit: { label: 'Quit', keys: 'Ctrl+Q', play: ({ page }) => page.close() },
-  close: { label: 'Close Window', keys: 'Ctrl+W', play: ({ page }) => page.close() },
+  quit: { label: 'Quit', keys: 'Ctrl+Q', play: closeWindow },
+  close: { label: 'Close Window', keys: 'Ctrl+W', play: closeWindow },
   undo: editing('Undo', 'Ctrl+Z', 'undo'),
   redo: editing('Redo', 'Ctrl+Shift+Z', 'redo'),
   cut: editing('Cut', 'Ctrl+X', 'cut'),
@@ -33,6 +33,11 @@ export const ROLES: Record<MenuRole, Role> = {
   zoomIn: { label: 'Zoom In', keys: 'Ctrl++', play: (window) => zoom(window, 1.1) },
   zoomOut: { label: 'Zoom Out', keys: 'Ctrl+-', play: (window) => zoom(window, 1 / 1.1) },
   fullScreen: { label: 'Toggle Full Screen', keys: 'F11', play: toggleFullScreen },
+}
+
+/** The page may have something to ask before it goes. */
+function closeWindow({ page }: OpenWindow) {
+  return page.close({ runBeforeUnload: true })
 }
 
 /** An editing command goes to whichever field has the focus, as the browser's own menu would send it. */

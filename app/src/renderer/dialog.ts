@@ -101,9 +101,14 @@ const hasUnsaved = (): boolean => layers.some(isTouched)
 export async function makeWay(): Promise<boolean> {
   closeQuestions()
   if (hasUnsaved() && !(await mayThrowAway())) return false
+  closeAll()
+  return true
+}
+
+/** Closes every sheet, whatever was typed there. */
+export function closeAll(): void {
   while (layers.length) closeModal()
   turn++
-  return true
 }
 
 const mayThrowAway = () => confirmBox('What you have typed here would be lost.', { yes: 'Throw it away', danger: true })
@@ -131,6 +136,8 @@ export function wireDialog(): void {
     const isBeside = target === backdrop && pressedOn === backdrop && top && !isTouched(top)
     if (isBeside || (target as Element).closest('[data-close]')) closeModal()
   })
+  // The window asks by itself when somebody closes it, or loads the page anew.
+  window.addEventListener('beforeunload', (event) => hasUnsaved() && event.preventDefault())
   backdrop.addEventListener('input', ({ target }) => (target as Element).closest('.sheet')?.classList.add('touched'))
   backdrop.addEventListener('keydown', (event) => {
     if (event.defaultPrevented) return

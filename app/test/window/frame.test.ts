@@ -58,6 +58,9 @@ test('Escape closes what lies uppermost, and the keyboard goes back to where it 
     await hides('What you have typed here would be lost.')
     expect(await focused()).toBe('Name')
   }
+  program.page.once('dialog', (question) => question.dismiss())
+  await press('F5')
+  expect(await focused()).toBe('Name')
   await press('Escape')
   await click('Throw it away')
   await hides('Is it money itself?')
