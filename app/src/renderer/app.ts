@@ -10,6 +10,7 @@ import { wireHaste } from './haste'
 import { drawIcons } from './icons'
 import { wireFollowing } from './live'
 import { wireCoMenu, wireThemes } from './menu'
+import { sayLastWord } from './notice'
 import { show } from './page'
 import { wirePalette } from './palette'
 import { showFailure, whileBusy } from './press'
@@ -47,6 +48,7 @@ drawSidebar(show)
 wireOpening()
 for (const [command, action] of Object.entries(MENU)) vx.onMenu(command as MenuCommand, action)
 
+sayLastWord()
 wireThemes()
 api('app:version').then(
   (version) => {

@@ -3,6 +3,9 @@ import { need } from './dom'
 
 let hiding: ReturnType<typeof setTimeout> | undefined
 
+/** Where a page leaves its last word for the one that follows it. */
+const LAST_WORD = 'vx.word'
+
 export function toast(message: string, bad = false): void {
   const notice = need('#toast')
   notice.textContent = message
@@ -15,4 +18,16 @@ export function toast(message: string, bad = false): void {
     },
     bad ? 6500 : 3000,
   )
+}
+
+/** Begins with a fresh page, which says the word: here nobody could read it any more. */
+export function beginAnew(word = ''): void {
+  sessionStorage.setItem(LAST_WORD, word)
+  location.reload()
+}
+
+export function sayLastWord(): void {
+  const word = sessionStorage.getItem(LAST_WORD)
+  sessionStorage.removeItem(LAST_WORD)
+  if (word) toast(word)
 }

@@ -1,6 +1,6 @@
 /**
- * A second copy of the program, as a process of its own: joins the books that the first one hosts, and posts an entry.
- * Given are the folder for its settings, and the address to join.
+ * A second copy of the program, as a process of its own: joins the books that the first one hosts, posts an entry, and
+ * leaves. Given are the folder for its settings, and the address to join.
  */
 import { openProgram } from './open-program'
 
@@ -23,4 +23,8 @@ await fill('Account', 'capital', 1)
 await fill('Credit', '12', 1)
 await click('Post')
 await sees('Posted from the laptop')
+await click('Harbour Bakery')
+await click('Other computers in the office')
+await click('Work on my own')
+await sees('Back to your own books. Open one to carry on.')
 await quit()

@@ -3,7 +3,9 @@ import {
   $,
   actions,
   api,
+  beginAnew,
   button,
+  closeAll,
   closeModal,
   done,
   draw,
@@ -75,9 +77,14 @@ async function askToSignIn(): Promise<void> {
 async function signIn(typed: { username: string; password: string }): Promise<void> {
   if (!typed.username || !typed.password) return
   const { user } = await api('users:signIn', { ...typed, device: navigator.platform || 'this computer' })
-  // Nothing that another person had open is theirs to go on with.
-  if (state.me && state.me.username !== user.username) return location.reload()
+  const isSomebodyElse = state.me && state.me.username !== user.username
   setMe(user)
+  const word = `Signed in as ${state.me?.name}.`
+  if (isSomebodyElse) {
+    // Nothing that another person had open is theirs to go on with.
+    closeAll()
+    return beginAnew(word)
+  }
   closeModal()
-  await done(`Signed in as ${state.me?.name}.`)
+  await done(word)
 }

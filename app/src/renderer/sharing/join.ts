@@ -1,6 +1,18 @@
 /** Working in the books of another computer: its address, the search for it, and the step across. */
 import type { Answer } from '../../api'
-import { actions, api, button, type Drawable, type Field, form, html, type Markup, part, textField } from '../frame'
+import {
+  actions,
+  api,
+  beginAnew,
+  button,
+  type Drawable,
+  type Field,
+  form,
+  html,
+  type Markup,
+  part,
+  textField,
+} from '../frame'
 
 type Status = Answer<'host:status'>
 type Sweep = Answer<'host:find'>
@@ -16,11 +28,15 @@ actions.joinHostForm = async () => {
       ${joinFields(address, status)}`,
     yes: 'Join',
     submit: () => api('host:join', { address: address.value }),
-    done: 'Joined. Sign in with your name and password.',
+    done: JOINED,
   })
-  // From here on every question goes to the host, so a page of its own shows the company that is open there.
-  if (isJoined) location.reload()
+  if (isJoined) showHost()
 }
+
+const JOINED = 'Joined. Sign in with your name and password.'
+
+/** From here on every question goes to the host, so a page of its own shows the company that is open there. */
+export const showHost = (): void => beginAnew(JOINED)
 
 export const addressField = ({ defaultPort }: Status): Field<string> =>
   textField('Address of the host', '', { placeholder: `192.168.1.20:${defaultPort}` })

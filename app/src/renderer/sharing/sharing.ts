@@ -3,6 +3,7 @@ import type { Answer } from '../../api'
 import {
   actions,
   api,
+  beginAnew,
   button,
   done,
   type Field,
@@ -17,7 +18,7 @@ import {
 } from '../frame'
 import { hostAddresses } from './addresses'
 import { drawHostingFoot } from './hosting-note'
-import { addressField, joinFields } from './join'
+import { addressField, joinFields, showHost } from './join'
 
 type Status = Answer<'host:status'>
 
@@ -103,8 +104,7 @@ const leavingSection = ({ address }: NonNullable<Status['joined']>): Markup =>
 
 async function join(address: Field<string>): Promise<void> {
   await api('host:join', { address: address.value })
-  // From here on every question goes to the host, so a page of its own shows the company that is open there.
-  location.reload()
+  showHost()
 }
 
 async function startHosting(port: Field<number>): Promise<void> {
@@ -121,7 +121,7 @@ async function stopHosting(): Promise<void> {
 
 async function leaveHost(): Promise<void> {
   await api('host:leave')
-  location.reload()
+  beginAnew('Back to your own books. Open one to carry on.')
 }
 
 async function copyAddress(): Promise<void> {
