@@ -3,16 +3,19 @@ import type { EntryDraft } from '../../core/ledger/warnings'
 import { api, finding, html, type Markup, part, whenTyped } from '../frame'
 
 const PAUSE_MS = 400
+const NOTHING = html`<p class="small dim">Whatever looks unusual about this entry is said here while you type.</p>`
 
 /** Asks whenever the person pauses, and shows the newest answer. */
 export function entryWarnings(draftNow: () => EntryDraft): Markup {
-  let shown = html``
+  let shown = NOTHING
   const warnings = part(async () => {
     try {
       const draft = draftNow()
       const isBlank = !draft.memo && !draft.lines?.length
       const found = isBlank ? [] : await api('entry:check', draft)
-      shown = html`${found.map(({ severity, message, detail }) => finding(severity, message, detail))}`
+      shown = found.length
+        ? html`${found.map(({ severity, message, detail }) => finding(severity, message, detail))}`
+        : NOTHING
     } catch {
       // The entry can be posted all the same, so what was said before may stand.
     }
