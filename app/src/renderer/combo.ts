@@ -1,5 +1,6 @@
 /** A field whose choices are searched by typing any of their words. */
 import { html, type Markup } from '../core/html'
+import { touch } from './dialog'
 import { $$, draw, need } from './dom'
 import { byCode, type Choice, Field, type Look } from './field'
 import { state } from './state'
@@ -74,7 +75,7 @@ class ComboField<Value> extends Field<Value> {
     return found.sort((one, other) => closeness(other) - closeness(one))
   }
 
-  isChosen(choice: Choice<Value>): boolean {
+  isChosen(choice: Choice<Value> | undefined): boolean {
     return choice === this.#chosen
   }
 
@@ -99,10 +100,7 @@ class ComboField<Value> extends Field<Value> {
     const [first, ...others] = this.held ? this.matches(this.held) : []
     const isTheOnlyOne = !others.length && !this.takesText
     if (first && (isTheOnlyOne || isCalled(first, this.held.toLowerCase()))) this.choose(first)
-    else {
-      if (this.control) this.control.ariaInvalid = this.held && !this.takesText ? 'true' : null
-      this.tellOfChange()
-    }
+    else this.tellOfChange()
   }
 }
 
@@ -157,7 +155,10 @@ const list = {
         : html`<div class="none">${field.look.none?.(typed.trim()) ?? 'Nothing matches'}</div>`,
     )
     for (const [at, option] of $$('[role=option]', this.place).entries()) {
-      option.addEventListener('click', () => field.choose(found[at]))
+      option.addEventListener('click', () => {
+        if (!field.isChosen(found[at])) touch(input)
+        field.choose(found[at])
+      })
     }
     putUnder(this.place, input)
     this.place.showPopover()

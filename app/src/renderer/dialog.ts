@@ -92,6 +92,9 @@ export const isOpen = (element: HTMLElement): boolean => layers.some((layer) => 
 export const redrawSheets = () =>
   Promise.all(layers.filter(({ element }) => !element.matches('.form')).map((layer) => layer.redraw()))
 
+/** Notes that the form which a place stands in holds something that the person would miss. */
+export const touch = (place: Element): void => place.closest('.sheet')?.classList.add('touched')
+
 const isTouched = ({ element }: Layer): boolean => element.matches('.form.touched')
 
 /** Whether something that was typed would be lost if the window went away now. */
@@ -138,7 +141,7 @@ export function wireDialog(): void {
   })
   // The window asks by itself when somebody closes it, or loads the page anew.
   window.addEventListener('beforeunload', (event) => hasUnsaved() && event.preventDefault())
-  backdrop.addEventListener('input', ({ target }) => (target as Element).closest('.sheet')?.classList.add('touched'))
+  backdrop.addEventListener('input', ({ target }) => touch(target as Element))
   backdrop.addEventListener('keydown', (event) => {
     if (event.defaultPrevented) return
     if (event.key === 'Tab') turnRound(event)

@@ -22,6 +22,26 @@ export function goOnFrom(place: Element): void {
   if (next) enter(next)
 }
 
+/**
+ * Goes to the field that a refusal names by its caption, or as a date or an amount: "A customer needs a name". One that
+ * begins with the number of a line means a field there.
+ */
+export function goToNamed(refusal: string): void {
+  const [, line] = /^Line (\d+)/.exec(refusal) ?? []
+  const fields = $$(`${TOP} ${line ? `tbody tr:nth-child(${line})` : '.sheet-body'} .field`)
+  const named = fields.find((field) => namesOf(field).some((name) => plain(refusal).includes(plain(name))))
+  const control = (named ?? (line ? fields[0] : null))?.querySelector<HTMLElement>('input, select, textarea')
+  if (control) enter(control)
+}
+
+/** What a field is called in sentences. Captions of two letters, such as "On", are words of any sentence. */
+const namesOf = (field: HTMLElement): string[] =>
+  [$('span', field)?.textContent ?? '', ...(/\b(date|amount)\b/.exec(field.className) ?? [])].filter(
+    (name) => name.length > 2,
+  )
+
+const plain = (words: string): string => ` ${words.toLowerCase().replace(/\W+/g, ' ').trim()} `
+
 function enter(control: HTMLElement): void {
   control.focus()
   if (control instanceof HTMLInputElement) control.select()

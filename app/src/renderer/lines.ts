@@ -1,5 +1,6 @@
 /** A table whose lines are typed: each line is a record of fields. Lines come and go, and Enter leads on. */
 import { type Drawable, html, type Markup, Piece } from '../core/html'
+import { touch } from './dialog'
 import { draw, whenDrawn } from './dom'
 import { type AnyField, Field, read, type Typed } from './field'
 import { goOnFrom } from './keyboard'
@@ -148,6 +149,7 @@ export class TypedLines<Line extends object, Preset> extends Piece {
     while (this.lines.length < this.#least) this.add()
     const next = this.lines[at] ?? this.lines.at(-1)
     if (next) firstOf(next).focus()
+    if (this.#body) touch(this.#body)
     follow()
   }
 

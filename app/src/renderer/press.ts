@@ -3,7 +3,8 @@
  * twice. What it cannot do is said where the person is.
  */
 import type { Markup } from '../core/html'
-import { $, whenDrawn } from './dom'
+import { whenDrawn } from './dom'
+import { goToNamed } from './keyboard'
 import { toast } from './notice'
 
 /** Stands in a button's tag. */
@@ -15,7 +16,7 @@ export async function whileBusy(pressed: HTMLElement, action: () => unknown): Pr
   const atWork = sheet ?? pressed
   if (atWork.ariaBusy === 'true') return
   atWork.ariaBusy = 'true'
-  if (sheet) refuse(sheet, '')
+  tell(sheet, '')
   try {
     await action()
   } catch (failure) {
@@ -46,9 +47,12 @@ export function showFailure(reason: unknown, sheet?: HTMLElement | null): void {
   const failure: Failure = reason instanceof Object ? reason : { message: reason }
   if (failure.shownToUser) return
   const words = String(failure.message || 'Something went wrong.')
-  if (sheet?.checkVisibility()) refuse(sheet, words)
-  else toast(words, true)
+  const isInSight = sheet?.checkVisibility()
+  // First the keyboard moves: the field that it leaves may have a word of its own to say.
   if (failure instanceof Unreadable) failure.lead()
+  else if (isInSight) goToNamed(words)
+  if (isInSight) tell(sheet, words)
+  else toast(words, true)
 }
 
 /** What a field cannot read. Whoever is told of it is led to the field. */
@@ -61,7 +65,8 @@ export class Unreadable extends Error {
   }
 }
 
-function refuse(sheet: HTMLElement, words: string): void {
-  const place = $('.refusal', sheet)
-  if (place) place.textContent = words
+/** Says in a place's sheet what is wrong there, in place of what was said before. */
+export function tell(place: Element | null | undefined, words: string): void {
+  const refusal = place?.closest('.sheet')?.querySelector('.refusal')
+  if (refusal) refusal.textContent = words
 }

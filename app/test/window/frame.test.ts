@@ -43,6 +43,10 @@ test('Escape closes what lies uppermost, and the keyboard goes back to where it 
   await click('Chart of accounts')
   await click('New account')
   await fill('Number', '6155')
+  // A refusal leads to the field that it names.
+  await click('Create')
+  await sees('needs a name')
+  expect(await focused()).toBe('Name')
   await press('Control+K')
   await press('Tab')
   expect(await focused()).toBe('Search')

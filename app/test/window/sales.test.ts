@@ -32,6 +32,9 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await click('Close')
 
   await press('Control+I')
+  await fill('Issue date', '')
+  await press('Control+Enter')
+  await sees('Issue date: this is needed.')
   await fill('Issue date', '3/7/26')
   await fill('Sales tax %', '8.25')
   await fill('Item', 'loaf')
@@ -44,6 +47,7 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await fill('Rate', '10', 1)
   // A name that nobody bears must not leave the invoice with whoever stood there before.
   await fill('Customer', 'Grand Peer')
+  await sees('Customer: nothing in the list is called “Grand Peer”.')
   await click('Issue and save PDF')
   await sees('Customer: nothing in the list is called “Grand Peer”.')
   await fill('Customer', 'grand')

@@ -80,7 +80,12 @@ function newLine(form: DocumentForm, preset: Partial<DocumentLine> = {}) {
       ? selectField('Revenue account', byCode(accountsOf('revenue')), preset.revenueAccountCode, account)
       : null,
     qty: quantityField('Qty', preset.qty ?? 1000),
-    unitPrice: amountField('Rate', preset.unitPrice, { placeholder: '0.00', least: 0, ...(taxRateBp && { blank: 0 }) }),
+    unitPrice: amountField('Rate', preset.unitPrice, {
+      placeholder: '0.00',
+      least: 0,
+      insteadOfLess: 'Take a discount off the rate of what it is for.',
+      ...(taxRateBp && { blank: 0 }),
+    }),
     amount: reckoned('Amount', (): string => money(amountOf(line))),
     taxable: taxRateBp ? checkField('Tax', preset.taxable ?? true, { disabled }) : (true as const),
   }
