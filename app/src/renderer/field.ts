@@ -337,7 +337,7 @@ class SelectField<Value> extends Field<Value> {
 
   get value(): Value {
     const chosen = this.choices[this.#at]
-    return chosen ? chosen.value : this.refuse('there is nothing to choose from.')
+    return chosen ? chosen.value : this.refuse(this.choices.length ? 'choose one.' : 'there is nothing to choose from.')
   }
 
   set value(value: Value | null) {

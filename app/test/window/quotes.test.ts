@@ -20,6 +20,7 @@ test('a quote is written, sent, filed, revised and won, and becomes one invoice'
   await fill('Qty', '2')
   await click('Add line')
   await fill('Description', 'Fitting', 1)
+  await fill('Revenue account', '4100 Service Income', 1)
   await fill('Rate', '40', 1)
   await fill('Terms they are agreeing to', 'Half now')
   await sees('Quote total 442.74')
@@ -77,6 +78,16 @@ test('a quote is written, sent, filed, revised and won, and becomes one invoice'
   await click('Put back in play')
   await sees('Back in play.')
   await sees('Turn into an invoice')
+
+  // A line stays on its account, also when that has been archived since.
+  const services = (await ask('accounts:list')).find(({ code }) => code === '4100')
+  await ask('accounts:archive', { id: services?.id ?? 0 })
+  await click('Pull back and revise')
+  await click('Pull it back and edit')
+  await fill('Date', '2026-03-02')
+  await click('Save the quote')
+  await sees('Quote corrected. Its number is unchanged.')
+  expect((await ask('estimates:get', { id: 1 }))?.lines.map((line) => line.account_code)).toEqual(['4000', '4100'])
 })
 
 test('an order is taken and invoiced in part, and what the shelf lacks is on back order', async ({ program }) => {

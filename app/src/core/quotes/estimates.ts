@@ -7,6 +7,7 @@ import { ADDRESSEE, type Addressee } from '../sales/customers'
 import type { InvoiceRow } from '../sales/invoices'
 import type { DocumentLineRow } from '../sales/lines'
 import { type DocumentTotals, documentTotals, type LineSums, TAX } from '../sales/totals'
+import type { NamedAccount } from '../trade/credits'
 
 export const ESTIMATE_STATUSES = ['draft', 'sent', 'accepted', 'declined', 'converted'] as const
 export type EstimateStatus = (typeof ESTIMATE_STATUSES)[number]
@@ -77,7 +78,7 @@ const totalsOf = (sums: LineSums): EstimateTotals => ({
 export interface EstimateView extends EstimateRow, Addressee {
   invoice_number: string | null
   invoice_status: InvoiceRow['status'] | null
-  lines: EstimateLineRow[]
+  lines: (EstimateLineRow & NamedAccount)[]
   totals: EstimateTotals
   derivedStatus: DerivedEstimateStatus
 }
@@ -95,7 +96,13 @@ export function getEstimate(db: Books, id: number, day?: string | null): Estimat
   if (!estimate) return null
   return {
     ...estimate,
-    lines: rows(db, 'SELECT * FROM estimate_lines WHERE estimate_id = ? ORDER BY sort_order, id', estimate.id),
+    lines: rows(
+      db,
+      `SELECT l.*, a.code AS account_code, a.name AS account_name
+       FROM estimate_lines l JOIN accounts a ON a.id = l.revenue_account_id
+       WHERE estimate_id = ? ORDER BY sort_order, l.id`,
+      estimate.id,
+    ),
     totals: estimateTotals(db, estimate.id),
     derivedStatus: derivedEstimateStatus(estimate, day),
   }

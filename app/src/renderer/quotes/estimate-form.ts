@@ -1,21 +1,9 @@
 /** The dialog that writes a quote, or corrects one that is still a draft. */
 import { daysBetween } from '../../core/dates'
 import type { EstimateView } from '../../core/quotes/estimates'
-import {
-  api,
-  dateField,
-  form,
-  html,
-  money,
-  notesField,
-  numberField,
-  optional,
-  percentField,
-  read,
-  state,
-} from '../frame'
+import { api, dateField, form, html, money, notesField, numberField, optional, percentField, read } from '../frame'
 import { customerField, customersToChoose } from '../sales/customers'
-import { type DocumentForm, type DocumentLine, documentLines } from '../sales/document-lines'
+import { type DocumentForm, documentLines } from '../sales/document-lines'
 
 /** Comes back with the id of what was written. */
 export async function estimateForm(draft?: EstimateView): Promise<number | null> {
@@ -55,7 +43,11 @@ export async function estimateForm(draft?: EstimateView): Promise<number | null>
       const estimate = { ...read(typed), validUntil: null, lines: lines.typed }
       return draft ? api('estimates:update', { id: draft.id, patch: estimate }) : api('estimates:create', estimate)
     },
-    done: draft ? 'Quote corrected. Its number and date are unchanged.' : 'Quote saved.',
+    done() {
+      if (!draft) return 'Quote saved.'
+      const isSameDay = typed.estimateDate.value === draft.estimate_date
+      return `Quote corrected. Its number ${isSameDay ? 'and date are' : 'is'} unchanged.`
+    },
   })
 }
 
@@ -63,12 +55,13 @@ const daysHeld = ({ estimate_date, valid_until }: EstimateView): number | null =
   valid_until === null ? null : daysBetween(estimate_date, valid_until)
 
 /** A line keeps its item for as long as that is sold. */
-const linesOf = ({ lines }: EstimateView, items: DocumentForm['items'] = []): Partial<DocumentLine>[] =>
+const linesOf = ({ lines }: EstimateView, items: DocumentForm['items'] = []): DocumentForm['presets'] =>
   lines.map((line) => ({
     itemCode: items.find(({ id }) => id === line.item_id)?.code,
     description: line.description,
     qty: line.qty_milli,
     unitPrice: line.unit_price_cents,
     taxable: line.taxable === 1,
-    revenueAccountCode: state.accounts.find(({ id }) => id === line.revenue_account_id)?.code,
+    revenueAccountCode: line.account_code,
+    accountName: line.account_name,
   }))

@@ -34,11 +34,14 @@ export interface DocumentLine {
   revenueAccountCode: string | null
 }
 
+/** A line to begin with, and what its account is called: it may be archived by now, and the line keeps it. */
+type Preset = Partial<DocumentLine> & { accountName?: string }
+
 export interface DocumentForm {
   /** What may be sold. Without any, the lines have no choice of an item. */
   items?: Item[]
   /** The lines to begin with. */
-  presets?: Partial<DocumentLine>[]
+  presets?: Preset[]
   /** What an empty description asks for. */
   placeholder: string
   /** The document's tax rate. One without is only agreed upon: its lines have no account and no tax yet. */
@@ -60,7 +63,7 @@ export const documentLines = (form: DocumentForm) =>
     label: 'Lines',
     add: 'Add line',
     presets: form.presets,
-    line: (preset?: Partial<DocumentLine>) => newLine(form, preset),
+    line: (preset?: Preset) => newLine(form, preset),
     // From a chosen item to how many of it: it brings the rest.
     next: (line, from) => (from === line.itemCode && from.held ? line.qty : undefined),
     beside: ({ lines }) =>
@@ -69,7 +72,7 @@ export const documentLines = (form: DocumentForm) =>
 
 type Line = ReturnType<typeof newLine>
 
-function newLine(form: DocumentForm, preset: Partial<DocumentLine> = {}) {
+function newLine(form: DocumentForm, preset: Preset = {}) {
   const { items = [], placeholder, taxRateBp, goesTo = () => null } = form
   const disabled = () => goesTo() !== null
   const account = { disabled, heading: () => goesTo() ?? 'Revenue account' }
@@ -77,7 +80,7 @@ function newLine(form: DocumentForm, preset: Partial<DocumentLine> = {}) {
     itemCode: items.length ? optional(comboField('Item', byCode(items), preset.itemCode)) : null,
     description: textField('Description', preset.description, { placeholder }),
     revenueAccountCode: taxRateBp
-      ? selectField('Revenue account', byCode(accountsOf('revenue')), preset.revenueAccountCode, account)
+      ? selectField('Revenue account', byCode(accountsFor(preset)), preset.revenueAccountCode, account)
       : null,
     qty: quantityField('Qty', preset.qty ?? 1000),
     unitPrice: amountField('Rate', preset.unitPrice, {
@@ -94,6 +97,11 @@ function newLine(form: DocumentForm, preset: Partial<DocumentLine> = {}) {
     if (item) fillFrom(item, line, items)
   })
   return line
+}
+
+function accountsFor({ revenueAccountCode: code, accountName: name = '' }: Preset): { code: string; name: string }[] {
+  const accounts = accountsOf('revenue')
+  return code && !accounts.some((account) => account.code === code) ? [...accounts, { code, name }] : accounts
 }
 
 /** An item brings its price, its account and whether it is taxed; its name too, unless something else was typed. */
