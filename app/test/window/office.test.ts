@@ -16,6 +16,7 @@ test('two programs work in one set of books, and each window shows what the othe
   await click('People')
   await fill('Username', 'maya')
   await fill('Password', 'harbour-1')
+  await fill('Password again', 'harbour-1')
   await click('Add me')
   await fill('Username', 'maya')
   await fill('Password', 'harbour-1')

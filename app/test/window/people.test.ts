@@ -15,6 +15,10 @@ test('an owner shares the books, and each person meets what their role allows', 
   await fill('Username', 'maya')
   await fill('Your name', 'Maya Lind')
   await fill('Password', 'harbour-1')
+  await fill('Password again', 'harbour-l')
+  await click('Add me')
+  await sees('The password is not the same both times. Type it again.')
+  await fill('Password again', 'harbour-1')
   await click('Add me')
 
   await sees('These books are shared. Sign in to open them.')
@@ -38,8 +42,14 @@ test('an owner shares the books, and each person meets what their role allows', 
     .poll(() => rows('People'))
     .toEqual([
       ['Ben Okafor\nben', 'Bookkeeper', '', 'Password Role Switch off'],
-      ['Maya Lind\nmaya', 'Owner', 'yes', ''],
+      ['Maya Lind\nmaya', 'Owner', 'yes', 'Password'],
     ])
+  await click('Password', 1)
+  await fill('Password', 'harbour-3')
+  await fill('Password again', 'harbour-3')
+  await click('Change it')
+  await signIn('maya', 'harbour-3')
+  await sees('Signed in as Maya Lind.')
   await press('Escape')
 
   await click('Sign out')

@@ -41,31 +41,38 @@ const personRow = (person: Person, isSignedIn: boolean): Markup => html`<tr clas
   <td><b>${nameOf(person)}</b><br><span class="small dim">${person.username}</span></td>
   <td>${roleWord(person.role)}${person.disabled && ' · off'}</td>
   <td>${isSignedIn && 'yes'}</td>
-  <td class="acts">${
+  <td class="acts">${button('Password', () => passwordForm(person), 'sm')} ${
     person.role !== 'owner' &&
-    html`${button('Password', () => passwordForm(person), 'sm')} ${button('Role', () => roleForm(person), 'sm')}
+    html`${button('Role', () => roleForm(person), 'sm')}
       ${button(person.disabled ? 'Switch on' : 'Switch off', () => switchPerson(person), 'sm')}`
   }</td>
 </tr>`
 
 async function firstPersonForm(): Promise<void> {
-  const typed = {
-    username: textField('Username'),
-    display: textField('Your name'),
-    password: secretField('Password', {
-      hint: 'At least 8 characters. Keep it safe: nobody else can change it for you.',
-    }),
-  }
+  const typed = { username: textField('Username'), display: textField('Your name') }
+  const password = ownersPassword('At least 8 characters. Keep it safe: nobody else can change it for you.')
   const isShared = await form({
     title: 'People',
     body: html`<p>So far you keep these books alone, and nobody signs in. To share them, add yourself first: you will be their
         owner, and add everybody else.</p>
-      ${typed.username} ${typed.display} ${typed.password}`,
+      ${typed.username} ${typed.display} ${password.fields}`,
     yes: 'Add me',
-    submit: () => api('users:create', read(typed)),
+    submit: () => api('users:create', { ...read(typed), password: password.value }),
     done: 'These books are yours now. Sign in to go on.',
   })
   if (isShared) actions.askWhoIsThere?.()
+}
+
+/** Typed twice: after a slip of the finger nobody could let the owner back in. */
+function ownersPassword(hint: string) {
+  const [password, again] = [secretField('Password', { hint }), secretField('Password again')]
+  return {
+    fields: html`${password} ${again}`,
+    get value(): string {
+      if (password.value === again.value) return password.value
+      throw new Error('The password is not the same both times. Type it again.')
+    },
+  }
 }
 
 async function newPersonForm(): Promise<void> {
@@ -87,15 +94,16 @@ async function newPersonForm(): Promise<void> {
 }
 
 async function passwordForm(person: Person): Promise<void> {
-  const password = secretField('Password', {
-    hint: 'At least 8 characters. Any session they have open will end, which is the point of changing it.',
-  })
+  const hint = 'At least 8 characters. Any session they have open will end, which is the point of changing it.'
+  const ownHint = 'At least 8 characters. You will sign in again with it, on every computer.'
+  const isOwner = person.role === 'owner'
+  const password = isOwner ? ownersPassword(ownHint) : secretField('Password', { hint })
   await form({
     title: `New password for ${nameOf(person)}`,
-    body: password,
+    body: 'fields' in password ? password.fields : password,
     yes: 'Change it',
     submit: () => api('users:setPassword', { id: person.id, password: password.value }),
-    done: 'Password changed. Any session they had open has ended.',
+    done: isOwner ? 'Password changed. Sign in with it.' : 'Password changed. Any session they had open has ended.',
   })
 }
 
