@@ -15,7 +15,7 @@ import { show } from './page'
 import { wirePalette } from './palette'
 import { showFailure, whileBusy } from './press'
 import { actions } from './screens'
-import { drawSidebar } from './sidebar'
+import { drawSidebar, wireSidebar } from './sidebar'
 import { state } from './state'
 
 const inCompany = (action: () => unknown) => async () => {
@@ -44,7 +44,8 @@ wireEntering()
 wireFollowing()
 wireCoMenu()
 wirePalette()
-drawSidebar(show)
+wireSidebar(show)
+drawSidebar()
 wireOpening()
 for (const [command, action] of Object.entries(MENU)) vx.onMenu(command as MenuCommand, action)
 
@@ -57,7 +58,6 @@ api('app:version').then(
   () => {},
 )
 actions.drawHostingFoot?.()
-actions.askWhoIsThere?.()
 setTimeout(() => actions.checkForUpdate?.(), 4000)
 api('company:current').then(setCompany)
 

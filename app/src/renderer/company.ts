@@ -15,15 +15,14 @@ export async function setCompany(info: Answer<'company:current'>): Promise<void>
   need('#noCompany').hidden = true
   need('#shell').hidden = false
   actions.showFolderState?.()
+  // Who is there decides on what is shown.
+  await actions.askWhoIsThere?.()
   try {
     await refreshAccounts()
     show('dashboard')
   } catch (failure) {
     drawRefusal(failure)
     throw failure
-  } finally {
-    // Also when the accounts were refused: that is how a company with people in it comes to ask who is there.
-    actions.askWhoIsThere?.()
   }
 }
 

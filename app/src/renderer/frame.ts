@@ -87,7 +87,7 @@ export { fromDay, inParts } from './paging'
 export { button, card, empty, finding, linky, note, panel, pill, signed, sumLine, type Tone, tagged } from './pieces'
 export { press } from './press'
 export { ask, confirmBox } from './question'
-export { apiIfMay } from './rights'
+export { apiIfMay, isOffered, mayAsk } from './rights'
 export {
   type Actions,
   actions,
@@ -99,5 +99,6 @@ export {
   screens,
   type Waiting,
 } from './screens'
+export { drawSidebar } from './sidebar'
 export { accountsOf, bankAccounts, state } from './state'
 export { ticks } from './ticks'

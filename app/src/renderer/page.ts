@@ -3,6 +3,7 @@ import { html } from '../core/html'
 import { $$, draw, need } from './dom'
 import { closeCoMenu } from './menu'
 import { empty } from './pieces'
+import { isOffered } from './rights'
 import { type Page, type ScreenKey, screens, TITLES } from './screens'
 import { markCurrent } from './sidebar'
 import { refreshAccounts, state } from './state'
@@ -16,9 +17,9 @@ let drawn: ScreenKey | null = null
 /** The record that the screen shows in place of them all. */
 let shown: number | undefined
 
-/** Shows a screen, or one of its records by its id. One that no room has registered is not there to be shown. */
+/** Shows a screen, or one of its records by its id, if there is one for the person. */
 export function show(key: ScreenKey, id?: number): void {
-  if (!screens[key]) return
+  if (!isOffered(key)) return
   state.screen = key
   shown = id
   drawn = null

@@ -6,17 +6,8 @@ import { $, draw, need } from './dom'
 import { icon } from './icons'
 import { closeCoMenu } from './menu'
 import { show } from './page'
-import {
-  type Actions,
-  actions,
-  type Findable,
-  type Finder,
-  finders,
-  SCREENS,
-  type ScreenKey,
-  screens,
-  TITLES,
-} from './screens'
+import { isOffered } from './rights'
+import { type Actions, actions, type Findable, type Finder, finders, SCREENS, type ScreenKey, TITLES } from './screens'
 import { state } from './state'
 
 const ACTIONS: [words: string, action: keyof Actions, note?: string][] = [
@@ -58,7 +49,7 @@ export function search(query: string, sections: Section[]): Section[] {
 function goTo(): Findable[] {
   const iconOf = (key: string) => SCREENS.find((screen) => screen.key === key)?.icon ?? 'i-go'
   return (Object.keys(TITLES) as ScreenKey[])
-    .filter((key) => screens[key])
+    .filter(isOffered)
     .map((key) => ({ words: TITLES[key], note: 'go to', icon: iconOf(key), open: () => enter(key) }))
 }
 
@@ -82,7 +73,7 @@ function toDo(): Findable[] {
     icon: 'i-plug',
     open: () => show('connections'),
   }
-  return screens.connections ? [...offered, connections] : offered
+  return isOffered('connections') ? [...offered, connections] : offered
 }
 
 const accounts = (): Findable[] =>

@@ -1,12 +1,21 @@
 /** What there is for the person who is signed in: nobody is led to what their role would only be refused. */
 import type { Answer, OperationName } from '../api'
-import { may } from '../core/access/permissions'
+import { capabilitiesOf, may } from '../core/access/permissions'
 import { type Asked, api } from './bridge'
+import { SCREENS, type ScreenKey, screens } from './screens'
 import { state } from './state'
+
+/** Whether some room has the screen, and the person may read what it shows. Whoever keeps books alone may read all. */
+export function isOffered(key: ScreenKey): boolean {
+  const held = state.me && capabilitiesOf(state.me.role)
+  return key in screens && SCREENS.some((screen) => screen.key === key && (!held || held.has(`${screen.area}.read`)))
+}
+
+export const mayAsk = (name: OperationName): boolean =>
+  !state.me || may({ role: state.me.role, disabled: false }, name).ok
 
 /** Asks for something that a screen can do without; undefined when the person may not see it. */
 export const apiIfMay = async <Name extends OperationName>(
   name: Name,
   ...payload: Asked<Name>
-): Promise<Answer<Name> | undefined> =>
-  state.me && !may({ role: state.me.role, disabled: false }, name).ok ? undefined : api(name, ...payload)
+): Promise<Answer<Name> | undefined> => (mayAsk(name) ? api(name, ...payload) : undefined)

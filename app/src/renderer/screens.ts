@@ -4,32 +4,33 @@
  * anywhere.
  */
 
+import type { Area } from '../core/access/permissions'
 import type { Drawable } from '../core/html'
 import type { Icon } from './icons'
 
-/** In the order of the sidebar. */
+/** In the order of the sidebar. Whoever may read nothing in the area of a screen is not offered it. */
 export const SCREENS = [
-  { key: 'dashboard', label: 'Overview', icon: 'i-home' },
-  { key: 'connections', label: 'Connections', icon: 'i-plug' },
-  { key: 'invoices', label: 'Invoices', icon: 'i-invoice', group: 'sales' },
-  { key: 'estimates', label: 'Estimates', icon: 'i-estimate', group: 'sales' },
-  { key: 'salesorders', label: 'Sales orders', icon: 'i-order', group: 'sales' },
-  { key: 'credits', label: 'Credit notes', icon: 'i-credit', group: 'sales' },
-  { key: 'bills', label: 'Bills', icon: 'i-bill', group: 'buy' },
-  { key: 'orders', label: 'Purchase orders', icon: 'i-cart', group: 'buy' },
-  { key: 'banking', label: 'Bank and card', icon: 'i-bank', group: 'bank' },
-  { key: 'reconcile', label: 'Reconcile', icon: 'i-reconcile', group: 'bank' },
-  { key: 'jobs', label: 'Jobs', icon: 'i-jobs', group: 'work' },
-  { key: 'time', label: 'Time', icon: 'i-time', group: 'work' },
-  { key: 'payroll', label: 'Payroll', icon: 'i-payroll', group: 'work' },
-  { key: 'stock', label: 'Stock', icon: 'i-stock', group: 'stock' },
-  { key: 'assets', label: 'Fixed assets', icon: 'i-asset', group: 'stock' },
-  { key: 'journal', label: 'Journal', icon: 'i-journal', group: 'books' },
-  { key: 'accounts', label: 'Chart of accounts', icon: 'i-accounts', group: 'books' },
-  { key: 'recurring', label: 'Recurring', icon: 'i-recurring', group: 'books' },
-  { key: 'reports', label: 'Reports', icon: 'i-reports', group: 'books' },
-  { key: 'close', label: 'Close the books', icon: 'i-close', group: 'books' },
-] as const satisfies readonly { key: string; label: string; icon: Icon; group?: GroupKey }[]
+  { key: 'dashboard', label: 'Overview', icon: 'i-home', area: 'reports' },
+  { key: 'connections', label: 'Connections', icon: 'i-plug', area: 'company' },
+  { key: 'invoices', label: 'Invoices', icon: 'i-invoice', group: 'sales', area: 'sales' },
+  { key: 'estimates', label: 'Estimates', icon: 'i-estimate', group: 'sales', area: 'sales' },
+  { key: 'salesorders', label: 'Sales orders', icon: 'i-order', group: 'sales', area: 'sales' },
+  { key: 'credits', label: 'Credit notes', icon: 'i-credit', group: 'sales', area: 'sales' },
+  { key: 'bills', label: 'Bills', icon: 'i-bill', group: 'buy', area: 'purchases' },
+  { key: 'orders', label: 'Purchase orders', icon: 'i-cart', group: 'buy', area: 'purchases' },
+  { key: 'banking', label: 'Bank and card', icon: 'i-bank', group: 'bank', area: 'sales' },
+  { key: 'reconcile', label: 'Reconcile', icon: 'i-reconcile', group: 'bank', area: 'banking' },
+  { key: 'jobs', label: 'Jobs', icon: 'i-jobs', group: 'work', area: 'ledger' },
+  { key: 'time', label: 'Time', icon: 'i-time', group: 'work', area: 'time' },
+  { key: 'payroll', label: 'Payroll', icon: 'i-payroll', group: 'work', area: 'payroll' },
+  { key: 'stock', label: 'Stock', icon: 'i-stock', group: 'stock', area: 'ledger' },
+  { key: 'assets', label: 'Fixed assets', icon: 'i-asset', group: 'stock', area: 'ledger' },
+  { key: 'journal', label: 'Journal', icon: 'i-journal', group: 'books', area: 'ledger' },
+  { key: 'accounts', label: 'Chart of accounts', icon: 'i-accounts', group: 'books', area: 'chart' },
+  { key: 'recurring', label: 'Recurring', icon: 'i-recurring', group: 'books', area: 'ledger' },
+  { key: 'reports', label: 'Reports', icon: 'i-reports', group: 'books', area: 'reports' },
+  { key: 'close', label: 'Close the books', icon: 'i-close', group: 'books', area: 'period' },
+] as const satisfies readonly { key: string; label: string; icon: Icon; group?: GroupKey; area: Area }[]
 
 export type ScreenKey = (typeof SCREENS)[number]['key']
 
@@ -89,7 +90,7 @@ export const screens: { [Key in ScreenKey]?: (id?: number) => Promise<Page> } = 
  */
 export interface Actions {
   askToSignIn(): void
-  askWhoIsThere(): void
+  askWhoIsThere(): Promise<void>
   assistantForm(): void
   billForm(): void
   checkForUpdate(): void
@@ -138,7 +139,8 @@ export interface Waiting {
   about?: string
   detail?: string
   amountCents?: number
-  open(): unknown
+  /** False when the person may not see more of it. */
+  open: (() => unknown) | false
 }
 
 /** What a room adds to the Overview. */

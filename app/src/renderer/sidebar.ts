@@ -3,7 +3,9 @@
 import { html } from '../core/html'
 import { $, $$, draw, need } from './dom'
 import { icon } from './icons'
-import { GROUPS, type GroupKey, SCREENS, type ScreenKey, screens } from './screens'
+import { isOffered } from './rights'
+import { GROUPS, type GroupKey, SCREENS, type ScreenKey } from './screens'
+import { state } from './state'
 
 /** Which groups a person opened (true) or folded (false) by hand. */
 export type GroupPrefs = Partial<Record<GroupKey, boolean>>
@@ -11,9 +13,19 @@ export type GroupPrefs = Partial<Record<GroupKey, boolean>>
 const GROUPS_KEY = 'vx.groups'
 const FOLD_ORDER: GroupKey[] = ['stock', 'work', 'buy', 'bank', 'sales', 'books']
 
-/** Draws the screens that the rooms have registered. A group without any is left out. */
-export function drawSidebar(show: (key: ScreenKey) => void): void {
-  const offered = SCREENS.filter(({ key }) => screens[key])
+export function wireSidebar(show: (key: ScreenKey) => void): void {
+  need('.side-scroll').addEventListener('click', ({ target }) => {
+    const screen = (target as Element).closest<HTMLElement>('[data-screen]')?.dataset.screen
+    const header = (target as Element).closest<HTMLElement>('.grp-h')
+    if (screen) show(screen as ScreenKey)
+    if (header) toggleGroup(header)
+  })
+  window.addEventListener('resize', fitSidebar)
+}
+
+/** Draws the screens that there are for the person. A group without any is left out. */
+export function drawSidebar(): void {
+  const offered = SCREENS.filter(({ key }) => isOffered(key))
   const groupOf = (screen: (typeof SCREENS)[number]) => ('group' in screen ? screen.group : undefined)
   const entries = (group?: GroupKey) =>
     offered
@@ -33,11 +45,7 @@ export function drawSidebar(show: (key: ScreenKey) => void): void {
         </div>`,
       )}`,
   )
-  for (const button of $$('.side-scroll [data-screen]')) {
-    button.addEventListener('click', () => show(button.dataset.screen as ScreenKey))
-  }
-  for (const header of $$('.side-scroll .grp-h')) header.addEventListener('click', () => toggleGroup(header))
-  window.addEventListener('resize', fitSidebar)
+  markCurrent(state.screen)
 }
 
 /** Marks the entry of the screen that is shown and brings it into sight. */

@@ -18,6 +18,7 @@ test.each([
   ['backup:key:status', 'company.write'],
   ['time:utilisation', 'payroll.read'],
   ['time:workers', 'time.read'],
+  ['assets:register', 'ledger.read'],
   ['users:needed', null],
   ['host:status', null],
   ['invoices', null],

@@ -27,6 +27,7 @@ test('an owner shares the books, and each person meets what their role allows', 
   await signIn('maya', 'harbour-1')
   await sees('Signed in as Maya Lind.')
 
+  await program.ask('users:create', { username: 'ida', display: 'Ida Holm', password: 'harbour-4', role: 'sales' })
   await click('Harbour Bakery')
   await click('People')
   await click('Add somebody')
@@ -42,9 +43,10 @@ test('an owner shares the books, and each person meets what their role allows', 
     .poll(() => rows('People'))
     .toEqual([
       ['Ben Okafor\nben', 'Bookkeeper', '', 'Password Role Switch off'],
+      ['Ida Holm\nida', 'Sales', '', 'Password Role Switch off'],
       ['Maya Lind\nmaya', 'Owner', 'yes', 'Password'],
     ])
-  await click('Password', 1)
+  await click('Password', 2)
   await fill('Password', 'harbour-3')
   await fill('Password again', 'harbour-3')
   await click('Change it')
@@ -63,4 +65,13 @@ test('an owner shares the books, and each person meets what their role allows', 
   await click('Harbour Bakery')
   await sees('Open the company folder')
   await hides('People')
+  await press('Escape')
+
+  // Who only sells is shown what that role may see, and led nowhere else.
+  await click('Sign out')
+  await signIn('ida', 'harbour-4')
+  await sees('Signed in as Ida Holm.')
+  await sees('The books balance.')
+  await hides('Journal')
+  await hides('This needs')
 })

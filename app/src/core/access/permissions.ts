@@ -40,11 +40,10 @@ export const READ_VERBS: ReadonlySet<string> = new Set(
    check checklist checks classBalance classCoverage classIncome clearing clients committed connected contractorTotals
    cost coverage current default describe due events expiring family fifo for forCustomer fromBase fulfilment get guess
    history income incomeCash inspect layers ledger lines links list method missing months next of one outstanding
-   payrollHours periods preview profit queue rate recent report reportCash review roomCheck rows running schedule
-   schedules scopes sentFor serverStatus stages state status suggest summary taggable toBase today tokens tools totals
-   trace trialBalance unbilled unmatched upcoming verify version vsActual waiting week words workers yearStatus`.split(
-    /\s+/,
-  ),
+   payrollHours periods preview profit queue rate recent register report reportCash review roomCheck rows running
+   schedule schedules scopes sentFor serverStatus stages state status suggest summary taggable toBase today tokens tools
+   totals trace trialBalance unbilled unmatched upcoming verify version vsActual waiting week words workers
+   yearStatus`.split(/\s+/),
 )
 
 /** Operations that need something else than their area: they cannot be undone, rule over people, or reach outside. */

@@ -9,7 +9,9 @@ import {
   closeModal,
   done,
   draw,
+  drawSidebar,
   html,
+  isOffered,
   linky,
   makeWay,
   modal,
@@ -34,13 +36,14 @@ async function askWhoIsThere(): Promise<void> {
   setMe(user)
   // Whoever keeps books alone is their owner.
   if (!answer.shared) offerToOwner(true)
-  else if (!user) await askToSignIn()
+  else if (!user) askToSignIn()
 }
 
 function setMe(user: { username: string; display: string; role: string } | null): void {
   state.me = user && { username: user.username, name: user.display || user.username, role: user.role }
   const { me } = state
   offerToOwner(me?.role === 'owner')
+  drawSidebar()
   $('.whoami')?.remove()
   if (!me) return
   const bar = document.createElement('div')
@@ -86,5 +89,6 @@ async function signIn(typed: { username: string; password: string }): Promise<vo
     return beginAnew(word)
   }
   closeModal()
+  if (!isOffered(state.screen)) show('dashboard')
   await done(word)
 }

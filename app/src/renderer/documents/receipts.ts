@@ -2,6 +2,7 @@
 import type { Answer } from '../../api'
 import {
   api,
+  apiIfMay,
   ask,
   button,
   counted,
@@ -9,6 +10,7 @@ import {
   empty,
   html,
   type Markup,
+  mayAsk,
   money,
   need,
   overview,
@@ -37,13 +39,17 @@ const chased = part(async () => {
 })
 amounts.whenChanged(chased.refresh)
 
-overview.below = () => html`<section class="panel chase">
+overview.below = () =>
+  mayAsk('docs:missing') &&
+  html`<section class="panel chase">
   <div class="panel-bar"><h3>Still needs a receipt</h3><span class="grow"></span>${amounts}</div>
   ${chased}
 </section>`
 
 overview.receipts = async () => {
-  const { missing, percent } = await api('docs:coverage')
+  const coverage = await apiIfMay('docs:coverage')
+  if (!coverage) return {}
+  const { missing, percent } = coverage
   return {
     waiting: missing
       ? [
@@ -96,7 +102,7 @@ async function attachTo(entry: Missing): Promise<void> {
 }
 
 async function recordPaper(entry: Missing): Promise<void> {
-  const month = new Date().toLocaleDateString('en', { month: 'long', year: 'numeric', timeZone: 'UTC' })
+  const month = new Date().toLocaleDateString('en', { month: 'long', year: 'numeric' })
   const note = await ask('Where is the paper receipt filed?', `Paper file, ${month}`)
   if (note === null) return
   await api('docs:paper', { ...recordOf(entry), note })

@@ -1,5 +1,17 @@
 /** The financial statements for one period, and the way to every other report. */
-import { type Actions, actions, api, button, dateField, html, monthStart, part, screens, selectField } from '../frame'
+import {
+  type Actions,
+  actions,
+  api,
+  apiIfMay,
+  button,
+  dateField,
+  html,
+  monthStart,
+  part,
+  screens,
+  selectField,
+} from '../frame'
 import { budgetPanel } from './budget-panel'
 import { budgetForm } from './budgets'
 import { readPeriod } from './period'
@@ -32,8 +44,8 @@ type Basis = (typeof BASES)[number]['value']
 const asked: { from?: string; to?: string; basis?: Basis; budgetId?: number | null } = {}
 
 screens.reports = async () => {
-  const budgets = await api('budgets:list')
-  const comparisons = budgets.map(({ id, name, year }) => ({ value: id, words: `Against ${name} (${year})` }))
+  const budgets = await apiIfMay('budgets:list')
+  const comparisons = (budgets ?? []).map(({ id, name, year }) => ({ value: id, words: `Against ${name} (${year})` }))
   const period = { from: dateField('From', asked.from ?? monthStart()), to: dateField('To', asked.to) }
   const basis = selectField('Basis', BASES, asked.basis)
   const against = selectField('Compare against', [{ value: null, words: 'No budget' }, ...comparisons], asked.budgetId)
@@ -48,7 +60,7 @@ screens.reports = async () => {
       return open && button(report.words, open, 'kind' in report ? report.kind : '')
     }),
     body: html`<div class="rp-bar">
-        ${period.from} ${period.to} ${basis} ${against} ${button('New budget', budgetForm)}
+        ${period.from} ${period.to} ${basis} ${against} ${budgets && button('New budget', budgetForm)}
         <span class="grow"></span>
         ${button('Run', statements.refresh, 'primary')}
       </div>

@@ -2,6 +2,7 @@
 import type { Answer } from '../../api'
 import {
   api,
+  apiIfMay,
   html,
   type Markup,
   money,
@@ -30,15 +31,15 @@ screens.dashboard = async () => {
     api('reports:income', { from: monthStart(asOf), to: asOf }),
     api('reports:aging', { asOf }),
     api('reports:apAging', { asOf }),
-    api('invoices:list', { status: 'draft' }),
-    api('lock:get'),
+    apiIfMay('invoices:list', { status: 'draft' }),
+    apiIfMay('lock:get'),
     overview.backups?.(),
   ])
   const waiting = [
     ...outOfBalance(books),
     ...lateInvoices(receivables),
     ...billsDue(payables),
-    ...draftInvoices(drafts),
+    ...draftInvoices(drafts ?? []),
   ]
   const needsYou = () => {
     const added = [backups, receipts]
@@ -48,6 +49,7 @@ screens.dashboard = async () => {
     )}
       <div class="ov-side">${balanceNote(books, closedThrough)} ${added.map((part) => part.beside)}</div>`
   }
+  const below = overview.below?.()
   const body = html`<div class="ov">
     ${cashTile(cash, ends)}
     ${owedTile({ screen: 'invoices', title: 'Owed to you', unit: 'open invoice', late: 'late' }, receivables)}
@@ -57,16 +59,22 @@ screens.dashboard = async () => {
       receipts = (await overview.receipts?.()) ?? {}
       return needsYou()
     }, needsYou())}
-    ${overview.below && html`<div class="ov-below">${overview.below()}</div>`}
+    ${below && html`<div class="ov-below">${below}</div>`}
   </div>`
   return { body }
 }
 
-/** Says nothing of books that don't balance: they head the list of what needs somebody. */
-function balanceNote({ balanced, totalDebit }: Answer<'reports:trialBalance'>, closedThrough: string | null): Markup {
+/**
+ * Says nothing of books that don't balance: they head the list of what needs somebody. Through when they are closed is
+ * undefined for a person who may not know.
+ */
+function balanceNote({ balanced, totalDebit }: Answer<'reports:trialBalance'>, closedThrough?: string | null): Markup {
   const closed = closedThrough ? `Closed through ${closedThrough}.` : 'No period has been closed yet.'
   return html`${
     balanced &&
-    note(html`<b>The books balance.</b> Debits and credits both total ${money(totalDebit)}. ${closed}`, 'ok')
+    note(
+      html`<b>The books balance.</b> Debits and credits both total ${money(totalDebit)}. ${closedThrough !== undefined && closed}`,
+      'ok',
+    )
   }`
 }

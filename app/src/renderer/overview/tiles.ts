@@ -1,6 +1,6 @@
 /** The tiles of what is owed, either way, and of the month so far. */
 import type { Answer } from '../../api'
-import { counted, html, linky, type Markup, money, press, type ScreenKey, screens, show } from '../frame'
+import { counted, html, isOffered, linky, type Markup, money, press, type ScreenKey, show } from '../frame'
 import { monthOf } from './cash'
 
 type Ageing = Pick<Answer<'reports:aging'>, 'buckets' | 'total'> & { rows: unknown[] }
@@ -15,7 +15,7 @@ interface Owed {
 
 export function owedTile({ screen, title, unit, late }: Owed, { rows, buckets, total }: Ageing): Markup {
   const lateCents = total - buckets.current
-  return html`<button class="tile" ${!screens[screen] && 'disabled'} ${press(() => show(screen))}>
+  return html`<button class="tile" ${!isOffered(screen) && 'disabled'} ${press(() => show(screen))}>
     <span class="title">${title}</span>
     <b class="figure">${money(total)}</b>
     <span class="under">${counted(rows.length, unit)}${lateCents > 0 && html`, <b class="late">${money(lateCents)} ${late}</b>`}</span>

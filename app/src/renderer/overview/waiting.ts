@@ -1,6 +1,18 @@
 /** What waits for the person today, the most pressing first. */
 import type { Answer } from '../../api'
-import { actions, counted, html, type Markup, money, press, show, today, type Waiting } from '../frame'
+import {
+  actions,
+  counted,
+  html,
+  isOffered,
+  type Markup,
+  mayAsk,
+  money,
+  press,
+  show,
+  today,
+  type Waiting,
+} from '../frame'
 
 const MOST_INVOICES = 4
 const MOST_BILLS = 3
@@ -21,12 +33,13 @@ export function lateInvoices({ rows }: Answer<'reports:aging'>): Waiting[] {
       about: `, ${invoice.customer_name}`,
       detail: `${counted(invoice.daysLate, 'day')} late`,
       amountCents: invoice.balance,
-      open: () => actions.showInvoice?.(invoice.id),
+      open: mayAsk('invoices:get') && (() => actions.showInvoice?.(invoice.id)),
     }),
   )
   const more = late.length - listed.length
   if (more > 0) {
-    listed.push({ urgency: 'warn', title: counted(more, 'more late invoice'), open: () => show('invoices') })
+    const open = isOffered('invoices') && (() => show('invoices'))
+    listed.push({ urgency: 'warn', title: counted(more, 'more late invoice'), open })
   }
   return listed
 }
@@ -44,7 +57,7 @@ export function billsDue({ rows }: Answer<'reports:apAging'>): Waiting[] {
       about: reference && ` ${reference}`,
       detail: dueIn(days),
       amountCents: balance,
-      open: () => actions.showBill?.(id),
+      open: mayAsk('bills:get') && (() => actions.showBill?.(id)),
     }))
 }
 
@@ -72,7 +85,7 @@ function nothingWaits(allIsWell: string[]): Markup {
 }
 
 const drawWaiting = ({ urgency, title, about, detail, amountCents, open }: Waiting): Markup =>
-  html`<button ${press(open)}>
+  html`<button ${open ? press(open) : 'disabled'}>
     <i class="${urgency}"></i>
     <span><b>${title}</b>${about}${detail && html`<small>${detail}</small>`}</span>
     <span class="amount">${money(amountCents)}</span>

@@ -3,6 +3,7 @@ import type { Answer } from '../../api'
 import {
   actions,
   api,
+  apiIfMay,
   button,
   card,
   counted,
@@ -34,14 +35,14 @@ const parts = inParts((part) => api('credits:list', part))
 
 screens.credits = async () => {
   const [open, notes, vendorCredits] = await Promise.all([
-    api('credits:open'),
+    apiIfMay('credits:open'),
     parts.first(),
     actions.vendorCredits?.(),
   ])
   return {
     buttons: html`${actions.vendorCreditForm && button('Credit from a vendor', actions.vendorCreditForm)}
       ${button('Credit to a customer', creditForm, 'primary')}`,
-    body: html`${summary(open)} ${panel('Credit notes to customers', listOf(notes))}
+    body: html`${open && summary(open)} ${panel('Credit notes to customers', listOf(notes))}
       ${vendorCredits && panel('Credit notes from vendors', vendorCredits)}`,
   }
 }
