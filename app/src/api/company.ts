@@ -1,9 +1,11 @@
 /** The operations that make, open and describe the company. */
 import { readFile } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { type ArrivedCopy, accountantCopiesIn } from '../core/closing/accountant'
 import { today } from '../core/dates'
 import { COMPANY_FILE, replaceFile } from '../core/folder/files'
+import type { FolderQuestion } from '../core/host'
+import { readSettings, writeSettings } from '../core/installation/settings'
 import { createAccount } from '../core/ledger/accounts'
 import { type Books, getMeta, setMeta, transact, value } from '../core/ledger/books'
 import { getLockDate } from '../core/ledger/open-period'
@@ -14,7 +16,7 @@ import { hasBooks, refreshCompany } from './folder'
 
 export const company = {
   async 'company:new'(engine: Engine): Promise<CompanyInfo | null> {
-    const dir = await engine.host.chooseFolder({
+    const dir = await chooseFolder(engine, {
       title: 'Choose where to keep the new company',
       buttonLabel: 'Create company here',
       createDirectory: true,
@@ -27,7 +29,7 @@ export const company = {
   },
 
   async 'company:open'(engine: Engine): Promise<CompanyInfo | null> {
-    const dir = await engine.host.chooseFolder({ title: 'Open a company', buttonLabel: 'Open' })
+    const dir = await chooseFolder(engine, { title: 'Open a company', buttonLabel: 'Open' })
     if (!dir) return null
     if (hasBooks(dir)) return engine.openCompanyFolder(dir)
 
@@ -65,6 +67,17 @@ export const company = {
     if (company) host.reveal(company.dir)
     return true
   },
+}
+
+/** Begins where the last company was chosen. */
+async function chooseFolder({ host }: Engine, question: FolderQuestion): Promise<string | null> {
+  const dir = await host.chooseFolder({ ...question, startIn: readSettings(host, 'companies.txt') || undefined })
+  try {
+    if (dir) writeSettings(host, 'companies.txt', dirname(dir))
+  } catch {
+    // The next dialog begins at home.
+  }
+  return dir
 }
 
 /** The first settings and accounts of a new company. */

@@ -32,6 +32,8 @@ export interface FolderQuestion {
   buttonLabel: string
   /** Whether the dialog also lets the person make a new folder. */
   createDirectory?: boolean
+  /** The folder that the dialog begins in; the person's own when nobody says. */
+  startIn?: string
 }
 
 export interface FilesQuestion {

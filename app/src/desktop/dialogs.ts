@@ -34,10 +34,10 @@ interface Dialog {
   isCancelled?(code: unknown, complaint: string): boolean
 }
 
-function folderDialogs({ title, buttonLabel }: FolderQuestion, { pid }: Below): Dialog[] {
+function folderDialogs({ title, buttonLabel, startIn = homedir() }: FolderQuestion, { pid }: Below): Dialog[] {
   if (process.platform === 'win32') return [powerShell({ pid, title, buttonLabel })]
   if (process.platform === 'darwin') return [appleScript(FOLDER_MAC, title)]
-  return [zenity(title, '--directory'), kdialog(title, '--getexistingdirectory', homedir())]
+  return [zenity(title, startIn, '--directory'), kdialog(title, '--getexistingdirectory', startIn)]
 }
 
 function filesDialogs({ title, kind, extensions }: FilesQuestion, { pid }: Below): Dialog[] {
@@ -49,7 +49,7 @@ function filesDialogs({ title, kind, extensions }: FilesQuestion, { pid }: Below
   const filters = [`--file-filter=${kind} | ${endings}`, `--file-filter=${ALL_FILES} | *`]
   const kdeFilters = `${kind} (${endings})\n${ALL_FILES} (*)`
   return [
-    zenity(title, '--multiple', '--separator=\n', ...filters),
+    zenity(title, homedir(), '--multiple', '--separator=\n', ...filters),
     kdialog(title, '--multiple', '--separate-output', '--getopenfilename', homedir(), kdeFilters),
   ]
 }
@@ -82,9 +82,9 @@ interface Failure extends Error {
   stderr?: string
 }
 
-const zenity = (title: string, ...args: string[]): Dialog => ({
+const zenity = (title: string, startIn: string, ...args: string[]): Dialog => ({
   program: 'zenity',
-  args: ['--file-selection', `--title=${title}`, `--filename=${homedir()}/`, ...args],
+  args: ['--file-selection', `--title=${title}`, `--filename=${startIn}/`, ...args],
   isCancelled: (code) => code === 1,
 })
 

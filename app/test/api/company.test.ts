@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createApi } from '../../src/api'
+import type { FolderQuestion } from '../../src/core/host'
 import { getMeta, setMeta, value } from '../../src/core/ledger/books'
 import { newBooks } from '../books'
 import { hostWith } from '../host'
@@ -71,6 +72,21 @@ test('books that a Mac has moved out to its cloud are brought back first, and ge
   for (const way of ['company:new', 'company:open']) {
     await expect(api.call(way)).rejects.toThrow('The books in this folder are in iCloud and not on this Mac.')
   }
+})
+
+test('the next dialog begins where the last company was chosen', async () => {
+  const begun: (string | undefined)[] = []
+  const chooseFolder = async ({ startIn }: FolderQuestion) => {
+    begun.push(startIn)
+    return chosen
+  }
+  api = createApi(hostWith({ configDir: join(folder, 'settings'), chooseFolder }))
+  choose('Harbour Bakery')
+  await api.call('company:new')
+  choose(null)
+  await api.call('company:open')
+  await api.call('company:new')
+  expect(begun).toEqual([undefined, folder, folder])
 })
 
 test('a company that could not be made leaves no file, so the next try works', async () => {

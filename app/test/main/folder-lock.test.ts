@@ -114,11 +114,11 @@ test('books that another machine has open are read from a copy, and become writa
 
 test('a copy to look at lies with the settings, where the start after a crash removes it', async () => {
   await desk.choose('company:new', folder)
-  const before = readdirSync(laptop.settings)
+  const copies = () => readdirSync(laptop.settings, { withFileTypes: true }).filter((each) => each.isDirectory())
   await laptop.choose('company:open', folder)
-  expect(readdirSync(laptop.settings)).toHaveLength(before.length + 1)
+  expect(copies()).toHaveLength(1)
   removeLeftCopies({ configDir: laptop.settings })
-  expect(readdirSync(laptop.settings)).toEqual(before)
+  expect(copies()).toEqual([])
 })
 
 test('a machine that has gone quiet loses the folder only when a person says so, and is refused when it wakes', async () => {

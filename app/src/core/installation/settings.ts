@@ -6,7 +6,7 @@ import { textOfFile } from '../folder/files'
 import type { Host } from '../host'
 import { oneOf } from '../input'
 
-type SettingsFile = 'install-id.txt' | 'theme.txt' | 'update-dismissed.txt' | 'multiuser.json'
+type SettingsFile = 'install-id.txt' | 'theme.txt' | 'update-dismissed.txt' | 'multiuser.json' | 'companies.txt'
 
 /** A settings file's text, or empty text when there is none. */
 export function readSettings({ configDir }: Pick<Host, 'configDir'>, file: SettingsFile): string {
