@@ -37,12 +37,14 @@ let openedFrom: Element | null = null
 const layer = () => need('#palette')
 const query = () => need<HTMLInputElement>('#palQ').value.trim().toLowerCase()
 
-/** The entries that hold every word of the query, section by section. */
+/** The entries that hold every typed word, section by section: first those in which each begins a word. */
 export function search(query: string, sections: Section[]): Section[] {
-  const words = query.split(/\s+/)
-  const matches = (entry: Findable) => words.every((word) => entry.words.toLowerCase().includes(word))
+  const typed = query.split(/\s+/)
+  const holds = (entry: Findable) => typed.every((word) => entry.words.toLowerCase().includes(word))
+  const begins = (entry: Findable) => typed.every((word) => ` ${entry.words.toLowerCase()}`.includes(` ${word}`))
+  const closest = (one: Findable, other: Findable) => Number(begins(other)) - Number(begins(one))
   return sections
-    .map(({ name, entries }) => ({ name, entries: entries.filter(matches) }))
+    .map(({ name, entries }) => ({ name, entries: entries.filter(holds).sort(closest) }))
     .filter(({ entries }) => entries.length)
 }
 
