@@ -49,12 +49,13 @@ export function widthsOf<Shown extends Look>(natural: Map<Shown, number>, room: 
     shown.splice(spare, 1)
   }
   const words = shown.filter(isWords)
-  const left = room - sum(shown, wanted)
   const [most, fewest] = [sum(words, wanted), sum(words, least)]
+  const left = room - sum(shown, wanted) + most
   const widthOf = (column: Shown): number => {
     if (!isWords(column)) return wanted(column)
-    if (left >= 0) return wanted(column) * (1 + left / most)
-    return wanted(column) + ((wanted(column) - least(column)) * Math.max(left, fewest - most)) / (most - fewest || 1)
+    if (left >= most) return (wanted(column) * left) / most
+    if (left <= fewest) return (least(column) * left) / fewest
+    return least(column) + ((wanted(column) - least(column)) * (left - fewest)) / (most - fewest)
   }
   return new Map(shown.map((column) => [column, Math.floor(widthOf(column))]))
 }

@@ -49,7 +49,7 @@ const listOf = (estimates: Answer<'estimates:list'>): Markup =>
     columns: [
       { head: 'Number', class: 'mono', cell: (estimate) => estimate.number },
       { head: 'Customer', cell: (estimate) => estimate.customer_name },
-      { head: 'Date', class: 'mono', cell: (estimate) => estimate.estimate_date, isSpare: true },
+      { head: 'Date', class: 'mono', cell: (estimate) => estimate.estimate_date },
       { head: 'Good until', class: 'mono', cell: (estimate) => estimate.valid_until },
       { head: 'Total', class: 'n', cell: ({ totals }) => money(totals.total) },
       {

@@ -68,7 +68,7 @@ const listOf = (notes: Answer<'credits:list'>): Markup =>
     columns: [
       { head: 'Number', class: 'mono', cell: (credit) => credit.number },
       { head: 'Customer', cell: (credit) => credit.customer_name },
-      { head: 'Date', class: 'mono', cell: (credit) => credit.memo_date, isSpare: true },
+      { head: 'Date', class: 'mono', cell: (credit) => credit.memo_date },
       {
         head: 'Why',
         class: 'dim',
