@@ -12,6 +12,7 @@ import {
   setBudgetLine,
   setBudgetYear,
 } from '../core/ledger/budgets'
+import { cashHistory } from '../core/ledger/cash-history'
 import { cashFlow } from '../core/ledger/cashflow'
 import { classCoverage } from '../core/ledger/class-coverage'
 import { balanceSheetByClass, classIncomeStatement, profitByClass } from '../core/ledger/class-reports'
@@ -27,7 +28,7 @@ import {
 } from '../core/ledger/classes'
 import { type Correction, getEntry, listEntries, postEntry, type Reversal, reverseEntry } from '../core/ledger/journal'
 import { getLockDate, setLockDate, unlockThrough } from '../core/ledger/open-period'
-import { balanceSheet, incomeStatement, incomeStatementCash, trialBalance } from '../core/ledger/reports'
+import { balanceSheet, balancesAsOf, incomeStatement, incomeStatementCash, trialBalance } from '../core/ledger/reports'
 import { classifyByMemo, type MemoRule, reclassify, tagEntryToClass, tagToClass } from '../core/ledger/tagging'
 import { checkEntry } from '../core/ledger/warnings'
 import { type ById, onBooks } from './engine'
@@ -49,6 +50,8 @@ export const ledger = {
   'reports:income': onBooks(incomeStatement),
   'reports:incomeCash': onBooks(incomeStatementCash),
   'reports:balance': onBooks(balanceSheet),
+  'reports:summary': onBooks(balancesAsOf),
+  'reports:history': onBooks(cashHistory),
   'reports:ledger': onBooks((db, { accountId, ...options }: { accountId: number } & AccountLedgerOptions) =>
     accountLedger(db, accountId, options),
   ),

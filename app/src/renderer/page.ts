@@ -31,9 +31,8 @@ export function show(key: ScreenKey, id?: number): void {
     () => drawn !== key && draw(need('#screen'), html`<p class="loading">Loading…</p>`),
     PATIENCE_MS,
   )
-  refreshAccounts()
-    .then(redraw)
-    .finally(() => clearTimeout(waiting))
+  // The accounts are asked for first, so they are there before anything that the screen asks for.
+  Promise.all([refreshAccounts(), redraw()]).finally(() => clearTimeout(waiting))
 }
 
 /** Draws the current screen again, in place of what it shows. */

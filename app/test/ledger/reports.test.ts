@@ -3,6 +3,7 @@ import { addDays } from '../../src/core/dates'
 import { accountLedger } from '../../src/core/ledger/account-ledger'
 import { accountByCode, archiveAccount } from '../../src/core/ledger/accounts'
 import { type Books, rows } from '../../src/core/ledger/books'
+import { cashHistory } from '../../src/core/ledger/cash-history'
 import { reverseEntry } from '../../src/core/ledger/journal'
 import { balanceSheet, incomeStatement, incomeStatementCash, trialBalance } from '../../src/core/ledger/reports'
 import { accountTotals, accountTotalsBeforeClosing, balanceBefore } from '../../src/core/ledger/totals'
@@ -56,6 +57,11 @@ test('over any stretch of dates, the totals are those of its lines', () => {
       sumOf(1, '', addDays(to, -1) ?? '~') + sumOf(3, '', addDays(to, -1) ?? '~'),
     )
   }
+  const dates = ['2025-01-01', '2025-01-20', '2025-03-20']
+  expect(cashHistory(db, { dates })).toEqual({
+    trialBalance: trialBalance(db),
+    cash: dates.map((date) => sumOf(idOf('1000'), '', date)),
+  })
 })
 
 test('the statements show each account on its own side, and one that went against it below zero', () => {

@@ -26,8 +26,11 @@ export interface TrialBalanceReport {
 }
 
 /** The accounts that do not stand at nil: through a date, or what moved in a period when it starts with one. */
-export function trialBalance(db: Books, period: Period = {}): TrialBalanceReport {
-  const found = accountTotals(db, period)
+export const trialBalance = (db: Books, period: Period = {}): TrialBalanceReport =>
+  trialBalanceOf(accountTotals(db, period))
+
+export function trialBalanceOf(totals: AccountTotal[]): TrialBalanceReport {
+  const found = totals
     .filter(({ balance }) => balance !== 0)
     .map(({ code, name, type, balance }) => ({
       code,
@@ -84,10 +87,19 @@ export interface BalanceSheetReport extends BalanceSheetFigures {
   balanced: boolean
 }
 
-export function balanceSheet(db: Books, { asOf }: { asOf?: string | null }): BalanceSheetReport {
+interface AsOf {
+  asOf?: string | null
+}
+
+export const balanceSheet = (db: Books, asked: AsOf): BalanceSheetReport => balancesAsOf(db, asked).balanceSheet
+
+/** The balance sheet and the trial balance of a day: one reading serves both. */
+export function balancesAsOf(db: Books, { asOf }: AsOf) {
   if (!isGiven(asOf)) throw new Error('A balance sheet needs an as-of date')
-  const figures = balanceSheetOf(accountTotals(db, { to: asOf }))
-  return { asOf, ...figures, balanced: figures.totalAssets === figures.totalLiabilities + figures.totalEquity }
+  const totals = accountTotals(db, { to: asOf })
+  const figures = balanceSheetOf(totals)
+  const balanced = figures.totalAssets === figures.totalLiabilities + figures.totalEquity
+  return { balanceSheet: { asOf, ...figures, balanced }, trialBalance: trialBalanceOf(totals) }
 }
 
 export function balanceSheetOf(totals: AccountTotal[]): BalanceSheetFigures {

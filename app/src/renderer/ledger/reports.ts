@@ -69,10 +69,9 @@ screens.reports = async () => {
 }
 
 async function statementsOf(period: { from: string; to: string }, basis: Basis, budgetId: number | null) {
-  const [income, balance, trial, comparison] = await Promise.all([
+  const [income, { balanceSheet: balance, trialBalance: trial }, comparison] = await Promise.all([
     basis === 'cash' ? api('reports:incomeCash', period) : api('reports:income', period),
-    api('reports:balance', { asOf: period.to }),
-    api('reports:trialBalance', { to: period.to }),
+    api('reports:summary', { asOf: period.to }),
     budgetId && api('budgets:vsActual', { budgetId, ...period }),
   ])
   return html`${isCashBasis(income) && cashNote(income)} ${comparison && budgetPanel(comparison)}

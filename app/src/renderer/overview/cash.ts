@@ -1,39 +1,11 @@
 /** The cash of the last twelve months: what it came to at each month's end, and the line that shows it. */
-import type { Answer } from '../../api'
-import { addDays, api, html, type Markup, money, monthStart, state, today } from '../frame'
-
-type TrialBalance = Answer<'reports:trialBalance'>
+import { addDays, html, type Markup, money, monthStart, today } from '../frame'
 
 /** The last days of the eleven months before this one, then today. */
 export function monthEnds(now = today()): string[] {
   const ends: string[] = []
   for (let end = now; ends.length < 12; end = addDays(monthStart(end), -1)) ends.unshift(end)
   return ends
-}
-
-/**
- * The cash at each of the dates. It is reckoned back from today, by what moved in each month: a month holds few entries,
- * where a sum from the first day of the books reads them all.
- */
-export async function cashAt(ends: string[], books: Promise<TrialBalance>): Promise<number[]> {
-  const [whole, later, ...months] = await Promise.all([
-    books,
-    api('reports:trialBalance', { from: addDays(ends.at(-1) ?? today(), 1) }),
-    ...ends.slice(1).map((to) => api('reports:trialBalance', { from: monthStart(to), to })),
-  ])
-  let cash = cashIn(whole) - cashIn(later)
-  const values = [cash]
-  for (const month of months.reverse()) {
-    cash -= cashIn(month)
-    values.unshift(cash)
-  }
-  return values
-}
-
-function cashIn({ rows }: TrialBalance): number {
-  const marked = state.accounts.filter((account) => account.cash_like).map(({ code }) => code)
-  const codes = marked.length ? marked : ['1000', '1010']
-  return rows.filter(({ code }) => codes.includes(code)).reduce((sum, { debit, credit }) => sum + debit - credit, 0)
 }
 
 export function cashTile(values: number[], ends: string[]): Markup {

@@ -14,7 +14,7 @@ import {
   screens,
   today,
 } from '../frame'
-import { cashAt, cashTile, monthEnds } from './cash'
+import { cashTile, monthEnds } from './cash'
 import { monthTile, owedTile } from './tiles'
 import { billsDue, draftInvoices, lateInvoices, outOfBalance, waitingTile } from './waiting'
 
@@ -24,10 +24,8 @@ let receipts: OverviewPart = {}
 screens.dashboard = async () => {
   const asOf = today()
   const ends = monthEnds(asOf)
-  const trialBalance = api('reports:trialBalance')
-  const [books, cash, month, receivables, payables, drafts, closedThrough, backups = {}] = await Promise.all([
-    trialBalance,
-    cashAt(ends, trialBalance),
+  const [history, month, receivables, payables, drafts, closedThrough, backups = {}] = await Promise.all([
+    api('reports:history', { dates: ends }),
     api('reports:income', { from: monthStart(asOf), to: asOf }),
     api('reports:aging', { asOf }),
     api('reports:apAging', { asOf }),
@@ -35,6 +33,7 @@ screens.dashboard = async () => {
     apiIfMay('lock:get'),
     overview.backups?.(),
   ])
+  const { trialBalance: books, cash } = history
   const waiting = [
     ...outOfBalance(books),
     ...lateInvoices(receivables),

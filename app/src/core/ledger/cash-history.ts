@@ -1,0 +1,52 @@
+/** How much cash there was at earlier dates, reckoned back from how the books stand now. */
+import { dayFrom, listFrom } from '../input'
+import { listAccounts } from './accounts'
+import { type Books, value } from './books'
+import { sumOf } from './money'
+import { LAST_DATE } from './ranges'
+import { type TrialBalanceReport, trialBalanceOf } from './reports'
+import { accountTotals } from './totals'
+
+export interface CashHistory {
+  /** By all that is in the books, whatever its date. */
+  trialBalance: TrialBalanceReport
+  /** In the order of the dates. */
+  cash: number[]
+}
+
+/**
+ * The cash at some dates, the earliest first. One reading of all lines gives it together with the trial balance: between
+ * two dates few lines lie, where a sum from the first day of the books would read them all again.
+ */
+export function cashHistory(db: Books, { dates }: { dates: string[] }): CashHistory {
+  const asked = listFrom(dates, 'Say for which dates').map((date) => dayFrom(date, 'A date must be YYYY-MM-DD'))
+  const totals = accountTotals(db, {})
+  const ids = cashAccountIds(db)
+  let cash = sumOf(totals, ({ id, balance }) => (ids.includes(id) ? balance : 0))
+  let until = LAST_DATE
+  const backwards = asked.toReversed().map((date) => {
+    cash -= moved(db, ids, date, until)
+    until = date
+    return cash
+  })
+  return { trialBalance: trialBalanceOf(totals), cash: backwards.reverse() }
+}
+
+/** The accounts that are marked as money itself; where none is, the first two of the usual chart. */
+function cashAccountIds(db: Books): number[] {
+  const accounts = listAccounts(db)
+  const marked = accounts.filter((account) => account.cash_like)
+  const found = marked.length ? marked : accounts.filter(({ code }) => code === '1000' || code === '1010')
+  return found.map(({ id }) => id)
+}
+
+/** What moved on some accounts together after a date, and through another. */
+const moved = (db: Books, accountIds: number[], after: string, through: string): number =>
+  value(
+    db,
+    `SELECT SUM(debit_cents - credit_cents) FROM journal_lines
+     WHERE account_id IN (SELECT value FROM json_each(?)) AND dated > ? AND dated <= ?`,
+    JSON.stringify(accountIds),
+    after,
+    through,
+  ) ?? 0
