@@ -154,7 +154,10 @@ test('what a vendor credited is set against a bill, taken off and refunded', asy
   await click('Set it against')
   await sees('Set against the bill. Nothing posted.')
   await sees('40.00 on bills, 0.00 refunded')
-  expect(await lastBill(program)).toMatchObject({ derivedStatus: 'credited' })
+  expect(await ask('bills:get', { id: 1 })).toMatchObject({
+    derivedStatus: 'credited',
+    credits: [{ credit_number: 'CN-88', amount_cents: 4000 }],
+  })
   await click('Take off')
   await sees('Taken off.')
   await click('They refunded me')
@@ -206,9 +209,9 @@ test('an order arrives in two parts, is billed at another price and closed short
   await sees('"Tins" was ordered at 460.00 and billed at 480.00, more by 20.00.')
   await sees('Status unpaid')
   await press('Escape')
-  await click('Close the order')
+  await click('End the order')
   await fill('Why', 'The rest never came')
-  await click('Close it')
+  await click('End it')
   await sees('Closed. The rest never came')
   await press('Escape')
   await expect

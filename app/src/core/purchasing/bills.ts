@@ -2,6 +2,7 @@
 import { periodFrom, wordsOf } from '../input'
 import { type Books, row, rows } from '../ledger/books'
 import { endsOf, FIRST_DATE, LAST_DATE, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
+import type { AppliedCredit } from '../trade/credits'
 import { IS_OWED, settledStatus } from '../trade/settling'
 import type { BillLineRow } from './lines'
 import { BILL_SUMS, type BillSums, type BillTotals, billTotals, billTotalsOf } from './totals'
@@ -50,6 +51,7 @@ export interface BillView extends BillRow {
   vendor_email: string
   lines: BillLineRow[]
   payments: (BillPaymentRow & { pay_account_code: string; pay_account_name: string })[]
+  credits: AppliedCredit[]
   totals: BillTotals
   derivedStatus: DerivedBillStatus
 }
@@ -76,6 +78,13 @@ export function getBill(db: Books, id: number): BillView | null {
       db,
       `SELECT p.*, a.code AS pay_account_code, a.name AS pay_account_name
        FROM bill_payments p JOIN accounts a ON a.id = p.pay_account_id WHERE p.bill_id = ? ORDER BY p.paid_date, p.id`,
+      bill.id,
+    ),
+    credits: rows(
+      db,
+      `SELECT a.id, COALESCE(NULLIF(reference, ''), '#' || c.id) AS credit_number, applied_date, a.amount_cents
+       FROM vendor_credit_applications a JOIN vendor_credits c ON c.id = a.credit_id
+       WHERE bill_id = ? ORDER BY applied_date, a.id`,
       bill.id,
     ),
     totals,

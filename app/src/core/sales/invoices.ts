@@ -2,6 +2,7 @@
 import { wordsOf } from '../input'
 import { type Books, row, rows } from '../ledger/books'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
+import type { AppliedCredit } from '../trade/credits'
 import { settledStatus } from '../trade/settling'
 import { ADDRESSEE, type Addressee } from './customers'
 import type { DocumentLineRow } from './lines'
@@ -42,14 +43,6 @@ export interface PaymentRow {
   deposit_account_id: number
   entry_id: number | null
   created_at: string
-}
-
-/** Credit that was set against an invoice. */
-export interface AppliedCredit {
-  id: number
-  credit_number: string
-  applied_date: string
-  amount_cents: number
 }
 
 export type DerivedStatus = 'draft' | 'issued' | 'part paid' | 'paid' | 'credited' | 'void'

@@ -23,6 +23,14 @@ export function creditUsed(
   return { applied, refunded, used, remaining: isInBooks ? total - used : 0 }
 }
 
+/** Credit that was set against an invoice or a bill. */
+export interface AppliedCredit {
+  id: number
+  credit_number: string
+  applied_date: string
+  amount_cents: number
+}
+
 export interface NamedAccount {
   account_code: string
   account_name: string

@@ -17,8 +17,9 @@ import {
   table,
   tagged,
 } from '../frame'
-import { settledStrip } from '../trade/settled'
+import { creditNote, creditRows, settledStrip } from '../trade/settled'
 import { payBillForm } from './payment-form'
+import { takeOff } from './vendor-credit-view'
 
 export const showBill = (id: number): Promise<void> =>
   modal(async () => {
@@ -30,12 +31,12 @@ export const showBill = (id: number): Promise<void> =>
       title: reference ? `${vendor_name} · ${reference}` : vendor_name,
       body: html`<p class="dim">Bill date ${bill_date}, due ${due_date}</p>
         ${status === 'draft' && draftNote(bill)} ${memo && html`<p>${memo}</p>`} ${linesOf(bill)}
-        ${bill.payments.length > 0 && panel('Payments', paymentsOf(bill))} ${settledStrip(bill)}
+        ${bill.payments.length > 0 && panel('Payments', paymentsOf(bill))} ${creditNote(bill, 'bill')} ${settledStrip(bill)}
         ${documents?.section ?? (status === 'draft' && undocumented)}`,
       foot: html`<span class="left">${status === 'entered' && `entry #${entry_id}`}</span>
         <button class="btn" data-close>Close</button>
         ${status === 'entered' && documents?.attach}
-        ${status !== 'void' && totals.paid === 0 && button('Void', () => voidIt(id), 'danger')}
+        ${status !== 'void' && totals.settled === 0 && button('Void', () => voidIt(id), 'danger')}
         ${status === 'entered' && totals.balance > 0 && button('Pay', () => payBillForm(bill), 'primary')}
         ${status === 'draft' && button('Enter into the books', () => enter(id), 'primary')}`,
     }
@@ -63,7 +64,7 @@ const draftNote = ({ bill_date }: BillView): Markup =>
     'warn',
   )
 
-const linesOf = ({ lines, totals }: BillView): Markup =>
+const linesOf = ({ lines, credits, totals }: BillView): Markup =>
   table({
     label: 'Lines',
     rows: lines,
@@ -72,6 +73,7 @@ const linesOf = ({ lines, totals }: BillView): Markup =>
       { head: 'Account', class: 'dim', cell: (line) => `${line.code} ${line.account_name}` },
       { head: 'Amount', class: 'n', cell: (line) => money(line.amount_cents), total: money(totals.total) },
     ],
+    foot: credits.length > 0 && creditRows(credits, { across: 2, takeOff }),
   })
 
 const paymentsOf = ({ payments }: BillView): Markup =>

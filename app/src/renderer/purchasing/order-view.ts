@@ -40,8 +40,8 @@ export const showOrder = (id: number): Promise<void> =>
       body: html`${figures(order)}
         ${!isLive && close_reason && note(html`<b>${status === 'closed' ? 'Closed.' : 'Cancelled.'}</b> ${close_reason}`, 'plain')}
         ${linesOf(order)} ${bills.length > 0 && panel('Billed against this order', billsOf(order))}`,
-      foot: html`<button class="btn" data-close>Close</button>
-        ${isLive && button('Close the order', () => closeOrderForm(order))}
+      foot: html`<span class="left">${isLive && button('End the order', () => endOrderForm(order))}</span>
+        <button class="btn" data-close>Close</button>
         ${isLive && button('Record a delivery', () => receiveForm(order))}
         ${status !== 'cancelled' && button('Enter the bill', () => orderBillForm(order), isBillNext ? 'primary' : '')}
         ${status === 'draft' && button('Mark as sent', () => send(id), 'primary')}`,
@@ -94,14 +94,14 @@ async function send(poId: number): Promise<void> {
   await done('Marked as sent.')
 }
 
-async function closeOrderForm({ id, number }: PurchaseOrderView): Promise<void> {
+async function endOrderForm({ id, number }: PurchaseOrderView): Promise<void> {
   const reason = textField('Why', '', { placeholder: 'supplier never sent the rest' })
   await form({
-    title: `Close ${number}`,
-    body: html`<p>Closing an order leaves everything that happened on it. Use it when the job has moved on. A supplier who
+    title: `End ${number}`,
+    body: html`<p>Ending an order leaves everything that happened on it. Use it when the job has moved on. A supplier who
         short-ships the last two metres and never sends them leaves an order that will never balance by itself.</p>
       ${reason}`,
-    yes: 'Close it',
+    yes: 'End it',
     submit: () => api('po:close', { poId: id, reason: reason.value, on: today() }),
     done: 'Closed.',
   })

@@ -75,7 +75,7 @@ const refundedForm = ({ id, vendor_name, totals }: VendorCreditView): Promise<vo
     done: 'Recorded.',
   })
 
-async function takeOff(applicationId: number): Promise<void> {
+export async function takeOff(applicationId: number): Promise<void> {
   await api('vcredits:unapply', { id: applicationId })
   await done('Taken off.')
 }

@@ -17,7 +17,7 @@ actions.vendorCredits = async () =>
     columns: [
       { head: 'Reference', class: 'mono', cell: ({ id, reference }) => reference || `#${id}` },
       { head: 'Vendor', cell: (credit) => credit.vendor_name },
-      { head: 'Date', class: 'mono', cell: (credit) => credit.credit_date, isSpare: true },
+      { head: 'Date', class: 'mono', cell: (credit) => credit.credit_date },
       { head: 'Why', class: 'dim', cell: (credit) => credit.reason },
       ...CREDIT_COLUMNS,
     ],

@@ -13,6 +13,7 @@ import {
   inParts,
   list,
   type Markup,
+  mayAsk,
   money,
   note,
   panel,
@@ -34,13 +35,14 @@ declare module '../screens' {
 const parts = inParts((part) => api('credits:list', part))
 
 screens.credits = async () => {
+  const buys = mayAsk('vcredits:list')
   const [open, notes, vendorCredits] = await Promise.all([
     apiIfMay('credits:open'),
     parts.first(),
-    actions.vendorCredits?.(),
+    buys && actions.vendorCredits?.(),
   ])
   return {
-    buttons: html`${actions.vendorCreditForm && button('Credit from a vendor', actions.vendorCreditForm)}
+    buttons: html`${buys && actions.vendorCreditForm && button('Credit from a vendor', actions.vendorCreditForm)}
       ${button('Credit to a customer', creditForm, 'primary')}`,
     body: html`${open && summary(open)} ${panel('Credit notes to customers', listOf(notes))}
       ${vendorCredits && panel('Credit notes from vendors', vendorCredits)}`,
@@ -53,6 +55,7 @@ const summary = ({ customers, vendors }: Answer<'credits:open'>): Markup => html
   </div>
   ${
     vendors.count > 0 &&
+    mayAsk('vcredits:apply') &&
     note(
       html`<b>${money(vendors.total)} of vendor credit is sitting unused.</b> Set it against one of their open bills before
         you pay them, or you will pay for something they already credited you for.`,

@@ -1,7 +1,7 @@
 /** One invoice seen whole, with what can be done about it. */
 import type { InvoiceView } from '../../core/sales/invoices'
-import { actions, api, button, confirmBox, done, html, type Markup, modal, money, note, qty, table } from '../frame'
-import { settledStrip } from '../trade/settled'
+import { actions, api, button, confirmBox, done, html, type Markup, modal, money, qty, table } from '../frame'
+import { creditNote, creditRows, settledStrip } from '../trade/settled'
 import { takeOff } from './credit-using'
 import { filed } from './invoice-form'
 import { paymentForm } from './payment-form'
@@ -23,7 +23,7 @@ export const showInvoice = (id: number): Promise<void> =>
     return {
       title: `Invoice ${number} · ${customer_name}`,
       body: html`<p class="dim">Issued ${invoice.issue_date}, due ${invoice.due_date}</p>
-        ${linesOf(invoice)} ${creditNote(invoice)} ${settledStrip(invoice)}`,
+        ${linesOf(invoice)} ${creditNote(invoice, 'invoice')} ${settledStrip(invoice)}`,
       foot: html`<span class="left">${pdf_path ?? 'not yet saved as a PDF'}</span>
         <button class="btn" data-close>Close</button>
         ${status !== 'void' && totals.settled === 0 && button('Void', () => voidIt(invoice), 'danger')}
@@ -53,26 +53,8 @@ const linesOf = ({ lines, credits, totals }: InvoiceView): Markup =>
     ],
     foot: html`${totals.tax !== 0 && html`<tr class="dim"><td colspan="3">Sales tax</td><td class="n">${money(totals.tax)}</td></tr>`}
       <tr><td colspan="3">Total</td><td class="n">${money(totals.total)}</td></tr>
-      ${credits.map(
-        ({ id, credit_number, applied_date, amount_cents }) =>
-          html`<tr class="dim">
-            <td colspan="3">Credit ${credit_number}, set against it on ${applied_date} ${button('Take off', () => takeOff(id), 'sm')}</td>
-            <td class="n">${money(-amount_cents)}</td>
-          </tr>`,
-      )}`,
+      ${creditRows(credits, { across: 3, takeOff })}`,
   })
-
-/** The credit of a void invoice would be lost: the customer would be asked for that money again. */
-function creditNote({ status, credits, totals }: InvoiceView): Markup | false {
-  const [credit] = credits
-  if (!credit || totals.paid > 0) return false
-  return note(
-    status === 'void'
-      ? html`<b>${credit.credit_number} is still set against this void invoice.</b> Press “Take off”, and it can be used again.`
-      : html`<b>${credit.credit_number} is set against this invoice.</b> To void the invoice, press “Take off” first.`,
-    status === 'void' ? 'warn' : 'plain',
-  )
-}
 
 async function savePdf(id: number): Promise<void> {
   const { relPath } = await api('invoices:savePdf', { id, open: true })

@@ -1,6 +1,7 @@
-/** How far an invoice or a bill is settled, beneath its lines. */
+/** How far an invoice or a bill is settled, beneath its lines, and the credit that was set against it. */
+import type { AppliedCredit } from '../../core/trade/credits'
 import type { Settlement } from '../../core/trade/settling'
-import { html, type Markup, money } from '../frame'
+import { button, html, type Markup, money, note } from '../frame'
 
 interface Settled {
   status: string
@@ -21,4 +22,32 @@ export function settledStrip(document: Settled): Markup {
     <span>Outstanding <b>${money(owed)}</b></span>
     <span class="hint">Status <b>${derivedStatus}</b></span>
   </div>`
+}
+
+/** The rows of that credit, which stand beneath the total in a table with so many columns before the amount. */
+export const creditRows = (
+  credits: AppliedCredit[],
+  { across, takeOff }: { across: number; takeOff(id: number): Promise<void> },
+): Markup[] =>
+  credits.map(
+    ({ id, credit_number, applied_date, amount_cents }) =>
+      html`<tr class="dim">
+        <td colspan="${across}">Credit ${credit_number}, set against it on ${applied_date} ${button('Take off', () => takeOff(id), 'sm')}</td>
+        <td class="n">${money(-amount_cents)}</td>
+      </tr>`,
+  )
+
+/** The credit of a void document would be lost: that money would be asked for, or paid, again. */
+export function creditNote(
+  { status, totals, credits }: Settled & { credits: AppliedCredit[] },
+  document: 'invoice' | 'bill',
+): Markup | false {
+  const [credit] = credits
+  if (!credit || totals.paid > 0) return false
+  return note(
+    status === 'void'
+      ? html`<b>Credit ${credit.credit_number} is still set against this void ${document}.</b> Press “Take off”, and it can be used again.`
+      : html`<b>Credit ${credit.credit_number} is set against this ${document}.</b> To void the ${document}, press “Take off” first.`,
+    status === 'void' ? 'warn' : 'plain',
+  )
 }
