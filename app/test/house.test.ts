@@ -42,6 +42,9 @@ const ROOMS: Record<string, string[]> = {
   payroll: ['table-files', 'stockroom', 'sales', 'quotes', 'purchasing'],
   closing: ['folder'],
   migration: ['table-files', 'trade', 'sales', 'documents', 'quotes', 'purchasing', 'banking', 'payroll'],
+  payroll: [],
+  closing: ['folder', 'trade', 'sales', 'documents', 'purchasing'],
+  migration: [],
   backups: [],
   connections: [],
 }

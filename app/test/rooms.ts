@@ -1,6 +1,7 @@
 /** The rooms whose days are lived through at random. A line for each: all else stands in the room's own folder. */
 export * as assets from './assets/days'
 export * as banking from './banking/days'
+export * as closing from './closing/days'
 export * as ledger from './ledger/days'
 export * as migration from './migration/days'
 export * as payLinks from './pay-links/days'

@@ -13,6 +13,7 @@ import { copyRefuses } from './accountant-copy'
 import { app, TOUCHES_NO_BOOKS } from './app'
 import { assets } from './assets'
 import { banking } from './banking'
+import { closing } from './closing'
 import { company } from './company'
 import { documents } from './documents'
 import type { Engine } from './engine'
@@ -35,6 +36,7 @@ const operations = {
   ...app,
   ...assets,
   ...banking,
+  ...closing,
   ...company,
   ...documents,
   ...ledger,

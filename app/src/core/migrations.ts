@@ -2,6 +2,7 @@
 import { migrateUsers } from './access/tables'
 import { migrateAssets } from './assets/tables'
 import { migrateBankFeed, migrateCardFeed, migrateImport } from './banking/tables'
+import { migrateClose, migrateReconcile, migrateRecurring } from './closing/tables'
 import { migrateDocuments } from './documents/tables'
 import { type Books, transact } from './ledger/books'
 import { type Migration, partsOf } from './ledger/schema'
@@ -19,8 +20,11 @@ import { migrateInventory, migrateStockroom } from './stockroom/tables'
 const migrations: Migration[] = [
   migrateSales,
   migrateDocuments,
+  migrateReconcile,
+  migrateClose,
   migratePayables,
   migrateImport,
+  migrateRecurring,
   migrateEstimates,
   migrateCredits,
   migrateVendorCredits,

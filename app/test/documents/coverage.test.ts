@@ -42,7 +42,7 @@ test('what was bought needs a receipt, from the least amount on, and what only m
   ])
   expect(chased({ thresholdCents: 1, limit: 1 })).toEqual([['Oven', 284_500]])
   expect(chased({ thresholdCents: 1 })).toHaveLength(4)
-  expect(documentCoverage(db)).toEqual({ total: 3, documented: 0, missing: 3, percent: 0 })
+  expect(documentCoverage(db)).toEqual({ total: 3, documented: 0, missing: 3, missingCents: 300_000, percent: 0 })
 })
 
 test('a receipt is asked for once, and stays with what its entry is corrected to', () => {
@@ -57,11 +57,11 @@ test('a receipt is asked for once, and stays with what its entry is corrected to
   markPaperReceipt(db, { targetType: 'entry', targetId: replacementId })
   correctDocumentedEntry(db, replacementId, { date, lines: lines(92_000) })
   expect(chased()).toEqual([])
-  expect(documentCoverage(db)).toEqual({ total: 1, documented: 1, missing: 0, percent: 100 })
+  expect(documentCoverage(db)).toEqual({ total: 1, documented: 1, missing: 0, missingCents: 0, percent: 100 })
 })
 
 test('a period counts its own entries, also those that were posted late', () => {
-  expect(documentCoverage(db)).toEqual({ total: 0, documented: 0, missing: 0, percent: 100 })
+  expect(documentCoverage(db)).toEqual({ total: 0, documented: 0, missing: 0, missingCents: 0, percent: 100 })
   for (const date of ['2026-01-31', '2026-02-01', '2026-02-28', '2026-03-01', '2026-02-14']) {
     post(db, date, ['6600', '1000'], 9000, { memo: date })
   }
@@ -71,7 +71,13 @@ test('a period counts its own entries, also those that were posted late', () => 
     ['2026-02-28', 9000],
     ['2026-02-14', 9000],
   ])
-  expect(documentCoverage(db, february)).toEqual({ total: 3, documented: 1, missing: 2, percent: 33 })
+  expect(documentCoverage(db, february)).toEqual({
+    total: 3,
+    documented: 1,
+    missing: 2,
+    missingCents: 18_000,
+    percent: 33,
+  })
   expect(documentCoverage(db, { to: '2026-01-31' })).toMatchObject({ total: 1, missing: 1 })
   expect(documentCoverage(db, { from: '2026-04-01' })).toMatchObject({ total: 0, percent: 100 })
 })

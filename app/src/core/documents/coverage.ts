@@ -41,18 +41,22 @@ export interface Coverage {
   total: number
   documented: number
   missing: number
+  /** What was spent without a document. */
+  missingCents: number
   percent: number
 }
 
 /** Counts the entries that spent something. */
 export function documentCoverage(db: Books, request: CoverageRequest = {}): Coverage {
-  const { total, documented } = row<{ total: number; documented: number }>(
+  const { total, documented, missingCents } = row<Pick<Coverage, 'total' | 'documented' | 'missingCents'>>(
     db,
     `${spendingIn(request)}
-     SELECT COUNT(*) AS total, IFNULL(SUM(is_documented), 0) AS documented FROM spending`,
+     SELECT COUNT(*) AS total, IFNULL(SUM(is_documented), 0) AS documented,
+       IFNULL(SUM(amount_cents) FILTER (WHERE NOT is_documented), 0) AS missingCents FROM spending`,
     boundsOf(request),
-  ) ?? { total: 0, documented: 0 }
-  return { total, documented, missing: total - documented, percent: percentOf(documented, total) ?? 100 }
+  ) ?? { total: 0, documented: 0, missingCents: 0 }
+  const missing = total - documented
+  return { total, documented, missing, missingCents, percent: percentOf(documented, total) ?? 100 }
 }
 
 /**

@@ -6,6 +6,7 @@ import { notePosted } from './authorship'
 import { type Books, insert, row, rows, transact, value } from './books'
 import { checkOpenOn } from './open-period'
 import { endsOf, type Period } from './ranges'
+import { CLOSING_ENTRIES } from './totals'
 
 export interface PostingRequest {
   date: string
@@ -78,7 +79,7 @@ export function postEntry(db: Books, request: PostingRequest, origin: Origin = {
 
   return transact(db, () => {
     checkOpenOn(db, date)
-    const checked = lines.map((line, index) => checkLine(db, line ?? {}, `Line ${index + 1}`))
+    const checked = lines.map((line, index) => checkLine(db, line ?? {}, `Line ${index + 1}`, origin))
     checkBalance(checked)
     const entryId = insert(db, 'journal_entries', {
       entry_date: date,
@@ -98,7 +99,7 @@ function labelOf({ source }: Pick<PostingRequest, 'source'>): string {
   throw new Error(`"${label}" is what the program calls entries of its own. Call this one by another word.`)
 }
 
-function checkLine(db: Books, line: LineRequest, name: string): CheckedLine {
+function checkLine(db: Books, line: LineRequest, name: string, origin: Origin): CheckedLine {
   const debit = centsFrom(line.debit ?? 0, `${name}: amounts must be whole cents`)
   const credit = centsFrom(line.credit ?? 0, `${name}: amounts must be whole cents`)
   if (debit < 0 || credit < 0) {
@@ -109,7 +110,9 @@ function checkLine(db: Books, line: LineRequest, name: string): CheckedLine {
   }
 
   const account = accountOf(db, line, name)
-  if (account.archived_at) throw new Error(`${name}: account is archived and cannot take new entries`)
+  if (account.archived_at && !closesYear(db, origin)) {
+    throw new Error(`${name}: account is archived and cannot take new entries`)
+  }
   return {
     account_id: account.id,
     debit_cents: debit,
@@ -118,6 +121,10 @@ function checkLine(db: Books, line: LineRequest, name: string): CheckedLine {
     class_id: classOf(line, name),
   }
 }
+
+/** Whether an entry closes a year, or takes that back. It has to reach every account that was earned or spent on. */
+const closesYear = (db: Books, { source, reversesId = 0 }: Origin): boolean =>
+  source === 'year_end' || value(db, `${CLOSING_ENTRIES} SELECT 1 FROM closing WHERE id = ?`, reversesId) !== null
 
 function accountOf(db: Books, { accountId, code }: LineRequest, name: string): AccountRow {
   if (accountId == null && code != null) {

@@ -1,0 +1,46 @@
+/** The operations of a period's end: reconciling, closing, rolling the year, and what recurs. */
+import { closeChecklist } from '../core/closing/checklist'
+import { closeBooks, closeHistory, reopenBooks } from '../core/closing/closing'
+import { findDifference } from '../core/closing/difference'
+import { closeOptions, monthEnd } from '../core/closing/month-ends'
+import { listReconciliations, reconciliationStatus } from '../core/closing/reconciliations'
+import {
+  discardReconciliation,
+  finalizeReconciliation,
+  fromStatement,
+  reopenReconciliation,
+  setCleared,
+  startReconciliation,
+} from '../core/closing/reconciling'
+import { closeYear, yearEndStatus } from '../core/closing/year-end'
+import type { AccountType } from '../core/ledger/accounts'
+import type { RowRange } from '../core/ledger/ranges'
+import { type ById, type Engine, onBooks } from './engine'
+
+export const closing = {
+  'recon:list': onBooks((db) => listReconciliations(db)),
+  'recon:start': onBooks(startReconciliation),
+  'recon:status': onBooks((db, { id, ...part }: ById & RowRange) => reconciliationStatus(db, id, part)),
+  'recon:clear': onBooks((db, { id, lineId, cleared }: ById & { lineId: number; cleared?: boolean | null }): true => {
+    setCleared(db, id, lineId, cleared)
+    return true
+  }),
+  'recon:solve': onBooks((db, { id }: ById) => findDifference(db, id)),
+  'recon:finalize': onBooks((db, { id }: ById) => finalizeReconciliation(db, id)),
+  'recon:reopen': onBooks((db, { id }: ById): true => {
+    reopenReconciliation(db, id)
+    return true
+  }),
+  'recon:discard': onBooks((db, { id }: ById) => discardReconciliation(db, id)),
+  'recon:fromStatement': (_: Engine, { accountType, amountCents }: { accountType: AccountType; amountCents: number }) =>
+    fromStatement(accountType, amountCents),
+
+  'close:months': onBooks((db) => closeOptions(db)),
+  'close:checklist': onBooks(closeChecklist),
+  'close:do': onBooks(closeBooks),
+  'close:reopen': onBooks(reopenBooks),
+  'close:history': onBooks((db) => closeHistory(db)),
+  'close:yearStatus': onBooks(yearEndStatus),
+  'close:year': onBooks(closeYear),
+  'close:monthEnd': (_: Engine, { month }: { month: string }) => monthEnd(month),
+}

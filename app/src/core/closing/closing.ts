@@ -1,0 +1,110 @@
+/** Closing the books through a date and opening them again. The log keeps who wanted what, and what was unfinished then. */
+import { calendarDayFrom, textFrom, textOf } from '../input'
+import { type Books, insert, rows, transact } from '../ledger/books'
+import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
+import { type ChecklistRequest, type CloseFinding, closeChecklist } from './checklist'
+
+export interface Closing extends ChecklistRequest {
+  note?: string | null
+  /** Closes over the blockers, which the log then keeps. */
+  force?: boolean | null
+}
+
+export function closeBooks(db: Books, { note, force, ...asked }: Closing) {
+  const { through, lockDate: previous, alreadyClosed, findings, blockers } = closeChecklist(db, asked)
+  if (alreadyClosed) throw new Error(`The books are already closed through ${previous}.`)
+  if (blockers.length && !force) {
+    throw new Error(
+      [
+        'This period is not ready to close:',
+        ...blockers.map(({ label }) => `- ${label}`),
+        '',
+        'Deal with these, or close anyway and the override is recorded.',
+      ].join('\n'),
+    )
+  }
+  const overridden = blockers.length > 0
+  return transact(db, () => {
+    setLockDate(db, through)
+    logClose(db, { action: 'close', through, previous, note, findings, overridden })
+    return { through, previous, overridden, findings }
+  })
+}
+
+export interface Reopening {
+  /** The date through which the books stay closed; null opens them all. */
+  through?: string | null
+  reason: string
+}
+
+export function reopenBooks(db: Books, asked: Reopening): { through: string | null; previous: string } {
+  const reason = textFrom(asked.reason, 'Re-opening a closed period needs a reason. It goes in the log.').trim()
+  const previous = getLockDate(db)
+  if (!previous) throw new Error('Nothing is closed.')
+  const through = asked.through == null ? null : calendarDayFrom(asked.through, 'A re-opening date must be YYYY-MM-DD')
+  if (through && through >= previous) {
+    throw new Error(`The books are closed through ${previous}. Re-opening means moving that date back, not forward.`)
+  }
+  return transact(db, () => {
+    unlockThrough(db, through)
+    logClose(db, { action: 'reopen', through, previous, note: reason })
+    return { through, previous }
+  })
+}
+
+interface CloseStep {
+  action: 'close' | 'reopen'
+  /** The lock dates after the step and before it. */
+  through: string | null
+  previous: string | null
+  note?: string | null
+  findings?: CloseFinding[]
+  overridden?: boolean
+}
+
+export const logClose = (
+  db: Books,
+  { action, through, previous, note, findings = [], overridden = false }: CloseStep,
+): number =>
+  insert(db, 'close_log', {
+    action,
+    through_date: through,
+    previous_date: previous,
+    note: textOf(note),
+    findings: JSON.stringify(findings),
+    overridden: overridden ? 1 : 0,
+  })
+
+export interface CloseLogRow {
+  id: number
+  action: CloseStep['action']
+  /** The lock date after the step; null when the books were opened whole. */
+  through_date: string | null
+  previous_date: string | null
+  note: string
+  /** What was unfinished at that moment. */
+  findings: CloseFinding[]
+  /** Whether that kept nobody from closing. */
+  overridden: boolean
+  created_at: string
+}
+
+const MOST_STEPS = 50
+
+/** The latest steps first. */
+export const closeHistory = (db: Books): CloseLogRow[] =>
+  rows<Omit<CloseLogRow, 'findings' | 'overridden'> & { findings: string; overridden: 0 | 1 }>(
+    db,
+    'SELECT * FROM close_log ORDER BY id DESC LIMIT ?',
+    MOST_STEPS,
+  ).map((step) => ({ ...step, findings: listIn(step.findings), overridden: step.overridden === 1 }))
+
+/** The list that a text holds; an empty one when another program has left something else there. */
+function listIn<Member>(text: string): Member[] {
+  try {
+    const list: unknown = JSON.parse(text)
+    return Array.isArray(list) ? list : []
+  } catch {
+    return []
+  }
+}

@@ -1,0 +1,181 @@
+/** Looks for what keeps a reconciliation from balancing: the usual slips, tried one after the other. */
+import { type Books, rows } from '../ledger/books'
+import { plainMoney } from '../ledger/money'
+import {
+  previousReconciliation,
+  type ReconcilableLine,
+  type ReconciliationRow,
+  reconciliationStatus,
+} from './reconciliations'
+import { transposed } from './transposed-digits'
+
+export interface Finding {
+  kind:
+    | 'opening_balance'
+    | 'closing_sign'
+    | 'single_unticked'
+    | 'ticked_not_on_statement'
+    | 'pair_unticked'
+    | 'transposed_closing'
+    | 'transposition'
+    | 'wrong_side'
+    | 'reversed_after_clearing'
+  confidence: 'high' | 'medium' | 'low'
+  amount: number | null
+  message: string
+  fix: string
+  /** The journal lines that it points at. */
+  lineIds?: number[]
+}
+
+export interface DifferenceReport {
+  difference: number
+  balanced: boolean
+  /** The likeliest first. */
+  findings: Finding[]
+  summary?: string
+}
+
+/** What the clues are looked for in. */
+export interface Facts {
+  reconciliation: ReconciliationRow
+  lines: ReconcilableLine[]
+  /** What the statement has more than the ticked lines account for. */
+  difference: number
+}
+
+const CONFIDENCES: Finding['confidence'][] = ['high', 'medium', 'low']
+
+export function findDifference(db: Books, reconciliationId: number): DifferenceReport {
+  const facts: Facts = reconciliationStatus(db, reconciliationId)
+  const { difference } = facts
+  if (difference === 0) return { difference, balanced: true, findings: [] }
+
+  const plain = [...openingBalance(db, facts), ...closingSign(facts), ...unticked(facts), ...tickedTooMany(facts)]
+  const found = [
+    ...plain,
+    ...(plain.length ? [] : untickedPair(facts)),
+    ...transposed(facts),
+    ...wrongSide(facts),
+    ...reversedSince(db, facts),
+  ]
+  const findings = CONFIDENCES.flatMap((confidence) => found.filter((finding) => finding.confidence === confidence))
+  const summary =
+    findings[0]?.message ??
+    `Out by ${plainMoney(difference)} and nothing obvious explains it. Check the statement's closing balance and date first, then look for a transaction on the statement that was never entered.`
+  return { difference, balanced: false, findings, summary }
+}
+
+/** An amount without its sign, as messages write it. */
+const sizeOf = (cents: number): string => plainMoney(Math.abs(cents))
+
+const nameOf = ({ entry_date, entry_memo, line_memo, effect }: ReconcilableLine): string =>
+  `${entry_date} ${entry_memo || line_memo || 'transaction'} for ${sizeOf(effect)}`
+
+function openingBalance(db: Books, { reconciliation, difference }: Facts): Finding[] {
+  const { account_id, statement_date, opening_cents } = reconciliation
+  const previous = previousReconciliation(db, account_id, statement_date)
+  const gap = previous ? opening_cents - previous.closing_cents : 0
+  if (!previous || gap === 0) return []
+  return [
+    {
+      kind: 'opening_balance',
+      confidence: Math.abs(gap) === Math.abs(difference) ? 'high' : 'medium',
+      amount: gap,
+      message: `Your opening balance is ${plainMoney(opening_cents)} but the last finished reconciliation (${previous.statement_date}) closed at ${plainMoney(previous.closing_cents)}, a gap of ${plainMoney(gap)}.`,
+      fix: "Correct the opening balance to match the previous statement's closing balance.",
+    },
+  ]
+}
+
+function closingSign({ reconciliation: { closing_cents }, difference }: Facts): Finding[] {
+  if (closing_cents === 0 || Math.abs(difference) !== 2 * Math.abs(closing_cents)) return []
+  return [
+    {
+      kind: 'closing_sign',
+      confidence: 'high',
+      amount: closing_cents,
+      message:
+        'The difference is exactly twice your closing balance. That usually means the sign is wrong, which happens on credit cards: a balance you OWE is negative here.',
+      fix: `Try a closing balance of ${plainMoney(-closing_cents)}.`,
+    },
+  ]
+}
+
+const unticked = ({ lines, difference }: Facts): Finding[] =>
+  lines
+    .filter(({ cleared, effect }) => !cleared && effect === difference)
+    .map((line) => ({
+      kind: 'single_unticked',
+      confidence: 'high',
+      amount: line.effect,
+      message: `${nameOf(line)} is not ticked, and it is exactly your difference.`,
+      fix: 'Tick it, if it appears on the statement.',
+      lineIds: [line.line_id],
+    }))
+
+const tickedTooMany = ({ lines, difference }: Facts): Finding[] =>
+  lines
+    .filter(({ cleared, effect }) => cleared && effect === -difference)
+    .map((line) => ({
+      kind: 'ticked_not_on_statement',
+      confidence: 'high',
+      amount: line.effect,
+      message: `${nameOf(line)} is ticked, and un-ticking it would make this balance exactly.`,
+      fix: 'Check the statement for it. If it is not there, it has not cleared the bank yet, so leave it unticked.',
+      lineIds: [line.line_id],
+    }))
+
+/** Of more lines, some two would add up to the difference by chance. */
+const MOST_TO_PAIR = 400
+
+function untickedPair({ lines, difference }: Facts): Finding[] {
+  const candidates = lines.filter(({ cleared }) => !cleared)
+  if (candidates.length > MOST_TO_PAIR) return []
+  const seen = new Map<number, ReconcilableLine>()
+  for (const line of candidates) {
+    const earlier = seen.get(difference - line.effect)
+    if (earlier) return [pairOf(earlier, line, difference)]
+    seen.set(line.effect, line)
+  }
+  return []
+}
+
+const pairOf = (earlier: ReconcilableLine, line: ReconcilableLine, difference: number): Finding => ({
+  kind: 'pair_unticked',
+  confidence: 'medium',
+  amount: difference,
+  message: `Two unticked transactions add up to your difference: ${earlier.entry_date} ${sizeOf(earlier.effect)} and ${line.entry_date} ${sizeOf(line.effect)}.`,
+  fix: 'Check whether both are on the statement.',
+  lineIds: [earlier.line_id, line.line_id],
+})
+
+const wrongSide = ({ lines, difference }: Facts): Finding[] =>
+  lines
+    .filter(({ effect }) => 2 * Math.abs(effect) === Math.abs(difference))
+    .map(({ line_id, entry_date, entry_memo, effect }) => ({
+      kind: 'wrong_side',
+      confidence: 'medium',
+      amount: effect,
+      message: `The difference is exactly twice ${entry_date} ${entry_memo || 'transaction'} (${sizeOf(effect)}), which is what a payment entered as a deposit looks like.`,
+      fix: 'Check whether that transaction is on the correct side.',
+      lineIds: [line_id],
+    }))
+
+/** Entries that take back what an earlier statement had settled. */
+const reversedSince = (db: Books, { reconciliation }: Facts): Finding[] =>
+  rows<{ id: number; entry_date: string }>(
+    db,
+    `SELECT id, entry_date FROM journal_entries WHERE reverses_id IN (
+       SELECT entry_id FROM reconciliations r
+         JOIN cleared_lines ON reconciliation_id = r.id JOIN journal_lines l ON l.id = line_id
+       WHERE r.account_id = ? AND status = 'finalized')
+     ORDER BY id`,
+    reconciliation.account_id,
+  ).map(({ id, entry_date }) => ({
+    kind: 'reversed_after_clearing',
+    confidence: 'medium',
+    amount: null,
+    message: `Entry ${id} on ${entry_date} reverses something that was already reconciled.`,
+    fix: "That reversal belongs in this period's figures; check it is ticked or expected.",
+  }))

@@ -1,0 +1,123 @@
+/** Reconciliations as they are read. Only the ticks are kept: what they come to is summed from the journal each time. */
+import { type Books, row, rows, value } from '../ledger/books'
+import { type RowRange, rowRangeOf } from '../ledger/ranges'
+
+/** One account, checked against one statement. Balances are debits less credits: money owed on a card is below 0. */
+export interface ReconciliationRow {
+  id: number
+  account_id: number
+  statement_date: string
+  opening_cents: number
+  closing_cents: number
+  status: 'open' | 'finalized'
+  finalized_at: string | null
+  created_at: string
+}
+
+export interface ListedReconciliation extends ReconciliationRow {
+  /** The account's. */
+  code: string
+  name: string
+}
+
+export const listReconciliations = (db: Books): ListedReconciliation[] =>
+  rows(
+    db,
+    `SELECT r.*, a.code, a.name FROM reconciliations r JOIN accounts a ON a.id = r.account_id
+     ORDER BY statement_date DESC, r.id DESC`,
+  )
+
+export function existingReconciliation(db: Books, id: number): ReconciliationRow {
+  const reconciliation = row<ReconciliationRow>(db, 'SELECT * FROM reconciliations WHERE id = ?', id)
+  if (!reconciliation) throw new Error(`No reconciliation ${id}`)
+  return reconciliation
+}
+
+/** The last one of an account that was finished before a date, or null. */
+export const previousReconciliation = (db: Books, accountId: number, beforeDate: string): ReconciliationRow | null =>
+  row(
+    db,
+    `SELECT * FROM reconciliations WHERE account_id = ? AND status = 'finalized' AND statement_date < ?
+     ORDER BY statement_date DESC, id DESC LIMIT 1`,
+    accountId,
+    beforeDate,
+  )
+
+export interface ReconcilableLine {
+  line_id: number
+  entry_id: number
+  debit_cents: number
+  credit_cents: number
+  line_memo: string
+  entry_date: string
+  entry_memo: string
+  source: string
+  /** Debit less credit. */
+  effect: number
+  /** Whether it is ticked in this reconciliation. */
+  cleared: boolean
+}
+
+/**
+ * What a reconciliation can tick, in SQL: the lines of its account through the statement's date, but for those that
+ * another one has settled.
+ */
+const RECONCILABLE = `account_id = @account_id AND dated <= @statement_date AND NOT EXISTS (
+  SELECT 1 FROM cleared_lines c JOIN reconciliations r ON r.id = reconciliation_id
+  WHERE line_id = l.id AND reconciliation_id <> @id AND r.status = 'finalized')`
+
+/** In the order of time. A screen that draws a part at a time asks for just that part. */
+export function reconcilableLines(db: Books, reconciliationId: number, part: RowRange = {}): ReconcilableLine[] {
+  const reconciliation = existingReconciliation(db, reconciliationId)
+  return rows<ReconcilableLine>(
+    db,
+    `SELECT l.id AS line_id, entry_id, debit_cents, credit_cents, l.memo AS line_memo,
+       entry_date, e.memo AS entry_memo, source, debit_cents - credit_cents AS effect,
+       EXISTS (SELECT 1 FROM cleared_lines WHERE line_id = l.id AND reconciliation_id = @id) AS cleared
+     FROM journal_lines l JOIN journal_entries e ON e.id = entry_id
+     WHERE ${RECONCILABLE} ORDER BY dated, l.id LIMIT @limit OFFSET @offset`,
+    { ...reconciliation, ...rowRangeOf(part) },
+  ).map((line) => ({ ...line, cleared: Boolean(line.cleared) }))
+}
+
+export const isReconcilable = (db: Books, reconciliation: ReconciliationRow, lineId: number): boolean =>
+  value(db, `SELECT 1 FROM journal_lines l WHERE id = @lineId AND ${RECONCILABLE}`, { ...reconciliation, lineId }) !==
+  null
+
+export interface ReconciliationStatus {
+  reconciliation: ReconciliationRow
+  lines: ReconcilableLine[]
+  clearedCount: number
+  unclearedCount: number
+  /** What the ticked lines come to. */
+  clearedNet: number
+  /** The opening balance with the ticked lines. */
+  clearedBalance: number
+  /** How much more the statement closes at. */
+  difference: number
+  balanced: boolean
+}
+
+/** How far a reconciliation is. The sums count every line, also where only some are given. */
+export function reconciliationStatus(db: Books, reconciliationId: number, part: RowRange = {}): ReconciliationStatus {
+  const reconciliation = existingReconciliation(db, reconciliationId)
+  const { clearedCount, clearedNet } = row<Pick<ReconciliationStatus, 'clearedCount' | 'clearedNet'>>(
+    db,
+    `SELECT COUNT(*) AS clearedCount, IFNULL(SUM(debit_cents - credit_cents), 0) AS clearedNet
+     FROM cleared_lines JOIN journal_lines ON id = line_id WHERE reconciliation_id = ?`,
+    reconciliation.id,
+  ) ?? { clearedCount: 0, clearedNet: 0 }
+  const count = value<number>(db, `SELECT COUNT(*) FROM journal_lines l WHERE ${RECONCILABLE}`, { ...reconciliation })
+  const clearedBalance = reconciliation.opening_cents + clearedNet
+  const difference = reconciliation.closing_cents - clearedBalance
+  return {
+    reconciliation,
+    lines: reconcilableLines(db, reconciliation.id, part),
+    clearedCount,
+    unclearedCount: (count ?? 0) - clearedCount,
+    clearedNet,
+    clearedBalance,
+    difference,
+    balanced: difference === 0,
+  }
+}

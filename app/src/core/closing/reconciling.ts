@@ -1,0 +1,107 @@
+/** Checking an account against a statement: what the statement shows is ticked, until nothing is left between the two. */
+import { now } from '../dates'
+import { centsFrom, dayFrom } from '../input'
+import { type AccountType, accountById } from '../ledger/accounts'
+import { type Books, change, insert, transact, update, value } from '../ledger/books'
+import { plainMoney } from '../ledger/money'
+import { existingReconciliation, isReconcilable, reconciliationStatus } from './reconciliations'
+
+/** A figure as a statement prints it, in the signs of the books: on a card, money owed is printed without a minus. */
+export function fromStatement(accountType: AccountType, amountCents: number): number {
+  const printed = centsFrom(amountCents, WHOLE_CENTS)
+  return accountType === 'liability' ? 0 - printed : printed
+}
+
+const WHOLE_CENTS = 'Statement balances must be whole cents'
+
+export interface NewReconciliation {
+  accountId: number
+  statementDate: string
+  /** Both balances in the signs of the books. */
+  openingCents: number
+  closingCents: number
+}
+
+/** Opens a reconciliation and gives its id. An account has one at a time. */
+export function startReconciliation(db: Books, asked: NewReconciliation): number {
+  const account = accountById(db, asked.accountId)
+  if (!account) throw new Error(`No account ${asked.accountId}`)
+  const reconciliation = {
+    account_id: account.id,
+    statement_date: dayFrom(asked.statementDate, 'Statement date must be YYYY-MM-DD'),
+    opening_cents: centsFrom(asked.openingCents, WHOLE_CENTS),
+    closing_cents: centsFrom(asked.closingCents, WHOLE_CENTS),
+  }
+  refuseSecond(db, account.id)
+  return insert(db, 'reconciliations', reconciliation)
+}
+
+function refuseSecond(db: Books, accountId: number, besides = 0): void {
+  const open = value<number>(
+    db,
+    "SELECT id FROM reconciliations WHERE account_id = ? AND status = 'open' AND id <> ?",
+    accountId,
+    besides,
+  )
+  if (open !== null) {
+    throw new Error(`Reconciliation ${open} is already open for this account. Finish or discard it first.`)
+  }
+}
+
+/** Ticks a line that the statement shows, or takes the tick away. Doing it again changes nothing. */
+export function setCleared(db: Books, reconciliationId: number, lineId: number, cleared: boolean | null = true): void {
+  const reconciliation = existingReconciliation(db, reconciliationId)
+  if (reconciliation.status === 'finalized') {
+    throw new Error('That reconciliation is finished. Re-open it to change what is ticked.')
+  }
+  if (!cleared) {
+    change(db, 'DELETE FROM cleared_lines WHERE reconciliation_id = ? AND line_id = ?', reconciliation.id, lineId)
+    return
+  }
+  if (!isReconcilable(db, reconciliation, lineId)) {
+    throw new Error(
+      'That line cannot be ticked here. It is of another account or a later date, or settled by another statement.',
+    )
+  }
+  change(
+    db,
+    'INSERT OR IGNORE INTO cleared_lines (reconciliation_id, line_id) VALUES (?, ?)',
+    reconciliation.id,
+    lineId,
+  )
+}
+
+/** Settles the ticked lines for good, and gives the statement's date. */
+export function finalizeReconciliation(db: Books, reconciliationId: number): string {
+  const { reconciliation, difference, balanced } = reconciliationStatus(db, reconciliationId, { limit: 0 })
+  if (!balanced) {
+    throw new Error(
+      `Still out by ${plainMoney(difference)}. A reconciliation has to balance before it can be finished.`,
+    )
+  }
+  update(db, 'reconciliations', reconciliation.id, { status: 'finalized', finalized_at: now() })
+  return reconciliation.statement_date
+}
+
+/** Opens a finished one again, with its ticks. */
+export function reopenReconciliation(db: Books, reconciliationId: number): void {
+  const accountId = value<number>(db, 'SELECT account_id FROM reconciliations WHERE id = ?', reconciliationId)
+  if (accountId === null) return
+  refuseSecond(db, accountId, reconciliationId)
+  update(db, 'reconciliations', reconciliationId, { status: 'open', finalized_at: null })
+}
+
+/** Throws away one that was begun by mistake, with its ticks. The books stay as they are. */
+export function discardReconciliation(db: Books, reconciliationId: number): true {
+  const { id, status } = existingReconciliation(db, reconciliationId)
+  if (status === 'finalized') {
+    throw new Error(
+      'That reconciliation is finished, and stays on record. Only one that is still open can be discarded.',
+    )
+  }
+  transact(db, () => {
+    change(db, 'DELETE FROM cleared_lines WHERE reconciliation_id = ?', id)
+    change(db, 'DELETE FROM reconciliations WHERE id = ?', id)
+  })
+  return true
+}

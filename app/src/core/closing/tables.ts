@@ -1,0 +1,86 @@
+/** The tables of a period's end: reconciliations with their ticks, the log of closing, and what recurs. */
+import { type Migration, makeTables, type Tables } from '../ledger/schema'
+
+export const reconciling: Tables = {
+  reconciliations: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      account_id: 'INTEGER NOT NULL REFERENCES accounts (id)',
+      statement_date: "TEXT NOT NULL CHECK (statement_date LIKE '____-__-__')",
+      opening_cents: 'INTEGER NOT NULL',
+      closing_cents: 'INTEGER NOT NULL',
+      status: "TEXT NOT NULL DEFAULT 'open' CHECK (status IN ('open', 'finalized'))",
+      finalized_at: 'TEXT',
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+    indexes: { ix_recs_account: '(account_id, statement_date)' },
+  },
+  cleared_lines: {
+    columns: {
+      reconciliation_id: 'INTEGER NOT NULL REFERENCES reconciliations (id)',
+      line_id: 'INTEGER NOT NULL REFERENCES journal_lines (id)',
+      cleared_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+    rules: ['PRIMARY KEY (reconciliation_id, line_id)'],
+    // Every line of an account is looked up here whenever that is reconciled.
+    indexes: { ix_cleared_line: '(line_id, reconciliation_id)' },
+  },
+}
+
+export const migrateReconcile: Migration = (db, found) => makeTables(db, reconciling, found)
+
+/** Rows are only ever added: who closed a period has to stay known. */
+export const closing: Tables = {
+  close_log: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      action: "TEXT NOT NULL CHECK (action IN ('close', 'reopen'))",
+      through_date: 'TEXT',
+      previous_date: 'TEXT',
+      note: "TEXT NOT NULL DEFAULT ''",
+      findings: "TEXT NOT NULL DEFAULT '[]'",
+      overridden: 'INTEGER NOT NULL DEFAULT 0 CHECK (overridden IN (0, 1))',
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+  },
+}
+
+export const migrateClose: Migration = (db, found) => makeTables(db, closing, found)
+
+export const recurring: Tables = {
+  recurring: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      name: 'TEXT NOT NULL',
+      kind: "TEXT NOT NULL CHECK (kind IN ('entry', 'bill'))",
+      frequency: "TEXT NOT NULL CHECK (frequency IN ('weekly', 'fortnightly', 'monthly', 'quarterly', 'yearly'))",
+      day_of_month: 'INTEGER CHECK (day_of_month BETWEEN 1 AND 31)',
+      start_date: "TEXT NOT NULL CHECK (start_date LIKE '____-__-__')",
+      end_date: 'TEXT',
+      next_date: "TEXT NOT NULL CHECK (next_date LIKE '____-__-__')",
+      memo: "TEXT NOT NULL DEFAULT ''",
+      payload: 'TEXT NOT NULL',
+      vendor_id: 'INTEGER REFERENCES vendors (id)',
+      active: 'INTEGER NOT NULL DEFAULT 1 CHECK (active IN (0, 1))',
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+      class_id: 'INTEGER REFERENCES classes (id)',
+    },
+    indexes: { ix_recurring_next: '(next_date)' },
+  },
+  recurring_posts: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      recurring_id: 'INTEGER NOT NULL REFERENCES recurring (id)',
+      due_date: 'TEXT NOT NULL',
+      posted_date: 'TEXT NOT NULL',
+      entry_id: 'INTEGER REFERENCES journal_entries (id)',
+      bill_id: 'INTEGER REFERENCES bills (id)',
+      skipped: 'INTEGER NOT NULL DEFAULT 0 CHECK (skipped IN (0, 1))',
+      note: "TEXT NOT NULL DEFAULT ''",
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+    rules: ['UNIQUE (recurring_id, due_date)'],
+  },
+}
+
+export const migrateRecurring: Migration = (db, found) => makeTables(db, recurring, found)

@@ -1,0 +1,54 @@
+/** Two digits typed the wrong way round: the difference that this leaves always divides by 9. */
+import { plainMoney } from '../ledger/money'
+import type { Facts, Finding } from './difference'
+import type { ReconcilableLine } from './reconciliations'
+
+const MOST_NAMED = 3
+
+export function transposed({ reconciliation: { closing_cents }, lines, difference }: Facts): Finding[] {
+  if (difference % 9 !== 0) return []
+  const culprits = lines.flatMap((line) => {
+    const meant = meantBy(line.effect, difference)
+    return meant === undefined ? [] : [{ line, meant }]
+  })
+  const closing = meantBy(closing_cents, difference)
+  const isClosing = closing !== undefined
+  return [
+    ...(isClosing ? [inClosing(closing_cents, closing, difference)] : []),
+    {
+      kind: 'transposition',
+      confidence: culprits.length ? 'high' : isClosing ? 'low' : 'medium',
+      amount: difference,
+      message: culprits.length
+        ? `A transposed digit would explain this exactly: ${culprits.slice(0, MOST_NAMED).map(nameOf).join('; ')}.`
+        : 'Your difference divides by 9, which almost always means two digits swapped somewhere (540.00 keyed as 450.00). Look for an amount whose digits are out of order.',
+      fix: 'Compare the suspect amounts against the statement digit by digit.',
+      lineIds: culprits.map(({ line }) => line.line_id),
+    },
+  ]
+}
+
+const inClosing = (closing: number, meant: number, difference: number): Finding => ({
+  kind: 'transposed_closing',
+  confidence: 'high',
+  amount: difference,
+  message: `Your closing balance of ${plainMoney(closing)} has two digits that, swapped, give ${plainMoney(Math.sign(closing) * meant)}, which would make this balance exactly.`,
+  fix: 'Check the closing balance against the statement digit by digit before touching any transaction.',
+})
+
+const nameOf = ({ line, meant }: { line: ReconcilableLine; meant: number }): string =>
+  `${line.entry_date} ${plainMoney(Math.abs(line.effect))} may have been ${plainMoney(meant)}`
+
+/** What an amount may have been, so that two digits changing places are the whole difference. */
+const meantBy = (cents: number, difference: number): number | undefined =>
+  transpositions(cents).find((swapped) => Math.abs(Math.abs(cents) - swapped) === Math.abs(difference))
+
+/** The numbers that come of a number's size when two neighbouring digits change places. */
+export function transpositions(number: number): number[] {
+  const digits = String(Math.abs(number))
+  const swapped = [...digits].flatMap((digit, at) => {
+    const next = digits[at + 1]
+    return next === undefined || next === digit ? [] : Number(digits.slice(0, at) + next + digit + digits.slice(at + 2))
+  })
+  return [...new Set(swapped)]
+}

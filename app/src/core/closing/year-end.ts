@@ -1,0 +1,126 @@
+/** Rolling a year: one entry on its last day empties what was earned and spent, and puts the difference into equity. */
+import { textOf, wholeFrom } from '../input'
+import { type AccountRow, type AccountType, accountByCode } from '../ledger/accounts'
+import { type Books, transact, value } from '../ledger/books'
+import { type LineRequest, postEntry } from '../ledger/journal'
+import { plainMoney, sumOf } from '../ledger/money'
+import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
+import type { Period } from '../ledger/ranges'
+import { type AccountTotal, accountTotalsBeforeClosing } from '../ledger/totals'
+import { logClose } from './closing'
+
+export interface YearEndRequest {
+  year: number
+  /** The account that takes the year's profit. */
+  retainedCode?: string | number | null
+}
+
+export interface YearEndBlocker {
+  what: 'retained' | 'already' | 'open' | 'nothing'
+  label: string
+}
+
+export interface YearEndStatus {
+  year: number
+  from: string
+  to: string
+  /** What was earned and spent on each account, as if the year had never been closed. */
+  accounts: AccountTotal[]
+  revenue: number
+  expenses: number
+  netIncome: number
+  closedEntryId: number | null
+  alreadyClosed: boolean
+  locked: boolean
+  lockDate: string | null
+  retained: Pick<AccountRow, 'code' | 'name'> | null
+  canClose: boolean
+  blockers: YearEndBlocker[]
+}
+
+const RETAINED_EARNINGS = '3900'
+
+export function yearEndStatus(db: Books, asked: YearEndRequest): YearEndStatus {
+  const year = wholeFrom(asked.year, 'A year, as four digits', 1900, 9999)
+  const [from, to] = [`${year}-01-01`, `${year}-12-31`]
+  const figures = yearFigures(db, { from, to })
+  const retainedCode = textOf(asked.retainedCode ?? RETAINED_EARNINGS)
+  const retained = accountByCode(db, retainedCode)
+  const closedEntryId = standingClosingEntry(db, to)
+  const lockDate = getLockDate(db)
+  const locked = lockDate !== null && lockDate >= to
+  const blocker = (what: YearEndBlocker['what'], label: string) => ({ what, label })
+  const blockers = [
+    !retained && blocker('retained', `There is no account numbered ${retainedCode} to put the year's profit into.`),
+    closedEntryId !== null && blocker('already', `${year} has already been closed, by entry ${closedEntryId}.`),
+    !locked && blocker('open', `The books are not closed through ${to}. Close the months first, then roll the year.`),
+    !figures.accounts.length && blocker('nothing', `Nothing was posted to a revenue or expense account in ${year}.`),
+  ].filter((found) => found !== false)
+  return {
+    ...{ year, from, to, ...figures, closedEntryId, alreadyClosed: closedEntryId !== null, locked, lockDate },
+    retained: retained && { code: retained.code, name: retained.name },
+    canClose: blockers.length === 0,
+    blockers,
+  }
+}
+
+function yearFigures(db: Books, year: Period) {
+  const accounts = accountTotalsBeforeClosing(db, year).filter(
+    ({ type, balance }) => (type === 'revenue' || type === 'expense') && balance !== 0,
+  )
+  const balanceOf = (type: AccountType) => sumOf(accounts, (account) => (account.type === type ? account.balance : 0))
+  const revenue = 0 - balanceOf('revenue')
+  const expenses = balanceOf('expense')
+  return { accounts, revenue, expenses, netIncome: revenue - expenses }
+}
+
+/** The entry that closes a year. One that was reversed no longer does, until the reversal is reversed in its turn. */
+const standingClosingEntry = (db: Books, lastDay: string): number | null =>
+  value(
+    db,
+    `WITH RECURSIVE chain (closing_id, id, effect) AS (
+       SELECT id, id, 1 FROM journal_entries WHERE source = 'year_end' AND entry_date = ?
+       UNION ALL
+       SELECT closing_id, e.id, -effect FROM chain JOIN journal_entries e ON e.reverses_id = chain.id
+     )
+     SELECT closing_id FROM chain GROUP BY closing_id HAVING SUM(effect) > 0 ORDER BY closing_id DESC LIMIT 1`,
+    lastDay,
+  )
+
+export interface YearClosing extends YearEndRequest {
+  note?: string | null
+}
+
+/** Closes a year. The books are closed through its last day by then, and are again when this has been posted. */
+export function closeYear(db: Books, { note, ...asked }: YearClosing) {
+  const status = yearEndStatus(db, asked)
+  const { year, to, netIncome, lockDate, blockers } = status
+  const retained = accountByCode(db, status.retained?.code ?? '')
+  if (blockers.length || !retained) throw new Error(blockers.map(({ label }) => label).join(' '))
+  if (retained.type !== 'equity') {
+    const { code, name, type } = retained
+    throw new Error(`${code} ${name} is ${type}, and a year's profit has to go to equity`)
+  }
+  const result = netIncome < 0 ? 'loss' : 'profit'
+  const about = note ? `: ${textOf(note)}` : ''
+  const memo = `Year end ${year}: ${result} of ${plainMoney(Math.abs(netIncome))} to ${retained.name}${about}`
+
+  return transact(db, () => {
+    unlockThrough(db, null)
+    const lines = closingLines(status, retained)
+    const entryId = postEntry(db, { date: to, memo, lines }, { source: 'year_end' })
+    setLockDate(db, lockDate)
+    const logged = `Year end ${year}, entry ${entryId}${about}`
+    logClose(db, { action: 'close', through: lockDate, previous: lockDate, note: logged })
+    return { entryId, year, netIncome, retained: retained.code }
+  })
+}
+
+/** What turns every balance into nothing, and the difference that equity takes. */
+function closingLines({ accounts, year, netIncome }: YearEndStatus, retained: AccountRow): LineRequest[] {
+  const taking = (balance: number) => (balance < 0 ? { debit: -balance } : { credit: balance })
+  const emptied = accounts.map(({ id, balance }) => ({ accountId: id, ...taking(balance) }))
+  if (netIncome === 0) return emptied
+  const memo = `${year} ${netIncome < 0 ? 'loss' : 'profit'}`
+  return [...emptied, { accountId: retained.id, ...taking(netIncome), memo }]
+}

@@ -1,0 +1,100 @@
+/** Random days at the end of a period. */
+import { closeBooks, reopenBooks } from '../../src/core/closing/closing'
+import { reconcilableLines } from '../../src/core/closing/reconciliations'
+import { finalizeReconciliation, setCleared, startReconciliation } from '../../src/core/closing/reconciling'
+import { closeYear, yearEndStatus } from '../../src/core/closing/year-end'
+import { accountByCode } from '../../src/core/ledger/accounts'
+import { type Books, transact } from '../../src/core/ledger/books'
+import { reverseEntry } from '../../src/core/ledger/journal'
+import { getLockDate, unlockThrough } from '../../src/core/ledger/open-period'
+import { type Chance, POSTING, type RoomDays } from '../chance'
+import { ledgerOf, sum } from '../plain-sums'
+
+const YEAR = 2025
+const YEAR_END = '2025-12-31'
+
+/** What finished reconciliations have settled on an account. */
+const settledOn = (db: Books, accountId: number): number =>
+  sum(
+    db,
+    `SELECT SUM(closing_cents - opening_cents) FROM reconciliations
+     WHERE status = 'finalized' AND account_id = @accountId`,
+    { accountId },
+  )
+
+/** The statement shows all that was posted, but for a line now and then. */
+function reconcile(db: Books, by: Chance): void {
+  const code = by.pick(['1000', '1010', '2100'])
+  const statementDate = by.day()
+  const accountId = accountByCode(db, code)?.id ?? 0
+  transact(db, () => {
+    const openingCents = settledOn(db, accountId)
+    const closingCents = ledgerOf(db, code, statementDate)
+    const id = startReconciliation(db, { accountId, statementDate, openingCents, closingCents })
+    for (const line of reconcilableLines(db, id).slice(by.pick([0, 0, 0, 1]))) setCleared(db, id, line.line_id)
+    finalizeReconciliation(db, id)
+  })
+}
+
+/** Does something for which the books have to be closed through the year's end. They are as open as before afterwards. */
+function afterClosing(db: Books, work: () => void): void {
+  const lock = getLockDate(db)
+  transact(db, () => {
+    unlockThrough(db, YEAR_END)
+    work()
+    unlockThrough(db, lock)
+  })
+}
+
+export const happenings: RoomDays['happenings'] = {
+  'a reconciled statement': { often: 2, happen: reconcile, earns: ['Still out by'] },
+  'a closed month': {
+    often: 1,
+    happen: (db, by) =>
+      transact(db, () => {
+        const { previous } = closeBooks(db, { through: by.day(), force: true })
+        reopenBooks(db, { through: previous, reason: 'Chance' })
+      }),
+    earns: ['already closed through'],
+  },
+  'a rolled year': {
+    often: 1,
+    happen: (db) => afterClosing(db, () => void closeYear(db, { year: YEAR })),
+    earns: ['already been closed', 'Nothing was posted'],
+  },
+  'a year that is opened again': {
+    often: 1,
+    happen(db) {
+      const { closedEntryId } = yearEndStatus(db, { year: YEAR })
+      reverseEntry(db, closedEntryId ?? 0, { date: YEAR_END })
+    },
+    earns: ['No entry 0', ...POSTING],
+  },
+}
+
+export const counts = [
+  'SELECT COUNT(*) FROM reconciliations',
+  'SELECT COUNT(*) FROM cleared_lines',
+  'SELECT COUNT(*) FROM close_log',
+]
+
+export const tieBacks: RoomDays['tieBacks'] = {
+  'what statements have settled': (db) => [
+    sum(db, "SELECT SUM(closing_cents - opening_cents) FROM reconciliations WHERE status = 'finalized'"),
+    sum(
+      db,
+      `SELECT SUM(debit_cents) - SUM(credit_cents) FROM journal_lines WHERE id IN (SELECT line_id FROM cleared_lines)`,
+    ),
+  ],
+  'the profit of a year, rolled or not': (db) => [
+    yearEndStatus(db, { year: YEAR }).netIncome,
+    sum(
+      db,
+      `SELECT SUM(credit_cents) - SUM(debit_cents)
+       FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id JOIN accounts a ON a.id = l.account_id
+       WHERE e.entry_date BETWEEN '2025-01-01' AND '2025-12-31' AND a.type IN ('revenue', 'expense')
+         AND e.source <> 'year_end' AND NOT EXISTS (
+           SELECT 1 FROM journal_entries c WHERE c.id = e.reverses_id AND c.source = 'year_end')`,
+    ),
+  ],
+}

@@ -1,0 +1,181 @@
+import { beforeEach, expect, test } from 'vitest'
+import { findDifference } from '../../src/core/closing/difference'
+import { listReconciliations, reconciliationStatus } from '../../src/core/closing/reconciliations'
+import {
+  discardReconciliation,
+  finalizeReconciliation,
+  fromStatement,
+  type NewReconciliation,
+  reopenReconciliation,
+  setCleared,
+  startReconciliation,
+} from '../../src/core/closing/reconciling'
+import { accountByCode } from '../../src/core/ledger/accounts'
+import type { Books } from '../../src/core/ledger/books'
+import { reverseEntry } from '../../src/core/ledger/journal'
+import { newBooks } from '../books'
+import { post } from '../ledger/posting'
+
+let db: Books
+beforeEach(() => {
+  db = newBooks()
+})
+const idOf = (code: string): number => accountByCode(db, code)?.id ?? 0
+
+const start = (closingCents: number, more: Partial<NewReconciliation> = {}) =>
+  startReconciliation(db, {
+    accountId: idOf('1000'),
+    statementDate: '2026-03-31',
+    openingCents: 0,
+    closingCents,
+    ...more,
+  })
+
+/** Money into the bank, or out of it when it is below 0. */
+const move = (cents: number, date = '2026-03-15', memo = 'Sales') =>
+  post(db, date, cents > 0 ? ['1000', '4000'] : ['6600', '1000'], Math.abs(cents), { memo })
+
+const linesOf = (id: number) => reconciliationStatus(db, id).lines
+const shown = (id: number) => linesOf(id).map(({ effect, cleared }) => (cleared ? `${effect} ticked` : effect))
+const tick = (id: number, ...places: number[]) => {
+  for (const [at, { line_id }] of linesOf(id).entries()) if (places.includes(at)) setCleared(db, id, line_id)
+}
+
+test('what one statement has settled is gone from the next, and what it did not show is still there', () => {
+  for (const [cents, date] of [
+    [50_000, '2026-03-31'],
+    [-1250, '2026-03-02'],
+    [-900, '2026-03-20'],
+    [700, '2026-04-01'],
+  ] as const) {
+    move(cents, date)
+  }
+  const march = start(48_750)
+  expect(shown(march)).toEqual([-1250, -900, 50_000])
+  tick(march, 0, 2, 2)
+  expect(reconciliationStatus(db, march, { limit: 1, offset: 1 })).toMatchObject({
+    ...{ clearedCount: 2, unclearedCount: 1, clearedNet: 48_750, clearedBalance: 48_750, difference: 0 },
+    ...{ balanced: true, lines: [{ effect: -900, entry_memo: 'Sales', cleared: false }] },
+  })
+  expect(finalizeReconciliation(db, march)).toBe('2026-03-31')
+
+  const april = start(48_550, { statementDate: '2026-04-30', openingCents: 48_750 })
+  expect(shown(april)).toEqual([-900, 700])
+  expect(shown(march)).toEqual(['-1250 ticked', -900, '50000 ticked'])
+  tick(april, 0, 1)
+  setCleared(db, april, linesOf(april)[0]?.line_id ?? 0, false)
+  expect(() => finalizeReconciliation(db, april)).toThrow('Still out by -9.00.')
+  tick(april, 0)
+  finalizeReconciliation(db, april)
+
+  reopenReconciliation(db, march)
+  expect(listReconciliations(db)).toMatchObject([
+    { id: april, code: '1000', status: 'finalized' },
+    { id: march, status: 'open', finalized_at: null },
+  ])
+  expect(shown(march)).toEqual(['-1250 ticked', '50000 ticked'])
+})
+
+test('one that was begun by mistake is discarded with its ticks; a finished one stays', () => {
+  move(100)
+  const mistaken = start(100)
+  tick(mistaken, 0)
+  expect(() => start(100)).toThrow(`Reconciliation ${mistaken} is already open for this account. Finish or discard it`)
+  expect(start(0, { accountId: idOf('2100') })).toBe(2)
+  discardReconciliation(db, mistaken)
+
+  const meant = start(100)
+  expect(shown(meant)).toEqual([100])
+  tick(meant, 0)
+  finalizeReconciliation(db, meant)
+  expect(() => discardReconciliation(db, meant)).toThrow('is finished, and stays on record')
+  start(0, { statementDate: '2026-04-30' })
+  expect(() => reopenReconciliation(db, meant)).toThrow('already open for this account')
+})
+
+test('only what the statement can show is ticked, and only while the reconciliation is open', () => {
+  for (const date of ['2026-02-10', '2026-03-10', '2026-04-10']) move(100, date)
+  const february = start(100, { statementDate: '2026-02-28' })
+  tick(february, 0)
+  finalizeReconciliation(db, february)
+  const march = start(200)
+  // Of each entry, the first line is the bank's.
+  for (const lineId of [1, 4, 5, 99]) expect(() => setCleared(db, march, lineId)).toThrow('cannot be ticked here')
+  expect(shown(march)).toEqual([100])
+  expect(() => setCleared(db, february, 1, false)).toThrow('Re-open it to change what is ticked')
+})
+
+test.each<[string, Partial<NewReconciliation>]>([
+  ['No account 999', { accountId: 999 }],
+  ['Statement date must be YYYY-MM-DD', { statementDate: '31 March' }],
+  ['Statement balances must be whole cents', { openingCents: 10.5 }],
+])('a start is refused with "%s"', (sentence, asked) => {
+  expect(() => start(0, asked)).toThrow(sentence)
+})
+
+test('a card prints what is owed on it as a positive figure', () => {
+  expect([fromStatement('liability', 48_000), fromStatement('asset', 125_000)]).toEqual([-48_000, 125_000])
+})
+
+interface Slip {
+  /** What moved on the bank account, and is ticked or not. */
+  ticked?: number[]
+  not?: number[]
+  /** The last statement closed at 10.00. */
+  opening?: number
+  closing: number
+}
+
+test.each<[what: string, slip: Slip, finds: string, says: string]>([
+  ['nothing to explain', { ticked: [500], closing: 1500 }, '', ''],
+  [
+    'another opening balance',
+    { ticked: [4000], opening: 2000, closing: 5000 },
+    'high opening_balance',
+    'gap of 10.00.',
+  ],
+  [
+    'one that is not all',
+    { ticked: [4000], opening: 2000, closing: 6500 },
+    'medium opening_balance',
+    'closed at 10.00',
+  ],
+  ['a wrong sign', { ticked: [-6000], closing: 5000 }, 'high closing_sign', 'Try a closing balance of -50.00.'],
+  [
+    'a missing tick',
+    { not: [3001], ticked: [700], closing: 4701 },
+    'high single_unticked',
+    '15 Sales for 30.01 is not',
+  ],
+  ['a tick too many', { ticked: [-3001, 700], closing: 1700 }, 'high ticked_not_on_statement', 'for 30.01 is ticked'],
+  ['two missing ticks', { not: [3000, 1730, 55], closing: 5730 }, 'medium pair_unticked', '30.00 and 2026-03-15 17.30'],
+  ['digits out of order', { ticked: [1250], closing: 3150 }, 'high transposition', '15 12.50 may have been 21.50.'],
+  ['them at the close', { ticked: [-650], closing: 1250 }, 'high transposed_closing, low transposition', 'give 21.50'],
+  ['them somewhere', { ticked: [511], closing: 1781 }, 'medium transposition', '(540.00 keyed as 450.00)'],
+  ['a wrong side', { ticked: [3001], closing: -2001 }, 'medium wrong_side', 'exactly twice 2026-03-15 Sales (30.01)'],
+  ['nothing obvious', { ticked: [5000], closing: 7234 }, '', 'Out by 12.34 and nothing obvious explains it.'],
+])('the difference finder finds %s', (_, { ticked = [], not = [], opening = 1000, closing }, finds, says) => {
+  finalizeReconciliation(db, start(1000, { openingCents: 1000, statementDate: '2026-02-28' }))
+  const id = start(closing, { openingCents: opening })
+  for (const cents of [...ticked, ...not]) move(cents)
+  tick(id, ...ticked.keys())
+  const { findings, summary = '' } = findDifference(db, id)
+  expect(findings.map(({ kind, confidence }) => `${confidence} ${kind}`).join(', ')).toBe(finds)
+  expect([summary, ...findings.map(({ message, fix }) => message + fix)].join(' ')).toContain(says)
+})
+
+test('the difference finder finds a reversal of what was settled before', () => {
+  const entryId = move(700, '2026-02-10')
+  const february = start(700, { statementDate: '2026-02-28' })
+  tick(february, 0)
+  finalizeReconciliation(db, february)
+  const reversalId = reverseEntry(db, entryId, { date: '2026-03-03' })
+  const march = start(0, { openingCents: 700 })
+  expect(findDifference(db, march).findings).toMatchObject([
+    { kind: 'single_unticked', lineIds: [3] },
+    {
+      kind: 'reversed_after_clearing',
+      message: `Entry ${reversalId} on 2026-03-03 reverses something that was already reconciled.`,
+    },
+  ])
+})
