@@ -12,6 +12,16 @@ import {
   setCleared,
   startReconciliation,
 } from '../core/closing/reconciling'
+import {
+  deleteRecurring,
+  getRecurring,
+  listRecurring,
+  recurringHistory,
+  setRecurringActive,
+} from '../core/closing/recurring'
+import { dueList } from '../core/closing/recurring-due'
+import { postOccurrence, skipOccurrence } from '../core/closing/recurring-posting'
+import { createRecurring } from '../core/closing/recurring-writing'
 import { closeYear, yearEndStatus } from '../core/closing/year-end'
 import type { AccountType } from '../core/ledger/accounts'
 import type { RowRange } from '../core/ledger/ranges'
@@ -43,4 +53,14 @@ export const closing = {
   'close:yearStatus': onBooks(yearEndStatus),
   'close:year': onBooks(closeYear),
   'close:monthEnd': (_: Engine, { month }: { month: string }) => monthEnd(month),
+
+  'recurring:list': onBooks((db) => listRecurring(db)),
+  'recurring:get': onBooks((db, { id }: ById) => getRecurring(db, id)),
+  'recurring:create': onBooks(createRecurring),
+  'recurring:due': onBooks(dueList),
+  'recurring:post': onBooks(postOccurrence),
+  'recurring:skip': onBooks(skipOccurrence),
+  'recurring:active': onBooks((db, { id, active }: ById & { active: boolean }) => setRecurringActive(db, id, active)),
+  'recurring:delete': onBooks((db, { id }: ById) => deleteRecurring(db, id)),
+  'recurring:history': onBooks((db, { id }: ById) => recurringHistory(db, id)),
 }

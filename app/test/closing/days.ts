@@ -2,16 +2,33 @@
 import { closeBooks, reopenBooks } from '../../src/core/closing/closing'
 import { reconcilableLines } from '../../src/core/closing/reconciliations'
 import { finalizeReconciliation, setCleared, startReconciliation } from '../../src/core/closing/reconciling'
+import { dueList } from '../../src/core/closing/recurring-due'
+import { postOccurrence, skipOccurrence } from '../../src/core/closing/recurring-posting'
+import { createRecurring } from '../../src/core/closing/recurring-writing'
 import { closeYear, yearEndStatus } from '../../src/core/closing/year-end'
 import { accountByCode } from '../../src/core/ledger/accounts'
 import { type Books, transact } from '../../src/core/ledger/books'
 import { reverseEntry } from '../../src/core/ledger/journal'
 import { getLockDate, unlockThrough } from '../../src/core/ledger/open-period'
-import { type Chance, POSTING, type RoomDays } from '../chance'
+import { createVendor } from '../../src/core/purchasing/vendors'
+import { type Chance, FIRST_DAY, LAST_DAY, POSTING, type RoomDays } from '../chance'
 import { ledgerOf, sum } from '../plain-sums'
 
 const YEAR = 2025
 const YEAR_END = '2025-12-31'
+
+export function furnish(db: Books): void {
+  const lines = [
+    { accountCode: '6600', debit: 90_000 },
+    { accountCode: '1000', credit: 90_000 },
+  ]
+  const premium = [{ accountCode: '6700', amount: 1200 }]
+  createRecurring(db, { name: 'Rent', frequency: 'weekly', startDate: FIRST_DAY, lines })
+  createRecurring(db, {
+    ...{ name: 'Insurance', kind: 'bill', vendorId: createVendor(db, { name: 'Dan' }), reference: 'POL' },
+    ...{ frequency: 'fortnightly', startDate: FIRST_DAY, lines: premium },
+  })
+}
 
 /** What finished reconciliations have settled on an account. */
 const settledOn = (db: Books, accountId: number): number =>
@@ -62,6 +79,15 @@ export const happenings: RoomDays['happenings'] = {
     happen: (db) => afterClosing(db, () => void closeYear(db, { year: YEAR })),
     earns: ['already been closed', 'Nothing was posted'],
   },
+  'what recurs': {
+    often: 2,
+    happen(db, by) {
+      const { recurringId, dueDate } = by.pick(dueList(db, { asOf: LAST_DAY })) ?? { recurringId: 0, dueDate: '' }
+      if (by.below(5)) postOccurrence(db, { recurringId, dueDate })
+      else skipOccurrence(db, { recurringId, dueDate, note: 'Chance' })
+    },
+    earns: ['No recurring transaction 0', ...POSTING],
+  },
   'a year that is opened again': {
     often: 1,
     happen(db) {
@@ -76,6 +102,7 @@ export const counts = [
   'SELECT COUNT(*) FROM reconciliations',
   'SELECT COUNT(*) FROM cleared_lines',
   'SELECT COUNT(*) FROM close_log',
+  'SELECT COUNT(*) FROM recurring_posts',
 ]
 
 export const tieBacks: RoomDays['tieBacks'] = {
@@ -83,7 +110,9 @@ export const tieBacks: RoomDays['tieBacks'] = {
     sum(db, "SELECT SUM(closing_cents - opening_cents) FROM reconciliations WHERE status = 'finalized'"),
     sum(
       db,
-      `SELECT SUM(debit_cents) - SUM(credit_cents) FROM journal_lines WHERE id IN (SELECT line_id FROM cleared_lines)`,
+      `SELECT SUM(debit_cents) - SUM(credit_cents) FROM journal_lines WHERE id IN (
+         SELECT line_id FROM cleared_lines JOIN reconciliations r ON r.id = reconciliation_id
+         WHERE status = 'finalized')`,
     ),
   ],
   'the profit of a year, rolled or not': (db) => [
