@@ -2,6 +2,7 @@
 import './access'
 import './assets'
 import './banking'
+import './closing'
 import './documents'
 import './ledger'
 import './migration'

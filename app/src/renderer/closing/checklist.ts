@@ -1,0 +1,98 @@
+/** What a check of a period has found, and closing it. */
+import type { Answer } from '../../api'
+import {
+  $,
+  api,
+  button,
+  checkField,
+  done,
+  type Field,
+  finding,
+  html,
+  type Markup,
+  note,
+  panel,
+  show,
+  textField,
+  toast,
+} from '../frame'
+
+type Checklist = Answer<'close:checklist'>
+type Finding = Checklist['findings'][number]
+
+const MOST_SHOWN = 8
+
+export async function checkPeriod(through: string | null): Promise<Markup> {
+  if (!through) return note(html`Type a date above and press <b>Check this period</b>.`)
+  const checklist = await api('close:checklist', { through })
+  const { lockDate, alreadyClosed, findings, blockers, warnings, clean } = checklist
+  if (alreadyClosed) {
+    return note(html`<b>Already closed.</b> The books are closed through ${lockDate}, which covers ${through}. Pick a later
+      date, or re-open the period below.`)
+  }
+  const outcome = clean ? 'nothing outstanding' : `${blockers.length} to deal with, ${warnings.length} to be aware of`
+  const remark = textField('Note for the log, optional', '', {
+    placeholder: 'October close, reviewed with the bank statement',
+  })
+  return panel(
+    `${through} · ${outcome}`,
+    html`<div class="panel-body">
+        <div class="findings">${clean ? allDone : findings.map(drawFinding)}</div>
+        ${remark}
+      </div>
+      ${closingFoot(checklist, remark)}`,
+  )
+}
+
+const allDone = note(
+  html`<b>This period is finished.</b> The books balance, every reconciliation that belongs in it is done, no invoice is
+    sitting in draft, and nothing is waiting on a receipt.`,
+  'ok',
+)
+
+const drawFinding = ({ severity, label, detail, items }: Finding): Markup =>
+  finding(
+    severity === 'blocker' ? 'high' : 'medium',
+    label,
+    html`${detail}
+      ${
+        items.length > 0 &&
+        html`<ul class="unfinished">
+          ${items
+            .slice(0, MOST_SHOWN)
+            .map(
+              ({ date, what, screen }) =>
+                html`<li><span class="mono">${date}</span> ${what} ${button(`open ${screen}`, () => show(screen), 'sm')}</li>`,
+            )}
+          ${items.length > MOST_SHOWN && html`<li>and ${items.length - MOST_SHOWN} more</li>`}
+        </ul>`
+      }`,
+  )
+
+/** Closing over what stands in the way takes a tick, so that nobody does it by mistake. */
+function closingFoot({ through, blockers }: Checklist, remark: Field<string>): Markup {
+  const force = checkField('Close anyway, and record what I am accepting')
+
+  async function close(): Promise<void> {
+    if (blockers.length && !force.value) {
+      const what = blockers.map(({ label }) => label.toLowerCase()).join(', and ')
+      toast(`Not closing ${through}: ${what}. Fix those, or tick "Close anyway" beside this button.`, true)
+      return pointAt($('.finding.high'))
+    }
+    const { overridden, findings } = await api('close:do', { through, note: remark.value, force: force.value })
+    await done(`Closed through ${through}${overridden ? `, with ${findings.length} item(s) noted` : ''}.`)
+  }
+
+  return html`<div class="panel-foot">
+      ${blockers.length ? force : html`<span class="dim">Closing is reversible, but every re-opening is recorded.</span>`}
+      ${button(`Close through ${through}`, close, 'primary')}
+    </div>`
+}
+
+function pointAt(finding: HTMLElement | null): void {
+  finding?.scrollIntoView({ behavior: 'smooth', block: 'center' })
+  finding?.animate(
+    [{}, { background: 'var(--danger-soft)', offset: 0.2 }, { background: 'var(--danger-soft)', offset: 0.8 }, {}],
+    1400,
+  )
+}

@@ -1,0 +1,108 @@
+/** Closing the books: how far they are closed, what is still in the way of the next month, and what was closed before. */
+import type { Answer } from '../../api'
+import {
+  actions,
+  api,
+  button,
+  dateField,
+  empty,
+  html,
+  list,
+  type Markup,
+  note,
+  optional,
+  panel,
+  part,
+  pill,
+  screens,
+  selectField,
+} from '../frame'
+import { checkPeriod } from './checklist'
+import { whenEntered } from './enter'
+import { reopenForm } from './reopen-form'
+import { yearEndForm } from './year-end-form'
+
+declare module '../screens' {
+  interface Actions {
+    accountantForm(): void
+  }
+}
+
+screens.close = async () => {
+  const [{ months, lock }, history] = await Promise.all([api('close:months'), api('close:history')])
+  return {
+    buttons: html`${actions.accountantForm && button("Accountant's copy", actions.accountantForm)}
+      ${button('Roll a year into equity', yearEndForm)}`,
+    body: html`${lockNote(lock)} ${periodToClose(months, lock)} ${panel('History', historyOf(history))}`,
+  }
+}
+
+const lockNote = (lock: string | null): Markup =>
+  lock
+    ? note(html`<b>Closed through ${lock}.</b> Nothing dated on or before that day can be posted, corrected or reversed
+        until the period is re-opened.`)
+    : note(
+        html`<b>No period has been closed yet.</b> Every date in these books is still open to change. Closing a month is
+          how you stop last year's numbers moving after you have reported them.`,
+        'warn',
+      )
+
+/** The date to close through is chosen or typed, and checked before anything is closed. */
+function periodToClose(months: string[], lock: string | null): Markup {
+  const month = selectField(
+    'Close through',
+    months.map((end) => ({ value: end, words: end })),
+  )
+  const own = optional(dateField('Or a date of your own', null, { placeholder: '2026-10-31, 10/31' }))
+  const checked = part(() => checkPeriod(own.value ?? month.valueIfAny))
+  month.whenChanged(() => {
+    own.value = null
+    return checked.refresh()
+  })
+  return html`${panel(
+    'Close a period',
+    html`${!months.length && nothingFurther(lock)}
+      <div class="panel-body" ${whenEntered(checked.refresh)}>
+        <div class="row3">
+          ${months.length > 0 && month} ${own}
+          <div class="field beside">${button('Check this period', checked.refresh)}</div>
+        </div>
+        ${months.length > 0 && html`<p class="dim">Oldest first: months are closed in order, so the one shown is the one to do next.</p>`}
+      </div>`,
+  )}
+  ${checked}`
+}
+
+const nothingFurther = (lock: string | null): Markup =>
+  empty(
+    'Nothing further to close.',
+    `The books are closed through ${lock}, and no month after that has anything posted in it. Come back once there is.`,
+  )
+
+type Step = Answer<'close:history'>[number]
+
+const historyOf = (steps: Step[]): Markup =>
+  steps.length
+    ? html`${list({
+        label: 'History',
+        rows: steps,
+        columns: [
+          { head: 'When', class: 'mono', cell: ({ created_at }) => created_at.slice(0, 10) },
+          { head: 'What', class: 'state', cell: whatOf },
+          { head: 'Through', class: 'mono', cell: ({ through_date }) => through_date ?? 'all open' },
+          { head: 'Note', cell: noteOf },
+        ],
+      })}
+      <div class="panel-foot"><span></span>${button('Re-open a closed period', reopenForm, 'danger')}</div>`
+    : empty('Nothing closed yet.', 'Once you close a period it is listed here, with what was outstanding at the time.')
+
+function whatOf({ action, overridden }: Step): Markup {
+  if (action === 'reopen') return pill('re-opened', 'bad')
+  return overridden ? pill('forced', 'warn') : pill('closed', 'ok')
+}
+
+function noteOf({ note, overridden, findings }: Step): Markup {
+  if (!overridden || !findings.length) return html`${note}`
+  const ignored = `ignored: ${findings.map(({ label }) => label).join('; ')}`
+  return html`${note} <span class="dim">${note && '· '}${ignored}</span>`
+}

@@ -1,0 +1,80 @@
+/** Reconciling: the statement that is being worked through, or those that are finished. */
+import type { Answer } from '../../api'
+import {
+  accountsOf,
+  acct,
+  amountField,
+  api,
+  button,
+  byId,
+  dateField,
+  empty,
+  form,
+  html,
+  list,
+  type Markup,
+  note,
+  panel,
+  read,
+  screens,
+  selectField,
+  state,
+} from '../frame'
+import { reconciliation } from './reconciliation'
+
+type Listed = Answer<'recon:list'>[number]
+
+screens.reconcile = async () => {
+  const all = await api('recon:list')
+  const open = all.find(({ status }) => status === 'open')
+  if (open) return reconciliation(open)
+  return {
+    buttons: button('Start a reconciliation', startForm, 'primary'),
+    body: all.length ? panel('Finished', finished(all)) : nothingYet,
+  }
+}
+
+const nothingYet = empty(
+  'No reconciliations yet.',
+  'Open your bank statement, press "Start a reconciliation", and type the opening and closing balances from it. Then tick off each transaction that appears on the statement.',
+)
+
+const finished = (rows: Listed[]): Markup => html`${list({
+  label: 'Finished',
+  rows,
+  columns: [
+    { head: 'Account', cell: ({ code, name }) => html`<span class="code">${code}</span> ${name}` },
+    { head: 'Statement date', class: 'mono', cell: ({ statement_date }) => statement_date },
+    { head: 'Closing', class: 'n', cell: ({ closing_cents }) => acct(closing_cents) },
+    { head: 'Finished', class: 'mono', cell: ({ finalized_at }) => finalized_at?.slice(0, 10), isSpare: true },
+  ],
+})}
+${note('Nothing underneath a finished reconciliation can change. Entries here are never edited, only reversed.')}`
+
+async function startForm(): Promise<void> {
+  const accounts = state.accounts.filter((account) => account.cash_like || account.type === 'liability')
+  const typed = {
+    accountId: selectField('Account', byId(accounts)),
+    statementDate: dateField('Statement date'),
+    openingCents: amountField('Opening balance', 0, { blank: 0 }),
+    closingCents: amountField('Closing balance', 0, { blank: 0 }),
+  }
+  await form({
+    title: 'Start a reconciliation',
+    body: html`<div class="row2">${typed.accountId} ${typed.statementDate}</div>
+      <div class="row2">${typed.openingCents} ${typed.closingCents}</div>
+      ${note(html`On a credit card, type what you <b>owe</b> as a positive number. The signs are handled for you.`)}`,
+    yes: 'Start',
+    submit() {
+      const { openingCents, closingCents, ...statement } = read(typed)
+      const isOwed = accountsOf('liability').some(({ id }) => id === statement.accountId)
+      const inBooks = (cents: number) => (isOwed ? 0 - cents : cents)
+      return api('recon:start', {
+        ...statement,
+        openingCents: inBooks(openingCents),
+        closingCents: inBooks(closingCents),
+      })
+    },
+    done: 'Started. Tick what your statement shows.',
+  })
+}

@@ -1,0 +1,136 @@
+/** One statement that is being worked through: its lines are ticked, until nothing is left between it and the books. */
+import type { Answer } from '../../api'
+import {
+  acct,
+  api,
+  button,
+  confirmBox,
+  done,
+  empty,
+  finding,
+  follow,
+  html,
+  inParts,
+  list,
+  live,
+  type Markup,
+  money,
+  note,
+  panel,
+  toast,
+  whenDrawn,
+} from '../frame'
+
+type Status = Answer<'recon:status'>
+type Line = Status['lines'][number]
+type Causes = Answer<'recon:solve'>
+
+export async function reconciliation({ id, code, name }: Answer<'recon:list'>[number]) {
+  const parts = inParts(async (part) => (await api('recon:status', { id, ...part })).lines)
+  let status = await api('recon:status', { id, limit: 0 })
+  let causes: Causes | null = null
+
+  async function tick(line: Line, cleared: boolean): Promise<void> {
+    await api('recon:clear', { id, lineId: line.line_id, cleared })
+    line.cleared = cleared
+    status = await api('recon:status', { id, limit: 0 })
+    causes = null
+    follow()
+  }
+
+  async function findDifference(): Promise<void> {
+    causes = await api('recon:solve', { id })
+    follow()
+  }
+
+  async function finish(): Promise<void> {
+    if (!status.balanced) {
+      const out = money(Math.abs(status.difference))
+      toast(
+        `Not finished yet: still out by ${out}. Tick everything that appears on your statement. Likely causes are below.`,
+        true,
+      )
+      return findDifference()
+    }
+    await done(`Reconciled to ${await api('recon:finalize', { id })}.`)
+  }
+
+  return {
+    buttons: html`${button('Discard', () => discard(id), 'danger')}
+      ${button('Find the difference', findDifference)} ${button('Finish', finish, 'primary')}`,
+    body: html`${note(html`Tick every transaction that appears on your statement. When "Out by" reaches zero the account
+        is reconciled and you can finish. If it will not reach zero, press <b>Find the difference</b> and it will tell you
+        where to look.`)}
+      ${live(() => causes && causesOf(causes))}
+      ${panel(
+        `${code} ${name}, statement of ${status.reconciliation.statement_date}`,
+        html`<div class="panel-bar">${live(() => strip(status))}</div>
+          ${linesOf({ rows: await parts.first(), more: parts.more, tick })}`,
+      )}`,
+  }
+}
+
+function strip({ reconciliation, clearedBalance, difference, balanced, clearedCount, unclearedCount }: Status): Markup {
+  return html`<div class="balance-strip ${balanced ? 'ok' : 'off'}" role="status">
+    <span>Statement <b>${acct(reconciliation.closing_cents)}</b></span>
+    <span>Cleared <b>${acct(clearedBalance)}</b></span>
+    ${balanced ? html`<span>Balanced <b>✓</b></span>` : html`<span>Out by <b>${money(Math.abs(difference))}</b></span>`}
+    <span class="hint">${clearedCount} ticked, ${unclearedCount} not</span>
+  </div>`
+}
+
+function causesOf({ difference, balanced, findings, summary }: Causes): Markup {
+  if (balanced) return note('Nothing to explain: this balances.', 'ok')
+  if (!findings.length) return note(summary, 'warn')
+  return panel(
+    `Out by ${money(Math.abs(difference))}: likely causes`,
+    html`<div class="panel-body">${findings.map(({ confidence, message, fix }) => finding(confidence, message, fix))}</div>`,
+  )
+}
+
+interface Lines {
+  rows: Line[]
+  more(count: number): Promise<Line[]>
+  tick(line: Line, cleared: boolean): Promise<void>
+}
+
+/** A press anywhere on a line ticks it, and so does Enter: a long statement is gone through without the mouse. */
+function linesOf({ rows, more, tick }: Lines): Markup {
+  const boxes = new WeakMap<Line, HTMLInputElement>()
+  const box = (line: Line) =>
+    html`<input type="checkbox" aria-label="${nameOf(line)}" ${line.cleared && 'checked'} ${whenDrawn<HTMLInputElement>(
+      (drawn) => {
+        boxes.set(line, drawn)
+        drawn.addEventListener('change', () =>
+          tick(line, drawn.checked).finally(() => {
+            drawn.checked = line.cleared
+          }),
+        )
+      },
+    )}>`
+  return list({
+    label: 'Transactions',
+    rows,
+    more,
+    scrolls: true,
+    columns: [
+      { head: '', class: 'state', cell: box },
+      { head: 'Date', class: 'mono', cell: ({ entry_date }) => entry_date },
+      { head: 'Memo', cell: ({ entry_memo, line_memo }) => entry_memo || line_memo },
+      { head: 'Payment', class: 'n', cell: ({ effect }) => effect < 0 && money(-effect) },
+      { head: 'Deposit', class: 'n', cell: ({ effect }) => effect > 0 && money(effect) },
+    ],
+    open: (line) => boxes.get(line)?.click(),
+    empty: empty('Nothing to tick.', 'Nothing was posted to this account until the date of the statement.'),
+  })
+}
+
+const nameOf = ({ entry_date, entry_memo, line_memo, effect }: Line): string =>
+  `${entry_date} ${entry_memo || line_memo} ${money(Math.abs(effect))}`
+
+async function discard(id: number): Promise<void> {
+  const question = 'Discard this reconciliation? Its ticks are lost. Nothing in the books changes.'
+  if (!(await confirmBox(question, { yes: 'Discard', danger: true }))) return
+  await api('recon:discard', { id })
+  await done('Discarded.')
+}

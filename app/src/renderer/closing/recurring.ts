@@ -1,0 +1,151 @@
+/** What a business enters again and again: what is due now, and the templates that it comes from. */
+import type { Answer } from '../../api'
+import {
+  api,
+  ask,
+  button,
+  confirmBox,
+  counted,
+  type Drawable,
+  done,
+  empty,
+  html,
+  list,
+  type Markup,
+  money,
+  note,
+  panel,
+  pill,
+  screens,
+  tagged,
+} from '../frame'
+import { FREQ_LABEL, ordinal } from './labels'
+import { recurringForm } from './recurring-form'
+
+type Due = Answer<'recurring:due'>[number]
+type Template = Answer<'recurring:list'>[number]
+
+screens.recurring = async () => {
+  const [due, templates] = await Promise.all([api('recurring:due'), api('recurring:list')])
+  return {
+    buttons: button('New recurring transaction', recurringForm, 'primary'),
+    body: html`${due.length ? dueNow(due) : nothingDue(templates.length > 0)} ${panel('Templates', listOf(templates))}`,
+  }
+}
+
+const nothingDue = (hasTemplates: boolean): Markup =>
+  note(
+    html`<b>Nothing is due.</b> ${
+      hasTemplates
+        ? 'Every template is up to date.'
+        : 'Set up the things you type every month: rent, insurance, subscriptions.'
+    }`,
+  )
+
+function dueNow(due: Due[]): Markup {
+  const total = due.reduce((sum, { amountCents }) => sum + amountCents, 0)
+  return panel(
+    `Due now · ${money(total)} across ${counted(due.length, 'item')}`,
+    html`${list({
+      label: 'Due now',
+      rows: due,
+      columns: [
+        { head: 'Date', class: 'mono', cell: ({ dueDate }) => dueDate },
+        {
+          head: 'What',
+          cell: ({ name, vendorName, kind }) => tagged(named(name, vendorName), kind === 'bill' && pill('bill')),
+        },
+        { head: 'Amount', class: 'n', cell: ({ amountCents }) => money(amountCents) },
+        {
+          head: 'Overdue',
+          class: 'state',
+          cell: ({ overdueDays }) => (overdueDays ? counted(overdueDays, 'day') : 'today'),
+        },
+        {
+          head: '',
+          class: 'acts',
+          cell: (item) =>
+            html`${button('Skip', () => skip(item), 'sm')} ${button('Post', () => post(item), 'sm primary')}`,
+        },
+      ],
+    })}
+      <div class="panel-foot">
+        <span class="dim">Each one is dated the day it was due, not today.</span>
+        ${button(`Post all ${due.length}`, () => postAll(due))}
+      </div>`,
+  )
+}
+
+const named = (name: string, vendorName: string | null): Drawable =>
+  html`${name}${vendorName && html`<span class="dim"> · ${vendorName}</span>`}`
+
+const occurrenceOf = ({ recurringId, dueDate }: Due) => ({ recurringId, dueDate })
+
+async function post(item: Due): Promise<void> {
+  const { postedDate } = await api('recurring:post', occurrenceOf(item))
+  await done(`Posted, dated ${postedDate}.`)
+}
+
+async function skip(item: Due): Promise<void> {
+  const note = await ask('Why is this one being skipped? It is the only record that the month was deliberate.')
+  if (note === null) return
+  await api('recurring:skip', { ...occurrenceOf(item), note })
+  await done('Skipped, and the reason is recorded.')
+}
+
+/** One after the other: what comes before a refusal stays posted. */
+async function postAll(due: Due[]): Promise<void> {
+  for (const [posted, item] of due.entries()) {
+    try {
+      await api('recurring:post', occurrenceOf(item))
+    } catch (refusal) {
+      return done({ warning: `Posted ${posted} of ${due.length}, then stopped: ${(refusal as Error).message}` })
+    }
+  }
+  await done(`Posted ${due.length}, each dated the day it was due.`)
+}
+
+const listOf = (templates: Template[]): Markup =>
+  list({
+    label: 'Templates',
+    rows: templates,
+    columns: [
+      { head: 'Name', cell: (template) => faded(template, named(template.name, template.vendor_name)) },
+      { head: 'How often', cell: (template) => faded(template, howOften(template)) },
+      { head: 'Next', class: 'mono', cell: (template) => faded(template, template.active ? template.next_date : '—') },
+      { head: 'Amount', class: 'n', cell: (template) => faded(template, money(template.amountCents)) },
+      { head: 'Kind', class: 'state', cell: ({ kind }) => pill(kind === 'bill' ? 'bill' : 'journal'), isSpare: true },
+      {
+        head: '',
+        class: 'acts',
+        cell: ({ id, active }) =>
+          html`${button(active ? 'Pause' : 'Resume', () => setActive(id, !active), 'sm')}
+            ${button('Delete', () => remove(id), 'sm danger')}`,
+      },
+    ],
+    empty: empty(
+      'No templates yet.',
+      'A template is something you would otherwise type from memory every month. It never posts on its own: it just stops you retyping it, and stops you forgetting it.',
+    ),
+  })
+
+const faded = ({ active }: Template, shown: Drawable): Drawable =>
+  active ? shown : html`<span class="dim">${shown}</span>`
+
+function howOften({ frequency, day_of_month: day }: Template): string {
+  const often = FREQ_LABEL[frequency] ?? frequency
+  if (!day) return often
+  return `${often}, on the ${day === 31 ? '31st, or the last day of a shorter month' : ordinal(day)}`
+}
+
+async function setActive(id: number, active: boolean): Promise<void> {
+  await api('recurring:active', { id, active })
+  await done(active ? 'Goes on, with all that came due meanwhile.' : 'Paused.')
+}
+
+async function remove(id: number): Promise<void> {
+  const question = 'Delete this template? Everything it has already posted stays in the books.'
+  if (!(await confirmBox(question, { yes: 'Delete', danger: true }))) return
+  await api('recurring:delete', { id })
+  await done('Template deleted. What it posted is untouched.')
+}

@@ -1,0 +1,84 @@
+/** The dialog that rolls a year into equity, and shows first what that does. */
+import type { Answer } from '../../api'
+import {
+  acct,
+  api,
+  button,
+  card,
+  closeModal,
+  counted,
+  done,
+  html,
+  type Markup,
+  modal,
+  money,
+  note,
+  numberField,
+  panel,
+  part,
+  table,
+  today,
+} from '../frame'
+import { whenEntered } from './enter'
+
+type Status = Answer<'close:yearStatus'>
+
+export async function yearEndForm(): Promise<void> {
+  const year = numberField('Which year', Number(today().slice(0, 4)) - 1)
+  const status = part(async () => statusOf(await api('close:yearStatus', { year: year.value })))
+
+  async function roll(): Promise<void> {
+    const { year: closed, entryId } = await api('close:year', { year: year.value })
+    closeModal()
+    await done(`${closed} rolled into equity. Entry ${entryId}.`)
+  }
+
+  await modal(() => ({
+    title: 'Roll a year into equity',
+    body: html`<div class="row" ${whenEntered(status.refresh)}>${year}</div> ${status}`,
+    foot: html`<button class="btn" data-close>Close</button>
+      ${button('Check it', status.refresh)} ${button('Roll the year', roll, 'primary')}`,
+  }))
+}
+
+const statusOf = (status: Status): Markup => {
+  const { from, to, accounts, revenue, expenses, netIncome, retained } = status
+  return html`<div class="cards">
+      ${card('Revenue', money(revenue), `${from} to ${to}`)}
+      ${card('Expenses', money(expenses), `across ${counted(accounts.length, 'account')}`)}
+      ${card(
+        netIncome < 0 ? 'Loss' : 'Profit',
+        money(Math.abs(netIncome)),
+        retained ? `to ${retained.code} ${retained.name}` : 'to equity',
+      )}
+    </div>
+    ${verdictOn(status)} ${accounts.length > 0 && panel('What gets flattened', flattened(accounts))}
+    ${note(
+      "Closing entries are left out of these figures, so the year's profit reads the same before it is closed, after, and after a reversal, which is what makes re-closing possible if you have to reopen it. To undo this, reverse the entry from the Journal and date the reversal inside the same year.",
+    )}`
+}
+
+function verdictOn({ blockers, alreadyClosed, netIncome, retained, to }: Status): Markup {
+  if (blockers.length) {
+    return note(
+      blockers.map(({ label }) => html`<div>${label}</div>`),
+      alreadyClosed ? 'info' : 'bad',
+    )
+  }
+  const result = `${netIncome < 0 ? 'loss' : 'profit'} of ${money(Math.abs(netIncome))}`
+  return note(
+    html`<b>Ready.</b> Every revenue and expense account goes to zero and the ${result} lands in ${retained?.code}
+      ${retained?.name}, dated ${to}.`,
+    'ok',
+  )
+}
+
+const flattened = (accounts: Status['accounts']): Markup =>
+  table({
+    label: 'What gets flattened',
+    rows: accounts,
+    columns: [
+      { head: 'Account', cell: ({ code, name }) => html`<span class="code">${code}</span> ${name}` },
+      { head: 'Balance', class: 'n', cell: ({ balance }) => acct(0 - balance) },
+    ],
+  })
