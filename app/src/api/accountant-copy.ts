@@ -1,6 +1,6 @@
 /** What may be done in an accountant's copy: only what can be merged back into the owner's file. */
 import { ANSWERED_BEFORE_SIGN_IN, needs } from '../core/access/permissions'
-import { copyMark } from '../core/closing/accountant'
+import { copyMark } from '../core/closing/accountants-copy'
 import { TOUCHES_NO_BOOKS } from './app'
 import type { Engine } from './engine'
 

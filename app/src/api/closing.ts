@@ -25,6 +25,7 @@ import { createRecurring } from '../core/closing/recurring-writing'
 import { closeYear, yearEndStatus } from '../core/closing/year-end'
 import type { AccountType } from '../core/ledger/accounts'
 import type { RowRange } from '../core/ledger/ranges'
+import { accountant } from './accountant'
 import { type ById, type Engine, onBooks } from './engine'
 
 export const closing = {
@@ -63,4 +64,5 @@ export const closing = {
   'recurring:active': onBooks((db, { id, active }: ById & { active: boolean }) => setRecurringActive(db, id, active)),
   'recurring:delete': onBooks((db, { id }: ById) => deleteRecurring(db, id)),
   'recurring:history': onBooks((db, { id }: ById) => recurringHistory(db, id)),
+  ...accountant,
 }

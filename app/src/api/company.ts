@@ -1,7 +1,7 @@
 /** The operations that make, open and describe the company. */
 import { readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { type ArrivedCopy, accountantCopiesIn } from '../core/closing/accountant'
+import { type ArrivedCopy, accountantCopiesIn } from '../core/closing/arrived-copies'
 import { today } from '../core/dates'
 import { COMPANY_FILE, replaceFile } from '../core/folder/files'
 import type { FolderQuestion } from '../core/host'

@@ -5,15 +5,15 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
-import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { textOf } from '../input'
 
 /** The company file's name in every company folder. */
 export const COMPANY_FILE = 'company.orvane'
 
-/** A path relative to the folder, made whole. One that leads out of the folder is refused, also through a link. */
+/** A path in the folder, relative to it or whole, made whole. One that leads out is refused, also through a link. */
 export function pathInside(folder: string, relPath: string): string {
-  const path = join(folder, textOf(relPath))
+  const path = resolve(folder, textOf(relPath))
   if (!leadsInto(folder, path) || !leadsInto(realPath(folder), realPath(path))) {
     throw new Error(`${relPath} is not inside the company folder.`)
   }

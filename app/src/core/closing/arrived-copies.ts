@@ -1,26 +1,9 @@
-/** The accountant's copy: a complete company file that may post only through its dividing date. */
+/** Finds the accountant's copies that have arrived in a folder, each as a single file. */
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { COMPANY_FILE } from '../folder/files'
-import { type Books, getMeta } from '../ledger/books'
-
-interface CopyMark {
-  dividingDate?: string
-  note?: string
-}
-
-/** The mark that a copy carries, or null in the owner's own file. */
-export const copyMark = (db: Books): CopyMark | null => readMark(getMeta(db, 'accountant_copy'))
-
-function readMark(text: string | null | undefined): CopyMark | null {
-  try {
-    const mark: unknown = JSON.parse(text ?? 'null')
-    return mark && typeof mark === 'object' && !Array.isArray(mark) ? mark : null
-  } catch {
-    return null
-  }
-}
+import { type Cut, readMark } from './accountants-copy'
 
 export interface ArrivedCopy {
   name: string
@@ -29,7 +12,7 @@ export interface ArrivedCopy {
   note: string
 }
 
-/** The accountant's copies that lie in a folder as single files. Whatever cannot be read is none. */
+/** Whatever cannot be read is no copy. */
 export function accountantCopiesIn(folder: string): ArrivedCopy[] {
   return companyFilesIn(folder).flatMap((name) => {
     const file = join(folder, name)
@@ -41,14 +24,15 @@ export function accountantCopiesIn(folder: string): ArrivedCopy[] {
 function companyFilesIn(folder: string): string[] {
   try {
     return readdirSync(folder, { withFileTypes: true })
-      .filter((entry) => entry.isFile() && /[^.].*\.orvane$/i.test(entry.name) && entry.name !== COMPANY_FILE)
+      .filter((entry) => entry.isFile() && /[^.].*\.orvane$/i.test(entry.name))
       .map((entry) => entry.name)
+      .filter((name) => name.toLowerCase() !== COMPANY_FILE)
   } catch {
     return []
   }
 }
 
-function markIn(file: string): CopyMark | null {
+function markIn(file: string): Partial<Cut> | null {
   let db: Database.Database | undefined
   try {
     // Opened for reading only, it would leave two files of its own beside the copy.

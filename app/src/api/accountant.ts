@@ -1,0 +1,62 @@
+/** The operations of the accountant's copy: cutting it, and bringing back what was posted in it. */
+import { join } from 'node:path'
+import { cancelCopy, copyState } from '../core/closing/accountants-copy'
+import { exportChanges, type SentChanges } from '../core/closing/change-file'
+import { importChanges } from '../core/closing/change-import'
+import { inspectChanges, reviewChanges } from '../core/closing/change-review'
+import { type CopyRequest, exportCopy } from '../core/closing/copy-cutting'
+import { pathInside } from '../core/folder/files'
+import type { FolderQuestion } from '../core/host'
+import { textOf } from '../core/input'
+import { type Engine, onBooks } from './engine'
+
+export const accountant = {
+  'accountant:state': onBooks((db) => copyState(db)),
+
+  async 'accountant:export'(engine: Engine, { path, ...asked }: Omit<CopyRequest, 'path'> & { path?: string | null }) {
+    const { db } = engine.requireCompany()
+    const question = { title: "Where should the accountant's copy go?", buttonLabel: 'Put the copy here' }
+    const chosen = path ?? (await askForPlace(engine, question, `accountants-copy-${asked.dividingDate}.orvane`))
+    return chosen ? exportCopy(db, { ...asked, path: chosen }) : CANCELLED
+  },
+
+  'accountant:cancel': onBooks(cancelCopy),
+
+  async 'accountant:changes'(engine: Engine, { save, dividingDate, path }: ChangesRequest) {
+    const { db, dir } = engine.requireCompany()
+    if (!save) return exportChanges(db, { path: path && pathInside(dir, path) })
+    const date = textOf(dividingDate || 'latest')
+    if (/[/\\]|\.\./.test(date)) throw new Error('The dividing date names the file, so it can hold no path.')
+    const question = { title: 'Where should the change file go?', buttonLabel: 'Save it here' }
+    const chosen = await askForPlace(engine, question, `accountant-changes-${date}.json`)
+    return chosen ? exportChanges(db, { path: chosen }) : CANCELLED
+  },
+
+  'accountant:inspect': (engine: Engine, sent: SentChanges) => inspectChanges(...within(engine, sent)),
+  'accountant:review': (engine: Engine, sent: SentChanges) => reviewChanges(...within(engine, sent)),
+  'accountant:import': onBooks(importChanges),
+}
+
+const CANCELLED = { cancelled: true } as const
+
+interface ChangesRequest {
+  /** Asks where the file should go, in place of only showing what would be in it. */
+  save?: boolean | null
+  dividingDate?: string | null
+  path?: string | null
+}
+
+/** Lets the person choose a folder, and gives the path of a file in it; null when they cancel. */
+async function askForPlace(engine: Engine, question: FolderQuestion, name: string): Promise<string | null> {
+  const { db } = engine.requireCompany()
+  const folder = await engine.host.chooseFolder(question)
+  // Another company may have been opened under the dialog.
+  if (!db.open) throw new Error('The company was closed before a folder was chosen. Open it and try again.')
+  return folder && join(folder, name)
+}
+
+/** Whoever may read the books may read no other files with that. */
+function within(engine: Engine, { path, payload }: SentChanges) {
+  const { db, dir } = engine.requireCompany()
+  return [db, { payload, path: path && pathInside(dir, path) }] as const
+}

@@ -1,0 +1,111 @@
+/** The change file: the entries that were posted in an accountant's copy, as it sends them back to the owner. */
+import { existsSync, readFileSync } from 'node:fs'
+import { shaOfText } from '../fingerprint'
+import { replaceFileSync } from '../folder/files'
+import { textFrom } from '../input'
+import { type Books, rows } from '../ledger/books'
+import type { EntryRow } from '../ledger/journal'
+import { type Cut, copyMark } from './accountants-copy'
+
+const KIND = 'orvane-accountant-changes'
+const VERSION = 1
+
+/** Accounts travel by their numbers: their ids may differ. */
+export interface ChangedLine {
+  code: string
+  debit: number
+  credit: number
+  memo: string
+}
+
+export interface ChangedEntry {
+  /** Its id in the copy. */
+  copyId: number
+  date: string
+  memo: string
+  source: string
+  /** An entry that both files have, by its id, or one of this file, by its place in it. */
+  reverses: { existing: number } | { within: number } | null
+  lines: ChangedLine[]
+}
+
+export interface ChangeFile {
+  kind: typeof KIND
+  version: typeof VERSION
+  token: string
+  dividingDate: string
+  copyCreatedAt: string
+  exportedAt: string
+  highWater: number
+  entries: ChangedEntry[]
+  /** Another one whenever the entries differ. */
+  changeId: string
+}
+
+/** Makes the change file of a copy, and writes it when a path is given. It can be made as often as wanted. */
+export function exportChanges(db: Books, { path = null }: { path?: string | null } = {}) {
+  const copy = copyMark(db)
+  if (!copy) throw new Error("This is not an accountant's copy, so there are no changes to send back")
+  const payload = changeFileOf(db, copy)
+  const json = `${JSON.stringify(payload, null, 2)}\n`
+  if (path) {
+    if (existsSync(path)) throw new Error(`There is already a file at ${path}`)
+    replaceFileSync(path, Buffer.from(json))
+  }
+  return { payload, json, path, entries: payload.entries.length, changeId: payload.changeId }
+}
+
+function changeFileOf(db: Books, { token, dividingDate, createdAt, highWater = 0 }: Cut): ChangeFile {
+  const entries = entriesSince(db, highWater)
+  return {
+    kind: KIND,
+    version: VERSION,
+    token,
+    dividingDate,
+    copyCreatedAt: createdAt,
+    exportedAt: new Date().toISOString(),
+    highWater,
+    entries,
+    changeId: shaOfText(JSON.stringify({ t: token, e: entries })).slice(0, 32),
+  }
+}
+
+function entriesSince(db: Books, highWater: number): ChangedEntry[] {
+  const entries = rows<EntryRow>(db, 'SELECT * FROM journal_entries WHERE id > ? ORDER BY id', highWater)
+  const placeOf = new Map(entries.map(({ id }, place) => [id, place]))
+  return entries.map(({ id, entry_date, memo, source, reverses_id }) => {
+    const within = placeOf.get(reverses_id ?? 0)
+    return {
+      copyId: id,
+      date: entry_date,
+      memo,
+      source,
+      reverses: reverses_id === null ? null : within === undefined ? { existing: reverses_id } : { within },
+      lines: rows<ChangedLine>(
+        db,
+        `SELECT code, debit_cents AS debit, credit_cents AS credit, memo
+         FROM journal_lines l JOIN accounts a ON a.id = account_id WHERE entry_id = ? ORDER BY l.id`,
+        id,
+      ),
+    }
+  })
+}
+
+/** A change file that has come back: already read, or still to be read from the disk. */
+export interface SentChanges {
+  path?: string | null
+  payload?: ChangeFile | null
+}
+
+export function readChanges({ path, payload }: SentChanges): ChangeFile {
+  const file: ChangeFile | null =
+    payload ?? JSON.parse(readFileSync(textFrom(path, 'Choose the change file first.'), 'utf8'))
+  if (file?.kind !== KIND) throw new Error('That is not a Orvane accountant change file')
+  if (Number(file.version) !== VERSION) {
+    throw new Error(`That change file is version ${file.version}; this program reads version ${VERSION}`)
+  }
+  if (!Array.isArray(file.entries) || !file.entries.every((entry) => Array.isArray(entry?.lines))) {
+    throw new Error('That change file is damaged. Ask for it to be sent once more.')
+  }
+  return file
+}

@@ -1,0 +1,81 @@
+/** Brings the entries of an accountant's copy into the owner's books: all of them, once, in the order they were made. */
+import { type Books, setMeta, transact, value } from '../ledger/books'
+import { postEntry, type Source } from '../ledger/journal'
+import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
+import { type CopyOut, copyOut } from './accountants-copy'
+import type { ChangedEntry, SentChanges } from './change-file'
+import { type ChangeInspection, inspectChanges, lateEntries } from './change-review'
+
+export interface ChangeImport extends SentChanges {
+  /** Brings in also what is dated after the dividing date. Nothing else can be forced. */
+  force?: boolean | null
+}
+
+export function importChanges(db: Books, { force, ...sent }: ChangeImport) {
+  const inspection = inspectChanges(db, sent)
+  const out = copyOut(db)
+  if (!inspection.importable) checkForced(db, inspection, force)
+  const lock = getLockDate(db)
+  try {
+    const entries = transact(db, () => {
+      // What the copy has posted lies in the period that is closed for everybody else.
+      unlockThrough(db, null)
+      const posted = postAll(db, inspection.data.entries)
+      setMeta(db, 'accountant_out', null)
+      setMeta(db, 'accountant_last', JSON.stringify(importOf(inspection, out)))
+      if (lock) setLockDate(db, lock)
+      return posted
+    })
+    return {
+      imported: entries.length,
+      changeId: inspection.changeId,
+      entries,
+      lock,
+      dividingDate: out?.dividingDate ?? null,
+    }
+  } catch (refusal) {
+    throw new Error(`Nothing was imported. ${(refusal as Error).message}`)
+  }
+}
+
+function checkForced(db: Books, { problems, data }: ChangeInspection, force?: boolean | null): void {
+  const listed = problems.map((problem) => `\n- ${problem}`).join('')
+  if (!force) throw new Error(`These changes cannot be imported:${listed}`)
+  const isOnlyLate = problems.length === 1 && lateEntries(db, data).length > 0
+  if (!isOnlyLate) throw new Error(`That cannot be forced:${listed}`)
+}
+
+interface Posted {
+  copyId: number
+  id: number
+  date: string
+  memo: string
+}
+
+function postAll(db: Books, entries: ChangedEntry[]): Posted[] {
+  const posted: Posted[] = []
+  for (const { copyId, date, memo, source, reverses, lines } of entries) {
+    const reversesId = reversedBy(db, reverses, posted)
+    const id = postEntry(db, { date, memo, lines }, { source: sourceOf(source, date), reversesId })
+    posted.push({ copyId, id, date, memo })
+  }
+  return posted
+}
+
+/** A year that was closed in the copy is closed here too. */
+const sourceOf = (source: string, date: string): Source =>
+  source === 'year_end' && date.endsWith('-12-31') ? 'year_end' : 'accountant'
+
+function reversedBy(db: Books, reverses: ChangedEntry['reverses'], posted: Posted[]): number | undefined {
+  if (!reverses) return undefined
+  if ('within' in reverses) return posted[reverses.within]?.id
+  return value<number>(db, 'SELECT id FROM journal_entries WHERE id = ?', reverses.existing) ?? undefined
+}
+
+const importOf = ({ changeId, entries }: ChangeInspection, out: CopyOut | null) => ({
+  dividingDate: out?.dividingDate,
+  changeId,
+  importedAt: new Date().toISOString(),
+  entries,
+  changeIds: [...(out?.imported ?? []), changeId],
+})

@@ -1,0 +1,97 @@
+/** Cuts an accountant's copy. The owner's file changes last, when the copy is whole and was read back. */
+import { randomBytes } from 'node:crypto'
+import { existsSync, rmSync } from 'node:fs'
+import { verifyBackup } from '../folder/backup-check'
+import { vacuumInto } from '../folder/books-copy'
+import { calendarDayFrom, textFrom, textOf } from '../input'
+import { type Books, setMeta, transact, value } from '../ledger/books'
+import { openCompany } from '../ledger/company-file'
+import { getLockDate, setLockDate, setPostCeiling } from '../ledger/open-period'
+import { type Cut, copyMark, copyOut } from './accountants-copy'
+
+export interface CopyRequest {
+  /** The last day that is the accountant's. */
+  dividingDate: string
+  /** Where nothing is yet. */
+  path: string
+  note?: string | null
+}
+
+export async function exportCopy(db: Books, asked: CopyRequest) {
+  if (copyMark(db)) {
+    throw new Error("This is already an accountant's copy. A copy of a copy has nothing to merge back into.")
+  }
+  const dividingDate = calendarDayFrom(asked.dividingDate, 'A dividing date is needed, as YYYY-MM-DD')
+  const path = textFrom(asked.path, 'Say where the copy should be written')
+  if (existsSync(path)) throw new Error(`There is already a file at ${path}`)
+  checkNothingInTheWay(db, dividingDate)
+  const token = randomBytes(16).toString('hex')
+  const cut = { dividingDate, createdAt: new Date().toISOString(), token, note: textOf(asked.note) }
+
+  await vacuumInto(db, path)
+  try {
+    const verified = await verifyBackup(path)
+    const highWater = prepare(path, cut)
+    lockOwner(db, { ...cut, highWater }, path)
+    return {
+      path,
+      dividingDate,
+      token,
+      createdAt: cut.createdAt,
+      entriesAtCut: highWater,
+      verified,
+      lockedThrough: dividingDate,
+    }
+  } catch (failure) {
+    rmSync(path, { force: true })
+    throw new Error(`The copy could not be prepared, and nothing has changed: ${(failure as Error).message}`)
+  }
+}
+
+function checkNothingInTheWay(db: Books, dividingDate: string): void {
+  const out = copyOut(db)
+  if (out) {
+    throw new Error(
+      `An accountant's copy is already out, dividing date ${out.dividingDate}. Bring its changes in or cancel it before cutting another.`,
+    )
+  }
+  const lock = getLockDate(db)
+  if (lock && lock >= dividingDate) {
+    throw new Error(
+      `The books are already closed through ${lock}, which is on or after ${dividingDate}. There is nothing for an accountant to adjust before that date without re-opening the period first.`,
+    )
+  }
+}
+
+/** Opens the copy's whole past, and shuts what follows the dividing date. Gives the last entry that it came with. */
+function prepare(path: string, cut: Cut): number {
+  const copy = openCompany(path)
+  try {
+    const highWater = lastEntry(copy)
+    transact(copy, () => {
+      for (const setting of ['lock_date', 'accountant_out', 'accountant_last']) setMeta(copy, setting, null)
+      setMeta(copy, 'accountant_copy', JSON.stringify({ ...cut, highWater }))
+      setPostCeiling(copy, cut.dividingDate)
+    })
+    return highWater
+  } finally {
+    copy.close()
+  }
+}
+
+const lastEntry = (db: Books): number => value(db, 'SELECT MAX(id) FROM journal_entries') ?? 0
+
+/** People went on posting while the copy was made. What that left out of it must not lie on the accountant's side. */
+function lockOwner(db: Books, { highWater, ...cut }: Required<Cut>, path: string): void {
+  if (!db.open) throw new Error('The company was closed meanwhile. Open it and make the copy again.')
+  const { dividingDate } = cut
+  transact(db, () => {
+    checkNothingInTheWay(db, dividingDate)
+    const missed = value(db, 'SELECT 1 FROM journal_entries WHERE id > ? AND entry_date <= ?', highWater, dividingDate)
+    if (missed !== null) {
+      throw new Error(`Somebody posted on or before ${dividingDate} meanwhile. Make the copy again.`)
+    }
+    setLockDate(db, dividingDate)
+    setMeta(db, 'accountant_out', JSON.stringify({ ...cut, path, highWater, imported: [] }))
+  })
+}
