@@ -1,10 +1,10 @@
 /** The change file: the entries that were posted in an accountant's copy, as it sends them back to the owner. */
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { shaOfText } from '../fingerprint'
 import { replaceFileSync } from '../folder/files'
-import { textFrom } from '../input'
 import { type Books, rows } from '../ledger/books'
 import type { EntryRow } from '../ledger/journal'
+import { readChosenFile } from '../text-file'
 import { type Cut, copyMark } from './accountants-copy'
 
 const KIND = 'orvane-accountant-changes'
@@ -98,8 +98,7 @@ export interface SentChanges {
 }
 
 export function readChanges({ path, payload }: SentChanges): ChangeFile {
-  const file: ChangeFile | null =
-    payload ?? JSON.parse(readFileSync(textFrom(path, 'Choose the change file first.'), 'utf8'))
+  const file: ChangeFile | null = payload ?? JSON.parse(readChosenFile(path).toString())
   if (file?.kind !== KIND) throw new Error('That is not a Orvane accountant change file')
   if (Number(file.version) !== VERSION) {
     throw new Error(`That change file is version ${file.version}; this program reads version ${VERSION}`)

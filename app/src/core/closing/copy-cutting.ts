@@ -1,6 +1,7 @@
 /** Cuts an accountant's copy. The owner's file changes last, when the copy is whole and was read back. */
 import { randomBytes } from 'node:crypto'
 import { existsSync, rmSync } from 'node:fs'
+import { inPlainWords } from '../failures'
 import { verifyBackup } from '../folder/backup-check'
 import { vacuumInto } from '../folder/books-copy'
 import { calendarDayFrom, textFrom, textOf } from '../input'
@@ -44,7 +45,9 @@ export async function exportCopy(db: Books, asked: CopyRequest) {
     }
   } catch (failure) {
     rmSync(path, { force: true })
-    throw new Error(`The copy could not be prepared, and nothing has changed: ${(failure as Error).message}`)
+    throw new Error(
+      `The copy could not be prepared, and nothing has changed: ${(inPlainWords(failure) as Error).message}`,
+    )
   }
 }
 

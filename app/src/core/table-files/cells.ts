@@ -1,5 +1,5 @@
 /** What the cells of a workbook say, as text: its shared strings, and the formats that make a number a date. */
-import { addDays } from '../dates'
+import { serialToIso } from './grid'
 import { openingTags } from './xml'
 
 export interface CellFormats {
@@ -52,12 +52,6 @@ export function cellText(
   if (type === 'b') return value === '1' ? 'TRUE' : 'FALSE'
   if (type === 'str' || type === 'e') return value
   return (isDate(cell.get('s')) ? serialToIso(Number(value) + missingDays) : null) ?? plainNumber(value)
-}
-
-/** The day that a spreadsheet's number stands for, or null. Day 60 is a 29 February 1900, which never was. */
-export function serialToIso(serial: number): string | null {
-  const day = Math.floor(serial)
-  return day < 1 || day === 60 ? null : addDays(day < 60 ? '1899-12-31' : '1899-12-30', day)
 }
 
 /** 0.07 may be kept as 7.0000000000000007E-2, which nobody reads as money. */

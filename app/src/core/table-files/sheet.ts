@@ -1,11 +1,9 @@
 /** Reads the rows of a workbook's sheets. */
 import { type CellFormats, cellText } from './cells'
 import { CELLS_MAX, type TableRow } from './delimited-text'
+import { COLUMNS_MAX, columnOf } from './grid'
 import { openingTags } from './xml'
 import { TOO_LARGE } from './zip'
-
-/** No sheet goes beyond column XFD. */
-const COLUMNS_MAX = 16_384
 
 /** Gives a function that reads one sheet after the other. Each row ends with its last cell that says something. */
 export function sheetReader(formats: CellFormats): (xml: string) => TableRow[] {
@@ -41,17 +39,6 @@ export function sheetReader(formats: CellFormats): (xml: string) => TableRow[] {
     }
     return rows
   }
-}
-
-/** "BC7" stands in column 54, "A1" in column 0. */
-function columnOf(reference = ''): number | null {
-  let column = 0
-  for (const character of reference) {
-    const place = Number.parseInt(character, 36) - 9
-    if (!(place > 0)) break
-    column = column * 26 + place
-  }
-  return column > 0 ? column - 1 : null
 }
 
 /** Makes every row as wide as the sheet, so that a heading is as wide as the rows under it. */

@@ -1,4 +1,5 @@
-/** Reads the XML of a workbook, one tag after the other. */
+/** The XML of a workbook: it is read one tag after the other, and written with every text escaped. */
+import { textOf } from '../input'
 
 export interface Tag {
   /** Without the prefix that some programs put before every name. */
@@ -44,3 +45,9 @@ function unesc(text: string): string {
     return code <= 0x10ffff ? String.fromCodePoint(code) : escaped
   })
 }
+
+const NAMES = Object.fromEntries(Object.entries(ENTITIES).map(([name, character]) => [character, `&${name};`]))
+
+/** A text as it can stand in a tag or between two, without what XML cannot hold. */
+export const esc = (text: unknown): string =>
+  textOf(text).replace(/[&<>"'\uFFFE\uFFFF]/g, (character) => NAMES[character] ?? '')

@@ -1,0 +1,78 @@
+/** Writes one sheet of a workbook, row by row: a long one is never held whole. */
+import { cellRef, ROWS_MAX } from './grid'
+import { esc } from './xml'
+
+export interface Worksheet {
+  name?: string | null
+  /** The widths of the first columns, in characters. */
+  columns?: number[]
+  /** How many rows stay in sight at the top. */
+  freeze?: number
+  rows: Iterable<Cell[]>
+}
+
+/** Nothing at all is an empty cell. */
+export type Cell = Value | StyledCell
+type Value = string | number | boolean | null | undefined
+
+export interface StyledCell {
+  v?: Value
+  /** One of `STYLE`. */
+  s?: number
+  /** A formula, without its equals sign. Its value is what it comes to, as long as nobody has worked it out anew. */
+  f?: string | null
+}
+
+export function* sheetXml({ name, columns = [], freeze, rows }: Worksheet): Generator<string> {
+  if (freeze) yield paneBelow(freeze)
+  if (columns.length) yield `<cols>${columns.map(columnXml).join('')}</cols>`
+  yield '<sheetData>'
+  let number = 0
+  for (const row of rows) {
+    number += 1
+    if (number > ROWS_MAX) {
+      throw new Error(`The sheet "${name}" would be too long for a workbook. Choose a shorter period.`)
+    }
+    const cells = row.map((cell, place) => cellXml(cell, place + 1, number)).join('')
+    if (cells) yield `<row r="${number}">${cells}</row>`
+  }
+  yield '</sheetData>'
+}
+
+const paneBelow = (rows: number): string =>
+  `<sheetViews><sheetView workbookViewId="0"><pane ySplit="${rows}" topLeftCell="A${rows + 1}" activePane="bottomLeft" state="frozen"/></sheetView></sheetViews>`
+
+const columnXml = (width: number, place: number): string =>
+  `<col min="${place + 1}" max="${place + 1}" width="${width}" customWidth="1"/>`
+
+function cellXml(cell: Cell, column: number, row: number): string {
+  if (cell === null || cell === undefined || cell === '') return ''
+  const { v, s, f }: StyledCell = typeof cell === 'object' ? cell : { v: cell }
+  const { type, content } = f ? formulaXml(f, v) : valueXml(v)
+  return `<c r="${cellRef(column, row)}"${s ? ` s="${s}"` : ''}${type ? ` t="${type}"` : ''}>${content}</c>`
+}
+
+/** What a cell holds, and the word that tells how to read it. Numbers need none. */
+interface Content {
+  type?: string
+  content: string
+}
+
+function formulaXml(formula: string, result: Value): Content {
+  const written = `<f>${esc(formula)}</f>`
+  if (typeof result === 'string') return { type: 'str', content: `${written}<v>${textXml(result)}</v>` }
+  return { content: isNumber(result) ? `${written}<v>${result}</v>` : written }
+}
+
+function valueXml(value: Value): Content {
+  if (isNumber(value)) return { content: `<v>${value}</v>` }
+  if (typeof value === 'boolean') return { type: 'b', content: `<v>${value ? 1 : 0}</v>` }
+  return { type: 'inlineStr', content: `<is><t xml:space="preserve">${textXml(value)}</t></is>` }
+}
+
+const isNumber = (value: Value): value is number => Number.isFinite(value)
+
+/** Spreadsheet programs take a file with a longer text for damaged. */
+const TEXT_MAX = 32_767
+
+const textXml = (value: Value): string => esc(String(value ?? '').slice(0, TEXT_MAX))
