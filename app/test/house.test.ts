@@ -43,7 +43,7 @@ const ROOMS: Record<string, string[]> = {
   closing: ['folder'],
   migration: ['table-files', 'trade', 'sales', 'documents', 'quotes', 'purchasing', 'banking', 'payroll'],
   payroll: [],
-  closing: ['folder', 'trade', 'sales', 'documents', 'purchasing'],
+  closing: ['folder', 'trade', 'table-files', 'sales', 'documents', 'purchasing'],
   migration: [],
   backups: [],
   connections: [],

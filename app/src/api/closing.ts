@@ -27,6 +27,7 @@ import type { AccountType } from '../core/ledger/accounts'
 import type { RowRange } from '../core/ledger/ranges'
 import { accountant } from './accountant'
 import { type ById, type Engine, onBooks } from './engine'
+import { workpapers } from './workpapers'
 
 export const closing = {
   'recon:list': onBooks((db) => listReconciliations(db)),
@@ -65,4 +66,5 @@ export const closing = {
   'recurring:delete': onBooks((db, { id }: ById) => deleteRecurring(db, id)),
   'recurring:history': onBooks((db, { id }: ById) => recurringHistory(db, id)),
   ...accountant,
+  ...workpapers,
 }

@@ -43,7 +43,7 @@ export const documents = {
   'docs:open'(engine: Engine, { relPath }: { relPath: string }): true {
     const path = pathInside(engine.requireCompany().dir, relPath)
     if (!existsSync(path)) {
-      throw new Error(`${relPath} is no longer in the company folder. Put it back, or attach the document again.`)
+      throw new Error(`${relPath} is no longer in the company folder. Put it back, or file it once more.`)
     }
     if (isReadable(path)) engine.host.reveal(path)
     else engine.host.showInFolder(path)

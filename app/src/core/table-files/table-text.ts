@@ -8,9 +8,8 @@ export function readTableText(path: unknown): string {
   return isWorkbook ? rowsToCsv(inspectWorkbook(readChosenFile(path)).rows) : readIifText(path)
 }
 
-export const rowsToCsv = (rows: TableRow[]): string =>
-  rows
-    .map(({ cells }) =>
-      cells.map((cell) => (/[",\r\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell)).join(','),
-    )
-    .join('\n')
+export const rowsToCsv = (rows: TableRow[]): string => rows.map(({ cells }) => csvLine(cells)).join('\n')
+
+/** What would end a cell or a line stands in quotation marks. */
+export const csvLine = (cells: string[]): string =>
+  cells.map((cell) => (/[",\r\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell)).join(',')

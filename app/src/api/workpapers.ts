@@ -1,0 +1,35 @@
+/** The operations that write what accountants and tax programs read, into the company folder. */
+import { join } from 'node:path'
+import { taxTrialBalance, taxTrialBalanceCsv } from '../core/closing/tax-trial-balance'
+import { buildWorkpapers, SCHEDULES, type WorkpaperRequest, workpaperPath } from '../core/closing/workpapers'
+import { replaceFile } from '../core/folder/files'
+import { documents } from './documents'
+import type { Engine } from './engine'
+import type { Saving } from './printing'
+
+export const workpapers = {
+  'workpapers:schedules': (_: Engine) => SCHEDULES,
+
+  async 'workpapers:build'(engine: Engine, { open, ...asked }: WorkpaperRequest & Saving) {
+    const { db, dir } = engine.requireCompany()
+    const { bytes, sheets } = await buildWorkpapers(db, asked)
+    const relPath = workpaperPath(asked)
+    const absPath = join(dir, relPath)
+    await replaceFile(absPath, bytes)
+    if (open) engine.host.reveal(absPath)
+    return { relPath, absPath, bytes: bytes.length, sheets }
+  },
+
+  'workpapers:open': documents['docs:open'],
+
+  /** Shows the file in its folder, from where it is sent to whoever prepares the return. */
+  async 'workpapers:taxTrialBalance'(engine: Engine, { year, open }: { year: number } & Saving) {
+    const { db, dir } = engine.requireCompany()
+    const report = taxTrialBalance(db, { year })
+    const relPath = join('Exports', `Tax trial balance ${report.year}.csv`)
+    const absPath = join(dir, relPath)
+    await replaceFile(absPath, Buffer.from(taxTrialBalanceCsv(report)))
+    if (open) engine.host.showInFolder(absPath)
+    return { relPath, absPath, accounts: report.rows.length }
+  },
+}

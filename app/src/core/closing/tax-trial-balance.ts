@@ -1,0 +1,85 @@
+/** The trial balance of a tax year before closing, as the programs that prepare tax returns read it. */
+import { addDays } from '../dates'
+import { textOf, wholeFrom } from '../input'
+import type { AccountType } from '../ledger/accounts'
+import type { Books } from '../ledger/books'
+import { plainMoney, sumOf } from '../ledger/money'
+import { accountTotals, accountTotalsBeforeClosing } from '../ledger/totals'
+import { csvLine } from '../table-files/table-text'
+
+interface TaxRow {
+  code: string
+  name: string
+  type: AccountType
+  /** Debits less credits. */
+  amount: number
+}
+
+export interface TaxTrialBalanceReport {
+  year: number
+  start: string
+  end: string
+  rows: TaxRow[]
+  totalDebit: number
+  totalCredit: number
+  balanced: boolean
+}
+
+const RETAINED_EARNINGS = '3900'
+
+export function taxTrialBalance(
+  db: Books,
+  asked: { year: number; retainedCode?: string | null },
+): TaxTrialBalanceReport {
+  const year = wholeFrom(asked.year, 'Say which tax year, as a four-digit year.', 1990, 2100)
+  const [start, end] = [`${year}-01-01`, `${year}-12-31`]
+  const before = accountTotals(db, { to: addDays(start, -1) })
+  const during = accountTotalsBeforeClosing(db, { from: start, to: end })
+  const isEarned = ({ type }: { type: AccountType }) => type === 'revenue' || type === 'expense'
+  const accounts = during.map(({ code, name, type, balance }, at) => {
+    const carried = isEarned({ type }) ? 0 : (before[at]?.balance ?? 0)
+    return { code, name, type, amount: balance + carried }
+  })
+  const unclosed = sumOf(before.filter(isEarned), ({ balance }) => balance)
+  const rows = withEarlierProfit(accounts, unclosed, textOf(asked.retainedCode ?? RETAINED_EARNINGS)).filter(
+    ({ amount }) => amount !== 0,
+  )
+  const totalDebit = sumOf(rows, ({ amount }) => Math.max(amount, 0))
+  const totalCredit = sumOf(rows, ({ amount }) => Math.max(-amount, 0))
+  return { year, start, end, rows, totalDebit, totalCredit, balanced: totalDebit === totalCredit }
+}
+
+/** Profit that earlier years never closed belongs to retained earnings, which a return takes for closed. */
+function withEarlierProfit(accounts: TaxRow[], unclosed: number, retainedCode: string): TaxRow[] {
+  if (!unclosed) return accounts
+  const equity = accounts.filter(({ type }) => type === 'equity')
+  const retained = equity.find(({ code }) => code === retainedCode) ?? equity.find(({ name }) => /retained/i.test(name))
+  if (!retained) {
+    return [...accounts, { code: retainedCode, name: 'Retained Earnings', type: 'equity', amount: unclosed }]
+  }
+  return accounts.map((row) => (row === retained ? { ...row, amount: row.amount + unclosed } : row))
+}
+
+const TYPE_WORDS: Record<AccountType, string> = {
+  asset: 'Asset',
+  liability: 'Liability',
+  equity: 'Equity',
+  revenue: 'Income',
+  expense: 'Expense',
+}
+
+const HEADINGS = ['Account Number', 'Account Name', 'Account Type', 'Debit', 'Credit', 'Amount']
+
+/** Every amount stands there twice, by its side and with its sign: some programs read the one, some the other. */
+export function taxTrialBalanceCsv({ year, rows, totalDebit, totalCredit, balanced }: TaxTrialBalanceReport): string {
+  if (!balanced) {
+    throw new Error(
+      `The ${year} trial balance does not balance (debits ${plainMoney(totalDebit)}, credits ${plainMoney(totalCredit)}). Fix that before sending it to a tax program.`,
+    )
+  }
+  const lines = rows.map(({ code, name, type, amount }) => {
+    const onSide = (cents: number) => (cents > 0 ? plainMoney(cents) : '')
+    return [code, name, TYPE_WORDS[type], onSide(amount), onSide(-amount), plainMoney(amount)]
+  })
+  return [HEADINGS, ...lines].map((cells) => `${csvLine(cells)}\r\n`).join('')
+}
