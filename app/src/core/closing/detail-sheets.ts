@@ -1,6 +1,6 @@
 /** The workpapers that go into detail: every open invoice and bill by its age, and every line of the ledger. */
-import { type Books, rows } from '../ledger/books'
-import { sumOf } from '../ledger/money'
+import { type AccountRow, everyAccount } from '../ledger/accounts'
+import { type Books, rows, value } from '../ledger/books'
 import { apAging } from '../purchasing/ageing'
 import { arAging } from '../sales/ageing'
 import type { Cell } from '../table-files/sheet-writing'
@@ -70,29 +70,8 @@ function ageingSheet<Document extends Owed>(
   }
 }
 
-interface LedgerLine {
-  code: string
-  name: string
-  entry_date: string
-  entry_id: number
-  entry_memo: string
-  line_memo: string
-  reverses_id: number | null
-  debit_cents: number
-  credit_cents: number
-}
-
 export function ledgerSheet(db: Books, { from, to }: WorkpaperPeriod): Schedule {
-  // Account by account, each along its own index: so no line has to be sorted.
-  const lines = rows<LedgerLine>(
-    db,
-    `SELECT code, a.name, entry_date, entry_id, e.memo AS entry_memo, l.memo AS line_memo, reverses_id,
-       debit_cents, credit_cents
-     FROM accounts a CROSS JOIN journal_lines l ON l.account_id = a.id JOIN journal_entries e ON e.id = entry_id
-     WHERE dated BETWEEN ? AND ? ORDER BY code, dated, l.id`,
-    from,
-    to,
-  )
+  const lastLine = value<number>(db, 'SELECT MAX(id) FROM journal_lines') ?? 0
   return {
     title: 'General ledger detail',
     tab: 'GL detail',
@@ -108,25 +87,58 @@ export function ledgerSheet(db: Books, { from, to }: WorkpaperPeriod): Schedule 
       ['Debit', 15],
       ['Credit', 15],
     ],
-    rows: ledgerRows(lines),
+    rows: ledgerRows(db, { from, to, lastLine }),
   }
 }
 
-/** Made as they are written: a busy year has more of them than should lie in the memory at once. */
-function* ledgerRows(lines: LedgerLine[]): Generator<Cell[]> {
-  for (const line of lines) {
-    const { code, name, entry_date, entry_id, debit_cents, credit_cents } = line
-    yield [code, name, dated(entry_date), entry_id, memoOf(line), moneyIfAny(debit_cents), moneyIfAny(credit_cents)]
+interface LedgerPeriod extends WorkpaperPeriod {
+  /** What is posted after this line, while the sheet is being written, is not on it. */
+  lastLine: number
+}
+
+function* ledgerRows(db: Books, period: LedgerPeriod): Generator<Cell[]> {
+  let [row, debits, credits] = [FIRST_ROW, 0, 0]
+  for (const account of everyAccount(db)) {
+    for (const line of linesOf(db, account, period)) {
+      const { dated: date, entry_id, debit_cents: debit, credit_cents: credit } = line
+      yield [account.code, account.name, dated(date), entry_id, memoOf(line), moneyIfAny(debit), moneyIfAny(credit)]
+      row += 1
+      debits += debit
+      credits += credit
+    }
   }
-  const last = FIRST_ROW + lines.length - 1
-  const sum = (column: string, figure: 'debit_cents' | 'credit_cents') =>
-    sumOver(
-      column,
-      FIRST_ROW,
-      last,
-      sumOf(lines, (line) => line[figure]),
+  const sum = (column: string, cents: number) => sumOver(column, FIRST_ROW, row - 1, cents)
+  yield [bold('Total'), null, null, null, null, sum('F', debits), sum('G', credits)]
+}
+
+interface LedgerLine {
+  id: number
+  dated: string
+  entry_id: number
+  entry_memo: string
+  line_memo: string
+  reverses_id: number | null
+  debit_cents: number
+  credit_cents: number
+}
+
+/** Enough to be quick, and few enough that whoever works in the books meanwhile notices nothing. */
+const LINES_AT_ONCE = 2000
+
+function* linesOf(db: Books, { id }: AccountRow, { from, to, lastLine }: LedgerPeriod): Generator<LedgerLine> {
+  let part: LedgerLine[] = []
+  do {
+    const last = part.at(-1) ?? { dated: from, id: 0 }
+    part = rows(
+      db,
+      `SELECT l.id, dated, entry_id, e.memo AS entry_memo, l.memo AS line_memo, reverses_id, debit_cents, credit_cents
+       FROM journal_lines l JOIN journal_entries e ON e.id = entry_id
+       WHERE account_id = ? AND (dated, l.id) > (?, ?) AND dated <= ? AND l.id <= ?
+       ORDER BY dated, l.id LIMIT ?`,
+      ...[id, last.dated, last.id, to, lastLine, LINES_AT_ONCE],
     )
-  yield [bold('Total'), null, null, null, null, sum('F', 'debit_cents'), sum('G', 'credit_cents')]
+    yield* part
+  } while (part.length === LINES_AT_ONCE)
 }
 
 const memoOf = ({ entry_memo, line_memo, reverses_id }: LedgerLine): string =>
