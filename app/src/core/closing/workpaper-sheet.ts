@@ -37,11 +37,14 @@ export function sheetOf(schedule: Schedule, { company, preparedBy }: Signing): W
   ]
   return {
     name: tab,
-    columns: columns.map(([, width]) => width),
+    // The heading has a date in its fourth column, also where the schedule ends before it.
+    columns: [...columns.map(([, width]) => width), ...(columns.length < 4 ? [DATE_WIDTH] : [])],
     freeze: heading.length,
     rows: oneAfterTheOther(heading, rows),
   }
 }
+
+const DATE_WIDTH = 12
 
 export const FIRST_ROW = 10
 
