@@ -27,6 +27,8 @@ export interface Look {
   blank?: number
   /** What its list says when nothing in it matches what was typed. */
   none?(typed: string): string
+  /** Whether it takes what a program has written, and no prose. */
+  isCode?: boolean
   /** Runs at every stroke, where `whenChanged` would come too late. */
   typing?(): void
 }
@@ -276,7 +278,10 @@ export const numberField = (caption: string, filledIn?: number | null, look?: Lo
 
 class NotesField extends TypedField<string> {
   protected override drawControl(): Markup {
-    return html`<textarea rows="3" spellcheck="true" writingsuggestions="true" ${this.wired((control) => this.listen(control))}>${this.typed}</textarea>`
+    const kind = this.look.isCode
+      ? html`class="code" rows="8"`
+      : html`rows="3" spellcheck="true" writingsuggestions="true"`
+    return html`<textarea ${kind} ${this.wired((control) => this.listen(control))}>${this.typed}</textarea>`
   }
 }
 

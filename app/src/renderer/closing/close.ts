@@ -22,12 +22,6 @@ import { whenEntered } from './enter'
 import { reopenForm } from './reopen-form'
 import { yearEndForm } from './year-end-form'
 
-declare module '../screens' {
-  interface Actions {
-    accountantForm(): void
-  }
-}
-
 screens.close = async () => {
   const [{ months, lock }, history] = await Promise.all([api('close:months'), api('close:history')])
   return {

@@ -19,6 +19,7 @@ import {
 } from '../frame'
 import { jobOf } from '../payroll/entry-job'
 import { entryForm } from './entry-form'
+import { reverseForm } from './reverse-form'
 import { mayCorrect, sourceWords } from './sources'
 
 const MOST_SHOWN = 300
@@ -71,7 +72,12 @@ const showEntry = (id: number): Promise<void> =>
         })}
         ${documents.section}`,
       foot: html`<button class="btn" data-close>Close</button>
-        ${documents.attach} ${job.set} ${button('Correct', () => correct(entry))}`,
+        ${documents.attach} ${job.set}
+        ${
+          entry.source === 'year_end'
+            ? button('Reverse', () => reverseForm(entry))
+            : button('Correct', () => correct(entry))
+        }`,
     }
   })
 

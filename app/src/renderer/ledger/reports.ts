@@ -17,21 +17,13 @@ import { budgetForm } from './budgets'
 import { readPeriod } from './period'
 import { balanceSheet, cashNote, incomeStatement, isCashBasis, trialBalance } from './statements'
 
-declare module '../screens' {
-  interface Actions {
-    taxTrialBalanceForm(): void
-    workpaperForm(): void
-  }
-}
-
 /** Reports that open as dialogs of their own. One whose room is not there is not offered. */
 const OTHER_REPORTS = [
   { words: 'By class', opens: 'classReport' },
   { words: 'Cash flow', opens: 'cashFlowForm' },
   { words: 'Sales tax return', opens: 'salesTaxForm' },
   { words: 'For tax software', opens: 'taxTrialBalanceForm' },
-  { words: 'Export workpapers', opens: 'workpaperForm', kind: 'primary' },
-] as const satisfies { words: string; opens: keyof Actions; kind?: string }[]
+] as const satisfies { words: string; opens: keyof Actions }[]
 
 const BASES = [
   { value: 'accrual' as const, words: 'Accrual, when it happened' },
@@ -55,10 +47,11 @@ screens.reports = async () => {
   })
   for (const choice of [basis, against]) choice.whenChanged(statements.refresh)
   return {
-    buttons: OTHER_REPORTS.map((report) => {
-      const open = actions[report.opens]
-      return open && button(report.words, open, 'kind' in report ? report.kind : '')
-    }),
+    buttons: html`${OTHER_REPORTS.map(({ words, opens }) => {
+      const open = actions[opens]
+      return open && button(words, open)
+    })}
+      ${actions.workpaperForm && button('Export workpapers', () => actions.workpaperForm?.(readPeriod(period)), 'primary')}`,
     body: html`<div class="rp-bar">
         ${period.from} ${period.to} ${basis} ${against} ${budgets && button('New budget', budgetForm)}
         <span class="grow"></span>

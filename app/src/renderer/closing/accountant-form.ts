@@ -1,0 +1,60 @@
+/** The dialog of the accountant's copy. What it shows depends on whose file is open, and on whether a copy is out. */
+import {
+  actions,
+  api,
+  button,
+  closeModal,
+  dateField,
+  html,
+  modal,
+  note,
+  read,
+  show,
+  textField,
+  toast,
+  today,
+} from '../frame'
+import { whileOut } from './changes-in'
+import { inCopy } from './changes-out'
+
+declare module '../screens' {
+  interface Actions {
+    accountantForm(): void
+  }
+}
+
+const accountantForm = (): Promise<void> =>
+  modal(async () => {
+    const state = await api('accountant:state')
+    if (state.side === 'accountant') return inCopy(state)
+    return state.outstanding ? whileOut(state) : noneOut()
+  })
+
+actions.accountantForm = accountantForm
+
+function noneOut() {
+  const typed = {
+    dividingDate: dateField('Dividing date', `${Number(today().slice(0, 4)) - 1}-12-31`),
+    note: textField('Note for them', '', { placeholder: 'FY26' }),
+  }
+
+  async function makeCopy(): Promise<void> {
+    const cut = await api('accountant:export', read(typed))
+    if ('cancelled' in cut) return
+    closeModal()
+    show('close')
+    toast(`Copy written. Your books are closed through ${cut.dividingDate}.`)
+  }
+
+  return {
+    title: 'Send your accountant a copy',
+    body: html`<p>They adjust last year while you carry on invoicing this one. The two files cannot collide, because your
+        books are closed up to the dividing date and theirs refuse anything after it. Between them they cover the whole
+        timeline and overlap nowhere.</p>
+      <div class="row2">${typed.dividingDate} ${typed.note}</div>
+      ${note(
+        'What comes back is a set of journal entries, which is the only thing that can honestly be merged: entries are append-only, so bringing them in is posting them in order. The copy can read everything and post adjustments, and nothing else.',
+      )}`,
+    foot: html`<button class="btn" data-close>Cancel</button> ${button('Make the copy', makeCopy, 'primary')}`,
+  }
+}

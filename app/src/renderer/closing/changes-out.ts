@@ -1,0 +1,54 @@
+/** What an accountant has posted in their copy, and the file that takes it back to the owner. */
+import type { Answer } from '../../api'
+import { api, button, card, empty, html, type Markup, modal, money, note, table } from '../frame'
+
+type InCopy = Extract<Answer<'accountant:state'>, { side: 'accountant' }>
+type ChangedEntry = Exclude<Answer<'accountant:changes'>, { cancelled: true }>['payload']['entries'][number]
+
+/** What the accountant has posted here, and sends back. */
+export async function inCopy({ dividingDate, entriesPosted, createdAt, note: about }: InCopy) {
+  const changes = await api('accountant:changes', {})
+  const entries = 'payload' in changes ? changes.payload.entries : []
+  return {
+    title: "This is the accountant's copy",
+    body: html`${note(html`<b>Dividing date ${dividingDate}.</b> Everything on or before it is yours to adjust. Nothing after
+        it can be posted here, because that period belongs to the file the owner kept, and they are working in it right
+        now.`)}
+      <div class="cards">
+        ${card('Posted here', String(entriesPosted), 'entries since the copy was cut')}
+        ${card('Cut on', createdAt.slice(0, 10), about)}
+      </div>
+      ${entries.length ? postedHere(entries) : empty('Nothing posted yet.', 'Post your adjustments in the Journal and come back here to send them.')}`,
+    foot: html`<button class="btn" data-close>Close</button>
+      ${entries.length > 0 && button('Write the change file', () => writeChanges(dividingDate), 'primary')}`,
+  }
+}
+
+const postedHere = (entries: ChangedEntry[]): Markup =>
+  table({
+    label: 'Posted here',
+    rows: entries,
+    columns: [
+      { head: 'Date', class: 'mono', cell: ({ date }) => date },
+      { head: 'Memo', cell: ({ memo }) => memo },
+      { head: 'Amount', class: 'n', cell: ({ lines }) => money(lines.reduce((sum, { debit }) => sum + debit, 0)) },
+    ],
+  })
+
+async function writeChanges(dividingDate: string): Promise<void> {
+  const changes = await api('accountant:changes', { save: true, dividingDate })
+  if ('cancelled' in changes) return
+  const { entries, changeId, path, json } = changes
+  await modal(() => ({
+    title: 'Send this back',
+    body: html`<p>${countedEntries(entries)}, change id <span class="code">${changeId}</span>.</p>
+      ${path && html`<p>Written to <span class="code">${path}</span>.</p>`}
+      <label class="field"><span>Or copy this and email it</span><textarea class="code" rows="10" readonly>${json}</textarea></label>
+      ${note(
+        'It can only be imported into the file it was cut from, and only once. It is not encrypted and holds nothing the accountant was not already sent.',
+      )}`,
+    foot: html`<button class="btn" data-close>Close</button>`,
+  }))
+}
+
+export const countedEntries = (count: number): string => (count === 1 ? '1 entry' : `${count} entries`)
