@@ -7,12 +7,16 @@ import { type Books, rows, value } from '../src/core/ledger/books'
 export const sum = (db: Books, sql: string, asked: Record<string, string | number> = {}): number =>
   value(db, sql, asked) ?? 0
 
+/** What closing a year moves is no business of any document's. Nor is what takes that back. */
+export const IS_TRADE = `e.source <> 'year_end' AND NOT EXISTS (
+  SELECT 1 FROM journal_entries c WHERE c.id = e.reverses_id AND c.source = 'year_end')`
+
 export const ledgerOf = (db: Books, code: string, asOf: string): number =>
   sum(
     db,
     `SELECT SUM(debit_cents) - SUM(credit_cents)
      FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id JOIN accounts a ON a.id = l.account_id
-     WHERE a.code = @code AND e.entry_date <= @asOf`,
+     WHERE a.code = @code AND e.entry_date <= @asOf AND ${IS_TRADE}`,
     { code, asOf },
   )
 

@@ -10,13 +10,13 @@ import type { Saving } from './printing'
 export const workpapers = {
   'workpapers:schedules': (_: Engine) => SCHEDULES,
 
-  async 'workpapers:build'(engine: Engine, { open, ...asked }: WorkpaperRequest & Saving) {
+  async 'workpapers:build'(engine: Engine, asked: WorkpaperRequest & Saving) {
     const { db, dir } = engine.requireCompany()
     const { bytes, sheets } = await buildWorkpapers(db, asked)
     const relPath = workpaperPath(asked)
     const absPath = join(dir, relPath)
     await replaceFile(absPath, bytes)
-    if (open) engine.host.reveal(absPath)
+    if (asked.open) engine.host.reveal(absPath)
     return { relPath, absPath, bytes: bytes.length, sheets }
   },
 

@@ -20,7 +20,6 @@ const FITTING: [fields: RegExp, value: () => unknown][] = [
   [/^(to|asOf|today|on|date|\w+Date|\w+End)$/, () => LAST_DAY],
   [/^(name|code|reason|memo|reference|like)$/, () => `Some ${by.below(1e9)}`],
   [/^(amount|annual|unitPrice|qtyMilli|qtyChange|hours|rate)$/, () => 1 + by.below(200)],
-  [/^(amount|annual|unitPrice|qtyMilli|qtyChange)$/, () => 1 + by.below(200)],
   [/Cents$/, () => 1 + by.below(200)],
   [/^itemCode$/, () => 'NUT'],
   [/^accountCode$/, () => '6600'],

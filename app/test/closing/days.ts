@@ -12,7 +12,7 @@ import { reverseEntry } from '../../src/core/ledger/journal'
 import { getLockDate, unlockThrough } from '../../src/core/ledger/open-period'
 import { createVendor } from '../../src/core/purchasing/vendors'
 import { type Chance, FIRST_DAY, LAST_DAY, POSTING, type RoomDays } from '../chance'
-import { ledgerOf, sum } from '../plain-sums'
+import { IS_TRADE, ledgerOf, sum } from '../plain-sums'
 
 const YEAR = 2025
 const YEAR_END = '2025-12-31'
@@ -122,8 +122,7 @@ export const tieBacks: RoomDays['tieBacks'] = {
       `SELECT SUM(credit_cents) - SUM(debit_cents)
        FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id JOIN accounts a ON a.id = l.account_id
        WHERE e.entry_date BETWEEN '2025-01-01' AND '2025-12-31' AND a.type IN ('revenue', 'expense')
-         AND e.source <> 'year_end' AND NOT EXISTS (
-           SELECT 1 FROM journal_entries c WHERE c.id = e.reverses_id AND c.source = 'year_end')`,
+         AND ${IS_TRADE}`,
     ),
   ],
 }

@@ -12,10 +12,10 @@ export interface ChangeImport extends SentChanges {
   force?: boolean | null
 }
 
-export function importChanges(db: Books, { force, ...sent }: ChangeImport) {
+export function importChanges(db: Books, sent: ChangeImport) {
   const inspection = inspectChanges(db, sent)
   const out = copyOut(db)
-  if (!inspection.importable) checkForced(db, inspection, force)
+  if (!inspection.importable) checkForced(db, inspection, sent.force)
   const lock = getLockDate(db)
   try {
     const entries = transact(db, () => {

@@ -10,10 +10,10 @@ export interface Closing extends ChecklistRequest {
   force?: boolean | null
 }
 
-export function closeBooks(db: Books, { note, force, ...asked }: Closing) {
+export function closeBooks(db: Books, asked: Closing) {
   const { through, lockDate: previous, alreadyClosed, findings, blockers } = closeChecklist(db, asked)
   if (alreadyClosed) throw new Error(`The books are already closed through ${previous}.`)
-  if (blockers.length && !force) {
+  if (blockers.length && !asked.force) {
     throw new Error(
       [
         'This period is not ready to close:',
@@ -26,7 +26,7 @@ export function closeBooks(db: Books, { note, force, ...asked }: Closing) {
   const overridden = blockers.length > 0
   return transact(db, () => {
     setLockDate(db, through)
-    logClose(db, { action: 'close', through, previous, note, findings, overridden })
+    logClose(db, { action: 'close', through, previous, note: asked.note, findings, overridden })
     return { through, previous, overridden, findings }
   })
 }

@@ -92,7 +92,7 @@ export interface YearClosing extends YearEndRequest {
 }
 
 /** Closes a year. The books are closed through its last day by then, and are again when this has been posted. */
-export function closeYear(db: Books, { note, ...asked }: YearClosing) {
+export function closeYear(db: Books, asked: YearClosing) {
   const status = yearEndStatus(db, asked)
   const { year, to, netIncome, lockDate, blockers } = status
   const retained = accountByCode(db, status.retained?.code ?? '')
@@ -102,7 +102,7 @@ export function closeYear(db: Books, { note, ...asked }: YearClosing) {
     throw new Error(`${code} ${name} is ${type}, and a year's profit has to go to equity`)
   }
   const result = netIncome < 0 ? 'loss' : 'profit'
-  const about = note ? `: ${textOf(note)}` : ''
+  const about = asked.note ? `: ${textOf(asked.note)}` : ''
   const memo = `Year end ${year}: ${result} of ${plainMoney(Math.abs(netIncome))} to ${retained.name}${about}`
 
   return transact(db, () => {
