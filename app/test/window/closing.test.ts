@@ -1,0 +1,251 @@
+import { mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import { openProgram, type Program, test } from './program'
+
+const post = ({ ask }: Program, date: string, memo: string, [debit, credit]: [string, string], cents: number) =>
+  ask('entries:post', {
+    date,
+    memo,
+    lines: [
+      { code: debit, debit: cents },
+      { code: credit, credit: cents },
+    ],
+  })
+
+test('a statement is worked through until it balances, or discarded', async ({ program }) => {
+  const { click, fill, sees, rows, ask } = program
+  await program.createCompany()
+  await post(program, '2026-03-02', 'Counter sales', ['1000', '4000'], 90_000)
+  await post(program, '2026-03-09', 'Rent', ['6600', '1000'], 31_000)
+  await post(program, '2026-03-30', 'Stamps', ['6400', '1000'], 750)
+  await click('Reconcile')
+  await sees('No reconciliations yet.')
+  await click('Start a reconciliation')
+  await fill('Statement date', '3/31/26')
+  await fill('Closing balance', '590.oo')
+  await click('Start')
+  await sees('“590.oo” is no amount.')
+  await fill('Closing balance', '590')
+  await click('Start')
+  await sees('0 ticked, 3 not')
+
+  await click('Counter sales')
+  await sees('Out by 310.00')
+  await click('Finish')
+  await sees('Not finished yet: still out by 310.00.')
+  await sees('2026-03-09 Rent for 310.00 is not ticked, and it is exactly your difference.')
+  await click('Rent')
+  await sees('Balanced ✓')
+  await sees('2 ticked, 1 not')
+  await click('Finish')
+  await sees('Reconciled to 2026-03-31.')
+  await expect
+    .poll(async () => (await rows('Finished')).map((row) => row.slice(0, 3)))
+    .toEqual([['1000 Cash in Bank', '2026-03-31', '590.00']])
+
+  await click('Start a reconciliation')
+  await fill('Account', '2100 Credit Card Payable')
+  await fill('Closing balance', '48')
+  await click('Start')
+  await sees('Statement (48.00)')
+  await click('Discard')
+  await click('Discard', 1)
+  await sees('Discarded.')
+  expect(await ask('recon:list')).toHaveLength(1)
+})
+
+test('what recurs is set up, and posted, skipped, paused and deleted', async ({ program }) => {
+  const { click, fill, press, sees, rows, ask } = program
+  await program.createCompany()
+  await ask('vendors:create', { name: 'Harbour Insurance' })
+  await click('Recurring')
+  await sees('No templates yet.')
+  await click('New recurring transaction')
+  await fill('Name', 'Rent')
+  await fill('Starting', '1/1/26')
+  await fill('Stop after, optional', '4/15/26')
+  await fill('Account', '6600')
+  await fill('Debit', '900')
+  await fill('Account', '1000', 1)
+  await click('Balance it')
+  await click('Create')
+  await sees('Due now · 3,600.00 across 4 items')
+
+  await click('New recurring transaction')
+  await fill('Name', 'Van')
+  await fill('What kind', 'A bill from a vendor')
+  await fill('Their reference', 'POL-88')
+  await fill('How often', 'Every year')
+  await fill('On which day', '31')
+  await fill('Starting', '1/31/26')
+  await fill('Stop after, optional', '12/1/26')
+  await fill('Account', '6700')
+  await fill('Amount', '120')
+  await press('Control+Enter')
+  await sees('every year, on the 31st, or the last day of a shorter month')
+
+  await click('Skip')
+  await press('Enter')
+  await sees('Skipping needs a reason.')
+  await click('Skip')
+  await fill('Why is this one being skipped? It is the only record that the month was deliberate.', 'A month free')
+  await click('OK')
+  await sees('Skipped, and the reason is recorded.')
+  await click('Post')
+  await sees('Posted, dated 2026-01-31.')
+  expect(await ask('bills:list')).toMatchObject([{ reference: 'POL-88 2026-01', derivedStatus: 'unpaid' }])
+
+  await ask('lock:set', { date: '2026-02-01' })
+  await click('Post all 3')
+  await sees('Posted 0 of 3, then stopped: The books are closed through 2026-02-01.')
+  await ask('lock:unlock', { date: null })
+  await click('Pause')
+  await sees('Nothing is due.')
+  await click('Resume')
+  await click('Post all 3')
+  await sees('Posted 3, each dated the day it was due.')
+  await click('Delete')
+  await click('Delete', 2)
+  await sees('Template deleted. What it posted is untouched.')
+  expect([(await rows('Templates')).length, (await ask('entries:list')).length]).toEqual([1, 4])
+})
+
+test('a month is closed once nothing is in its way, or by force; a year is rolled, and opened again', async ({
+  program,
+}) => {
+  const { click, fill, sees, rows, ask } = program
+  await program.createCompany()
+  await post(program, '2025-11-03', 'Counter sales', ['1000', '4000'], 90_000)
+  await post(program, '2025-12-01', 'Stamps', ['6400', '1000'], 750)
+  const accountId = (await ask('accounts:list')).find(({ code }) => code === '1000')?.id ?? 0
+  await ask('recon:start', { accountId, statementDate: '2025-11-30', openingCents: 0, closingCents: 90_000 })
+
+  await click('Close the books')
+  await sees('2025-11-30 · 1 to deal with, 1 to be aware of')
+  await click('Close through 2025-11-30')
+  await sees('Not closing 2025-11-30: a reconciliation is unfinished.')
+  await click('open reconcile')
+  await click('Counter sales')
+  await sees('Balanced ✓')
+  await click('Finish')
+  await sees('Reconciled to 2025-11-30.')
+  await click('Close the books')
+  await sees('This period is finished.')
+  await fill('Note for the log, optional', 'With the statement')
+  await click('Close through 2025-11-30')
+  await sees('Closed through 2025-11-30.')
+
+  await ask('bills:create', {
+    vendorId: await ask('vendors:create', { name: 'Mill' }),
+    billDate: '2025-12-20',
+    lines: [{ accountCode: '5000', amount: 100 }],
+  })
+  await fill('Or a date of your own', '12/31/25')
+  await click('Check this period')
+  await sees('2025-12-31 · 1 to deal with, 1 to be aware of')
+  await click('Close anyway, and record what I am accepting')
+  await click('Close through 2025-12-31')
+  await sees('Closed through 2025-12-31, with 2 item(s) noted.')
+
+  await click('Roll a year into equity')
+  await fill('Which year', '2025')
+  await click('Check it')
+  await sees('the profit of 892.50 lands in 3900 Retained Earnings, dated 2025-12-31.')
+  await click('Roll the year')
+  await sees('2025 rolled into equity. Entry 3.')
+  await click('Re-open a closed period')
+  await fill('Leave closed through, blank re-opens everything', '11/30/25')
+  await click('Re-open')
+  await sees('Re-opening a closed period needs a reason.')
+  await fill('Reason', 'A bill was forgotten')
+  await click('Re-open')
+  await sees('Re-opened.')
+  await expect
+    .poll(async () => (await rows('History')).map((row) => row.slice(1)))
+    .toEqual([
+      ['re-opened', '2025-11-30', 'A bill was forgotten'],
+      ['closed', '2025-12-31', 'Year end 2025, entry 3'],
+      [
+        'forced',
+        '2025-12-31',
+        expect.stringMatching(/^ignored: A bill is still a draft in this period; A money account/),
+      ],
+      ['closed', '2025-11-30', 'With the statement'],
+    ])
+  await click('Journal')
+  await click('Year end 2025: profit of 892.50 to Retained Earnings')
+  await click('Reverse')
+  await click('Reverse it')
+  await sees('Reversed. The year can be closed anew.')
+  expect(await ask('close:yearStatus', { year: 2025 })).toMatchObject({ alreadyClosed: false, netIncome: 89_250 })
+})
+
+test('an accountant works in their copy, and the owner brings in what they send back', async ({ program }) => {
+  const { click, fill, sees, ask, answers, home, company } = program
+  await program.createCompany()
+  await post(program, '2025-11-03', 'Counter sales', ['1000', '4000'], 90_000)
+  await click('Close the books')
+  await click("Accountant's copy")
+  await fill('Dividing date', '12/31/25')
+  const inbox = join(home, 'inbox')
+  mkdirSync(inbox)
+  answers.folder = inbox
+  await click('Make the copy')
+  await sees('Copy written. Your books are closed through 2025-12-31.')
+  expect(await ask('lock:get')).toBe('2025-12-31')
+  await program.quit()
+
+  /** Opens the program anew, with what lies in a folder. */
+  const openIn = async (folder: string) => {
+    const next = await openProgram(home)
+    next.answers.folder = folder
+    await next.click('Open a company, or an accountant’s copy')
+    await next.click('Close the books')
+    await next.click("Accountant's copy")
+    return next
+  }
+  const accountant = await openIn(inbox)
+  await accountant.sees('Nothing posted yet.')
+  await accountant.press('Escape')
+  await post(accountant, '2025-12-31', 'Depreciation', ['6850', '1510'], 5000)
+  await accountant.click("Accountant's copy")
+  await accountant.click('Write the change file')
+  await accountant.sees('1 entry, change id')
+  await accountant.quit()
+
+  const owner = await openIn(company)
+  await owner.fill('Paste the change file they sent back', 'See attached')
+  await owner.click('Check it')
+  await owner.sees('That is not the change file.')
+  const changes = JSON.parse(readFileSync(join(inbox, 'accountant-changes-2025-12-31.json'), 'utf8'))
+  await owner.fill('Paste the change file they sent back', JSON.stringify(changes))
+  await owner.click('Check it')
+  await owner.sees("It would reduce that period's profit by 50.00.")
+  await owner.click('Bring it in')
+  await owner.sees('1 entry brought in.')
+  expect(await owner.ask('entries:list')).toMatchObject([{ memo: 'Depreciation', source: 'accountant' }, {}])
+  await owner.click("Accountant's copy")
+  await owner.sees('Send your accountant a copy')
+  await owner.quit()
+})
+
+test('the reports go out as workpapers and to tax programs', async ({ program }) => {
+  const { click, fill, sees, company, opened } = program
+  await program.createCompany()
+  await post(program, '2025-11-03', 'Counter sales', ['1000', '4000'], 90_000)
+  await click('Reports')
+  await fill('From', '1/1/25')
+  await fill('To', '12/31/25')
+  await click('Export workpapers')
+  await click('General ledger detail')
+  await click('Save and open')
+  const workpapers = 'Workpapers/2025/Workpapers 2025-01-01 to 2025-12-31.xlsx'
+  await sees(`5 schedules written to ${workpapers}`)
+  await expect.poll(() => opened).toEqual([join(company, workpapers)])
+  await click('For tax software')
+  await fill('Tax year', '2025')
+  await click('Save and show me')
+  await sees('2 accounts written to Exports')
+  expect(readFileSync(join(company, 'Exports', 'Tax trial balance 2025.csv'), 'utf8')).toContain('4000,Sales,Income')
+})
