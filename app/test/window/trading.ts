@@ -34,6 +34,7 @@ export async function trade(ask: Ask): Promise<void> {
   await stockUp(ask)
   await promise(ask, ago)
   await work(ask, ago)
+  await lookAfter(ask, ago)
 }
 
 async function sell(ask: Ask, ago: (days: number) => string): Promise<void> {
@@ -141,4 +142,27 @@ async function work(ask: Ask, ago: (days: number) => string): Promise<void> {
     await ask('payrun:addLine', { runId, workerId: 2, units: 3000 })
     if (weeks === 1) await ask('payrun:post', { runId })
   }
+}
+
+/** Rent that is due, insurance that is not yet, and a bank statement that lies half ticked on the table. */
+async function lookAfter(ask: Ask, ago: (days: number) => string): Promise<void> {
+  const lines = [
+    { accountCode: '6600', debit: 310_000 },
+    { accountCode: '1000', credit: 310_000 },
+  ]
+  await ask('recurring:create', { name: 'Rent, 14 Harbour Street', frequency: 'monthly', startDate: ago(40), lines })
+  const premium = [{ accountCode: '6700', amount: 48_000 }]
+  const insurance = {
+    kind: 'bill',
+    vendorId: 1,
+    frequency: 'yearly',
+    startDate: ago(-20),
+    reference: 'POL-88',
+  } as const
+  await ask('recurring:create', { name: 'Insurance of the van', ...insurance, lines: premium })
+  const [{ id: accountId = 0 } = {}] = (await ask('accounts:list')).filter(({ code }) => code === '1000')
+  const statement = { accountId, statementDate: ago(330), openingCents: 0, closingCents: 1_800_000 }
+  const id = await ask('recon:start', statement)
+  const [first] = (await ask('recon:status', { id })).lines
+  await ask('recon:clear', { id, lineId: first?.line_id ?? 0 })
 }
