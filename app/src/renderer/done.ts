@@ -13,3 +13,16 @@ export async function done(word: Word): Promise<void> {
   await refreshAccounts()
   await Promise.all([redraw(), redrawSheets()])
 }
+
+/** Posts one item after the other. What comes before a refusal stays posted: then the word is on that. True when all are. */
+export async function postInTurn<Item>(items: readonly Item[], post: (item: Item) => unknown): Promise<boolean> {
+  for (const [posted, item] of items.entries()) {
+    try {
+      await post(item)
+    } catch (refusal) {
+      await done({ warning: `Posted ${posted} of ${items.length}, then stopped: ${(refusal as Error).message}` })
+      return false
+    }
+  }
+  return true
+}

@@ -52,7 +52,7 @@ export { nameCompany } from './company'
 export { copied } from './copying'
 export { closeAll, closeModal, makeWay, modal } from './dialog'
 export { $, $$, draw, need, whenDrawn } from './dom'
-export { done, type Word } from './done'
+export { done, postInTurn, type Word } from './done'
 export {
   amountField,
   byCode,

@@ -15,6 +15,7 @@ import {
   note,
   panel,
   pill,
+  postInTurn,
   screens,
   tagged,
   today,
@@ -90,18 +91,10 @@ async function postAll(due: DueMonth[]): Promise<void> {
   const open = due.filter(({ periodEnd }) => periodEnd > lock)
   if (!open.length)
     throw new Error(`All that is due lies in the closed period, through ${lock}. Re-open it to charge that.`)
-  let posted = 0
-  try {
-    for (const { assetId, periodEnd } of open) {
-      await api('assets:depreciate', { assetId, periodEnd })
-      posted += 1
-    }
-  } catch (failure) {
-    const why = (failure as Error).message
-    return done({ warning: `Posted ${posted} of ${due.length}, then stopped: ${why}` })
-  }
-  const stay = due.length - posted
-  const charged = `Charged ${counted(posted, 'month')}, each dated where it belongs.`
+  const isPosted = await postInTurn(open, ({ assetId, periodEnd }) => api('assets:depreciate', { assetId, periodEnd }))
+  if (!isPosted) return
+  const stay = due.length - open.length
+  const charged = `Charged ${counted(open.length, 'month')}, each dated where it belongs.`
   await done(stay ? `${charged} ${stay} in the closed period, through ${lock}, stay here.` : charged)
 }
 

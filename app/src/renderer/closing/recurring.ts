@@ -16,6 +16,7 @@ import {
   note,
   panel,
   pill,
+  postInTurn,
   screens,
   tagged,
 } from '../frame'
@@ -93,15 +94,8 @@ async function skip(item: Due): Promise<void> {
   await done('Skipped, and the reason is recorded.')
 }
 
-/** One after the other: what comes before a refusal stays posted. */
 async function postAll(due: Due[]): Promise<void> {
-  for (const [posted, item] of due.entries()) {
-    try {
-      await api('recurring:post', occurrenceOf(item))
-    } catch (refusal) {
-      return done({ warning: `Posted ${posted} of ${due.length}, then stopped: ${(refusal as Error).message}` })
-    }
-  }
+  if (!(await postInTurn(due, (item) => api('recurring:post', occurrenceOf(item))))) return
   await done(`Posted ${due.length}, each dated the day it was due.`)
 }
 
