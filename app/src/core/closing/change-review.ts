@@ -1,6 +1,6 @@
 /** Looks at what has come back from an accountant's copy, before any of it is brought into the books. */
 import { compareDates } from '../dates'
-import { type AccountType, everyAccount } from '../ledger/accounts'
+import { type AccountType, everyAccount, isIncome } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { copyOut } from './accountants-copy'
@@ -88,7 +88,7 @@ export function reviewChanges(db: Books, sent: SentChanges): ChangeReview {
       const { debits: debit, credits: credit } = totalsOf(lines.filter((line) => String(line.code) === code))
       return { code, name, type, debit, credit }
     })
-  const earned = accounts.filter(({ type }) => type === 'revenue' || type === 'expense')
+  const earned = accounts.filter(isIncome)
   return {
     ...inspection,
     accounts,

@@ -1,6 +1,6 @@
 /** What is unfinished in the books up to a date, before they are closed through it. */
 import { compareDates } from '../dates'
-import { documentCoverage, missingReceipts } from '../documents/coverage'
+import { documentCoverage, missingReceipts, THRESHOLD_CENTS } from '../documents/coverage'
 import { calendarDayFrom } from '../input'
 import { type Books, rows } from '../ledger/books'
 import { plainMoney } from '../ledger/money'
@@ -51,8 +51,6 @@ export interface ChecklistRequest {
   thresholdCents?: number | null
 }
 
-const THRESHOLD_CENTS = 7500
-
 export function closeChecklist(db: Books, asked: ChecklistRequest): CloseChecklist {
   const through = calendarDayFrom(asked.through, 'A closing date is needed, as YYYY-MM-DD')
   const lockDate = getLockDate(db)
@@ -99,17 +97,13 @@ const unbalanced: Check = (db, through) => {
   ]
 }
 
-/** Finds nothing where there is nothing. `one` and `more` are the label for one thing, and what follows the number. */
-function findingOn(
-  items: FindingItem[],
-  {
-    key,
-    severity,
-    one,
-    more,
-    detail,
-  }: Pick<CloseFinding, 'key' | 'severity' | 'detail'> & Record<'one' | 'more', string>,
-): CloseFinding[] {
+interface Unfinished extends Pick<CloseFinding, 'key' | 'severity' | 'detail'> {
+  /** The label for one thing, and what follows the number of several. */
+  one: string
+  more: string
+}
+
+function findingOn(items: FindingItem[], { key, severity, one, more, detail }: Unfinished): CloseFinding[] {
   const { length: count } = items
   if (!count) return []
   return [{ key, severity, label: count === 1 ? one : `${count} ${more}`, count, detail, items }]

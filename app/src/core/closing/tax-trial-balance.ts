@@ -1,9 +1,10 @@
 /** The trial balance of a tax year before closing, as the programs that prepare tax returns read it. */
 import { addDays } from '../dates'
 import { textOf, wholeFrom } from '../input'
-import type { AccountType } from '../ledger/accounts'
+import { type AccountType, isIncome } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
+import { USUAL } from '../ledger/seed-coa'
 import { accountTotals, accountTotalsBeforeClosing } from '../ledger/totals'
 import { csvLine } from '../table-files/table-text'
 
@@ -25,8 +26,6 @@ export interface TaxTrialBalanceReport {
   balanced: boolean
 }
 
-const RETAINED_EARNINGS = '3900'
-
 export function taxTrialBalance(
   db: Books,
   asked: { year: number; retainedCode?: string | null },
@@ -35,13 +34,12 @@ export function taxTrialBalance(
   const [start, end] = [`${year}-01-01`, `${year}-12-31`]
   const before = accountTotals(db, { to: addDays(start, -1) })
   const during = accountTotalsBeforeClosing(db, { from: start, to: end })
-  const isEarned = ({ type }: { type: AccountType }) => type === 'revenue' || type === 'expense'
   const accounts = during.map(({ code, name, type, balance }, at) => {
-    const carried = isEarned({ type }) ? 0 : (before[at]?.balance ?? 0)
+    const carried = isIncome({ type }) ? 0 : (before[at]?.balance ?? 0)
     return { code, name, type, amount: balance + carried }
   })
-  const unclosed = sumOf(before.filter(isEarned), ({ balance }) => balance)
-  const rows = withEarlierProfit(accounts, unclosed, textOf(asked.retainedCode ?? RETAINED_EARNINGS)).filter(
+  const unclosed = sumOf(before.filter(isIncome), ({ balance }) => balance)
+  const rows = withEarlierProfit(accounts, unclosed, textOf(asked.retainedCode ?? USUAL.retainedEarnings)).filter(
     ({ amount }) => amount !== 0,
   )
   const totalDebit = sumOf(rows, ({ amount }) => Math.max(amount, 0))

@@ -1,11 +1,12 @@
 /** Rolling a year: one entry on its last day empties what was earned and spent, and puts the difference into equity. */
 import { textOf, wholeFrom } from '../input'
-import { type AccountRow, type AccountType, accountByCode } from '../ledger/accounts'
+import { type AccountRow, type AccountType, accountByCode, isIncome } from '../ledger/accounts'
 import { type Books, transact, value } from '../ledger/books'
 import { type LineRequest, postEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
 import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
 import type { Period } from '../ledger/ranges'
+import { USUAL } from '../ledger/seed-coa'
 import { type AccountTotal, accountTotalsBeforeClosing } from '../ledger/totals'
 import { logClose } from './closing'
 
@@ -38,13 +39,11 @@ export interface YearEndStatus {
   blockers: YearEndBlocker[]
 }
 
-const RETAINED_EARNINGS = '3900'
-
 export function yearEndStatus(db: Books, asked: YearEndRequest): YearEndStatus {
   const year = wholeFrom(asked.year, 'A year, as four digits', 1900, 9999)
   const [from, to] = [`${year}-01-01`, `${year}-12-31`]
   const figures = yearFigures(db, { from, to })
-  const retainedCode = textOf(asked.retainedCode ?? RETAINED_EARNINGS)
+  const retainedCode = textOf(asked.retainedCode ?? USUAL.retainedEarnings)
   const retained = accountByCode(db, retainedCode)
   const closedEntryId = standingClosingEntry(db, to)
   const lockDate = getLockDate(db)
@@ -65,9 +64,7 @@ export function yearEndStatus(db: Books, asked: YearEndRequest): YearEndStatus {
 }
 
 function yearFigures(db: Books, year: Period) {
-  const accounts = accountTotalsBeforeClosing(db, year).filter(
-    ({ type, balance }) => (type === 'revenue' || type === 'expense') && balance !== 0,
-  )
+  const accounts = accountTotalsBeforeClosing(db, year).filter((account) => isIncome(account) && account.balance !== 0)
   const balanceOf = (type: AccountType) => sumOf(accounts, (account) => (account.type === type ? account.balance : 0))
   const revenue = 0 - balanceOf('revenue')
   const expenses = balanceOf('expense')

@@ -5,7 +5,7 @@ import { percentOf } from '../ledger/money'
 import { endsOf, isGiven, type Period } from '../ledger/ranges'
 
 /** The least that is worth a receipt. */
-const THRESHOLD_CENTS = 7500
+export const THRESHOLD_CENTS = 7500
 const RECEIVABLE = '1200'
 
 interface CoverageRequest extends Period {

@@ -20,6 +20,9 @@ export const NORMAL_SIDE: Record<AccountType, Side> = {
 /** A balance as an amount that is positive on a side. */
 export const onSide = (side: Side, balance: number): number => (side === 'debit' ? balance : 0 - balance)
 
+/** Whether what moves on an account is earned or spent, and so makes up a year's profit. */
+export const isIncome = ({ type }: { type: AccountType | null }): boolean => type === 'revenue' || type === 'expense'
+
 export interface AccountRow {
   id: number
   /** The number people use. */

@@ -49,6 +49,7 @@ export const USUAL = {
   accumulatedDepreciation: '1510',
   payables: '2000',
   salesTax: '2200',
+  retainedEarnings: '3900',
   sales: '4000',
   otherIncome: '4900',
   costOfSales: '5000',

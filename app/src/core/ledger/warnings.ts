@@ -1,7 +1,7 @@
 /** What a careful bookkeeper would question about an entry before it is posted. It only reads, and never blocks. */
 import { addDays, daysBetween, today } from '../dates'
 import { textOf, wholeNumber } from '../input'
-import { type AccountRow, everyAccount } from './accounts'
+import { type AccountRow, everyAccount, isIncome } from './accounts'
 import { type Books, rows } from './books'
 import { plainMoney, shareHalfUp, sumOf } from './money'
 import { getLockDate } from './open-period'
@@ -230,8 +230,6 @@ export function mostCommon(ids: number[]): [id: number, times: number] {
 
 const accountsById = (db: Books): Map<number, AccountRow> =>
   new Map(everyAccount(db).map((account) => [account.id, account]))
-
-const isIncome = ({ type }: AccountRow): boolean => type === 'revenue' || type === 'expense'
 
 const nameOf = ({ code, name }: AccountRow): string => `${code} ${name}`
 
