@@ -61,6 +61,7 @@ test('an accountant adjusts and rolls last year while the owner goes on, and it 
   expect(await ask('accountant:state')).toMatchObject({ outstanding: true, note: 'FY25', lock: DIVIDING, path: copy })
   await expect(post(DIVIDING, ['6600', '1000'], 1)).rejects.toThrow(`closed through ${DIVIDING}`)
   await post('2026-01-05', ['1000', '4000'], 700)
+  await expect(ask('close:year', { year: 2025 })).rejects.toThrow("An accountant's copy of that year is out.")
 
   await accountant.ask('company:open')
   await expect(accountant.post('2026-01-01', ['6600', '1000'], 1)).rejects.toThrow("This is an accountant's copy")

@@ -8,6 +8,7 @@ import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
 import type { Period } from '../ledger/ranges'
 import { USUAL } from '../ledger/seed-coa'
 import { type AccountTotal, accountTotalsBeforeClosing } from '../ledger/totals'
+import { copyOut } from './accountants-copy'
 import { logClose } from './closing'
 
 export interface YearEndRequest {
@@ -53,6 +54,9 @@ export function yearEndStatus(db: Books, asked: YearEndRequest): YearEndStatus {
     !retained && blocker('retained', `There is no account numbered ${retainedCode} to put the year's profit into.`),
     closedEntryId !== null && blocker('already', `${year} has already been closed, by entry ${closedEntryId}.`),
     !locked && blocker('open', `The books are not closed through ${to}. Close the months first, then roll the year.`),
+    // The accountant may roll it as well, and would have it rolled twice.
+    isWithAccountant(db, to) &&
+      blocker('open', "An accountant's copy of that year is out. Bring its changes in first, or take it back."),
     !figures.accounts.length && blocker('nothing', `Nothing was posted to a revenue or expense account in ${year}.`),
   ].filter((found) => found !== false)
   return {
@@ -83,6 +87,11 @@ const standingClosingEntry = (db: Books, lastDay: string): number | null =>
      SELECT closing_id FROM chain GROUP BY closing_id HAVING SUM(effect) > 0 ORDER BY closing_id DESC LIMIT 1`,
     lastDay,
   )
+
+function isWithAccountant(db: Books, date: string): boolean {
+  const out = copyOut(db)
+  return out !== null && out.dividingDate >= date
+}
 
 export interface YearClosing extends YearEndRequest {
   note?: string | null
