@@ -101,10 +101,9 @@ function linesOf({ rows, more, tick }: Lines): Markup {
     html`<input type="checkbox" aria-label="${nameOf(line)}" ${line.cleared && 'checked'} ${whenDrawn<HTMLInputElement>(
       (drawn) => {
         boxes.set(line, drawn)
+        // Scrolled out of sight meanwhile, and back, the line has another box by then.
         drawn.addEventListener('change', () =>
-          tick(line, drawn.checked).finally(() => {
-            drawn.checked = line.cleared
-          }),
+          tick(line, drawn.checked).finally(() => Object.assign(boxes.get(line) ?? {}, { checked: line.cleared })),
         )
       },
     )}>`
