@@ -40,11 +40,8 @@ const ROOMS: Record<string, string[]> = {
   'pay-links': ['installation', 'services', 'sales', 'banking'],
   phones: ['services', 'documents', 'banking'],
   payroll: ['table-files', 'stockroom', 'sales', 'quotes', 'purchasing'],
-  closing: ['folder'],
-  migration: ['table-files', 'trade', 'sales', 'documents', 'quotes', 'purchasing', 'banking', 'payroll'],
-  payroll: [],
   closing: ['folder', 'trade', 'table-files', 'sales', 'documents', 'purchasing'],
-  migration: [],
+  migration: ['table-files', 'trade', 'sales', 'documents', 'quotes', 'purchasing', 'banking', 'payroll'],
   backups: [],
   connections: [],
 }
