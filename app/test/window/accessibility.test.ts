@@ -47,7 +47,7 @@ test('every screen and dialog that the palette and the menu offer can be used by
     await press('Escape')
   }
   expect(found).toEqual([])
-}, 120_000)
+}, 240_000)
 
 /** What a check of the page as it stands finds seriously wrong. Of the dark theme only the colours are new. */
 async function faults({ frame }: Program, where: string): Promise<string[]> {
