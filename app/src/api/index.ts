@@ -12,6 +12,9 @@ import { access } from './access'
 import { copyRefuses } from './accountant-copy'
 import { app, TOUCHES_NO_BOOKS } from './app'
 import { assets } from './assets'
+import { backupKey } from './backup-key'
+import { backupStore } from './backup-store'
+import { backups } from './backups'
 import { banking } from './banking'
 import { closing } from './closing'
 import { company } from './company'
@@ -36,6 +39,9 @@ const operations = {
   ...app,
   ...assets,
   ...banking,
+  ...backupKey,
+  ...backupStore,
+  ...backups,
   ...closing,
   ...company,
   ...documents,

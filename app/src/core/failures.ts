@@ -29,6 +29,7 @@ const SENTENCES: [codes: RegExp, sentence: string][] = [
     /^SQLITE_(IOERR|PROTOCOL)/,
     'The disk that holds these books does not answer, so nothing was changed: check that it is connected and try again.',
   ],
+  [/^Z_/, 'That file is damaged, or was cut short, and cannot be unpacked. Use another copy.'],
   [
     /^(SQLITE_READONLY|SQLITE_CANTOPEN|EACCES|EPERM|EROFS|EBUSY)/,
     'A file that this needs is protected, or open in another program, so nothing was changed: free it and try again.',

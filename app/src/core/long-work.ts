@@ -1,9 +1,13 @@
 /** Every work that takes long, by its name. This is the program of the threads that `inBackground` starts. */
 import { parentPort, workerData } from 'node:worker_threads'
+import { copyThrough } from './backups/packing'
+import { sealFile } from './backups/sealing'
+import { unsealFile } from './backups/unsealing'
 import { checkCopy } from './folder/backup-check'
 import { writeCopy } from './folder/books-copy'
+import { takeFreePlace } from './folder/files'
 
-const works = { checkCopy, writeCopy }
+const works = { checkCopy, copyThrough, sealFile, takeFreePlace, unsealFile, writeCopy }
 
 export type LongWork = typeof works
 

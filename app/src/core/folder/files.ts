@@ -3,9 +3,10 @@
  * losing the last.
  */
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { existsSync, mkdirSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdir, open, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { inBackground } from '../background'
 import { textOf } from '../input'
 
 /** The company file's name in every company folder. */
@@ -14,11 +15,14 @@ export const COMPANY_FILE = 'company.orvane'
 /** A path in the folder, relative to it or whole, made whole. One that leads out is refused, also through a link. */
 export function pathInside(folder: string, relPath: string): string {
   const path = resolve(folder, textOf(relPath))
-  if (!leadsInto(folder, path) || !leadsInto(realPath(folder), realPath(path))) {
+  if (!leadsInto(folder, path) || !isInside(folder, path)) {
     throw new Error(`${relPath} is not inside the company folder.`)
   }
   return path
 }
+
+/** Whether a path is a folder or leads into it, also through a link. */
+export const isInside = (folder: string, path: string): boolean => leadsInto(realPath(folder), realPath(path))
 
 /** `relative` takes letter case for what it is on the system at hand. */
 function leadsInto(folder: string, path: string): boolean {
@@ -70,6 +74,72 @@ export function replaceFileSync(path: string, bytes: Uint8Array): void {
     rmSync(arriving, { force: true })
     throw error
   }
+}
+
+const FLUSH_EVERY_BYTES = 4 * 2 ** 20
+
+export type Writing = (bytes: Uint8Array) => Promise<void>
+
+/**
+ * Makes a large file piece by piece where nothing is yet. It is on the disk when this comes back; one that could not be
+ * finished is gone.
+ */
+export async function makeFile<Result>(path: string, fill: (write: Writing) => Promise<Result>): Promise<Result> {
+  const file = await open(path, 'wx')
+  let unflushedBytes = 0
+  try {
+    const result = await fill(async (bytes) => {
+      await file.writeFile(bytes)
+      unflushedBytes += bytes.length
+      // Whoever posts an entry waits until the disk has it, and the disk would first write all that has gathered here.
+      if (unflushedBytes < FLUSH_EVERY_BYTES) return
+      await file.datasync()
+      unflushedBytes = 0
+    })
+    await file.sync()
+    await file.close()
+    return result
+  } catch (error) {
+    await file.close().catch(() => {})
+    await rm(path, { force: true }).catch(() => {})
+    throw error
+  }
+}
+
+/** Lends the path of a file that nobody looks for, and removes what is left there afterwards. */
+export async function withScratch<Result>(
+  folder: string,
+  work: (path: string) => Promise<Result>,
+  ending = '.part',
+): Promise<Result> {
+  const path = join(folder, `.${randomUUID()}${ending}`)
+  try {
+    return await work(path)
+  } finally {
+    await rm(path, { force: true }).catch(() => {})
+  }
+}
+
+const SCRATCH = /^\.[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\./
+const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000
+
+/** Removes the scratch files that a crash has left in a folder. */
+export async function removeAbandoned(folder: string): Promise<void> {
+  for (const name of (await readdir(folder)).filter((name) => SCRATCH.test(name))) {
+    const path = join(folder, name)
+    const isOld = ({ mtimeMs }: { mtimeMs: number }) => mtimeMs < Date.now() - ABANDONED_AFTER_MS
+    if (await stat(path).then(isOld, () => false)) await rm(path, { force: true }).catch(() => {})
+  }
+}
+
+/** Gives a file that is whole a name which nothing has yet. On a slow drive this may take a while, so a thread does it. */
+export const takePlace = (arriving: string, path: string): Promise<void> =>
+  inBackground('takeFreePlace', arriving, path)
+
+/** `takePlace` on the thread that does it. */
+export function takeFreePlace(arriving: string, path: string): void {
+  if (existsSync(path)) throw new Error(`There is already a file at ${path}`)
+  moveIntoPlace(arriving, path)
 }
 
 const TRIED_FOR_MS = 2000

@@ -5,9 +5,10 @@ const MAKER = 'orvaneviziv.example'
 /** Where links are made on which customers pay by card. */
 export const STRIPE_API = 'https://api.stripe.com'
 
+export const MAKER_SITE = `https://${MAKER}`
 export const FEED_URL = `https://${MAKER}/releases/latest.json`
 export const DOWNLOAD_URL = `https://${MAKER}/download`
-export const SHARE_SITE = `https://${MAKER}`
+export const SHARE_SITE = MAKER_SITE
 
 /** The domains, each with its sub-domains, that may be opened in the person's browser. */
 export const OPENED_DOMAINS = [

@@ -1,0 +1,117 @@
+/** The operations that copy the books, bring them back, and keep the passphrase that seals what leaves the computer. */
+import { existsSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { makeBackup } from '../core/backups/backing-up'
+import { backupStatus, externalCompanyDir, listBackups, localFolder, pruneBackups } from '../core/backups/copies'
+import { rememberedKey } from '../core/backups/passphrase'
+import { type Restored, restoreToFile } from '../core/backups/restoring'
+import { EXT } from '../core/backups/sealed-header'
+import { backupSettings, setBackupSettings } from '../core/backups/settings'
+import { inspect, readManifest } from '../core/backups/unsealing'
+import { COMPANY_FILE } from '../core/folder/files'
+import { getMeta } from '../core/ledger/books'
+import { type Engine, type OpenCompany, onBooks } from './engine'
+import { hasBooks } from './folder'
+
+export interface WithSecret {
+  /** The passphrase as it was typed. Without one, the one that this computer remembers is taken. */
+  secret?: string | null
+}
+
+/** Where copies lie: "external" for the folder that was chosen for them, else the company's own. */
+interface Which {
+  which?: string | null
+}
+
+export const backups = {
+  'company:backup'(engine: Engine, { secret }: WithSecret) {
+    const company = engine.requireCompany()
+    const { encrypt, externalEnabled, externalDir } = backupSettings(company.db)
+    return makeBackup(company.db, {
+      ...placeOf(company),
+      externalDir: externalEnabled ? externalDir : null,
+      encrypt,
+      secret: encrypt ? secretOr(engine, secret) : null,
+    })
+  },
+
+  'backup:status': (engine: Engine) => {
+    const company = engine.requireCompany()
+    return backupStatus(company.db, placeOf(company))
+  },
+  'backup:settings': onBooks(setBackupSettings),
+
+  async 'backup:chooseFolder'(engine: Engine) {
+    const company = engine.requireCompany()
+    const dir = await engine.host.chooseFolder({
+      title: 'Where should copies of your books be kept?',
+      buttonLabel: 'Keep copies here',
+      createDirectory: true,
+    })
+    if (!dir) return null
+    setBackupSettings(company.db, { externalDir: dir, externalEnabled: true })
+    return { dir, into: externalCompanyDir(dir, placeOf(company).companyName) }
+  },
+
+  'backup:list': (engine: Engine, { which }: Which) => listBackups(folderOf(engine, which) ?? folderOf(engine)),
+  'backup:prune': (engine: Engine, { which, keep }: Which & { keep?: number | null }) =>
+    pruneBackups(folderOf(engine, which), keep),
+  'backup:reveal'(engine: Engine, { which }: Which): true {
+    engine.host.reveal(folderOf(engine, which) ?? (folderOf(engine) as string))
+    return true
+  },
+
+  /** Asks for a backup that lies anywhere, such as on a stick. Whoever has lost their computer has no company open. */
+  async 'backup:pick'({ host }: Engine): Promise<string | null> {
+    const paths = await host.chooseFiles({
+      title: 'Which backup should be restored?',
+      extensions: ['vxb', 'gz', 'orvane'],
+    })
+    return paths?.[0] ?? null
+  },
+
+  /** What a file is, and whether a passphrase opens it: the typed one, else the remembered one. */
+  async 'backup:inspect'(engine: Engine, { path, ...typed }: WithSecret & { path: string }) {
+    if (!path.endsWith(EXT)) return { encrypted: false as const, path, missing: existsSync(path) ? undefined : true }
+    const secret = secretOr(engine, typed.secret)
+    const found = await inspect(path, secret)
+    const manifest = secret && found.secretMatches ? await readManifest(path, secret) : null
+    return { encrypted: true as const, path, ...found, manifest }
+  },
+
+  'backup:restore': (engine: Engine, { path, secret }: WithSecret & { path: string }) =>
+    restoreInto(engine, (dest) => restoreToFile(path, dest, secretOr(engine, secret))),
+}
+
+/** The folder of copies that is meant, or null for a chosen one that nobody has chosen. */
+function folderOf(engine: Engine, which?: string | null): string | null {
+  const company = engine.requireCompany()
+  if (which !== 'external') return localFolder(company.dir)
+  const { externalDir } = backupSettings(company.db)
+  return externalDir ? externalCompanyDir(externalDir, placeOf(company).companyName) : null
+}
+
+/** Whose copies they are, and beside which books the first of them lies. */
+export const placeOf = ({ db, dir }: OpenCompany) => ({
+  companyDir: dir,
+  companyName: (getMeta(db, 'company_name') || basename(dir)).trim(),
+})
+
+/** The passphrase as it was typed, else the one that this computer remembers. */
+export const secretOr = ({ company, host }: Engine, typed?: string | null): string | null =>
+  typed || (company && rememberedKey(company.db, host.secrets))
+
+/** Asks for the folder that restored books go into. One that holds books already is refused, whatever they are. */
+export async function restoreInto(
+  { host }: Engine,
+  restore: (dest: string) => Promise<Restored>,
+): Promise<(Restored & { folder: string }) | null> {
+  const folder = await host.chooseFolder({
+    title: 'Where should the restored books go?',
+    buttonLabel: 'Restore here',
+    createDirectory: true,
+  })
+  if (!folder) return null
+  if (hasBooks(folder)) throw new Error(`There is already a company file in ${folder}. Choose an empty folder.`)
+  return { ...(await restore(join(folder, COMPANY_FILE))), folder }
+}

@@ -1,0 +1,150 @@
+/** The copies of a company's books that lie in folders: how they are named, which there are, and which may go. */
+import { existsSync } from 'node:fs'
+import { readdir, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { wholeFrom } from '../input'
+import type { Books } from '../ledger/books'
+import { EXT } from './sealed-header'
+import { type BackupSettings, backupSettings, isThere } from './settings'
+
+const APP_FOLDER = 'Orvane Viziv'
+const NAMES_MAX = 999
+const FOLDER_NAME_MAX = 80
+
+export const localFolder = (companyDir: string): string => join(companyDir, 'Backups')
+
+/** Where a company's copies lie in the folder that was chosen for them. */
+export const externalCompanyDir = (externalDir: string, companyName: string): string =>
+  join(externalDir, APP_FOLDER, safeFolderName(companyName), 'backups')
+
+/** People find their copies by this name, so it never changes. */
+export const safeFolderName = (name: string): string =>
+  name
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows refuses them in a name
+    .replace(/[<>:/\\|?*"\u0000-\u001f]/g, ' ')
+    .replace(/\s+/g, ' ')
+    .replace(/[. ]+$/, '')
+    .trim()
+    .slice(0, FOLDER_NAME_MAX) || 'Company'
+
+/** A moment as it stands in a file's name: "2026-03-31T14-05-09", in UTC. */
+export const stamp = (at = new Date()): string => at.toISOString().replace(/[:.]/g, '-').slice(0, 19)
+
+/** The first name that nothing has yet: two copies may be made in one second. */
+export function freeName(folder: string, base: string, ext: string): { file: string; path: string } {
+  for (let number = 1; number <= NAMES_MAX; number++) {
+    const file = `${base}${number > 1 ? `-${number}` : ''}${ext}`
+    const path = join(folder, file)
+    if (!existsSync(path)) return { file, path }
+  }
+  throw new Error('Too many backups with the same timestamp.')
+}
+
+export interface BackupEntry {
+  file: string
+  path: string
+  bytes: number
+  modified: string
+  encrypted: boolean
+}
+
+const BACKUP = /^company-.*\.orvane(\.gz|\.vxb)?$/s
+
+/** The backups in a folder, the newest first. A name that was only taken is none. */
+export async function listBackups(folder: string | null): Promise<BackupEntry[]> {
+  if (!folder) return []
+  const names = (await readdir(folder).catch(() => [])).filter((name) => BACKUP.test(name))
+  const found = await Promise.all(
+    names
+      .sort()
+      .reverse()
+      .map((file) => entryOf(folder, file)),
+  )
+  return found.flatMap((entry) => (entry?.bytes ? entry : []))
+}
+
+async function entryOf(folder: string, file: string): Promise<BackupEntry | null> {
+  const path = join(folder, file)
+  const found = await stat(path).catch(() => null)
+  if (!found?.isFile()) return null
+  return { file, path, bytes: found.size, modified: found.mtime.toISOString(), encrypted: file.endsWith(EXT) }
+}
+
+const KEPT = 60
+
+/** Deletes all but the newest copies in a folder. */
+export async function pruneBackups(folder: string | null, keep: number | null = KEPT) {
+  const count = wholeFrom(keep ?? KEPT, 'Keep at least one copy.', 1)
+  const backups = await listBackups(folder)
+  const old = backups.slice(count)
+  for (const { path } of old) await rm(path, { force: true })
+  return { removed: old.length, kept: backups.length - old.length, files: old.map(({ file }) => file) }
+}
+
+interface Copies {
+  count: number
+  bytes: number
+  latest: BackupEntry | null
+}
+
+const summedUp = (backups: BackupEntry[]): Copies => ({
+  count: backups.length,
+  bytes: backups.reduce((sum, { bytes }) => sum + bytes, 0),
+  latest: backups[0] ?? null,
+})
+
+export interface BackupStatus {
+  settings: BackupSettings
+  companyFolderName: string
+  local: Copies
+  /** `reachable` is null while no copies go there. */
+  external: Copies & { reachable: boolean | null; dir: string }
+  offThisComputer: boolean
+  offSiteEncrypted: boolean
+  offSiteUnencrypted: number
+}
+
+/** How many copies there are, and where. All is counted from the files: a setting says nothing about older copies. */
+export async function backupStatus(
+  db: Books,
+  { companyDir, companyName }: { companyDir: string; companyName: string },
+): Promise<BackupStatus> {
+  const settings = backupSettings(db)
+  const dir = settings.externalDir && externalCompanyDir(settings.externalDir, companyName)
+  const isUsed = settings.externalEnabled && dir !== ''
+  const [local, found] = await Promise.all([
+    listBackups(localFolder(companyDir)),
+    isUsed ? soon(settings.externalDir, dir) : null,
+  ])
+  const external = found ?? []
+  const plain = external.filter(({ encrypted }) => !encrypted)
+  return {
+    settings,
+    companyFolderName: safeFolderName(companyName),
+    local: summedUp(local),
+    external: { ...summedUp(external), reachable: isUsed ? found !== null : null, dir },
+    offThisComputer: external.length > 0,
+    offSiteEncrypted: external.length > 0 && plain.length === 0,
+    offSiteUnencrypted: plain.length,
+  }
+}
+
+const PATIENCE_MS = 1500
+const asked = new Map<string, Promise<BackupEntry[] | null>>()
+
+/**
+ * The copies in the chosen folder, or null when it is not there. A network drive that sleeps may take half a minute to
+ * answer, and holds up all other files once a few questions wait for it: so it is asked once at a time, with little patience.
+ */
+function soon(externalDir: string, dir: string): Promise<BackupEntry[] | null> {
+  const listing =
+    asked.get(dir) ??
+    isThere(externalDir)
+      .then((there) => (there ? listBackups(dir) : null))
+      .finally(() => asked.delete(dir))
+  asked.set(dir, listing)
+  return new Promise((resolve, reject) => {
+    const giveUp = setTimeout(resolve, PATIENCE_MS, null)
+    listing.then(resolve, reject).finally(() => clearTimeout(giveUp))
+  })
+}

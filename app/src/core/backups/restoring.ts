@@ -1,0 +1,30 @@
+/** Brings books back from a copy, as a company file of their own. */
+import { existsSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { verifyBackup } from '../folder/backup-check'
+import { takePlace, withScratch } from '../folder/files'
+import { copyFile, GZ } from './packing'
+import { EXT } from './sealed-header'
+import { type Manifest, unseal } from './unsealing'
+
+export interface Restored {
+  path: string
+  entries: number
+  bytes: number
+  encrypted: boolean
+  manifest?: Manifest
+}
+
+/** Only books that have passed the check get the name: half of them would pass for a company. */
+export async function restoreToFile(path: string, dest: string, secret?: string | null): Promise<Restored> {
+  if (existsSync(dest)) throw new Error(`There is already a file at ${dest}`)
+  const encrypted = path.endsWith(EXT)
+  if (encrypted && !secret) throw new Error('That backup is encrypted. Enter its passphrase to restore it.')
+  return withScratch(dirname(dest), async (scratch) => {
+    const opened = encrypted && secret ? await unseal({ source: path, dest: scratch, secret }) : null
+    if (!opened) await copyFile(path.endsWith(GZ) ? 'unpack' : 'as it is', path, scratch)
+    const checked = await verifyBackup(scratch)
+    await takePlace(scratch, dest)
+    return { path: dest, ...checked, encrypted, ...(opened && { manifest: opened.manifest }) }
+  })
+}

@@ -1,0 +1,83 @@
+/** The keys of sealed backups, and the record by which a passphrase is known without being kept. */
+import { createHmac, hkdfSync, randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto'
+import { promisify } from 'node:util'
+import { canonicalSecret, refuseWeakSecret } from './secrets'
+
+/** What it costs to try a passphrase, as scrypt counts it. */
+export interface KeySettings {
+  N: number
+  r: number
+  p: number
+}
+
+export const KDF: KeySettings = { N: 131_072, r: 8, p: 1 }
+export const SALT_BYTES = 32
+export const VERIFIER_BYTES = 16
+export const MEMORY_MAX_BYTES = 256 * 2 ** 20
+
+/** Every backup and every recorded passphrase depends on these three texts for good. */
+const ENCRYPTION_LABEL = 'orvane-viziv backup encrypt'
+const VERIFIER_LABEL = 'orvane viziv right secret'
+const VERIFIER_MESSAGE = 'orvane viziv backup check'
+
+export interface SealingKeys {
+  encryption: Buffer
+  /** Tells a wrong passphrase from a damaged file before anything is opened. */
+  verifier: Buffer
+}
+
+/** What scrypt needs beside the memory that its settings name. */
+const MEMORY_BESIDE_BYTES = 2 ** 20
+
+const stretch = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)
+
+export async function deriveKeys(secret: string, salt: Buffer, { N, r, p }: KeySettings): Promise<SealingKeys> {
+  const master = await stretch(canonicalSecret(secret), salt, 32, {
+    N,
+    r,
+    p,
+    maxmem: MEMORY_MAX_BYTES + MEMORY_BESIDE_BYTES,
+  })
+  const keyFor = (label: string) => Buffer.from(hkdfSync('sha256', master, salt, label, 32))
+  const verifier = createHmac('sha256', keyFor(VERIFIER_LABEL)).update(VERIFIER_MESSAGE).digest()
+  return { encryption: keyFor(ENCRYPTION_LABEL), verifier: verifier.subarray(0, VERIFIER_BYTES) }
+}
+
+/** Key settings other than the usual ones, for whoever makes a file or a record. */
+export interface ChosenKeySettings {
+  kdf?: KeySettings
+  allowWeakSettings?: boolean
+}
+
+export function refuseWeakSettings({ kdf = KDF, allowWeakSettings }: ChosenKeySettings, refusal: string): void {
+  const costOf = ({ N, r, p }: KeySettings) => N * r * p
+  if (costOf(kdf) < costOf(KDF) && !allowWeakSettings) throw new Error(refusal)
+}
+
+/** Proves a passphrase, and holds neither it nor any key. In base64. */
+export interface VerifierRecord {
+  salt: string
+  verifier: string
+  kdf: KeySettings
+}
+
+export async function makeVerifier(secret: string, chosen: ChosenKeySettings = {}): Promise<VerifierRecord> {
+  refuseWeakSecret(secret)
+  refuseWeakSettings(chosen, 'Refusing to record a passphrase with weaker key settings than the default.')
+  const { kdf = KDF } = chosen
+  const salt = randomBytes(SALT_BYTES)
+  const { verifier } = await deriveKeys(secret, salt, kdf)
+  return { salt: salt.toString('base64'), verifier: verifier.toString('base64'), kdf }
+}
+
+/** Whether a passphrase is the recorded one. What cannot be tested is not. */
+export async function checkVerifier(secret: string, record: Partial<VerifierRecord>): Promise<boolean> {
+  try {
+    const salt = Buffer.from(record.salt ?? '', 'base64')
+    const verifier = Buffer.from(record.verifier ?? '', 'base64')
+    if (salt.length !== SALT_BYTES || verifier.length !== VERIFIER_BYTES) return false
+    return timingSafeEqual((await deriveKeys(secret, salt, record.kdf ?? KDF)).verifier, verifier)
+  } catch {
+    return false
+  }
+}

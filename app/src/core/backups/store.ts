@@ -1,0 +1,72 @@
+/** The maker's backup store: keeps sealed copies, and knows neither what is in them nor whose they are. */
+import { randomBytes } from 'node:crypto'
+import { readFile, stat, writeFile } from 'node:fs/promises'
+import { shaOfFile } from '../fingerprint'
+import { wholeFrom } from '../input'
+import { type Books, getMeta, setMeta } from '../ledger/books'
+import { askService, fetchFromService, type Installation } from '../services/asking'
+import { cloudSettings } from '../services/settings'
+import { isSealed } from './sealed-header'
+
+const SERVICE = { service: 'backup service', patienceMs: 120_000 }
+export const UPLOAD_MAX_BYTES = 90 * 2 ** 20
+
+/** What the store knows the company by: made when it is first needed, and of nothing but chance. */
+export function companyCloudId(db: Books): string {
+  const known = getMeta(db, 'cloud_company_id')
+  if (known) return known
+  const id = `co-${randomBytes(9).toString('base64url').replace(/[-_]/g, '').toLowerCase()}`
+  setMeta(db, 'cloud_company_id', id)
+  return id
+}
+
+export interface CloudBackups {
+  backups: { uploaded: string; bytes: number; key: string }[]
+  quota: { objects: number; maxObjects: number; bytes: number }
+}
+
+export const listCloudBackups = (db: Books, by: Installation): Promise<CloudBackups> =>
+  askService(db, { ...SERVICE, path: '/api/backup/list', query: { company: companyCloudId(db) } }, by)
+
+/** Sends a sealed file. Whatever else is refused before anybody is asked. */
+export async function uploadBackup(db: Books, path: string, by: Installation): Promise<{ bytes: number }> {
+  if (!(await isSealed(path))) {
+    throw new Error(
+      'Refusing to upload: that file is not an encrypted Orvane backup. Nothing unencrypted is ever sent.',
+    )
+  }
+  const { size } = await stat(path)
+  if (size > UPLOAD_MAX_BYTES) {
+    throw new Error(`That backup is ${Math.round(size / 2 ** 20)} MB, which is more than the service takes.`)
+  }
+  const headers = { 'x-vx-company': companyCloudId(db), 'x-vx-sha256': await shaOfFile(path) }
+  const body = await readFile(path)
+  return askService(db, { ...SERVICE, path: '/api/backup/upload', method: 'POST', headers, body }, by)
+}
+
+/** Sends a copy when copies go there, and notes when; null when they don't. */
+export async function sendToCloud(db: Books, path: string, by: Installation) {
+  const { enabled, endpoint } = cloudSettings(db)
+  if (!enabled) return null
+  if (!endpoint) throw new Error('Cloud copies are switched on but no service address is set.')
+  const sent = await uploadBackup(db, path, by)
+  // The company may have been closed meanwhile, and the copy has arrived all the same.
+  if (db.open) setMeta(db, 'cloud_last_upload', new Date().toISOString())
+  return { ...sent, endpoint }
+}
+
+/** Brings a copy back into a file that the caller removes, also when it was damaged on the way. */
+export async function fetchCloudBackup(db: Books, { key, dest }: { key: string; dest: string }, by: Installation) {
+  const { bytes, headers } = await fetchFromService(db, { ...SERVICE, path: '/api/backup/fetch', query: { key } }, by)
+  await writeFile(dest, bytes, { flag: 'wx' })
+  const stated = headers.get('x-vx-sha256')?.toLowerCase()
+  if (stated && stated !== (await shaOfFile(dest))) {
+    throw new Error('That backup did not come back intact. The download is damaged, not the backup. Try again.')
+  }
+  if (!(await isSealed(dest))) throw new Error('What came back is not a Orvane backup.')
+}
+
+export function pruneCloud(db: Books, keep: number, by: Installation): Promise<{ removed: number; kept: number }> {
+  const body = { keep: wholeFrom(keep, 'Keep at least one copy.', 1), company: companyCloudId(db) }
+  return askService(db, { ...SERVICE, path: '/api/backup/prune', method: 'POST', body }, by)
+}

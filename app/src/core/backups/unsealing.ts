@@ -1,0 +1,144 @@
+/** Opens sealed backups: what their header says, what their passphrase tells about the books, and the books themselves. */
+import { timingSafeEqual } from 'node:crypto'
+import { type FileHandle, open, stat } from 'node:fs/promises'
+import { PassThrough } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { createGunzip } from 'node:zlib'
+import { inBackground } from '../background'
+import { makeFile } from '../folder/files'
+import { FRAME_HEAD, type FramePlace, isLast, openFrame, type Seal, TAG_BYTES } from './sealed-frames'
+import { type FoundHeader, readHeader } from './sealed-header'
+import { deriveKeys, type KeySettings } from './sealed-keys'
+
+/** How much longer than a piece of the books a frame may be. */
+const FRAME_BEYOND_CHUNK_BYTES = 65_536
+
+export interface Inspection {
+  format: number
+  compressed: boolean
+  chunkBytes: number
+  bytes: number
+  kdf: KeySettings
+  /** Null when no passphrase was given. */
+  secretMatches: boolean | null
+}
+
+/** What a sealed backup says openly, and whether a passphrase is its own. */
+export const inspect = (path: string, secret?: string | null): Promise<Inspection> =>
+  withFile(path, async (file) => {
+    const header = await readHeader(file)
+    const { version: format, compressed, chunkBytes, kdf } = header
+    const { size: bytes } = await file.stat()
+    const secretMatches = secret ? (await sealOf(header, secret)) !== null : null
+    return { format, compressed, chunkBytes, bytes, kdf, secretMatches }
+  })
+
+/** What whoever sealed a backup told about the books in it. */
+export interface Manifest {
+  company?: string
+  entries?: number
+  taken?: string
+  format: number
+  sourceBytes: number
+  sealed: string
+}
+
+export const readManifest = (path: string, secret: string): Promise<Manifest> =>
+  withFile(path, async (file) => (await openSealed(file, secret)).manifest)
+
+export interface Unsealing {
+  source: string
+  /** Where nothing is yet. */
+  dest: string
+  secret: string
+}
+
+export interface Unsealed {
+  path: string
+  manifest: Manifest
+  chunks: number
+  payloadBytes: number
+  bytes: number
+}
+
+export const unseal = (unsealing: Unsealing): Promise<Unsealed> => inBackground('unsealFile', unsealing)
+
+/** `unseal` on the thread that does it. */
+export const unsealFile = ({ source, dest, secret }: Unsealing): Promise<Unsealed> =>
+  withFile(source, async (file) => {
+    const { manifest, books } = await openSealed(file, secret)
+    let [payloadBytes, chunks] = [0, 0]
+    const counted = async function* () {
+      for await (const piece of books.pieces()) {
+        chunks++
+        payloadBytes += piece.length
+        yield piece
+      }
+    }
+    await makeFile(dest, (write) =>
+      pipeline(counted, books.compressed ? createGunzip() : new PassThrough(), async (plain: AsyncIterable<Buffer>) => {
+        for await (const piece of plain) await write(piece)
+      }),
+    )
+    return { path: dest, manifest, chunks, payloadBytes, bytes: (await stat(dest)).size }
+  })
+
+async function withFile<Result>(path: string, work: (file: FileHandle) => Promise<Result>): Promise<Result> {
+  const file = await open(path)
+  try {
+    return await work(file)
+  } finally {
+    await file.close()
+  }
+}
+
+/** The keys of a file, or null when the passphrase is not its own. */
+async function sealOf({ bytes, salt, nonceBase, verifier, kdf }: FoundHeader, secret: string): Promise<Seal | null> {
+  const keys = await deriveKeys(secret, salt, kdf)
+  return timingSafeEqual(keys.verifier, verifier) ? { header: bytes, nonceBase, encryption: keys.encryption } : null
+}
+
+async function openSealed(file: FileHandle, secret: string) {
+  const header = await readHeader(file)
+  const { compressed, chunkBytes } = header
+  const seal = await sealOf(header, secret)
+  if (!seal) throw new Error('That is not the passphrase this backup was made with.')
+  const { size } = await file.stat()
+
+  const frameAt = async (position: number, place: Omit<FramePlace, 'flags'>) => {
+    const head = await readExactly(file, position, FRAME_HEAD)
+    const length = head.readUInt32BE()
+    if (length > chunkBytes + FRAME_BEYOND_CHUNK_BYTES) {
+      throw new Error('That backup claims a chunk larger than its own header allows.')
+    }
+    const flags = head.readUInt8(4)
+    const sealed = await readExactly(file, position + FRAME_HEAD, length + TAG_BYTES)
+    return { flags, plain: openFrame(seal, { ...place, flags }, sealed), end: position + FRAME_HEAD + sealed.length }
+  }
+
+  const first = await frameAt(header.bytes.length, { kind: 'manifest', counter: 0 })
+  async function* pieces() {
+    let { end } = first
+    let isComplete = false
+    for (let counter = 1; end < size; counter++) {
+      const frame = await frameAt(end, { kind: 'data', counter })
+      end = frame.end
+      isComplete = isLast(frame.flags)
+      if (isComplete && end < size) throw new Error('That backup has data after its final chunk.')
+      yield frame.plain
+    }
+    // Before the stream ends: of one that was cut, whatever unpacks it would only say that something is missing.
+    if (!isComplete) throw new Error('That backup is incomplete: it has no final chunk.')
+  }
+  return { manifest: JSON.parse(first.plain.toString()) as Manifest, books: { compressed, pieces } }
+}
+
+async function readExactly(file: FileHandle, position: number, length: number): Promise<Buffer> {
+  const bytes = Buffer.alloc(length)
+  for (let at = 0; at < length; ) {
+    const { bytesRead } = await file.read(bytes, at, length - at, position + at)
+    if (bytesRead === 0) throw new Error('That backup file ends in the middle of a chunk.')
+    at += bytesRead
+  }
+  return bytes
+}

@@ -1,0 +1,200 @@
+import { readdirSync, readFileSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { freeName, safeFolderName } from '../../src/core/backups/copies'
+import { getMeta, value } from '../../src/core/ledger/books'
+import { type Bakery, openBakery, SECRET } from './copying'
+
+let bakery: Bakery
+let printed: string
+let opened: string[]
+
+beforeEach(async () => {
+  opened = []
+  bakery = await openBakery({
+    renderPdf: async (html) => {
+      printed = html
+      return Buffer.from('%PDF')
+    },
+    reveal: (path) => opened.push(path),
+  })
+})
+afterEach(() => bakery.close())
+
+const INTO = join('Orvane Viziv', 'Harbour Bakery', 'backups')
+
+/** Has the company's copies go to a folder, as the person would who chooses it. */
+async function sendCopiesTo(name: string): Promise<string> {
+  bakery.answers.folder = bakery.folder(name)
+  const chosen = await bakery.ask('backup:chooseFolder')
+  expect(chosen?.into).toBe(join(bakery.folder(name), INTO))
+  return join(bakery.folder(name), INTO)
+}
+
+const seal = (secret = SECRET, remember = true) =>
+  bakery
+    .ask('backup:key:set', { secret, remember, confirmed: true })
+    .then(() => bakery.ask('backup:settings', { encrypt: true }))
+
+test('every kind of copy opens again in a new folder, with all that was posted before it', async () => {
+  const { ask, answers, api, folder, company } = bakery
+  const cloudDrive = await sendCopiesTo('Cloud drive')
+  const plain = await ask('company:backup')
+  await seal()
+  const sealed = await ask('company:backup')
+  expect([plain.external, sealed.external]).toMatchObject([
+    { encrypted: false, entries: 2 },
+    { encrypted: true, entries: 2, manifest: { company: 'Harbour Bakery', entries: 2 } },
+  ])
+  expect(readdirSync(cloudDrive)).toHaveLength(2)
+  expect(readdirSync(join(company, 'Backups'))).toHaveLength(2)
+
+  await bakery.post('Posted since')
+  const copies = [plain.local.path, plain.external?.path, sealed.external?.path]
+  for (const [at, path = ''] of copies.entries()) {
+    answers.folder = folder(`Restored ${at}`)
+    expect(await ask('backup:restore', { path })).toMatchObject({ entries: 2, folder: answers.folder })
+    expect(readdirSync(answers.folder)).toEqual(['company.orvane'])
+  }
+  await ask('company:open')
+  expect(api.db && value(api.db, 'SELECT COUNT(*) FROM journal_entries')).toBe(2)
+  answers.folder = company
+  await expect(ask('backup:restore', { path: plain.local.path })).rejects.toThrow('There is already a company file in')
+})
+
+test('whoever has lost the computer restores a sealed copy by its passphrase alone', async () => {
+  const { ask, api, answers, folder } = bakery
+  await sendCopiesTo('Stick')
+  await seal(SECRET, false)
+  const { external } = await ask('company:backup', { secret: SECRET })
+  const path = external?.path ?? ''
+  api.closeCompany()
+
+  expect(await ask('backup:inspect', { path })).toMatchObject({ secretMatches: null, manifest: null })
+  expect(await ask('backup:inspect', { path, secret: SECRET })).toMatchObject({
+    manifest: { company: 'Harbour Bakery' },
+  })
+  answers.folder = folder('New computer')
+  await expect(ask('backup:restore', { path })).rejects.toThrow(
+    'That backup is encrypted. Enter its passphrase to restore it.',
+  )
+  await expect(ask('backup:restore', { path, secret: 'x' })).rejects.toThrow('That is not the passphrase')
+  expect(readdirSync(answers.folder)).toEqual([])
+  expect(await ask('backup:restore', { path, secret: SECRET })).toMatchObject({ entries: 2, encrypted: true })
+})
+
+test('a damaged copy is not restored, and leaves nothing in the folder', async () => {
+  const { ask, answers, folder } = bakery
+  const { local } = await ask('company:backup')
+  const bytes = readFileSync(local.path)
+  const damaged = [bytes.subarray(0, bytes.length / 2), Buffer.from('Dear diary')]
+  answers.folder = folder('Restored')
+  for (const [at, content] of damaged.entries()) {
+    const path = join(folder('Damaged'), `company-${at}.orvane`)
+    writeFileSync(path, content)
+    await expect(ask('backup:restore', { path })).rejects.toThrow(/SQLite/)
+    expect(readdirSync(answers.folder)).toEqual([])
+  }
+})
+
+test('while copies are to be sealed, none leaves the computer without the passphrase', async () => {
+  const { ask } = bakery
+  const stick = await sendCopiesTo('Stick')
+  await expect(ask('backup:settings', { encrypt: true })).rejects.toThrow('Set a backup passphrase before switching')
+  await seal(SECRET, false)
+  const { local, external, externalError } = await ask('company:backup')
+  expect([local.entries, external, readdirSync(stick)]).toEqual([2, null, []])
+  expect(externalError).toContain('the passphrase was not available, so no copy was sent. The local backup is fine.')
+})
+
+test('a drive that was pulled out is told as what it is, and nothing is made in its place', async () => {
+  const { ask, folder } = bakery
+  await sendCopiesTo('Stick')
+  await ask('company:backup')
+  expect(await ask('backup:status')).toMatchObject({ offThisComputer: true, external: { reachable: true, count: 1 } })
+  rmSync(folder('Stick'), { recursive: true })
+  const { local, externalError } = await ask('company:backup')
+  expect([local.entries, externalError]).toEqual([2, expect.stringContaining('That folder is not there right now.')])
+  expect(readdirSync(join(folder('Stick'), '..'))).toContain('Harbour Bakery')
+  rmSync(folder('Stick'), { recursive: true })
+  expect(await ask('backup:status')).toMatchObject({ offThisComputer: false, external: { reachable: false, count: 0 } })
+})
+
+test('what a crash has left is no backup, and goes with a later one', async () => {
+  const { ask, company } = bakery
+  const left = join(company, 'Backups', '.5bd7e8f0-1111-4222-8333-444455556666.part')
+  writeFileSync(left, 'half')
+  writeFileSync(join(company, 'Backups', 'company-2026-03-31T14-05-09.orvane'), '')
+  await ask('company:backup')
+  expect(readdirSync(join(company, 'Backups'))).toHaveLength(3)
+  utimesSync(left, 0, 0)
+  expect(await ask('company:backup')).toMatchObject({ localCount: 2 })
+  expect(readdirSync(join(company, 'Backups'))).toHaveLength(3)
+})
+
+test('copies are listed from the newest on, and pruned from the oldest', async () => {
+  const { ask, company } = bakery
+  const names = [
+    'company-2026-01-01T00-00-00-2.orvane',
+    'company-2026-01-01T00-00-00.orvane',
+    'company-2025-12-31T23-59-59.orvane.vxb',
+  ]
+  for (const name of [...names, 'company-holiday.txt']) writeFileSync(join(company, 'Backups', name), 'x')
+  const listed = async (which?: string) => (await ask('backup:list', { which })).map(({ file }) => file)
+  const order = [names[1], names[0], names[2]]
+  expect([await listed(), await listed('external')]).toEqual([order, order])
+  expect(await ask('backup:prune', { which: 'external', keep: 1 })).toEqual({ removed: 0, kept: 0, files: [] })
+  for (const keep of [0, 2.5]) await expect(ask('backup:prune', { keep })).rejects.toThrow('Keep at least one copy.')
+  expect(await ask('backup:prune', { keep: 2 })).toEqual({ removed: 1, kept: 2, files: [names[2]] })
+})
+
+test('names stay what people find their copies by', () => {
+  expect(freeName(bakery.company, 'company', '.orvane').file).toBe('company-2.orvane')
+  const names = ['Finch / Sons: "Bread"  & more. ', '...', `${'x'.repeat(90)}`]
+  expect(names.map(safeFolderName)).toEqual(['Finch Sons Bread & more', 'Company', 'x'.repeat(80)])
+})
+
+test('another passphrase forgets the one before, also on a computer that cannot keep it', async () => {
+  const { ask, answers, api } = bakery
+  const kept = () => api.db && getMeta(api.db, 'backup_key_wrapped')
+  await expect(ask('backup:key:set', { secret: SECRET })).rejects.toThrow('Write the passphrase down somewhere')
+  await expect(ask('backup:key:set', { secret: 'bread', confirmed: true })).rejects.toThrow('not strong enough')
+  expect(await ask('backup:key:status')).toMatchObject({ hasKey: false, remembered: false, canRemember: true })
+  await seal()
+  expect([await ask('backup:key:status'), kept()]).toMatchObject([
+    { remembered: true, keyChanges: 0 },
+    expect.any(String),
+  ])
+
+  answers.hasSecretStore = false
+  const { key } = await ask('backup:key:suggest')
+  await expect(seal(key)).rejects.toThrow(
+    'This computer cannot store the passphrase securely, so it was not remembered.',
+  )
+  expect([await ask('backup:key:status'), kept()]).toMatchObject([{ remembered: false, keyChanges: 1 }, ''])
+  const matches = async (secret: string) => (await ask('backup:key:check', { secret })).matches
+  expect([await matches(SECRET), await matches(key.toLowerCase().replaceAll('-', ' '))]).toEqual([false, true])
+})
+
+test('the recovery sheet lies nowhere that the copies go, also not through a link', async () => {
+  const { ask, answers, folder, company } = bakery
+  await expect(ask('backup:key:sheet')).rejects.toThrow('There is no passphrase to print.')
+  await sendCopiesTo('Cloud drive')
+  await ask('company:rename', { name: 'Finch <& Sons>' })
+  await seal('two  blanks & <b>, 12')
+  symlinkSync(company, join(folder('Desk'), 'books'), 'junction')
+  for (const [name, refusal] of [
+    ['Harbour Bakery/Backups', 'Not in the company folder.'],
+    ['Desk/books', 'Not in the company folder.'],
+    ['Cloud drive/Papers', 'Not in the folder that your copies go to.'],
+  ] as const) {
+    answers.folder = folder(name)
+    await expect(ask('backup:key:sheet')).rejects.toThrow(refusal)
+  }
+  answers.folder = folder('Harbour Bakery papers')
+  const path = join(answers.folder, 'Backup passphrase for Finch & Sons.pdf')
+  expect([await ask('backup:key:sheet'), opened]).toEqual([{ saved: true, path }, [path]])
+  expect(printed).toContain('two  blanks &amp; &lt;b&gt;, 12')
+  expect(printed).toContain('Type it exactly as it is printed.')
+  renameSync(path, `${path}.old`)
+})
