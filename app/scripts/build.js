@@ -1,6 +1,6 @@
 // Builds the program into app/dist: the main process, its threads, and the page that its window shows.
 import { createHash } from 'node:crypto'
-import { readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -8,6 +8,9 @@ const root = fileURLToPath(new URL('../../', import.meta.url))
 const source = join(root, 'app/src')
 const target = join(root, 'app/dist')
 const stamp = join(target, '.built')
+
+/** What Google knows the program by: an `id` and a `secret`. Whoever builds it for others puts the file there. */
+const googleClient = join(root, 'google-client.json')
 
 /** What drives the browser could also download one. The program never does, and starts sooner without these parts. */
 const DOWNLOADING = ['extract-zip', 'tar-fs', 'yargs']
@@ -17,6 +20,7 @@ export async function build() {
   if (isUpToDate()) return
   const startedAt = new Date()
   const { build: bundle } = await import('esbuild')
+  const google = existsSync(googleClient) ? JSON.parse(readFileSync(googleClient, 'utf8')) : {}
   await Promise.all([
     bundle({
       entryPoints: [join(source, 'main.ts'), join(source, 'core/long-work.ts')],
@@ -28,6 +32,10 @@ export async function build() {
       minifySyntax: true,
       minifyWhitespace: true,
       lineLimit: 120,
+      define: {
+        'process.env.ORVANE_GOOGLE_CLIENT_ID': JSON.stringify(google.id ?? ''),
+        'process.env.ORVANE_GOOGLE_CLIENT_SECRET': JSON.stringify(google.secret ?? ''),
+      },
       external: ['better-sqlite3', '@napi-rs/keyring', ...DOWNLOADING],
       alias: { 'proxy-agent': 'data:text/javascript,export const ProxyAgent = null' },
       banner: {
@@ -64,7 +72,8 @@ function writePage() {
 
 function isUpToDate() {
   const builtAt = changedAt(stamp)
-  const parts = ['package.json', 'package-lock.json', 'app/scripts/build.js', 'app/src'].map((path) => join(root, path))
+  const own = ['package.json', 'package-lock.json', 'google-client.json', 'app/scripts/build.js', 'app/src']
+  const parts = own.map((path) => join(root, path))
   const files = readdirSync(source, { recursive: true }).map((path) => join(source, String(path)))
   return [...parts, ...files].every((path) => changedAt(path) < builtAt)
 }

@@ -1,6 +1,7 @@
 /** The operations of the copies that the maker's backup store keeps. */
 
 import { dirname } from 'node:path'
+import type { BackupReport } from '../core/backups/backing-up'
 import { localFolder } from '../core/backups/copies'
 import { restoreToFile } from '../core/backups/restoring'
 import { EXT } from '../core/backups/sealed-header'
@@ -10,7 +11,7 @@ import { fetchCloudBackup, listCloudBackups, pruneCloud, sendToCloud } from '../
 import { withScratch } from '../core/folder/files'
 import { cloudSettings } from '../core/services/settings'
 import { backups, placeOf, restoreInto, secretOr, type WithSecret } from './backups'
-import { type Engine, onBooks } from './engine'
+import { type Engine, type OpenCompany, onBooks } from './engine'
 
 export const backupStore = {
   'cloud:status': onBooks((db) => {
@@ -21,8 +22,11 @@ export const backupStore = {
   'cloud:prune': (engine: Engine, { keep = 30 }: { keep?: number }) =>
     pruneCloud(engine.requireCompany().db, keep, engine),
 
-  /** Makes a backup like any other, and sends it on when copies go to the store. */
-  async 'cloud:send'(engine: Engine, typed: WithSecret) {
+  /**
+   * Makes a backup like any other, and sends it on when copies go to the store. A caller that keeps going is told why it did
+   * not arrive, beside all that the backup has to say.
+   */
+  async 'cloud:send'(engine: Engine, { keepsGoing, ...typed }: WithSecret & { keepsGoing?: boolean }) {
     const company = engine.requireCompany()
     const { db } = company
     if (!backupSettings(db).encrypt) throw new Error('Set a backup passphrase first. Only encrypted backups are sent.')
@@ -30,14 +34,12 @@ export const backupStore = {
     if (!secret) throw new Error('The backup passphrase is needed to send a copy.')
     const report = await backups['company:backup'](engine, { secret })
     if (!cloudSettings(db).enabled) return { ...report, cloud: null }
-    if (report.external?.encrypted) return { ...report, cloud: await sendToCloud(db, report.external.path, engine) }
-
-    const { companyDir, companyName } = placeOf(company)
-    const manifest = { company: companyName, entries: report.entries, taken: new Date().toISOString() }
-    return withScratch(localFolder(companyDir), async (dest) => {
-      await seal({ source: report.local.path, dest, secret, manifest })
-      return { ...report, cloud: await sendToCloud(db, dest, engine) }
-    })
+    try {
+      return { ...report, cloud: await sendCopy(engine, company, report, secret) }
+    } catch (error) {
+      if (keepsGoing) return { ...report, cloud: null, cloudError: (error as Error).message }
+      throw error
+    }
   },
 
   async 'cloud:restore'(engine: Engine, { key, secret }: WithSecret & { key: string }) {
@@ -54,4 +56,15 @@ export const backupStore = {
       ),
     )
   },
+}
+
+/** Sends the copy that already lies sealed elsewhere, or seals one for the way. */
+function sendCopy(engine: Engine, company: OpenCompany, { local, external, entries }: BackupReport, secret: string) {
+  if (external?.encrypted) return sendToCloud(company.db, external.path, engine)
+  const { companyDir, companyName } = placeOf(company)
+  const manifest = { company: companyName, entries, taken: new Date().toISOString() }
+  return withScratch(localFolder(companyDir), async (dest) => {
+    await seal({ source: local.path, dest, secret, manifest })
+    return sendToCloud(company.db, dest, engine)
+  })
 }

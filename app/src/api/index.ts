@@ -19,6 +19,7 @@ import { banking } from './banking'
 import { closing } from './closing'
 import { company } from './company'
 import { documents } from './documents'
+import { drive } from './drive'
 import type { Engine } from './engine'
 import { closeCompany, folderRefuses, openCompanyFolder, wakeBooks } from './folder'
 import type { HostOperations } from './host-operations'
@@ -45,6 +46,7 @@ const operations = {
   ...closing,
   ...company,
   ...documents,
+  ...drive,
   ...ledger,
   ...migration,
   ...payroll,

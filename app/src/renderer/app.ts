@@ -65,6 +65,7 @@ function wireOpening(): void {
   const opens: Record<string, (() => unknown) | undefined> = {
     'new-company': newCompany,
     'open-company': openCompany,
+    'restore-backup': actions.restoreBackup,
     'join-host': actions.joinHostForm,
   }
   for (const [act, action] of Object.entries(opens)) {

@@ -35,3 +35,23 @@ class Copied extends Piece {
 }
 
 export const copied = (caption: string, text: string): Copied => new Copied(caption, text)
+
+/** Texts that a person takes somewhere else. */
+import { html, type Markup } from '../core/html'
+import { toast } from './notice'
+import { button } from './pieces'
+
+/** A text in large type, and a button that copies it. */
+export const toCopy = (text: string, { words = 'Copy', copied = 'Copied.' } = {}): Markup =>
+  html`<div class="to-copy"><code>${text}</code>${button(words, (button) => copy(button, copied), 'sm')}</div>`
+
+async function copy(button: HTMLElement, copied: string): Promise<void> {
+  const text = button.previousElementSibling as HTMLElement
+  try {
+    await navigator.clipboard.writeText(text.textContent)
+    toast(copied)
+  } catch {
+    getSelection()?.selectAllChildren(text)
+    toast('It is selected. Press Ctrl+C to copy it.', true)
+  }
+}

@@ -298,6 +298,11 @@ class SecretField extends TypedField<string> {
   protected override drawControl(): Markup {
     return html`<input type="password" autocomplete="new-password" ${this.wired((control) => this.listen(control))}>`
   }
+
+  /** Whether it can be read while it is typed. */
+  set isShown(isShown: boolean) {
+    ;(this.control as HTMLInputElement).type = isShown ? 'text' : 'password'
+  }
 }
 
 export const secretField = (caption: string, look?: Look) => new SecretField(caption, '', TEXT, look)

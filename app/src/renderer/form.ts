@@ -9,8 +9,8 @@ import { press } from './press'
 interface Deed<Result> {
   /** Does it. What it cannot do is said in the dialog, which stays open. */
   submit(): Promise<Result>
-  /** The word on what was done. It may come later than the end of the dialog. */
-  done: Word | ((result: Result) => Word | Promise<Word>)
+  /** The word on what was done; null when nothing was. It may come later than the end of the dialog. */
+  done: Word | ((result: Result) => Word | null | Promise<Word | null>)
 }
 
 export interface Form<Result> extends Deed<Result> {

@@ -1,6 +1,7 @@
 /** The rooms whose screens and dialogs the window offers. Importing one registers it. */
 import './access'
 import './assets'
+import './backups'
 import './banking'
 import './closing'
 import './documents'

@@ -6,7 +6,7 @@ import type { SecretStore } from '../host'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 import { type ChosenKeySettings, checkVerifier, makeVerifier } from './sealed-keys'
 import { secretStrength } from './secrets'
-import { backupSettings } from './settings'
+import { backupSettings, unwrapped } from './settings'
 
 /** Records another passphrase. It seals what is copied from now on; older copies keep theirs. */
 export async function setBackupKey(db: Books, secret: string, chosen?: ChosenKeySettings) {
@@ -41,12 +41,5 @@ export function rememberKey(db: Books, secret: string, secrets?: SecretStore): v
 export const forgetKey = (db: Books): void => setMeta(db, 'backup_key_wrapped', '')
 
 /** The passphrase that this computer remembers, or null. It goes into sealing and opening, and to nobody outside. */
-export function rememberedKey(db: Books, secrets?: SecretStore): string | null {
-  const wrapped = getMeta(db, 'backup_key_wrapped')
-  try {
-    return wrapped && secrets?.available() ? secrets.decrypt(wrapped) : null
-  } catch {
-    // Another person or another machine has wrapped it.
-    return null
-  }
-}
+export const rememberedKey = (db: Books, secrets?: SecretStore): string | null =>
+  unwrapped(db, 'backup_key_wrapped', secrets)

@@ -69,11 +69,11 @@ const STYLE = html`<style>
   .box { margin: 18pt 0; padding: 12pt 14pt 14pt; border: 1.25pt solid #111; }
   .label, footer { font: 8pt/1.4 "Segoe UI", "Helvetica Neue", "Noto Sans", "Liberation Sans", Arial, sans-serif; color: #555; }
   .label { letter-spacing: 0.08em; text-transform: uppercase; }
-  /* Every blank of a passphrase counts. */
+  /* Every blank of a passphrase counts, also where a line ends. */
   .secret {
     margin-top: 8pt;
     font: 17pt/1.4 Consolas, Menlo, "DejaVu Sans Mono", "Liberation Mono", monospace;
-    white-space: pre-wrap;
+    white-space: break-spaces;
     overflow-wrap: anywhere;
     word-break: break-all;
   }

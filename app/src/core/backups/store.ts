@@ -7,6 +7,7 @@ import { type Books, getMeta, setMeta } from '../ledger/books'
 import { askService, fetchFromService, type Installation } from '../services/asking'
 import { cloudSettings } from '../services/settings'
 import { isSealed } from './sealed-header'
+import { keepIfOpen } from './settings'
 
 const SERVICE = { service: 'backup service', patienceMs: 120_000 }
 export const UPLOAD_MAX_BYTES = 90 * 2 ** 20
@@ -50,8 +51,7 @@ export async function sendToCloud(db: Books, path: string, by: Installation) {
   if (!enabled) return null
   if (!endpoint) throw new Error('Cloud copies are switched on but no service address is set.')
   const sent = await uploadBackup(db, path, by)
-  // The company may have been closed meanwhile, and the copy has arrived all the same.
-  if (db.open) setMeta(db, 'cloud_last_upload', new Date().toISOString())
+  keepIfOpen(db, 'cloud_last_upload', new Date().toISOString())
   return { ...sent, endpoint }
 }
 

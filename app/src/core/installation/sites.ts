@@ -19,3 +19,13 @@ export const OPENED_DOMAINS = [
   'clover.com',
   MAKER,
 ]
+
+/** Where a person lets the program into their Google Drive, and where it keeps copies there. */
+export const GOOGLE = {
+  signIn: 'https://accounts.google.com/o/oauth2/v2/auth',
+  tokens: 'https://oauth2.googleapis.com/token',
+  files: 'https://www.googleapis.com/drive/v3/files',
+  uploads: 'https://www.googleapis.com/upload/drive/v3/files',
+  /** Reaches only what the program itself has made. */
+  scope: 'https://www.googleapis.com/auth/drive.file',
+}

@@ -10,11 +10,10 @@ import {
   html,
   type Markup,
   modal,
-  need,
   note,
   numberField,
   panel,
-  toast,
+  toCopy,
 } from '../frame'
 import { hostAddresses } from './addresses'
 import { drawHostingFoot } from './hosting-note'
@@ -75,7 +74,7 @@ function hostAddressNote(status: Status): Markup {
   const [address = byName, ...others] = office
   return note(
     html`<b>Hosting.</b> On each other computer, open Orvane, choose <b>Join a computer that is hosting</b>, and type this address, or press <b>Look for it</b> there:
-      <div class="host-address"><code>${address}</code>${button('Copy', copyAddress, 'sm')}</div>
+      ${toCopy(address)}
       <span class="small">${office.length > 0 && otherWays(others, byName)}The first time, this computer may ask whether to let “Node.js JavaScript Runtime” or “node” through its firewall. That is Orvane Viziv: say yes, for private networks.</span>`,
     'ok',
   )
@@ -122,15 +121,4 @@ async function stopHosting(): Promise<void> {
 async function leaveHost(): Promise<void> {
   await api('host:leave')
   beginAnew('Back to your own books. Open one to carry on.')
-}
-
-async function copyAddress(): Promise<void> {
-  const address = need('.host-address code')
-  try {
-    await navigator.clipboard.writeText(address.textContent)
-    toast('Copied.')
-  } catch {
-    getSelection()?.selectAllChildren(address)
-    toast('It is selected. Press Ctrl+C to copy it.', true)
-  }
 }

@@ -1,0 +1,103 @@
+/** The operations of the copies in the person's own Google Drive. No token ever leaves them. */
+import { randomBytes } from 'node:crypto'
+import { basename } from 'node:path'
+import { makeBackup } from '../core/backups/backing-up'
+import { localFolder } from '../core/backups/copies'
+import { googleClient, isGoogleConfigured } from '../core/backups/google-client'
+import { driveSettings, forgetConnection, rememberConnection, setDriveEnabled } from '../core/backups/google-connection'
+import {
+  type DriveAccess,
+  deleteDriveBackup,
+  ensureFolder,
+  listDriveBackups,
+  pruneDrive,
+  uploadEnvelope,
+} from '../core/backups/google-drive'
+import { startLoopback } from '../core/backups/google-redirect'
+import { authUrl, exchangeCode, makePkce, refreshAccess } from '../core/backups/google-sign-in'
+import { EXT } from '../core/backups/sealed-header'
+import { seal } from '../core/backups/sealing'
+import { keepIfOpen, unwrapped } from '../core/backups/settings'
+import { withScratch } from '../core/folder/files'
+import { GOOGLE } from '../core/installation/sites'
+import { placeOf, secretOr, type WithSecret } from './backups'
+import { type Engine, onBooks } from './engine'
+
+export const drive = {
+  'drive:status': ({ host, requireCompany }: Engine) => ({
+    ...driveSettings(requireCompany().db),
+    configured: isGoogleConfigured(),
+    canStore: host.secrets?.available() ?? false,
+    scope: GOOGLE.scope,
+  }),
+
+  /** Lets the person sign in with their own browser, and waits until they come back. */
+  async 'drive:connect'({ host, requireCompany }: Engine) {
+    const { db } = requireCompany()
+    if (!isGoogleConfigured()) {
+      throw new Error('This build has no Google client in it, so Drive backup cannot be set up.')
+    }
+    if (!host.secrets?.available()) {
+      throw new Error('This computer cannot store a Google connection securely, so it was not started.')
+    }
+    if (!host.openExternal) throw new Error('This build cannot open a browser window, so Google cannot be asked.')
+
+    const { verifier, challenge } = makePkce()
+    const state = randomBytes(18).toString('base64url')
+    const { redirectUri, result, close } = await startLoopback({ state })
+    try {
+      await host.openExternal(authUrl({ clientId: googleClient().id, redirectUri, challenge, state }))
+      const { refreshToken, accessToken } = await exchangeCode({ code: await result, verifier, redirectUri }, host)
+      rememberConnection(db, refreshToken, host.secrets)
+      await ensureFolder(db, { accessToken, fetch: host.fetch })
+      return driveSettings(db)
+    } finally {
+      close()
+    }
+  },
+
+  'drive:enable': onBooks((db, { enabled }: { enabled?: boolean | null }) => setDriveEnabled(db, Boolean(enabled))),
+  'drive:disconnect': onBooks((db) => forgetConnection(db)),
+
+  async 'drive:list'(engine: Engine) {
+    const { folderId, access } = await driveAccess(engine)
+    return listDriveBackups(folderId, access)
+  },
+
+  /** Makes a backup of its own, and sends it sealed. */
+  async 'drive:send'(engine: Engine, typed: WithSecret) {
+    const company = engine.requireCompany()
+    const { folderId, access } = await driveAccess(engine)
+    const secret = secretOr(engine, typed.secret)
+    if (!secret) throw new Error('A backup passphrase is needed before anything can be sent to Drive.')
+    const place = placeOf(company)
+    const { local, entries } = await makeBackup(company.db, place)
+    const manifest = { company: place.companyName, entries, taken: new Date().toISOString() }
+    const name = `${basename(local.path)}${EXT}`
+    const sent = await withScratch(localFolder(place.companyDir), async (path) => {
+      await seal({ source: local.path, dest: path, secret, manifest })
+      return uploadEnvelope({ folderId, name, path }, access)
+    })
+    keepIfOpen(company.db, 'gdrive_last_upload', new Date().toISOString())
+    return { ...sent, entries }
+  },
+
+  async 'drive:prune'(engine: Engine, { keep = 30 }: { keep?: number }) {
+    const { folderId, access } = await driveAccess(engine)
+    return pruneDrive({ folderId, keep }, access)
+  },
+  async 'drive:remove'(engine: Engine, { fileId }: { fileId: string }) {
+    return deleteDriveBackup(fileId, (await driveAccess(engine)).access)
+  },
+}
+
+/** A fresh way into the Drive, and the folder in it. */
+async function driveAccess({ host, requireCompany }: Engine): Promise<{ folderId: string; access: DriveAccess }> {
+  const { db } = requireCompany()
+  const refreshToken = unwrapped(db, 'gdrive_refresh_wrapped', host.secrets)
+  if (!refreshToken) {
+    throw new Error('No Google account is connected to these books. Connect one in Where your copies go.')
+  }
+  const access = { accessToken: await refreshAccess(refreshToken, host), fetch: host.fetch }
+  return { folderId: await ensureFolder(db, access), access }
+}

@@ -1,0 +1,114 @@
+/** The copies that the maker's backup store keeps. */
+import type { Answer } from '../../api'
+import {
+  ago,
+  api,
+  button,
+  checkField,
+  confirmBox,
+  done,
+  html,
+  type Markup,
+  modal,
+  note,
+  size,
+  table,
+  textField,
+} from '../frame'
+import { askPassphrase, checkRecorded } from './passphrase'
+import { strip } from './pieces'
+import { wordOn } from './restoring'
+
+type Listing = Answer<'cloud:list'>
+type Copy = Listing['backups'][number]
+
+const MOST_LISTED = 30
+const KEPT = 10
+
+export async function cloudForm(): Promise<void> {
+  const { endpoint, enabled: wasEnabled } = await api('cloud:status')
+  const address = textField('Service address', endpoint, { placeholder: 'https://backup.example.com' })
+  let hasKey = false
+  const enabled = checkField('Send a copy to the cloud when I back up', wasEnabled, { disabled: () => !hasKey })
+  const save = async () => {
+    await api('cloud:settings', { endpoint: address.value.trim() })
+    await api('cloud:settings', { enabled: enabled.value })
+    await done('Saved.')
+  }
+  await modal(async () => {
+    const [cloud, key] = await Promise.all([api('cloud:status'), api('backup:key:status')])
+    hasKey = key.hasKey
+    const listing = cloud.enabled ? await api('cloud:list').catch((failure: Error) => failure) : null
+    const copies = listing && !(listing instanceof Error) ? listing.backups.slice(0, MOST_LISTED) : []
+    return {
+      title: 'Cloud backup',
+      body: html`${
+        !hasKey &&
+        note(
+          html`<b>Set a backup passphrase first.</b> Only encrypted backups are ever sent, so there is nothing to send until there is one.`,
+          'bad',
+        )
+      }
+        <p>The file that goes up is the same encrypted backup that goes to your off-site folder. The passphrase never leaves this computer, and the service refuses to store anything that is not encrypted.</p>
+        ${address} ${enabled}
+        ${listing instanceof Error ? note(html`<b>Could not reach the service.</b> ${listing.message}`, 'bad') : listing && quotaStrip(listing)}
+        ${copies.length > 0 && listOf(copies, key)}`,
+      foot: html`<button class="btn" data-close>Close</button>
+        ${copies.length > 3 && button('Remove old copies', () => removeOld(copies.length))}
+        ${button('Save', save, cloud.enabled && hasKey ? '' : 'primary')}
+        ${cloud.enabled && hasKey && button('Send a copy now', () => sendNow(key), 'primary')}`,
+    }
+  })
+}
+
+const quotaStrip = ({ quota }: Listing): Markup =>
+  strip(
+    { Backups: `${quota.objects} of ${quota.maxObjects}`, Used: size(quota.bytes) },
+    quota.objects >= quota.maxObjects ? 'bad' : 'ok',
+  )
+
+type Key = Answer<'backup:key:status'>
+
+const listOf = (copies: Copy[], key: Key): Markup =>
+  table<Copy>({
+    label: 'Copies in the cloud',
+    rows: copies,
+    columns: [
+      { head: 'Sent', cell: ({ uploaded }) => ago(uploaded) },
+      { head: 'Size', class: 'n', cell: ({ bytes }) => size(bytes) },
+      { head: '', class: 'acts', cell: (copy) => button('Restore', () => restore(copy, key), 'sm') },
+    ],
+  })
+
+async function sendNow({ remembered }: Key): Promise<void> {
+  const submit = (secret?: string) => api('cloud:send', { secret })
+  const word = ({ entries, cloud }: Answer<'cloud:send'>) =>
+    `Sent. ${entries} entries, encrypted, ${size(cloud?.bytes)} on the service.`
+  if (remembered) return done(word(await submit()))
+  await askPassphrase({
+    title: 'Backup passphrase',
+    note: 'The copy is encrypted here before it is sent.',
+    check: checkRecorded,
+    submit,
+    done: word,
+  })
+}
+
+async function removeOld(count: number): Promise<void> {
+  const question = `Remove all but the newest ${KEPT} copies from the service? ${count} are listed.`
+  if (!(await confirmBox(question, { yes: 'Remove them', danger: true }))) return
+  const { removed, kept } = await api('cloud:prune', { keep: KEPT })
+  await done(`Removed ${removed}, kept ${kept}.`)
+}
+
+/** A copy from before the last change of the passphrase needs an older one than this computer remembers. */
+async function restore({ key, uploaded }: Copy, { remembered, keySetAt }: Key): Promise<void> {
+  const submit = (secret?: string) => api('cloud:restore', { key, secret })
+  if (remembered && Date.parse(uploaded) > Date.parse(keySetAt)) return done(wordOn(await submit()))
+  await askPassphrase({
+    title: 'Passphrase for this backup',
+    note: 'If this copy was made before you changed your passphrase, it needs the older one.',
+    submit,
+    done: wordOn,
+  })
+}

@@ -1,0 +1,30 @@
+/** What the Overview says of the copies. */
+import { ago, api, html, linky, note, overview } from '../frame'
+import { backupSettingsForm } from './places'
+
+overview.backups = async () => {
+  const { offThisComputer, local, external } = await api('backup:status')
+  const copies = (count: number) => `${count} ${count === 1 ? 'copy' : 'copies'}`
+  if (offThisComputer) {
+    const here = `${copies(local.count)} here and ${external.count} off this computer`
+    return {
+      allIsWell: 'the books are backed up',
+      beside: note(
+        html`<b>Backed up.</b> ${here}, the most recent ${ago(external.latest?.modified)}. ${linky('Change where', backupSettingsForm)}`,
+        'ok',
+      ),
+    }
+  }
+  return {
+    waiting: [
+      {
+        urgency: 'warn',
+        title: 'Nothing is backed up off this computer',
+        detail: local.count
+          ? `${copies(local.count)} in the Backups folder, on the same drive as the books`
+          : 'There are no copies at all yet',
+        open: backupSettingsForm,
+      },
+    ],
+  }
+}

@@ -1,0 +1,144 @@
+/** Where the copies go: on this computer, in a folder elsewhere, sealed or not, and to the services that keep them. */
+import type { Answer } from '../../api'
+import {
+  ago,
+  api,
+  button,
+  checkField,
+  confirmBox,
+  counted,
+  done,
+  html,
+  type Markup,
+  modal,
+  note,
+  size,
+  toast,
+} from '../frame'
+import { cloudForm } from './cloud'
+import { driveForm } from './drive'
+import { backupKeyForm } from './key-form'
+import { place, strip } from './pieces'
+import { backupRestoreForm } from './restoring'
+import { runBackup } from './running'
+
+type Status = Answer<'backup:status'>
+
+const KEPT_ELSEWHERE = 30
+
+export const backupSettingsForm = (): Promise<void> =>
+  modal(async () => {
+    const [status, cloud] = await Promise.all([api('backup:status'), api('cloud:status')])
+    return {
+      title: 'Where your copies go',
+      body: html`<div class="places">${onThisComputer(status)} ${somewhereElse(status)} ${encryption(status)} ${inTheCloud(cloud)}</div>`,
+      foot: html`<button class="btn" data-close>Close</button> ${button('Restore a backup', backupRestoreForm)}
+        ${button('Back up now', runBackup, 'primary')}`,
+    }
+  })
+
+const copiesStrip = ({ count, bytes, latest }: Status['local'], isGone = false): Markup =>
+  strip({ Copies: count, Size: size(bytes), Latest: ago(latest?.modified) }, isGone ? 'bad' : count ? 'ok' : 'open')
+
+const onThisComputer = ({ local }: Status): Markup =>
+  place(
+    'On this computer',
+    html`${copiesStrip(local)}
+      <p class="small dim">In the Backups folder inside your company folder. Safe from a mistake, not from a dead drive.</p>`,
+  )
+
+function somewhereElse({ settings, external }: Status): Markup {
+  const { externalDir, externalEnabled } = settings
+  const isGone = external.reachable === false
+  const sends = checkField('Keep sending copies to that folder', externalEnabled).whenChanged(async ({ value }) => {
+    await api('backup:settings', { externalEnabled: value })
+    await done(value ? 'Copies will be sent there.' : 'Copies will stay on this computer.')
+  })
+  return place(
+    'Somewhere else',
+    externalDir
+      ? html`${copiesStrip(external, isGone)}
+          <p class="small dim">${external.dir}</p>
+          ${
+            isGone &&
+            note(
+              html`<b>That folder is not there right now.</b> An unplugged drive, or a folder that has moved. Copies are still being kept on this computer, but nothing is leaving it.`,
+              'bad',
+            )
+          }
+          ${sends}`
+      : note(
+          html`<b>Nothing is leaving this computer.</b> Choose a folder and a compressed copy goes there every time you back up. If that folder is inside OneDrive, Google Drive or Dropbox, their own program carries it off the machine. This needs no account and no sign-in.`,
+          'warn',
+        ),
+    html`${external.count > 3 && button('Remove old copies', () => removeOld(external.count), 'sm')}
+      ${externalDir && button('Open that folder', () => api('backup:reveal', { which: 'external' }), 'sm')}
+      ${button(externalDir ? 'Change folder' : 'Choose a folder', chooseFolder, 'sm')}`,
+  )
+}
+
+async function chooseFolder(): Promise<void> {
+  const chosen = await api('backup:chooseFolder')
+  if (chosen) await done(`Copies will go to ${chosen.into}`)
+}
+
+async function removeOld(count: number): Promise<void> {
+  const question = `Remove all but the newest ${KEPT_ELSEWHERE} copies from that folder? ${count} are there now.`
+  if (!(await confirmBox(question, { yes: 'Remove them', danger: true }))) return
+  const { removed, kept } = await api('backup:prune', { which: 'external', keep: KEPT_ELSEWHERE })
+  await done(`Removed ${removed}, kept ${kept}.`)
+}
+
+function encryption({ settings, offSiteUnencrypted }: Status): Markup {
+  const { encrypt, hasKey, keySetAt, keyChanges } = settings
+  const plainCopies =
+    offSiteUnencrypted === 1 ? '1 unencrypted copy is' : `${offSiteUnencrypted} unencrypted copies are`
+  return place(
+    'Encryption',
+    html`${
+      encrypt
+        ? strip({ 'Off-site copies': 'Encrypted', 'Passphrase set': ago(keySetAt) })
+        : note(
+            html`<b>Copies leave this computer unencrypted.</b> A folder inside OneDrive, Google Drive or Dropbox is a folder on somebody else's computer, and what goes into it is every customer name, every wage and every bank balance. Encrypting it costs nothing and means a copy of the file is no use to anyone without your passphrase.`,
+            'warn',
+          )
+    }
+    ${
+      encrypt &&
+      offSiteUnencrypted > 0 &&
+      note(
+        html`<b>${plainCopies} still in that folder.</b> Switching encryption on does nothing to copies that are already out there. Delete them from that folder yourself once you have an encrypted one you have tested.`,
+        'bad',
+      )
+    }
+    ${
+      keyChanges > 0 &&
+      html`<p class="small dim">The passphrase has been changed ${counted(keyChanges, 'time')}. Copies made before a change still need the passphrase that was in force when they were made, so keep the old ones.</p>`
+    }`,
+    html`${hasKey && button('Recovery sheet', () => saveSheet(), 'sm')}
+      ${button(hasKey ? 'Change passphrase' : 'Encrypt copies', backupKeyForm, 'sm')}`,
+  )
+}
+
+/** Prints the passphrase on a page. Without one, it is the passphrase that this computer remembers. */
+export async function saveSheet(secret?: string): Promise<boolean> {
+  const { saved } = await api('backup:key:sheet', { secret })
+  if (saved) toast('Saved. Print it and put the paper somewhere else.')
+  return saved
+}
+
+function inTheCloud({ enabled, configured, endpoint, lastUpload }: Answer<'cloud:status'>): Markup {
+  const state = enabled
+    ? html`${strip({ Service: 'on', 'Last sent': ago(lastUpload) })} <p class="small dim">${endpoint}</p>`
+    : configured
+      ? note(html`<b>Set up but switched off.</b> Nothing is being sent.`, 'warn')
+      : note(
+          html`<b>Not set up.</b> A copy can be kept on a server that cannot read it: only the encrypted file is ever sent, and the passphrase never leaves this computer. Needs the backup passphrase to be set first.`,
+          'plain',
+        )
+  return place(
+    'In the cloud',
+    state,
+    html`${button('Google Drive', driveForm, 'sm')} ${button('Cloud', cloudForm, 'sm')}`,
+  )
+}

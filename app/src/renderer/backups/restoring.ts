@@ -1,0 +1,71 @@
+/** Brings the books back from a copy, into a folder of their own. */
+import type { Answer } from '../../api'
+import { actions, ago, api, button, done, html, list, modal, note, pill, size } from '../frame'
+import { askPassphrase } from './passphrase'
+
+declare module '../screens' {
+  interface Actions {
+    /** Restores a backup that lies anywhere, also when no company is open. */
+    restoreBackup(): void
+  }
+}
+
+actions.restoreBackup = restoreFile
+
+type Backup = Answer<'backup:list'>[number]
+
+const MOST_LISTED = 40
+
+export const backupRestoreForm = (): Promise<void> =>
+  modal(async () => {
+    const lists = await Promise.all([api('backup:list'), api('backup:list', { which: 'external' })])
+    // Without a folder elsewhere, the second list repeats the first.
+    const backups = [...new Map(lists.flat().map((backup) => [backup.path, backup])).values()]
+      .sort((one, other) => Date.parse(other.modified) - Date.parse(one.modified))
+      .slice(0, MOST_LISTED)
+    return {
+      title: 'Restore a backup',
+      body: backups.length
+        ? html`<p>The restored books go into a folder you choose. Nothing here touches the company you have open.</p>
+            ${listOf(backups)}`
+        : note(html`<b>There are no backups to restore.</b>`, 'warn'),
+      foot: html`<button class="btn" data-close>Close</button> ${button('A backup from somewhere else', restoreFile)}`,
+    }
+  })
+
+const listOf = (backups: Backup[]) =>
+  list<Backup>({
+    label: 'Backups',
+    rows: backups,
+    columns: [
+      { head: 'Taken', class: 'mono', cell: ({ modified }) => ago(modified) },
+      { head: 'File', class: 'code', cell: ({ file }) => file },
+      { head: 'Size', class: 'n', cell: ({ bytes }) => size(bytes) },
+      { head: '', class: 'state', cell: ({ encrypted }) => encrypted && pill('encrypted', 'ok') },
+      { head: '', class: 'acts', cell: ({ path }) => button('Restore', () => restore(path), 'sm') },
+    ],
+  })
+
+async function restoreFile(): Promise<void> {
+  const path = await api('backup:pick')
+  if (path) await restore(path)
+}
+
+/** A copy made before the passphrase was changed opens only with the one before, which nothing remembers. */
+async function restore(path: string): Promise<void> {
+  const backup = await api('backup:inspect', { path })
+  if (!backup.encrypted || backup.secretMatches) return done(wordOn(await api('backup:restore', { path })))
+  await askPassphrase({
+    title: 'Passphrase for this backup',
+    note: 'This backup is encrypted. If it was made before you changed your passphrase, it needs the one that was in force then.',
+    async check(secret) {
+      const { secretMatches } = { secretMatches: null, ...(await api('backup:inspect', { path, secret })) }
+      if (!secretMatches) throw new Error('That is not the passphrase this backup was made with.')
+    },
+    submit: (secret) => api('backup:restore', { path, secret }),
+    done: wordOn,
+  })
+}
+
+export const wordOn = (restored: Answer<'backup:restore'>) =>
+  restored && `Restored ${restored.entries} entries into ${restored.folder}. Open it from File to look at it.`

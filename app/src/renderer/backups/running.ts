@@ -1,0 +1,75 @@
+/** The one command that makes a backup, and says plainly whether a copy has left the computer. */
+import type { Answer } from '../../api'
+import { actions, api, done, toast } from '../frame'
+import { askPassphrase, checkRecorded } from './passphrase'
+
+actions.runBackup = runBackup
+
+/** What became of one backup, wherever its copies were to go. */
+interface Outcome {
+  entries: number
+  /** Where copies went, in words. */
+  went: string[]
+  /** Why copies are missing that should have gone somewhere. */
+  missing: string[]
+  isSealed: boolean
+}
+
+export async function runBackup(): Promise<void> {
+  const { encrypt, remembered } = await api('backup:key:status')
+  if (!encrypt || remembered) {
+    toast('Backing up. You can go on working.')
+    await done(wordOn(await backUp()))
+    return
+  }
+  await askPassphrase({
+    title: 'Backup passphrase',
+    note: 'Your off-site copies are encrypted. This is the passphrase they are encrypted with.',
+    check: checkRecorded,
+    submit: backUp,
+    done: wordOn,
+  })
+}
+
+/** Makes the backup, and sends it wherever the person has said that copies go. */
+async function backUp(secret?: string): Promise<Outcome> {
+  const [{ encrypt }, cloud, drive] = await Promise.all([
+    api('backup:key:status'),
+    api('cloud:status'),
+    api('drive:status'),
+  ])
+  const report: Answer<'company:backup'> & { cloud?: object | null; cloudError?: string } =
+    cloud.enabled && encrypt
+      ? await api('cloud:send', { secret, keepsGoing: true })
+      : await api('company:backup', { secret })
+  const driveError = drive.connected && drive.enabled ? await sendToDrive(secret) : undefined
+  const { entries, external, externalError, cloudError } = report
+  return {
+    entries,
+    went: [external?.dir ?? [], report.cloud ? 'the cloud' : [], driveError === null ? 'your Google Drive' : []].flat(),
+    missing: [externalError ?? [], cloudError ?? [], driveError ?? []].flat(),
+    isSealed: external?.encrypted !== false,
+  }
+}
+
+/** Gives why it failed, or null. */
+const sendToDrive = (secret?: string): Promise<string | null> =>
+  api('drive:send', { secret }).then(
+    () => null,
+    (failure: Error) => failure.message,
+  )
+
+function wordOn({ entries, went, missing, isSealed }: Outcome) {
+  const places = went.join(' and to ')
+  const copy = `${isSealed ? 'an encrypted copy' : 'a copy'} went to ${places}`
+  if (missing.length > 0) {
+    const why = missing.join(' ')
+    return {
+      warning: places
+        ? `Backed up. ${entries} entries, verified, and ${copy}. Another is missing: ${why}`
+        : `Backed up on this computer (${entries} entries, verified), but no copy left it: ${why}`,
+    }
+  }
+  if (places) return `Backed up. ${entries} entries, verified, and ${copy}.`
+  return `Backed up. ${entries} entries, verified. Nothing left this computer.`
+}
