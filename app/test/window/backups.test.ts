@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect } from 'vitest'
+import { expect, vi } from 'vitest'
 import { openProgram, test } from './program'
 
 const WRITTEN_DOWN = 'I have written the passphrase down somewhere that is not this computer.'
@@ -25,7 +25,8 @@ test('books whose computer is lost come back from a sealed copy and the paper', 
   await click('Back up now')
   await sees('Backed up. 1 entries, verified. Nothing left this computer.')
 
-  await click('Nothing is backed up off this computer')
+  // The Overview draws its list again once the receipts are counted.
+  await vi.waitFor(() => click('Nothing is backed up off this computer'), { timeout: 10_000 })
   answers.folder = folder('Stick')
   await click('Choose a folder')
   await sees('Copies will go to')
