@@ -2,7 +2,8 @@ import { readdirSync, readFileSync, renameSync, rmSync, symlinkSync, utimesSync,
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { freeName, safeFolderName } from '../../src/core/backups/copies'
-import { getMeta, value } from '../../src/core/ledger/books'
+import { type Books, getMeta, value } from '../../src/core/ledger/books'
+import { smallDisk } from '../torture/small-disk'
 import { type Bakery, openBakery, SECRET } from './copying'
 
 let bakery: Bakery
@@ -118,6 +119,25 @@ test('a drive that was pulled out is told as what it is, and nothing is made in 
   expect(readdirSync(join(folder('Stick'), '..'))).toContain('Harbour Bakery')
   rmSync(folder('Stick'), { recursive: true })
   expect(await ask('backup:status')).toMatchObject({ offThisComputer: false, external: { reachable: false, count: 0 } })
+})
+
+test('a full disk elsewhere is told as what it is, and leaves the earlier copies', async ({ skip }) => {
+  const { ask, api, folder } = bakery
+  const disk = smallDisk(join(folder('Disks'), 'Stick'))
+  skip(!disk.isReal, 'This computer lets nobody make a disk.')
+  try {
+    const copies = await sendCopiesTo('Disks/Stick')
+    await ask('company:backup')
+    const before = readdirSync(copies)
+    disk.fill(api.db as Books, 4096)
+    expect(await ask('company:backup')).toMatchObject({
+      external: null,
+      externalError: expect.stringMatching(/^A disk is full/),
+    })
+    expect(readdirSync(copies)).toEqual(before)
+  } finally {
+    disk.remove()
+  }
 })
 
 test('what a crash has left is no backup, and goes with a later one', async () => {

@@ -8,6 +8,8 @@ const SIZE_MB = 6
 const NO_LIMIT = 1_073_741_823
 
 export interface SmallDisk {
+  /** Whether it is a disk of its own, on which any file can run out of room. */
+  isReal: boolean
   /** Leaves so many bytes. */
   fill(db: Books, freeBytes: number): void
   clear(db: Books): void
@@ -21,6 +23,7 @@ export function smallDisk(folder: string): SmallDisk {
     execFileSync('mount', ['-t', 'tmpfs', '-o', `size=${SIZE_MB}m`, 'tmpfs', folder], { stdio: 'ignore' })
   } catch {
     return {
+      isReal: false,
       fill: (db, freeBytes) => {
         const pages = db.pragma('page_count', { simple: true }) as number
         db.pragma(`max_page_count = ${pages + Math.floor(freeBytes / 4096)}`)
@@ -31,6 +34,7 @@ export function smallDisk(folder: string): SmallDisk {
   }
   const filler = join(folder, 'Holiday film.mp4')
   return {
+    isReal: true,
     fill(_, freeBytes) {
       writeFileSync(filler, '')
       try {

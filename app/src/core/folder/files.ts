@@ -87,22 +87,30 @@ export type Writing = (bytes: Uint8Array) => Promise<void>
 export async function makeFile<Result>(path: string, fill: (write: Writing) => Promise<Result>): Promise<Result> {
   const file = await open(path, 'wx')
   let unflushedBytes = 0
+  let whyNotWritten: unknown
+  const write = async (bytes: Uint8Array) => {
+    await file.writeFile(bytes)
+    unflushedBytes += bytes.length
+    // Whoever posts an entry waits until the disk has it, and the disk would first write all that has gathered here.
+    if (unflushedBytes < FLUSH_EVERY_BYTES) return
+    await file.datasync()
+    unflushedBytes = 0
+  }
   try {
-    const result = await fill(async (bytes) => {
-      await file.writeFile(bytes)
-      unflushedBytes += bytes.length
-      // Whoever posts an entry waits until the disk has it, and the disk would first write all that has gathered here.
-      if (unflushedBytes < FLUSH_EVERY_BYTES) return
-      await file.datasync()
-      unflushedBytes = 0
-    })
+    const result = await fill((bytes) =>
+      write(bytes).catch((error) => {
+        whyNotWritten = error
+        throw error
+      }),
+    )
     await file.sync()
     await file.close()
     return result
   } catch (error) {
     await file.close().catch(() => {})
     await rm(path, { force: true }).catch(() => {})
-    throw error
+    // The stream that was written here knows only that it was broken off.
+    throw whyNotWritten ?? error
   }
 }
 
