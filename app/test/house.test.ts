@@ -42,7 +42,7 @@ const ROOMS: Record<string, string[]> = {
   payroll: ['table-files', 'stockroom', 'sales', 'quotes', 'purchasing'],
   closing: ['folder', 'trade', 'table-files', 'sales', 'documents', 'purchasing'],
   migration: ['table-files', 'trade', 'sales', 'documents', 'quotes', 'purchasing', 'banking', 'payroll'],
-  backups: ['folder', 'services'],
+  backups: ['folder', 'installation', 'services'],
   connections: [],
 }
 

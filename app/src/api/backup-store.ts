@@ -1,5 +1,4 @@
 /** The operations of the copies that the maker's backup store keeps. */
-
 import { dirname } from 'node:path'
 import type { BackupReport } from '../core/backups/backing-up'
 import { localFolder } from '../core/backups/copies'
@@ -32,8 +31,9 @@ export const backupStore = {
     if (!backupSettings(db).encrypt) throw new Error('Set a backup passphrase first. Only encrypted backups are sent.')
     const secret = secretOr(engine, typed.secret)
     if (!secret) throw new Error('The backup passphrase is needed to send a copy.')
+    const { enabled } = cloudSettings(db)
     const report = await backups['company:backup'](engine, { secret })
-    if (!cloudSettings(db).enabled) return { ...report, cloud: null }
+    if (!enabled) return { ...report, cloud: null }
     try {
       return { ...report, cloud: await sendCopy(engine, company, report, secret) }
     } catch (error) {
@@ -42,15 +42,16 @@ export const backupStore = {
     }
   },
 
-  async 'cloud:restore'(engine: Engine, { key, secret }: WithSecret & { key: string }) {
+  async 'cloud:restore'(engine: Engine, { key, ...typed }: WithSecret & { key: string }) {
     const { db } = engine.requireCompany()
+    const secret = secretOr(engine, typed.secret)
     if (!cloudSettings(db).endpoint) throw new Error('No backup service address is set.')
     return restoreInto(engine, (dest) =>
       withScratch(
         dirname(dest),
         async (fetched) => {
           await fetchCloudBackup(db, { key, dest: fetched }, engine)
-          return restoreToFile(fetched, dest, secretOr(engine, secret))
+          return restoreToFile(fetched, dest, secret)
         },
         EXT,
       ),

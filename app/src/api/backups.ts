@@ -7,7 +7,7 @@ import { rememberedKey } from '../core/backups/passphrase'
 import { type Restored, restoreToFile } from '../core/backups/restoring'
 import { EXT } from '../core/backups/sealed-header'
 import { backupSettings, setBackupSettings } from '../core/backups/settings'
-import { inspect, readManifest } from '../core/backups/unsealing'
+import { inspect } from '../core/backups/unsealing'
 import { COMPANY_FILE } from '../core/folder/files'
 import { getMeta } from '../core/ledger/books'
 import { type Engine, type OpenCompany, onBooks } from './engine'
@@ -73,14 +73,13 @@ export const backups = {
   /** What a file is, and whether a passphrase opens it: the typed one, else the remembered one. */
   async 'backup:inspect'(engine: Engine, { path, ...typed }: WithSecret & { path: string }) {
     if (!path.endsWith(EXT)) return { encrypted: false as const, path, missing: existsSync(path) ? undefined : true }
-    const secret = secretOr(engine, typed.secret)
-    const found = await inspect(path, secret)
-    const manifest = secret && found.secretMatches ? await readManifest(path, secret) : null
-    return { encrypted: true as const, path, ...found, manifest }
+    return { encrypted: true as const, path, ...(await inspect(path, secretOr(engine, typed.secret))) }
   },
 
-  'backup:restore': (engine: Engine, { path, secret }: WithSecret & { path: string }) =>
-    restoreInto(engine, (dest) => restoreToFile(path, dest, secretOr(engine, secret))),
+  'backup:restore'(engine: Engine, { path, ...typed }: WithSecret & { path: string }) {
+    const secret = secretOr(engine, typed.secret)
+    return restoreInto(engine, (dest) => restoreToFile(path, dest, secret))
+  },
 }
 
 /** The folder of copies that is meant, or null for a chosen one that nobody has chosen. */

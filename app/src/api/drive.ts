@@ -67,10 +67,10 @@ export const drive = {
   /** Makes a backup of its own, and sends it sealed. */
   async 'drive:send'(engine: Engine, typed: WithSecret) {
     const company = engine.requireCompany()
-    const { folderId, access } = await driveAccess(engine)
-    const secret = secretOr(engine, typed.secret)
-    if (!secret) throw new Error('A backup passphrase is needed before anything can be sent to Drive.')
     const place = placeOf(company)
+    const secret = secretOr(engine, typed.secret)
+    const { folderId, access } = await driveAccess(engine)
+    if (!secret) throw new Error('A backup passphrase is needed before anything can be sent to Drive.')
     const { local, entries } = await makeBackup(company.db, place)
     const manifest = { company: place.companyName, entries, taken: new Date().toISOString() }
     const name = `${basename(local.path)}${EXT}`

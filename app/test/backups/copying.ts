@@ -2,10 +2,14 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { vi } from 'vitest'
 import type { Operations, Payload } from '../../src/api'
 import { createApi } from '../../src/api'
 import type { Host, SecretStore } from '../../src/core/host'
 import { hostWith } from '../host'
+
+// Each try of a passphrase takes long on purpose, and much longer on a busy computer.
+vi.setConfig({ testTimeout: 60_000 })
 
 export const SECRET = 'Nine slow herons, 1 pond'
 

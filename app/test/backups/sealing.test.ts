@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { parseHeader } from '../../src/core/backups/sealed-header'
 import { checkVerifier, makeVerifier } from '../../src/core/backups/sealed-keys'
 import { type Sealing, seal } from '../../src/core/backups/sealing'
-import { inspect, readManifest, unseal } from '../../src/core/backups/unsealing'
+import { inspect, unseal } from '../../src/core/backups/unsealing'
 
 const SECRET = 'Nine slow herons, 1 pond'
 const QUICK = { kdf: { N: 1024, r: 8, p: 1 }, allowWeakSettings: true }
@@ -64,8 +64,8 @@ test('nothing cannot be sealed, and what lies there is left alone', async () => 
 test('a header tells whether a passphrase fits, and the manifest is for whoever has it', async () => {
   await sealed(randomBytes(2000))
   expect(await inspect(dest)).toMatchObject({ format: 1, compressed: false, kdf: QUICK.kdf, secretMatches: null })
-  expect(await inspect(dest, 'Another passphrase, 2')).toMatchObject({ secretMatches: false })
-  expect(await readManifest(dest, SECRET)).toMatchObject({ sourceBytes: 2000 })
+  expect(await inspect(dest, 'Another passphrase, 2')).toMatchObject({ secretMatches: false, manifest: null })
+  expect(await inspect(dest, SECRET)).toMatchObject({ secretMatches: true, manifest: { sourceBytes: 2000 } })
   await expect(openIt('Another passphrase, 2')).rejects.toThrow('That is not the passphrase this backup was made with.')
 })
 

@@ -114,7 +114,7 @@ export async function backupStatus(
   const isUsed = settings.externalEnabled && dir !== ''
   const [local, found] = await Promise.all([
     listBackups(localFolder(companyDir)),
-    isUsed ? soon(settings.externalDir, dir) : null,
+    isUsed ? copiesThere(settings.externalDir, dir) : null,
   ])
   const external = found ?? []
   const plain = external.filter(({ encrypted }) => !encrypted)
@@ -129,14 +129,14 @@ export async function backupStatus(
   }
 }
 
-const PATIENCE_MS = 1500
+const PATIENCE_MS = 1000
 const asked = new Map<string, Promise<BackupEntry[] | null>>()
 
 /**
  * The copies in the chosen folder, or null when it is not there. A network drive that sleeps may take half a minute to
  * answer, and holds up all other files once a few questions wait for it: so it is asked once at a time, with little patience.
  */
-function soon(externalDir: string, dir: string): Promise<BackupEntry[] | null> {
+function copiesThere(externalDir: string, dir: string): Promise<BackupEntry[] | null> {
   const listing =
     asked.get(dir) ??
     isThere(externalDir)

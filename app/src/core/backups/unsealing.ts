@@ -21,17 +21,9 @@ export interface Inspection {
   kdf: KeySettings
   /** Null when no passphrase was given. */
   secretMatches: boolean | null
+  /** Only for whoever has the passphrase. */
+  manifest: Manifest | null
 }
-
-/** What a sealed backup says openly, and whether a passphrase is its own. */
-export const inspect = (path: string, secret?: string | null): Promise<Inspection> =>
-  withFile(path, async (file) => {
-    const header = await readHeader(file)
-    const { version: format, compressed, chunkBytes, kdf } = header
-    const { size: bytes } = await file.stat()
-    const secretMatches = secret ? (await sealOf(header, secret)) !== null : null
-    return { format, compressed, chunkBytes, bytes, kdf, secretMatches }
-  })
 
 /** What whoever sealed a backup told about the books in it. */
 export interface Manifest {
@@ -43,8 +35,16 @@ export interface Manifest {
   sealed: string
 }
 
-export const readManifest = (path: string, secret: string): Promise<Manifest> =>
-  withFile(path, async (file) => (await openSealed(file, secret)).manifest)
+/** What a sealed backup says openly, and what it tells whoever has its passphrase. */
+export const inspect = (path: string, secret?: string | null): Promise<Inspection> =>
+  withFile(path, async (file) => {
+    const header = await readHeader(file)
+    const { version: format, compressed, chunkBytes, kdf } = header
+    const { size: bytes } = await file.stat()
+    const seal = secret ? await sealOf(header, secret) : null
+    const manifest = seal && (await openSealed(file, header, seal)).manifest
+    return { format, compressed, chunkBytes, bytes, kdf, secretMatches: secret ? seal !== null : null, manifest }
+  })
 
 export interface Unsealing {
   source: string
@@ -66,19 +66,26 @@ export const unseal = (unsealing: Unsealing): Promise<Unsealed> => inBackground(
 /** `unseal` on the thread that does it. */
 export const unsealFile = ({ source, dest, secret }: Unsealing): Promise<Unsealed> =>
   withFile(source, async (file) => {
-    const { manifest, books } = await openSealed(file, secret)
+    const header = await readHeader(file)
+    const seal = await sealOf(header, secret)
+    if (!seal) throw new Error('That is not the passphrase this backup was made with.')
+    const { manifest, pieces } = await openSealed(file, header, seal)
     let [payloadBytes, chunks] = [0, 0]
     const counted = async function* () {
-      for await (const piece of books.pieces()) {
+      for await (const piece of pieces()) {
         chunks++
         payloadBytes += piece.length
         yield piece
       }
     }
     await makeFile(dest, (write) =>
-      pipeline(counted, books.compressed ? createGunzip() : new PassThrough(), async (plain: AsyncIterable<Buffer>) => {
-        for await (const piece of plain) await write(piece)
-      }),
+      pipeline(
+        counted,
+        header.compressed ? createGunzip() : new PassThrough(),
+        async (plain: AsyncIterable<Buffer>) => {
+          for await (const piece of plain) await write(piece)
+        },
+      ),
     )
     return { path: dest, manifest, chunks, payloadBytes, bytes: (await stat(dest)).size }
   })
@@ -98,11 +105,7 @@ async function sealOf({ bytes, salt, nonceBase, verifier, kdf }: FoundHeader, se
   return timingSafeEqual(keys.verifier, verifier) ? { header: bytes, nonceBase, encryption: keys.encryption } : null
 }
 
-async function openSealed(file: FileHandle, secret: string) {
-  const header = await readHeader(file)
-  const { compressed, chunkBytes } = header
-  const seal = await sealOf(header, secret)
-  if (!seal) throw new Error('That is not the passphrase this backup was made with.')
+async function openSealed(file: FileHandle, { bytes, chunkBytes }: FoundHeader, seal: Seal) {
   const { size } = await file.stat()
 
   const frameAt = async (position: number, place: Omit<FramePlace, 'flags'>) => {
@@ -116,7 +119,7 @@ async function openSealed(file: FileHandle, secret: string) {
     return { flags, plain: openFrame(seal, { ...place, flags }, sealed), end: position + FRAME_HEAD + sealed.length }
   }
 
-  const first = await frameAt(header.bytes.length, { kind: 'manifest', counter: 0 })
+  const first = await frameAt(bytes.length, { kind: 'manifest', counter: 0 })
   async function* pieces() {
     let { end } = first
     let isComplete = false
@@ -130,7 +133,7 @@ async function openSealed(file: FileHandle, secret: string) {
     // Before the stream ends: of one that was cut, whatever unpacks it would only say that something is missing.
     if (!isComplete) throw new Error('That backup is incomplete: it has no final chunk.')
   }
-  return { manifest: JSON.parse(first.plain.toString()) as Manifest, books: { compressed, pieces } }
+  return { manifest: JSON.parse(first.plain.toString()) as Manifest, pieces }
 }
 
 async function readExactly(file: FileHandle, position: number, length: number): Promise<Buffer> {

@@ -3,7 +3,18 @@
  * losing the last.
  */
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  existsSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { mkdir, open, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { inBackground } from '../background'
@@ -80,10 +91,7 @@ const FLUSH_EVERY_BYTES = 4 * 2 ** 20
 
 export type Writing = (bytes: Uint8Array) => Promise<void>
 
-/**
- * Makes a large file piece by piece where nothing is yet. It is on the disk when this comes back; one that could not be
- * finished is gone.
- */
+/** Makes a large file piece by piece where nothing is yet. One that could not be finished is gone. */
 export async function makeFile<Result>(path: string, fill: (write: Writing) => Promise<Result>): Promise<Result> {
   const file = await open(path, 'wx')
   let unflushedBytes = 0
@@ -103,7 +111,6 @@ export async function makeFile<Result>(path: string, fill: (write: Writing) => P
         throw error
       }),
     )
-    await file.sync()
     await file.close()
     return result
   } catch (error) {
@@ -140,13 +147,17 @@ export async function removeAbandoned(folder: string): Promise<void> {
   }
 }
 
-/** Gives a file that is whole a name which nothing has yet. On a slow drive this may take a while, so a thread does it. */
+/** Gives a file that is whole a name which nothing has yet. On a slow drive that takes a while, so a thread does it. */
 export const takePlace = (arriving: string, path: string): Promise<void> =>
   inBackground('takeFreePlace', arriving, path)
 
 /** `takePlace` on the thread that does it. */
 export function takeFreePlace(arriving: string, path: string): void {
   if (existsSync(path)) throw new Error(`There is already a file at ${path}`)
+  // After a power cut, a name without its content would pass for a backup.
+  const file = openSync(arriving, 'r+')
+  fsyncSync(file)
+  closeSync(file)
   moveIntoPlace(arriving, path)
 }
 
