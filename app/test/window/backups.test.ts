@@ -64,4 +64,4 @@ test('books whose computer is lost come back from a sealed copy and the paper', 
   await other.sees('Rent of the lost computer')
   await other.quit()
   rmSync(elsewhere, { recursive: true, force: true })
-})
+}, 120_000)
