@@ -19,11 +19,12 @@ interface NewKey {
 }
 
 export const backupKey = {
-  'backup:key:status'({ host, requireCompany }: Engine) {
-    const { db } = requireCompany()
-    const { hasKey, keySetAt, keyChanges, encrypt } = backupSettings(db)
-    const remembered = Boolean(getMeta(db, 'backup_key_wrapped'))
-    return { hasKey, keySetAt, keyChanges, encrypt, remembered, canRemember: host.secrets?.available() ?? false }
+  'backup:key:status'(engine: Engine) {
+    const { hasKey, keySetAt, keyChanges, encrypt } = backupSettings(engine.requireCompany().db)
+    // Another computer may have wrapped it: here the person is then asked again.
+    const remembered = secretOr(engine) !== null
+    const canRemember = engine.host.secrets?.available() ?? false
+    return { hasKey, keySetAt, keyChanges, encrypt, remembered, canRemember }
   },
   'backup:key:suggest': () => ({ key: generateKey() }),
   'backup:key:strength': onBooks((db, { secret }: { secret: string }) =>

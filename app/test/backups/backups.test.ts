@@ -84,11 +84,14 @@ test('whoever has lost the computer restores a sealed copy by its passphrase alo
   expect(await ask('backup:restore', { path, secret: SECRET })).toMatchObject({ entries: 2, encrypted: true })
 })
 
-test('a damaged copy is not restored, and leaves nothing in the folder', async () => {
+test('a damaged copy is not restored, nor one among what other books have left', async () => {
   const { ask, answers, folder } = bakery
   const { local } = await ask('company:backup')
   const bytes = readFileSync(local.path)
   const damaged = [bytes.subarray(0, bytes.length / 2), Buffer.from('Dear diary')]
+  answers.folder = folder('With the journal of other books')
+  writeFileSync(join(answers.folder, 'company.orvane-wal'), 'theirs')
+  await expect(ask('backup:restore', { path: local.path })).rejects.toThrow('There is already a file at')
   answers.folder = folder('Restored')
   for (const [at, content] of damaged.entries()) {
     const path = join(folder('Damaged'), `company-${at}.orvane`)
@@ -186,7 +189,9 @@ test('another passphrase forgets the one before, also on a computer that cannot 
     expect.any(String),
   ])
 
+  // The company's folder may have come from another computer.
   answers.hasSecretStore = false
+  expect(await ask('backup:key:status')).toMatchObject({ remembered: false, canRemember: false })
   const { key } = await ask('backup:key:suggest')
   await expect(seal(key)).rejects.toThrow(
     'This computer cannot store the passphrase securely, so it was not remembered.',

@@ -17,7 +17,10 @@ export interface Restored {
 
 /** Only books that have passed the check get the name: half of them would pass for a company. */
 export async function restoreToFile(path: string, dest: string, secret?: string | null): Promise<Restored> {
-  if (existsSync(dest)) throw new Error(`There is already a file at ${dest}`)
+  // SQLite would read a journal that other books have left there together with these, and destroy them.
+  for (const taken of [dest, `${dest}-wal`]) {
+    if (existsSync(taken)) throw new Error(`There is already a file at ${taken}`)
+  }
   const encrypted = path.endsWith(EXT)
   if (encrypted && !secret) throw new Error('That backup is encrypted. Enter its passphrase to restore it.')
   return withScratch(dirname(dest), async (scratch) => {
