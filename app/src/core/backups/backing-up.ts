@@ -3,7 +3,7 @@ import { mkdir, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { type CheckedCopy, verifyBackup } from '../folder/backup-check'
 import { vacuumInto } from '../folder/books-copy'
-import { moveIntoPlace, removeAbandoned, takePlace, withScratch } from '../folder/files'
+import { removeAbandoned, takeFreePlace, takePlace, withScratch } from '../folder/files'
 import { type Books, value } from '../ledger/books'
 import { externalCompanyDir, freeName, listBackups, localFolder, stamp } from './copies'
 import { copyFile, GZ } from './packing'
@@ -55,7 +55,7 @@ export async function makeBackup(db: Books, order: BackupOrder): Promise<BackupR
     await vacuumInto(db, scratch)
     const checked = await verifyBackup(scratch, entries)
     const { path } = freeName(folder, `company-${stamp(at)}`, '.orvane')
-    moveIntoPlace(scratch, path)
+    takeFreePlace(scratch, path)
     return { path, ...checked }
   })
   const report = { local, external: null, entries, localCount: (await listBackups(folder)).length }

@@ -129,7 +129,7 @@ export async function backupStatus(
   }
 }
 
-const PATIENCE_MS = 1000
+const PATIENCE_MS = 2000
 const asked = new Map<string, Promise<BackupEntry[] | null>>()
 
 /**
