@@ -17,9 +17,11 @@ import { startLoopback } from '../core/backups/google-redirect'
 import { authUrl, exchangeCode, makePkce, refreshAccess } from '../core/backups/google-sign-in'
 import { EXT } from '../core/backups/sealed-header'
 import { seal } from '../core/backups/sealing'
-import { keepIfOpen, unwrapped } from '../core/backups/settings'
+import { keepIfOpen } from '../core/backups/settings'
 import { withScratch } from '../core/folder/files'
+import { unwrapped } from '../core/host'
 import { GOOGLE } from '../core/installation/sites'
+import { getMeta } from '../core/ledger/books'
 import { placeOf, secretOr, type WithSecret } from './backups'
 import { type Engine, onBooks } from './engine'
 
@@ -94,7 +96,7 @@ export const drive = {
 /** A fresh way into the Drive, and the folder in it. */
 async function driveAccess({ host, requireCompany }: Engine): Promise<{ folderId: string; access: DriveAccess }> {
   const { db } = requireCompany()
-  const refreshToken = unwrapped(db, 'gdrive_refresh_wrapped', host.secrets)
+  const refreshToken = unwrapped(getMeta(db, 'gdrive_refresh_wrapped'), host.secrets)
   if (!refreshToken) {
     throw new Error('No Google account is connected to these books. Connect one in Where your copies go.')
   }

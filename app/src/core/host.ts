@@ -50,3 +50,12 @@ export interface SecretStore {
   encrypt(text: string): string
   decrypt(wrapped: string): string
 }
+
+/** A secret as it was before it was wrapped; null when there is none, or another person or machine has wrapped it. */
+export function unwrapped(wrapped: string | null, secrets?: SecretStore): string | null {
+  try {
+    return wrapped && secrets?.available() ? secrets.decrypt(wrapped) : null
+  } catch {
+    return null
+  }
+}

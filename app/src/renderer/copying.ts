@@ -1,7 +1,8 @@
-/** A text that the person takes elsewhere, such as a link. */
+/** Texts that the person takes elsewhere: a link to send, or a few characters to type. */
 import { html, type Markup, Piece } from '../core/html'
 import { whenDrawn } from './dom'
 import { toast } from './notice'
+import { button } from './pieces'
 
 class Copied extends Piece {
   #control: HTMLInputElement | undefined
@@ -22,36 +23,26 @@ class Copied extends Piece {
     )}></label>`
   }
 
-  /** Where the clipboard is refused, the text is selected for the keyboard. */
-  copy = async (): Promise<void> => {
-    this.#control?.select()
-    try {
-      await navigator.clipboard.writeText(this.text)
-      toast('Copied.')
-    } catch {
-      toast('It is selected. Press Ctrl+C to copy it.', true)
-    }
-  }
+  copy = (): Promise<void> => copy(this.text, () => this.#control?.select())
 }
 
+/** A long text in a field, copied by a button of the dialog. */
 export const copied = (caption: string, text: string): Copied => new Copied(caption, text)
 
-/** Texts that a person takes somewhere else. */
-import { html, type Markup } from '../core/html'
-import { toast } from './notice'
-import { button } from './pieces'
+/** A short text in large type, beside the button that copies it. */
+export const toCopy = (text: string, { words = 'Copy', done = 'Copied.' } = {}): Markup => {
+  const copyIt = ({ previousElementSibling: shown }: HTMLElement) =>
+    copy(text, () => shown && getSelection()?.selectAllChildren(shown), done)
+  return html`<div class="to-copy"><code>${text}</code>${button(words, copyIt, 'sm')}</div>`
+}
 
-/** A text in large type, and a button that copies it. */
-export const toCopy = (text: string, { words = 'Copy', copied = 'Copied.' } = {}): Markup =>
-  html`<div class="to-copy"><code>${text}</code>${button(words, (button) => copy(button, copied), 'sm')}</div>`
-
-async function copy(button: HTMLElement, copied: string): Promise<void> {
-  const text = button.previousElementSibling as HTMLElement
+/** Where the clipboard is refused, the text is selected for the keyboard. */
+async function copy(text: string, select: () => void, done = 'Copied.'): Promise<void> {
+  select()
   try {
-    await navigator.clipboard.writeText(text.textContent)
-    toast(copied)
+    await navigator.clipboard.writeText(text)
+    toast(done)
   } catch {
-    getSelection()?.selectAllChildren(text)
     toast('It is selected. Press Ctrl+C to copy it.', true)
   }
 }

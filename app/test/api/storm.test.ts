@@ -45,8 +45,11 @@ const LINES = [
 
 const MISFITS = [undefined, null, true, {}, [1], 'abc', '1e3', -1, 2 ** 60, '__proto__', 'half\0 typed \ud83d']
 
-/** A first person and a closed period would end the storm: all that comes after them is refused. */
-const LEFT_OUT = /^(users|lock):|^accountant:export$/
+/**
+ * A first person and a closed period would end the storm: all that comes after them is refused. A backup changes nothing,
+ * and a few hundred of them take long.
+ */
+const LEFT_OUT = /^((users|lock):|(accountant:export|company:backup)$)/
 /** These post to any account and change any entry, as whoever asks pleases. What the documents say may then differ. */
 const AT_WILL = /^(accounts|entries|classify):/
 

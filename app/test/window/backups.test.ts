@@ -42,6 +42,8 @@ test('books whose computer is lost come back from a sealed copy and the paper', 
   await sees('Saved. Print it and put the paper somewhere else.')
   expect(opened).toEqual([join(home, 'Drawer', 'Backup passphrase for Harbour Bakery.pdf')])
 
+  // Where there is a keyring, the program remembers it, and would not ask.
+  await ask('backup:key:forget')
   await click('Back up now')
   await fill('Passphrase', `${key.slice(0, -1)}${key.endsWith('7') ? 8 : 7}`)
   await press('Enter')

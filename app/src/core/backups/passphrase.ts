@@ -2,11 +2,11 @@
  * The passphrase of a company's sealed copies. The books keep a record that proves it, and the passphrase itself only as
  * this computer's secret store has wrapped it, where the person wants that.
  */
-import type { SecretStore } from '../host'
+import { type SecretStore, unwrapped } from '../host'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 import { type ChosenKeySettings, checkVerifier, makeVerifier } from './sealed-keys'
 import { secretStrength } from './secrets'
-import { backupSettings, unwrapped } from './settings'
+import { backupSettings } from './settings'
 
 /** Records another passphrase. It seals what is copied from now on; older copies keep theirs. */
 export async function setBackupKey(db: Books, secret: string, chosen?: ChosenKeySettings) {
@@ -42,4 +42,4 @@ export const forgetKey = (db: Books): void => setMeta(db, 'backup_key_wrapped', 
 
 /** The passphrase that this computer remembers, or null. It goes into sealing and opening, and to nobody outside. */
 export const rememberedKey = (db: Books, secrets?: SecretStore): string | null =>
-  unwrapped(db, 'backup_key_wrapped', secrets)
+  unwrapped(getMeta(db, 'backup_key_wrapped'), secrets)

@@ -1,6 +1,5 @@
 /** Where a company's copies go, and whether they are sealed on the way. */
 import { stat } from 'node:fs/promises'
-import type { SecretStore } from '../host'
 import { textOf } from '../input'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 
@@ -56,14 +55,4 @@ export const isThere = (folder: string): Promise<boolean> =>
 /** Keeps what came to be known after a wait. The company may have been closed meanwhile, which undoes nothing. */
 export function keepIfOpen(db: Books, key: string, setting: string): void {
   if (db.open) setMeta(db, key, setting)
-}
-
-/** A setting that this computer's secret store has wrapped; null when another person or machine has, or nobody. */
-export function unwrapped(db: Books, key: string, secrets?: SecretStore): string | null {
-  const wrapped = getMeta(db, key)
-  try {
-    return wrapped && secrets?.available() ? secrets.decrypt(wrapped) : null
-  } catch {
-    return null
-  }
 }

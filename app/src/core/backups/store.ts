@@ -9,7 +9,7 @@ import { cloudSettings } from '../services/settings'
 import { isSealed } from './sealed-header'
 import { keepIfOpen } from './settings'
 
-const SERVICE = { service: 'backup service', patienceMs: 120_000 }
+const SERVICE = { service: 'backup service', patienceMs: 120_000, isBesideBooks: true }
 export const UPLOAD_MAX_BYTES = 90 * 2 ** 20
 
 /** What the store knows the company by: made when it is first needed, and of nothing but chance. */

@@ -1,5 +1,5 @@
 /** The business's own key at Stripe. It is kept with the books as the computer's secret store has wrapped it. */
-import type { Host, SecretStore } from '../host'
+import { type Host, type SecretStore, unwrapped } from '../host'
 import { textOf } from '../input'
 import { type Books, getMeta, setMeta, value } from '../ledger/books'
 import { checkMade, type Stripe, stripeWith } from './stripe'
@@ -57,15 +57,9 @@ export function forgetPayKey(db: Books): { forgotten: true } {
   return { forgotten: true }
 }
 
-/** The key, or empty text when there is none that this computer can read. */
-function payKey(db: Books, { secrets }: Machine['host']): string {
-  const wrapped = getMeta(db, 'pay_key_wrapped')
-  try {
-    return wrapped && secrets?.available() ? secrets.decrypt(wrapped) : ''
-  } catch {
-    return ''
-  }
-}
+/** The key, or null when there is none that this computer can read. */
+const payKey = (db: Books, { secrets }: Machine['host']): string | null =>
+  unwrapped(getMeta(db, 'pay_key_wrapped'), secrets)
 
 /** Speaks to Stripe with the key that is kept; null when there is none that this computer can read. */
 export function stripeOf(db: Books, { host }: Machine): Stripe | null {
@@ -83,7 +77,7 @@ export function payStatus(db: Books, { host }: Machine) {
   return {
     connected: Boolean(getMeta(db, 'pay_key_wrapped')),
     /** A key can be there that another computer has wrapped. */
-    readable: payKey(db, host) !== '',
+    readable: payKey(db, host) !== null,
     tail: getMeta(db, 'pay_key_tail') ?? '',
     liveLinks: value<number>(db, "SELECT COUNT(*) FROM pay_links WHERE state = 'live'") ?? 0,
     waitingToRecord: value<number>(db, 'SELECT COUNT(*) FROM pay_link_payments WHERE entry_id IS NULL') ?? 0,

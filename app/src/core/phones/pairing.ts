@@ -3,7 +3,7 @@
  * the screen to its camera, and past the service: that keeps receipts which it cannot open.
  */
 import { randomBytes } from 'node:crypto'
-import type { Host, SecretStore } from '../host'
+import { type Host, type SecretStore, unwrapped } from '../host'
 import { textOf } from '../input'
 import { type Books, change, getMeta, insert, row, rows } from '../ledger/books'
 import { askService, type Installation } from '../services/asking'
@@ -118,18 +118,9 @@ export function keyFor(db: Books, inbox: string, secrets: SecretStore | undefine
   const phone = row<PhoneRow>(db, 'SELECT * FROM phones WHERE inbox = ?', inbox)
   if (!phone) throw new Unopenable(`No phone is paired to ${inbox}.`)
   if (!phone.key_wrapped) throw new Unopenable("That phone's key was not kept, so its receipts cannot be opened.")
-  const key = unwrap(phone.key_wrapped, secrets)
+  const key = unwrapped(phone.key_wrapped, secrets)
   if (!key) throw new Unopenable('This computer cannot read the stored key, so receipts cannot be opened.')
   return key
-}
-
-/** A secret of a phone; null when another computer has wrapped it. */
-function unwrap(wrapped: string, secrets: SecretStore | undefined): string | null {
-  try {
-    return secrets?.available() ? secrets.decrypt(wrapped) : null
-  } catch {
-    return null
-  }
 }
 
 /** From then on the service refuses what the phone sends. What it has sent already stays there. */
@@ -137,7 +128,7 @@ export async function unpairPhone(db: Books, { phoneId }: { phoneId: number }, b
   const phone = row<PhoneRow>(db, 'SELECT * FROM phones WHERE id = ?', phoneId)
   if (!phone) throw new Error(`No phone ${phoneId}`)
   if (phone.token_wrapped) {
-    const token = unwrap(phone.token_wrapped, by.host.secrets)
+    const token = unwrapped(phone.token_wrapped, by.host.secrets)
     if (!token) {
       throw new Error(
         'This computer cannot tell the service which phone that is, so it would go on sending. Remove it on the computer that paired it.',

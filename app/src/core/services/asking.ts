@@ -22,6 +22,8 @@ export interface ServiceRequest {
   service?: string
   /** How long it may take until the answer is complete. */
   patienceMs?: number
+  /** Whether the answer is still good when the company was closed meanwhile, since nothing of it goes into the books. */
+  isBesideBooks?: boolean
 }
 
 /** Who asks. Only the door knows it, and no payload can say it. */
@@ -57,7 +59,8 @@ export async function fetchFromService(db: Books, request: ServiceRequest, by: I
 
   const answer = await send(endpoint, request, by)
   // Whoever asked would write what it says into books that are gone.
-  if (!db.open) throw new Error(`The company was closed before the ${service} answered. Open it and try again.`)
+  if (!db.open && !request.isBesideBooks)
+    throw new Error(`The company was closed before the ${service} answered. Open it and try again.`)
   if (answer.status >= 200 && answer.status < 300) return answer
 
   const { error, code } = Object(parsed(withoutSecret(answer.bytes.toString(), credentialOf(by))))

@@ -61,7 +61,7 @@ const suggestion = (key: string): Markup =>
   panel(
     'Recommended: a printed key',
     html`<div class="panel-body">
-      ${toCopy(key, { words: 'Copy the key', copied: 'Key copied. Paste it somewhere that is not this computer.' })}
+      ${toCopy(key, { words: 'Copy the key', done: 'Key copied. Paste it somewhere that is not this computer.' })}
       <p class="small dim">Print this, or write it down, and keep it somewhere that is not this computer, like a safe, a wallet, or with your tax papers. It is not meant to be memorised. Letters you might misread are not in it, and capitals, spaces and dashes do not matter when you type it back.</p>
     </div>`,
   )
