@@ -6,7 +6,6 @@ import { localFolder } from '../core/backups/copies'
 import { googleClient, isGoogleConfigured } from '../core/backups/google-client'
 import { driveSettings, forgetConnection, rememberConnection, setDriveEnabled } from '../core/backups/google-connection'
 import {
-  type DriveAccess,
   deleteDriveBackup,
   ensureFolder,
   listDriveBackups,
@@ -14,6 +13,7 @@ import {
   uploadEnvelope,
 } from '../core/backups/google-drive'
 import { startLoopback } from '../core/backups/google-redirect'
+import type { GoogleAccess } from '../core/backups/google-requests'
 import { authUrl, exchangeCode, makePkce, refreshAccess } from '../core/backups/google-sign-in'
 import { EXT } from '../core/backups/sealed-header'
 import { seal } from '../core/backups/sealing'
@@ -49,9 +49,9 @@ export const drive = {
     const { redirectUri, result, close } = await startLoopback({ state })
     try {
       await host.openExternal(authUrl({ clientId: googleClient().id, redirectUri, challenge, state }))
-      const { refreshToken, accessToken } = await exchangeCode({ code: await result, verifier, redirectUri }, host)
+      const { refreshToken, accessToken } = await exchangeCode({ code: await result, verifier, redirectUri }, { host })
       rememberConnection(db, refreshToken, host.secrets)
-      await ensureFolder(db, { accessToken, fetch: host.fetch })
+      await ensureFolder(db, { host, accessToken })
       return driveSettings(db)
     } finally {
       close()
@@ -94,12 +94,12 @@ export const drive = {
 }
 
 /** A fresh way into the Drive, and the folder in it. */
-async function driveAccess({ host, requireCompany }: Engine): Promise<{ folderId: string; access: DriveAccess }> {
+async function driveAccess({ host, requireCompany }: Engine): Promise<{ folderId: string; access: GoogleAccess }> {
   const { db } = requireCompany()
   const refreshToken = unwrapped(getMeta(db, 'gdrive_refresh_wrapped'), host.secrets)
   if (!refreshToken) {
     throw new Error('No Google account is connected to these books. Connect one in Where your copies go.')
   }
-  const access = { accessToken: await refreshAccess(refreshToken, host), fetch: host.fetch }
+  const access = { host, accessToken: await refreshAccess(refreshToken, { host }) }
   return { folderId: await ensureFolder(db, access), access }
 }

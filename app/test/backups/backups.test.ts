@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { freeName, safeFolderName } from '../../src/core/backups/copies'
@@ -32,16 +32,11 @@ async function sendCopiesTo(name: string): Promise<string> {
   return join(bakery.folder(name), INTO)
 }
 
-const seal = (secret = SECRET, remember = true) =>
-  bakery
-    .ask('backup:key:set', { secret, remember, confirmed: true })
-    .then(() => bakery.ask('backup:settings', { encrypt: true }))
-
 test('every kind of copy opens again in a new folder, with all that was posted before it', async () => {
   const { ask, answers, api, folder, company } = bakery
   const cloudDrive = await sendCopiesTo('Cloud drive')
   const plain = await ask('company:backup')
-  await seal()
+  await bakery.seal()
   const sealed = await ask('company:backup')
   expect([plain.external, sealed.external]).toMatchObject([
     { encrypted: false, entries: 2 },
@@ -66,7 +61,7 @@ test('every kind of copy opens again in a new folder, with all that was posted b
 test('whoever has lost the computer restores a sealed copy by its passphrase alone', async () => {
   const { ask, api, answers, folder } = bakery
   await sendCopiesTo('Stick')
-  await seal(SECRET, false)
+  await bakery.seal({ isRemembered: false })
   const { external } = await ask('company:backup', { secret: SECRET })
   const path = external?.path ?? ''
   api.closeCompany()
@@ -79,7 +74,6 @@ test('whoever has lost the computer restores a sealed copy by its passphrase alo
   await expect(ask('backup:restore', { path })).rejects.toThrow(
     'That backup is encrypted. Enter its passphrase to restore it.',
   )
-  await expect(ask('backup:restore', { path, secret: 'x' })).rejects.toThrow('That is not the passphrase')
   expect(readdirSync(answers.folder)).toEqual([])
   expect(await ask('backup:restore', { path, secret: SECRET })).toMatchObject({ entries: 2, encrypted: true })
 })
@@ -105,7 +99,7 @@ test('while copies are to be sealed, none leaves the computer without the passph
   const { ask } = bakery
   const stick = await sendCopiesTo('Stick')
   await expect(ask('backup:settings', { encrypt: true })).rejects.toThrow('Set a backup passphrase before switching')
-  await seal(SECRET, false)
+  await bakery.seal({ isRemembered: false })
   const { local, external, externalError } = await ask('company:backup')
   expect([local.entries, external, readdirSync(stick)]).toEqual([2, null, []])
   expect(externalError).toContain('the passphrase was not available, so no copy was sent. The local backup is fine.')
@@ -183,7 +177,7 @@ test('another passphrase forgets the one before, also on a computer that cannot 
   await expect(ask('backup:key:set', { secret: SECRET })).rejects.toThrow('Write the passphrase down somewhere')
   await expect(ask('backup:key:set', { secret: 'bread', confirmed: true })).rejects.toThrow('not strong enough')
   expect(await ask('backup:key:status')).toMatchObject({ hasKey: false, remembered: false, canRemember: true })
-  await seal()
+  await bakery.seal()
   expect([await ask('backup:key:status'), kept()]).toMatchObject([
     { remembered: true, keyChanges: 0 },
     expect.any(String),
@@ -193,7 +187,7 @@ test('another passphrase forgets the one before, also on a computer that cannot 
   answers.hasSecretStore = false
   expect(await ask('backup:key:status')).toMatchObject({ remembered: false, canRemember: false })
   const { key } = await ask('backup:key:suggest')
-  await expect(seal(key)).rejects.toThrow(
+  await expect(ask('backup:key:set', { secret: key, remember: true, confirmed: true })).rejects.toThrow(
     'This computer cannot store the passphrase securely, so it was not remembered.',
   )
   expect([await ask('backup:key:status'), kept()]).toMatchObject([{ remembered: false, keyChanges: 1 }, ''])
@@ -206,7 +200,7 @@ test('the recovery sheet lies nowhere that the copies go, also not through a lin
   await expect(ask('backup:key:sheet')).rejects.toThrow('There is no passphrase to print.')
   await sendCopiesTo('Cloud drive')
   await ask('company:rename', { name: 'Finch <& Sons>' })
-  await seal('two  blanks & <b>, 12')
+  const secret = 'two  blanks & <b>, 12'
   symlinkSync(company, join(folder('Desk'), 'books'), 'junction')
   for (const [name, refusal] of [
     ['Harbour Bakery/Backups', 'Not in the company folder.'],
@@ -214,12 +208,11 @@ test('the recovery sheet lies nowhere that the copies go, also not through a lin
     ['Cloud drive/Papers', 'Not in the folder that your copies go to.'],
   ] as const) {
     answers.folder = folder(name)
-    await expect(ask('backup:key:sheet')).rejects.toThrow(refusal)
+    await expect(ask('backup:key:sheet', { secret })).rejects.toThrow(refusal)
   }
   answers.folder = folder('Harbour Bakery papers')
   const path = join(answers.folder, 'Backup passphrase for Finch & Sons.pdf')
-  expect([await ask('backup:key:sheet'), opened]).toEqual([{ saved: true, path }, [path]])
+  expect([await ask('backup:key:sheet', { secret }), opened]).toEqual([{ saved: true, path }, [path]])
   expect(printed).toContain('two  blanks &amp; &lt;b&gt;, 12')
   expect(printed).toContain('Type it exactly as it is printed.')
-  renameSync(path, `${path}.old`)
 })

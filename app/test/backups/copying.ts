@@ -5,11 +5,14 @@ import { join } from 'node:path'
 import { vi } from 'vitest'
 import type { Operations, Payload } from '../../src/api'
 import { createApi } from '../../src/api'
+import { rememberKey, setBackupKey } from '../../src/core/backups/passphrase'
+import { setBackupSettings } from '../../src/core/backups/settings'
 import type { Host, SecretStore } from '../../src/core/host'
+import type { Books } from '../../src/core/ledger/books'
 import { hostWith } from '../host'
 
 // Each try of a passphrase takes long on purpose, and much longer on a busy computer.
-vi.setConfig({ testTimeout: 60_000 })
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
 
 export const SECRET = 'Nine slow herons, 1 pond'
 
@@ -40,10 +43,18 @@ export async function openBakery(services: Partial<Host> = {}) {
     })
   await post('Rent')
   await post('Flour')
+  /** Has copies sealed from now on, under a passphrase that is checked sooner than the person's own would be. */
+  const seal = async ({ isRemembered = true } = {}) => {
+    const db = api.db as Books
+    await setBackupKey(db, SECRET, { kdf: { N: 1024, r: 8, p: 1 }, allowWeakSettings: true })
+    if (isRemembered) rememberKey(db, SECRET, secrets)
+    setBackupSettings(db, { encrypt: true })
+  }
   return {
     api,
     ask,
     post,
+    seal,
     answers,
     folder,
     company: folder('Harbour Bakery'),

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { uploadBackup } from '../../src/core/backups/store'
 import type { Books } from '../../src/core/ledger/books'
 import { hostWith } from '../host'
-import { type Bakery, openBakery, SECRET } from './copying'
+import { type Bakery, openBakery } from './copying'
 
 let bakery: Bakery
 let kept: Map<string, Buffer>
@@ -42,12 +42,11 @@ const store: typeof fetch = async (address, { headers = {}, body } = {}) => {
 beforeEach(async () => {
   ;[kept, asked, onTheWay, isAway] = [new Map(), [], (bytes) => bytes, false]
   bakery = await openBakery({ fetch: store })
-  await bakery.ask('backup:key:set', { secret: SECRET, remember: true, confirmed: true })
 })
 afterEach(() => bakery.close())
 
 const switchOn = async () => {
-  await bakery.ask('backup:settings', { encrypt: true })
+  await bakery.seal()
   await bakery.ask('cloud:settings', { endpoint: 'https://store.example/', enabled: true })
 }
 const localFiles = () => readdirSync(join(bakery.company, 'Backups'))

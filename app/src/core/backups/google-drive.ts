@@ -2,36 +2,29 @@
 import { randomBytes } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import type { Host } from '../host'
 import { wholeFrom } from '../input'
 import { GOOGLE } from '../installation/sites'
 import { type Books, getMeta } from '../ledger/books'
-import { askGoogle } from './google-requests'
+import { askGoogle, type GoogleAccess } from './google-requests'
 import { isSealed } from './sealed-header'
 import { keepIfOpen } from './settings'
 
 const FOLDER_NAME = 'Orvane Viziv backups'
 
-/** The way into a Drive for the length of one operation. */
-export interface DriveAccess extends Pick<Host, 'fetch'> {
-  accessToken: string
-}
-
-const authorised = ({ accessToken }: DriveAccess, more: Record<string, string> = {}) => ({
-  authorization: `Bearer ${accessToken}`,
-  ...more,
-})
+/** An upload takes as long as it moves. The platform itself gives up a line on which nothing does. */
+const UPLOAD_PATIENCE_MS = 2 ** 31 - 1
 
 /** The folder that the program has made, or a new one where that is gone. */
-export async function ensureFolder(db: Books, access: DriveAccess): Promise<string> {
+export async function ensureFolder(db: Books, access: GoogleAccess): Promise<string> {
+  if (!db.open) throw new Error('The company was closed before Google answered. Open it and try again.')
   const known = getMeta(db, 'gdrive_folder_id')
   if (known) {
     const address = `${GOOGLE.files}/${encodeURIComponent(known)}?fields=id,trashed`
-    const { ok, answer } = await askGoogle(address, { headers: authorised(access) }, access)
+    const { ok, answer } = await askGoogle(address, {}, access)
     if (ok && answer.id && !answer.trashed) return answer.id
   }
   const body = JSON.stringify({ name: FOLDER_NAME, mimeType: 'application/vnd.google-apps.folder' })
-  const headers = authorised(access, { 'content-type': 'application/json' })
+  const headers = { 'content-type': 'application/json' }
   const { ok, status, answer } = await askGoogle(GOOGLE.files, { method: 'POST', headers, body }, access)
   if (!ok || !answer.id) throw new Error(`Google would not make the backup folder (${status}).`)
   keepIfOpen(db, 'gdrive_folder_id', answer.id)
@@ -44,8 +37,8 @@ export interface Upload {
   path: string
 }
 
-/** Sends a sealed file. It goes up piece by piece, and may take as long as it moves. */
-export async function uploadEnvelope({ folderId, name, path }: Upload, access: DriveAccess) {
+/** Sends a sealed file, piece by piece. */
+export async function uploadEnvelope({ folderId, name, path }: Upload, access: GoogleAccess) {
   if (!(await isSealed(path))) throw new Error('That is not an encrypted Orvane backup, so it was not sent anywhere.')
   const { size } = await stat(path)
   const boundary = `vx${randomBytes(12).toString('hex')}`
@@ -61,13 +54,13 @@ export async function uploadEnvelope({ folderId, name, path }: Upload, access: D
   }
   const request = {
     method: 'POST',
-    headers: authorised(access, {
+    headers: {
       'content-type': `multipart/related; boundary=${boundary}`,
       'content-length': String(before.length + size + after.length),
-    }),
+    },
     body: body() as unknown as BodyInit,
     duplex: 'half',
-    signal: new AbortController().signal,
+    patienceMs: UPLOAD_PATIENCE_MS,
   }
   const address = `${GOOGLE.uploads}?uploadType=multipart&fields=id,name,size`
   const { ok, status, text, answer } = await askGoogle(address, request, access)
@@ -83,14 +76,14 @@ export interface DriveBackup {
 }
 
 /** The newest hundred copies. */
-export async function listDriveBackups(folderId: string, access: DriveAccess): Promise<DriveBackup[]> {
+export async function listDriveBackups(folderId: string, access: GoogleAccess): Promise<DriveBackup[]> {
   const query = new URLSearchParams({
     q: `'${folderId}' in parents and trashed = false`,
     orderBy: 'createdTime desc',
     fields: 'files(id,name,size,createdTime)',
     pageSize: '100',
   })
-  const { ok, status, answer } = await askGoogle(`${GOOGLE.files}?${query}`, { headers: authorised(access) }, access)
+  const { ok, status, answer } = await askGoogle(`${GOOGLE.files}?${query}`, {}, access)
   if (!ok) throw new Error(`Google would not list the backups (${status}).`)
   return (answer.files ?? []).map(({ id, name, size, createdTime }) => ({
     ...{ id, name, bytes: Number(size ?? 0), created: createdTime },
@@ -99,16 +92,16 @@ export async function listDriveBackups(folderId: string, access: DriveAccess): P
 
 export async function deleteDriveBackup(
   fileId: string,
-  access: DriveAccess,
+  access: GoogleAccess,
 ): Promise<{ fileId: string; removed: true }> {
   const address = `${GOOGLE.files}/${encodeURIComponent(fileId)}`
-  const { ok, status } = await askGoogle(address, { method: 'DELETE', headers: authorised(access) }, access)
+  const { ok, status } = await askGoogle(address, { method: 'DELETE' }, access)
   if (!ok && status !== 404) throw new Error(`Google would not remove that file (${status}).`)
   return { fileId, removed: true }
 }
 
 /** Deletes all but the newest copies, of those that are listed. */
-export async function pruneDrive({ folderId, keep }: { folderId: string; keep: number }, access: DriveAccess) {
+export async function pruneDrive({ folderId, keep }: { folderId: string; keep: number }, access: GoogleAccess) {
   const count = wholeFrom(keep, 'Keep at least one copy.', 1)
   const backups = await listDriveBackups(folderId, access)
   const old = backups.slice(count)

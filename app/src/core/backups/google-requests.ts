@@ -1,10 +1,17 @@
-/** How Google is asked: what it answers is read as JSON, and a request that gets none ends in a sentence. */
+/** How Google is asked. Whatever it answers is read as JSON. */
 import type { Host } from '../host'
+import { parsed, reach } from '../services/reaching'
 
 const PATIENCE_MS = 120_000
 
+/** Whoever asks Google, with what lets them in. */
+export interface GoogleAccess {
+  host: Pick<Host, 'fetch'>
+  accessToken?: string
+}
+
 /** What Google may answer. */
-export interface GoogleAnswer {
+interface GoogleAnswer {
   access_token?: string
   refresh_token?: string
   error?: string
@@ -16,35 +23,16 @@ export interface GoogleAnswer {
   files?: { id: string; name: string; size?: string; createdTime: string }[]
 }
 
-interface GoogleReply {
-  ok: boolean
-  status: number
-  text: string
-  /** Without anything where it is no JSON. */
-  answer: GoogleAnswer
+export interface GoogleRequest extends RequestInit {
+  headers?: Record<string, string>
+  patienceMs?: number
 }
 
-export async function askGoogle(
-  address: string,
-  request: RequestInit,
-  { fetch: ask = fetch }: Pick<Host, 'fetch'>,
-): Promise<GoogleReply> {
-  const patience = request.signal ?? AbortSignal.timeout(PATIENCE_MS)
-  try {
-    const reply = await ask(address, { ...request, signal: patience })
-    const text = await reply.text()
-    return { ok: reply.ok, status: reply.status, text, answer: parsed(text) }
-  } catch (error) {
-    if (patience.aborted) throw new Error('Google did not answer in time. Try again in a minute.')
-    const { cause, message } = error as Error
-    throw new Error(`Google could not be reached: ${cause instanceof Error ? cause.message : message}.`)
-  }
-}
-
-function parsed(text: string): GoogleAnswer {
-  try {
-    return Object(JSON.parse(text))
-  } catch {
-    return {}
-  }
+export async function askGoogle(address: string, request: GoogleRequest, { host, accessToken = '' }: GoogleAccess) {
+  const { patienceMs = PATIENCE_MS, ...asked } = request
+  const headers = { ...request.headers, ...(accessToken && { authorization: `Bearer ${accessToken}` }) }
+  const way = { host, who: 'Google', secret: accessToken, patienceMs }
+  const { status, bytes } = await reach(address, { ...asked, headers }, way)
+  const text = bytes.toString()
+  return { ok: status >= 200 && status < 300, status, text, answer: Object(parsed(text)) as GoogleAnswer }
 }
