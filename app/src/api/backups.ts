@@ -65,6 +65,7 @@ export const backups = {
   async 'backup:pick'({ host }: Engine): Promise<string | null> {
     const paths = await host.chooseFiles({
       title: 'Which backup should be restored?',
+      kind: 'Backups',
       extensions: ['vxb', 'gz', 'orvane'],
     })
     return paths?.[0] ?? null
