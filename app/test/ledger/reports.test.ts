@@ -2,8 +2,9 @@ import { beforeEach, expect, test } from 'vitest'
 import { addDays } from '../../src/core/dates'
 import { accountLedger } from '../../src/core/ledger/account-ledger'
 import { accountByCode, archiveAccount } from '../../src/core/ledger/accounts'
-import { type Books, rows } from '../../src/core/ledger/books'
+import { type Books, rows, transact } from '../../src/core/ledger/books'
 import { cashHistory } from '../../src/core/ledger/cash-history'
+import { cashFlow } from '../../src/core/ledger/cashflow'
 import { reverseEntry } from '../../src/core/ledger/journal'
 import { balanceSheet, incomeStatement, incomeStatementCash, trialBalance } from '../../src/core/ledger/reports'
 import { accountTotals, accountTotalsBeforeClosing, balanceBefore } from '../../src/core/ledger/totals'
@@ -114,6 +115,20 @@ test('a closed year still tells what it earned, while its accounts start anew', 
   expect(incomeStatement(db, year).netIncome).toBe(100000)
   reverseEntry(db, reopened, { date: '2025-12-31' })
   expect(incomeStatement(db, year).netIncome).toBe(100000)
+})
+
+test('amounts beyond all measure break no report, and leave other accounts exact', () => {
+  transact(db, () => {
+    for (let n = 0; n < 1100; n++) post(db, '2026-03-31', ['1000', '4000'], Number.MAX_SAFE_INTEGER)
+  })
+  post(db, '2026-03-31', ['6600', '2000'], 90_001)
+  const period = { from: '2026-03-01', to: '2026-03-31' }
+  const { rows: found, balanced } = trialBalance(db)
+  expect([found.find(({ code }) => code === '6600')?.debit, balanced]).toEqual([90_001, true])
+  expect(incomeStatement(db, period).totalRevenue).toBeGreaterThan(9e18)
+  expect(balanceSheet(db, { asOf: period.to }).balanced).toBe(true)
+  expect(cashFlow(db, period).reconciles).toBe(true)
+  expect(accountLedger(db, idOf('1000')).lines).toHaveLength(1100)
 })
 
 test('an account ledger runs on from the balance before it', () => {

@@ -22,11 +22,21 @@ type Values = Value[] | [Record<string, Value>]
 
 /** Every row of a query. */
 export const rows = <Row>(db: Books, sql: string, ...values: Values): Row[] =>
-  statement(db, sql).all(...values) as Row[]
+  read(db, sql, (query) => query.all(...values)) as Row[]
 
 /** The first row of a query, or null. */
 export const row = <Row>(db: Books, sql: string, ...values: Values): Row | null =>
-  (statement(db, sql).get(...values) as Row | undefined) ?? null
+  (read(db, sql, (query) => query.get(...values)) as Row | undefined) ?? null
+
+/** A sum beyond SQLite's whole numbers comes out without its last digits, and breaks no report. */
+function read<Answer>(db: Books, sql: string, ask: (query: Database.Statement) => Answer): Answer {
+  try {
+    return ask(statement(db, sql))
+  } catch (error) {
+    if ((error as Error).message !== 'integer overflow') throw error
+    return ask(statement(db, sql.replaceAll('SUM(', 'TOTAL(')))
+  }
+}
 
 /** The first column of a query's first row, or null. */
 export function value<T extends Value>(db: Books, sql: string, ...values: Values): T | null {
