@@ -56,7 +56,7 @@ const EARLIER = `
 test.each([
   ['of the first version', ''],
   ['that lacks some later columns', EARLIER],
-])('a file %s has what a new one has, the figures it had, and can be worked in', (_, earlier) => {
+])('a file %s has what a new one has, the figures it had, and can be worked in', async (_, earlier) => {
   const old = new Database(file)
   old.exec(earlier)
   old.close()
@@ -82,7 +82,7 @@ test.each([
     ...['open', 'cancelled', 'closed', 'open', 'closed', 'open', 'draft'],
   ])
 
-  expect(signIn(db, { username: 'ida', password: 'nine lives' }).user.display).toBe('Ida Lund')
+  expect(await signIn(db, { username: 'ida', password: 'nine lives' })).toMatchObject({ user: { display: 'Ida Lund' } })
   issueInvoice(db, value<number>(db, "SELECT MIN(id) FROM invoices WHERE status = 'draft'") ?? 0)
   voidBill(db, 2, { date: '2026-03-01' })
   expect([

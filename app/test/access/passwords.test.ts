@@ -13,11 +13,11 @@ test.each([
   [`scrypt$32768$8$1$$${key(32)}`],
   [`scrypt$32768$8$1$${key(16)}`],
   [''],
-])('a damaged hash, %s, matches no password', (stored) => {
-  for (const typed of ['', 'harbour-1']) expect(checkPassword(typed, stored)).toBe(false)
+])('a damaged hash, %s, matches no password', async (stored) => {
+  for (const typed of ['', 'harbour-1']) expect(await checkPassword(typed, stored)).toBe(false)
 })
 
-test('a hash made at another cost still checks', () => {
+test('a hash made at another cost still checks', async () => {
   const stored = hashPassword('harbour-1', { N: 16384, r: 8, p: 1, keylen: 32 })
-  expect([checkPassword('harbour-1', stored), checkPassword('Harbour-1', stored)]).toEqual([true, false])
+  expect([await checkPassword('harbour-1', stored), await checkPassword('Harbour-1', stored)]).toEqual([true, false])
 })

@@ -25,8 +25,8 @@ beforeEach(() => {
   ben = createUser(db, { username: ' Ben ', password: 'harbour-2' }).id
 })
 
-const tokenOf = (username: string, password: string, device?: string) =>
-  signIn(db, { username, password, device }).token
+const tokenOf = async (username: string, password: string, device?: string) =>
+  (await signIn(db, { username, password, device })).token
 
 test('the first person owns the books whatever was asked for, and everybody else is a bookkeeper unless told', () => {
   expect(listUsers(db)).toMatchObject([
@@ -50,8 +50,8 @@ test.each([
   expect(listUsers(db)).toHaveLength(2)
 })
 
-test('signing in gives a token that the books themselves do not hold', () => {
-  const { token, user } = signIn(db, { username: ' BEN ', password: 'harbour-2', device: 'x'.repeat(100) })
+test('signing in gives a token that the books themselves do not hold', async () => {
+  const { token, user } = await signIn(db, { username: ' BEN ', password: 'harbour-2', device: 'x'.repeat(100) })
   expect(token).toMatch(/^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{44}$/)
   expect(user).toEqual({ id: ben, username: 'Ben', display: 'Ben', role: 'bookkeeper' })
   expect(whoIs(db, token)).toEqual({ ...user, disabled: false })
@@ -66,16 +66,17 @@ test('signing in gives a token that the books themselves do not hold', () => {
   expect(whoIs(db, token)).toBeNull()
 })
 
-test('a wrong name and a wrong password are told apart neither by the sentence nor by the wait', () => {
-  const shortestWait = (username: string) =>
-    Math.min(
-      ...[1, 2, 3].map(() => {
-        const start = performance.now()
-        expect(() => tokenOf(username, 'harbour-3')).toThrow(MISMATCH)
-        return performance.now() - start
-      }),
-    )
-  const [wrongPassword, wrongName] = [shortestWait('ben'), shortestWait('nobody')]
+test('a wrong name and a wrong password are told apart neither by the sentence nor by the wait', async () => {
+  const shortestWait = async (username: string) => {
+    const waits: number[] = []
+    for (let times = 0; times < 3; times++) {
+      const start = performance.now()
+      await expect(tokenOf(username, 'harbour-3')).rejects.toThrow(MISMATCH)
+      waits.push(performance.now() - start)
+    }
+    return Math.min(...waits)
+  }
+  const [wrongPassword, wrongName] = [await shortestWait('ben'), await shortestWait('nobody')]
   expect(wrongName).toBeGreaterThan(wrongPassword / 3)
   expect(wrongName).toBeLessThan(wrongPassword * 3)
 })
@@ -83,19 +84,22 @@ test('a wrong name and a wrong password are told apart neither by the sentence n
 test.each([
   ['a new password', () => setPassword(db, { id: ben, password: 'harbour-9' }), MISMATCH],
   ['switching off', () => disableUser(db, { id: ben }), 'That account has been switched off. Ask the owner.'],
-])('%s ends every session of that person, and only theirs', (_, act, whyNot) => {
-  const [bens, mayas] = [tokenOf('ben', 'harbour-2'), tokenOf('maya', 'harbour-1')]
+])('%s ends every session of that person, and only theirs', async (_, act, whyNot) => {
+  const [bens, mayas] = [await tokenOf('ben', 'harbour-2'), await tokenOf('maya', 'harbour-1')]
+  // Also a sign-in that is just being checked comes too late.
+  const late = tokenOf('ben', 'harbour-2')
   act()
+  await expect(late).rejects.toThrow(whyNot)
   expect(gate(db, { op: 'accounts:list', token: bens })).toMatchObject({ ok: false, needsSignIn: true })
   expect(gate(db, { op: 'accounts:list', token: mayas })).toMatchObject({ ok: true, user: { id: maya } })
-  expect(() => tokenOf('ben', 'harbour-2')).toThrow(whyNot)
+  await expect(tokenOf('ben', 'harbour-2')).rejects.toThrow(whyNot)
 })
 
-test('a person who was switched off can be switched on again', () => {
+test('a person who was switched off can be switched on again', async () => {
   disableUser(db, { id: ben, disabled: true })
   expect(listUsers(db).map(({ username }) => username)).toEqual(['maya', 'Ben'])
   disableUser(db, { id: ben, disabled: false })
-  expect(whoIs(db, tokenOf('ben', 'harbour-2'))).toMatchObject({ id: ben, disabled: false })
+  expect(whoIs(db, await tokenOf('ben', 'harbour-2'))).toMatchObject({ id: ben, disabled: false })
 })
 
 test('there is always exactly one owner', () => {
@@ -127,8 +131,8 @@ test('somebody who does not exist cannot be changed', () => {
   }
 })
 
-test('a new role holds from the next operation on', () => {
-  const token = tokenOf('ben', 'harbour-2')
+test('a new role holds from the next operation on', async () => {
+  const token = await tokenOf('ben', 'harbour-2')
   expect(gate(db, { op: 'entries:post', token }).ok).toBe(true)
   setRole(db, { id: ben, role: 'harbour master' })
   expect(gate(db, { op: 'accounts:list', token })).toMatchObject({
@@ -137,7 +141,7 @@ test('a new role holds from the next operation on', () => {
   })
 })
 
-test('a session is either listed or swept, and using it keeps it', () => {
+test('a session is either listed or swept, and using it keeps it', async () => {
   const age = (device: string, minutes: number) =>
     change(
       db,
@@ -145,8 +149,8 @@ test('a session is either listed or swept, and using it keeps it', () => {
       `-${minutes * 60 - 5} seconds`,
       device,
     )
-  const used = tokenOf('ben', 'harbour-2', 'used')
-  for (const device of ['recent', 'old']) tokenOf('ben', 'harbour-2', device)
+  const used = await tokenOf('ben', 'harbour-2', 'used')
+  for (const device of ['recent', 'old']) await tokenOf('ben', 'harbour-2', device)
   age('used', 20)
   age('recent', 14)
   age('old', 16)

@@ -129,6 +129,7 @@ test('whoever only sells logs time, and sees neither jobs nor wages', async ({ p
   await fill('Username', 'maya')
   await fill('Password', 'harbour-1')
   await click('Sign in')
+  await sees('Signed in as Maya.')
   await ask('users:create', { username: 'ida', display: 'Ida', password: 'harbour-2', role: 'sales' })
   await click('Sign out')
   await fill('Username', 'ida')

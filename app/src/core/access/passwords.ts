@@ -1,5 +1,6 @@
 /** Keeps passwords as scrypt hashes. Each hash carries its own cost, so that the cost can rise and old ones still check. */
-import { randomBytes, scryptSync, timingSafeEqual } from 'node:crypto'
+import { randomBytes, type ScryptOptions, scrypt, scryptSync, timingSafeEqual } from 'node:crypto'
+import { promisify } from 'node:util'
 import { wholeNumber } from '../input'
 
 export const PASSWORD_MIN = 8
@@ -7,6 +8,8 @@ export const PASSWORD_MIN = 8
 export const SCRYPT = { N: 32768, r: 8, p: 1, keylen: 32 }
 
 const MEMORY_MAX_BYTES = 256 * 1024 * 1024
+
+const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)
 
 /** Refuses a password that is too short to keep. */
 export function checkedPassword(plain: string): string {
@@ -17,11 +20,14 @@ export function checkedPassword(plain: string): string {
 /** "scrypt", the cost N, r and p, the salt and the key, joined by "$". */
 export function hashPassword(plain: string, cost = SCRYPT): string {
   const salt = randomBytes(16)
-  return written(cost, salt, derive(plain, salt, cost))
+  return written(cost, salt, scryptSync(plain, salt, cost.keylen, { ...cost, maxmem: MEMORY_MAX_BYTES }))
 }
 
-/** Whether a typed password is the one that was hashed. A hash that cannot be read matches nothing. */
-export function checkPassword(plain: string, stored: string): boolean {
+/**
+ * Whether a typed password is the one that was hashed. A hash that cannot be read matches nothing. It takes long on
+ * purpose, so it is done beside this thread, which answers everybody.
+ */
+export async function checkPassword(plain: string, stored: string): Promise<boolean> {
   const fields = typeof stored === 'string' ? stored.split('$') : []
   if (fields.length !== 6 || fields[0] !== 'scrypt') return false
   const [N, r, p] = fields.slice(1, 4).map(wholeNumber)
@@ -30,7 +36,7 @@ export function checkPassword(plain: string, stored: string): boolean {
   if (!salt || !key || salt.length < 8 || key.length < 16) return false
   if (!N || !r || !p || N < 2 || r < 1 || p < 1) return false
   try {
-    return timingSafeEqual(derive(plain, salt, { N, r, p, keylen: key.length }), key)
+    return timingSafeEqual(await derive(plain, salt, key.length, { N, r, p, maxmem: MEMORY_MAX_BYTES }), key)
   } catch {
     return false
   }
@@ -42,6 +48,3 @@ export const NOBODYS_HASH = written(SCRYPT, Buffer.alloc(16), Buffer.alloc(SCRYP
 function written({ N, r, p }: typeof SCRYPT, salt: Buffer, key: Buffer): string {
   return ['scrypt', N, r, p, salt.toString('base64'), key.toString('base64')].join('$')
 }
-
-const derive = (plain: string, salt: Buffer, { keylen, ...cost }: typeof SCRYPT): Buffer =>
-  scryptSync(plain, salt, keylen, { ...cost, maxmem: MEMORY_MAX_BYTES })

@@ -3,7 +3,7 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import { now } from '../dates'
 import { shaOfText } from '../fingerprint'
 import { textOf } from '../input'
-import { type Books, change, insert, row, rows, transact, update } from '../ledger/books'
+import { type Books, change, insert, row, rows, transact, update, value } from '../ledger/books'
 import { checkPassword, NOBODYS_HASH } from './passwords'
 
 export interface SignedInUser {
@@ -26,15 +26,20 @@ const TOKEN_MIN = 32
 /** A session not seen for this long is neither listed nor kept by a sweep. */
 const STALE_MINUTES = 15
 
-export function signIn(db: Books, { username, password, device }: SignIn): { token: string; user: SignedInUser } {
-  const person = row<SignedInUser & { password: string; disabled: 0 | 1 }>(
+export async function signIn(db: Books, { username, password, device }: SignIn) {
+  const name = textOf(username).trim()
+  const hash = value<string>(db, 'SELECT password FROM users WHERE username = ?', name)
+  const matches = await checkPassword(textOf(password), hash ?? NOBODYS_HASH)
+  // The password may have been changed while this one was checked.
+  const person = row<SignedInUser & { disabled: 0 | 1 }>(
     db,
-    'SELECT id, username, display, role, password, disabled FROM users WHERE username = ?',
-    textOf(username).trim(),
+    'SELECT id, username, display, role, disabled FROM users WHERE username = ? AND password = ?',
+    name,
+    hash,
   )
-  const matches = checkPassword(textOf(password), person?.password ?? NOBODYS_HASH)
   if (!person || !matches) throw new Error('That username and password do not match.')
-  if (person.disabled) throw new Error('That account has been switched off. Ask the owner.')
+  const { disabled, ...user } = person
+  if (disabled) throw new Error('That account has been switched off. Ask the owner.')
 
   const token = randomUUID() + randomBytes(16).toString('hex')
   const label = textOf(device).slice(0, DEVICE_NAME_MAX)
@@ -42,8 +47,7 @@ export function signIn(db: Books, { username, password, device }: SignIn): { tok
     insert(db, 'sessions', { token: shaOfText(token), user_id: person.id, device: label })
     update(db, 'users', person.id, { last_seen: now() })
   })
-  const { id, display, role } = person
-  return { token, user: { id, username: person.username, display, role } }
+  return { token, user }
 }
 
 /** The person who holds a token, or null. */
