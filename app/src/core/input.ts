@@ -83,11 +83,16 @@ export function listFrom<Member>(value: Member[], refusal: string, least = 1): M
 /** Control characters but for tabs and line breaks, and the halves of characters that a careless cut has left. */
 const NOT_TYPED = /[^\P{Cc}\t\n\r]|\p{Cs}/gu
 
+/** More than the longest letter. Whatever takes a text apart or compares it is quick up to here. */
+const TEXT_MAX = 20_000
+
 /** A value as text, without what nobody can type; nothing at all is empty text. */
 export function textOf(value: unknown): string {
   if (value === null || value === undefined) return ''
   if (typeof value === 'object') throw new Error('A text is needed where a list or a record was sent.')
-  return String(value).replace(NOT_TYPED, '')
+  const text = String(value)
+  if (text.length > TEXT_MAX) throw new Error(`A text can have ${TEXT_MAX} characters at most.`)
+  return text.replace(NOT_TYPED, '')
 }
 
 /** A text that says something. */
@@ -107,9 +112,19 @@ export function nameFrom(value: unknown, refusal: string): string {
   return name
 }
 
-/** The words of a typed text in small letters, as a query goes through them; null when there are none. */
+/** Every row of a table is compared with it, so it is no longer than what people look for. */
+const SEARCHED_MAX = 200
+
+/** A text to look for, without the space around it. */
+export function searchedFrom(value: unknown): string {
+  const text = textOf(value).trim()
+  if (text.length > SEARCHED_MAX) throw new Error(`A text to look for can have ${SEARCHED_MAX} characters at most.`)
+  return text
+}
+
+/** The words of a text to look for in small letters, as a query goes through them; null when there are none. */
 export function wordsOf(typed: unknown): string | null {
-  const words = textOf(typed).toLowerCase().match(/\S+/g)
+  const words = searchedFrom(typed).toLowerCase().match(/\S+/g)
   return words && JSON.stringify(words)
 }
 

@@ -147,3 +147,14 @@ test('the door knows its own operations only', async () => {
   }
   expect(await api.handle('entries:post', { date: 5 })).toEqual({ ok: false, error: 'No company file is open.' })
 })
+
+test.each([
+  ['classify:preview', { like: 'a'.repeat(20_000) }, 'A text to look for can have 200 characters at most.'],
+  ['invoices:list', { search: 'a '.repeat(5000) }, 'A text to look for can have 200 characters at most.'],
+  ['docs:open', { relPath: 'a/'.repeat(5000) }, 'A name or a code can have 1000 characters at most.'],
+  ['customers:create', { name: 'a'.repeat(4_000_000) }, 'A text can have 20000 characters at most.'],
+])('%s does not begin with a text that would keep it busy', async (name, payload, refusal) => {
+  choose('Harbour Bakery')
+  await api.call('company:new')
+  expect(await api.handle(name, payload)).toEqual({ ok: false, error: refusal })
+})

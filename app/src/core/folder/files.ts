@@ -18,14 +18,14 @@ import {
 import { mkdir, open, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { inBackground } from '../background'
-import { textOf } from '../input'
+import { nameFrom } from '../input'
 
 /** The company file's name in every company folder. */
 export const COMPANY_FILE = 'company.orvane'
 
 /** A path in the folder, relative to it or whole, made whole. One that leads out is refused, also through a link. */
 export function pathInside(folder: string, relPath: string): string {
-  const path = resolve(folder, textOf(relPath))
+  const path = resolve(folder, nameFrom(relPath, 'The name of a file is needed.'))
   if (!leadsInto(folder, path) || !isInside(folder, path)) {
     throw new Error(`${relPath} is not inside the company folder.`)
   }

@@ -2,7 +2,7 @@
  * Puts classes on documents and journal lines. A class changes no amount, account or date, so it can be set, changed
  * and taken off at any time, in a closed period too.
  */
-import { idFrom, textOf } from '../input'
+import { idFrom, searchedFrom } from '../input'
 import { ACCOUNT_TYPES, type AccountRow } from './accounts'
 import { type Books, change, hasColumn, hasTable, rows, transact, update, value } from './books'
 import { liveClass } from './classes'
@@ -127,7 +127,7 @@ export interface MemoRuleOutcome {
 export function classifyByMemo(db: Books, rule: MemoRule & { apply: true }): MemoRuleOutcome
 export function classifyByMemo(db: Books, rule: MemoRule & { apply?: false }): MemoRulePreview
 export function classifyByMemo(db: Books, { apply, ...rule }: MemoRule & { apply?: boolean }) {
-  const text = textOf(rule.like).trim()
+  const text = searchedFrom(rule.like)
   if (text.length < 3 || /^[%_]+$/.test(text)) {
     throw new Error('A memo rule needs at least three characters, or it will match everything')
   }

@@ -1,5 +1,5 @@
 /** The people who are paid for their work: employees, and contractors who invoice it. */
-import { nameFrom, oneOf, priceFrom, textOf, wholeFrom } from '../input'
+import { nameFrom, oneOf, priceFrom, searchedFrom, textOf, wholeFrom } from '../input'
 import { type AccountRow, pickAccount } from '../ledger/accounts'
 import { type Books, insert, row, rows, update, value } from '../ledger/books'
 import { formatMoney } from '../ledger/money'
@@ -72,7 +72,7 @@ export function listWorkers(db: Books, options: WorkerListOptions = {}): (Worker
      WHERE (w.active OR @includeArchived) AND (@kind IS NULL OR w.kind = @kind)
        AND (instr(lower(w.name), lower(@q)) > 0 OR instr(lower(w.role), lower(@q)) > 0)
      ORDER BY w.name COLLATE NOCASE, w.id`,
-    { q: textOf(options.q).trim(), kind, includeArchived: options.includeArchived === true ? 1 : 0 },
+    { q: searchedFrom(options.q), kind, includeArchived: options.includeArchived === true ? 1 : 0 },
   )
     .map(shapeWorker)
     .map((worker) => ({ ...worker, rateLabel: rateLabel(worker) }))
