@@ -42,7 +42,10 @@ const OURS = [
   ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
 ]
 
-/** A browser that minds its own business: no first-run pages, no sync, no talk with its maker, no bubbles. */
+/**
+ * A browser that minds its own business: no first-run pages, no sync, no talk with its maker, no bubbles. What it shows
+ * is on this computer, so its pages find no other and send no packets.
+ */
 const QUIET = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -59,7 +62,9 @@ const QUIET = [
   '--disable-search-engine-choice-screen',
   '--disable-sync',
   '--hide-crash-restore-bubble',
+  '--host-resolver-rules=MAP * ~NOTFOUND',
   '--metrics-recording-only',
   '--password-store=basic',
   '--use-mock-keychain',
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
 ]

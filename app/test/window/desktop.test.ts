@@ -1,3 +1,5 @@
+import { createSocket } from 'node:dgram'
+import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -93,6 +95,21 @@ test('a window that is larger than its screen opens wholly in sight', async () =
     last: [screenX + outerWidth <= screen.availWidth, screenY + outerHeight <= screen.availHeight],
   }))
   expect(corners).toEqual({ first: [0, 0], last: [true, true] })
+})
+
+test('no packet leaves the page', async () => {
+  const socket = createSocket('udp4').bind(0, '127.0.0.1')
+  const caught = vi.fn()
+  socket.on('message', caught)
+  await once(socket, 'listening')
+  await window.frame.evaluate(async (port) => {
+    const connection = new RTCPeerConnection({ iceServers: [{ urls: `stun:127.0.0.1:${port}` }] })
+    connection.createDataChannel('out')
+    await connection.setLocalDescription()
+    while (connection.iceGatheringState !== 'complete') await new Promise((resolve) => setTimeout(resolve, 20))
+  }, socket.address().port)
+  expect(caught).not.toHaveBeenCalled()
+  socket.close()
 })
 
 test('menu entries answer to their keys and to the keyboard alone, and edit the field that had the focus', async () => {
