@@ -10,6 +10,8 @@ export interface Engine {
   /** Names this installation to the maker's service; may be empty. */
   installationId: string
   company: OpenCompany | null
+  /** Where the open books were, when what lies there by now could not be opened. */
+  lostDir: string | null
   /** The open company, or the refusal when none is. */
   requireCompany(): OpenCompany
   /**
@@ -33,6 +35,8 @@ export interface OpenCompany {
 export interface CompanyInfo extends Partial<Obstacle> {
   dir: string
   name: string
+  /** What to know about the books as they were found, in a sentence. */
+  notice?: string
   /** The name of the accountant's copy that the company was opened from. */
   openedFrom?: string
 }

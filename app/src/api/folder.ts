@@ -1,5 +1,5 @@
 /** The company folder that is open, and whether its books may be written to here or only looked at. */
-import { mkdirSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, rmSync, type Stats, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { ANSWERED_BEFORE_SIGN_IN, needs } from '../core/access/permissions'
 import { copyBooks, removeCopy } from '../core/folder/books-copy'
@@ -7,6 +7,7 @@ import { COMPANY_FILE, moveIntoPlace } from '../core/folder/files'
 import type { Obstacle } from '../core/folder/keeper'
 import { type Books, getMeta, value } from '../core/ledger/books'
 import { openCompany } from '../core/ledger/company-file'
+import { closeAsTheyAre, emptyJournal, isOverwritten } from '../core/ledger/file-journal'
 import { migrateAll } from '../core/migrations'
 import { TOUCHES_NO_BOOKS } from './app'
 import type { CompanyInfo, Engine, OpenCompany } from './engine'
@@ -17,6 +18,7 @@ import type { CompanyInfo, Engine, OpenCompany } from './engine'
  */
 export function openCompanyFolder(engine: Engine, dir: string, begin?: (db: Books) => void): CompanyInfo {
   engine.closeCompany()
+  engine.lostDir = null
   const file = join(dir, COMPANY_FILE)
   const isNew = !hasBooks(dir)
   const obstacle = engine.folders?.hold(dir)
@@ -33,7 +35,8 @@ export function openCompanyFolder(engine: Engine, dir: string, begin?: (db: Book
     engine.closeCompany()
     engine.folders?.letGo()
     if (obstacle) removeCopy(opened)
-    if (isNew) removeBooks(file)
+    // Not what lies beside it: that may be the journal of a file that was here before.
+    if (isNew) rmSync(file, { force: true })
     throw error
   }
   return refreshCompany(engine) as CompanyInfo
@@ -43,25 +46,15 @@ export function closeCompany(engine: Engine): boolean {
   const { company, folders } = engine
   if (!company) return false
   const { db, dir, fileId } = company
+  // A file that was moved away takes along what its journal holds. While it is in its place, another machine may have it.
   if (fileIdIn(dir) !== fileId) emptyJournal(db)
+  else if (isOverwritten(db) && !folders?.hold(dir)) closeAsTheyAre(db)
   db.close()
   engine.company = null
   // Closing still writes to the file, so the folder is let go after it.
   folders?.letGo()
   if (isCopy(company)) removeCopy(db.name)
   return true
-}
-
-/**
- * SQLite leaves the journal of a file that was moved or replaced. What lies in its place next, such as a backup put back,
- * would be read together with it, and destroyed. Only then: while the file is in its place, another machine may have it.
- */
-function emptyJournal(db: Books): void {
-  try {
-    db.pragma('wal_checkpoint(TRUNCATE)')
-  } catch {
-    // The disk is gone, and the journal with it.
-  }
 }
 
 /** Fails when the folder does not answer. Taken for one without books, it would get new ones in place of its own. */
@@ -107,58 +100,84 @@ export function refreshCompany(engine: Engine): CompanyInfo | null {
   const inTheWay = refreshBooks(engine)
   if (!engine.company) return null
   const { db, dir } = engine.company
-  return { dir, name: getMeta(db, 'company_name') || basename(dir), ...inTheWay }
+  const name = getMeta(db, 'company_name') || basename(dir)
+  const { setAside } = db.journal
+  if (!setAside || isCopy(engine.company)) return { dir, name, ...inTheWay }
+  const notice = `The last changes to the file that lay here before belong to other books, so they are kept apart as “${setAside}”.`
+  return { dir, name, notice, ...inTheWay }
 }
 
 const isCopy = ({ db, dir }: OpenCompany): boolean => db.name !== join(dir, COMPANY_FILE)
 
 /**
- * Opens the books anew when another file lies in their place, or when the folder has passed to another machine or come
- * back since. Gives what keeps them from being written to, or null.
+ * Opens the books anew when another file lies in their place, when the folder has passed to another machine or come back
+ * since, or when their drive has slept. Gives what keeps them from being written to, or null.
  */
 function refreshBooks(engine: Engine): Obstacle | null {
-  const { folders, company } = engine
-  if (!folders || !company) return null
-  const { dir } = company
-  const fileId = fileIdIn(dir)
+  const { folders, company, lostDir } = engine
+  const dir = company?.dir ?? lostDir
+  if (!dir) return null
+  const file = fileIn(dir)
   // The system would go on writing to the file, also where it was deleted and its entries end with the program.
-  if (fileId === null) return { folderMessage: `These books are no longer in ${dir}. Open them where they are now.` }
-  const found = folders.hold(dir)
-  if (Boolean(found) !== isCopy(company) || fileId !== company.fileId) engine.openCompanyFolder(dir)
+  if (!file) return { folderMessage: `These books are no longer in ${dir}. Open them where they are now.` }
+  const found = folders?.hold(dir) ?? null
+  if (!company || isLeft(company, file, found)) openAnew(engine, dir)
   return found
 }
 
-/** Opens the books anew when their drive has slept: it has forgotten the locks of the connection from before. */
-export function wakeBooks(engine: Engine): void {
-  const { company } = engine
+/** Whether what is open is no longer what lies there, or not to be had in the same way. */
+function isLeft(company: OpenCompany, file: Stats, inTheWay: Obstacle | null): boolean {
+  const { db, fileId } = company
+  if (fileId !== file.ino || isCopy(company) !== Boolean(inTheWay)) return true
+  return isAsleep(db) || (!inTheWay && isOverwritten(db, file))
+}
+
+/** Whether the drive has slept since: it has forgotten the locks of a connection from before. */
+function isAsleep(db: Books): boolean {
   try {
-    if (company) value(company.db, 'PRAGMA schema_version')
+    value(db, 'PRAGMA schema_version')
+    return false
   } catch (error) {
-    const isAsleep = /^SQLITE_(PROTOCOL|IOERR)/.test((error as { code: string }).code)
-    if (company && isAsleep && fileIdIn(company.dir) !== null) engine.openCompanyFolder(company.dir)
+    return /^SQLITE_(PROTOCOL|IOERR)/.test((error as { code: string }).code)
   }
 }
 
-/** What the system knows a folder's company file by; null when there is none, or its disk is gone. */
-function fileIdIn(dir: string): number | null {
+/** What lies there may be damaged, or still on its way. Whoever puts a backup in its place then goes on with that. */
+function openAnew(engine: Engine, dir: string): void {
   try {
-    return statSync(join(dir, COMPANY_FILE)).ino
+    engine.openCompanyFolder(dir)
+  } catch (error) {
+    engine.lostDir = dir
+    throw error
+  }
+}
+
+/** How a folder's company file lies on the disk; null when there is none, or its disk is gone. */
+function fileIn(dir: string): Stats | null {
+  try {
+    return statSync(join(dir, COMPANY_FILE))
   } catch {
     return null
   }
 }
 
+/** What the system knows it by. */
+const fileIdIn = (dir: string): number | null => fileIn(dir)?.ino ?? null
+
+/** What has nothing to do with the books that are open. */
+const NEEDS_NO_BOOKS = new Set([...TOUCHES_NO_BOOKS, 'company:new', 'company:open'])
+
 /** What goes on while another machine has the folder, beside reading: it changes nothing in its books. */
 const CHANGES_NO_BOOKS = new Set([
-  ...TOUCHES_NO_BOOKS,
-  ...['company:new', 'company:open', 'company:reveal'],
   ...ANSWERED_BEFORE_SIGN_IN,
-  ...['users:list', 'users:get', 'users:devices'],
+  ...['company:reveal', 'users:list', 'users:get', 'users:devices'],
 ])
 
 /** The sentence that refuses to write to books that another machine has open, or null. */
 export function folderRefuses(engine: Engine, op: string, payload?: object | null): string | null {
+  if (NEEDS_NO_BOOKS.has(op)) return null
+  const inTheWay = refreshBooks(engine)
   const asksForSettings = op.endsWith(':settings') && !Object.keys(payload ?? {}).length
   if (asksForSettings || CHANGES_NO_BOOKS.has(op) || needs(op)?.endsWith('.read')) return null
-  return refreshBooks(engine)?.folderMessage ?? null
+  return inTheWay?.folderMessage ?? null
 }

@@ -21,7 +21,7 @@ import { company } from './company'
 import { documents } from './documents'
 import { drive } from './drive'
 import type { Engine } from './engine'
-import { closeCompany, folderRefuses, openCompanyFolder, wakeBooks } from './folder'
+import { closeCompany, folderRefuses, openCompanyFolder } from './folder'
 import type { HostOperations } from './host-operations'
 import { ledger } from './ledger'
 import { migration } from './migration'
@@ -91,6 +91,7 @@ export function createApi(host: Host, folders?: FolderKeeper) {
     folders,
     installationId: installationId(host),
     company: null,
+    lostDir: null,
     requireCompany() {
       if (!engine.company) throw new Error('No company file is open.')
       return engine.company
@@ -117,8 +118,7 @@ export function createApi(host: Host, folders?: FolderKeeper) {
   async function run(name: string, payload?: object | null, session?: string | null): Promise<unknown> {
     const operation = ownValue(API, name)
     if (!operation) throw new Error(`Unknown operation: ${name}`)
-    wakeBooks(engine)
-    const refusal = copyRefuses(engine, name) ?? folderRefuses(engine, name, payload)
+    const refusal = folderRefuses(engine, name, payload) ?? copyRefuses(engine, name)
     if (refusal) throw new Error(refusal)
 
     const author = actor(engine, name, session)

@@ -6,6 +6,7 @@ import Database from 'better-sqlite3'
 import { expect, test, vi } from 'vitest'
 import { createApi } from '../../src/api'
 import { type Books, rows, transact } from '../../src/core/ledger/books'
+import { emptyJournal } from '../../src/core/ledger/file-journal'
 import { chance, FIRST_DAY, LAST_DAY } from '../chance'
 import { hostWith } from '../host'
 import { calendar, disagreements, furnish, happenings } from '../random-days'
@@ -66,7 +67,11 @@ test('whatever an operation is asked, it does it whole or refuses in words, and 
   doBusiness(db)
   const onlooker = new Database(join(folder, 'company.orvane'), { readonly: true })
   /** Another number after every change that was kept. */
-  const version = () => onlooker.pragma('data_version', { simple: true })
+  const version = () => {
+    // To the onlooker that looks like a change, too.
+    emptyJournal(db)
+    return onlooker.pragma('data_version', { simple: true })
+  }
 
   const faults: string[] = []
   const known = new Set<string>()

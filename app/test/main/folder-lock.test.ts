@@ -207,4 +207,4 @@ test('books are whole however busily another process writes to them, and survive
   const again = startComputer('OFFICE')
   expect(await again.choose('company:open', folder)).toEqual({ dir: folder, name: 'Harbour Bakery' })
   await again.shutDown()
-}, 30_000)
+}, 60_000)

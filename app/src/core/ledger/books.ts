@@ -1,5 +1,6 @@
 /** The open books: one SQLite connection, its statements, the transaction that every write runs in, and the settings. */
 import type Database from 'better-sqlite3'
+import { emptySoon, type FileJournal, markJournal } from './file-journal'
 
 /** The open books of one company. */
 export interface Books extends Database.Database {
@@ -9,6 +10,9 @@ export interface Books extends Database.Database {
   writers: Map<string, Writer[]>
   /** How many calls of `transact` are running inside each other. */
   depth: number
+  /** Whether the running transaction has changed anything. */
+  isChanged: boolean
+  journal: FileJournal
 }
 
 interface Writer {
@@ -45,18 +49,26 @@ export function value<T extends Value>(db: Books, sql: string, ...values: Values
 }
 
 /** Runs a statement that changes rows, and tells how many it changed. */
-export const change = (db: Books, sql: string, ...values: Values): number => statement(db, sql).run(...values).changes
+export const change = (db: Books, sql: string, ...values: Values): number => run(db, statement(db, sql), values).changes
+
+/** Every write runs in a transaction: where there is none, in one of its own. */
+function run(db: Books, statement: Database.Statement, values: Values): Database.RunResult {
+  if (db.depth === 0) return transact(db, () => run(db, statement, values))
+  const outcome = statement.run(...values)
+  if (outcome.changes) db.isChanged = true
+  return outcome
+}
 
 /** A row's values by the names of their columns. The names are the program's own, and never come from a payload. */
 export type NamedValues = Record<string, Value>
 
 /** Inserts one row and gives its id. */
 export const insert = (db: Books, table: string, row: NamedValues): number =>
-  Number(writing(db, 'INSERT', table, row).run(...Object.values(row)).lastInsertRowid)
+  Number(run(db, writing(db, 'INSERT', table, row), Object.values(row)).lastInsertRowid)
 
 /** Changes the row with an id, and tells how many that were: 1, or 0 when there is none. */
 export const update = (db: Books, table: string, id: number, row: NamedValues): number =>
-  writing(db, 'UPDATE', table, row).run(...Object.values(row), id).changes
+  run(db, writing(db, 'UPDATE', table, row), [...Object.values(row), id]).changes
 
 /** The statement that writes just these columns. They are compared one by one: joining them into a key takes longer. */
 function writing(db: Books, verb: Writer['verb'], table: string, row: NamedValues): Database.Statement {
@@ -93,7 +105,7 @@ function statement(db: Books, sql: string): Database.Statement {
  */
 export function transact<Result>(db: Books, work: () => Result): Result {
   const outermost = db.depth === 0
-  if (outermost) change(db, 'BEGIN')
+  if (outermost) begin(db)
   db.depth += 1
   try {
     const result = work()
@@ -101,7 +113,7 @@ export function transact<Result>(db: Books, work: () => Result): Result {
       result.catch(() => {})
       throw new Error('A transaction cannot wait: its work has to end within the call.')
     }
-    if (outermost) change(db, 'COMMIT')
+    if (outermost) commit(db)
     return result
   } catch (error) {
     if (outermost) rollBack(db)
@@ -113,30 +125,47 @@ export function transact<Result>(db: Books, work: () => Result): Result {
 
 /** Runs a part of a transaction. When it fails, it is undone alone: whoever catches the failure can go on. */
 export function transactPart<Result>(db: Books, work: () => Result): Result {
-  change(db, 'SAVEPOINT part')
+  statement(db, 'SAVEPOINT part').run()
   try {
     return work()
   } catch (error) {
     // A full disk ends the whole transaction, and its parts with it.
-    if (db.inTransaction) change(db, 'ROLLBACK TO part')
+    if (db.inTransaction) statement(db, 'ROLLBACK TO part').run()
     throw error
   } finally {
-    if (db.inTransaction) change(db, 'RELEASE part')
+    if (db.inTransaction) statement(db, 'RELEASE part').run()
   }
+}
+
+function begin(db: Books): void {
+  db.isChanged = false
+  statement(db, 'BEGIN').run()
+}
+
+function commit(db: Books): void {
+  if (db.isChanged) markJournal(db)
+  statement(db, 'COMMIT').run()
+  if (db.isChanged) emptySoon(db)
 }
 
 function rollBack(db: Books): void {
   try {
-    change(db, 'ROLLBACK')
+    statement(db, 'ROLLBACK').run()
   } catch {
     // SQLite has rolled back by itself; the failure that led here is the one to tell.
   }
 }
 
+/** Runs what makes or changes tables, inside a transaction. */
+export function define(db: Books, sql: string): void {
+  db.isChanged = true
+  db.exec(sql)
+}
+
 /** Adds a column to a table of any module. False when the table does not exist yet or has the column already. */
 export function addColumn(db: Books, table: string, column: string, declaration: string): boolean {
   if (!hasTable(db, table) || hasColumn(db, table, column)) return false
-  db.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${declaration}`)
+  define(db, `ALTER TABLE ${table} ADD COLUMN ${column} ${declaration}`)
   return true
 }
 

@@ -1,18 +1,36 @@
 /** The company file, and how SQLite is to treat it. */
+import { closeSync, openSync } from 'node:fs'
 import Database from 'better-sqlite3'
 import { type Books, transact } from './books'
+import { emptyJournal, journalFor } from './file-journal'
 import { migrateLedger } from './tables'
 
 /** Opens a company file, making it when it does not exist, with the ledger's own tables in place. */
-export function openCompany(path: string, isAlone = false): Books {
-  const db = Object.assign(new Database(path), { prepared: new Map(), writers: new Map(), depth: 0 }) as Books
+export function openCompany(path: string, journal = journalFor(path), isAlone = false): Books {
+  const db: Books = Object.assign(new Database(path), {
+    prepared: new Map(),
+    writers: new Map(),
+    depth: 0,
+    isChanged: false,
+    journal,
+    close() {
+      Database.prototype.close.call(db)
+      // Not earlier: the system takes a program's locks off a file as soon as that program closes it anywhere.
+      if (journal.file !== null) closeSync(journal.file)
+      journal.file = null
+      return db
+    },
+  })
   try {
+    if (!db.memory) journal.file = openSync(path, 'r')
     // Where programs cannot share a log, the file belongs to this one for as long as it is open.
     if (isAlone) db.pragma('locking_mode = EXCLUSIVE')
     if (!keepsLog(db) && !isAlone) {
       db.close()
-      return openCompany(path, true)
+      return openCompany(path, journal, true)
     }
+    // The program empties the log itself, and so knows whenever the file has changed without it.
+    db.pragma('wal_autocheckpoint = 0')
     // An entry that the window called posted is still there after the plug is pulled. On a Mac that takes both.
     db.pragma('synchronous = FULL')
     db.pragma('fullfsync = ON')
@@ -24,6 +42,7 @@ export function openCompany(path: string, isAlone = false): Books {
     // SQLite's own LOWER leaves every letter beyond A to Z as it is.
     db.function('lower_case', { deterministic: true }, (text) => String(text).toLowerCase())
     transact(db, () => migrateLedger(db))
+    emptyJournal(db)
     return db
   } catch (error) {
     db.close()

@@ -2,7 +2,7 @@
  * Tables as their rooms declare them. There is no version to compare: whenever a company opens, its file is given what
  * it lacks of them, whatever its age.
  */
-import { type Books, value } from './books'
+import { type Books, define, value } from './books'
 
 export interface Table {
   /** Each column with its SQL. One that joins later has a plain value for its default, or none at all. */
@@ -43,14 +43,14 @@ export function makeTables(db: Books, tables: Tables, found = partsOf(db)): void
     const missing = Object.keys(columns).filter((column) => !found.has(`${table}.${column}`))
     const written = missing.map((column) => `${column} ${columns[column]}`)
     if (missing.length === Object.keys(columns).length) {
-      db.exec(`CREATE TABLE ${table} (${[...written, ...rules].join(', ')})`)
+      define(db, `CREATE TABLE ${table} (${[...written, ...rules].join(', ')})`)
     } else {
-      for (const column of written) db.exec(`ALTER TABLE ${table} ADD COLUMN ${column}`)
+      for (const column of written) define(db, `ALTER TABLE ${table} ADD COLUMN ${column}`)
     }
 
     const makeIndex = (kind: 'INDEX' | 'UNIQUE INDEX', name: string, on: string) => {
       const sql = `CREATE ${kind} ${name} ON ${table} ${on}`
-      if (!found.has(sql)) db.exec(`DROP INDEX IF EXISTS ${name}; ${sql}`)
+      if (!found.has(sql)) define(db, `DROP INDEX IF EXISTS ${name}; ${sql}`)
     }
     for (const [name, on] of Object.entries(indexes)) makeIndex('INDEX', name, on)
     for (const [name, on] of Object.entries(uniqueIndexes)) makeIndex('UNIQUE INDEX', name, on)

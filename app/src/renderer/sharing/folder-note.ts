@@ -1,4 +1,7 @@
-/** Says for as long as it holds that the books can only be looked at, and offers to take over from a machine gone quiet. */
+/**
+ * Says what to know about the books as they were found, and for as long as it holds that they can only be looked at.
+ * Offers to take over from a machine gone quiet.
+ */
 import { $, actions, api, button, confirmBox, done, draw, html, need, state } from '../frame'
 
 const ASK_AGAIN_MS = 30_000
@@ -14,7 +17,7 @@ function drawFolderNote(): void {
   clearTimeout(askingAgain)
   askingAgain = setTimeout(askAgain, ASK_AGAIN_MS)
   $('#folderNote')?.remove()
-  const { folderMessage, folderStale } = state.company ?? {}
+  const { notice, folderMessage = notice, folderStale } = state.company ?? {}
   if (!folderMessage) return
   const bar = document.createElement('div')
   bar.id = 'folderNote'
