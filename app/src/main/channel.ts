@@ -13,6 +13,9 @@ const LEAVING = ['company:new', 'company:open', 'host:join', 'host:leave']
 export function requestChannel({ machine, operations, callEngine }: Omit<Office, 'stopHosting'>): Answering {
   const hostOperations = new Map<string, (payload: object) => unknown>(Object.entries(operations))
   let session: string | null = null
+  /** Who is there, as the page knows it that the person sits at. */
+  let present: { page: object; id: number } | null = null
+  /** What this page still sends was meant for other books, or comes from another person. */
   let outdated: object | undefined
 
   /** What the main process knows better than the page: whose session it is, and on which computer. */
@@ -22,7 +25,9 @@ export function requestChannel({ machine, operations, callEngine }: Omit<Office,
   }
 
   return async (name, payload, page) => {
-    if (page === outdated) return { ok: false, error: 'Other books are open by now, so nothing was done in them.' }
+    if (page === outdated) {
+      return { ok: false, error: 'Other books are open by now, or somebody else works in them, so nothing was done.' }
+    }
     const hostOperation = hostOperations.get(name)
     const reply = hostOperation
       ? await outcome(() => hostOperation(payload ?? {}))
@@ -34,11 +39,14 @@ export function requestChannel({ machine, operations, callEngine }: Omit<Office,
       outdated = page
     }
     // Also when the host could not be told: whoever sits down next must not go on as the person who left.
-    if (name === 'users:signOut') session = null
+    if (name === 'users:signOut') session = present = null
     if (!reply.ok) return reply
+    if (name === 'users:whoAmI') present = reply.data ? { page, ...(reply.data as { id: number }) } : null
     if (name === 'users:signIn') {
-      const { token, user } = reply.data as { token: string; user: object }
+      const { token, user } = reply.data as { token: string; user: { id: number } }
+      if (present?.page === page && present.id !== user.id) outdated = page
       session = token
+      present = { page, id: user.id }
       return { ok: true, data: { user } }
     }
     return reply

@@ -2,10 +2,13 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Api, Envelope } from '../api'
+import { needs } from '../core/access/permissions'
+import { shaOfText } from '../core/fingerprint'
 import type { Host } from '../core/host'
-import { needsThisComputer } from './remote-calls'
+import { needsThisComputer, PATIENCE_MS } from './remote-calls'
 
-const SIGN_INS_WAITING_MAX = 10
+const SIGN_INS_MAX = 10
+const SIGN_INS_OF_ONE_MAX = 3
 const PAUSE_AFTER_REFUSAL_MS = 1000
 const ONLY_HERE = 'That can only be done on the hosting computer.'
 
@@ -15,25 +18,43 @@ const guestCall = new AsyncLocalStorage<true>()
 export interface GuestCall {
   name: string
   payload?: object | null
-  token?: string | null
   /** The folder of the company that the caller's window shows, once it knows. */
   company?: string | null
+  /** Stays the same when the caller asks again because the answer was lost on the way. */
+  mark?: string
+  /** Until when the caller waits, by this computer's clock. */
+  until?: number
 }
 
-/** `caller` is the address of the computer that asks. */
-export type GuestDoor = (caller: string, call: GuestCall) => Promise<Envelope>
+/** The computer that asks, by its address, and the session of whoever sits there. */
+export interface Caller {
+  address: string
+  token?: string
+}
 
-export function guestDoor(api: Pick<Api, 'handle' | 'companyDir'>): GuestDoor {
+export type GuestDoor = (caller: Caller, call: GuestCall) => Promise<Envelope>
+
+/** Lets guests into the company in a folder, and into no other that is opened after it. */
+export function guestDoor(api: Pick<Api, 'handle' | 'companyDir'>, hosted: string | null): GuestDoor {
   const inLine = signInLine()
-  return async (caller, { name, payload, token, company }) => {
-    if (company && company !== api.companyDir && name !== 'company:current') {
+  const once = onceEach()
+  return async ({ address, token }, { name, payload, company, mark, until }) => {
+    if (api.companyDir && api.companyDir !== hosted) {
+      return refusal('The hosting computer has opened another company, and shares it with nobody.')
+    }
+    if (company && company !== hosted && name !== 'company:current') {
       return refusal('The hosting computer has opened another company. Choose Reload in the View menu to work in it.')
     }
     // Whoever adds the first person to books owns them from then on, and nobody else gets in.
     const isFirstPerson = name === 'users:create' && !(await isShared(api))
     if (needsThisComputer(name) || isFirstPerson) return refusal(ONLY_HERE)
-    const run = () => guestCall.run(true, () => api.handle(name, payload, token))
-    return name === 'users:signIn' ? inLine(caller, run) : run()
+    const run = async () => {
+      // This computer may have been asleep, and whoever gave up may have done it again by now.
+      if (until && Date.now() > until) return refusal('That came too late, so nothing was done.')
+      return guestCall.run(true, () => api.handle(name, payload, token))
+    }
+    const begin = () => (name === 'users:signIn' ? inLine(address, run) : run())
+    return mark && !needs(name)?.endsWith('.read') ? once(shaOfText(`${token} ${mark}`), begin) : begin()
   }
 }
 
@@ -60,24 +81,53 @@ export function guardScreen(host: Host): Host {
 
 export const refusal = (error: string): Envelope => ({ ok: false, error })
 
+/** Whether somebody may work in the books: nobody has to sign in, or this one has. */
+export async function isKnown(api: Pick<Api, 'handle'>, token?: string): Promise<boolean> {
+  if (!(await isShared(api))) return true
+  const reply = await api.handle('users:whoAmI', { token })
+  return reply.ok && reply.data !== null
+}
+
 async function isShared({ handle }: Pick<Api, 'handle'>): Promise<boolean> {
   const reply = await handle('users:needed')
   return reply.ok && (reply.data as { shared: boolean }).shared
 }
 
+/** Does each call once. Whoever asks again with the same mark is given the first one's answer. */
+function onceEach() {
+  const answers = new Map<string, { at: number; answer: Promise<Envelope> }>()
+  return (mark: string, begin: () => Promise<Envelope>): Promise<Envelope> => {
+    for (const [old, { at }] of answers) {
+      if (at > Date.now() - PATIENCE_MS) break
+      answers.delete(old)
+    }
+    const answer = answers.get(mark)?.answer ?? begin()
+    answers.set(mark, { at: Date.now(), answer })
+    return answer
+  }
+}
+
 /**
- * Lets each computer try one sign-in after another, and makes it wait when one was refused: checking a password keeps
- * this computer busy, and nobody shall find one out by trying thousands.
+ * Lets one sign-in after another be checked, whoever asks, and makes a computer wait when one of its own was refused:
+ * checking a password takes this computer's time and memory, and nobody shall find one out by trying thousands.
  */
 function signInLine() {
   const lines = new Map<string, { length: number; last: Promise<unknown> }>()
+  let length = 0
+  let checking: Promise<unknown> = Promise.resolve()
   return async (caller: string, signIn: () => Promise<Envelope>): Promise<Envelope> => {
     const line = lines.get(caller) ?? { length: 0, last: Promise.resolve() }
-    if (line.length === SIGN_INS_WAITING_MAX) return refusal('Too many sign-ins at once. Try again in a moment.')
+    if (length === SIGN_INS_MAX || line.length === SIGN_INS_OF_ONE_MAX) {
+      return refusal('Too many sign-ins at once. Try again in a moment.')
+    }
     lines.set(caller, line)
     line.length++
+    length++
     const turn = line.last.then(async () => {
-      const reply = await signIn()
+      const check = checking.then(signIn)
+      checking = check
+      const reply = await check
+      length--
       if (!reply.ok) await wait(PAUSE_AFTER_REFUSAL_MS)
       return reply
     })

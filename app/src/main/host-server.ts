@@ -7,10 +7,12 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { Socket } from 'node:net'
 import { text } from 'node:stream/consumers'
 import type { Api, Envelope } from '../api'
-import { type GuestCall, type GuestDoor, guestDoor, refusal } from './guest-door'
+import { type GuestCall, type GuestDoor, guestDoor, isKnown, refusal } from './guest-door'
 import { CALL_PATH } from './remote-calls'
 
 const REQUEST_MAX_BYTES = 4 * 1024 * 1024
+/** Room enough to sign in. */
+const STRANGERS_REQUEST_MAX_BYTES = 16 * 1024
 const HEADERS_WITHIN_MS = 10_000
 const REQUEST_WITHIN_MS = 30_000
 const UNHEARD_MAX = 200
@@ -25,6 +27,8 @@ export interface Hosting {
 
 export interface HostServer {
   port: number
+  /** The folder of the company that is hosted: the one that was open when it began. */
+  company: string | null
   stop(): Promise<void>
 }
 
@@ -34,7 +38,8 @@ export async function startHost({ api, name, port }: Hosting): Promise<HostServe
     requestTimeout: REQUEST_WITHIN_MS,
     connectionsCheckingInterval: 1000,
   }
-  const door = guestDoor(api)
+  const company = api.companyDir
+  const door = guestDoor(api, company)
   /** The connections whose request has not come whole yet, the longest-waiting first. */
   const unheard = new Set<Socket>()
   const server = createServer(limits, async (request, response) => {
@@ -43,7 +48,7 @@ export async function startHost({ api, name, port }: Hosting): Promise<HostServe
     response.setHeader('connection', 'close')
     if (request.method === 'GET' && request.url === '/orvane') return send(response, 200, { orvane: true, name })
     try {
-      const { status, reply } = await answer(request, door)
+      const { status, reply } = await answer(request, api, door)
       send(response, status, reply)
     } catch {
       // The caller hung up, or sent what is no call at all.
@@ -66,6 +71,7 @@ export async function startHost({ api, name, port }: Hosting): Promise<HostServe
   }
   return {
     port: (server.address() as { port: number }).port,
+    company,
     async stop() {
       const stopped = once(server, 'close')
       server.close()
@@ -76,19 +82,25 @@ export async function startHost({ api, name, port }: Hosting): Promise<HostServe
   }
 }
 
-async function answer(request: IncomingMessage, door: GuestDoor): Promise<{ status: number; reply: Envelope }> {
+async function answer(
+  request: IncomingMessage,
+  api: Hosting['api'],
+  door: GuestDoor,
+): Promise<{ status: number; reply: Envelope }> {
   const { headers, method, url, socket } = request
   if (method !== 'POST' || url !== CALL_PATH) return { status: 404, reply: refusal('There is nothing here.') }
   // A browser names the page that sends a request; this program has none. So no web page can reach the books.
   if (headers.origin !== undefined || headers['content-type'] !== 'application/json') {
     return { status: 403, reply: refusal('Only Orvane Viziv may work in these books.') }
   }
-  if (!(Number(headers['content-length']) <= REQUEST_MAX_BYTES)) {
+  const token = headers.authorization?.replace('Bearer ', '')
+  const bytes = Number(headers['content-length'])
+  if (!(bytes <= STRANGERS_REQUEST_MAX_BYTES || (bytes <= REQUEST_MAX_BYTES && (await isKnown(api, token))))) {
     return { status: 413, reply: refusal('That is too much to send to another computer at once.') }
   }
   const call: GuestCall = JSON.parse(await text(request))
   if (typeof call.name !== 'string' || typeof (call.payload ?? {}) !== 'object') throw new TypeError('No call')
-  return { status: 200, reply: await door(socket.remoteAddress ?? '', call) }
+  return { status: 200, reply: await door({ address: socket.remoteAddress ?? '', token }, call) }
 }
 
 function send(response: ServerResponse, status: number, reply: object): void {

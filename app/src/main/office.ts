@@ -14,7 +14,7 @@ import { textOf } from '../core/input'
 import { installationId, readSettings, writeSettings } from '../core/installation/settings'
 import { type HostServer, startHost } from './host-server'
 import { findHosts, lanAddresses, probe } from './lan'
-import { needsThisComputer, remoteHandle } from './remote-calls'
+import { type Acquaintance, needsThisComputer, remoteHandle } from './remote-calls'
 
 export const DEFAULT_PORT = 7824
 const JOIN_PROBE_MS = 5000
@@ -45,8 +45,7 @@ export function thisComputer(host: Pick<Host, 'configDir'>): Holder {
 export function openOffice(api: Api, host: Pick<Host, 'configDir'>, computer: Holder): Office {
   const { machine } = computer
   let server: HostServer | null = null
-  /** The folder, on the host that was joined, of the company that the window shows. */
-  let companyThere: string | undefined
+  let joinedHost: Acquaintance = {}
 
   const place = (): Place => {
     try {
@@ -102,7 +101,7 @@ export function openOffice(api: Api, host: Pick<Host, 'configDir'>, computer: Ho
         )
       }
       move({ joined: { address: typed } })
-      companyThere = undefined
+      joinedHost = {}
       return { address: typed }
     },
 
@@ -123,15 +122,20 @@ export function openOffice(api: Api, host: Pick<Host, 'configDir'>, computer: Ho
     operations,
     async callEngine(name, payload, token) {
       const { joined } = place()
-      if (!joined || name.startsWith('app:')) return api.handle(name, payload, token)
+      if (!joined || name.startsWith('app:')) {
+        const reply = await api.handle(name, payload, token)
+        // The people of one company are not those of the next.
+        if (server && api.companyDir && api.companyDir !== server.company) operations['host:disable']().catch(() => {})
+        return reply
+      }
       if (needsThisComputer(name)) {
         return {
           ok: false,
           error: `These books are on ${joined.address}, and that can only be done there. To open books of your own, first choose “Work on my own” under “Other computers in the office” or “Join a computer that is hosting”.`,
         }
       }
-      const reply = await remoteHandle({ ...joined, company: companyThere })(name, payload, token)
-      if (reply.ok && name === 'company:current') companyThere = (reply.data as CompanyInfo | null)?.dir
+      const reply = await remoteHandle(joined.address, joinedHost)(name, payload, token)
+      if (reply.ok && name === 'company:current') joinedHost.company = (reply.data as CompanyInfo | null)?.dir
       return reply
     },
     stopHosting,

@@ -1,4 +1,6 @@
 /** How a computer works in the books of another one that hosts. */
+import { randomUUID } from 'node:crypto'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Api, Envelope } from '../api'
 import { urlOf } from './lan'
 
@@ -19,31 +21,54 @@ const OF_THIS_COMPUTER = [
 
 export const needsThisComputer = (operation: string): boolean => OF_THIS_COMPUTER.some((those) => those.test(operation))
 
+/** How long a call waits for its answer. */
+export const PATIENCE_MS = 30_000
+const ASK_AGAIN_AFTER_MS = 500
+
 /** The failures that come before anything was sent. */
 const NOT_REACHED = /^(ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|EHOSTDOWN|ENOTFOUND|EAI_AGAIN|UND_ERR_CONNECT_TIMEOUT)$/
+/** Those after which the host may still have the call, and its answer. */
+const LOST = /^(ECONNRESET|EPIPE|UND_ERR_SOCKET)$/
 
-interface Way {
-  address: string
+/** What this computer knows of the host that it works with. */
+export interface Acquaintance {
   /** The folder of the company that the window shows. Should the host open another one, it gets none of the calls. */
   company?: string
+  /** How far the host's clock is ahead of this one. */
+  aheadMs?: number
 }
 
-/** Sends operations to the computer that hosts at an address, and gives that engine's own replies. */
-export function remoteHandle({ address, company }: Way): Api['handle'] {
+/**
+ * Sends operations to the computer that hosts at an address, and gives that engine's own replies. An answer that was lost
+ * on the way is asked for again, and a host that wakes up too late leaves the call alone.
+ */
+export function remoteHandle(address: string, host: Acquaintance, patienceMs = PATIENCE_MS): Api['handle'] {
   return async (name, payload, token) => {
-    try {
-      const reply = await fetch(urlOf(address, CALL_PATH), {
-        method: 'POST',
-        headers: { 'content-type': 'application/json' },
-        body: JSON.stringify({ name, payload, token, company }),
-        redirect: 'error',
-      })
-      const envelope: Envelope = await reply.json()
-      if (typeof envelope?.ok === 'boolean') return envelope
-    } catch (error) {
-      const { code } = Object((error as Error).cause) as NodeJS.ErrnoException
-      if (NOT_REACHED.test(code ?? '')) {
-        return { ok: false, error: `${address} cannot be reached. Check that Orvane is open there and hosting.` }
+    const givesUpAt = Date.now() + patienceMs
+    const until = host.aheadMs === undefined ? undefined : givesUpAt + host.aheadMs
+    const body = JSON.stringify({ name, payload, company: host.company, mark: randomUUID(), until })
+    const headers = { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) }
+    const signal = AbortSignal.timeout(patienceMs)
+    for (let isFirst = true; !signal.aborted; isFirst = false) {
+      try {
+        const reply = await fetch(urlOf(address, CALL_PATH), {
+          method: 'POST',
+          headers,
+          body,
+          redirect: 'error',
+          signal,
+        })
+        host.aheadMs = Date.parse(reply.headers.get('date') ?? '') - Date.now()
+        const envelope: Envelope = await reply.json()
+        if (typeof envelope?.ok === 'boolean') return envelope
+        break
+      } catch (error) {
+        const { code = '' } = Object((error as Error).cause) as NodeJS.ErrnoException
+        if (isFirst && NOT_REACHED.test(code)) {
+          return { ok: false, error: `${address} cannot be reached. Check that Orvane is open there and hosting.` }
+        }
+        if (!LOST.test(code)) break
+        await wait(ASK_AGAIN_AFTER_MS)
       }
     }
     return {

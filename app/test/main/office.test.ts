@@ -1,12 +1,14 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { connect, type Socket } from 'node:net'
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 import { type NetworkInterfaceInfo, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { guestDoor } from '../../src/main/guest-door'
 import { findHosts, lanAddresses, neighbours, networksOf } from '../../src/main/lan'
-import { needsThisComputer } from '../../src/main/remote-calls'
+import { needsThisComputer, remoteHandle } from '../../src/main/remote-calls'
 import { type Computer, startComputer } from './computer'
+import { startProcess } from './other-process'
 
 const PASSWORD = 'nine lives'
 const ENTRY = {
@@ -129,20 +131,36 @@ test('a joined computer sees how things stand, but names no file of the host and
   expect([...refused, ...answered].filter(needsThisComputer)).toEqual(refused)
 })
 
-test('what was meant for one company never gets into another that the host has opened since', async () => {
+test('opening another company ends the hosting, and what was meant for the first never gets into it', async () => {
   await guest.ask('host:join', { address })
   await guest.ask('company:current')
   await host.choose('company:new', join(folder, 'Second company'))
+  expect(await host.ask('host:status')).toMatchObject({ hosting: null })
+  await expect(guest.ask('company:current')).rejects.toThrow(`${address} cannot be reached.`)
+
+  await host.ask('host:enable', { port: Number(address.split(':')[1]) })
   await expect(guest.ask('entries:post', ENTRY)).rejects.toThrow('The hosting computer has opened another company.')
   expect(await guest.ask('company:current')).toMatchObject({ name: 'Second company' })
   await guest.ask('entries:post', ENTRY)
   expect(await host.ask('entries:list')).toHaveLength(1)
 })
 
-test('a page that still shows the company before can do nothing in the one that is open', async () => {
+test('a page can do nothing in other books than those it shows, nor for anybody but the person who was there', async () => {
+  const refusal = 'Other books are open by now, or somebody else works in them'
   const page = host.loadPage()
   await host.choose('company:new', join(folder, 'Second company'), page)
-  await expect(page('entries:post', ENTRY)).rejects.toThrow('Other books are open by now')
+  await expect(page('entries:post', ENTRY)).rejects.toThrow(refusal)
+
+  for (const username of ['ida', 'ben']) {
+    await host.ask('users:create', { username, password: PASSWORD })
+    await host.ask('users:signIn', { username: 'ida', password: PASSWORD })
+  }
+  const idas = host.loadPage()
+  await idas('users:whoAmI')
+  await idas('users:signIn', { username: 'ida', password: PASSWORD })
+  expect(await idas('entries:list')).toEqual([])
+  await idas('users:signIn', { username: 'ben', password: PASSWORD })
+  await expect(idas('entries:post', ENTRY)).rejects.toThrow(refusal)
   expect(await host.ask('entries:list')).toEqual([])
 })
 
@@ -159,6 +177,63 @@ test('a refused sign-in keeps that computer waiting before its next one, and nob
   ])
   expect(here).toBeLessThan(refused)
   expect(signedIn).toBeGreaterThan(1000)
+})
+
+test('however many try passwords, the line stays short and everybody else is answered', async () => {
+  await host.ask('users:create', { username: 'ida', password: PASSWORD })
+  const door = guestDoor(host.api, host.api.companyDir)
+  const payload = { username: 'ida', password: 'nine dogs' }
+  const tries = Array.from({ length: 100 }, (_, at) =>
+    door({ address: `10.0.0.${at}` }, { name: 'users:signIn', payload }),
+  )
+  const [first, ...others] = tries
+  expect(await Promise.race([first, host.ask('users:needed')])).toEqual({ shared: true })
+  for (const reply of await Promise.all(others.slice(9))) {
+    expect(reply).toMatchObject({ error: 'Too many sign-ins at once. Try again in a moment.' })
+  }
+})
+
+test('who has not signed in can send no more than a sign-in takes', async () => {
+  const call = async (address: string, token?: string) =>
+    remoteHandle(address, {})('entries:post', { ...ENTRY, memo: 'x'.repeat(18_000) }, token)
+  await host.ask('users:create', { username: 'ida', password: PASSWORD })
+  const { token } = (await host.api.call('users:signIn', { username: 'ida', password: PASSWORD })) as { token: string }
+  expect(await call(address)).toMatchObject({ error: 'That is too much to send to another computer at once.' })
+  expect(await call(address, token)).toMatchObject({ ok: true })
+})
+
+test('an answer that is lost on the way is asked for again, and the call is done once', async () => {
+  const port = Number(address.split(':')[1])
+  let isCut = false
+  const way = createServer((caller) => {
+    const called = connect({ port, host: '127.0.0.1' })
+    caller.pipe(called).on('error', () => {})
+    caller.on('error', () => {})
+    if (isCut) called.pipe(caller)
+    else called.once('data', () => caller.resetAndDestroy())
+    isCut = true
+  }).listen()
+  const there = `127.0.0.1:${(way.address() as AddressInfo).port}`
+  expect(await remoteHandle(there, {})('entries:post', ENTRY)).toMatchObject({ ok: true })
+  expect(await host.ask('entries:list')).toHaveLength(1)
+  way.close()
+})
+
+// Only there can a process be put to sleep.
+test.skipIf(process.platform === 'win32')('a host that wakes up leaves alone what its guest has given up', async () => {
+  const office = await startProcess('OFFICE', folder)
+  await office.choose('company:new', join(folder, 'Second company'))
+  const port = 45_000 + Math.floor(Math.random() * 5000)
+  await office.ask('host:enable', { port })
+  const known = {}
+  const ask = remoteHandle(`127.0.0.1:${port}`, known, 500)
+  expect(await ask('entries:list')).toEqual({ ok: true, data: [] })
+  office.sleep()
+  expect(await ask('entries:post', ENTRY)).toMatchObject({ error: expect.stringContaining('broke before it answered') })
+  office.wakeUp()
+  await wait(500)
+  expect(await office.ask('entries:list')).toEqual([])
+  await office.crash()
 })
 
 test.each([

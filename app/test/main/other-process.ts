@@ -45,6 +45,8 @@ export async function startProcess(machine: string, folder: string) {
     ask: (name: string, payload?: object) => tell('ask', name, payload),
     choose: (operation: string, folder: string) => tell('choose', operation, folder),
     hurry: () => tell('hurry'),
+    sleep: () => child.kill('SIGSTOP'),
+    wakeUp: () => child.kill('SIGCONT'),
     async crash() {
       const gone = once(child, 'exit')
       child.kill('SIGKILL')
