@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
 import { test } from './program'
@@ -29,6 +30,38 @@ test('the window stays with the company it shows, whatever the folder dialog bri
   await sees('These books are shared. Sign in to open them.')
   // Nothing has gone wrong, so no notice says so.
   expect(await frame.$eval('#toast', (notice) => notice.checkVisibility())).toBe(false)
+})
+
+test('nothing that was open reaches the next company, and an answer that comes late touches no other sheet', async ({
+  program,
+}) => {
+  const { click, fill, press, sees, hides, answers, ask, frame, home } = program
+  const typed = () => frame.$$eval('.sheet input', (fields) => fields.map(({ value }) => value))
+  await program.createCompany()
+  await ask('customers:create', { name: 'Grand Pier Hotel' })
+  let print = () => {}
+  answers.printer = new Promise((resolve) => {
+    print = resolve
+  })
+  await press('Control+I')
+  await fill('Description', 'Pastries')
+  await fill('Rate', '5')
+  await click('Issue and save PDF')
+  await hides('Ctrl+Enter to issue')
+  await press('Control+J')
+  await fill('Memo', 'Rent')
+  print()
+  await sees('Issued. PDF saved')
+  expect(await typed()).toContain('Rent')
+
+  answers.folder = join(home, 'Second company')
+  mkdirSync(answers.folder)
+  await press('Control+Shift+N')
+  await sees('What you have typed here would be lost.')
+  await click('Throw it away')
+  await sees('Second company')
+  await sees('Needs you')
+  expect(await frame.$$('.sheet')).toEqual([])
 })
 
 test('Escape closes what lies uppermost, and the keyboard goes back to where it was', async ({ program }) => {

@@ -10,7 +10,7 @@ const PORT = '27824'
 const run = promisify(execFile)
 
 test('two programs work in one set of books, and each window shows what the other has posted', async ({ program }) => {
-  const { click, fill, sees, ask, home, page } = program
+  const { click, fill, press, sees, ask, answers, home, page } = program
   await program.createCompany()
   await click('Harbour Bakery')
   await click('People')
@@ -41,6 +41,11 @@ test('two programs work in one set of books, and each window shows what the othe
   await page.bringToFront()
   await click('Journal')
   await sees('Posted from the laptop')
+
+  answers.folder = join(home, 'Second company')
+  mkdirSync(answers.folder)
+  await press('Control+Shift+N')
+  await sees('Hosting has ended')
 })
 
 test('books that another machine has left open are taken over when the person says so', async ({ program }) => {

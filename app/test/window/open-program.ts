@@ -21,8 +21,13 @@ export async function openProgram(home: string) {
   const company = join(home, 'Harbour Bakery')
   mkdirSync(company, { recursive: true })
 
-  /** The folder and the files that a person would choose in the next dialog; null cancels it. */
-  const answers = { folder: company as string | null, files: null as string[] | null }
+  const answers = {
+    /** The folder and the files that a person would choose in the next dialog; null cancels it. */
+    folder: company as string | null,
+    files: null as string[] | null,
+    /** What a page waits for before it is printed. */
+    printer: Promise.resolve(),
+  }
   /** The internet, as far as a test has one. */
   const internet = { fetch }
   /** The files and addresses that a person would now see opened by their own program. */
@@ -36,6 +41,10 @@ export async function openProgram(home: string) {
     secrets: SECRETS,
     chooseFolder: async () => answers.folder,
     chooseFiles: async () => answers.files,
+    renderPdf: async (html: string) => {
+      await answers.printer
+      return desktop.host.renderPdf(html)
+    },
   }
   const { window, quit } = await start({ ...desktop, host })
   const { frame, page } = window
