@@ -7,7 +7,7 @@ import { COMPANY_FILE, moveIntoPlace } from '../core/folder/files'
 import type { Obstacle } from '../core/folder/keeper'
 import { type Books, getMeta, value } from '../core/ledger/books'
 import { openCompany } from '../core/ledger/company-file'
-import { closeAsTheyAre, emptyJournal, isOverwritten } from '../core/ledger/file-journal'
+import { closeAsTheyAre, emptyJournal, isOverwritten, journalOf } from '../core/ledger/file-journal'
 import { migrateAll } from '../core/migrations'
 import { TOUCHES_NO_BOOKS } from './app'
 import type { CompanyInfo, Engine, OpenCompany } from './engine'
@@ -92,7 +92,7 @@ function makeBooks(file: string, begin?: (db: Books) => void): void {
 }
 
 function removeBooks(file: string): void {
-  for (const part of [file, `${file}-wal`, `${file}-shm`]) rmSync(part, { force: true })
+  for (const part of [file, journalOf(file), `${file}-shm`]) rmSync(part, { force: true })
 }
 
 /** The company that is open, once its books have been looked after. */

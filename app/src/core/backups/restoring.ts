@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { verifyBackup } from '../folder/backup-check'
 import { takePlace, withScratch } from '../folder/files'
+import { journalOf } from '../ledger/file-journal'
 import { copyFile, GZ } from './packing'
 import { EXT } from './sealed-header'
 import { type Manifest, unseal } from './unsealing'
@@ -18,7 +19,7 @@ export interface Restored {
 /** Only books that have passed the check get the name: half of them would pass for a company. */
 export async function restoreToFile(path: string, dest: string, secret?: string | null): Promise<Restored> {
   // SQLite would read a journal that other books have left there together with these, and destroy them.
-  for (const taken of [dest, `${dest}-wal`]) {
+  for (const taken of [dest, journalOf(dest)]) {
     if (existsSync(taken)) throw new Error(`There is already a file at ${taken}`)
   }
   const encrypted = path.endsWith(EXT)
