@@ -83,6 +83,9 @@ export function listFrom<Member>(value: Member[], refusal: string, least = 1): M
 /** Control characters but for tabs and line breaks, and the halves of characters that a careless cut has left. */
 const NOT_TYPED = /[^\P{Cc}\t\n\r]|\p{Cs}/gu
 
+/** A text of any length without what nobody can type. */
+export const typedPartOf = (text: string): string => text.replace(NOT_TYPED, '')
+
 /** More than the longest letter. Whatever takes a text apart or compares it is quick up to here. */
 const TEXT_MAX = 20_000
 
@@ -92,7 +95,7 @@ export function textOf(value: unknown): string {
   if (typeof value === 'object') throw new Error('A text is needed where a list or a record was sent.')
   const text = String(value)
   if (text.length > TEXT_MAX) throw new Error(`A text can have ${TEXT_MAX} characters at most.`)
-  return text.replace(NOT_TYPED, '')
+  return typedPartOf(text)
 }
 
 /** A text that says something. */

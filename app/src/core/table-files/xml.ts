@@ -1,5 +1,5 @@
 /** The XML of a workbook: it is read one tag after the other, and written with every text escaped. */
-import { textOf } from '../input'
+import { typedPartOf } from '../input'
 
 export interface Tag {
   /** Without the prefix that some programs put before every name. */
@@ -49,5 +49,5 @@ function unesc(text: string): string {
 const NAMES = Object.fromEntries(Object.entries(ENTITIES).map(([name, character]) => [character, `&${name};`]))
 
 /** A text as it can stand in a tag or between two, without what XML cannot hold. */
-export const esc = (text: unknown): string =>
-  textOf(text).replace(/[&<>"'\uFFFE\uFFFF]/g, (character) => NAMES[character] ?? '')
+export const esc = (text: string): string =>
+  typedPartOf(text).replace(/[&<>"'\uFFFE\uFFFF]/g, (character) => NAMES[character] ?? '')
