@@ -43,7 +43,8 @@ const ROOMS: Record<string, string[]> = {
   closing: ['folder', 'trade', 'table-files', 'sales', 'documents', 'purchasing'],
   migration: ['table-files', 'trade', 'sales', 'documents', 'quotes', 'purchasing', 'banking', 'payroll'],
   backups: ['folder', 'installation', 'services'],
-  connections: [],
+  assistants: ['folder', 'documents', 'closing'],
+  'local-api': ['access', 'assistants'],
 }
 
 interface Arrow {

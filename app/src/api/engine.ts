@@ -2,6 +2,8 @@
 import type { FolderKeeper, Obstacle } from '../core/folder/keeper'
 import type { Host } from '../core/host'
 import type { Books } from '../core/ledger/books'
+import type { ApiDescription } from '../core/local-api/description'
+import type { LocalApi } from './local-api-running'
 
 export interface Engine {
   host: Host
@@ -12,6 +14,9 @@ export interface Engine {
   company: OpenCompany | null
   /** Where the open books were, when what lies there by now could not be opened. */
   lostDir: string | null
+  localApi: LocalApi
+  /** What the program can do, as other programs are told of it. */
+  describe(): ApiDescription
   /** The open company, or the refusal when none is. */
   requireCompany(): OpenCompany
   /**

@@ -17,7 +17,7 @@ import type { CompanyInfo, Engine, OpenCompany } from './engine'
  * machine has the folder, a copy of its books is opened, so that nothing is written beside it.
  */
 export function openCompanyFolder(engine: Engine, dir: string, begin?: (db: Books) => void): CompanyInfo {
-  engine.closeCompany()
+  closeCompany(engine, dir)
   engine.lostDir = null
   const file = join(dir, COMPANY_FILE)
   const isNew = !hasBooks(dir)
@@ -39,11 +39,15 @@ export function openCompanyFolder(engine: Engine, dir: string, begin?: (db: Book
     if (isNew) rmSync(file, { force: true })
     throw error
   }
+  // What is written into a copy is lost with it, and the log of the calls belongs to the books.
+  if (!obstacle) engine.localApi.startIfWanted()
   return refreshCompany(engine) as CompanyInfo
 }
 
-export function closeCompany(engine: Engine): boolean {
-  const { company, folders } = engine
+/** `next` is the folder that is opened after it. */
+export function closeCompany(engine: Engine, next?: string): boolean {
+  const { company, folders, localApi } = engine
+  localApi.leaveFor(next)
   if (!company) return false
   const { db, dir, fileId } = company
   // A file that was moved away takes along what its journal holds. While it is in its place, another machine may have it.

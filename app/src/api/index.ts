@@ -8,10 +8,12 @@ import { ownValue } from '../core/input'
 import { installationId } from '../core/installation/settings'
 import { collectPosted } from '../core/ledger/authorship'
 import { type Books, change, transact } from '../core/ledger/books'
+import { describeApi } from '../core/local-api/description'
 import { access } from './access'
 import { copyRefuses } from './accountant-copy'
 import { app, TOUCHES_NO_BOOKS } from './app'
 import { assets } from './assets'
+import { assistants } from './assistants'
 import { backupKey } from './backup-key'
 import { backupStore } from './backup-store'
 import { backups } from './backups'
@@ -24,6 +26,8 @@ import type { Engine } from './engine'
 import { closeCompany, folderRefuses, openCompanyFolder } from './folder'
 import type { HostOperations } from './host-operations'
 import { ledger } from './ledger'
+import { localApi } from './local-api'
+import { createLocalApi } from './local-api-running'
 import { migration } from './migration'
 import { payLinks } from './pay-links'
 import { payroll } from './payroll'
@@ -39,6 +43,7 @@ const operations = {
   ...access,
   ...app,
   ...assets,
+  ...assistants,
   ...banking,
   ...backupKey,
   ...backupStore,
@@ -48,6 +53,7 @@ const operations = {
   ...documents,
   ...drive,
   ...ledger,
+  ...localApi,
   ...migration,
   ...payroll,
   ...payLinks,
@@ -92,6 +98,14 @@ export function createApi(host: Host, folders?: FolderKeeper) {
     installationId: installationId(host),
     company: null,
     lostDir: null,
+    localApi: createLocalApi({
+      company: () => engine.company,
+      handle: (name, payload) => handleForKey(name, payload),
+      describe: () => engine.describe(),
+      version: host.version,
+      fetch: host.fetch,
+    }),
+    describe: () => describeApi(Object.keys(API)),
     requireCompany() {
       if (!engine.company) throw new Error('No company file is open.')
       return engine.company
@@ -107,37 +121,39 @@ export function createApi(host: Host, folders?: FolderKeeper) {
   )
 
   /** Runs one operation and gives its result, or fails with the refusal or the operation's own sentence. */
-  async function call(name: string, payload?: object | null, session?: string | null): Promise<unknown> {
+  const call = (name: string, payload?: object | null, session?: string | null): Promise<unknown> =>
+    run(name, payload, () => actor(engine, name, session))
+
+  /** As `call`, but never fails: the outcome comes as an envelope. */
+  const handle = (name: string, payload?: object | null, session?: string | null): Promise<Envelope> =>
+    inEnvelope(call(name, payload, session))
+
+  /**
+   * The way of the local API, which has checked what the key of its caller may do: nobody signs in, and nobody is the
+   * author. No caller can say that it comes this way.
+   */
+  const handleForKey = (name: string, payload: object): Promise<Envelope> => inEnvelope(run(name, payload, () => null))
+
+  async function run(name: string, payload: object | null | undefined, whoAsks: () => Author | null): Promise<unknown> {
     try {
-      return await run(name, payload, session)
+      const operation = ownValue(API, name)
+      if (!operation) throw new Error(`Unknown operation: ${name}`)
+      const refusal = folderRefuses(engine, name, payload) ?? copyRefuses(engine, name)
+      if (refusal) throw new Error(refusal)
+      return await signed(whoAsks(), () => operation(payload ?? {}))
     } catch (failure) {
       throw inPlainWords(failure)
     }
   }
 
-  async function run(name: string, payload?: object | null, session?: string | null): Promise<unknown> {
-    const operation = ownValue(API, name)
-    if (!operation) throw new Error(`Unknown operation: ${name}`)
-    const refusal = folderRefuses(engine, name, payload) ?? copyRefuses(engine, name)
-    if (refusal) throw new Error(refusal)
-
-    const author = actor(engine, name, session)
-    if (!author) return operation(payload ?? {})
+  /** Runs work, and signs the entries that it has posted. */
+  async function signed(author: Author | null, work: () => unknown): Promise<unknown> {
+    if (!author) return work()
     const books = engine.company?.db
-    const { result, entryIds } = collectPosted(() => operation(payload ?? {}))
+    const { result, entryIds } = collectPosted(work)
     const answer = await result
     if (books?.open) signEntries(books, entryIds, author.id)
     return answer
-  }
-
-  /** As `call`, but never fails: the outcome comes as an envelope. */
-  async function handle(name: string, payload?: object | null, session?: string | null): Promise<Envelope> {
-    try {
-      return { ok: true, data: (await call(name, payload, session)) ?? null }
-    } catch (error) {
-      const message = error instanceof Error ? error.message : String(error)
-      return { ok: false, error: message, ...(error instanceof SignInNeeded && { needsSignIn: true }) }
-    }
   }
 
   return {
@@ -155,13 +171,26 @@ export function createApi(host: Host, folders?: FolderKeeper) {
   }
 }
 
+interface Author {
+  id: number
+}
+
 class SignInNeeded extends Error {}
+
+async function inEnvelope(result: Promise<unknown>): Promise<Envelope> {
+  try {
+    return { ok: true, data: (await result) ?? null }
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error)
+    return { ok: false, error: message, ...(error instanceof SignInNeeded && { needsSignIn: true }) }
+  }
+}
 
 /** Answered without asking who is there: the sign-in sheet needs them to draw itself and to sign in. */
 const BEFORE_SIGN_IN = new Set([...ANSWERED_BEFORE_SIGN_IN, ...TOUCHES_NO_BOOKS, 'company:current'])
 
 /** The signed-in person who makes the call; null where nobody has to sign in. */
-function actor({ company }: Engine, op: string, token?: string | null): { id: number } | null {
+function actor({ company }: Engine, op: string, token?: string | null): Author | null {
   if (!company || BEFORE_SIGN_IN.has(op)) return null
   const verdict = gate(company.db, { op, token })
   if (verdict.ok) return verdict.user

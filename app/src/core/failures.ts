@@ -48,3 +48,7 @@ export function inPlainWords(failure: unknown): unknown {
   if (!MISFIT.test(code)) return failure
   return new Error(`This cannot be done with what was sent for it. (${failure.message})`, { cause: failure })
 }
+
+/** Why a server could not be reached. The platform's own "fetch failed" hides the cause behind it. */
+export const reasonOf = ({ cause, message }: Error): string =>
+  (cause instanceof Error ? cause.message : message) || 'the connection failed'

@@ -7,6 +7,7 @@ import { migrateDocuments } from './documents/tables'
 import { type Books, transact } from './ledger/books'
 import { type Migration, partsOf } from './ledger/schema'
 import { migrateBudgets, migrateClasses } from './ledger/tables'
+import { migrateIntegrations } from './local-api/tables'
 import { migrateIifImports } from './migration/tables'
 import { migratePayLinks } from './pay-links/tables'
 import { migratePayroll } from './payroll/tables'
@@ -42,6 +43,7 @@ const migrations: Migration[] = [
   migrateOrders,
   migrateStockroom,
   migrateIifImports,
+  migrateIntegrations,
   migratePayroll,
   migratePayLinks,
   // Last, when the journal has its final shape.

@@ -4,7 +4,7 @@ import { version } from '../../../package.json'
 import { claudeConfigPaths } from './claude-paths'
 import type { AppWindow, Desktop } from './contract'
 import { type Below, chooseFiles, chooseFolder } from './dialogs'
-import { settingsFolder } from './folders'
+import { appDataFolder, settingsFolder } from './folders'
 import { holdFolder } from './lock'
 import { openExternal, reveal, showInFolder } from './opener'
 import { createPrinter } from './printer'
@@ -36,6 +36,7 @@ export function openDesktop(): Desktop {
       version,
       configDir,
       claudeConfigPaths,
+      appDataDir: appDataFolder(),
       chooseFolder: (question) => overWindow((below) => chooseFolder(question, below)),
       chooseFiles: (question) => overWindow((below) => chooseFiles(question, below)),
       reveal,

@@ -12,6 +12,8 @@ const OF_THIS_COMPUTER = [
   /^app:/,
   /^company:(new|open|reveal)$/,
   /^docs:(attach|open)$/,
+  // Its own AI apps, and the programs that speak with the books on it.
+  /^api:(apps|connect\w*|addToClaude|serverStart|serverStop)$/,
   // The files on its disk. Some of these also carry a passphrase, which would cross the network for all to read.
   /^company:backup$/,
   /^accountant:(export|changes|inspect|review|import)$/,

@@ -48,9 +48,10 @@ const MISFITS = [undefined, null, true, {}, [1], 'abc', '1e3', -1, 2 ** 60, '__p
 
 /**
  * A first person and a closed period would end the storm: all that comes after them is refused. A backup changes nothing,
- * and a few hundred of them take long.
+ * and a few hundred of them take long. The switch of the local API stays where it was put, and a lost key stays lost, also
+ * when no program can use what was to come in their place.
  */
-const LEFT_OUT = /^((users|lock):|(accountant:export|company:backup)$)/
+const LEFT_OUT = /^((users|lock):|api:(server|connect)|(accountant:export|company:backup)$)/
 /** These post to any account and change any entry, as whoever asks pleases. What the documents say may then differ. */
 const AT_WILL = /^(accounts|entries|classify):/
 
@@ -59,7 +60,9 @@ test('whatever an operation is asked, it does it whole or refuses in words, and 
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(LAST_DAY) })
   const folder = mkdtempSync(join(tmpdir(), 'storm-'))
   let chosen: string | null = folder
-  const api = createApi(hostWith({ chooseFolder: async () => chosen, fetch: async () => new Response('{}') }))
+  const api = createApi(
+    hostWith({ chooseFolder: async () => chosen, fetch: async () => new Response('{}'), homeDir: folder }),
+  )
   await api.call('company:new')
   chosen = null
   const db = api.db as Books

@@ -123,10 +123,12 @@ test('a joined computer sees how things stand, but names no file of the host and
   const refused = [
     ...['backup:key:set', 'backup:restore', 'company:backup', 'cloud:send', 'cloud:settings', 'drive:connect'],
     ...['qb:read', 'iif:preview', 'payroll:importApply', 'accountant:inspect', 'docs:attach', 'docs:open'],
+    ...['api:apps', 'api:connectApp', 'api:connectClaude', 'api:addToClaude', 'api:serverStart'],
   ]
   const answered = [
     ...['backup:status', 'backup:key:status', 'cloud:list', 'drive:status', 'qb:available', 'iif:history'],
     ...['payroll:settings', 'accountant:state', 'docs:attachBytes', 'docs:for', 'company:current'],
+    ...['api:tokens', 'api:issue', 'api:serverStatus', 'hooks:create'],
   ]
   expect([...refused, ...answered].filter(needsThisComputer)).toEqual(refused)
 })

@@ -4,6 +4,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import {
+  chmodSync,
   closeSync,
   existsSync,
   fsyncSync,
@@ -74,12 +75,14 @@ export async function replaceFile(path: string, bytes: Uint8Array): Promise<void
   }
 }
 
-/** The same at once, for what is written within a transaction. */
-export function replaceFileSync(path: string, bytes: Uint8Array): void {
+/** The same at once, for what is written within a transaction. `mode` says who may read the file. */
+export function replaceFileSync(path: string, bytes: Uint8Array, mode?: number): void {
   mkdirSync(dirname(path), { recursive: true })
   const arriving = join(dirname(path), `.${randomUUID()}.part`)
   try {
-    writeFileSync(arriving, bytes, { flush: true })
+    writeFileSync(arriving, bytes, { flush: true, mode })
+    // The system may have taken some readers off it.
+    if (mode !== undefined) chmodSync(arriving, mode)
     moveIntoPlace(arriving, path)
   } catch (error) {
     rmSync(arriving, { force: true })

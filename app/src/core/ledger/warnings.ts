@@ -1,7 +1,7 @@
 /** What a careful bookkeeper would question about an entry before it is posted. It only reads, and never blocks. */
 import { addDays, daysBetween, today } from '../dates'
 import { textOf, wholeNumber } from '../input'
-import { type AccountRow, everyAccount, isIncome } from './accounts'
+import { type AccountRow, accountByCode, everyAccount, isIncome } from './accounts'
 import { type Books, rows } from './books'
 import { plainMoney, shareHalfUp, sumOf } from './money'
 import { getLockDate } from './open-period'
@@ -16,6 +16,8 @@ export interface EntryDraft {
 
 export interface DraftLine {
   accountId?: number | null
+  /** Names the account where its id does not. */
+  code?: string | number | null
   debit?: number | null
   credit?: number | null
 }
@@ -43,7 +45,7 @@ interface Draft {
 
 /** The warnings for an entry as it is typed, the gravest first. */
 export function checkEntry(db: Books, typed: EntryDraft): EntryWarning[] {
-  const draft = readDraft(typed)
+  const draft = readDraft(db, typed)
   const warnings = [
     ...dateWarnings(db, draft),
     ...duplicateWarnings(db, draft),
@@ -55,10 +57,10 @@ export function checkEntry(db: Books, typed: EntryDraft): EntryWarning[] {
   )
 }
 
-function readDraft({ date, memo, lines, excludeEntryId }: EntryDraft): Draft {
+function readDraft(db: Books, { date, memo, lines, excludeEntryId }: EntryDraft): Draft {
   const usable = (Array.isArray(lines) ? lines : [])
     .map((line) => ({
-      accountId: wholeNumber(line?.accountId) ?? 0,
+      accountId: wholeNumber(line?.accountId ?? accountByCode(db, line?.code ?? '')?.id) ?? 0,
       debit: wholeNumber(line?.debit) ?? 0,
       credit: wholeNumber(line?.credit) ?? 0,
     }))

@@ -1,4 +1,5 @@
 /** Reaches a server over the network. None keeps the program waiting for ever, and no sentence repeats a secret. */
+import { reasonOf } from '../failures'
 import type { Host } from '../host'
 
 const PATIENCE_MS = 60_000
@@ -47,10 +48,6 @@ async function bytesOf({ body }: Response): Promise<Buffer> {
 
 /** A server may repeat the secret, and the platform quotes a header that it cannot send. */
 export const withoutSecret = (text: string, secret: string): string => (secret ? text.replaceAll(secret, '…') : text)
-
-/** Why nothing came back. The platform's own "fetch failed" hides the cause behind it. */
-const reasonOf = ({ cause, message }: Error): string =>
-  (cause instanceof Error ? cause.message : message) || 'the connection failed'
 
 /** What a JSON text holds; undefined when it is none. */
 export function parsed(text: string): unknown {

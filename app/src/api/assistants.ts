@@ -1,0 +1,95 @@
+/** The operations that connect AI apps to the books. */
+import {
+  type AiClient,
+  CLIENTS,
+  type Connection,
+  clientNamed,
+  connectConfig,
+  keyName,
+} from '../core/assistants/ai-apps'
+import { type AiApp, isInstalled, writeAppConfig } from '../core/assistants/connecting'
+import { toolSummary } from '../core/assistants/tools'
+import { textFrom } from '../core/input'
+import { setMeta } from '../core/ledger/books'
+import { createToken, listTokens, revokeToken } from '../core/local-api/keys'
+import { scopesOfRole } from '../core/local-api/scopes'
+import { DEFAULT_API_PORT } from '../core/local-api/server'
+import type { Engine } from './engine'
+import { apiUrl, bridgeScript } from './local-api'
+import { usualPort } from './local-api-running'
+
+/** Those that this program can connect by itself. */
+const APPS = CLIENTS.filter((client): client is AiApp => client.install !== undefined)
+
+export const assistants = {
+  'api:tools': toolSummary,
+  'api:clients': () => CLIENTS.map(({ id, name, transport }) => ({ id, name, transport })),
+
+  /** What a person puts into an app's settings by hand. */
+  'api:connect'(engine: Engine, { client, token }: { client: string; token: string }) {
+    engine.requireCompany()
+    return connectConfig(clientNamed(client), connectionWith(token, engine))
+  },
+
+  'api:apps': (engine: Engine) =>
+    APPS.map((app) => {
+      const { id, name, short, install } = app
+      const [key] = keysOf(app, engine)
+      return {
+        ...{ id, name, short, found: isInstalled(app, engine.host), connected: key !== undefined },
+        // That its settings are written does not say that it has read them. Its first call does.
+        ...{ calls: key?.calls ?? 0, lastUsed: key?.last_used_at ?? null, restart: install.restart },
+      }
+    }),
+
+  'api:connectApp': connectApp,
+  'api:connectClaude': (engine: Engine) => connectApp(engine, { client: 'claude' }),
+
+  /** Writes the settings of Claude with a key that the person has. */
+  'api:addToClaude'(engine: Engine, { token }: { token: string }) {
+    engine.requireCompany()
+    return { files: writeAppConfig(appNamed('claude'), connectionWith(token, engine), engine.host) }
+  },
+}
+
+/** The API runs from now on whenever this company is open, and the app gets a key of its own in place of any before. */
+async function connectApp(engine: Engine, { client }: { client: string }) {
+  const { localApi, host } = engine
+  setMeta(engine.requireCompany().db, 'api_autostart', 1)
+  const app = appNamed(client)
+  if (!localApi.server) await localApi.start()
+
+  const { db } = engine.requireCompany()
+  for (const { id } of keysOf(app, engine)) revokeToken(db, { tokenId: id })
+  const { id, token, scopes } = createToken(db, {
+    name: keyName(app),
+    scopes: [...scopesOfRole('bookkeeper'), 'reports.write'],
+  })
+  try {
+    const files = writeAppConfig(app, connectionWith(token, engine), host)
+    return { files, scopes, restart: app.install.restart, name: app.short }
+  } catch (error) {
+    revokeToken(db, { tokenId: id })
+    throw error
+  }
+}
+
+function appNamed(client: string): AiApp {
+  const app = APPS.find(({ id }) => id === client)
+  if (!app) throw new Error('Orvane cannot set that app up by itself. Use Copy it instead.')
+  return app
+}
+
+const keysOf = (client: AiClient, { company }: Engine) =>
+  company ? listTokens(company.db).filter(({ name }) => name === keyName(client)) : []
+
+/** A copy of the program that has another port than the usual one says so to whatever it is connected with. */
+const connectionWith = (token: string, { localApi }: Engine): Connection => ({
+  token: textFrom(token, 'Issue a key first. The configuration has to carry one.').trim(),
+  script: bridgeScript(),
+  runtime: {
+    command: process.execPath,
+    ...(usualPort() !== DEFAULT_API_PORT && { env: { ORVANE_API_PORT: String(usualPort()) } }),
+  },
+  url: apiUrl(localApi),
+})

@@ -1,0 +1,96 @@
+/** Runs the local API for the company that is open, and for no other that is opened after it. */
+import { AsyncResource } from 'node:async_hooks'
+import { type Books, getMeta } from '../core/ledger/books'
+import { deliverEveryMinute } from '../core/local-api/delivering'
+import type { Program } from '../core/local-api/routes'
+import { type ApiServer, DEFAULT_API_PORT, startApiServer } from '../core/local-api/server'
+import type { OpenCompany } from './engine'
+
+export interface LocalApi {
+  /** Null while it does not run. */
+  readonly server: ApiServer | null
+  /** Begins to serve the open company. */
+  start(port?: number): Promise<ApiServer>
+  stop(): Promise<void>
+  /** Begins in the background when the owner of the open company has asked for that. */
+  startIfWanted(): void
+  /** Hangs up on everybody at once, unless the folder that is opened next is the one that it serves. */
+  leaveFor(dir?: string): void
+}
+
+interface Serving extends Program {
+  company(): OpenCompany | null
+  fetch?: typeof fetch
+}
+
+/** A second copy of the program on one computer needs a port of its own, which ORVANE_API_PORT names. */
+export const usualPort = (): number => Number(process.env.ORVANE_API_PORT) || DEFAULT_API_PORT
+
+export function createLocalApi({ company, fetch, ...program }: Serving): LocalApi {
+  // Whatever is started within a call belongs to it, and so would all that other programs do from then on.
+  const outside = new AsyncResource('LocalApi')
+  let running: { dir: string; server: ApiServer; delivering: AbortController } | null = null
+  let turn: Promise<unknown> = Promise.resolve()
+
+  /** One thing after another: a port has to be free before it is taken again. */
+  function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const mine = turn.then(work)
+    turn = mine.catch(() => {})
+    return mine
+  }
+
+  async function stop(patienceMs?: number): Promise<void> {
+    const stopping = running
+    running = null
+    stopping?.delivering.abort()
+    await stopping?.server.stop(patienceMs)
+  }
+
+  async function serve(dir: string, port: number): Promise<ApiServer> {
+    await stop()
+    const books = (): Books | null => {
+      const open = company()
+      return open?.dir === dir ? open.db : null
+    }
+    const server = await startApiServer({
+      ...program,
+      // A body takes its time to arrive, and another company may be open by now.
+      handle: async (op, payload) =>
+        books()
+          ? program.handle(op, payload)
+          : { ok: false, error: 'Other books are open by now, so nothing was done.' },
+      books,
+      port,
+    })
+    if (!books()) {
+      await server.stop(0)
+      throw new Error('The company was closed before its local API had started.')
+    }
+    const delivering = new AbortController()
+    deliverEveryMinute(books, { fetch, signal: delivering.signal })
+    running = { dir, server, delivering }
+    return server
+  }
+
+  const start = async (port = usualPort()): Promise<ApiServer> => {
+    const dir = company()?.dir
+    if (!dir) throw new Error('No company file is open.')
+    return inTurn(() => outside.runInAsyncScope(serve, null, dir, port))
+  }
+
+  return {
+    get server() {
+      return running?.server ?? null
+    },
+    start,
+    stop: () => inTurn(stop),
+    startIfWanted() {
+      const db = company()?.db
+      // The company is open, whether or not its API can start.
+      if (db && !running && getMeta(db, 'api_autostart') === '1') start().catch(() => {})
+    },
+    leaveFor(dir) {
+      if (running && running.dir !== dir) turn = Promise.all([turn, stop(0)])
+    },
+  }
+}

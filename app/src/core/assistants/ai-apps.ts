@@ -1,0 +1,204 @@
+/** The AI apps that can be connected to the books. All want to be told the same things, and each in its own way. */
+import { join } from 'node:path'
+
+/** Where a person's programs keep their settings on this computer. */
+export interface Places {
+  home: string
+  appData: string
+  localAppData: string
+}
+
+/** What every configuration is made of. */
+export interface Connection {
+  /** The key that the app comes with. */
+  token: string
+  /** What the app starts, to speak with this program. */
+  script: string
+  /** What runs the script. */
+  runtime: { command: string; env?: Record<string, string> }
+  /** The address of the local API. */
+  url: string
+}
+
+export interface AiClient {
+  id: string
+  name: string
+  short?: string
+  /** Its settings file, as people know it. */
+  file: string
+  /** Where that is, or how one comes to it within the app. */
+  where: string
+  /** Whether it starts a program, connects to an address or calls functions. */
+  transport: 'stdio' | 'http' | 'openai'
+  configure(connection: Connection): object | string
+  /** Only of an app that this program can connect by itself. */
+  install?: Installing
+}
+
+export interface Installing {
+  /** Under what its servers stand in its settings; "toml" for a file of that kind. */
+  key: 'mcpServers' | 'servers' | 'toml'
+  /** Folders: where one of them is, the app is too. */
+  found(places: Places): string[]
+  files(places: Places): string[]
+  /** How the person starts it anew. */
+  restart: string
+}
+
+/** What an app that starts a program holds of this one. */
+export const serverEntry = ({ runtime, script, token }: Connection) => ({
+  command: runtime.command,
+  ...(runtime.env && { env: runtime.env }),
+  args: [script, '--token', token],
+})
+
+const mcpServers = (connection: Connection) => ({ mcpServers: { orvane: serverEntry(connection) } })
+
+export const CLIENTS: readonly AiClient[] = [
+  {
+    id: 'claude',
+    name: 'Claude Desktop',
+    short: 'Claude',
+    file: 'claude_desktop_config.json',
+    where: 'Claude → Settings → Developer → Edit Config',
+    transport: 'stdio',
+    configure: mcpServers,
+    install: {
+      key: 'mcpServers',
+      found: ({ appData, localAppData }) => [join(appData, 'Claude'), join(localAppData, 'Claude-Data')],
+      files: ({ appData }) => [join(appData, 'Claude', 'claude_desktop_config.json')],
+      restart:
+        'Quit Claude completely and open it again. Closing its window is not enough: right-click its icon by the clock and choose Quit. If Orvane still says Waiting, press Ctrl+Shift+Esc to open Task Manager, end every Claude in the list, then open Claude again.',
+    },
+  },
+  {
+    id: 'chatgpt',
+    name: 'ChatGPT desktop app (not the website)',
+    short: 'ChatGPT',
+    file: '~/.codex/config.toml',
+    where:
+      'Add it to that file, or in the ChatGPT desktop app use Settings → MCP servers → Add server → STDIO with the same command and arguments. ChatGPT in a browser or on a phone cannot reach a program on your computer',
+    transport: 'stdio',
+    configure: tomlBlock,
+    install: {
+      key: 'toml',
+      found: ({ home, appData, localAppData }) => [
+        join(home, '.codex'),
+        join(appData, 'ChatGPT'),
+        join(localAppData, 'Programs', 'ChatGPT'),
+      ],
+      files: ({ home }) => [join(home, '.codex', 'config.toml')],
+      restart:
+        'Quit the ChatGPT desktop app completely and open it again. If Orvane still says Waiting, press Ctrl+Shift+Esc to open Task Manager, end every ChatGPT in the list, then open it again. ChatGPT in a browser or on a phone cannot reach your computer, so use the desktop app.',
+    },
+  },
+  {
+    id: 'copilot',
+    name: 'GitHub Copilot in VS Code',
+    short: 'Copilot',
+    file: '.vscode/mcp.json',
+    where: 'In your project folder, or run “MCP: Open User Configuration”',
+    transport: 'stdio',
+    configure: (connection) => ({ servers: { orvane: { type: 'stdio', ...serverEntry(connection) } } }),
+    install: {
+      key: 'servers',
+      found: ({ appData }) => [join(appData, 'Code')],
+      files: ({ appData }) => [join(appData, 'Code', 'User', 'mcp.json')],
+      restart: 'Close VS Code and open it again, then use Copilot Chat in Agent mode.',
+    },
+  },
+  {
+    id: 'cursor',
+    name: 'Cursor',
+    short: 'Cursor',
+    file: '~/.cursor/mcp.json',
+    where: 'Cursor → Settings → MCP → Add new global MCP server',
+    transport: 'stdio',
+    configure: mcpServers,
+    install: {
+      key: 'mcpServers',
+      found: ({ home }) => [join(home, '.cursor')],
+      files: ({ home }) => [join(home, '.cursor', 'mcp.json')],
+      restart: 'Close Cursor and open it again.',
+    },
+  },
+  {
+    id: 'gemini',
+    name: 'Gemini CLI (not the Gemini app)',
+    short: 'Gemini CLI',
+    file: '~/.gemini/settings.json',
+    where:
+      'The Gemini CLI reads ~/.gemini/settings.json. The Gemini app and the Gemini website cannot reach a program on your computer',
+    transport: 'stdio',
+    configure: mcpServers,
+    install: {
+      key: 'mcpServers',
+      found: ({ home }) => [join(home, '.gemini')],
+      files: ({ home }) => [join(home, '.gemini', 'settings.json')],
+      restart:
+        'Start the Gemini CLI afresh. The Gemini app and the Gemini website cannot reach your computer, so use the CLI.',
+    },
+  },
+  {
+    id: 'http',
+    name: 'Anything that connects to a URL',
+    file: 'wherever that client keeps its servers',
+    where:
+      'For clients that connect to an address instead of starting a program, like some local-model front ends, and anything you write yourself',
+    transport: 'http',
+    configure: ({ url, token }) => ({
+      mcpServers: { orvane: { url: `${url}/mcp`, headers: { Authorization: `Bearer ${token}` } } },
+    }),
+  },
+  {
+    id: 'openai',
+    name: 'A local model, or your own script',
+    file: 'not a config file',
+    where:
+      'For anything that does OpenAI-style function calling but not MCP. Fetch the tool definitions and pass them straight to the model',
+    transport: 'openai',
+    configure: ({ url, token }) => ({
+      tools: `GET ${url}/api/tools`,
+      authorization: `Bearer ${token}`,
+      call: `POST ${url}/api/call with {"name": "<tool name>", "arguments": {...}}`,
+    }),
+  },
+]
+
+/** TOML reads what JSON writes: texts and lists of texts are the same in both. */
+function tomlBlock(connection: Connection): string {
+  const { command, env, args } = serverEntry(connection)
+  return [
+    '[mcp_servers.orvane]',
+    `command = ${JSON.stringify(command)}`,
+    `args = [${args.map((arg) => JSON.stringify(arg)).join(', ')}]`,
+    ...(env ? ['', '[mcp_servers.orvane.env]'] : []),
+    ...Object.entries(env ?? {}).map(([name, value]) => `${name} = ${JSON.stringify(value)}`),
+    '',
+  ].join('\n')
+}
+
+/** What the app's own key is called. */
+export const keyName = ({ name, short = name }: AiClient): string => `AI: ${short}`
+
+export function clientNamed(id: string): AiClient {
+  const client = CLIENTS.find((each) => each.id === id)
+  if (!client) throw new Error(`No such client: ${id}`)
+  return client
+}
+
+/** What a person puts into an app's settings by hand. */
+export function connectConfig({ id, name, file, where, transport, configure }: AiClient, connection: Connection) {
+  const configuration = configure(connection)
+  const isText = typeof configuration === 'string'
+  return {
+    ...{ id, name, file, where, transport },
+    format: isText ? 'toml' : 'json',
+    text: isText ? configuration : JSON.stringify(configuration, null, 2),
+    /** What to do once it stands there. */
+    afterwards:
+      transport === 'stdio'
+        ? `Save the file, quit ${name} completely and open it again. Orvane has to be running.`
+        : 'Save it. Orvane has to be running for the address to answer.',
+  }
+}

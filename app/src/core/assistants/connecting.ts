@@ -1,0 +1,68 @@
+/** Writes an AI app's settings on this computer, so that it finds this program when it is started the next time. */
+import { existsSync, realpathSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { replaceFileSync, textOfFile } from '../folder/files'
+import type { Host } from '../host'
+import type { AiClient, Connection, Installing, Places } from './ai-apps'
+import { type Merged, mergeCodexToml, mergeServersJson } from './settings-merging'
+
+/** An app that this program can connect by itself. */
+export interface AiApp extends AiClient {
+  short: string
+  install: Installing
+}
+
+export function appPlaces({ homeDir = homedir(), appDataDir, localAppDataDir }: Host): Places {
+  return {
+    home: homeDir,
+    appData: appDataDir || process.env.APPDATA || join(homeDir, 'AppData', 'Roaming'),
+    localAppData: localAppDataDir || process.env.LOCALAPPDATA || join(homeDir, 'AppData', 'Local'),
+  }
+}
+
+export const isInstalled = ({ install }: AiApp, host: Host): boolean => install.found(appPlaces(host)).some(existsSync)
+
+export interface WrittenSettings {
+  file: string
+  /** Whether the app knew this program already. */
+  replaced: boolean
+  /** Whether the earlier settings are kept beside them. */
+  backedUp: boolean
+}
+
+export function writeAppConfig(app: AiApp, connection: Connection, host: Host): WrittenSettings[] {
+  const files = filesOf(app, host)
+  if (!files.length) {
+    throw new Error(
+      `Orvane could not tell where ${app.short} keeps its settings on this computer. Use Copy it instead.`,
+    )
+  }
+  // Whatever refuses does so before the first file is written.
+  const plans = files.map((file) => {
+    const existing = textOfFile(file)
+    return { file, existing, ...merged(existing, app, connection) }
+  })
+  return plans.map(({ file, existing, text, replaced }) => {
+    if (existing) writeSettings(`${file}.before-orvane.bak`, existing)
+    writeSettings(file, text)
+    return { file, replaced, backedUp: existing !== '' }
+  })
+}
+
+const filesOf = ({ id, install }: AiApp, host: Host): string[] =>
+  ((id === 'claude' && host.claudeConfigPaths?.()) || install.files(appPlaces(host))).filter(Boolean)
+
+function merged(existing: string, { short, install, configure }: AiApp, connection: Connection): Merged {
+  const whose = `${short}'s`
+  const configuration = configure(connection)
+  if (typeof configuration === 'string') return mergeCodexToml(existing, configuration, whose)
+  const servers = (configuration as Record<string, { orvane: object }>)[install.key]
+  return mergeServersJson(existing, servers?.orvane ?? {}, install.key, whose)
+}
+
+/** It holds a key to the books, so a new file is for its owner alone. One that was there keeps its place and its readers. */
+function writeSettings(path: string, text: string): void {
+  const known = statSync(path, { throwIfNoEntry: false })
+  replaceFileSync(known ? realpathSync(path) : path, Buffer.from(text), known?.mode ?? 0o600)
+}

@@ -1,0 +1,119 @@
+/**
+ * Answers assistants in the Model Context Protocol. What comes out of the books goes to them as data, and so does a
+ * refusal: text that others have typed there is never put before an assistant as something to obey.
+ */
+import { today } from '../dates'
+import { mcpTools } from './tool-definitions'
+import { narrow, type Tool, toolNamed } from './tools'
+
+export const PROTOCOL_VERSION = '2025-06-18'
+const SPOKEN = [PROTOCOL_VERSION, '2025-03-26', '2024-11-05']
+export const SERVER_INFO = { name: 'orvane-books', title: 'Orvane Viziv' }
+
+export const PARSE_ERROR = -32700
+const INVALID_REQUEST = -32600
+const METHOD_NOT_FOUND = -32601
+const INTERNAL_ERROR = -32603
+
+const INSTRUCTIONS =
+  'These are a real set of double-entry books on this computer. Amounts are whole cents and quantities are thousandths. Debits must equal credits or an entry is refused. Nothing posted is ever edited or deleted: edit_entry reverses and reposts, and void_entry reverses. Dates are the date the transaction happened, not today. Read what is in the books before writing to them. Call list_accounts first, so entries go to accounts that exist.'
+
+type MessageId = string | number | null
+
+export type ToolResult =
+  | { content: [{ type: 'text'; text: string }]; isError: true }
+  | { content: [{ type: 'text'; text: string }]; structuredContent: object; isError?: undefined }
+
+export type McpReply = { jsonrpc: '2.0'; id: MessageId } & (
+  | { result: object; error?: undefined }
+  | { error: { code: number; message: string }; result?: undefined }
+)
+
+/** What a message may hold, as far as it is one. */
+export interface McpMessage {
+  jsonrpc?: unknown
+  id?: MessageId
+  method?: unknown
+  params?: { name?: unknown; arguments?: unknown; protocolVersion?: unknown }
+}
+
+export interface Answering {
+  /** The door into the books. */
+  handle(op: string, payload: object): Promise<{ ok: true; data: unknown } | { ok: false; error: string }>
+  /** The program's version. */
+  version: string
+}
+
+/** Answers one message; null when it wants no answer. */
+export async function handleMcp(message: unknown, by: Answering): Promise<McpReply | null> {
+  if (message === null || typeof message !== 'object') return failed(null, INVALID_REQUEST, 'Not a JSON-RPC message.')
+  const { jsonrpc, id = null, method, params } = message as McpMessage
+  if (jsonrpc !== '2.0') return failed(id, INVALID_REQUEST, 'Only JSON-RPC 2.0.')
+  // Without an id it is a notification, and nothing runs for one.
+  if (id === null || method === 'notifications/initialized' || method === 'notifications/cancelled') return null
+  try {
+    const result = await resultOf(method, params ?? {}, by)
+    if (result) return { jsonrpc: '2.0', id, result }
+    return failed(id, METHOD_NOT_FOUND, `This server does not do ${JSON.stringify(method)}.`)
+  } catch (error) {
+    return failed(id, INTERNAL_ERROR, `Orvane failed: ${(error as Error).message}`)
+  }
+}
+
+export const failed = (id: MessageId, code: number, message: string): McpReply => ({
+  jsonrpc: '2.0',
+  id,
+  error: { code, message },
+})
+
+function resultOf(method: unknown, params: NonNullable<McpMessage['params']>, by: Answering) {
+  switch (method) {
+    case 'initialize':
+      return {
+        protocolVersion: SPOKEN.find((version) => version === params.protocolVersion) ?? PROTOCOL_VERSION,
+        capabilities: { tools: {} },
+        serverInfo: { ...SERVER_INFO, version: by.version || 'unknown' },
+        instructions: INSTRUCTIONS,
+      }
+    case 'ping':
+      return {}
+    case 'tools/list':
+      return { tools: mcpTools() }
+    case 'tools/call':
+      return callTool(params, by)
+    case 'resources/list':
+      return { resources: [] }
+    case 'prompts/list':
+      return { prompts: [] }
+    default:
+      return null
+  }
+}
+
+async function callTool({ name, arguments: sent }: { name?: unknown; arguments?: unknown }, by: Answering) {
+  const tool = toolNamed(name)
+  if (!tool) {
+    return refused(`There is no tool called ${JSON.stringify(name ?? '')}. Call tools/list to see what there is.`)
+  }
+  const answer = await runTool(tool, sent, by)
+  return answer.ok ? given(answer.data) : refused(answer.error)
+}
+
+/** Runs a tool's operation, and gives as much of its answer as the tool hands on. */
+export async function runTool(tool: Tool, sent: unknown, { handle }: Pick<Answering, 'handle'>) {
+  const answer = await handle(tool.op, narrow(tool, sent, today()))
+  if (!answer.ok || !tool.returns) return answer
+  const data = answer.data as Record<string, unknown>
+  return { ...answer, data: Object.fromEntries(tool.returns.map((key) => [key, data[key]])) }
+}
+
+export const refused = (sentence: string): ToolResult => ({
+  content: [{ type: 'text', text: sentence }],
+  isError: true,
+})
+
+/** Clients read the one or the other. */
+const given = (data: unknown): ToolResult => ({
+  content: [{ type: 'text', text: JSON.stringify(data, null, 1) }],
+  structuredContent: data !== null && typeof data === 'object' && !Array.isArray(data) ? data : { result: data },
+})

@@ -1,0 +1,39 @@
+/** The tools as assistants are told of them: for their own protocol, and for programs that call functions without it. */
+import { ARG_TYPES, type Schema } from './argument-types'
+import { TOOLS, type Tool } from './tools'
+
+export function schemaFor({ name, args = [], required = [], types }: Tool): Schema {
+  const typeOf = (argument: string): Schema => {
+    const schema = types?.[argument] ?? ARG_TYPES[argument]
+    if (!schema) throw new Error(`The tool ${name} takes ${argument}, which is not in ARG_TYPES.`)
+    return schema
+  }
+  return {
+    type: 'object',
+    properties: Object.fromEntries(args.map((argument) => [argument, typeOf(argument)])),
+    required,
+    additionalProperties: false,
+  }
+}
+
+/** They take something back that stands in the books. */
+const DESTRUCTIVE = ['void_entry', 'edit_entry']
+
+export const mcpTools = () =>
+  TOOLS.map((tool) => ({
+    name: tool.name,
+    description: tool.about,
+    inputSchema: schemaFor(tool),
+    annotations: {
+      readOnlyHint: !tool.writes,
+      destructiveHint: DESTRUCTIVE.includes(tool.name),
+      idempotentHint: !tool.writes,
+      openWorldHint: false,
+    },
+  }))
+
+export const openAiTools = () =>
+  TOOLS.map((tool) => ({
+    type: 'function',
+    function: { name: tool.name, description: tool.about, parameters: schemaFor(tool) },
+  }))

@@ -1,0 +1,65 @@
+/**
+ * A server for other programs and computers. Whatever its callers do, it has room for the next one, and it stops within
+ * moments.
+ */
+import { once } from 'node:events'
+import { createServer, type RequestListener } from 'node:http'
+import type { AddressInfo, Socket } from 'node:net'
+
+const LIMITS = {
+  headersTimeout: 10_000,
+  requestTimeout: 30_000,
+  connectionsCheckingInterval: 1000,
+}
+const UNHEARD_MAX = 200
+const LAST_ANSWERS_WITHIN_MS = 2000
+
+export interface HttpServer {
+  port: number
+  /** Lets the answers that are on their way get out, unless nobody may wait for them, and resolves when all is closed. */
+  stop(patienceMs?: number): Promise<void>
+}
+
+export async function startHttpServer(port: number, address: string, answer: RequestListener): Promise<HttpServer> {
+  /** The connections whose request has not come whole yet, the longest-waiting first. */
+  const unheard = new Set<Socket>()
+  const server = createServer(LIMITS, (request, response) => {
+    request.once('end', () => unheard.delete(request.socket))
+    // Nothing is left to reuse: a call on a connection that is just being closed could be lost halfway.
+    response.setHeader('connection', 'close')
+    answer(request, response)
+  })
+  server.on('connection', (socket) => {
+    unheard.add(socket)
+    socket.once('close', () => unheard.delete(socket))
+    // However many only hold the line, whoever has something to say gets through.
+    const [longestWaiting] = unheard
+    if (unheard.size > UNHEARD_MAX) longestWaiting?.destroy()
+  })
+  try {
+    server.listen(port, address)
+    await once(server, 'listening')
+  } catch (error) {
+    throw new Error(startFailure(port, error as NodeJS.ErrnoException))
+  }
+  return {
+    port: (server.address() as AddressInfo).port,
+    async stop(patienceMs = LAST_ANSWERS_WITHIN_MS) {
+      const stopped = once(server, 'close')
+      server.close()
+      if (!patienceMs) server.closeAllConnections()
+      const impatience = setTimeout(() => server.closeAllConnections(), patienceMs)
+      await stopped
+      clearTimeout(impatience)
+    },
+  }
+}
+
+function startFailure(port: number, { code, message }: NodeJS.ErrnoException): string {
+  if (code === 'EADDRINUSE') {
+    return `Port ${port} is taken by another program on this computer. Close that program, or choose another port.`
+  }
+  if (code === 'EACCES') return `This computer lets no program use port ${port}. Choose another one.`
+  if (code === 'ERR_SOCKET_BAD_PORT') return 'A port is a number from 1 to 65535.'
+  return `Nothing could be started on port ${port}: ${message}`
+}

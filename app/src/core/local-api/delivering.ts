@@ -1,0 +1,94 @@
+/** Sends the queued messages to their webhooks, each signed with the webhook's own secret. */
+import { createHmac } from 'node:crypto'
+import { setInterval as every } from 'node:timers/promises'
+import { reasonOf } from '../failures'
+import type { Books } from '../ledger/books'
+import { type DueDelivery, dueDeliveries, markDelivered, markFailed } from './webhook-queue'
+import { webhookAddress } from './webhooks'
+
+const EVERY_MS = 60_000
+const PATIENCE_MS = 10_000
+const AT_ONCE_MAX = 25
+const REDIRECTS_MAX = 5
+
+export interface Sending {
+  fetch?: typeof fetch
+  /** How long one try may take. */
+  timeoutMs?: number
+}
+
+/** Delivers what is due once a minute until it is told to stop, and never twice at once. */
+export async function deliverEveryMinute(
+  books: () => Books | null,
+  { signal, ...sending }: Sending & { signal: AbortSignal },
+) {
+  try {
+    for await (const _ of every(EVERY_MS, null, { signal, ref: false })) {
+      const db = books()
+      // What goes wrong stays in the queue for the next time.
+      if (db) await deliverDue(db, sending).catch(() => {})
+    }
+  } catch {
+    // It was told to stop.
+  }
+}
+
+/** Makes one pass: sends what is due, one message after another, and notes what became of each. */
+export async function deliverDue(db: Books, sending: Sending = {}) {
+  const outcome = { attempted: 0, delivered: 0, failed: 0, gaveUp: 0 }
+  for (const delivery of dueDeliveries(db, AT_ONCE_MAX)) {
+    const failure = await send(delivery, sending)
+    outcome.attempted++
+    if (failure === null) {
+      markDelivered(db, delivery.id)
+      outcome.delivered++
+    } else {
+      outcome.failed++
+      if (markFailed(db, delivery.id, failure).gaveUp) outcome.gaveUp++
+    }
+  }
+  return outcome
+}
+
+/** Why a message did not arrive, or null when it did. */
+async function send(delivery: DueDelivery, { timeoutMs = PATIENCE_MS, ...sending }: Sending): Promise<string | null> {
+  const signal = AbortSignal.timeout(timeoutMs)
+  try {
+    const { status } = await post(delivery, sending.fetch ?? fetch, signal)
+    return status >= 200 && status < 300 ? null : `answered ${status}`
+  } catch (error) {
+    return signal.aborted ? `no answer in ${timeoutMs}ms` : reasonOf(error as Error)
+  }
+}
+
+/** Goes after a webhook that has moved. The message goes with it, and only to where one may be sent. */
+async function post({ url, event, body_json, secret }: DueDelivery, ask: typeof fetch, signal: AbortSignal) {
+  const request: RequestInit = {
+    method: 'POST',
+    headers: {
+      'content-type': 'application/json',
+      'orvane-signature': signBody(secret, body_json).header,
+      'orvane-event': event,
+      'user-agent': 'Orvane-Viziv-Webhook/1',
+    },
+    body: body_json,
+    redirect: 'manual',
+    signal,
+  }
+  let address = url
+  for (let moves = 0; moves <= REDIRECTS_MAX; moves++) {
+    const reply = await ask(address, request)
+    // Nobody reads it, and it may have no end.
+    await reply.body?.cancel()
+    const next = reply.status >= 300 && reply.status < 400 && reply.headers.get('location')
+    if (!next) return reply
+    address = webhookAddress(new URL(next, address).href)
+  }
+  throw new Error('it is moved from one address to another without an end')
+}
+
+/** Signs a message as it is sent at a moment, in seconds. Whoever knows the secret can check both. */
+export function signBody(secret: string, body: string, timestamp = Math.floor(Date.now() / 1000)) {
+  const signature = createHmac('sha256', secret).update(`${timestamp}.${body}`).digest('hex')
+  return { header: `t=${timestamp},v1=${signature}`, timestamp, signature }
+}

@@ -1,0 +1,28 @@
+/** What the local API says of itself to the programs that call it. */
+import { type Capability, needs } from '../access/permissions'
+import { EVENTS } from './webhooks'
+
+const byName = new Intl.Collator('en').compare
+
+/** Describes the operations that there are, given their names. */
+export function describeApi(names: readonly string[]) {
+  const operations = names
+    .toSorted(byName)
+    .flatMap((name) => ({ name, needs: needs(name) }))
+    .filter((operation): operation is { name: string; needs: Capability } => operation.needs !== null)
+  const scopes = [...new Set(operations.map((operation) => operation.needs))].sort(byName)
+  return {
+    kind: 'orvane-api',
+    version: 1,
+    transport: 'POST /api with {op, payload}, Authorization: Bearer vxk_...',
+    operations,
+    scopes: scopes.map((scope) => ({
+      scope,
+      operations: operations.filter((operation) => operation.needs === scope).map(({ name }) => name),
+    })),
+    events: EVENTS,
+    unavailable: names.filter((name) => !needs(name)).sort(),
+  }
+}
+
+export type ApiDescription = ReturnType<typeof describeApi>

@@ -1,0 +1,109 @@
+/**
+ * The local API: the way into the books for other programs on this computer, each with a key that the owner has issued. It
+ * listens on this computer only, and whatever a caller sends, it gets a result or a sentence.
+ */
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { inPlainWords } from '../failures'
+import { type HttpServer, startHttpServer } from '../http-server'
+import type { Books } from '../ledger/books'
+import { logCall } from './call-log'
+import { verifyToken } from './keys'
+import { rateLimit } from './rate-limit'
+import { type ApiAnswer, type ApiCall, answerCall, type Program, refusal } from './routes'
+
+export const DEFAULT_API_PORT = 7825
+export const API_ADDRESS = '127.0.0.1'
+
+const BODY_LIMIT = 2 * 2 ** 20
+const CALLS_PER_MINUTE = 600
+
+export interface ApiOptions extends Program {
+  /** The books that are served, for as long as they are the open ones. */
+  books(): Books | null
+  /** 0 for any that is free. */
+  port?: number
+  perMinute?: number
+}
+
+export interface ApiServer extends HttpServer {
+  url: string
+}
+
+export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
+  const { port = DEFAULT_API_PORT, perMinute = CALLS_PER_MINUTE, books } = options
+  const takeTurn = rateLimit(perMinute)
+
+  async function answer(request: IncomingMessage): Promise<ApiAnswer> {
+    const startedAt = performance.now()
+    const [path = '', query] = (request.url ?? '').split('?', 2)
+    if (path === '/api/health') return { status: 200, body: HEALTH }
+    const key = /^bearer[ \t]+(\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
+    if (!key) return refusal(401, 'No token. Send Authorization: Bearer vxk_...')
+    const db = books()
+    if (!db) return refusal(503, 'The books that this API serves are not open in Orvane.')
+    const token = verifyToken(db, key)
+    if (!token) return refusal(401, 'That token is not recognised.')
+
+    const note: ApiCall['note'] = (op, error) =>
+      noteCall(books(), { tokenId: token.id, op, error, ms: performance.now() - startedAt })
+    const { isAllowed, isFirstRefused } = takeTurn(token.id)
+    if (isFirstRefused) note(path, 'rate limited')
+    if (!isAllowed) return refusal(429, `More than ${perMinute} calls in a minute from one token.`)
+    if (token.isExpired) {
+      note(path, 'expired')
+      return refusal(401, `That token expired on ${token.expiresOn}.`)
+    }
+    const { method = '' } = request
+    const json = () => jsonIn(request)
+    return answerCall({ method, path, query: new URLSearchParams(query), scopes: token.scopes, json, note }, options)
+  }
+
+  const server = await startHttpServer(port, API_ADDRESS, async (request, response) => {
+    send(response, await answer(request).catch((error) => refusal(500, (inPlainWords(error) as Error).message)))
+  })
+  return { ...server, url: `http://${API_ADDRESS}:${server.port}` }
+}
+
+const HEALTH = { ok: true, service: 'orvane-api', bind: API_ADDRESS, localOnly: true }
+
+function noteCall(db: Books | null, call: Parameters<typeof logCall>[1]): void {
+  try {
+    if (db) logCall(db, call)
+  } catch {
+    // What was done is done, also when there is no room left to note it.
+  }
+}
+
+async function jsonIn(request: IncomingMessage): ReturnType<ApiCall['json']> {
+  try {
+    return { value: JSON.parse((await textIn(request)) || '{}') }
+  } catch (error) {
+    return { fault: (error as Error).message }
+  }
+}
+
+async function textIn(request: IncomingMessage): Promise<string> {
+  const pieces: Buffer[] = []
+  let length = 0
+  for await (const piece of request) {
+    length += piece.length
+    if (length > BODY_LIMIT) {
+      // There may be no end to it.
+      request.socket.destroy()
+      throw new Error(`That request is larger than ${BODY_LIMIT} bytes.`)
+    }
+    pieces.push(piece)
+  }
+  return Buffer.concat(pieces).toString()
+}
+
+function send(response: ServerResponse, { status, body, allow }: ApiAnswer): void {
+  const text = body === undefined ? '' : JSON.stringify(body)
+  response.writeHead(status, {
+    ...(body && { 'content-type': 'application/json; charset=utf-8' }),
+    'content-length': Buffer.byteLength(text),
+    'cache-control': 'no-store',
+    ...(allow && { allow }),
+  })
+  response.end(text)
+}

@@ -1,0 +1,98 @@
+/** Whom the books tell of what happens in them: an address, the events that it is told of, and the secret that signs them. */
+import { randomBytes } from 'node:crypto'
+import { idFrom, listFrom, textOf } from '../input'
+import { type Books, change, insert, rows, update } from '../ledger/books'
+
+export const EVENTS = [
+  ...['invoice.issued', 'invoice.paid', 'invoice.voided', 'bill.entered', 'bill.paid', 'entry.posted'],
+  ...['order.opened', 'order.invoiced', 'time.logged', 'payrun.posted', 'stock.low'],
+] as const
+
+const THIS_COMPUTER = ['localhost', '127.0.0.1', '[::1]']
+
+export interface NewWebhook {
+  url: string
+  events: string[]
+  /** One of the caller's own; a new one is made otherwise. */
+  secret?: string | null
+}
+
+/** Gives the secret too, which no list ever shows again. */
+export function createWebhook(db: Books, webhook: NewWebhook) {
+  const url = webhookAddress(webhook.url)
+  const events = [...new Set(listFrom(webhook.events, 'A webhook needs at least one event to send'))]
+  const unknown = events.filter((event) => !isEvent(event))
+  if (unknown.length) throw new Error(`Not an event: ${unknown.join(', ')}`)
+  const secret = textOf(webhook.secret) || `whsec_${randomBytes(24).toString('base64url')}`
+  const id = insert(db, 'webhooks', { url, events_json: JSON.stringify(events), secret })
+  return { id, url, events, secret }
+}
+
+export const isEvent = (name: unknown): boolean => (EVENTS as readonly unknown[]).includes(name)
+
+/** Gives an address that may be told of the books, and refuses any other: also one that a redirect leads to. */
+export function webhookAddress(typed: string): string {
+  const text = textOf(typed).trim()
+  if (!/^https?:\/\//i.test(text) || !URL.canParse(text)) throw new Error('A webhook needs an http or https address')
+  const { protocol, hostname, username, password } = new URL(text)
+  if (protocol === 'http:' && !THIS_COMPUTER.includes(hostname)) {
+    throw new Error(
+      'Plain http is only allowed to localhost. Anywhere else it would send what happened in these books across the network in the clear.',
+    )
+  }
+  if (username || password) throw new Error("A webhook's address cannot hold a name or a password")
+  return text
+}
+
+interface WebhookRow {
+  id: number
+  url: string
+  events_json: string
+  active: 0 | 1
+  last_ok_at: string | null
+  last_error: string
+  created_at: string
+}
+
+export interface ListedWebhook extends WebhookRow {
+  events: string[]
+  /** Messages that wait to be sent. */
+  pending: number
+  gaveUp: number
+}
+
+export const listWebhooks = (
+  db: Books,
+  { includeInactive }: { includeInactive?: boolean | null } = {},
+): ListedWebhook[] =>
+  rows<WebhookRow & Pick<ListedWebhook, 'pending' | 'gaveUp'>>(
+    db,
+    `SELECT id, url, events_json, active, last_ok_at, last_error, created_at,
+       (SELECT COUNT(*) FROM webhook_queue
+        WHERE webhook_id = w.id AND delivered_at IS NULL AND gave_up_at IS NULL) AS pending,
+       (SELECT COUNT(*) FROM webhook_queue
+        WHERE webhook_id = w.id AND delivered_at IS NULL AND gave_up_at IS NOT NULL) AS gaveUp
+     FROM webhooks w WHERE active = 1 OR ? ORDER BY id`,
+    (includeInactive ?? true) ? 1 : 0,
+  ).map((webhook) => ({ ...webhook, events: eventsOf(webhook) }))
+
+/** What cannot be read is no event. */
+export function eventsOf({ events_json }: Pick<WebhookRow, 'events_json'>): string[] {
+  try {
+    const events: unknown = JSON.parse(events_json)
+    return Array.isArray(events) ? events : []
+  } catch {
+    return []
+  }
+}
+
+/** A webhook that is off is told of nothing new, and what waits for it goes on waiting. */
+export function setWebhookActive(db: Books, { webhookId, active }: { webhookId: number; active: boolean }): true {
+  const id = idFrom(webhookId, `No webhook ${webhookId}`)
+  if (!update(db, 'webhooks', id, { active: active ? 1 : 0 })) throw new Error(`No webhook ${id}`)
+  return true
+}
+
+/** Takes what it was never sent with it. False when there was none. */
+export const deleteWebhook = (db: Books, { webhookId }: { webhookId: number }): boolean =>
+  change(db, 'DELETE FROM webhooks WHERE id = ?', idFrom(webhookId, `No webhook ${webhookId}`)) > 0

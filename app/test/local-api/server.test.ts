@@ -1,0 +1,216 @@
+import { request } from 'node:http'
+import { connect } from 'node:net'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { getMeta, row, rows, value } from '../../src/core/ledger/books'
+import { recentCalls } from '../../src/core/local-api/call-log'
+import { createToken, revokeToken } from '../../src/core/local-api/keys'
+import { startApiServer } from '../../src/core/local-api/server'
+import { newBooks } from '../books'
+import { ask, type Program, startProgram } from './program'
+
+const SALE = {
+  op: 'entries:post',
+  payload: {
+    date: '2026-03-02',
+    memo: 'Till',
+    lines: [
+      { code: '1000', debit: 500 },
+      { code: '4000', credit: 500 },
+    ],
+  },
+}
+
+let program: Program
+
+beforeEach(async () => {
+  program = await startProgram()
+})
+afterEach(() => program.shutDown())
+
+const logged = () => recentCalls(program.books()).map(({ op, error }) => [op, error])
+
+test('a till posts its sale with a key, also where people have to sign in, and the log names the key', async () => {
+  const { url, api, books } = program
+  await api.call('users:create', { username: 'maya', password: 'nine lives' })
+  const key = program.key(['ledger.write', 'ledger.read'], 'The till')
+  const posted = await ask(url, '/api', { key, body: SALE })
+  expect(posted).toMatchObject({ status: 200, reply: { ok: true, data: expect.any(Number) } })
+  const sale = row(books(), 'SELECT memo, posted_by FROM journal_entries WHERE id = ?', posted.reply.data)
+  expect(sale).toEqual({ memo: 'Till', posted_by: null })
+  expect(await ask(url, '/api', { key, body: { ...SALE, payload: { date: '2026-03-02' } } })).toMatchObject({
+    status: 400,
+    reply: { ok: false, error: 'An entry needs at least two lines' },
+  })
+  expect(recentCalls(books())).toMatchObject([
+    { op: 'entries:post', ok: 0, token_name: 'The till', error: 'An entry needs at least two lines' },
+    { op: 'entries:post', ok: 1, token_name: 'The till', error: '' },
+  ])
+  // The key opens no other way: whoever comes without it still has to sign in.
+  expect(await api.handle('entries:list')).toMatchObject({ needsSignIn: true })
+})
+
+test('without a key that may, a caller gets a sentence and nothing else', async () => {
+  const { url, books } = program
+  const writer = program.key(['ledger.write'])
+  const all = program.key()
+  const revoked = program.key()
+  revokeToken(books(), { tokenId: value(books(), 'SELECT MAX(id) FROM api_tokens') ?? 0 })
+  const expired = createToken(books(), { name: 'Old', scopes: ['ledger.write'], expiresOn: '2020-02-30' }).token
+  const list = { op: 'entries:list' }
+
+  const cases: [key: string, path: string, body: unknown, status: number, error: string][] = [
+    ['', '/api', SALE, 401, 'No token. Send Authorization: Bearer vxk_...'],
+    ['two words', '/api', SALE, 401, 'No token. Send Authorization: Bearer vxk_...'],
+    ['vxk_nobody', '/api', SALE, 401, 'That token is not recognised.'],
+    [revoked, '/api', SALE, 401, 'That token is not recognised.'],
+    [expired, '/api', SALE, 401, 'That token expired on 2020-02-30.'],
+    [writer, '/api', list, 403, 'entries:list needs the ledger.read scope, and this token has ledger.write.'],
+    [all, '/api', { op: 'api:issue' }, 403, 'api:issue needs the company.manage scope, and this token has '],
+    [all, '/api', { op: 'users:signIn' }, 403, 'users:signIn is not available over the API.'],
+    [all, '/api', { op: 'constructor' }, 403, 'constructor is not available over the API.'],
+    [all, '/api', { op: 'entries:__proto__' }, 400, 'Unknown operation: entries:__proto__'],
+    [all, '/api', null, 400, 'Send {"op": "invoices:list", "payload": {}}.'],
+    [all, '/api', { op: { toString: 1 } }, 400, 'Send {"op": "invoices:list", "payload": {}}.'],
+    [all, '/api', 'Dear till,', 400, 'That body is not JSON: Unexpected token'],
+    [
+      all,
+      '/api/call',
+      { name: 'constructor' },
+      404,
+      'There is no tool called "constructor". GET /api/tools lists them.',
+    ],
+    [all, '/api/call', { name: 'post_entry' }, 400, 'Entry date must be YYYY-MM-DD'],
+    [writer, '/api/call', { name: 'list_entries' }, 403, 'entries:list needs the ledger.read scope'],
+    [all, '/elsewhere', {}, 404, 'Nothing at /elsewhere. The API is POST /api.'],
+    [all, '/api/tools', {}, 404, 'Nothing at /api/tools. The API is POST /api.'],
+  ]
+  for (const [key, path, body, status, error] of cases) {
+    const answer = await ask(url, path, { key, body })
+    expect([body, answer.status]).toEqual([body, status])
+    expect(answer.reply).toEqual({ ok: false, error: expect.stringContaining(error) })
+  }
+  expect(value(books(), 'SELECT COUNT(*) FROM journal_entries')).toBe(0)
+  expect(logged().toReversed()).toEqual([
+    ['/api', 'expired'],
+    ['entries:list', expect.stringContaining('needs the ledger.read scope')],
+    ['api:issue', expect.stringContaining('needs the company.manage scope')],
+    ['users:signIn', expect.stringContaining('not classified')],
+    ['constructor', expect.stringContaining('not classified')],
+    ['entries:__proto__', 'Unknown operation: entries:__proto__'],
+    ['call:constructor', 'no such tool'],
+    ['call:post_entry', 'Entry date must be YYYY-MM-DD'],
+    ['entries:list', expect.stringContaining('needs the ledger.read scope')],
+  ])
+  expect(await ask(url, '/api', { key: all, method: 'GET' })).toMatchObject({
+    status: 405,
+    reply: { error: 'The API is POST /api with {op, payload}.' },
+  })
+})
+
+test('anybody may ask whether it is there, and no web page may read an answer', async () => {
+  const { status, headers, reply } = await ask(program.url, '/api/health?now', { method: 'OPTIONS' })
+  expect([status, reply]).toEqual([200, { ok: true, service: 'orvane-api', bind: '127.0.0.1', localOnly: true }])
+  expect([...headers.keys()].filter((name) => name.startsWith('access-control'))).toEqual([])
+  expect(headers.get('cache-control')).toBe('no-store')
+})
+
+test('a request that is too large or never whole is hung up on, and keeps nobody waiting', async () => {
+  const { url, books } = program
+  const key = program.key()
+  const limit = 2 * 2 ** 20
+  const filled = (length: number) => `{"op":"entries:list","payload":{"x":"${'x'.repeat(length - 40)}"}}`
+  expect(filled(limit)).toHaveLength(limit)
+  expect(await ask(url, '/api', { key, body: filled(limit) })).toMatchObject({ status: 200 })
+  await expect(ask(url, '/api', { key, body: filled(limit + 1) })).rejects.toThrow()
+  await expect(ask(url, '/mcp', { key, body: filled(limit + 1) })).rejects.toThrow()
+  expect(logged()[0]).toEqual(['mcp:parse', 'That request is larger than 2097152 bytes.'])
+
+  const { port } = new URL(url)
+  const half = connect(Number(port), '127.0.0.1').on('error', () => {})
+  half.write(`POST /api HTTP/1.1\r\nhost: x\r\nauthorization: Bearer ${key}\r\ncontent-length: 900\r\n\r\n{"op"`)
+  expect(await ask(url, '/api', { key, body: SALE })).toMatchObject({ status: 200 })
+  half.destroy()
+  expect(value(books(), 'SELECT COUNT(*) FROM journal_entries')).toBe(1)
+})
+
+test('what was sent for one company is never posted in the one that is opened while it arrives', async () => {
+  const { url, open, books, folder } = program
+  const key = program.key()
+  const body = JSON.stringify(SALE)
+  const headers = { authorization: `Bearer ${key}`, 'content-length': body.length }
+  const slow = request(`${url}/api`, { method: 'POST', headers })
+  const lost = new Promise((resolve) => slow.once('error', resolve))
+  slow.write(body.slice(0, 20))
+  await vi.waitUntil(() => row(books(), 'SELECT 1'))
+  await wait(50)
+  await open('Second company')
+  slow.end(body.slice(20))
+  await lost
+  await wait(50)
+  expect(value(books(), 'SELECT COUNT(*) FROM journal_entries')).toBe(0)
+  await expect(ask(url, '/api/health')).rejects.toThrow()
+
+  // Its own setting lets the first company's API begin again with it, on the usual port.
+  expect(getMeta(books(), 'api_autostart')).toBeNull()
+  vi.stubEnv('ORVANE_API_PORT', new URL(url).port)
+  await open('Harbour Bakery', 'company:open')
+  expect(books().name).toContain(folder)
+  await vi.waitFor(() => ask(url, '/api/health'))
+  expect(await ask(url, '/api', { key, body: SALE })).toMatchObject({ status: 200 })
+  vi.unstubAllEnvs()
+})
+
+test('books that are opened anew in their place go on being served, and others are refused at the door', async () => {
+  const { url, api, folder, books } = program
+  const key = program.key()
+  api.openCompanyFolder(`${folder}/Harbour Bakery`)
+  expect(await ask(url, '/api', { key, body: SALE })).toMatchObject({ status: 200 })
+  expect(rows(books(), 'SELECT op FROM api_log')).toEqual([{ op: 'entries:post' }])
+})
+
+test('too many calls of one key are refused without a word to the disk, and another key is let in', async () => {
+  const db = newBooks()
+  const [busy, calm] = ['Busy', 'Calm'].map((name) => createToken(db, { name, scopes: ['ledger.read'] }).token)
+  const server = await startApiServer({
+    books: () => db,
+    handle: async () => ({ ok: true, data: [] }),
+    describe: () => ({}) as never,
+    version: '',
+    port: 0,
+    perMinute: 3,
+  })
+  const statuses = []
+  for (const key of [busy, busy, busy, busy, busy, busy, calm]) {
+    statuses.push((await ask(server.url, '/api', { key, body: { op: 'entries:list' } })).status)
+  }
+  expect(statuses).toEqual([200, 200, 200, 429, 429, 429, 200])
+  expect(recentCalls(db, { failuresOnly: true })).toMatchObject([{ op: '/api', error: 'rate limited' }])
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_001 })
+  expect(await ask(server.url, '/api', { key: busy, body: { op: 'entries:list' } })).toMatchObject({ status: 200 })
+  vi.useRealTimers()
+  await server.stop()
+})
+
+test('the switch is remembered, moves the API to another port, and waits for no idle caller', async () => {
+  const { api, url, books } = program
+  expect(getMeta(books(), 'api_autostart')).toBe('1')
+  expect(await api.call('api:serverStatus')).toMatchObject({ running: true, url, tools: 40, writingTools: 16 })
+  const idle = connect(Number(new URL(url).port), '127.0.0.1').on('error', () => {})
+  idle.write('POST /api HTTP/1.1\r\n')
+  const moved = (await api.call('api:serverStart', { port: 0, remember: false })) as { url: string }
+  await expect(ask(url, '/api/health')).rejects.toThrow()
+  expect(await ask(moved.url, '/api/health')).toMatchObject({ status: 200 })
+
+  const other = await startProgram()
+  const taken = Number(new URL(moved.url).port)
+  await expect(other.api.call('api:serverStart', { port: taken })).rejects.toThrow(`Port ${taken} is taken`)
+  expect(await other.api.call('api:serverStatus')).toMatchObject({ running: false })
+  await other.shutDown()
+
+  const startedAt = Date.now()
+  await api.call('api:serverStop')
+  expect(Date.now() - startedAt).toBeLessThan(4000)
+  expect(getMeta(books(), 'api_autostart')).toBe('0')
+  await expect(ask(moved.url, '/api/health')).rejects.toThrow()
+})
