@@ -43,6 +43,7 @@ const ROOMS: Record<string, string[]> = {
   closing: ['folder', 'trade', 'table-files', 'sales', 'documents', 'purchasing'],
   migration: ['table-files', 'trade', 'sales', 'documents', 'quotes', 'purchasing', 'banking', 'payroll'],
   backups: ['folder', 'installation', 'services'],
+  mail: ['sales', 'quotes'],
   assistants: ['folder', 'documents', 'closing'],
   'local-api': ['access', 'assistants'],
 }

@@ -28,6 +28,7 @@ import type { HostOperations } from './host-operations'
 import { ledger } from './ledger'
 import { localApi } from './local-api'
 import { createLocalApi } from './local-api-running'
+import { mail } from './mail'
 import { migration } from './migration'
 import { payLinks } from './pay-links'
 import { payroll } from './payroll'
@@ -55,6 +56,7 @@ const operations = {
   ...ledger,
   ...localApi,
   ...migration,
+  ...mail,
   ...payroll,
   ...payLinks,
   ...phones,

@@ -8,6 +8,7 @@ import { type Books, transact } from './ledger/books'
 import { type Migration, partsOf } from './ledger/schema'
 import { migrateBudgets, migrateClasses } from './ledger/tables'
 import { migrateIntegrations } from './local-api/tables'
+import { migrateMail } from './mail/tables'
 import { migrateIifImports } from './migration/tables'
 import { migratePayLinks } from './pay-links/tables'
 import { migratePayroll } from './payroll/tables'
@@ -36,6 +37,7 @@ const migrations: Migration[] = [
   migrateBankFeed,
   migrateCardFeed,
   migratePhones,
+  migrateMail,
   migratePurchases,
   migrateProgress,
   migrateDeposits,

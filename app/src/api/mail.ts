@@ -1,0 +1,92 @@
+/** The operations of the business's mail: its account, and the invoices and quotes that go out with it. */
+import { basename } from 'node:path'
+import { textOf } from '../core/input'
+import { getMeta } from '../core/ledger/books'
+import { type OutgoingMail, sendMailMessage, sentFor } from '../core/mail/sending'
+import { forgetMailPassword, guessServer, mailSettings, setMailPassword, setMailSettings } from '../core/mail/settings'
+import { invoiceMessage, quoteMessage, type Words } from '../core/mail/words'
+import { getEstimate } from '../core/quotes/estimates'
+import type { Addressee } from '../core/sales/customers'
+import { type PrintedDocuments, renderInvoiceHtml } from '../core/sales/document-page'
+import { existingInvoice } from '../core/sales/invoices'
+import { type ById, type Engine, onBooks } from './engine'
+
+interface Mailing extends ById {
+  /** Another address than the customer's own. */
+  to?: string | null
+}
+
+export const mail = {
+  'mail:settings': ({ host, requireCompany }: Engine) => ({
+    ...mailSettings(requireCompany().db),
+    canStore: host.secrets?.available() === true,
+  }),
+  'mail:guess': (_: Engine, { address }: { address: string }) => guessServer(address),
+  'mail:save': onBooks(setMailSettings),
+  'mail:password': ({ host, requireCompany }: Engine, { password }: { password: string }) =>
+    setMailPassword(requireCompany().db, password, host.secrets),
+  'mail:forget': onBooks(forgetMailPassword),
+  'mail:sentFor': onBooks(sentFor),
+
+  /** Sends to the business itself, and to nobody else. */
+  async 'mail:test'({ host, requireCompany }: Engine) {
+    const { db } = requireCompany()
+    const { from } = mailSettings(db)
+    if (!from) throw new Error('Set the address up first.')
+    return sendMailMessage(
+      db,
+      {
+        kind: 'test',
+        to: from,
+        subject: 'Orvane Viziv can send mail',
+        text: 'If you are reading this, invoices will go out from this address.\n\nNothing else was sent.',
+      },
+      host,
+    )
+  },
+
+  async 'mail:invoice'(engine: Engine, { id, to, payUrl }: Mailing & { payUrl?: string | null }) {
+    const { db } = engine.requireCompany()
+    const invoice = existingInvoice(db, id)
+    const { number, status } = invoice
+    if (status !== 'issued') throw new Error(`Invoice ${number} is ${status}. Only an issued invoice can be sent.`)
+    return sendDocument(engine, 'invoice', invoice, to, (who) => invoiceMessage(invoice, who, payUrl))
+  },
+
+  async 'mail:quote'(engine: Engine, { id, to, acceptUrl }: Mailing & { acceptUrl?: string | null }) {
+    const quote = getEstimate(engine.requireCompany().db, id)
+    if (!quote) throw new Error(`No quote ${id}`)
+    return sendDocument(engine, 'estimate', quote, to, (who) => quoteMessage(quote, who, acceptUrl))
+  },
+}
+
+/** Prints the document as it stands now, and sends it to the customer. */
+async function sendDocument<Kind extends 'invoice' | 'estimate'>(
+  { requireCompany, host }: Engine,
+  kind: Kind,
+  document: PrintedDocuments[Kind] & ById & Addressee,
+  to: string | null | undefined,
+  wordsFrom: (who: string) => Words,
+) {
+  const { db, dir } = requireCompany()
+  const { id, number, customer_name, customer_email } = document
+  const address = textOf(to).trim() || customer_email.trim()
+  if (!address) {
+    throw new Error(`${customer_name} has no email address on file, so there is nowhere to send this.`)
+  }
+  const name = getMeta(db, 'company_name') || basename(dir)
+  const letterhead = { name, address: getMeta(db, 'company_address') }
+  const content = await host.renderPdf(renderInvoiceHtml(document, letterhead, kind))
+  // Another company may have been opened while the page was printed.
+  if (!db.open) throw new Error('The company was closed before the mail went out. Open it and send the mail again.')
+  const word: OutgoingMail['kind'] = kind === 'invoice' ? 'invoice' : 'quote'
+  return sendMailMessage(
+    db,
+    {
+      ...wordsFrom(name),
+      ...{ kind: word, refId: id, to: address, toName: customer_name },
+      attachments: [{ filename: `${name} ${word} ${number}.pdf`, contentType: 'application/pdf', content }],
+    },
+    host,
+  )
+}

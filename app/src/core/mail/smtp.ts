@@ -1,0 +1,113 @@
+/**
+ * Hands a message to the business's own mail server. Nothing goes over a connection that others could listen to: a server
+ * that will not encrypt is left before it has heard a password.
+ */
+import { once } from 'node:events'
+import { connect, isIP, type Socket } from 'node:net'
+import { type ConnectionOptions, connect as connectEncrypted } from 'node:tls'
+import { Conversation } from './conversation'
+
+const PATIENCE_MS = 20_000
+/** Where a server listens that wants to hear nothing plain at all. */
+const ENCRYPTED_PORT = 465
+
+export interface Mail {
+  host: string
+  port?: number
+  /** Whether it is encrypted from the first byte. The port tells when nobody says. */
+  secure?: boolean
+  /** Nobody signs in without a name. */
+  user?: string
+  pass?: string
+  /** Where the server takes it from and to, whatever the message itself says. */
+  from: string
+  to: string[]
+  /** The whole message, its headers too. */
+  message: string
+  /** How long the server may keep silent. */
+  timeout?: number
+  tls?: ConnectionOptions
+}
+
+/** Comes back once the server has taken the message, and tries nothing twice. */
+export async function sendMail(mail: Mail): Promise<void> {
+  const { host, port = 587, secure = port === ENCRYPTED_PORT, user, from, message } = mail
+  const to = mail.to.filter(Boolean)
+  if (!host) throw new Error('No mail server was given.')
+  if (!to.length) throw new Error('There is nobody to send this to.')
+  if (!from) throw new Error('There is no address to send it from.')
+
+  let talk = secure ? await encrypted({ port }, mail) : await begun(connect({ host, port }), 'connect', mail)
+  try {
+    const greeting = await talk.read()
+    if (greeting.code !== 220) throw new Error(`The mail server did not greet us: ${greeting.text}`)
+    let abilities = await introduce(talk)
+    if (!secure) {
+      if (!abilities.some(([first]) => first === 'STARTTLS')) {
+        throw new Error(
+          `${host} will not encrypt this connection, and this program will not send your mail password over a plain one. Check the server and port: 587 or 465 is usually right.`,
+        )
+      }
+      await talk.say('STARTTLS', [220])
+      talk = await encrypted({ socket: talk.leave() }, mail)
+      // What it could do before may have been somebody else's word.
+      abilities = await introduce(talk)
+    }
+    if (user) await signIn(talk, abilities, mail)
+    await talk.say(`MAIL FROM:<${from}>`)
+    for (const address of to) await talk.say(`RCPT TO:<${address}>`, [250, 251])
+    await handOver(talk, message)
+  } finally {
+    talk.socket.destroySoon()
+  }
+}
+
+const encrypted = (way: { port: number } | { socket: Socket }, mail: Mail): Promise<Conversation> => {
+  const { host, tls } = mail
+  // An address that is all numbers is no name that a server could go by.
+  const servername = isIP(host) ? undefined : host
+  return begun(connectEncrypted({ ...way, host, servername, ...tls }), 'secureConnect', mail)
+}
+
+/** Waits until the connection stands. */
+async function begun(socket: Socket, event: string, { host, timeout = PATIENCE_MS }: Mail): Promise<Conversation> {
+  const talk = new Conversation(socket, timeout)
+  try {
+    await once(socket, event)
+    return talk
+  } catch (error) {
+    const { message, code } = error as NodeJS.ErrnoException
+    throw new Error(`Could not connect to ${host}: ${message || code}. Check the server and port.`)
+  }
+}
+
+/** Gives what the server can do, each ability by its words, without the line in which it greets. */
+async function introduce(talk: Conversation): Promise<string[][]> {
+  const { lines } = await talk.say('EHLO localhost')
+  return lines.slice(1).map((line) => line.slice(4).toUpperCase().split(/[ =]+/))
+}
+
+async function signIn(talk: Conversation, abilities: string[][], { host, user = '', pass = '' }: Mail): Promise<void> {
+  const ways = abilities.find(([first]) => first === 'AUTH') ?? []
+  const isSecret = true
+  if (ways.includes('LOGIN')) {
+    await talk.say('AUTH LOGIN', [334])
+    await talk.say(base64(user), [334], { isSecret })
+    await talk.say(base64(pass), [235], { isSecret })
+  } else if (ways.includes('PLAIN')) {
+    await talk.say(`AUTH PLAIN ${base64(`\0${user}\0${pass}`)}`, [235], { isSecret })
+  } else throw new Error(`${host} did not offer a way to sign in that this program understands.`)
+}
+
+const base64 = (text: string): string => Buffer.from(text).toString('base64')
+
+async function handOver(talk: Conversation, message: string): Promise<void> {
+  await talk.say('DATA', [354])
+  // A full stop alone on its line would end the message there, so each line that begins with one gets another.
+  const text = `\r\n${message.replace(/\r?\n/g, '\r\n')}`.replaceAll('\r\n.', '\r\n..').slice(2)
+  talk.socket.write(`${text}\r\n.\r\n`)
+  const reply = await talk.read()
+  if (reply.code !== 250) throw new Error(`The mail server would not take the message: ${reply.text}`)
+  // It has the message by now, however it takes the goodbye.
+  talk.socket.write('QUIT\r\n')
+}

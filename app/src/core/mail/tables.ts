@@ -1,0 +1,18 @@
+/** The table of the mail that was sent: one row for each message that a mail server took. */
+import { type Migration, makeTables, type Tables } from '../ledger/schema'
+
+export const mail: Tables = {
+  mail_sent: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      kind: 'TEXT NOT NULL',
+      ref_id: 'INTEGER',
+      to_address: 'TEXT NOT NULL',
+      subject: 'TEXT NOT NULL',
+      sent_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+    indexes: { ix_mail_sent_ref: '(kind, ref_id)' },
+  },
+}
+
+export const migrateMail: Migration = (db, found) => makeTables(db, mail, found)

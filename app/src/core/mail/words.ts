@@ -1,0 +1,84 @@
+/** The words of the mail that an invoice or a quote goes out with. */
+import { html } from '../html'
+import { formatAccounting } from '../ledger/money'
+import type { EstimateView } from '../quotes/estimates'
+import type { InvoiceView } from '../sales/invoices'
+import type { Letter } from './message'
+
+export type Words = Required<Pick<Letter, 'subject' | 'text' | 'html'>>
+
+interface Fact {
+  label: string
+  value: string
+  /** What follows it where there is room for a sentence. */
+  more?: string
+}
+
+interface Document {
+  /** "Invoice" or "Quote". */
+  kind: string
+  number: string
+  facts: Fact[]
+  /** Where the reader can do what the mail asks for. */
+  link: { url?: string | null; words: string; button: string }
+  closing: string
+}
+
+/** `who` is the business that it comes from, as far as it has a name. */
+export const invoiceMessage = (invoice: InvoiceView, who: string, payUrl?: string | null): Words => {
+  const { balance, total } = invoice.totals
+  return wordsOf(who, {
+    kind: 'Invoice',
+    number: invoice.number,
+    facts: [
+      {
+        label: 'Amount',
+        value: formatAccounting(balance),
+        more: balance === total ? '' : ` of ${formatAccounting(total)}`,
+      },
+      { label: 'Due', value: invoice.due_date },
+    ],
+    link: { url: payUrl, words: 'To pay online', button: 'Pay this invoice' },
+    closing: 'Any questions, just reply to this message.',
+  })
+}
+
+export const quoteMessage = (estimate: EstimateView, who: string, acceptUrl?: string | null): Words =>
+  wordsOf(who, {
+    kind: 'Quote',
+    number: estimate.number,
+    facts: [
+      { label: 'Total', value: formatAccounting(estimate.totals.total) },
+      { label: 'Valid until', value: estimate.valid_until ?? '' },
+    ],
+    link: { url: acceptUrl, words: 'To accept it', button: 'Accept this quote' },
+    closing: 'If anything needs changing, just reply and say so.',
+  })
+
+function wordsOf(who: string, { kind, number, facts: all, link, closing }: Document): Words {
+  const word = kind.toLowerCase()
+  const facts = all.filter(({ value }) => value)
+  const from = who && ` from ${who}`
+  const attached = `The ${word} is attached as a PDF.`
+  const paragraphs = [
+    `${kind} ${number}${from}.`,
+    facts.map(({ label, value, more = '' }) => `${label}: ${value}${more}`).join('\n'),
+    attached,
+    ...(link.url ? [`${link.words}: ${link.url}`] : []),
+    closing,
+  ]
+  const page = html`<div style="font: 15px/1.5 system-ui, 'Segoe UI', Roboto, Arial, sans-serif; color: #1c2330">
+<p>${kind} <b>${number}</b>${from}.</p>
+<table cellpadding="0" cellspacing="0" style="font: inherit">${facts.map(
+    ({ label, value }) =>
+      html`<tr><td style="padding: 2px 24px 2px 0; color: #667085">${label}</td><td><b>${value}</b></td></tr>`,
+  )}</table>
+<p>${attached}</p>
+${link.url && html`<p><a href="${link.url}" style="${BUTTON}">${link.button}</a></p>`}
+<p style="color: #667085">${closing}</p>
+</div>`
+  return { subject: `${who && `${who}: `}${word} ${number}`, text: paragraphs.join('\n\n'), html: page.text }
+}
+
+const BUTTON =
+  'display: inline-block; padding: 10px 18px; border-radius: 8px; background: #2a4a8f; color: #ffffff; text-decoration: none'
