@@ -44,6 +44,7 @@ const ROOMS: Record<string, string[]> = {
   migration: ['table-files', 'trade', 'sales', 'documents', 'quotes', 'purchasing', 'banking', 'payroll'],
   backups: ['folder', 'installation', 'services'],
   mail: ['sales', 'quotes'],
+  'share-links': ['services', 'trade', 'sales', 'purchasing'],
   assistants: ['folder', 'documents', 'closing'],
   'local-api': ['access', 'assistants'],
 }

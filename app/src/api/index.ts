@@ -37,6 +37,7 @@ import { purchasing } from './purchasing'
 import { quotes } from './quotes'
 import { sales } from './sales'
 import { services } from './services'
+import { shareLinks } from './share-links'
 import { stockroom } from './stockroom'
 
 /** Every operation of the program. A room joins by adding its table here. */
@@ -64,6 +65,7 @@ const operations = {
   ...quotes,
   ...sales,
   ...services,
+  ...shareLinks,
   ...stockroom,
 }
 

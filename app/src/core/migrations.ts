@@ -16,6 +16,7 @@ import { migratePhones } from './phones/tables'
 import { migrateChecks, migratePayables, migratePurchases, migrateVendorCredits } from './purchasing/tables'
 import { migrateEstimates, migrateOrders, migrateProgress } from './quotes/tables'
 import { migrateCredits, migrateDeposits, migrateSales } from './sales/tables'
+import { migrateShares } from './share-links/tables'
 import { migrateInventory, migrateStockroom } from './stockroom/tables'
 
 /** Each can run on every open: it makes what is missing and leaves the rest alone. */
@@ -41,6 +42,7 @@ const migrations: Migration[] = [
   migratePurchases,
   migrateProgress,
   migrateDeposits,
+  migrateShares,
   migrateClasses,
   migrateOrders,
   migrateStockroom,

@@ -62,6 +62,8 @@ export const SENSITIVE: Record<string, Capability> = {
   'cloud:restore': 'company.manage',
   // Whoever says where the services are decides who is shown this installation's credential.
   'cloud:settings': 'company.manage',
+  // Whoever says where share links are read decides who is shown their keys.
+  'share:settings': 'company.manage',
   // Whoever names the mail server decides who is shown the mail password.
   'mail:save': 'company.manage',
   'mail:password': 'company.manage',

@@ -44,23 +44,35 @@ export class ServiceRefusal extends Error {
 }
 
 /** Gives what the service answers as JSON, or null when it only says yes. */
-export async function askService<Answer>(db: Books, request: ServiceRequest, by: Installation): Promise<Answer> {
-  const { bytes } = await fetchFromService(db, request, by)
+export const askService = async <Answer>(db: Books, request: ServiceRequest, by: Installation): Promise<Answer> =>
+  answerIn(await fetchFromService(db, request, by), request)
+
+/** The same, for whoever has to ask a second time although the books may be closed by then. */
+export const askServiceAt = async <Answer>(
+  endpoint: string,
+  request: ServiceRequest,
+  by: Installation,
+): Promise<Answer> => answerIn(await fetchFrom(endpoint, request, by), request)
+
+function answerIn<Answer>({ bytes }: Reached, { service = 'service' }: ServiceRequest): Answer {
   const answer = bytes.length > 0 ? parsed(bytes.toString()) : null
   if (answer !== undefined) return answer as Answer
-  throw new Error(`The ${request.service ?? 'service'} gave an answer that cannot be read. Try again in a minute.`)
+  throw new Error(`The ${service} gave an answer that cannot be read. Try again in a minute.`)
 }
 
 /** Gives the bytes that the service answers, such as those of a sealed backup. */
 export async function fetchFromService(db: Books, request: ServiceRequest, by: Installation): Promise<Reached> {
-  const { service = 'service' } = request
-  const { endpoint } = cloudSettings(db)
-  if (!endpoint) throw new Error(`No ${service} address is set.`)
-
-  const answer = await send(endpoint, request, by)
+  const answer = await fetchFrom(cloudSettings(db).endpoint, request, by)
+  if (db.open || request.isBesideBooks) return answer
   // Whoever asked would write what it says into books that are gone.
-  if (!db.open && !request.isBesideBooks)
-    throw new Error(`The company was closed before the ${service} answered. Open it and try again.`)
+  const { service = 'service' } = request
+  throw new Error(`The company was closed before the ${service} answered. Open it and try again.`)
+}
+
+async function fetchFrom(endpoint: string, request: ServiceRequest, by: Installation): Promise<Reached> {
+  const { service = 'service' } = request
+  if (!endpoint) throw new Error(`No ${service} address is set.`)
+  const answer = await send(endpoint, request, by)
   if (answer.status >= 200 && answer.status < 300) return answer
 
   const { error, code } = Object(parsed(withoutSecret(answer.bytes.toString(), credentialOf(by))))

@@ -24,6 +24,10 @@ export const cloudSettings = (db: Books): CloudSettings => ({
 /** The website on which share links are read, and which a phone opens to send receipts. */
 export const shareSite = (db: Books): string => getMeta(db, 'share_site') ?? SHARE_SITE
 
+/** No address brings back the maker's own. */
+export const setShareSite = (db: Books, site: string | null): void =>
+  setMeta(db, 'share_site', addressFrom(site, 'The address a share is read at') || null)
+
 export interface CloudChanges {
   endpoint?: string | null
   enabled?: boolean | null
@@ -32,7 +36,7 @@ export interface CloudChanges {
 /** Changes what is given and leaves the rest, so nothing given only reads. */
 export function setCloudSettings(db: Books, { endpoint = null, enabled = null }: CloudChanges): CloudSettings {
   return transact(db, () => {
-    if (endpoint !== null) setMeta(db, 'cloud_endpoint', addressFrom(endpoint))
+    if (endpoint !== null) setMeta(db, 'cloud_endpoint', addressFrom(endpoint, 'The backup service address'))
     if (enabled && !cloudSettings(db).endpoint) {
       throw new Error('Set the backup service address before switching cloud copies on.')
     }
@@ -41,10 +45,10 @@ export function setCloudSettings(db: Books, { endpoint = null, enabled = null }:
   })
 }
 
-function addressFrom(typed: string): string {
+function addressFrom(typed: string | null, what: string): string {
   const address = textOf(typed).trim().replace(/\/+$/, '')
   if (address && !/^https:\/\/[^\s/]/.test(address)) {
-    throw new Error('The backup service address has to start with https://')
+    throw new Error(`${what} has to start with https://`)
   }
   return address
 }

@@ -1,0 +1,51 @@
+/** The operations of the read-only links to the reports. */
+import { basename } from 'node:path'
+import { getMeta } from '../core/ledger/books'
+import { cloudSettings, setShareSite, shareSite } from '../core/services/settings'
+import { textOfSnapshot } from '../core/share-links/envelope'
+import {
+  createShare,
+  forgetDeadShares,
+  listShares,
+  type NewShare,
+  revokeShare,
+  shareActivity,
+} from '../core/share-links/links'
+import { buildSnapshot, type SnapshotRequest } from '../core/share-links/snapshot'
+import { type Engine, onBooks } from './engine'
+
+export const shareLinks = {
+  /** Changes the website where links are read when the payload names one. */
+  'share:settings': onBooks((db, payload: { site?: string | null }) => {
+    if (payload.site !== undefined) setShareSite(db, payload.site)
+    return { site: shareSite(db), endpoint: cloudSettings(db).endpoint }
+  }),
+
+  /** What a link would show, in a few figures. Nothing is sent. */
+  'share:preview'(engine: Engine, { asOf, from }: SnapshotRequest) {
+    const snapshot = buildSnapshot(engine.requireCompany().db, { asOf, from }, nameIn(engine))
+    const { trialBalance, incomeStatement, receivable, payable } = snapshot.reports
+    return {
+      asOf: snapshot.asOf,
+      from: snapshot.from,
+      balanced: snapshot.balanced,
+      accounts: trialBalance.rows.length,
+      receivable: receivable.total,
+      payable: payable.total,
+      netIncome: incomeStatement.netIncome,
+      bytes: textOfSnapshot(snapshot).length,
+    }
+  },
+
+  'share:create': (engine: Engine, share: NewShare) =>
+    createShare(engine.requireCompany().db, share, nameIn(engine), engine),
+  'share:list': ({ requireCompany, host }: Engine) => listShares(requireCompany().db, host.secrets),
+  'share:activity': (engine: Engine) => shareActivity(engine.requireCompany().db, engine),
+  'share:revoke': (engine: Engine, { id }: { id: string }) => revokeShare(engine.requireCompany().db, { id }, engine),
+  'share:forget': onBooks(forgetDeadShares),
+}
+
+function nameIn({ requireCompany }: Engine): string {
+  const { db, dir } = requireCompany()
+  return getMeta(db, 'company_name') || basename(dir)
+}

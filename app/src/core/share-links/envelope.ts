@@ -1,0 +1,30 @@
+/**
+ * Seals what is shared, so that the service which carries it cannot read it. The key is in the link alone, in the part that
+ * no browser sends to a server.
+ */
+import { createCipheriv, randomBytes } from 'node:crypto'
+import type { ShareSnapshot } from './snapshot'
+
+/** Begins every envelope, and is sealed with it: so none can pass for a file of another kind. */
+const MAGIC = Buffer.from('VXSHARE1')
+const NONCE_BYTES = 12
+const MEGABYTE = 2 ** 20
+const MAX_BYTES = 2 * MEGABYTE
+const CIPHER = 'aes-256-gcm'
+
+export const generateShareKey = (): string => randomBytes(32).toString('base64url')
+
+export const textOfSnapshot = (snapshot: ShareSnapshot): Buffer => Buffer.from(JSON.stringify(snapshot))
+
+/** The magic, a nonce, the sealed text and its tag. */
+export function sealSnapshot(snapshot: ShareSnapshot, key: string): Buffer {
+  const text = textOfSnapshot(snapshot)
+  if (text.length > MAX_BYTES) {
+    throw new Error(
+      `These reports come to ${(text.length / MEGABYTE).toFixed(1)} MB, more than a share will carry. Share a shorter period, or send the reports as files.`,
+    )
+  }
+  const nonce = randomBytes(NONCE_BYTES)
+  const cipher = createCipheriv(CIPHER, Buffer.from(key, 'base64url'), nonce).setAAD(MAGIC)
+  return Buffer.concat([MAGIC, nonce, cipher.update(text), cipher.final(), cipher.getAuthTag()])
+}

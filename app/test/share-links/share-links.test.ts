@@ -1,0 +1,213 @@
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer, type IncomingMessage, type RequestListener, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { buffer } from 'node:stream/consumers'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type Api, createApi } from '../../src/api'
+import type { SecretStore } from '../../src/core/host'
+import { type Books, change, rows } from '../../src/core/ledger/books'
+import type { createShare, ListedShare } from '../../src/core/share-links/links'
+import { work } from '../books'
+import { hostWith } from '../host'
+
+type Made = Awaited<ReturnType<typeof createShare>>
+
+let folder: string
+let api: Api
+let db: Books
+let service: Server
+let answer: RequestListener
+let asked: { request: IncomingMessage; body: Buffer }[]
+
+const secrets: SecretStore = {
+  available: () => true,
+  encrypt: (text) => Buffer.from(text).toString('hex'),
+  decrypt: (wrapped) => Buffer.from(wrapped, 'hex').toString(),
+}
+
+beforeEach(async () => {
+  asked = []
+  answer = (_, reply) => reply.end(`{"id":"share-${asked.length}"}`)
+  service = createServer(async (request, reply) => {
+    asked.push({ request, body: await buffer(request) })
+    answer(request, reply)
+  }).listen(0, '127.0.0.1')
+  await once(service, 'listening')
+  const { port } = service.address() as AddressInfo
+  const throughTest: typeof fetch = (address, options) =>
+    fetch(String(address).replace('https://services.example', `http://127.0.0.1:${port}`), options)
+
+  folder = mkdtempSync(join(tmpdir(), 'shares-'))
+  api = createApi(hostWith({ secrets, fetch: throughTest, chooseFolder: async () => folder }))
+  await api.call('company:new')
+  db = api.db as Books
+  await api.call('company:rename', { name: 'Harbour Bakery' })
+  await api.call('customers:create', { name: 'Ola Nordmann', email: 'ola@example.com', phone: '555 0100' })
+  await api.call('invoices:create', { customerId: 1, issueDate: '2026-01-05', lines: [work(45_000)], issue: true })
+  await api.call('vendors:create', { name: 'Mill', email: 'mill@example.com' })
+  const lines = [{ accountCode: '5000', amount: 9_000 }]
+  await api.call('bills:create', { vendorId: 1, billDate: '2026-01-07', reference: 'M-7', lines })
+  await api.call('bills:enter', { id: 1 })
+  await api.call('cloud:settings', { endpoint: 'https://services.example' })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  service.closeAllConnections()
+  service.close()
+  api.closeCompany()
+  rmSync(folder, { recursive: true })
+})
+
+const share = (more = {}) => api.call('share:create', { asOf: '2026-03-31', ...more }) as Promise<Made>
+const listed = () => api.call('share:list') as Promise<ListedShare[]>
+
+/** Opens an envelope as the page does that a link leads to: with what a browser has. */
+async function openShare(envelope: Uint8Array, url: string) {
+  const key = Buffer.from(url.slice(url.indexOf('#') + 1), 'base64url')
+  const magic = new TextEncoder().encode('VXSHARE1')
+  const opener = await crypto.subtle.importKey('raw', key, 'AES-GCM', false, ['decrypt'])
+  const sealing = { name: 'AES-GCM', iv: envelope.slice(8, 20), additionalData: magic }
+  return JSON.parse(new TextDecoder().decode(await crypto.subtle.decrypt(sealing, opener, envelope.slice(20))))
+}
+
+test('whoever has the link reads the reports, and the service that carries them cannot', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-04-02T23:00:00Z') })
+  const made = await share({ note: 'n'.repeat(500), passcode: ' open sesame ', days: 30 })
+  expect(made).toMatchObject({ id: 'share-1', expires: '2026-05-02', asOf: '2026-03-31', locked: true })
+  const [{ request, body } = { request: {} as IncomingMessage, body: Buffer.alloc(0) }] = asked
+  expect([request.method, request.url]).toEqual(['POST', '/api/share/create'])
+  expect(request.headers).toMatchObject({
+    'content-type': 'application/octet-stream',
+    'x-vx-expires': '2026-05-02',
+    'x-vx-passcode': 'open sesame',
+  })
+  const [address, key] = made.url.split('#')
+  expect([address, key]).toEqual(['https://orvaneviziv.example/s/share-1', expect.stringMatching(/^[\w-]{43}$/)])
+  expect(JSON.stringify(request.rawHeaders) + request.url + body.toString('latin1')).not.toContain(key)
+
+  const snapshot = await openShare(body, made.url)
+  expect(snapshot).toMatchObject({
+    ...{ format: 1, company: 'Harbour Bakery', asOf: '2026-03-31', from: '2026-01-01', note: 'n'.repeat(400) },
+    balanced: true,
+    reports: {
+      incomeStatement: { netIncome: 36_000 },
+      balanceSheet: { totalAssets: 45_000 },
+      receivable: {
+        total: 45_000,
+        rows: [
+          {
+            name: 'Ola Nordmann',
+            number: '1001',
+            date: '2026-01-05',
+            due: '2026-02-04',
+            balance: 45_000,
+            daysLate: 55,
+            bucket: '31-60',
+          },
+        ],
+      },
+      payable: { rows: [{ name: 'Mill', number: 'M-7', date: '2026-01-07' }] },
+    },
+  })
+  const text = JSON.stringify(snapshot)
+  expect(text).not.toMatch(/example\.com|555 0100|"\w*id":/i)
+  expect(body.length).toBe(Buffer.byteLength(text) + 36)
+  for (const at of [10, 25, body.length - 1]) {
+    const changed = Uint8Array.from(body)
+    changed[at] = (changed[at] ?? 0) ^ 1
+    await expect(openShare(changed, made.url)).rejects.toThrow()
+  }
+  expect(await api.call('share:preview', { asOf: '2026-03-31' })).toMatchObject({
+    ...{ receivable: 45_000, payable: 9_000, netIncome: 36_000, balanced: true, accounts: 4 },
+  })
+})
+
+test('a link can be copied again until it expires or is taken down, and is forgotten long after', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-01T12:00:00Z') })
+  const urls = [(await share()).url, (await share({ days: 365 })).url]
+  change(db, "UPDATE shares SET created_at = '2026-03-01 12:00:00'")
+  expect((await listed()).map(({ url, state }) => [url, state])).toEqual(urls.toReversed().map((url) => [url, 'live']))
+  expect(JSON.stringify(rows(db, 'SELECT * FROM shares'))).not.toContain(urls[0]?.split('#')[1])
+
+  vi.setSystemTime(new Date('2026-03-31T12:00:00Z'))
+  expect((await listed()).map(({ state }) => state)).toEqual(['live', 'live'])
+  vi.setSystemTime(new Date('2026-04-01T12:00:00Z'))
+  expect(await listed()).toMatchObject([{ state: 'live' }, { state: 'expired', url: null }])
+
+  expect(await api.call('share:revoke', { id: 'share-2' })).toEqual({ id: 'share-2', revoked: true })
+  expect(asked.at(-1)?.request.url).toBe('/api/share/revoke?id=share-2')
+  expect(await listed()).toMatchObject([{ state: 'revoked', url: null, revokedAt: '2026-04-01 12:00:00' }, {}])
+  await expect(api.call('share:revoke', { id: 'nobody' })).rejects.toThrow('No share with that reference.')
+  expect(asked).toHaveLength(3)
+
+  expect(await api.call('share:forget')).toEqual({ removed: 0 })
+  vi.setSystemTime(new Date('2026-07-01T12:00:00Z'))
+  expect(await api.call('share:forget')).toEqual({ removed: 2 })
+})
+
+test('a key that this computer cannot read leaves a link that can still be taken down', async () => {
+  const { url } = await share()
+  vi.spyOn(secrets, 'decrypt').mockImplementation(() => {
+    throw new Error('another account')
+  })
+  expect(await listed()).toMatchObject([{ state: 'live', url: null }])
+  vi.spyOn(secrets, 'available').mockReturnValue(false)
+  const kept = await share()
+  expect((await listed()).map((each) => each.url)).toEqual([kept.url, null])
+  vi.restoreAllMocks()
+  expect((await listed()).map((each) => each.url)).toEqual([kept.url, url])
+})
+
+test.each([
+  [{ asOf: '2026-3-31' }, 'A share needs an as-of date, as YYYY-MM-DD'],
+  [{ from: 'x' }, 'The period start must be YYYY-MM-DD'],
+  [{ from: '2026-04-01' }, 'The period cannot start after the as-of date'],
+  [{ days: 366 }, 'A share can last between 1 and 365 days.'],
+  [{ days: '30' }, 'A share can last between 1 and 365 days.'],
+  [{ passcode: 'café' }, 'A passcode can have letters from A to Z'],
+  [{ passcode: 'сезам' }, 'A passcode can have letters from A to Z'],
+])('nothing is sent for %j', async (more, refusal) => {
+  await expect(share(more)).rejects.toThrow(refusal)
+  expect(asked).toEqual([])
+})
+
+test.each<[string, RequestListener, string]>([
+  ['refuses', (_, reply) => reply.writeHead(402).end('{"error":"Shares are full."}'), 'Shares are full.'],
+  ['gives no place', (_, reply) => reply.end('{}'), 'The service did not say where it put the share.'],
+  [
+    'gives a place elsewhere',
+    (_, reply) => reply.end('{"id":"../login#"}'),
+    'The service did not say where it put the share.',
+  ],
+])('nothing is kept when the service %s', async (_, listener, refusal) => {
+  answer = listener
+  await expect(share()).rejects.toThrow(refusal)
+  expect(await listed()).toEqual([])
+})
+
+test('a link that cannot be kept because the company was closed is taken down again', async () => {
+  answer = ({ url }, reply) => {
+    if (url === '/api/share/create') api.closeCompany()
+    reply.end('{"id":"lost"}')
+  }
+  await expect(share()).rejects.toThrow('so it was taken down again')
+  expect(asked.map(({ request }) => request.url)).toEqual(['/api/share/create', '/api/share/revoke?id=lost'])
+})
+
+test('the site where links are read can be another, and without a service nothing is asked', async () => {
+  expect(await api.call('share:settings', { site: ' https://reports.harbour.example/ ' })).toMatchObject({
+    site: 'https://reports.harbour.example',
+  })
+  expect((await share()).url).toMatch(/^https:\/\/reports\.harbour\.example\/s\/share-1#/)
+  await expect(api.call('share:settings', { site: 'http://x' })).rejects.toThrow('has to start with https://')
+  expect(await api.call('share:settings', { site: null })).toMatchObject({ site: 'https://orvaneviziv.example' })
+
+  await api.call('cloud:settings', { endpoint: '' })
+  expect(await api.call('share:activity')).toEqual({ live: 0, shares: [] })
+  await expect(share()).rejects.toThrow('No service address is set, so there is nowhere to put a share.')
+  await expect(api.call('share:revoke', { id: 'share-1' })).rejects.toThrow('No service address is set.')
+  expect(asked).toHaveLength(1)
+})
