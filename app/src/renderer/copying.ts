@@ -5,29 +5,33 @@ import { toast } from './notice'
 import { button } from './pieces'
 
 class Copied extends Piece {
-  #control: HTMLInputElement | undefined
+  #control: HTMLInputElement | HTMLTextAreaElement | undefined
 
   constructor(
     readonly caption: string,
     readonly text: string,
+    readonly said = 'Copied.',
   ) {
     super()
   }
 
   override draw(): Markup {
-    return html`<label class="field"><span>${this.caption}</span><input readonly value="${this.text}" ${whenDrawn<HTMLInputElement>(
-      (control) => {
-        this.#control = control
-        control.addEventListener('focus', () => control.select())
-      },
-    )}></label>`
+    const wired = whenDrawn<HTMLInputElement | HTMLTextAreaElement>((control) => {
+      this.#control = control
+      control.addEventListener('focus', () => control.select())
+    })
+    return html`<label class="field"><span>${this.caption}</span>${
+      this.text.includes('\n')
+        ? html`<textarea readonly rows="10" class="code" ${wired}>${this.text}</textarea>`
+        : html`<input readonly value="${this.text}" ${wired}>`
+    }</label>`
   }
 
-  copy = (): Promise<void> => copy(this.text, () => this.#control?.select())
+  copy = (): Promise<void> => copy(this.text, () => this.#control?.select(), this.said)
 }
 
-/** A long text in a field, copied by a button of the dialog. */
-export const copied = (caption: string, text: string): Copied => new Copied(caption, text)
+/** A long text in a field, copied by a button of the dialog. `said` is the word once it is on the clipboard. */
+export const copied = (caption: string, text: string, said?: string): Copied => new Copied(caption, text, said)
 
 /** A short text in large type, beside the button that copies it. */
 export const toCopy = (text: string, { words = 'Copy', done = 'Copied.' } = {}): Markup => {
@@ -37,7 +41,7 @@ export const toCopy = (text: string, { words = 'Copy', done = 'Copied.' } = {}):
 }
 
 /** Where the clipboard is refused, the text is selected for the keyboard. */
-async function copy(text: string, select: () => void, done = 'Copied.'): Promise<void> {
+async function copy(text: string, select: () => void, done: string): Promise<void> {
   select()
   try {
     await navigator.clipboard.writeText(text)

@@ -1,0 +1,81 @@
+/** The way to connect any other client: the switch of the local API, a key, and the text for the client's settings. */
+import type { Answer } from '../../api'
+import {
+  actions,
+  api,
+  button,
+  copied,
+  type Drawable,
+  done,
+  html,
+  linky,
+  type Markup,
+  note,
+  part,
+  selectField,
+  textField,
+  toast,
+} from '../frame'
+
+type Server = Answer<'api:serverStatus'>
+type Key = Answer<'api:tokens'>[number]
+
+/** Gives what draws it. What was typed stays there when it is drawn anew. */
+export async function connectingByHand(): Promise<(server: Server, keys: Key[]) => Markup> {
+  const clients = await api('api:clients')
+  const client = selectField(
+    'Which app',
+    clients.map(({ id, name }) => ({ value: id, words: name })),
+  )
+  const key = textField('Paste the key you were given', '', {
+    placeholder: 'vxk_…',
+    hint: 'A key is shown once, so use one that you still have.',
+    typing: () => configuration.refresh(),
+  })
+  const configuration = part(async () => {
+    const token = key.value.trim()
+    return token ? configurationOf(client.value, token) : html`<p class="dim">Where it goes will appear here.</p>`
+  })
+  client.whenChanged(configuration.refresh)
+
+  return (server, keys) => html`${serverBar(server)}
+    ${keys.length ? html`<div class="row2">${client} ${key}</div> ${configuration}` : noKeyNote()}`
+}
+
+const serverBar = ({ running, url, tools, writingTools }: Server): Markup => html`<div class="rp-bar">
+    <b>The local API is ${running ? 'on' : 'off'}</b> <span class="dim">${running ? url : 'nothing is listening'}</span>
+    <span class="grow"></span>
+    ${running ? button('Turn it off', turnOff) : button('Turn it on', turnOn, 'primary')}
+  </div>
+  <p class="dim">It listens on this machine only, not your office network, not the internet. ${tools} tools, of which ${writingTools} can change the books.</p>`
+
+async function turnOn(): Promise<void> {
+  await api('api:serverStart', {})
+  await done('The local API is on.')
+}
+
+async function turnOff(): Promise<void> {
+  await api('api:serverStop')
+  await done('Off. Your assistant will stop being able to reach the books.')
+}
+
+const noKeyNote = (): Markup =>
+  note(
+    html`<b>No key yet.</b> A key is what the assistant signs in with, and its scopes are what it may do. Give it only reads and you get an assistant that writes reports and cannot touch the books. ${linky('Issue one', () => actions.connectionsForm?.())}`,
+    'warn',
+  )
+
+async function configurationOf(client: string, token: string): Promise<Drawable> {
+  const { text, file, where, afterwards } = await api('api:connect', { client, token })
+  const settings = copied('Put this in that file', text)
+  return html`<p><b>${file}</b>: ${where}.<br><span class="dim">${afterwards}</span></p>
+    ${settings}
+    ${client === 'claude' && button('Add it to Claude for me', () => addToClaude(token), 'primary')}
+    ${button('Copy it', settings.copy)}`
+}
+
+async function addToClaude(token: string): Promise<void> {
+  const { files } = await api('api:addToClaude', { token })
+  const kept = files.some(({ backedUp }) => backedUp) ? ', with a backup of its old settings beside them' : ''
+  toast(`Added to Claude${kept}. Quit Claude completely, from its icon by the clock, and open it again.`)
+}

@@ -1,0 +1,119 @@
+/** The keys with which other programs reach the books, what these have been doing, and whom the books tell of events. */
+import type { Answer } from '../../api'
+import { actions, ago, api, button, done, html, type Markup, modal, panel, pill, table, tagged } from '../frame'
+import { issueKey } from './key-form'
+import { addWebhook } from './webhook-form'
+
+type Key = Answer<'api:tokens'>[number]
+type Activity = Answer<'api:activity'>
+type Webhook = Answer<'hooks:list'>[number]
+type Queue = Answer<'hooks:queue'>
+
+/** As many of the week's operations as tell what a program is about. */
+const OPERATIONS_SHOWN = 10
+
+actions.connectionsForm = () =>
+  modal(async () => {
+    const [keys, activity, webhooks, queue] = await Promise.all([
+      api('api:tokens'),
+      api('api:activity'),
+      api('hooks:list'),
+      api('hooks:queue'),
+    ])
+    return {
+      title: 'Keys and webhooks',
+      body: html`${keysPanel(keys, activity)} ${webhooksPanel(webhooks, queue)}
+        ${activity.operations.length > 0 && activityPanel(activity)}`,
+      foot: html`<button class="btn" data-close>Close</button>`,
+    }
+  })
+
+const keysPanel = (keys: Key[], { tokens }: Activity): Markup =>
+  panel(
+    'Keys',
+    html`${
+      keys.length
+        ? table({
+            label: 'Keys',
+            rows: keys,
+            columns: [
+              { head: 'Name', cell: ({ name }) => html`<b>${name}</b>` },
+              { head: 'Key', class: 'mono', cell: ({ prefix }) => html`<span class="code">${prefix}…</span>` },
+              { head: 'Can', class: 'dim', cell: ({ scopes }) => scopes.join(', ') },
+              { head: 'Calls', class: 'n', cell: ({ id }) => callsOf(tokens.find((token) => token.id === id)) },
+              { head: 'Last used', class: 'mono', cell: ({ last_used_at }) => ago(last_used_at) },
+              { head: '', class: 'acts', cell: (key) => button('Revoke', () => revoke(key), 'sm') },
+            ],
+          })
+        : html`<p class="panel-lead">No keys yet. A key lets something else on this computer read or write these books: a till, a script, a Zapier agent, an assistant. It is not on the internet: the API listens on this machine only.</p>`
+    }
+    <div class="panel-foot">${button('Issue a key', issueKey)}</div>`,
+  )
+
+const callsOf = (
+  { calls, failures }: Pick<Activity['tokens'][number], 'calls' | 'failures'> = { calls: 0, failures: 0 },
+) => html`${calls}${failures > 0 && html` <span class="neg">(${failures} refused)</span>`}`
+
+async function revoke({ id }: Key): Promise<void> {
+  await api('api:revoke', { tokenId: id })
+  await done('Revoked.')
+}
+
+const webhooksPanel = (webhooks: Webhook[], { delivered, pending, gaveUp }: Queue): Markup =>
+  panel(
+    'Webhooks',
+    html`${
+      webhooks.length
+        ? table({
+            label: 'Webhooks',
+            rows: webhooks,
+            columns: [
+              { head: 'Address', cell: ({ url, active }) => tagged(url, !active && pill('off')) },
+              { head: 'Sends', class: 'dim', cell: ({ events }) => events.join(', ') },
+              { head: 'Waiting', class: 'n', cell: waitingFor },
+              {
+                head: 'Last',
+                cell: ({ last_error, last_ok_at }) => last_error || (last_ok_at ? ago(last_ok_at) : 'nothing yet'),
+              },
+              { head: '', class: 'acts', cell: (webhook) => button('Remove', () => remove(webhook), 'sm') },
+            ],
+          })
+        : html`<p class="panel-lead">Nothing is told when things happen here. A webhook is queued in the company file and sent when this program is running, with retries, because one that vanished when you shut the lid would leave the other end believing it was in step.</p>`
+    }
+    <div class="panel-foot">${button('Add a webhook', addWebhook)}
+      <span class="dim">${delivered} delivered, ${pending} waiting${gaveUp > 0 && `, ${gaveUp} given up on`}</span>
+      ${gaveUp > 0 && button('Try the given-up ones again', () => retry(webhooks))}
+    </div>`,
+  )
+
+const waitingFor = ({ pending, gaveUp }: Webhook) =>
+  html`${pending}${gaveUp > 0 && html` <span class="neg">+${gaveUp} given up</span>`}`
+
+async function remove({ id }: Webhook): Promise<void> {
+  await api('hooks:delete', { webhookId: id })
+  await done('Removed.')
+}
+
+async function retry(webhooks: Webhook[]): Promise<void> {
+  for (const { id } of webhooks) await api('hooks:retry', { webhookId: id })
+  await done('Back on the queue.')
+}
+
+const activityPanel = ({ operations }: Activity): Markup =>
+  panel(
+    'What they have been doing, this week',
+    html`${table({
+      label: 'What they have been doing, this week',
+      rows: operations.slice(0, OPERATIONS_SHOWN),
+      columns: [
+        { head: 'Operation', cell: ({ op }) => html`<span class="code">${op}</span>` },
+        { head: 'Calls', class: 'n', cell: ({ calls }) => calls },
+        {
+          head: 'Refused',
+          class: 'n',
+          cell: ({ failures }) => failures > 0 && html`<span class="neg">${failures} refused</span>`,
+        },
+      ],
+    })}
+    <p class="panel-lead">The log records the operation and the outcome, never what was in it: the payload is customer names, wages and bank balances, and a log of those would be a second copy of the books.</p>`,
+  )

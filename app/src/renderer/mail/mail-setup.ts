@@ -1,0 +1,92 @@
+/** Keeps the business's mail account, and tries it out. */
+import {
+  actions,
+  api,
+  follow,
+  form,
+  html,
+  linky,
+  live,
+  note,
+  numberField,
+  read,
+  secretField,
+  textField,
+  toast,
+} from '../frame'
+
+declare module '../screens' {
+  interface Actions {
+    mailSetupForm(): void
+  }
+}
+
+const KEEPER = navigator.platform.startsWith('Win') ? 'Windows' : 'your system'
+
+actions.mailSetupForm = mailSetupForm
+
+/** Whether mail can be sent from now on. */
+export async function mailSetupForm(): Promise<boolean> {
+  const settings = await api('mail:settings')
+  const account = {
+    from: textField('Send from', settings.from, { placeholder: 'you@yourbusiness.com' }),
+    fromName: textField('Name on the message', settings.fromName, { placeholder: 'Harbour Bakery' }),
+    replyTo: textField('Replies go to', settings.replyTo, { placeholder: 'same as above' }),
+    host: textField('Mail server', settings.host, { placeholder: 'smtp.gmail.com' }),
+    port: numberField('Port', settings.port, { blank: 587 }),
+  }
+  const password = secretField('Password', {
+    placeholder: settings.hasPassword ? '•••••• (already stored, leave blank to keep it)' : 'your mail password',
+  })
+  let aboutServer = ''
+  account.from.whenChanged(async ({ value: address }) => {
+    const known = await api('mail:guess', { address })
+    aboutServer = known?.note ?? ''
+    // What somebody has typed there stays.
+    if (known && !account.host.value) {
+      account.host.value = known.host
+      account.port.value = known.port
+    }
+    follow()
+  })
+
+  const isDone = await form({
+    title: 'Email settings',
+    body: html`${note(
+      html`Invoices go out from <b>your own</b> mail account, not from a Orvane server. They arrive from an address your customers recognise, replies come back to you, and your mail password never leaves this computer. It is kept by ${KEEPER}, the same way it keeps the rest.`,
+    )}
+      ${
+        !settings.canStore &&
+        note(
+          'This computer will not store a password safely, so this program will not store one at all. Mail cannot be set up here.',
+          'warn',
+        )
+      }
+      <div class="row2">${account.from} ${account.fromName}</div>
+      ${account.replyTo}
+      <div class="row">${account.host} ${account.port}</div>
+      ${password}
+      <p class="dim">${live(() => aboutServer)}</p>`,
+    hint: settings.hasPassword && settings.host && linky('Send myself a test', sendTest),
+    also: settings.hasPassword ? { 'Forget password': { submit: forgetPassword, done: 'Forgotten.' } } : {},
+    yes: 'Save',
+    async submit() {
+      await api('mail:save', read(account))
+      if (password.value) await api('mail:password', { password: password.value })
+      return (await api('mail:settings')).hasPassword
+    },
+    done: (hasPassword) => (hasPassword ? 'Email set up.' : { warning: 'Saved, but there is still no password.' }),
+  })
+  // Without a password it is not done yet.
+  return isDone === false ? mailSetupForm() : isDone === true
+}
+
+async function forgetPassword(): Promise<false> {
+  await api('mail:forget')
+  return false
+}
+
+async function sendTest(): Promise<void> {
+  const { to } = await api('mail:test')
+  toast(`Sent to ${to}. Go and check.`)
+}
