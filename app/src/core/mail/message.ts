@@ -54,22 +54,16 @@ const bodyPart = (type: string, text: string): string[] => [
 
 function attached({ filename, contentType, content }: Attachment): string[] {
   const name = onOneLine(filename)
-  const inAscii = quoted(
-    name
-      .normalize('NFKD')
-      .replace(/\p{M}/gu, '')
-      .replace(/[^ -~]/g, '_'),
-  )
-  // Beyond ASCII, the whole name follows in the way that is meant for it.
-  const whole = isAscii(name) ? '' : `; filename*=UTF-8''${Buffer.from(name).toString('hex').replace(/../g, '%$&')}`
   return [
-    `Content-Type: ${contentType}; name=${inAscii}`,
+    `Content-Type: ${contentType}; name=${quoted(encodeHeader(name))}`,
     'Content-Transfer-Encoding: base64',
-    `Content-Disposition: attachment; filename=${inAscii}${whole}`,
+    `Content-Disposition: attachment; ${isAscii(name) ? `filename=${quoted(name)}` : `filename*=UTF-8''${inPercent(name)}`}`,
     '',
     inLines(content),
   ]
 }
+
+const inPercent = (text: string): string => Buffer.from(text).toString('hex').replace(/../g, '%$&')
 
 const inLines = (bytes: Uint8Array): string => Buffer.from(bytes).toString('base64').replace(/.{76}/g, '$&\r\n')
 
