@@ -39,6 +39,8 @@ export async function openProgram(home: string) {
     openExternal: async (address: string) => void opened.push(address),
     fetch: ((address, options) => internet.fetch(address, options)) as typeof fetch,
     secrets: SECRETS,
+    // The AI apps that are really on this computer keep their settings.
+    ...{ homeDir: home, appDataDir: home, localAppDataDir: home, claudeConfigPaths: undefined },
     chooseFolder: async () => answers.folder,
     chooseFiles: async () => answers.files,
     renderPdf: async (html: string) => {

@@ -24,8 +24,8 @@ export class Conversation {
   ) {
     socket.setTimeout(patienceMs, () => socket.destroy(new Error('The mail server stopped answering.')))
     socket.on('data', this.#hear)
-    socket.on('error', this.#end)
-    socket.on('close', () => this.#end(new Error('The mail server closed the connection.')))
+    socket.on('error', this.#close)
+    socket.on('close', () => this.#close(new Error('The mail server closed the connection.')))
   }
 
   #hear = (piece: Buffer): void => {
@@ -34,7 +34,7 @@ export class Conversation {
     this.#stir()
   }
 
-  #end = (reason: Error): void => {
+  #close = (reason: Error): void => {
     this.#ended ??= reason
     this.#stir()
   }
@@ -61,14 +61,22 @@ export class Conversation {
     return { code: Number(reply.at(-1)?.slice(0, 3)), lines: reply, text: reply.join('\n') }
   }
 
-  /** Gives the reply to a command. Any but the expected ones is a refusal, which quotes no secret. */
+  /** Gives the reply to a command. Any but the expected ones is a refusal, in which no secret is repeated. */
   async say(command: string, expected = [250], { isSecret = false } = {}): Promise<Reply> {
-    if (/[\r\n]/.test(command)) throw new Error('An email address cannot have a line break in it.')
+    if (/[\r\n]/.test(command)) this.end('An email address cannot have a line break in it.')
     this.socket.write(`${command}\r\n`)
     const reply = await this.read()
     if (expected.includes(reply.code)) return reply
     const said = isSecret ? 'the credentials were sent' : JSON.stringify(command.slice(0, 60))
-    throw new Error(`The mail server refused after ${said}: ${reply.text}`)
+    return this.end(
+      `The mail server refused after ${said}: ${isSecret ? reply.text.replaceAll(command, '…') : reply.text}`,
+    )
+  }
+
+  /** Hangs up, and says why. */
+  end(why: string): never {
+    this.socket.destroySoon()
+    throw new Error(why)
   }
 
   /** Leaves the socket to another conversation, and forgets what was said and not read: anybody may have said it. */

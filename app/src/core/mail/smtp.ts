@@ -31,35 +31,34 @@ export interface Mail {
 
 /** Comes back once the server has taken the message, and tries nothing twice. */
 export async function sendMail(mail: Mail): Promise<void> {
-  const { host, port = 587, secure = port === ENCRYPTED_PORT, user, from, message } = mail
   const to = mail.to.filter(Boolean)
-  if (!host) throw new Error('No mail server was given.')
+  if (!mail.host) throw new Error('No mail server was given.')
   if (!to.length) throw new Error('There is nobody to send this to.')
-  if (!from) throw new Error('There is no address to send it from.')
+  if (!mail.from) throw new Error('There is no address to send it from.')
 
-  let talk = secure ? await encrypted({ port }, mail) : await begun(connect({ host, port }), 'connect', mail)
-  try {
-    const greeting = await talk.read()
-    if (greeting.code !== 220) throw new Error(`The mail server did not greet us: ${greeting.text}`)
-    let abilities = await introduce(talk)
-    if (!secure) {
-      if (!abilities.some(([first]) => first === 'STARTTLS')) {
-        throw new Error(
-          `${host} will not encrypt this connection, and this program will not send your mail password over a plain one. Check the server and port: 587 or 465 is usually right.`,
-        )
-      }
-      await talk.say('STARTTLS', [220])
-      talk = await encrypted({ socket: talk.leave() }, mail)
-      // What it could do before may have been somebody else's word.
-      abilities = await introduce(talk)
-    }
-    if (user) await signIn(talk, abilities, mail)
-    await talk.say(`MAIL FROM:<${from}>`)
-    for (const address of to) await talk.say(`RCPT TO:<${address}>`, [250, 251])
-    await handOver(talk, message)
-  } finally {
-    talk.socket.destroySoon()
+  const talk = await beginEncrypted(mail)
+  // What a server could do before it was encrypted may have been somebody else's word.
+  const abilities = await introduce(talk)
+  if (mail.user) await signIn(talk, abilities, mail)
+  await talk.say(`MAIL FROM:<${mail.from}>`)
+  for (const address of to) await talk.say(`RCPT TO:<${address}>`, [250, 251])
+  await handOver(talk, mail.message)
+}
+
+async function beginEncrypted(mail: Mail): Promise<Conversation> {
+  const { host, port = 587, secure = port === ENCRYPTED_PORT } = mail
+  const talk = secure ? await encrypted({ port }, mail) : await begun(connect({ host, port }), 'connect', mail)
+  const greeting = await talk.read()
+  if (greeting.code !== 220) talk.end(`The mail server did not greet us: ${greeting.text}`)
+  if (secure) return talk
+  const abilities = await introduce(talk)
+  if (!abilities.some(([first]) => first === 'STARTTLS')) {
+    talk.end(
+      `${host} will not encrypt this connection, and this program will not send your mail password over a plain one. Check the server and port: 587 or 465 is usually right.`,
+    )
   }
+  await talk.say('STARTTLS', [220])
+  return encrypted({ socket: talk.leave() }, mail)
 }
 
 const encrypted = (way: { port: number } | { socket: Socket }, mail: Mail): Promise<Conversation> => {
@@ -96,7 +95,7 @@ async function signIn(talk: Conversation, abilities: string[][], { host, user = 
     await talk.say(base64(pass), [235], { isSecret })
   } else if (ways.includes('PLAIN')) {
     await talk.say(`AUTH PLAIN ${base64(`\0${user}\0${pass}`)}`, [235], { isSecret })
-  } else throw new Error(`${host} did not offer a way to sign in that this program understands.`)
+  } else talk.end(`${host} did not offer a way to sign in that this program understands.`)
 }
 
 const base64 = (text: string): string => Buffer.from(text).toString('base64')
@@ -107,7 +106,8 @@ async function handOver(talk: Conversation, message: string): Promise<void> {
   const text = `\r\n${message.replace(/\r?\n/g, '\r\n')}`.replaceAll('\r\n.', '\r\n..').slice(2)
   talk.socket.write(`${text}\r\n.\r\n`)
   const reply = await talk.read()
-  if (reply.code !== 250) throw new Error(`The mail server would not take the message: ${reply.text}`)
+  if (reply.code !== 250) talk.end(`The mail server would not take the message: ${reply.text}`)
   // It has the message by now, however it takes the goodbye.
   talk.socket.write('QUIT\r\n')
+  talk.socket.destroySoon()
 }

@@ -1,0 +1,178 @@
+import { mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
+import { expect, vi } from 'vitest'
+import { work } from '../books'
+import { ACCOUNT, startMailServer } from '../mail/mail-server'
+import { type Program, test } from './program'
+
+const fromMenu = async ({ click }: Program, words: string) => {
+  await click('Harbour Bakery')
+  await click(words)
+}
+
+async function issueInvoice({ ask }: Program): Promise<void> {
+  const customerId = await ask('customers:create', { name: 'Grand Pier Hotel', email: 'office@pier.example' })
+  await ask('invoices:create', { customerId, issueDate: '2026-01-05', lines: [work(45_000)], issue: true })
+}
+
+test('an AI app is connected by one press, and tells who owes the business money', async ({ program }) => {
+  const { click, fill, press, sees, home } = program
+  vi.stubEnv('ORVANE_API_PORT', String(20_000 + Math.floor(Math.random() * 20_000)))
+  mkdirSync(join(home, '.cursor'))
+  await program.createCompany()
+  await issueInvoice(program)
+  await fromMenu(program, 'Connect an AI')
+  await click('Connect')
+  await sees('Connecting Cursor')
+  await sees('Waiting for Cursor to reach Orvane')
+
+  const { orvane } = JSON.parse(readFileSync(join(home, '.cursor/mcp.json'), 'utf8')).mcpServers
+  const cursor = new Client({ name: 'Cursor', version: '1' })
+  await cursor.connect(new StdioClientTransport(orvane))
+  await sees('Cursor is connected')
+  const { structuredContent } = await cursor.callTool({ name: 'money_owed_to_us' })
+  expect(structuredContent).toMatchObject({ rows: [{ customer_name: 'Grand Pier Hotel', balance: 45_000 }] })
+  await cursor.close()
+  await click('Done')
+  await sees('Working. Last used just now.')
+
+  await click('Another app, or setting it up by hand')
+  await fill('Which app', 'A local model, or your own script')
+  await fill('Paste the key you were given', ' vxk_mine ')
+  await sees('Fetch the tool definitions')
+  await click('Turn it off')
+  await sees('The local API is off')
+  await press('Escape')
+  vi.unstubAllEnvs()
+})
+
+test('a key is issued, shown once and revoked, and a webhook is told again what it had missed', async ({ program }) => {
+  const { click, fill, press, sees, hides, rows, ask, frame } = program
+  await program.createCompany()
+  await fromMenu(program, 'Keys and webhooks')
+  await sees('No keys yet.')
+  await click('Issue a key')
+  await fill('What it is for', 'The till')
+  await click('Issue it')
+  await sees('Pick at least one thing it may do.')
+  await click('sales.write')
+  await click('Issue it')
+  await sees('This is the only time it is shown.')
+  const key = await frame.$eval('.sheet input[readonly]', (field) => (field as HTMLInputElement).value)
+  await click('Done')
+  expect(await rows('Keys')).toEqual([['The till', `${key.slice(0, 12)}…`, 'sales.write', '0', 'never', 'Revoke']])
+  await click('Revoke')
+  await sees('No keys yet.')
+
+  await click('Add a webhook')
+  await fill('Address', 'http://192.168.1.20/hook')
+  await click('invoice.paid')
+  await click('Add it')
+  await sees('Plain http is only allowed to localhost.')
+  await fill('Address', 'https://example.com/hook')
+  await click('Add it')
+  await sees('Its signing secret')
+  await click('Done')
+  await ask('hooks:emit', { event: 'invoice.paid' })
+  await press('Escape')
+  await fromMenu(program, 'Keys and webhooks')
+  await sees('0 delivered, 1 waiting')
+  await click('Remove')
+  await sees('Nothing is told when things happen here.')
+  await hides('https://example.com/hook')
+})
+
+test('an invoice is mailed from the business’s own account, which is set up on the way', async ({ program }) => {
+  const { click, fill, sees } = program
+  // The mail server of this test has a certificate of its own.
+  vi.stubEnv('NODE_TLS_REJECT_UNAUTHORIZED', '0')
+  const server = await startMailServer()
+  await program.createCompany()
+  await issueInvoice(program)
+  await click('Invoices')
+  await click('1001')
+  await click('Email it')
+  await fill('Send from', 'maya@gmail.com')
+  await sees('Gmail needs an app password, not your normal one.')
+  await fill('Send from', ACCOUNT.user)
+  await fill('Mail server', 'localhost')
+  await fill('Port', String(server.port))
+  await click('Save')
+  await sees('Saved, but there is still no password.')
+  await fill('Password', ACCOUNT.pass)
+  await click('Save')
+  await sees('Email invoice 1001')
+  await sees(`It goes from ${ACCOUNT.user}`)
+  await click('Send')
+  await sees('Sent to office@pier.example.')
+  expect(server.received).toMatchObject([
+    { to: ['office@pier.example'], mail: { attachments: [{ contentType: 'application/pdf' }] } },
+  ])
+
+  await click('Email it')
+  await sees('Already sent to office@pier.example on')
+  await click('Change settings')
+  await click('Send myself a test')
+  await sees(`Sent to ${ACCOUNT.user}. Go and check.`)
+  await click('Forget password')
+  await sees('Forgotten.')
+  await server.stop()
+  vi.unstubAllEnvs()
+})
+
+test('the reports are read on a link in a browser, until it is taken down', async ({ program }) => {
+  const { click, fill, sees, rows, ask, frame, internet } = program
+  let envelope = ''
+  internet.fetch = async (address, options) => {
+    if (String(address).endsWith('/share/create'))
+      envelope = Buffer.from(options?.body as Uint8Array).toString('base64')
+    const activity = {
+      live: 1,
+      shares: [{ id: 'a-1', locked: true, opens: [{ at: '2026-04-02T10:00:00Z', country: 'Norway' }] }],
+    }
+    return Response.json({ id: 'a-1', ...activity })
+  }
+  await program.createCompany()
+  await issueInvoice(program)
+  await ask('cloud:settings', { endpoint: 'https://services.example' })
+  await fromMenu(program, 'Share with your accountant')
+  await fill('Reports as at', '3/31/26')
+  await fill('A passcode, if you want one (optional)', 'café')
+  await click('Create a link')
+  await sees('A passcode can have letters from A to Z')
+  await fill('A passcode, if you want one (optional)', 'open sesame')
+  await click('Create a link')
+  await sees('The link is ready')
+
+  // As the page does that the link leads to.
+  const shown = await frame.evaluate(async (envelope) => {
+    const bytes = Uint8Array.from(atob(envelope), (letter) => letter.charCodeAt(0))
+    const link = document.querySelector<HTMLInputElement>('.sheet:not([hidden]) input[readonly]')?.value ?? ''
+    const secret = link
+      .slice(link.indexOf('#') + 1)
+      .replaceAll('-', '+')
+      .replaceAll('_', '/')
+    const key = await crypto.subtle.importKey(
+      'raw',
+      Uint8Array.from(atob(secret), (letter) => letter.charCodeAt(0)),
+      'AES-GCM',
+      false,
+      ['decrypt'],
+    )
+    const sealing = { name: 'AES-GCM', iv: bytes.slice(8, 20), additionalData: bytes.slice(0, 8) }
+    return new TextDecoder().decode(await crypto.subtle.decrypt(sealing, key, bytes.slice(20)))
+  }, envelope)
+  expect(JSON.parse(shown)).toMatchObject({ company: 'Harbour Bakery', reports: { receivable: { total: 45_000 } } })
+
+  await click('Close')
+  await sees('1 link is out.')
+  await click('Close')
+  await fromMenu(program, 'Share with your accountant')
+  await sees('1 time, last 2026-04-02 from Norway')
+  await click('Revoke')
+  await click('Take it down')
+  await sees('Taken down.')
+  expect((await rows('Links'))[0]?.slice(2)).toEqual(['revoked', '1 time, last 2026-04-02 from Norway', ''])
+})
