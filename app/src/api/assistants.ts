@@ -54,12 +54,13 @@ export const assistants = {
 
 /** The API runs from now on whenever this company is open, and the app gets a key of its own in place of any before. */
 async function connectApp(engine: Engine, { client }: { client: string }) {
-  const { localApi, host } = engine
-  setMeta(engine.requireCompany().db, 'api_autostart', 1)
+  const { localApi, host, requireCompany } = engine
+  const company = requireCompany()
   const app = appNamed(client)
+  setMeta(company.db, 'api_autostart', 1)
   if (!localApi.server) await localApi.start()
 
-  const { db } = engine.requireCompany()
+  const { db } = requireCompany()
   for (const { id } of keysOf(app, engine)) revokeToken(db, { tokenId: id })
   const { id, token, scopes } = createToken(db, {
     name: keyName(app),

@@ -111,7 +111,8 @@ export function refreshCompany(engine: Engine): CompanyInfo | null {
   return { dir, name, notice, ...inTheWay }
 }
 
-const isCopy = ({ db, dir }: OpenCompany): boolean => db.name !== join(dir, COMPANY_FILE)
+/** Whether the books are only looked at here: another machine has them, and what is written is lost. */
+export const isCopy = ({ db, dir }: OpenCompany): boolean => db.name !== join(dir, COMPANY_FILE)
 
 /**
  * Opens the books anew when another file lies in their place, when the folder has passed to another machine or come back

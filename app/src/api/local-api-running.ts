@@ -5,6 +5,7 @@ import { deliverEveryMinute } from '../core/local-api/delivering'
 import type { Program } from '../core/local-api/routes'
 import { type ApiServer, DEFAULT_API_PORT, startApiServer } from '../core/local-api/server'
 import type { OpenCompany } from './engine'
+import { isCopy } from './folder'
 
 export interface LocalApi {
   /** Null while it does not run. */
@@ -46,30 +47,33 @@ export function createLocalApi({ company, fetch, ...program }: Serving): LocalAp
     await stopping?.server.stop(patienceMs)
   }
 
+  /** The company in a folder, for as long as it is the open one. */
+  const openIn = (dir: string): OpenCompany | null => (company()?.dir === dir ? company() : null)
+
   async function serve(dir: string, port: number): Promise<ApiServer> {
     await stop()
-    const books = (): Books | null => {
-      const open = company()
-      return open?.dir === dir ? open.db : null
-    }
-    const server = await startApiServer({
-      ...program,
-      // A body takes its time to arrive, and another company may be open by now.
-      handle: async (op, payload) =>
-        books()
-          ? program.handle(op, payload)
-          : { ok: false, error: 'Other books are open by now, so nothing was done.' },
-      books,
-      port,
-    })
+    const books = () => openIn(dir)?.db ?? null
+    // A call takes its time to arrive, and another company may be open by now.
+    const handle: Program['handle'] = async (op, payload) =>
+      books() ? program.handle(op, payload) : { ok: false, error: 'Other books are open by now, so nothing was done.' }
+    const server = await startApiServer({ ...program, handle, books, port })
     if (!books()) {
       await server.stop(0)
       throw new Error('The company was closed before its local API had started.')
     }
-    const delivering = new AbortController()
-    deliverEveryMinute(books, { fetch, signal: delivering.signal })
-    running = { dir, server, delivering }
+    running = { dir, server, delivering: deliverFrom(dir) }
     return server
+  }
+
+  function deliverFrom(dir: string): AbortController {
+    const delivering = new AbortController()
+    const queue = (): Books | null => {
+      const open = openIn(dir)
+      // While another machine has the books, their messages are for that one to send.
+      return open && !isCopy(open) ? open.db : null
+    }
+    deliverEveryMinute(queue, { fetch, signal: delivering.signal })
+    return delivering
   }
 
   const start = async (port = usualPort()): Promise<ApiServer> => {
