@@ -10,6 +10,7 @@ export interface Asked {
   query: Record<string, string>
   headers: NodeJS.Dict<string | string[]>
   body: string
+  bytes: Buffer
 }
 
 /** What a service says no with. */
@@ -43,7 +44,8 @@ export async function openLoopback(site: string, routes: Routes) {
     const { pathname, searchParams } = new URL(request.url ?? '', site)
     const route = `${request.method} ${pathname}`
     const { headers } = request
-    const question = { route, query: Object.fromEntries(searchParams), headers, body: String(await buffer(request)) }
+    const bytes = await buffer(request)
+    const question = { route, query: Object.fromEntries(searchParams), headers, body: String(bytes), bytes }
     asked.push(question)
     const trouble = service.trouble.get(route)
     if (trouble === 'cut') return void request.socket.destroy()

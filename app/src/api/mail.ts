@@ -5,6 +5,7 @@ import { getMeta } from '../core/ledger/books'
 import { type OutgoingMail, sendMailMessage, sentFor } from '../core/mail/sending'
 import { forgetMailPassword, guessServer, mailSettings, setMailPassword, setMailSettings } from '../core/mail/settings'
 import { invoiceMessage, quoteMessage, type Words } from '../core/mail/words'
+import { linkFor } from '../core/pay-links/links'
 import { getEstimate } from '../core/quotes/estimates'
 import type { Addressee } from '../core/sales/customers'
 import { type PrintedDocuments, renderInvoiceHtml } from '../core/sales/document-page'
@@ -50,7 +51,8 @@ export const mail = {
     const invoice = existingInvoice(db, id)
     const { number, status } = invoice
     if (status !== 'issued') throw new Error(`Invoice ${number} is ${status}. Only an issued invoice can be sent.`)
-    return sendDocument(engine, 'invoice', invoice, to, (who) => invoiceMessage(invoice, who, payUrl))
+    const payAt = payUrl ?? linkFor(db, { invoiceId: invoice.id })?.url
+    return sendDocument(engine, 'invoice', invoice, to, (who) => invoiceMessage(invoice, who, payAt))
   },
 
   async 'mail:quote'(engine: Engine, { id, to, acceptUrl }: Mailing & { acceptUrl?: string | null }) {

@@ -3,10 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Api, createApi } from '../../src/api'
-import type { SecretStore } from '../../src/core/host'
-import { type Books, getMeta, setMeta } from '../../src/core/ledger/books'
+import { type Books, getMeta, insert, setMeta } from '../../src/core/ledger/books'
 import { work } from '../books'
-import { hostWith } from '../host'
+import { hostWith, SECRETS } from '../host'
 import { ACCOUNT, startMailServer } from './mail-server'
 
 let folder: string
@@ -14,11 +13,6 @@ let api: Api
 let db: Books
 let server: Awaited<ReturnType<typeof startMailServer>>
 let printed: string[]
-const secrets: SecretStore = {
-  available: () => true,
-  encrypt: (text) => `wrapped ${Buffer.from(text).toString('hex')}`,
-  decrypt: (wrapped) => Buffer.from(wrapped.slice(8), 'hex').toString(),
-}
 
 beforeEach(async () => {
   // The mail server of this test has a certificate of its own.
@@ -29,7 +23,7 @@ beforeEach(async () => {
     printed.push(html)
     return Buffer.from('%PDF-1.7')
   }
-  api = createApi(hostWith({ secrets, renderPdf, chooseFolder: async () => folder }))
+  api = createApi(hostWith({ secrets: SECRETS, renderPdf, chooseFolder: async () => folder }))
   await api.call('company:new')
   db = api.db as Books
   setMeta(db, 'company_name', 'Harbour Bakery')
@@ -89,7 +83,16 @@ Any questions, just reply to this message.`,
   expect(mail?.html).not.toContain('1,000.00')
   expect(printed[0]).not.toContain('555 0100')
 
+  const payLink = {
+    invoice_id: Number(id),
+    link_id: 'l',
+    price_id: 'p',
+    url: 'https://buy.example/1',
+    amount_cents: 60_000,
+  }
+  insert(db, 'pay_links', payLink)
   await api.call('mail:invoice', { id, to: 'boss@example.com' })
+  expect(server.received[1]?.mail.text).toContain('To pay online: https://buy.example/1')
   expect(await api.call('mail:sentFor', { kind: 'invoice', refId: id })).toMatchObject([
     { to_address: 'boss@example.com', subject: 'Harbour Bakery: invoice 1001' },
     { to_address: 'ola@example.com' },
@@ -164,12 +167,13 @@ test('the account is checked as it is set up, and its password never leaves this
   await setUp()
   const settings = await api.call('mail:settings')
   expect(settings).toMatchObject({ from: ACCOUNT.user, user: ACCOUNT.user, hasPassword: true, canStore: true })
-  expect(JSON.stringify(settings)).not.toContain('wrapped')
-  expect(getMeta(db, 'mail_pass_wrapped')).not.toContain(ACCOUNT.pass)
+  const kept = getMeta(db, 'mail_pass_wrapped') ?? ''
+  expect(kept).not.toContain(ACCOUNT.pass)
+  expect(JSON.stringify(settings)).not.toContain(kept)
   await api.call('mail:forget')
   expect(await api.call('mail:settings')).toMatchObject({ hasPassword: false })
 
-  vi.spyOn(secrets, 'available').mockReturnValue(false)
+  vi.spyOn(SECRETS, 'available').mockReturnValue(false)
   await expect(api.call('mail:password', { password: 'x' })).rejects.toThrow(
     'This computer will not store a password safely',
   )

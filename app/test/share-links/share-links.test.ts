@@ -1,47 +1,32 @@
-import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
-import { createServer, type IncomingMessage, type RequestListener, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { buffer } from 'node:stream/consumers'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Api, createApi } from '../../src/api'
-import type { SecretStore } from '../../src/core/host'
 import { type Books, change, rows } from '../../src/core/ledger/books'
 import type { createShare, ListedShare } from '../../src/core/share-links/links'
 import { work } from '../books'
-import { hostWith } from '../host'
+import { hostWith, SECRETS } from '../host'
+import { openLoopback, Refused } from '../loopback'
+import { SERVICE } from '../makers-service'
 
 type Made = Awaited<ReturnType<typeof createShare>>
+
+const CREATE = 'POST /api/share/create'
+const REVOKE = 'POST /api/share/revoke'
 
 let folder: string
 let api: Api
 let db: Books
-let service: Server
-let answer: RequestListener
-let asked: { request: IncomingMessage; body: Buffer }[]
-
-const secrets: SecretStore = {
-  available: () => true,
-  encrypt: (text) => Buffer.from(text).toString('hex'),
-  decrypt: (wrapped) => Buffer.from(wrapped, 'hex').toString(),
-}
+let service: Awaited<ReturnType<typeof openLoopback>>
+/** What the service answers to a new share. */
+let place: () => unknown
 
 beforeEach(async () => {
-  asked = []
-  answer = (_, reply) => reply.end(`{"id":"share-${asked.length}"}`)
-  service = createServer(async (request, reply) => {
-    asked.push({ request, body: await buffer(request) })
-    answer(request, reply)
-  }).listen(0, '127.0.0.1')
-  await once(service, 'listening')
-  const { port } = service.address() as AddressInfo
-  const throughTest: typeof fetch = (address, options) =>
-    fetch(String(address).replace('https://services.example', `http://127.0.0.1:${port}`), options)
-
+  place = () => ({ id: `share-${service.asked.length}` })
+  service = await openLoopback(SERVICE, { [CREATE]: () => place(), [REVOKE]: () => ({}) })
   folder = mkdtempSync(join(tmpdir(), 'shares-'))
-  api = createApi(hostWith({ secrets, fetch: throughTest, chooseFolder: async () => folder }))
+  api = createApi(hostWith({ secrets: SECRETS, fetch: service.fetch, chooseFolder: async () => folder }))
   await api.call('company:new')
   db = api.db as Books
   await api.call('company:rename', { name: 'Harbour Bakery' })
@@ -51,11 +36,11 @@ beforeEach(async () => {
   const lines = [{ accountCode: '5000', amount: 9_000 }]
   await api.call('bills:create', { vendorId: 1, billDate: '2026-01-07', reference: 'M-7', lines })
   await api.call('bills:enter', { id: 1 })
-  await api.call('cloud:settings', { endpoint: 'https://services.example' })
+  await api.call('cloud:settings', { endpoint: SERVICE })
 })
 afterEach(() => {
   vi.useRealTimers()
-  service.closeAllConnections()
+  vi.restoreAllMocks()
   service.close()
   api.closeCompany()
   rmSync(folder, { recursive: true })
@@ -77,8 +62,7 @@ test('whoever has the link reads the reports, and the service that carries them 
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-04-02T23:00:00Z') })
   const made = await share({ note: 'n'.repeat(500), passcode: ' open sesame ', days: 30 })
   expect(made).toMatchObject({ id: 'share-1', expires: '2026-05-02', asOf: '2026-03-31', locked: true })
-  const [{ request, body } = { request: {} as IncomingMessage, body: Buffer.alloc(0) }] = asked
-  expect([request.method, request.url]).toEqual(['POST', '/api/share/create'])
+  const [{ bytes, ...request } = { bytes: Buffer.alloc(0), headers: {} }] = service.asked
   expect(request.headers).toMatchObject({
     'content-type': 'application/octet-stream',
     'x-vx-expires': '2026-05-02',
@@ -86,9 +70,9 @@ test('whoever has the link reads the reports, and the service that carries them 
   })
   const [address, key] = made.url.split('#')
   expect([address, key]).toEqual(['https://orvaneviziv.example/s/share-1', expect.stringMatching(/^[\w-]{43}$/)])
-  expect(JSON.stringify(request.rawHeaders) + request.url + body.toString('latin1')).not.toContain(key)
+  expect(JSON.stringify(request) + bytes.toString('latin1')).not.toContain(key)
 
-  const snapshot = await openShare(body, made.url)
+  const snapshot = await openShare(bytes, made.url)
   expect(snapshot).toMatchObject({
     ...{ format: 1, company: 'Harbour Bakery', asOf: '2026-03-31', from: '2026-01-01', note: 'n'.repeat(400) },
     balanced: true,
@@ -114,9 +98,9 @@ test('whoever has the link reads the reports, and the service that carries them 
   })
   const text = JSON.stringify(snapshot)
   expect(text).not.toMatch(/example\.com|555 0100|"\w*id":/i)
-  expect(body.length).toBe(Buffer.byteLength(text) + 36)
-  for (const at of [10, 25, body.length - 1]) {
-    const changed = Uint8Array.from(body)
+  expect(bytes.length).toBe(Buffer.byteLength(text) + 36)
+  for (const at of [10, 25, bytes.length - 1]) {
+    const changed = Uint8Array.from(bytes)
     changed[at] = (changed[at] ?? 0) ^ 1
     await expect(openShare(changed, made.url)).rejects.toThrow()
   }
@@ -138,10 +122,10 @@ test('a link can be copied again until it expires or is taken down, and is forgo
   expect(await listed()).toMatchObject([{ state: 'live' }, { state: 'expired', url: null }])
 
   expect(await api.call('share:revoke', { id: 'share-2' })).toEqual({ id: 'share-2', revoked: true })
-  expect(asked.at(-1)?.request.url).toBe('/api/share/revoke?id=share-2')
+  expect(service.asked.at(-1)).toMatchObject({ route: REVOKE, query: { id: 'share-2' } })
   expect(await listed()).toMatchObject([{ state: 'revoked', url: null, revokedAt: '2026-04-01 12:00:00' }, {}])
   await expect(api.call('share:revoke', { id: 'nobody' })).rejects.toThrow('No share with that reference.')
-  expect(asked).toHaveLength(3)
+  expect(service.asked).toHaveLength(3)
 
   expect(await api.call('share:forget')).toEqual({ removed: 0 })
   vi.setSystemTime(new Date('2026-07-01T12:00:00Z'))
@@ -150,11 +134,11 @@ test('a link can be copied again until it expires or is taken down, and is forgo
 
 test('a key that this computer cannot read leaves a link that can still be taken down', async () => {
   const { url } = await share()
-  vi.spyOn(secrets, 'decrypt').mockImplementation(() => {
+  vi.spyOn(SECRETS, 'decrypt').mockImplementation(() => {
     throw new Error('another account')
   })
   expect(await listed()).toMatchObject([{ state: 'live', url: null }])
-  vi.spyOn(secrets, 'available').mockReturnValue(false)
+  vi.spyOn(SECRETS, 'available').mockReturnValue(false)
   const kept = await share()
   expect((await listed()).map((each) => each.url)).toEqual([kept.url, null])
   vi.restoreAllMocks()
@@ -171,30 +155,32 @@ test.each([
   [{ passcode: 'сезам' }, 'A passcode can have letters from A to Z'],
 ])('nothing is sent for %j', async (more, refusal) => {
   await expect(share(more)).rejects.toThrow(refusal)
-  expect(asked).toEqual([])
+  expect(service.asked).toEqual([])
 })
 
-test.each<[string, RequestListener, string]>([
-  ['refuses', (_, reply) => reply.writeHead(402).end('{"error":"Shares are full."}'), 'Shares are full.'],
-  ['gives no place', (_, reply) => reply.end('{}'), 'The service did not say where it put the share.'],
+test.each<[string, () => unknown, string]>([
   [
-    'gives a place elsewhere',
-    (_, reply) => reply.end('{"id":"../login#"}'),
-    'The service did not say where it put the share.',
+    'refuses',
+    () => {
+      throw new Refused(402, { error: 'Shares are full.' })
+    },
+    'Shares are full.',
   ],
-])('nothing is kept when the service %s', async (_, listener, refusal) => {
-  answer = listener
+  ['gives no place', () => ({}), 'The service did not say where it put the share.'],
+  ['gives a place elsewhere', () => ({ id: '../login#' }), 'The service did not say where it put the share.'],
+])('nothing is kept when the service %s', async (_, answer, refusal) => {
+  place = answer
   await expect(share()).rejects.toThrow(refusal)
   expect(await listed()).toEqual([])
 })
 
 test('a link that cannot be kept because the company was closed is taken down again', async () => {
-  answer = ({ url }, reply) => {
-    if (url === '/api/share/create') api.closeCompany()
-    reply.end('{"id":"lost"}')
+  place = () => {
+    api.closeCompany()
+    return { id: 'lost' }
   }
   await expect(share()).rejects.toThrow('so it was taken down again')
-  expect(asked.map(({ request }) => request.url)).toEqual(['/api/share/create', '/api/share/revoke?id=lost'])
+  expect(service.asked).toMatchObject([{ route: CREATE }, { route: REVOKE, query: { id: 'lost' } }])
 })
 
 test('the site where links are read can be another, and without a service nothing is asked', async () => {
@@ -209,5 +195,5 @@ test('the site where links are read can be another, and without a service nothin
   expect(await api.call('share:activity')).toEqual({ live: 0, shares: [] })
   await expect(share()).rejects.toThrow('No service address is set, so there is nowhere to put a share.')
   await expect(api.call('share:revoke', { id: 'share-1' })).rejects.toThrow('No service address is set.')
-  expect(asked).toHaveLength(1)
+  expect(service.asked).toHaveLength(1)
 })
