@@ -46,8 +46,8 @@ const migrations: Migration[] = [
   migrateClasses,
   migrateOrders,
   migrateStockroom,
-  migrateIifImports,
   migrateIntegrations,
+  migrateIifImports,
   migratePayroll,
   migratePayLinks,
   // Last, when the journal has its final shape.
