@@ -176,3 +176,41 @@ test('the reports are read on a link in a browser, until it is taken down', asyn
   await sees('Taken down.')
   expect((await rows('Links'))[0]?.slice(2)).toEqual(['revoked', '1 time, last 2026-04-02 from Norway', ''])
 })
+
+/** What each card of the Connections screen opens. Two ask for a file before they have anything to show. */
+const DIALOGS = [
+  ...['Bank feeds', 'Card feeds', 'Take card payments on your invoices'],
+  ...['Connect an AI assistant', null, null, 'Keys and webhooks'],
+  ...['Share these books, read-only', 'Send your accountant a copy', 'Trial balance for tax software'],
+  ...[
+    'Sharing these books',
+    'Where your copies go',
+    'Google Drive',
+    'Cloud backup',
+    'Receipt capture',
+    'Email settings',
+  ],
+  'Come over from QuickBooks',
+]
+
+test('the Connections screen tells how each link stands, and leads to its dialog and back', async ({ program }) => {
+  const { click, fill, press, sees, frame } = program
+  await program.createCompany()
+  await click('Connections')
+  await sees('0 of 17 in use.')
+  for (const [at, title] of DIALOGS.entries()) {
+    if (!title) continue
+    await (await frame.$$('.link .btn'))[at]?.click()
+    await sees(title)
+    await press('Escape')
+    await frame.waitForSelector('#modal[hidden]')
+  }
+
+  await (await frame.$$('.link .btn'))[DIALOGS.indexOf('Email settings')]?.click()
+  await fill('Send from', 'maya@harbour.example')
+  await fill('Mail server', 'mail.harbour.example')
+  await fill('Password', 'Sesame')
+  await click('Save')
+  await sees('Sends as maya@harbour.example.')
+  await sees('1 of 17 in use.')
+})

@@ -1,0 +1,41 @@
+/** The Connections screen: what the books are linked to now, and the way to each link. */
+import { api, button, html, icon, type Markup, pill, redraw, screens } from '../frame'
+import { type Link, QUICKBOOKS, SECTIONS, type Status } from './links'
+
+/** Not to know is another answer than "not set up". */
+const UNREAD: Status = { word: 'Could not check', line: "Orvane could not read this one's status just now." }
+
+screens.connections = async () => {
+  const links = Object.values(SECTIONS).flat()
+  const [{ canImport }, ...found] = await Promise.all([
+    api('qb:available').catch(() => ({ canImport: false })),
+    ...links.map((link) => link.ask().catch(() => UNREAD)),
+  ])
+  const statuses = new Map(links.map((link, at) => [link, found[at] ?? UNREAD]))
+  if (canImport) statuses.set(QUICKBOOKS, await QUICKBOOKS.ask())
+  const sections = Object.entries(canImport ? { ...SECTIONS, 'Coming from QuickBooks': [QUICKBOOKS] } : SECTIONS)
+  const inUse = [...statuses.values()].filter(({ tone }) => tone === 'ok').length
+  return {
+    body: html`<p class="links-lead">What Orvane can link to, and what is linked now. Your books stay on this computer whatever you connect: each of these either brings something in, or sends out only what you choose. <span class="dim">${inUse} of ${statuses.size} in use.</span></p>
+      ${sections.map(
+        ([title, members]) => html`<section class="links">
+          <h2>${title}</h2>
+          ${members.map((link) => linkCard(link, statuses.get(link) ?? UNREAD))}
+        </section>`,
+      )}`,
+  }
+}
+
+const linkCard = ({ icon: symbol, name, about, open }: Link, { tone, word, line }: Status): Markup => {
+  const isInUse = tone === 'ok'
+  // Its dialog may have changed how it stands.
+  const openAndLook = async () => {
+    await open()
+    await redraw()
+  }
+  return html`<article class="link ${isInUse && 'on'}">
+    <h3>${icon(symbol)} ${name} ${pill(word, tone)}</h3>
+    <p>${about}</p>
+    <footer><span class="dim">${line}</span> ${button(isInUse ? 'Manage' : 'Set up', openAndLook, 'sm')}</footer>
+  </article>`
+}
