@@ -1,4 +1,5 @@
 /** What the arguments of the assistants' tools are. A name means the same thing in every tool. */
+import { SCHEDULES } from '../closing/workpapers'
 import { DOCUMENT_KINDS } from '../documents/filing'
 import { LINK_TARGETS } from '../documents/links'
 import { ACCOUNT_TYPES } from '../ledger/accounts'
@@ -11,7 +12,7 @@ export interface Schema {
   items?: Schema
   properties?: Record<string, Schema>
   required?: readonly string[]
-  anyOf?: readonly Pick<Schema, 'required'>[]
+  anyOf?: readonly Schema[]
   additionalProperties?: false
 }
 
@@ -40,6 +41,9 @@ export const JOURNAL_LINES = lines(
   },
 )
 
+const revenueAccountCode = text('The revenue account this line earns into, such as 4000.')
+const itemCode = text('An item code, if this line is for a stocked item.')
+
 export const INVOICE_LINES = lines(
   'What the customer is being charged for. Each line is {description, qty, unitPrice, revenueAccountCode}: `qty` is in thousandths, so three hours is 3000 and one of a thing is 1000, and `unitPrice` is whole cents. The line total is worked out from the two, so do not send one.',
   {
@@ -47,11 +51,15 @@ export const INVOICE_LINES = lines(
       description: text('What is being charged for.'),
       qty: whole('Thousandths. One unit is 1000; 2.5 hours is 2500.'),
       unitPrice: whole('The price of one unit, in whole cents.'),
-      revenueAccountCode: text('The revenue account this line earns into, such as 4000.'),
-      itemCode: text('An item code, if this line is for a stocked item.'),
+      revenueAccountCode,
+      itemCode,
     },
     required: ['description', 'qty', 'unitPrice'],
-    anyOf: [{ required: ['revenueAccountCode'] }, { required: ['itemCode'] }],
+    // Some clients take only whole schemas here.
+    anyOf: [
+      { type: 'object', properties: { revenueAccountCode }, required: ['revenueAccountCode'] },
+      { type: 'object', properties: { itemCode }, required: ['itemCode'] },
+    ],
   },
 )
 
@@ -67,7 +75,7 @@ export const BILL_LINES = lines(
   },
 )
 
-const schedules = ['trial_balance', 'income_statement', 'balance_sheet', 'ar_aging', 'ap_aging', 'gl_detail']
+const schedules = SCHEDULES.map(({ key }) => key)
 
 export const ARG_TYPES: Record<string, Schema> = {
   accountCode: text('The account number the money moves through, such as 1000 for the bank.'),
