@@ -123,7 +123,7 @@ const AGAINST: Record<string, string[]> = {
 
 test('a room reaches the tables of another only where it may build on it', async () => {
   const ownerOf = new Map<string, string>()
-  for (const file of files.filter((file) => /^core\/\w+\/tables\.ts$/.test(file))) {
+  for (const file of files.filter((file) => /^core\/[\w-]+\/tables\.ts$/.test(file))) {
     const declared: Record<string, object> = await import(join(source, file))
     const tables = Object.values(declared).flatMap((group) => Object.entries(group))
     for (const [name, table] of tables) if (table.columns) ownerOf.set(name, roomOf(file) ?? '')
