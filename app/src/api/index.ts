@@ -23,7 +23,7 @@ import { company } from './company'
 import { documents } from './documents'
 import { drive } from './drive'
 import type { Engine } from './engine'
-import { closeCompany, folderRefuses, openCompanyFolder } from './folder'
+import { closeCompany, folderRefuses, openCompanyFolder, refreshCompany } from './folder'
 import type { HostOperations } from './host-operations'
 import { ledger } from './ledger'
 import { localApi } from './local-api'
@@ -104,6 +104,7 @@ export function createApi(host: Host, folders?: FolderKeeper) {
     lostDir: null,
     localApi: createLocalApi({
       company: () => engine.company,
+      wake: () => refreshCompany(engine),
       handle: (name, payload) => handleForKey(name, payload),
       describe: () => engine.describe(),
       version: host.version,

@@ -21,13 +21,15 @@ export interface LocalApi {
 
 interface Serving extends Program {
   company(): OpenCompany | null
+  /** Opens its books anew when another file lies in their place by now, or their drive has slept. */
+  wake(): void
   fetch?: typeof fetch
 }
 
 /** A second copy of the program on one computer needs a port of its own, which ORVANE_API_PORT names. */
 export const usualPort = (): number => Number(process.env.ORVANE_API_PORT) || DEFAULT_API_PORT
 
-export function createLocalApi({ company, fetch, ...program }: Serving): LocalApi {
+export function createLocalApi({ company, wake, fetch, ...program }: Serving): LocalApi {
   // Whatever is started within a call belongs to it, and so would all that other programs do from then on.
   const outside = new AsyncResource('LocalApi')
   let running: { dir: string; server: ApiServer; delivering: AbortController } | null = null
@@ -56,7 +58,7 @@ export function createLocalApi({ company, fetch, ...program }: Serving): LocalAp
     // A call takes its time to arrive, and another company may be open by now.
     const handle: Program['handle'] = async (op, payload) =>
       books() ? program.handle(op, payload) : { ok: false, error: 'Other books are open by now, so nothing was done.' }
-    const server = await startApiServer({ ...program, handle, books, port })
+    const server = await startApiServer({ ...program, handle, wake, books, port })
     if (!books()) {
       await server.stop(0)
       throw new Error('The company was closed before its local API had started.')
@@ -68,6 +70,7 @@ export function createLocalApi({ company, fetch, ...program }: Serving): LocalAp
   function deliverFrom(dir: string): AbortController {
     const delivering = new AbortController()
     const queue = (): Books | null => {
+      wake()
       const open = openIn(dir)
       // While another machine has the books, their messages are for that one to send.
       return open && !isCopy(open) ? open.db : null

@@ -1,3 +1,4 @@
+import { renameSync } from 'node:fs'
 import { request } from 'node:http'
 import { connect } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -167,12 +168,21 @@ test('books that are opened anew in their place go on being served, and others a
   api.openCompanyFolder(`${folder}/Harbour Bakery`)
   expect(await ask(url, '/api', { key, body: SALE })).toMatchObject({ status: 200 })
   expect(rows(books(), 'SELECT op FROM api_log')).toEqual([{ op: 'entries:post' }])
+
+  // An earlier copy is put in their place while nobody is at the window. The key that came after it is none of theirs.
+  const file = `${folder}/Harbour Bakery/company.orvane`
+  books().exec(`VACUUM INTO '${file}.copy'`)
+  const later = program.key()
+  renameSync(`${file}.copy`, file)
+  expect(await ask(url, '/api', { key: later, body: SALE })).toMatchObject({ status: 401 })
+  expect(await ask(url, '/api', { key, body: SALE })).toMatchObject({ status: 200 })
 })
 
 test('too many calls of one key are refused without a word to the disk, and another key is let in', async () => {
   const db = newBooks()
   const [busy, calm] = ['Busy', 'Calm'].map((name) => createToken(db, { name, scopes: ['ledger.read'] }).token)
   const server = await startApiServer({
+    wake: () => {},
     books: () => db,
     handle: async () => ({ ok: true, data: [] }),
     describe: () => ({}) as never,

@@ -24,13 +24,17 @@ export async function deliverEveryMinute(
 ) {
   try {
     for await (const _ of every(EVERY_MS, null, { signal, ref: false })) {
-      const db = books()
       // What goes wrong stays in the queue for the next time.
-      if (db) await deliverDue(db, sending).catch(() => {})
+      await makePass(books, sending).catch(() => {})
     }
   } catch {
     // It was told to stop.
   }
+}
+
+async function makePass(books: () => Books | null, sending: Sending): Promise<void> {
+  const db = books()
+  if (db) await deliverDue(db, sending)
 }
 
 /** Makes one pass: sends what is due, one message after another, and notes what became of each. */

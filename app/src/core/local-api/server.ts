@@ -18,6 +18,8 @@ const BODY_LIMIT = 2 * 2 ** 20
 const CALLS_PER_MINUTE = 600
 
 export interface ApiOptions extends Program {
+  /** Looks after the open books before each call: nobody may have been at the window for long. */
+  wake(): void
   /** The books that are served, for as long as they are the open ones. */
   books(): Books | null
   /** 0 for any that is free. */
@@ -30,7 +32,7 @@ export interface ApiServer extends HttpServer {
 }
 
 export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
-  const { port = DEFAULT_API_PORT, perMinute = CALLS_PER_MINUTE, books } = options
+  const { port = DEFAULT_API_PORT, perMinute = CALLS_PER_MINUTE, wake, books } = options
   const takeTurn = rateLimit(perMinute)
 
   async function answer(request: IncomingMessage): Promise<ApiAnswer> {
@@ -39,6 +41,7 @@ export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
     if (path === '/api/health') return { status: 200, body: HEALTH }
     const key = /^bearer[ \t]+(\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
     if (!key) return refusal(401, 'No token. Send Authorization: Bearer vxk_...')
+    wake()
     const db = books()
     if (!db) return refusal(503, 'The books that this API serves are not open in Orvane.')
     const token = verifyToken(db, key)
