@@ -109,6 +109,7 @@ export function createApi(host: Host, folders?: FolderKeeper) {
       describe: () => engine.describe(),
       version: host.version,
       fetch: host.fetch,
+      secrets: host.secrets,
     }),
     describe: () => describeApi(Object.keys(API)),
     requireCompany() {

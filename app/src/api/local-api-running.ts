@@ -1,5 +1,6 @@
 /** Runs the local API for the company that is open, and for no other that is opened after it. */
 import { AsyncResource } from 'node:async_hooks'
+import type { Host } from '../core/host'
 import { type Books, getMeta } from '../core/ledger/books'
 import { deliverEveryMinute } from '../core/local-api/delivering'
 import type { Program } from '../core/local-api/routes'
@@ -19,17 +20,16 @@ export interface LocalApi {
   leaveFor(dir?: string): void
 }
 
-interface Serving extends Program {
+interface Serving extends Program, Pick<Host, 'fetch' | 'secrets'> {
   company(): OpenCompany | null
   /** Opens its books anew when another file lies in their place by now, or their drive has slept. */
   wake(): void
-  fetch?: typeof fetch
 }
 
 /** A second copy of the program on one computer needs a port of its own, which ORVANE_API_PORT names. */
 export const usualPort = (): number => Number(process.env.ORVANE_API_PORT) || DEFAULT_API_PORT
 
-export function createLocalApi({ company, wake, fetch, ...program }: Serving): LocalApi {
+export function createLocalApi({ company, wake, fetch, secrets, ...program }: Serving): LocalApi {
   // Whatever is started within a call belongs to it, and so would all that other programs do from then on.
   const outside = new AsyncResource('LocalApi')
   let running: { dir: string; server: ApiServer; delivering: AbortController } | null = null
@@ -75,7 +75,7 @@ export function createLocalApi({ company, wake, fetch, ...program }: Serving): L
       // While another machine has the books, their messages are for that one to send.
       return open && !isCopy(open) ? open.db : null
     }
-    deliverEveryMinute(queue, { fetch, signal: delivering.signal })
+    deliverEveryMinute(queue, { fetch, secrets, signal: delivering.signal })
     return delivering
   }
 

@@ -7,7 +7,14 @@ import { createToken, listTokens, revokeToken } from '../core/local-api/keys'
 import { availableScopes, scopesOfRole } from '../core/local-api/scopes'
 import { API_ADDRESS } from '../core/local-api/server'
 import { queueEvent, queueState, retryDelivery } from '../core/local-api/webhook-queue'
-import { createWebhook, deleteWebhook, EVENTS, listWebhooks, setWebhookActive } from '../core/local-api/webhooks'
+import {
+  createWebhook,
+  deleteWebhook,
+  EVENTS,
+  listWebhooks,
+  type NewWebhook,
+  setWebhookActive,
+} from '../core/local-api/webhooks'
 import { type Engine, onBooks } from './engine'
 import { usualPort } from './local-api-running'
 
@@ -56,7 +63,8 @@ export const localApi = {
 
   'hooks:events': onBooks(() => EVENTS),
   'hooks:list': onBooks(listWebhooks),
-  'hooks:create': onBooks(createWebhook),
+  'hooks:create': ({ host, requireCompany }: Engine, webhook: NewWebhook) =>
+    createWebhook(requireCompany().db, webhook, host.secrets),
   'hooks:active': onBooks(setWebhookActive),
   'hooks:delete': onBooks(deleteWebhook),
   'hooks:queue': onBooks(queueState),

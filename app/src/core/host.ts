@@ -51,6 +51,19 @@ export interface SecretStore {
   decrypt(wrapped: string): string
 }
 
+/** A secret in a row of its own table. Where the computer keeps none, it stands there as it is: it has to work again. */
+export interface KeptSecret {
+  secret: string
+  secret_wrapped: string | null
+}
+
+export const keptSecret = (secret: string, secrets?: SecretStore): KeptSecret =>
+  secrets?.available() ? { secret: '', secret_wrapped: secrets.encrypt(secret) } : { secret, secret_wrapped: null }
+
+/** Null on a computer that cannot read it. */
+export const secretIn = ({ secret, secret_wrapped }: KeptSecret, secrets?: SecretStore): string | null =>
+  secret_wrapped === null ? secret : unwrapped(secret_wrapped, secrets)
+
 /** A secret as it was before it was wrapped; null when there is none, or another person or machine has wrapped it. */
 export function unwrapped(wrapped: string | null, secrets?: SecretStore): string | null {
   try {

@@ -9,6 +9,7 @@ import { deliverDue } from '../../src/core/local-api/delivering'
 import { queueEvent, queueState, retryDelivery } from '../../src/core/local-api/webhook-queue'
 import { createWebhook, deleteWebhook, listWebhooks, setWebhookActive } from '../../src/core/local-api/webhooks'
 import { newBooks } from '../books'
+import { SECRETS } from '../host'
 
 let receiver: Server
 let url: string
@@ -104,6 +105,20 @@ test.each<[string, string, RequestListener]>([
     expect(queueState(db)).toEqual({ delivered: 1, pending: 0, gaveUp: 0, waiting: [] })
   },
 )
+
+test('the secret of a webhook lies in the books as only this computer can read it', async () => {
+  const { secret } = createWebhook(db, { url, events: ['invoice.paid'] }, SECRETS)
+  expect(JSON.stringify(row(db, 'SELECT * FROM webhooks'))).not.toContain(secret)
+  emit()
+  expect(await deliverDue(db)).toMatchObject({ failed: 1 })
+  expect(listWebhooks(db)).toMatchObject([{ last_error: expect.stringContaining('add it again') }])
+  retryDelivery(db, { webhookId: 1 })
+  expect(await deliverDue(db, { secrets: SECRETS })).toMatchObject({ delivered: 1 })
+  const signature = received[0]?.request.headers['orvane-signature'] as string
+  expect(() =>
+    new Stripe('sk_test_nothing').webhooks.constructEvent(received[0]?.body ?? '', signature, secret),
+  ).not.toThrow()
+})
 
 test('a message goes along to a webhook that has moved, and no answer is read to its end', async () => {
   answer = ({ url: path }, reply) => {

@@ -191,12 +191,14 @@ export function clientNamed(id: string): AiClient {
 export function connectConfig({ id, name, file, where, transport, configure }: AiClient, connection: Connection) {
   const configuration = configure(connection)
   const isText = typeof configuration === 'string'
+  const text = isText ? configuration : JSON.stringify(configuration, null, 2)
   return {
     ...{ id, name, file, where, transport },
     format: isText ? 'toml' : 'json',
-    text: isText ? configuration : JSON.stringify(configuration, null, 2),
-    /** What to do once it stands there. */
-    afterwards:
+    text,
+    json: text,
+    // biome-ignore lint/suspicious/noThenProperty: it is the next step in words, and no promise takes a text for its own
+    then:
       transport === 'stdio'
         ? `Save the file, quit ${name} completely and open it again. Orvane has to be running.`
         : 'Save it. Orvane has to be running for the address to answer.',

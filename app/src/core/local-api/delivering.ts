@@ -2,6 +2,7 @@
 import { createHmac } from 'node:crypto'
 import { setInterval as every } from 'node:timers/promises'
 import { reasonOf } from '../failures'
+import { type Host, secretIn } from '../host'
 import type { Books } from '../ledger/books'
 import { type DueDelivery, dueDeliveries, markDelivered, markFailed } from './webhook-queue'
 import { webhookAddress } from './webhooks'
@@ -11,8 +12,7 @@ const PATIENCE_MS = 10_000
 const AT_ONCE_MAX = 25
 const REDIRECTS_MAX = 5
 
-export interface Sending {
-  fetch?: typeof fetch
+export interface Sending extends Pick<Host, 'fetch' | 'secrets'> {
   /** How long one try may take. */
   timeoutMs?: number
 }
@@ -56,9 +56,11 @@ export async function deliverDue(db: Books, sending: Sending = {}) {
 
 /** Why a message did not arrive, or null when it did. */
 async function send(delivery: DueDelivery, { timeoutMs = PATIENCE_MS, ...sending }: Sending): Promise<string | null> {
+  const secret = secretIn(delivery, sending.secrets)
+  if (secret === null) return 'this computer cannot read its secret; delete the webhook and add it again'
   const signal = AbortSignal.timeout(timeoutMs)
   try {
-    const { status } = await post(delivery, sending.fetch ?? fetch, signal)
+    const { status } = await post({ ...delivery, secret }, sending.fetch ?? fetch, signal)
     return status >= 200 && status < 300 ? null : `answered ${status}`
   } catch (error) {
     return signal.aborted ? `no answer in ${timeoutMs}ms` : reasonOf(error as Error)

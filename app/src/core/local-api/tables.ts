@@ -38,7 +38,9 @@ export const localApi: Tables = {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       url: 'TEXT NOT NULL',
       events_json: "TEXT NOT NULL DEFAULT '[]'",
+      /** What signs the messages, where the computer had no safe place for it. */
       secret: 'TEXT NOT NULL',
+      secret_wrapped: 'TEXT',
       active: 'INTEGER NOT NULL DEFAULT 1 CHECK (active IN (0, 1))',
       last_ok_at: 'TEXT',
       last_error: "TEXT NOT NULL DEFAULT ''",

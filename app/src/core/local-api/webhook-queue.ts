@@ -3,6 +3,7 @@
  * the lid was shut still arrives.
  */
 import { now } from '../dates'
+import type { KeptSecret } from '../host'
 import { idFrom } from '../input'
 import { type Books, change, insert, row, rows, transact, update } from '../ledger/books'
 import { eventsOf, isEvent } from './webhooks'
@@ -32,19 +33,18 @@ export function queueEvent(db: Books, { event, body }: NewEvent): { queued: numb
   })
 }
 
-export interface DueDelivery {
+export interface DueDelivery extends KeptSecret {
   id: number
   event: string
   body_json: string
   url: string
-  secret: string
 }
 
 /** The messages whose time has come, the oldest first. */
 export const dueDeliveries = (db: Books, limit: number): DueDelivery[] =>
   rows(
     db,
-    `SELECT q.id, q.event, q.body_json, w.url, w.secret
+    `SELECT q.id, q.event, q.body_json, w.url, w.secret, w.secret_wrapped
      FROM webhook_queue q JOIN webhooks w ON w.id = q.webhook_id
      WHERE q.delivered_at IS NULL AND q.gave_up_at IS NULL AND q.next_try_at <= datetime('now') AND w.active = 1
      ORDER BY q.id LIMIT ?`,

@@ -1,5 +1,6 @@
 /** Whom the books tell of what happens in them: an address, the events that it is told of, and the secret that signs them. */
 import { randomBytes } from 'node:crypto'
+import { keptSecret, type SecretStore } from '../host'
 import { idFrom, listFrom, textOf } from '../input'
 import { type Books, change, insert, rows, update } from '../ledger/books'
 
@@ -18,13 +19,13 @@ export interface NewWebhook {
 }
 
 /** Gives the secret too, which no list ever shows again. */
-export function createWebhook(db: Books, webhook: NewWebhook) {
+export function createWebhook(db: Books, webhook: NewWebhook, secrets?: SecretStore) {
   const url = webhookAddress(webhook.url)
   const events = [...new Set(listFrom(webhook.events, 'A webhook needs at least one event to send'))]
   const unknown = events.filter((event) => !isEvent(event))
   if (unknown.length) throw new Error(`Not an event: ${unknown.join(', ')}`)
   const secret = textOf(webhook.secret) || `whsec_${randomBytes(24).toString('base64url')}`
-  const id = insert(db, 'webhooks', { url, events_json: JSON.stringify(events), secret })
+  const id = insert(db, 'webhooks', { url, events_json: JSON.stringify(events), ...keptSecret(secret, secrets) })
   return { id, url, events, secret }
 }
 

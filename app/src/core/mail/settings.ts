@@ -2,7 +2,7 @@
  * The business's own mail account. Its password is kept by the operating system alone, and can be read only on the
  * computer where it was typed.
  */
-import type { SecretStore } from '../host'
+import { type SecretStore, unwrapped } from '../host'
 import { textFrom, textOf, wholeFrom } from '../input'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 
@@ -84,14 +84,8 @@ export function forgetMailPassword(db: Books): { forgotten: true } {
 }
 
 /** The password, or empty text on a computer that cannot read it. */
-export function mailPassword(db: Books, secrets?: SecretStore): string {
-  try {
-    const wrapped = getMeta(db, 'mail_pass_wrapped')
-    return wrapped && secrets?.available() ? secrets.decrypt(wrapped) : ''
-  } catch {
-    return ''
-  }
-}
+export const mailPassword = (db: Books, secrets?: SecretStore): string =>
+  unwrapped(getMeta(db, 'mail_pass_wrapped'), secrets) ?? ''
 
 export interface KnownServer {
   host: string

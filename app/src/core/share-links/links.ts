@@ -1,6 +1,6 @@
 /** The links through which others read the reports in a browser: made, copied again, and taken down. */
 import { addDays, now, today } from '../dates'
-import type { Host, SecretStore } from '../host'
+import { type Host, type KeptSecret, keptSecret, type SecretStore, secretIn } from '../host'
 import { textOf, wholeFrom } from '../input'
 import { type Books, change, insert, rows, value } from '../ledger/books'
 import { askService, askServiceAt, GLANCE_MS, type Installation } from '../services/asking'
@@ -40,7 +40,7 @@ export async function createShare(db: Books, share: NewShare, company: string, b
   const snapshot = buildSnapshot(db, share, company)
   const key = generateShareKey()
   const envelope = sealSnapshot(snapshot, key)
-  const kept = keptKey(key, by.host.secrets)
+  const kept = keptSecret(key, by.host.secrets)
   const expires = addDays(today(), lasts) ?? today()
   const site = shareSite(db)
 
@@ -75,19 +75,13 @@ function passcodeFrom(typed: unknown): string {
   return passcode
 }
 
-/** Where the computer keeps no secrets, the key stands in the books: the link can then still be copied again. */
-const keptKey = (key: string, secrets?: SecretStore) =>
-  secrets?.available() ? { secret: '', secret_wrapped: secrets.encrypt(key) } : { secret: key, secret_wrapped: null }
-
 /** What follows the # stays with whoever has the link: no browser sends it to a server. */
 const shareUrl = (site: string, id: string, key: string): string => `${site}/s/${id}#${key}`
 
-interface ShareRow {
+interface ShareRow extends KeptSecret {
   id: string
   as_of: string
   period_from: string
-  secret: string
-  secret_wrapped: string | null
   note: string
   bytes: number
   created_at: string
@@ -115,22 +109,13 @@ export function listShares(db: Books, secrets?: SecretStore): ListedShare[] {
   return rows<ShareRow>(db, 'SELECT * FROM shares ORDER BY created_at DESC, rowid DESC').map((share) => {
     const { id, as_of, period_from, note, bytes, created_at, expires_at, revoked_at } = share
     const state = revoked_at ? 'revoked' : expires_at < today() ? 'expired' : 'live'
-    const key = state === 'live' ? keyOf(share, secrets) : ''
+    const key = state === 'live' && secretIn(share, secrets)
     return {
       ...{ id, asOf: as_of, from: period_from, note, bytes },
       ...{ createdAt: created_at, expiresAt: expires_at, revokedAt: revoked_at, state },
       url: key ? shareUrl(site, id, key) : null,
     }
   })
-}
-
-function keyOf({ secret, secret_wrapped: wrapped }: ShareRow, secrets?: SecretStore): string {
-  if (wrapped === null) return secret
-  try {
-    return secrets?.available() ? secrets.decrypt(wrapped) : ''
-  } catch {
-    return ''
-  }
 }
 
 export interface ShareActivity {

@@ -66,9 +66,9 @@ const noKeyNote = (): Markup =>
   )
 
 async function configurationOf(client: string, token: string): Promise<Drawable> {
-  const { text, file, where, afterwards } = await api('api:connect', { client, token })
+  const { text, file, where, then } = await api('api:connect', { client, token })
   const settings = copied('Put this in that file', text)
-  return html`<p><b>${file}</b>: ${where}.<br><span class="dim">${afterwards}</span></p>
+  return html`<p><b>${file}</b>: ${where}.<br><span class="dim">${then}</span></p>
     ${settings}
     ${client === 'claude' && button('Add it to Claude for me', () => addToClaude(token), 'primary')}
     ${button('Copy it', settings.copy)}`
