@@ -10,10 +10,11 @@ import { wireHaste } from './haste'
 import { drawIcons } from './icons'
 import { wireFollowing } from './live'
 import { wireCoMenu, wireThemes } from './menu'
-import { sayLastWord } from './notice'
+import { sayLastWord, toast } from './notice'
 import { show } from './page'
 import { wirePalette } from './palette'
 import { showFailure, whileBusy } from './press'
+import { offered } from './rights'
 import { actions } from './screens'
 import { drawSidebar, wireSidebar } from './sidebar'
 import { state } from './state'
@@ -22,14 +23,22 @@ const inCompany = (action: () => unknown) => async () => {
   if (state.company && (await makeWay())) await action()
 }
 
+/** The menu is the same for everybody. */
+const opens = (name: 'runBackup' | 'entryForm' | 'invoiceForm' | 'billForm') =>
+  inCompany(() => {
+    const open = offered(name)
+    if (open) open()
+    else toast('Your role in these books does not do that.', true)
+  })
+
 const MENU: Record<MenuCommand, () => unknown> = {
   newCompany,
   openCompany,
-  backUp: inCompany(() => actions.runBackup?.()),
+  backUp: opens('runBackup'),
   closeBooks: inCompany(() => show('close')),
-  journalEntry: inCompany(() => actions.entryForm?.()),
-  invoice: inCompany(() => actions.invoiceForm?.()),
-  bill: inCompany(() => actions.billForm?.()),
+  journalEntry: opens('entryForm'),
+  invoice: opens('invoiceForm'),
+  bill: opens('billForm'),
   reconcile: inCompany(() => show('reconcile')),
 }
 

@@ -11,6 +11,7 @@ interface Deed<Result> {
   submit(): Promise<Result>
   /** The word on what was done; null when nothing was. It may come later than the end of the dialog. */
   done: Word | ((result: Result) => Word | null | Promise<Word | null>)
+  isDanger?: boolean
 }
 
 export interface Form<Result> extends Deed<Result> {
@@ -20,7 +21,6 @@ export interface Form<Result> extends Deed<Result> {
   yes: string | (() => string)
   /** What the button says that leaves it; "Cancel" unless something else is given. */
   no?: string
-  isDanger?: boolean
   /** Whether all is there that it needs: until then its buttons take no press. */
   isReady?(): boolean
   /** What else can be done, each by the words of its button. */
@@ -59,7 +59,8 @@ export async function form<Result>(asked: Form<Result>): Promise<Result | null> 
       ${live(() => {
         const waits = !isReady() && 'disabled'
         return html`${Object.entries(also).map(
-          ([words, deed]) => html`<button class="btn" ${waits} ${press(doing(deed))}>${words}</button>`,
+          ([words, deed]) =>
+            html`<button class="btn ${deed.isDanger && 'danger'}" ${waits} ${press(doing(deed))}>${words}</button>`,
         )}
           <button class="btn ${isDanger ? 'danger' : 'primary'}" ${waits} ${press(doing(asked))}>${typeof yes === 'string' ? yes : yes()}</button>`
       })}`,

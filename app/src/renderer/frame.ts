@@ -8,7 +8,7 @@
  *     screens.journal = async () => {
  *       const entries = await api('entries:list')
  *       return {
- *         buttons: button('New entry', () => entryForm(), 'primary'),
+ *         buttons: deed('entries:post', 'New entry', () => entryForm(), 'primary'),
  *         body: panel('', list({
  *           label: 'Journal entries',
  *           rows: entries,
@@ -84,7 +84,21 @@ export { beginAnew, toast } from './notice'
 export { outcome } from './outcome'
 export { isDrawnAgain, redraw, show } from './page'
 export { fromDay, inParts } from './paging'
-export { button, card, empty, finding, linky, note, panel, pill, signed, sumLine, type Tone, tagged } from './pieces'
+export {
+  button,
+  card,
+  deed,
+  empty,
+  finding,
+  linky,
+  note,
+  panel,
+  pill,
+  signed,
+  sumLine,
+  type Tone,
+  tagged,
+} from './pieces'
 export { press } from './press'
 export { ask, confirmBox } from './question'
 export { apiIfMay, isOffered, mayAsk } from './rights'

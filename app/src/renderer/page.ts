@@ -2,7 +2,7 @@
 import { html } from '../core/html'
 import { $$, draw, need } from './dom'
 import { closeCoMenu } from './menu'
-import { empty } from './pieces'
+import { empty, panel } from './pieces'
 import { isOffered } from './rights'
 import { type Page, type ScreenKey, screens, TITLES } from './screens'
 import { markCurrent } from './sidebar'
@@ -69,5 +69,5 @@ function fill(key: ScreenKey, { title = TITLES[key], body, buttons }: Page): voi
 
 /** Says in place of a screen why there is none. */
 export function drawRefusal(failure: unknown): void {
-  draw(need('#screen'), empty('Nothing to show', (failure as Error).message))
+  draw(need('#screen'), panel('', empty('Nothing to show', (failure as Error).message)))
 }

@@ -6,7 +6,7 @@ import { $, draw, need } from './dom'
 import { icon } from './icons'
 import { closeCoMenu } from './menu'
 import { show } from './page'
-import { isOffered } from './rights'
+import { isOffered, offered } from './rights'
 import { type Actions, actions, type Findable, type Finder, finders, SCREENS, type ScreenKey, TITLES } from './screens'
 import { state } from './state'
 
@@ -62,7 +62,7 @@ function enter(key: ScreenKey): void {
 }
 
 function toDo(): Findable[] {
-  const offered = ACTIONS.filter(([, action]) => actions[action]).map(
+  const deeds = ACTIONS.filter(([, action]) => offered(action)).map(
     ([words, action, note]): Findable => ({
       words,
       note,
@@ -75,7 +75,7 @@ function toDo(): Findable[] {
     icon: 'i-plug',
     open: () => show('connections'),
   }
-  return isOffered('connections') ? [...offered, connections] : offered
+  return isOffered('connections') ? [...deeds, connections] : deeds
 }
 
 const accounts = (): Findable[] =>

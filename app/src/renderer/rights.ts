@@ -2,7 +2,7 @@
 import type { Answer, OperationName } from '../api'
 import { capabilitiesOf, may } from '../core/access/permissions'
 import { type Asked, api } from './bridge'
-import { SCREENS, type ScreenKey, screens } from './screens'
+import { type Actions, actions, SCREENS, type ScreenKey, screens } from './screens'
 import { state } from './state'
 
 /** Whether some room has the screen, and the person may read what it shows. Whoever keeps books alone may read all. */
@@ -13,6 +13,24 @@ export function isOffered(key: ScreenKey): boolean {
 
 export const mayAsk = (name: OperationName): boolean =>
   !state.me || may({ role: state.me.role, disabled: false }, name).ok
+
+/** The operation that a dialog comes to, for those that change the books and are opened from anywhere. */
+const COMES_TO: Partial<Record<keyof Actions, OperationName>> = {
+  billForm: 'bills:create',
+  entryForm: 'entries:post',
+  estimateForm: 'estimates:create',
+  iifImportForm: 'iif:apply',
+  invoiceForm: 'invoices:create',
+  newCustomer: 'customers:create',
+  newVendor: 'vendors:create',
+  runBackup: 'company:backup',
+}
+
+/** A dialog or command that some room has registered; undefined when there is none, or none for the person. */
+export function offered<Name extends keyof Actions>(name: Name): Partial<Actions>[Name] {
+  const operation = COMES_TO[name]
+  return operation && !mayAsk(operation) ? undefined : actions[name]
+}
 
 /** Asks for something that a screen can do without; undefined when the person may not see it. */
 export const apiIfMay = async <Name extends OperationName>(

@@ -1,6 +1,6 @@
 /** One asset seen whole: what it cost, and how it loses its value. */
 import type { Answer } from '../../api'
-import { api, button, card, html, list, type Markup, modal, money, note, panel, toast, today } from '../frame'
+import { api, card, deed, html, list, type Markup, modal, money, note, panel, toast, today } from '../frame'
 import { disposeForm } from './dispose-form'
 import { METHOD_LABEL } from './labels'
 
@@ -21,7 +21,7 @@ export const showAsset = (id: number): Promise<void> =>
         ${disposed_date && note(`Disposed of on ${disposed_date}.`, 'warn')}
         ${schedule.length ? scheduleOf(schedule) : note('This asset is not depreciated.')}`,
       foot: html`<button class="btn" data-close>Close</button>
-        ${!disposed_date && button('Sold or scrapped', () => disposeForm(asset), 'danger')}`,
+        ${!disposed_date && deed('assets:dispose', 'Sold or scrapped', () => disposeForm(asset), 'danger')}`,
     }
   })
 

@@ -2,9 +2,9 @@
 import type { Answer } from '../../api'
 import {
   api,
-  button,
   card,
   counted,
+  deed,
   done,
   empty,
   html,
@@ -31,7 +31,7 @@ screens.assets = async () => {
   const asOf = today()
   const [register, due] = await Promise.all([api('assets:register', { asOf }), api('assets:due', { asOf })])
   return {
-    buttons: button('Record an asset', assetForm, 'primary'),
+    buttons: deed('assets:create', 'Record an asset', assetForm, 'primary'),
     body: html`${figures(register)} ${!register.agrees && disagreement(register)}
       ${due.length ? duePanel(due) : upToDate(register)} ${panel('The register', listOf(register))}`,
   }
@@ -70,12 +70,12 @@ function duePanel(due: DueMonth[]): Markup {
         { head: 'Asset', cell: (month) => month.name },
         { head: 'Charge', class: 'n', cell: (month) => money(month.amount) },
         { head: 'Book value after', class: 'n', cell: (month) => money(month.bookValue), isSpare: true },
-        { head: '', class: 'acts', cell: (month) => button('Post', () => post(month), 'sm') },
+        { head: '', class: 'acts', cell: (month) => deed('assets:depreciate', 'Post', () => post(month), 'sm') },
       ],
     })}
     <div class="panel-foot">
       <span>Each charge is dated the month end it belongs to.</span>
-      ${button(`Post all ${due.length}`, () => postAll(due), 'primary')}
+      ${deed('assets:depreciate', `Post all ${due.length}`, () => postAll(due), 'primary')}
     </div>`,
   )
 }

@@ -4,13 +4,13 @@ import {
   accountsOf,
   ago,
   api,
-  button,
   byCode,
   type Choice,
   closeModal,
   confirmBox,
   copied,
   counted,
+  deed,
   done,
   form,
   html,
@@ -49,7 +49,7 @@ export const bankFeedForm = (): Promise<void> =>
         )}
         ${links.length ? panel('Feeding your accounts', feeding(links)) : html`<p class="dim">No bank is feeding these books yet.</p>`}
         ${banks.length > 0 && panel('Connected at the Orvane service', connected(banks))}`,
-      foot: html`<button class="btn" data-close>Close</button> ${button('Connect a bank', connectBank, 'primary')}`,
+      foot: html`<button class="btn" data-close>Close</button> ${deed('bank:link', 'Connect a bank', connectBank, 'primary')}`,
     }
   })
 
@@ -65,7 +65,7 @@ const feeding = (links: Link[]): Markup =>
         head: '',
         class: 'acts',
         cell: (link) =>
-          html`${button('Check now', () => checkNow(link), 'sm')} ${button('Stop', () => stop(link), 'sm danger')}`,
+          html`${deed('bank:sync', 'Check now', () => checkNow(link), 'sm')} ${deed('bank:unlink', 'Stop', () => stop(link), 'sm danger')}`,
       },
     ],
   })
@@ -81,8 +81,8 @@ const connected = (banks: Bank[]): Markup =>
         head: '',
         class: 'acts',
         cell: ({ itemId }) =>
-          html`${button('Choose accounts', () => chooseAccounts(itemId), 'sm')}
-            ${button('Disconnect', () => disconnect(itemId), 'sm danger')}`,
+          html`${deed('bank:link', 'Choose accounts', () => chooseAccounts(itemId), 'sm')}
+            ${deed('bank:disconnect', 'Disconnect', () => disconnect(itemId), 'sm danger')}`,
       },
     ],
   })

@@ -7,6 +7,7 @@ import {
   closeModal,
   confirmBox,
   counted,
+  deed,
   done,
   html,
   type Markup,
@@ -82,7 +83,7 @@ const feeding = (links: Link[]): Markup =>
         head: '',
         class: 'acts',
         cell: (link) =>
-          html`${button('Check now', () => checkNow(link), 'sm')} ${button('Stop', () => stop(link), 'sm danger')}`,
+          html`${deed('card:sync', 'Check now', () => checkNow(link), 'sm')} ${deed('card:unlink', 'Stop', () => stop(link), 'sm danger')}`,
       },
     ],
   })
@@ -104,7 +105,7 @@ const onTheirWay = (
       { head: 'From', cell: ({ check }) => check.processor },
       { head: 'Code it to', cell: ({ check }) => nameOf(check) },
       { head: 'Amount', class: 'n', cell: ({ amountCents }) => money(Math.abs(amountCents)) },
-      { head: '', class: 'acts', cell: ({ ref }) => button('It arrived', () => arrived(ref), 'sm') },
+      { head: '', class: 'acts', cell: ({ ref }) => deed('card:settled', 'It arrived', () => arrived(ref), 'sm') },
     ],
   })}`
 
@@ -118,8 +119,8 @@ const connected = (processors: Processor[], links: Link[]): Markup =>
         head: '',
         class: 'acts',
         cell: ({ processor }) =>
-          html`${!links.some((link) => link.processor === processor) && button('Use it', () => use(processor), 'sm')}
-            ${button('Disconnect', () => disconnect(processor), 'sm danger')}`,
+          html`${!links.some((link) => link.processor === processor) && deed('card:link', 'Use it', () => use(processor), 'sm')}
+            ${deed('card:disconnect', 'Disconnect', () => disconnect(processor), 'sm danger')}`,
       },
     ],
   })

@@ -3,10 +3,10 @@ import type { Answer } from '../../api'
 import {
   api,
   ask,
-  button,
   byCode,
   type Choice,
   comboField,
+  deed,
   done,
   type Field,
   html,
@@ -48,8 +48,8 @@ export async function reviewPanel(waiting: number): Promise<Markup> {
             head: '',
             class: 'acts',
             cell: (row) =>
-              html`${button('Set aside', () => setAside(row), 'sm')}
-                ${button('Post', () => post(row, choiceOf(row)), 'sm primary')}`,
+              html`${deed('import:ignore', 'Set aside', () => setAside(row), 'sm')}
+                ${deed('import:post', 'Post', () => post(row, choiceOf(row)), 'sm primary')}`,
           },
         ],
       })}

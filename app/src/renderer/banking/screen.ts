@@ -1,6 +1,6 @@
 /** The screen of bank and card: what has come in, and all the ways in which it does. */
 import type { Answer } from '../../api'
-import { actions, apiIfMay, button, card, empty, html, list, type Markup, panel, screens } from '../frame'
+import { actions, apiIfMay, button, card, deed, empty, html, list, type Markup, panel, screens } from '../frame'
 import { bankFeedForm } from './bank-feeds'
 import { cardFeedForm } from './card-feeds'
 import { importWizard } from './import-wizard'
@@ -26,7 +26,7 @@ screens.banking = async () => {
 
 const waysIn = (): Markup => html`${button('Bank feeds', bankFeedForm)} ${button('Card feeds', cardFeedForm)}
   ${actions.phoneForm && button('Receipt capture', actions.phoneForm)}
-  ${button('Import a statement', importWizard, 'primary')}`
+  ${deed('import:commit', 'Import a statement', importWizard, 'primary')}`
 
 const reviewOf = async (queue: Queue): Promise<Markup> => html`<div class="cards">
     ${card('Waiting on you', String(queue.waiting), 'rows with no category yet')}

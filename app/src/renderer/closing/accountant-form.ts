@@ -2,9 +2,9 @@
 import {
   actions,
   api,
-  button,
   closeModal,
   dateField,
+  deed,
   html,
   modal,
   note,
@@ -55,6 +55,6 @@ function noneOut() {
       ${note(
         'What comes back is a set of journal entries, which is the only thing that can honestly be merged: entries are append-only, so bringing them in is posting them in order. The copy can read everything and post adjustments, and nothing else.',
       )}`,
-    foot: html`<button class="btn" data-close>Cancel</button> ${button('Make the copy', makeCopy, 'primary')}`,
+    foot: html`<button class="btn" data-close>Cancel</button> ${deed('accountant:export', 'Make the copy', makeCopy, 'primary')}`,
   }
 }

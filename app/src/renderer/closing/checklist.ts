@@ -5,6 +5,7 @@ import {
   api,
   button,
   checkField,
+  deed,
   done,
   type Field,
   finding,
@@ -85,7 +86,7 @@ function closingFoot({ through, blockers }: Checklist, remark: Field<string>): M
 
   return html`<div class="panel-foot">
       ${blockers.length ? force : html`<span class="dim">Closing is reversible, but every re-opening is recorded.</span>`}
-      ${button(`Close through ${through}`, close, 'primary')}
+      ${deed('close:do', `Close through ${through}`, close, 'primary')}
     </div>`
 }
 

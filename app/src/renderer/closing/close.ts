@@ -5,6 +5,7 @@ import {
   api,
   button,
   dateField,
+  deed,
   empty,
   html,
   list,
@@ -26,7 +27,7 @@ screens.close = async () => {
   const [{ months, lock }, history] = await Promise.all([api('close:months'), api('close:history')])
   return {
     buttons: html`${actions.accountantForm && button("Accountant's copy", actions.accountantForm)}
-      ${button('Roll a year into equity', yearEndForm)}`,
+      ${deed('close:year', 'Roll a year into equity', yearEndForm)}`,
     body: html`${lockNote(lock)} ${periodToClose(months, lock)} ${panel('History', historyOf(history))}`,
   }
 }
@@ -87,7 +88,7 @@ const historyOf = (steps: Step[]): Markup =>
           { head: 'Note', cell: noteOf },
         ],
       })}
-      <div class="panel-foot"><span></span>${button('Re-open a closed period', reopenForm, 'danger')}</div>`
+      <div class="panel-foot"><span></span>${deed('close:reopen', 'Re-open a closed period', reopenForm, 'danger')}</div>`
     : empty('Nothing closed yet.', 'Once you close a period it is listed here, with what was outstanding at the time.')
 
 function whatOf({ action, overridden }: Step): Markup {

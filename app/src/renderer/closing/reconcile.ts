@@ -5,9 +5,9 @@ import {
   acct,
   amountField,
   api,
-  button,
   byId,
   dateField,
+  deed,
   empty,
   form,
   html,
@@ -29,14 +29,17 @@ screens.reconcile = async () => {
   const open = all.find(({ status }) => status === 'open')
   if (open) return reconciliation(open)
   return {
-    buttons: button('Start a reconciliation', startForm, 'primary'),
+    buttons: deed('recon:start', 'Start a reconciliation', startForm, 'primary'),
     body: all.length ? panel('Finished', finished(all)) : nothingYet,
   }
 }
 
-const nothingYet = empty(
-  'No reconciliations yet.',
-  'Open your bank statement, press "Start a reconciliation", and type the opening and closing balances from it. Then tick off each transaction that appears on the statement.',
+const nothingYet = panel(
+  '',
+  empty(
+    'No reconciliations yet.',
+    'Open your bank statement, press "Start a reconciliation", and type the opening and closing balances from it. Then tick off each transaction that appears on the statement.',
+  ),
 )
 
 const finished = (rows: Listed[]): Markup => html`${list({
@@ -49,7 +52,9 @@ const finished = (rows: Listed[]): Markup => html`${list({
     { head: 'Finished', class: 'mono', cell: ({ finalized_at }) => finalized_at?.slice(0, 10), isSpare: true },
   ],
 })}
-${note('Nothing underneath a finished reconciliation can change. Entries here are never edited, only reversed.')}`
+  <p class="panel-foot dim">
+    Nothing underneath a finished reconciliation can change. Entries here are never edited, only reversed.
+  </p>`
 
 async function startForm(): Promise<void> {
   const accounts = state.accounts.filter((account) => account.cash_like || account.type === 'liability')

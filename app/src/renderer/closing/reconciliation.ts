@@ -5,6 +5,7 @@ import {
   api,
   button,
   confirmBox,
+  deed,
   done,
   empty,
   finding,
@@ -56,8 +57,8 @@ export async function reconciliation({ id, code, name }: Answer<'recon:list'>[nu
   }
 
   return {
-    buttons: html`${button('Discard', () => discard(id), 'danger')}
-      ${button('Find the difference', findDifference)} ${button('Finish', finish, 'primary')}`,
+    buttons: html`${deed('recon:discard', 'Discard', () => discard(id), 'danger')}
+      ${button('Find the difference', findDifference)} ${deed('recon:finalize', 'Finish', finish, 'primary')}`,
     body: html`${note(html`Tick every transaction that appears on your statement. When "Out by" reaches zero the account
         is reconciled and you can finish. If it will not reach zero, press <b>Find the difference</b> and it will tell you
         where to look.`)}

@@ -3,10 +3,10 @@ import type { Answer } from '../../api'
 import {
   api,
   ask,
-  button,
   confirmBox,
   counted,
   type Drawable,
+  deed,
   done,
   empty,
   html,
@@ -29,7 +29,7 @@ type Template = Answer<'recurring:list'>[number]
 screens.recurring = async () => {
   const [due, templates] = await Promise.all([api('recurring:due'), api('recurring:list')])
   return {
-    buttons: button('New recurring transaction', recurringForm, 'primary'),
+    buttons: deed('recurring:create', 'New recurring transaction', recurringForm, 'primary'),
     body: html`${due.length ? dueNow(due) : nothingDue(templates.length > 0)} ${panel('Templates', listOf(templates))}`,
   }
 }
@@ -66,13 +66,13 @@ function dueNow(due: Due[]): Markup {
           head: '',
           class: 'acts',
           cell: (item) =>
-            html`${button('Skip', () => skip(item), 'sm')} ${button('Post', () => post(item), 'sm primary')}`,
+            html`${deed('recurring:skip', 'Skip', () => skip(item), 'sm')} ${deed('recurring:post', 'Post', () => post(item), 'sm primary')}`,
         },
       ],
     })}
       <div class="panel-foot">
         <span class="dim">Each one is dated the day it was due, not today.</span>
-        ${button(`Post all ${due.length}`, () => postAll(due))}
+        ${deed('recurring:post', `Post all ${due.length}`, () => postAll(due))}
       </div>`,
   )
 }
@@ -113,8 +113,8 @@ const listOf = (templates: Template[]): Markup =>
         head: '',
         class: 'acts',
         cell: ({ id, active }) =>
-          html`${button(active ? 'Pause' : 'Resume', () => setActive(id, !active), 'sm')}
-            ${button('Delete', () => remove(id), 'sm danger')}`,
+          html`${deed('recurring:active', active ? 'Pause' : 'Resume', () => setActive(id, !active), 'sm')}
+            ${deed('recurring:delete', 'Delete', () => remove(id), 'sm danger')}`,
       },
     ],
     empty: empty(

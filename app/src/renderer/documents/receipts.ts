@@ -4,8 +4,8 @@ import {
   api,
   apiIfMay,
   ask,
-  button,
   counted,
+  deed,
   done,
   empty,
   html,
@@ -81,8 +81,8 @@ const chaseList = (missing: Missing[]): Markup =>
         head: '',
         class: 'acts',
         cell: (entry) =>
-          html`${button('Attach file', () => attachTo(entry), 'sm')}
-            <button class="btn sm" title="Record that a paper receipt is filed, without scanning it" ${press(() => recordPaper(entry))}>Paper</button>`,
+          html`${deed('docs:attach', 'Attach file', () => attachTo(entry), 'sm')}
+            ${mayAsk('docs:paper') && html`<button class="btn sm" title="Record that a paper receipt is filed, without scanning it" ${press(() => recordPaper(entry))}>Paper</button>`}`,
       },
     ],
   })

@@ -1,6 +1,6 @@
 /** The documents of a record, for whatever sheet shows it. */
 import type { Answer, Payload } from '../../api'
-import { api, button, done, html, linky, type Markup, table } from '../frame'
+import { api, deed, done, html, linky, type Markup, table } from '../frame'
 
 type Target = Payload<'docs:attach'>
 type Document = Answer<'docs:for'>[number]
@@ -21,7 +21,7 @@ export async function documentsOf(
   return {
     section: html`<h3>${heading}</h3>
       ${documents.length ? listed(documents, record) : html`<p class="dim">${none}</p>`}`,
-    attach: button(attach, () => attachTo(record)),
+    attach: deed('docs:attach', attach, () => attachTo(record)),
   }
 }
 
@@ -35,7 +35,7 @@ const listed = (documents: Document[], { targetType, targetId }: Target): Markup
       {
         head: '',
         class: 'acts',
-        cell: ({ id }) => button('Take off', () => takeOff({ id, targetType, targetId }), 'sm'),
+        cell: ({ id }) => deed('docs:unlink', 'Take off', () => takeOff({ id, targetType, targetId }), 'sm'),
       },
     ],
   })

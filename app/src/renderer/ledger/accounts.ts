@@ -4,6 +4,7 @@ import {
   api,
   apiIfMay,
   button,
+  deed,
   form,
   html,
   list,
@@ -25,8 +26,8 @@ screens.accounts = async () => {
   const [trial, isUnused] = await Promise.all([api('reports:trialBalance'), areBooksUnused()])
   const balances = new Map(trial.rows.map((row) => [row.code, row]))
   return {
-    buttons: html`${isUnused && actions.qbImportForm && button('From QuickBooks', actions.qbImportForm)}
-      ${button('Classes', classesForm)} ${button('New account', newAccount, 'primary')}`,
+    buttons: html`${isUnused && actions.qbImportForm && deed('qb:apply', 'From QuickBooks', actions.qbImportForm)}
+      ${button('Classes', classesForm)} ${deed('accounts:create', 'New account', newAccount, 'primary')}`,
     body: panel(
       '',
       list({
@@ -81,7 +82,7 @@ function newAccount(): Promise<number | null> {
   return form({
     title: 'New account',
     body: html`<div class="row2">${typed.code} ${typed.name}</div>
-      <div class="row2">${typed.type} ${typed.cashLike}</div>`,
+      ${typed.type} ${typed.cashLike}`,
     yes: 'Create',
     submit: () => api('accounts:create', read(typed)),
     done: 'Account created.',

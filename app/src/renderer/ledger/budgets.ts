@@ -3,10 +3,10 @@ import {
   accountsOf,
   amountField,
   api,
-  button,
   closeModal,
   confirmBox,
   counted,
+  deed,
   done,
   form,
   html,
@@ -64,7 +64,7 @@ export async function budgetLinesForm(id: number): Promise<void> {
           )}
         </tbody>
       </table>`,
-    hint: button('Delete this budget', () => deleteBudget(id, name), 'danger'),
+    beside: deed('budgets:delete', 'Delete this budget', () => deleteBudget(id, name), 'danger'),
     yes: 'Save the figures',
     async submit() {
       const changes = figures

@@ -2,8 +2,8 @@
 import type { ClassListRow } from '../../core/ledger/classes'
 import {
   api,
-  button,
   type Drawable,
+  deed,
   done,
   empty,
   form,
@@ -27,8 +27,8 @@ export const classesForm = (): Promise<void> =>
     return {
       title: 'Classes',
       body: listOf(classes),
-      foot: html`<button class="btn" data-close>Close</button> ${button('Tag history in bulk', classifySweep)}
-        ${button('Add a class', () => newClass(classes), 'primary')}`,
+      foot: html`<button class="btn" data-close>Close</button> ${deed('classify:byMemo', 'Tag history in bulk', classifySweep)}
+        ${deed('classes:create', 'Add a class', () => newClass(classes), 'primary')}`,
     }
   })
 

@@ -3,7 +3,7 @@ import type { EntryView } from '../../core/ledger/journal'
 import { documentsOf } from '../documents/section'
 import {
   api,
-  button,
+  deed,
   empty,
   html,
   list,
@@ -27,7 +27,7 @@ const MOST_SHOWN = 300
 screens.journal = async () => {
   const entries = await api('entries:list', { limit: MOST_SHOWN })
   return {
-    buttons: button(html`New entry <span class="dim">Ctrl+J</span>`, () => entryForm(), 'primary'),
+    buttons: deed('entries:post', html`New entry <span class="dim">Ctrl+J</span>`, () => entryForm(), 'primary'),
     body: panel(
       '',
       list({
@@ -75,8 +75,8 @@ const showEntry = (id: number): Promise<void> =>
         ${documents.attach} ${job.set}
         ${
           entry.source === 'year_end'
-            ? button('Reverse', () => reverseForm(entry))
-            : button('Correct', () => correct(entry))
+            ? deed('entries:reverse', 'Reverse', () => reverseForm(entry))
+            : deed('entries:correct', 'Correct', () => correct(entry))
         }`,
     }
   })

@@ -6,6 +6,7 @@ import {
   apiIfMay,
   button,
   dateField,
+  deed,
   html,
   monthStart,
   part,
@@ -53,7 +54,7 @@ screens.reports = async () => {
     })}
       ${actions.workpaperForm && button('Export workpapers', () => actions.workpaperForm?.(readPeriod(period)), 'primary')}`,
     body: html`<div class="rp-bar">
-        ${period.from} ${period.to} ${basis} ${against} ${budgets && button('New budget', budgetForm)}
+        ${period.from} ${period.to} ${basis} ${against} ${budgets && deed('budgets:create', 'New budget', budgetForm)}
         <span class="grow"></span>
         ${button('Run', statements.refresh, 'primary')}
       </div>

@@ -32,7 +32,13 @@ export async function paySetupForm(): Promise<boolean> {
       ${key}
       ${note('A key beginning sk_ is a secret key and will be refused: it can issue refunds and move payouts, and nothing here needs either.')}`,
     also: connected
-      ? { 'Forget the stored key': { submit: () => api('pay:forgetKey').then(() => false), done: 'Forgotten.' } }
+      ? {
+          'Forget the stored key': {
+            submit: () => api('pay:forgetKey').then(() => false),
+            done: 'Forgotten.',
+            isDanger: true,
+          },
+        }
       : {},
     yes: 'Check it and save',
     async submit() {

@@ -5,6 +5,7 @@ import {
   api,
   button,
   counted,
+  deed,
   done,
   empty,
   form,
@@ -41,7 +42,7 @@ actions.moneyInForm = async () => {
       title: 'Money in, from pay links',
       body: html`${waiting.length ? waitingPayments(waiting) : nothingWaits(liveLinks)}
         ${sums.recorded > 0 && panel('What pay links have put through', putThrough(sums))}`,
-      foot: html`<button class="btn" data-close>Close</button> ${button('Stripe key', paySetupForm)}
+      foot: html`<button class="btn" data-close>Close</button> ${deed('pay:setKey', 'Stripe key', paySetupForm)}
         ${button('Check Stripe', checkStripe, 'primary')}`,
     }
   })
@@ -60,7 +61,7 @@ const waitingPayments = (waiting: Payment[]): Markup => html`${table({
     { head: 'Gross', class: 'n', cell: (payment) => money(payment.gross_cents) },
     { head: 'Fee', class: 'n', cell: (payment) => moneyIfAny(payment.fee_cents) || 'not reported' },
     { head: 'Net', class: 'n', cell: (payment) => html`<b>${money(payment.netCents)}</b>` },
-    { head: '', class: 'acts', cell: (payment) => button('Record it', () => recordForm(payment), 'sm') },
+    { head: '', class: 'acts', cell: (payment) => deed('pay:record', 'Record it', () => recordForm(payment), 'sm') },
   ],
 })}
   ${note(

@@ -1,6 +1,6 @@
 /** The link on which a customer pays an invoice by card: it is made where somebody looks at the invoice. */
 import type { InvoiceView } from '../../core/sales/invoices'
-import { actions, api, button, closeModal, copied, done, html, modal, money, note, toast } from '../frame'
+import { actions, api, button, closeModal, copied, deed, done, html, modal, money, note, toast } from '../frame'
 import { paySetupForm } from './key-form'
 
 actions.payLinkFor = payLinkFor
@@ -26,7 +26,7 @@ function showPayLink(linkId: number, url: string, invoiceNumber: string, amountC
         'The link takes one payment and then stops working, so a forwarded email cannot pay the same invoice twice. Emailing the invoice from here puts a Pay button in it automatically, so you do not have to paste this anywhere.',
       )}
       ${note('When it is paid, it turns up under Money in on the Banking screen for you to record. Nothing is posted until you press it.')}`,
-    foot: html`<button class="btn" data-close>Close</button> ${button('Switch the link off', () => switchOff(linkId))}
+    foot: html`<button class="btn" data-close>Close</button> ${deed('pay:cancel', 'Switch the link off', () => switchOff(linkId))}
       ${button('Copy it', link.copy, 'primary')}`,
   }))
 }

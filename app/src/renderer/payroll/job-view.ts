@@ -3,8 +3,8 @@ import type { JobProfitReport } from '../../core/payroll/job-profit'
 import {
   acct,
   api,
-  button,
   card,
+  deed,
   done,
   html,
   type Markup,
@@ -32,8 +32,8 @@ export const showJob = (jobId: number): Promise<void> =>
           "Labour is at loaded cost: wages plus the employer's own payroll tax on them. A job that looks profitable on wages alone is how a business prices itself out of existence slowly.",
         )}`,
       foot: html`<button class="btn" data-close>Close</button>
-        ${job.status === 'open' ? button('Mark finished', () => finish(jobId)) : button('Reopen it', () => reopen(jobId))}
-        ${button('Tag something to this job', () => tagSweep(job), 'primary')}`,
+        ${job.status === 'open' ? deed('jobs:setStatus', 'Mark finished', () => finish(jobId)) : deed('jobs:setStatus', 'Reopen it', () => reopen(jobId))}
+        ${deed('jobs:tag', 'Tag something to this job', () => tagSweep(job), 'primary')}`,
     }
   })
 

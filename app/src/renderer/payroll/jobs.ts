@@ -2,9 +2,9 @@
 import type { Answer } from '../../api'
 import {
   api,
-  button,
   card,
   counted,
+  deed,
   empty,
   html,
   list,
@@ -28,13 +28,13 @@ screens.jobs = async () => {
   const report = await api('jobs:list', {})
   const { totals, untagged } = report
   return {
-    buttons: html`${button('Tag what is untagged', () => tagSweep())} ${button('New job', jobForm, 'primary')}`,
+    buttons: html`${deed('jobs:tag', 'Tag what is untagged', () => tagSweep())} ${deed('jobs:create', 'New job', jobForm, 'primary')}`,
     body: html`<div class="cards">
         ${card('Invoiced', money(totals.invoiced), `across ${counted(totals.jobs, 'job')}, net of tax`)}
         ${card('What it cost', money(totals.cost), 'labour at loaded cost, plus materials')}
-        ${card('Margin', money(totals.margin), `${wholePercent(totals.marginPct)} of what was invoiced`)}
+        ${card('Margin', money(totals.margin), totals.marginPct === null ? 'nothing invoiced yet' : `${wholePercent(totals.marginPct)} of what was invoiced`)}
       </div>
-      ${(untagged.revenue || untagged.bills || untagged.labour) && noteOn(untagged)} ${panel('', listOf(report))}`,
+      ${Object.values(untagged).some(Boolean) && noteOn(untagged)} ${panel('', listOf(report))}`,
   }
 }
 

@@ -6,6 +6,7 @@ import {
   card,
   confirmBox,
   counted,
+  deed,
   done,
   empty,
   form,
@@ -32,8 +33,8 @@ export async function payRunPage(id: number): Promise<Page> {
   return {
     title: `Pay run · ${periodStart} to ${periodEnd}`,
     buttons: html`${button('Back to payroll', leave)}
-      ${isDraft && button('Throw this run away', () => throwAway(run), 'danger')}
-      ${isDraft && button('Confirm pay and record it', () => confirmRun(id), 'primary')}`,
+      ${isDraft && deed('payrun:delete', 'Throw this run away', () => throwAway(run), 'danger')}
+      ${isDraft && deed('payrun:post', 'Confirm pay and record it', () => confirmRun(id), 'primary')}`,
     body: html`${figures(run)}
       ${warnings.length > 0 && note(html`${warnings.map((warning) => html`<div>${warning}</div>`)}`, 'warn')}
       ${isDraft && (await addingPanel(run))} ${panel('On this run', linesOf(run))} ${entryPanel(run)}
@@ -118,7 +119,7 @@ const linesOf = ({ status, remit, lines, totals }: PayRunView): Markup =>
             {
               head: '',
               class: 'acts',
-              cell: ({ id }: PayRunLine) => button('Remove', () => remove(id), 'sm'),
+              cell: ({ id }: PayRunLine) => deed('payrun:removeLine', 'Remove', () => remove(id), 'sm'),
               total: '',
             },
           ]

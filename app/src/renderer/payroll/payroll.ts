@@ -4,6 +4,7 @@ import {
   api,
   button,
   card,
+  deed,
   empty,
   html,
   list,
@@ -40,8 +41,8 @@ async function everything() {
   const drafts = runs.filter(({ status }) => status === 'draft')
   const posted = runs.filter(({ status }) => status === 'posted')
   return {
-    buttons: html`${button('Add a worker', workerForm)} ${button('Employer rates', ratesForm)}
-      ${button('From your payroll provider', payrollImportForm)}
+    buttons: html`${deed('workers:create', 'Add a worker', workerForm)} ${deed('payroll:setSettings', 'Employer rates', ratesForm)}
+      ${deed('payroll:importApply', 'From your payroll provider', payrollImportForm)}
       ${button(
         'New pay run',
         async () => {
@@ -115,7 +116,11 @@ const workersOf = (workers: Answer<'workers:list'>): Markup =>
         cell: ({ expenseCode, expenseName }) => `${expenseCode} ${expenseName}`,
         isSpare: true,
       },
-      { head: '', class: 'acts', cell: (worker) => button('Change rate', () => rateForm(worker), 'sm') },
+      {
+        head: '',
+        class: 'acts',
+        cell: (worker) => deed('workers:setRate', 'Change rate', () => rateForm(worker), 'sm'),
+      },
     ],
     empty: empty(
       'Nobody yet.',

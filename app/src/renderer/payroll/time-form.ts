@@ -54,7 +54,7 @@ export async function showTime(id: number): Promise<void> {
   await form({
     title: 'Time entry',
     body: bodyOf({ workerId: who, ...typed }),
-    also: { Delete: { submit: () => deleteTime(id), done: 'Deleted.' } },
+    also: { Delete: { submit: () => deleteTime(id), done: 'Deleted.', isDanger: true } },
     yes: 'Save',
     async submit() {
       const { rate, ...changed } = read(typed)

@@ -6,11 +6,13 @@ import {
   button,
   card,
   counted,
+  deed,
   done,
   empty,
   html,
   list,
   type Markup,
+  mayAsk,
   money,
   monthStart,
   note,
@@ -38,7 +40,7 @@ screens.time = async () => {
   const workers = await api('time:workers')
   const worker = workers.find(({ id }) => id === shownWeek.workerId) ?? workers[0]
   return {
-    buttons: html`${button('Unbilled time', unbilledSheet)} ${button('Log time', () => logTimeForm(), 'primary')}`,
+    buttons: html`${button('Unbilled time', unbilledSheet)} ${deed('time:log', 'Log time', () => logTimeForm(), 'primary')}`,
     body: worker
       ? await weekOfWorker(worker, workers)
       : panel(
@@ -112,9 +114,9 @@ function weekChoice(workers: Worker[]): Markup {
 }
 
 function clockOf(workerId: number, clock: Answer<'timer:running'>): Markup {
-  if (!clock) return button('Start the clock', () => startClock(workerId))
+  if (!clock) return deed('timer:start', 'Start the clock', () => startClock(workerId))
   return html`<span><b>Clock running</b> <span class="dim">since ${timeOfDay(clock.started_at)}</span></span>
-    ${button('Stop', () => stop(workerId))} ${button('Throw away', () => throwAway(workerId), 'danger')}`
+    ${deed('timer:stop', 'Stop', () => stop(workerId))} ${deed('timer:cancel', 'Throw away', () => throwAway(workerId), 'danger')}`
 }
 
 async function stop(workerId: number): Promise<void> {
@@ -177,7 +179,7 @@ const weekTable = (sheet: Sheet): Markup =>
       { head: 'State', class: 'state', cell: ({ entry }) => entry && stateOf(entry), total: '' },
       { head: 'Day total', class: 'n', cell: ({ dayTotal }) => html`<b>${dayTotal}</b>`, total: '' },
     ],
-    open: ({ entry, day }) => (entry ? showTime(entry.id) : logTimeForm(day)),
+    open: mayAsk('time:log') ? ({ entry, day }) => (entry ? showTime(entry.id) : logTimeForm(day)) : undefined,
   })
 
 const stateOf = ({ billed, invoice_number, paid }: NonNullable<Line['entry']>): Markup | false =>
@@ -190,7 +192,7 @@ const gapsPanel = (gaps: Answer<'time:missing'>): Markup =>
       label: 'Weekdays with nothing logged, this month',
       rows: gaps,
       columns: [
-        { head: '', cell: ({ name }) => html`<b>${name}</b>` },
+        { head: '', class: 'mono', cell: ({ name }) => html`<b>${name}</b>` },
         { head: '', class: 'dim', cell: ({ missing }) => missing.map((day) => day.slice(5)).join(', ') },
         { head: '', class: 'n', cell: ({ missing }) => counted(missing.length, 'day') },
       ],

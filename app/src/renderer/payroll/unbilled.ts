@@ -3,10 +3,10 @@ import type { Answer, Payload } from '../../api'
 import {
   actions,
   api,
-  button,
   type Choice,
   counted,
   dateField,
+  deed,
   empty,
   form,
   html,
@@ -61,7 +61,7 @@ const byCustomer = ({ byCustomer: rows, hoursMilli, valueCents }: Answer<'time:u
         cell: (customer) =>
           customer.customerId !== null &&
           customer.noRate === 0 &&
-          button('Invoice it', () => billTimeForm(customer), 'sm'),
+          deed('time:bill', 'Invoice it', () => billTimeForm(customer), 'sm'),
         total: '',
       },
     ],

@@ -4,16 +4,15 @@ import {
   actions,
   api,
   ask,
-  button,
   confirmBox,
   counted,
+  deed,
   done,
   html,
   type Markup,
   modal,
   note,
   panel,
-  press,
   table,
 } from '../frame'
 import { receiptsToMatch } from './matching'
@@ -73,8 +72,8 @@ actions.phoneForm = async () => {
             : html`<p class="dim">No phone is paired to these books yet.</p>`
         }`,
       foot: html`<button class="btn" data-close>Close</button>
-        ${count > 0 && button(`Bring in ${count}`, bringIn, 'primary')}
-        <button class="btn ${!count && 'primary'}" ${!(canPair && canKeep) && 'disabled'} ${press(pair)}>Pair a phone</button>`,
+        ${count > 0 && deed('phone:take', `Bring in ${count}`, bringIn, 'primary')}
+        ${deed('phone:pair', 'Pair a phone', pair, count ? '' : 'primary', !(canPair && canKeep))}`,
     }
   })
 }
@@ -111,7 +110,7 @@ const pairedPhones = (phones: Phone[]): Markup => html`${table({
   columns: [
     { head: 'Phone', cell: ({ label }) => label || 'a phone' },
     { head: 'Paired', class: 'dim', cell: (phone) => phone.paired_at.slice(0, 10) },
-    { head: '', class: 'acts', cell: (phone) => button('Remove', () => remove(phone), 'sm danger') },
+    { head: '', class: 'acts', cell: (phone) => deed('phone:unpair', 'Remove', () => remove(phone), 'sm danger') },
   ],
 })}
   <p class="panel-lead dim">Removing a phone stops it sending anything more. Receipts it already sent stay where they are. Losing

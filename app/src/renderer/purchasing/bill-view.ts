@@ -5,7 +5,7 @@ import {
   actions,
   api,
   ask,
-  button,
+  deed,
   done,
   html,
   type Markup,
@@ -35,10 +35,10 @@ export const showBill = (id: number): Promise<void> =>
         ${documents?.section ?? (status === 'draft' && undocumented)}`,
       foot: html`<span class="left">${status === 'entered' && `entry #${entry_id}`}</span>
         <button class="btn" data-close>Close</button>
+        ${status !== 'void' && totals.settled === 0 && deed('bills:void', 'Void', () => voidIt(id), 'danger')}
         ${status === 'entered' && documents?.attach}
-        ${status !== 'void' && totals.settled === 0 && button('Void', () => voidIt(id), 'danger')}
-        ${status === 'entered' && totals.balance > 0 && button('Pay', () => payBillForm(bill), 'primary')}
-        ${status === 'draft' && button('Enter into the books', () => enter(id), 'primary')}`,
+        ${status === 'entered' && totals.balance > 0 && deed('bills:pay', 'Pay', () => payBillForm(bill), 'primary')}
+        ${status === 'draft' && deed('bills:enter', 'Enter into the books', () => enter(id), 'primary')}`,
     }
   })
 

@@ -2,9 +2,9 @@
 import type { Answer } from '../../api'
 import {
   api,
-  button,
   card,
   counted,
+  deed,
   empty,
   finders,
   fromDay,
@@ -47,8 +47,8 @@ screens.bills = async () => {
   const bills = await parts.open(isDrawnAgain('bills') ? null : (first?.due_date ?? today()))
   const opensAt = first ? bills.rows.findIndex(({ id }) => id === first.id) : bills.opensAt
   return {
-    buttons: html`${button('New vendor', newVendor)}
-      ${button(html`Enter a bill <span class="dim">Ctrl+B</span>`, billForm, 'primary')}`,
+    buttons: html`${deed('vendors:create', 'New vendor', newVendor)}
+      ${deed('bills:create', html`Enter a bill <span class="dim">Ctrl+B</span>`, billForm, 'primary')}`,
     body: html`<div class="cards">
         ${card('You owe', money(ageing.total), counted(unpaid.length, 'unpaid bill'))}
         ${card('Overdue', money(ageing.total - ageing.buckets.current), 'past the due date')}

@@ -2,23 +2,22 @@
 import type { Answer } from '../../api'
 import {
   api,
-  button,
   counted,
   type Drawable,
+  deed,
   html,
   list,
   live,
   type Markup,
   money,
   note,
-  panel,
   pill,
-  press,
   tagged,
   ticks,
   toast,
 } from '../frame'
-import { markPrintedForm, voidChequeForm } from './cheque-forms'
+import { alignment, alignmentForm } from './cheque-alignment'
+import { markPrintedForm, newBookForm, voidChequeForm } from './cheque-forms'
 
 type Cheque = Answer<'checks:list'>[number]
 
@@ -32,7 +31,7 @@ export async function chequeBook(): Promise<Drawable> {
       api('checks:list', { limit: CHEQUES_SHOWN }),
     ])
     return html`${waiting.length > 0 && waitingPanel(waiting)}
-      ${cheques.length > 0 && panel('The cheque book', written(cheques))}`
+      ${cheques.length > 0 && bookPanel(cheques)}`
   } catch (failure) {
     return note(`Could not read the cheque book: ${(failure as Error).message}`, 'bad')
   }
@@ -43,7 +42,11 @@ function waitingPanel(waiting: Cheque[]): Markup {
   /** From the lowest number to the highest, as they are to come out of the printer. */
   const run = () => cheques.ticked.toReversed()
   return html`<section class="panel">
-    <div class="panel-bar"><h3>Waiting to be printed</h3> ${pill(String(waiting.length), 'warn')}</div>
+    <div class="panel-bar">
+      <h3>Waiting to be printed</h3> ${pill(String(waiting.length), 'warn')}
+      <span class="grow"></span>
+      ${deed('checks:print', 'Line up the printer', alignmentForm, 'sm')}
+    </div>
     ${list({
       label: 'Waiting to be printed',
       rows: waiting,
@@ -64,22 +67,31 @@ function waitingPanel(waiting: Cheque[]): Markup {
       ${live(() => {
         const { length } = cheques.ticked
         const total = cheques.ticked.reduce((sum, { amount_cents }) => sum + amount_cents, 0)
-        const waits = !length && 'disabled'
+        const waits = !length
         return html`<span role="status">${length ? `${length} selected, ${money(total)}` : 'nothing ticked'}</span>
           <span class="grow"></span>
-          <button class="btn" ${waits} ${press(() => markPrintedForm(run()))}>Mark as printed</button>
-          <button class="btn primary" ${waits} ${press(() => print(run()))}>Print them</button>`
+          ${deed('checks:markPrinted', 'Mark as printed', () => markPrintedForm(run()), '', waits)}
+          ${deed('checks:print', 'Print them', () => print(run()), 'primary', waits)}`
       })}
     </div>
   </section>`
 }
 
 async function print(run: Cheque[]): Promise<void> {
-  const { relPath, count } = await api('checks:print', { ids: run.map(({ id }) => id), open: true })
+  const { relPath, count } = await api('checks:print', { ids: run.map(({ id }) => id), ...alignment(), open: true })
   toast(`${counted(count, 'cheque')} written to ${relPath}. Check the alignment before marking them printed.`)
 }
 
 const STATES = { to_print: 'to print', printed: 'printed', void: 'void' }
+
+const bookPanel = (cheques: Cheque[]): Markup => html`<section class="panel">
+  <div class="panel-bar">
+    <h3>The cheque book</h3>
+    <span class="grow"></span>
+    ${deed('checks:setNext', 'New cheque book', newBookForm, 'sm')}
+  </div>
+  ${written(cheques)}
+</section>`
 
 const written = (cheques: Cheque[]): Markup =>
   list({
@@ -97,7 +109,7 @@ const written = (cheques: Cheque[]): Markup =>
       {
         head: '',
         class: 'acts',
-        cell: (cheque) => cheque.status !== 'void' && button('Void', () => voidChequeForm(cheque), 'sm'),
+        cell: (cheque) => cheque.status !== 'void' && deed('checks:void', 'Void', () => voidChequeForm(cheque), 'sm'),
       },
     ],
   })

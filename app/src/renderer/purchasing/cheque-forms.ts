@@ -1,6 +1,18 @@
 /** The dialogs of what happens to a cheque once it was written: it is printed, or it is void. */
 import type { Answer } from '../../api'
-import { api, checkField, counted, form, html, note, numberField, textField, today } from '../frame'
+import {
+  accountField,
+  api,
+  bankAccounts,
+  checkField,
+  counted,
+  form,
+  html,
+  note,
+  numberField,
+  textField,
+  today,
+} from '../frame'
 
 type Cheque = Answer<'checks:list'>[number]
 
@@ -40,5 +52,22 @@ export async function voidChequeForm({ id, check_date }: Cheque): Promise<void> 
       // One dated ahead cannot be taken back before it was there.
       api('checks:void', { id, reason: reason.value, date: check_date > today() ? check_date : today() }),
     done: 'Voided. The bill is owing again.',
+  })
+}
+
+/** Each bank account has a book of its own. */
+export async function newBookForm(): Promise<void> {
+  const next = await api('checks:next')
+  const bankCode = accountField('Bank account', next.bankCode, bankAccounts())
+  const number = numberField('First number', next.number)
+  bankCode.whenChanged(async ({ valueIfAny }) => {
+    if (valueIfAny) number.value = (await api('checks:next', { bankCode: valueIfAny })).number
+  })
+  await form({
+    title: 'New cheque book',
+    body: html`${bankCode} ${number}`,
+    yes: 'Start it',
+    submit: () => api('checks:setNext', { bankCode: bankCode.value, number: number.value }),
+    done: (first) => `The next cheque is ${first}.`,
   })
 }

@@ -2,9 +2,9 @@
 import type { PurchaseOrderView } from '../../core/purchasing/purchase-orders'
 import {
   api,
-  button,
   card,
   counted,
+  deed,
   done,
   form,
   html,
@@ -40,11 +40,11 @@ export const showOrder = (id: number): Promise<void> =>
       body: html`${figures(order)}
         ${!isLive && close_reason && note(html`<b>${status === 'closed' ? 'Closed.' : 'Cancelled.'}</b> ${close_reason}`, 'plain')}
         ${linesOf(order)} ${bills.length > 0 && panel('Billed against this order', billsOf(order))}`,
-      foot: html`<span class="left">${isLive && button('End the order', () => endOrderForm(order))}</span>
-        <button class="btn" data-close>Close</button>
-        ${isLive && button('Record a delivery', () => receiveForm(order))}
-        ${status !== 'cancelled' && button('Enter the bill', () => orderBillForm(order), isBillNext ? 'primary' : '')}
-        ${status === 'draft' && button('Mark as sent', () => send(id), 'primary')}`,
+      foot: html`<button class="btn" data-close>Close</button>
+        ${isLive && deed('po:close', 'End the order', () => endOrderForm(order))}
+        ${isLive && deed('po:receive', 'Record a delivery', () => receiveForm(order))}
+        ${status !== 'cancelled' && deed('po:bill', 'Enter the bill', () => orderBillForm(order), isBillNext ? 'primary' : '')}
+        ${status === 'draft' && deed('po:send', 'Mark as sent', () => send(id), 'primary')}`,
     }
   })
 

@@ -1,6 +1,6 @@
 /** The purchase orders, newest first. */
 import type { Answer } from '../../api'
-import { api, button, card, counted, empty, html, list, type Markup, money, panel, pill, screens } from '../frame'
+import { api, card, counted, deed, empty, html, list, type Markup, money, panel, pill, screens } from '../frame'
 import { PO_PILL, PO_SAYS } from './labels'
 import { newOrderForm } from './order-form'
 import { showOrder } from './order-view'
@@ -10,7 +10,7 @@ screens.orders = async () => {
   const open = orders.filter(({ status }) => status === 'draft' || status === 'sent')
   const onOrder = open.reduce((sum, { ordered }) => sum + ordered, 0)
   return {
-    buttons: button('New order', newOrderForm, 'primary'),
+    buttons: deed('po:create', 'New order', newOrderForm, 'primary'),
     body: html`<div class="cards">
         ${card('On order', money(onOrder), `${counted(open.length, 'order')} still open`)}
         ${card('Orders', String(orders.length), 'all time')}

@@ -1,6 +1,6 @@
 /** One credit note from a vendor seen whole: what it gives back, what became of it, and what can be done with the rest. */
 import type { VendorCreditView } from '../../core/purchasing/vendor-credits'
-import { api, button, confirmBox, done, html, modal, money, note, toast } from '../frame'
+import { api, confirmBox, deed, done, html, type Markup, modal, money, note, toast } from '../frame'
 import { refundForm, setAgainstForm } from '../trade/credit-using'
 import { creditFigures, creditLines, creditUses } from '../trade/credit-view'
 
@@ -36,11 +36,11 @@ export const showVendorCredit = (id: number): Promise<void> =>
             ? 'Nothing has posted yet. Entering it is what reaches the books.'
             : 'Setting it against a bill posts nothing: this credit already debited Accounts Payable.',
         )}`,
-      foot: html`${status !== 'void' && totals.used === 0 && html`<span class="left">${button('Void it', () => voidIt(credit), 'danger')}</span>`}
-        <button class="btn" data-close>Close</button>
-        ${isOpen && button('They refunded me', () => refundedForm(credit))}
-        ${isOpen && button('Set against a bill', () => againstBillForm(credit), 'primary')}
-        ${isDraft && button('Enter it', () => enter(id), 'primary')}`,
+      foot: html`<button class="btn" data-close>Close</button>
+        ${status !== 'void' && totals.used === 0 && deed('vcredits:void', 'Void it', () => voidIt(credit), 'danger')}
+        ${isOpen && deed('vcredits:refund', 'They refunded me', () => refundedForm(credit))}
+        ${isOpen && deed('vcredits:apply', 'Set against a bill', () => againstBillForm(credit), 'primary')}
+        ${isDraft && deed('vcredits:enter', 'Enter it', () => enter(id), 'primary')}`,
     }
   })
 
@@ -75,9 +75,12 @@ const refundedForm = ({ id, vendor_name, totals }: VendorCreditView): Promise<vo
     done: 'Recorded.',
   })
 
-export async function takeOff(applicationId: number): Promise<void> {
-  await api('vcredits:unapply', { id: applicationId })
-  await done('Taken off.')
+export function takeOff(id: number): Markup {
+  const free = async () => {
+    await api('vcredits:unapply', { id })
+    await done('Taken off.')
+  }
+  return deed('vcredits:unapply', 'Take off', free, 'sm')
 }
 
 async function enter(id: number): Promise<void> {

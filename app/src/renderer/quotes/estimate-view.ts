@@ -5,9 +5,11 @@ import {
   api,
   button,
   card,
+  deed,
   done,
   html,
   type Markup,
+  mayAsk,
   modal,
   money,
   note,
@@ -44,7 +46,7 @@ export const showEstimate = (id: number): Promise<void> =>
     }
     const progress = await api('progress:of', { estimateId: id })
     const { number, customer_name, derivedStatus } = estimate
-    const asked = canGoBack(estimate) && QUESTIONS[derivedStatus]
+    const asked = canGoBack(estimate) && mayAsk('estimates:decide') && QUESTIONS[derivedStatus]
     const isUntouched = derivedStatus !== 'converted' && !progress.invoices.length
     return {
       title: `${number} · ${customer_name}`,
@@ -72,11 +74,11 @@ function steps(estimate: EstimateView, progress: ProgressView): Markup {
   const isDraft = derivedStatus === 'draft'
   const isBilled = progress.invoices.length > 0
   const { left } = standing(progress)
-  return html`${isDraft && button('Edit', () => estimateForm(estimate))}
-    ${!isDraft && canGoBack(estimate) && button('Pull back and revise', () => reviseForm(estimate))}
+  return html`${isDraft && deed('estimates:update', 'Edit', () => estimateForm(estimate))}
+    ${!isDraft && canGoBack(estimate) && deed('estimates:revise', 'Pull back and revise', () => reviseForm(estimate))}
     ${invoice_id === null && button('Bill in stages', () => progressForm(id))}
-    ${isBilled && left > 0 && button('Bill what is left', () => billForm(progress, { amountCents: left }), 'primary')}
-    ${!isBilled && derivedStatus !== 'converted' && button('Turn into an invoice', () => convertForm(estimate), 'primary')}`
+    ${isBilled && left > 0 && deed('progress:bill', 'Bill what is left', () => billForm(progress, { amountCents: left }), 'primary')}
+    ${!isBilled && derivedStatus !== 'converted' && deed('estimates:convert', 'Turn into an invoice', () => convertForm(estimate), 'primary')}`
 }
 
 async function savePdf(id: number): Promise<void> {

@@ -3,9 +3,9 @@ import type { Answer } from '../../api'
 import {
   actions,
   api,
-  button,
   card,
   counted,
+  deed,
   empty,
   html,
   inParts,
@@ -36,7 +36,7 @@ actions.estimateForm = newEstimate
 screens.estimates = async () => {
   const [estimates, summary] = await Promise.all([parts.first(), api('estimates:summary')])
   return {
-    buttons: html`${button('New customer', newCustomer)} ${button('New estimate', newEstimate, 'primary')}`,
+    buttons: html`${deed('customers:create', 'New customer', newCustomer)} ${deed('estimates:create', 'New estimate', newEstimate, 'primary')}`,
     body: html`${figures(summary)} ${unanswered(summary)} ${panel('', listOf(estimates))}`,
   }
 }

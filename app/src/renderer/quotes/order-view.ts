@@ -2,9 +2,9 @@
 import type { OrderView } from '../../core/quotes/orders'
 import {
   api,
-  button,
   card,
   confirmBox,
+  deed,
   done,
   html,
   type Markup,
@@ -33,13 +33,11 @@ export const showSalesOrder = (id: number): Promise<void> =>
         ${note(
           'Invoicing makes a draft. Voiding that invoice later puts the quantities straight back on this order, with nothing to remember to do.',
         )}`,
-      foot: html`<span class="left">
-          ${status === 'open' && button('End the order', () => end(order))}
-          ${isLive && button('Call the order off', () => callOff(order), 'danger')}
-        </span>
-        <button class="btn" data-close>Close</button>
-        ${status === 'draft' && button('Open the order', () => open(id), 'primary')}
-        ${status === 'open' && button('Invoice what is owed', () => invoiceOrderForm(order), 'primary')}`,
+      foot: html`<button class="btn" data-close>Close</button>
+        ${isLive && deed('orders:cancel', 'Call the order off', () => callOff(order), 'danger')}
+        ${status === 'open' && deed('orders:close', 'End the order', () => end(order))}
+        ${status === 'draft' && deed('orders:open', 'Open the order', () => open(id), 'primary')}
+        ${status === 'open' && deed('orders:invoice', 'Invoice what is owed', () => invoiceOrderForm(order), 'primary')}`,
     }
   })
 

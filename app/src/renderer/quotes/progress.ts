@@ -5,6 +5,7 @@ import {
   api,
   button,
   card,
+  deed,
   html,
   type Markup,
   modal,
@@ -53,7 +54,7 @@ export const progressForm = (estimateId: number): Promise<void> =>
         ${invoices.length > 0 && panel('Invoiced so far', invoicesOf(progress))}`,
       foot: html`<button class="btn" data-close>Close</button>
         ${button(stages.length ? 'Edit the schedule' : 'Set a schedule', () => scheduleForm(progress))}
-        ${button('Bill an amount', () => billForm(progress, { amountCents: standing(progress).left }), 'primary')}`,
+        ${deed('progress:bill', 'Bill an amount', () => billForm(progress, { amountCents: standing(progress).left }), 'primary')}`,
     }
   })
 
@@ -88,7 +89,12 @@ const scheduleOf = (progress: ProgressView): Markup =>
 /** A stage is billed once. When its invoice was voided, the amount can be billed again without it. */
 function stepOf({ id, name, state, planned, billed, invoiceId }: StageView, progress: ProgressView): Markup {
   if (state === 'waiting') {
-    return button('Invoice this', () => billForm(progress, { stageId: id, name, amountCents: planned }), 'sm')
+    return deed(
+      'progress:bill',
+      'Invoice this',
+      () => billForm(progress, { stageId: id, name, amountCents: planned }),
+      'sm',
+    )
   }
   const invoice = progress.invoices.find((each) => each.invoice_id === invoiceId)
   if (invoice?.status !== 'void') return pill('invoiced', 'ok')
@@ -96,7 +102,7 @@ function stepOf({ id, name, state, planned, billed, invoiceId }: StageView, prog
   const waitingCents = progress.stages.reduce((sum, each) => sum + (each.state === 'waiting' ? each.planned : 0), 0)
   const amountCents = Math.min(billed, standing(progress).left - waitingCents)
   return html`${pill(`${invoice.number} is void`, 'bad')}
-    ${amountCents > 0 && button('Bill it again', () => billForm(progress, { name, amountCents }), 'sm')}`
+    ${amountCents > 0 && deed('progress:bill', 'Bill it again', () => billForm(progress, { name, amountCents }), 'sm')}`
 }
 
 const invoicesOf = ({ invoices }: ProgressView): Markup =>

@@ -5,6 +5,7 @@ import {
   button,
   card,
   counted,
+  deed,
   empty,
   html,
   inParts,
@@ -36,7 +37,7 @@ screens.salesorders = async () => {
     api('orders:backorders'),
   ])
   return {
-    buttons: html`${button('Back orders', backordersSheet)} ${button('New order', salesOrderForm, 'primary')}`,
+    buttons: html`${button('Back orders', backordersSheet)} ${deed('orders:create', 'New order', salesOrderForm, 'primary')}`,
     body: html`${figures(outstanding, short)} ${shortage(short)} ${panel('', listOf(orders))}
       ${note(
         'An order posts nothing. Committed stock is worked out from the open orders every time this screen is drawn and is written nowhere, because a reservation is not a movement. If it were, the stock on your balance sheet would change because somebody took an order.',

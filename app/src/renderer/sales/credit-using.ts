@@ -1,6 +1,6 @@
 /** The two ways to use a customer's credit note: it is set against an invoice, or the money is handed back. */
 import type { CreditMemoView } from '../../core/sales/credit-notes'
-import { api, done, html } from '../frame'
+import { api, deed, done, html, type Markup } from '../frame'
 import { refundForm, setAgainstForm } from '../trade/credit-using'
 
 export async function applyForm({ id, number, customer_id, customer_name, totals }: CreditMemoView): Promise<void> {
@@ -27,9 +27,12 @@ export async function applyForm({ id, number, customer_id, customer_name, totals
   })
 }
 
-export async function takeOff(applicationId: number): Promise<void> {
-  await api('credits:unapply', { id: applicationId })
-  await done('Taken off.')
+export function takeOff(id: number): Markup {
+  const free = async () => {
+    await api('credits:unapply', { id })
+    await done('Taken off.')
+  }
+  return deed('credits:unapply', 'Take off', free, 'sm')
 }
 
 export const refundCreditForm = ({ id, customer_name, totals }: CreditMemoView): Promise<void> =>

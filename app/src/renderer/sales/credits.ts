@@ -4,10 +4,10 @@ import {
   actions,
   api,
   apiIfMay,
-  button,
   card,
   counted,
   type Drawable,
+  deed,
   empty,
   html,
   inParts,
@@ -42,8 +42,8 @@ screens.credits = async () => {
     buys && actions.vendorCredits?.(),
   ])
   return {
-    buttons: html`${buys && actions.vendorCreditForm && button('Credit from a vendor', actions.vendorCreditForm)}
-      ${button('Credit to a customer', creditForm, 'primary')}`,
+    buttons: html`${actions.vendorCreditForm && deed('vcredits:create', 'Credit from a vendor', actions.vendorCreditForm)}
+      ${deed('credits:create', 'Credit to a customer', creditForm, 'primary')}`,
     body: html`${open && summary(open)} ${panel('Credit notes to customers', listOf(notes))}
       ${vendorCredits && panel('Credit notes from vendors', vendorCredits)}`,
   }

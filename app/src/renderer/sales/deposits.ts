@@ -3,10 +3,10 @@ import type { Answer } from '../../api'
 import {
   actions,
   api,
-  button,
   counted,
   type Drawable,
   dateField,
+  deed,
   form,
   html,
   list,
@@ -16,7 +16,6 @@ import {
   note,
   panel,
   pill,
-  press,
   read,
   textField,
   ticks,
@@ -91,7 +90,7 @@ function waitingPanel({ account, rows, total }: Waiting): Markup {
       ${live(() => {
         const { length } = payments.ticked
         return html`<span role="status">${length ? `${length} of ${rows.length}, ${money(sum())}` : 'nothing ticked'}</span>
-          <button class="btn primary" ${!length && 'disabled'} ${press(() => depositForm(payments.ticked))}>Bank these</button>`
+          ${deed('deposits:create', 'Bank these', () => depositForm(payments.ticked), 'primary', !length)}`
       })}
     </div>
   </section>`
@@ -114,7 +113,7 @@ const banked = (deposits: Deposit[]): Markup =>
       {
         head: '',
         class: 'acts',
-        cell: ({ id, status }) => status === 'posted' && button('Void', () => voidForm(id), 'sm'),
+        cell: ({ id, status }) => status === 'posted' && deed('deposits:void', 'Void', () => voidForm(id), 'sm'),
       },
     ],
   })

@@ -1,6 +1,6 @@
 /** One invoice seen whole, with what can be done about it. */
 import type { InvoiceView } from '../../core/sales/invoices'
-import { actions, api, button, confirmBox, done, html, type Markup, modal, money, qty, table } from '../frame'
+import { actions, api, button, confirmBox, deed, done, html, type Markup, modal, money, qty, table } from '../frame'
 import { creditNote, creditRows, settledStrip } from '../trade/settled'
 import { takeOff } from './credit-using'
 import { filed } from './invoice-form'
@@ -26,7 +26,7 @@ export const showInvoice = (id: number): Promise<void> =>
         ${linesOf(invoice)} ${creditNote(invoice, 'invoice')} ${settledStrip(invoice)}`,
       foot: html`<span class="left">${pdf_path ?? 'not yet saved as a PDF'}</span>
         <button class="btn" data-close>Close</button>
-        ${status !== 'void' && totals.settled === 0 && button('Void', () => voidIt(invoice), 'danger')}
+        ${status !== 'void' && totals.settled === 0 && deed('invoices:void', 'Void', () => voidIt(invoice), 'danger')}
         ${isOwed && payLinkFor && button('Pay link', () => payLinkFor(id, invoice))}
         ${
           status === 'issued' &&
@@ -34,8 +34,8 @@ export const showInvoice = (id: number): Promise<void> =>
           button('Email it', () => emailForm({ kind: 'invoice', id, number, who: customer_name, to: customer_email }))
         }
         ${button('Save PDF', () => savePdf(id))}
-        ${isOwed && button('Record payment', () => paymentForm(invoice), 'primary')}
-        ${status === 'draft' && button('Issue', () => issue(id), 'primary')}`,
+        ${isOwed && deed('invoices:payment', 'Record payment', () => paymentForm(invoice), 'primary')}
+        ${status === 'draft' && deed('invoices:issue', 'Issue', () => issue(id), 'primary')}`,
     }
   })
 

@@ -3,6 +3,7 @@ import type { Answer } from '../../api'
 import {
   api,
   button,
+  deed,
   empty,
   finders,
   html,
@@ -29,8 +30,8 @@ const parts = inParts((part) => api('invoices:list', part))
 screens.invoices = async () => {
   const invoices = await parts.first()
   return {
-    buttons: html`${button('Items', itemsForm)} ${button('New customer', newCustomer)} ${button('Statements', statementForm)}
-      ${button(html`New invoice <span class="dim">Ctrl+I</span>`, invoiceForm, 'primary')}`,
+    buttons: html`${button('Items', itemsForm)} ${deed('customers:create', 'New customer', newCustomer)} ${button('Statements', statementForm)}
+      ${deed('invoices:create', html`New invoice <span class="dim">Ctrl+I</span>`, invoiceForm, 'primary')}`,
     body: panel(
       '',
       list({

@@ -3,8 +3,8 @@ import type { Answer } from '../../api'
 import type { LocationHolding } from '../../core/stockroom/holdings'
 import {
   api,
-  button,
   type Drawable,
+  deed,
   done,
   empty,
   form,
@@ -38,8 +38,8 @@ export const locationsForm = (): Promise<void> =>
       title: 'Stock locations',
       body: html`${panel('', listOf(locations, holdings))}
         ${holdings !== null && holdings.length > 0 && panel('What is where', whatIsWhere(holdings))}`,
-      foot: html`<button class="btn" data-close>Close</button> ${canMove && button('Move stock', transferForm)}
-        ${button('Add a location', newLocation, 'primary')}`,
+      foot: html`<button class="btn" data-close>Close</button> ${canMove && deed('loc:transfer', 'Move stock', transferForm)}
+        ${deed('loc:create', 'Add a location', newLocation, 'primary')}`,
     }
   })
 

@@ -2,8 +2,8 @@
 import type { AssemblyView, BuildRow } from '../../core/stockroom/assemblies'
 import {
   api,
-  button,
   dateField,
+  deed,
   done,
   empty,
   form,
@@ -38,10 +38,10 @@ export const showRecipe = (product: Product): Promise<void> =>
       body: html`${recipe ? contentsOf(recipe) : panel('', NO_RECIPE)}
         ${builds.length > 0 && panel('Builds', buildsOf(product, builds))}`,
       foot: html`<button class="btn" data-close>Close</button>
-        ${recipe && button('Archive it', () => archive(recipe), 'danger')}
-        ${recipe && !recipe.builds.length && button('Change it', () => recipeForm(product, recipe))}
-        ${recipe && button('Build some', () => buildForm(recipe), 'primary')}
-        ${!recipe && button('Define a recipe', () => recipeForm(product), 'primary')}`,
+        ${recipe && deed('asm:archive', 'Archive it', () => archive(recipe), 'danger')}
+        ${recipe && !recipe.builds.length && deed('asm:define', 'Change it', () => recipeForm(product, recipe))}
+        ${recipe && deed('asm:build', 'Build some', () => buildForm(recipe), 'primary')}
+        ${!recipe && deed('asm:define', 'Define a recipe', () => recipeForm(product), 'primary')}`,
     }
   })
 
@@ -99,7 +99,9 @@ const buildsOf = ({ code }: Product, builds: BuildRow[]): Markup =>
         head: '',
         class: 'acts',
         cell: (build) =>
-          build.isTakenApart ? pill('taken apart') : button('Take apart', () => unbuildForm(code, build), 'sm'),
+          build.isTakenApart
+            ? pill('taken apart')
+            : deed('asm:unbuild', 'Take apart', () => unbuildForm(code, build), 'sm'),
       },
     ],
   })

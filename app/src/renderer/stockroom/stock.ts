@@ -6,6 +6,7 @@ import {
   button,
   card,
   counted,
+  deed,
   empty,
   html,
   list,
@@ -37,8 +38,8 @@ screens.stock = async () => {
   const untracked = items.filter(({ tracked }) => !tracked).length
   return {
     buttons: html`${button('Locations', locationsForm)} ${button('Lots', lotsForm)}
-      ${button('Assemblies', assembliesForm)} ${actions.newItem && button('New item', actions.newItem)}
-      ${button('Track an item', trackItemForm, 'primary')}`,
+      ${button('Assemblies', assembliesForm)} ${actions.newItem && deed('items:create', 'New item', actions.newItem)}
+      ${deed('stock:track', 'Track an item', trackItemForm, 'primary')}`,
     body: html`<div class="cards">
         ${card('Stock on hand', money(worth), counted(stock.length, 'tracked item'))}
         ${card('Below zero', String(oversold), oversold ? 'sold before the bill arrived' : 'nothing oversold')}
@@ -64,7 +65,7 @@ const listOf = (stock: ItemStock[], worth: number): Markup =>
       },
       { head: 'Value', class: 'n', cell: (item) => money(item.value), total: money(worth) },
       { head: 'Stock account', class: 'code dim', cell: (item) => item.inventory_code ?? '—', isSpare: true },
-      { head: '', class: 'acts', cell: (item) => button('Count', () => countForm(item), 'sm') },
+      { head: '', class: 'acts', cell: (item) => deed('stock:adjust', 'Count', () => countForm(item), 'sm') },
     ],
     open: (item) => showItemLedger(item),
     empty: empty(

@@ -1,18 +1,6 @@
 /** What credit notes show of themselves, given or had: in a list, and seen whole. */
 import type { CreditUsed, NamedAccount } from '../../core/trade/credits'
-import {
-  button,
-  type Column,
-  card,
-  type Drawable,
-  html,
-  type Markup,
-  money,
-  moneyIfAny,
-  panel,
-  pill,
-  table,
-} from '../frame'
+import { type Column, card, type Drawable, html, type Markup, money, moneyIfAny, panel, pill, table } from '../frame'
 import { CREDIT_PILL } from './labels'
 
 type Totals = CreditUsed & { total: number }
@@ -66,7 +54,7 @@ interface Uses<Application> {
 export function creditUses<Application extends { id: number; applied_date: string; amount_cents: number }>(
   { applications, refunds }: Uses<Application>,
   document: { head: string; cell(application: Application): Drawable },
-  { account, takeOff }: { account: string; takeOff(id: number): Promise<void> },
+  { account, takeOff }: { account: string; takeOff(id: number): Markup },
 ): Markup {
   const setAgainst = table({
     label: 'Set against',
@@ -75,7 +63,7 @@ export function creditUses<Application extends { id: number; applied_date: strin
       { ...document, class: 'mono' },
       { head: 'On', class: 'mono', cell: (application) => application.applied_date },
       { head: 'Amount', class: 'n', cell: (application) => money(application.amount_cents) },
-      { head: '', class: 'acts', cell: ({ id }) => button('Take off', () => takeOff(id), 'sm') },
+      { head: '', class: 'acts', cell: ({ id }) => takeOff(id) },
     ],
   })
   const refunded = table({

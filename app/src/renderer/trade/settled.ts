@@ -1,7 +1,7 @@
 /** How far an invoice or a bill is settled, beneath its lines, and the credit that was set against it. */
 import type { AppliedCredit } from '../../core/trade/credits'
 import type { Settlement } from '../../core/trade/settling'
-import { button, html, type Markup, money, note } from '../frame'
+import { html, type Markup, money, note } from '../frame'
 
 interface Settled {
   status: string
@@ -27,12 +27,12 @@ export function settledStrip(document: Settled): Markup {
 /** The rows of that credit, which stand beneath the total in a table with so many columns before the amount. */
 export const creditRows = (
   credits: AppliedCredit[],
-  { across, takeOff }: { across: number; takeOff(id: number): Promise<void> },
+  { across, takeOff }: { across: number; takeOff(id: number): Markup },
 ): Markup[] =>
   credits.map(
     ({ id, credit_number, applied_date, amount_cents }) =>
       html`<tr class="dim">
-        <td colspan="${across}">Credit ${credit_number}, set against it on ${applied_date} ${button('Take off', () => takeOff(id), 'sm')}</td>
+        <td colspan="${across}">Credit ${credit_number}, set against it on ${applied_date} ${takeOff(id)}</td>
         <td class="n">${money(-amount_cents)}</td>
       </tr>`,
   )

@@ -1,0 +1,38 @@
+/** How far the page of a cheque run is moved to meet the paper. That belongs to this computer's printer, not to the books. */
+import { amountField, form, html, note } from '../frame'
+
+const KEPT_AS = 'vx.chequeOffsets'
+
+/** In millimetres. */
+export interface Alignment {
+  offsetX: number
+  offsetY: number
+}
+
+/** Without local storage nothing is moved. */
+export function alignment(): Alignment {
+  try {
+    return { offsetX: 0, offsetY: 0, ...JSON.parse(localStorage.getItem(KEPT_AS) ?? '{}') }
+  } catch {
+    return { offsetX: 0, offsetY: 0 }
+  }
+}
+
+export async function alignmentForm(): Promise<void> {
+  const kept = alignment()
+  // Read as hundredths, which may be below zero.
+  const right = amountField('To the right, mm', kept.offsetX * 100, { blank: 0 })
+  const down = amountField('Down, mm', kept.offsetY * 100, { blank: 0 })
+  await form({
+    title: 'Line up the printer',
+    body: html`<div class="row2">${right} ${down}</div>
+      ${note(
+        'Print a run on plain paper and hold it against the cheques. What stands too far left or too high is moved by so much, and what stands too far right or too low by a figure below zero.',
+      )}`,
+    yes: 'Save',
+    async submit() {
+      localStorage.setItem(KEPT_AS, JSON.stringify({ offsetX: right.value / 100, offsetY: down.value / 100 }))
+    },
+    done: 'Saved for the printer of this computer.',
+  })
+}
