@@ -30,7 +30,7 @@ export function totals(columns: readonly Look[]): Markup | false {
 }
 
 /** What a column of words needs to be of use. */
-const LEAST_OF_WORDS = 120
+const LEAST_OF_WORDS = 160
 
 /**
  * Shares the room of a table out among its columns, given how wide each would be by itself. A figure, a date or a button

@@ -78,7 +78,7 @@ const listOf = (rows: Listed[], opensAt: number): Markup =>
       { head: 'Due', class: 'mono', cell: (bill) => html`${bill.due_date} ${isLate(bill) && pill('late', 'bad')}` },
       { head: 'Vendor', cell: (bill) => bill.vendor_name },
       { head: 'Reference', class: 'mono', cell: (bill) => bill.reference },
-      { head: 'Total', class: 'n', cell: ({ totals }) => money(totals.total) },
+      { head: 'Total', class: 'n', cell: ({ totals }) => money(totals.total), isSpare: true },
       {
         head: 'Outstanding',
         class: 'n',

@@ -41,7 +41,7 @@ screens.invoices = async () => {
         columns: [
           { head: 'Number', class: 'mono', cell: (invoice) => invoice.number },
           { head: 'Customer', cell: (invoice) => invoice.customer_name },
-          { head: 'Issued', class: 'mono', cell: (invoice) => invoice.issue_date },
+          { head: 'Issued', class: 'mono', cell: (invoice) => invoice.issue_date, isSpare: true },
           { head: 'Due date', class: 'mono', cell: (invoice) => invoice.due_date },
           { head: 'Total', class: 'n', cell: (invoice) => money(invoice.totals.total) },
           { head: 'Still owed', class: 'n', cell: (invoice) => moneyIfAny(owedOn(invoice)) },
