@@ -24,21 +24,20 @@ const inCompany = (action: () => unknown) => async () => {
 }
 
 /** The menu is the same for everybody. */
-const opens = (name: 'runBackup' | 'entryForm' | 'invoiceForm' | 'billForm') =>
+const command = (name: 'runBackup' | 'entryForm' | 'invoiceForm' | 'billForm') =>
   inCompany(() => {
-    const open = offered(name)
-    if (open) open()
-    else toast('Your role in these books does not do that.', true)
+    const action = offered(name)
+    return action ? action() : toast('Your role in these books does not do that.', true)
   })
 
 const MENU: Record<MenuCommand, () => unknown> = {
   newCompany,
   openCompany,
-  backUp: opens('runBackup'),
+  backUp: command('runBackup'),
   closeBooks: inCompany(() => show('close')),
-  journalEntry: opens('entryForm'),
-  invoice: opens('invoiceForm'),
-  bill: opens('billForm'),
+  journalEntry: command('entryForm'),
+  invoice: command('invoiceForm'),
+  bill: command('billForm'),
   reconcile: inCompany(() => show('reconcile')),
 }
 

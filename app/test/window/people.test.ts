@@ -52,6 +52,7 @@ test('an owner shares the books, and each person meets what their role allows', 
   await click('Change it')
   await signIn('maya', 'harbour-3')
   await sees('Signed in as Maya Lind.')
+  await program.ask('users:create', { username: 'eva', display: 'Eva Berg', password: 'harbour-5', role: 'readonly' })
   await press('Escape')
 
   await click('Sign out')
@@ -74,4 +75,14 @@ test('an owner shares the books, and each person meets what their role allows', 
   await sees('The books balance.')
   await hides('Journal')
   await hides('This needs')
+
+  // Who only reads is shown no button for anything else.
+  await click('Sign out')
+  await signIn('eva', 'harbour-5')
+  await sees('Signed in as Eva Berg.')
+  await click('Invoices')
+  await sees('Statements')
+  await hides('New invoice')
+  await press('Control+I')
+  await sees('Your role in these books does not do that.')
 })

@@ -90,6 +90,14 @@ test('a bill with goods goes on the shelf and is paid by cheques, of which one i
       ['1002', 'Northern Mill', 'printed', '60.00'],
     ])
   expect(await lastBill(program)).toMatchObject({ derivedStatus: 'part paid', totals: { balance: 4000 } })
+
+  await click('New cheque book')
+  await fill('First number', '1003')
+  await click('Start it')
+  await sees('Cheque 1003 has already been written on this account. Start from 1004 or later.')
+  await fill('First number', '2001')
+  await click('Start it')
+  await sees('The next cheque is 2001.')
 })
 
 test('years of paid bills lie above the first that is owed, and are there for whoever scrolls up', async ({
