@@ -35,7 +35,6 @@ export async function start(opening: Desktop | Promise<Desktop> = openDesktop())
     menu: applicationMenu({
       command: (name) => window.send(name),
       revealCompany: () => api.companyDir && desktop.host.reveal(api.companyDir),
-      has: (operation) => Object.hasOwn(api.API, operation),
     }),
   })
 

@@ -1,4 +1,4 @@
-/** The application menu. Most entries are commands to the page; one that nothing answers yet is left out. */
+/** The application menu. Most entries are commands to the page. */
 import type { MenuCommand } from '../api/bridge'
 import type { Menu, MenuItem } from '../desktop'
 
@@ -6,17 +6,14 @@ export interface MenuActions {
   /** Gives the page a command. */
   command(name: MenuCommand): void
   revealCompany(): unknown
-  /** Whether the engine has an operation of this name. */
-  has(operation: string): boolean
 }
 
-export function applicationMenu({ command, revealCompany, has }: MenuActions): Menu[] {
+export function applicationMenu({ command, revealCompany }: MenuActions): Menu[] {
   const entry = (label: string, name: MenuCommand, accelerator?: string): MenuItem => ({
     label,
     accelerator,
     run: () => command(name),
   })
-  const onlyWith = (operation: string, ...items: MenuItem[]) => (has(operation) ? items : [])
 
   return [
     {
@@ -26,9 +23,10 @@ export function applicationMenu({ command, revealCompany, has }: MenuActions): M
         entry('Open Company…', 'openCompany', 'Ctrl+O'),
         'separator',
         { label: 'Open Company Folder', run: () => void revealCompany() },
-        ...onlyWith('company:backup', entry('Back Up Now', 'backUp')),
+        entry('Back Up Now', 'backUp'),
         'separator',
-        ...onlyWith('close:do', entry('Close the Books…', 'closeBooks'), 'separator'),
+        entry('Close the Books…', 'closeBooks'),
+        'separator',
         { role: process.platform === 'darwin' ? 'close' : 'quit' },
       ],
     },
@@ -36,9 +34,9 @@ export function applicationMenu({ command, revealCompany, has }: MenuActions): M
       title: 'Enter',
       items: [
         entry('Journal Entry', 'journalEntry', 'Ctrl+J'),
-        ...onlyWith('invoices:create', entry('Invoice', 'invoice', 'Ctrl+I')),
-        ...onlyWith('bills:create', entry('Bill', 'bill', 'Ctrl+B')),
-        ...onlyWith('recon:start', entry('Reconcile', 'reconcile', 'Ctrl+R')),
+        entry('Invoice', 'invoice', 'Ctrl+I'),
+        entry('Bill', 'bill', 'Ctrl+B'),
+        entry('Reconcile', 'reconcile', 'Ctrl+R'),
       ],
     },
     {

@@ -65,12 +65,12 @@ api('app:version').then(
   },
   () => {},
 )
-actions.drawHostingFoot?.()
-setTimeout(() => actions.checkForUpdate?.(), 4000)
+actions.drawHostingFoot()
+setTimeout(() => actions.checkForUpdate(), 4000)
 api('company:current').then(setCompany)
 
 function wireOpening(): void {
-  const opens: Record<string, (() => unknown) | undefined> = {
+  const opens: Record<string, () => unknown> = {
     'new-company': newCompany,
     'open-company': openCompany,
     'restore-backup': actions.restoreBackup,
@@ -78,7 +78,6 @@ function wireOpening(): void {
   }
   for (const [act, action] of Object.entries(opens)) {
     const button = need(`#noCompany [data-act="${act}"]`)
-    button.hidden = !action
-    button.addEventListener('click', () => whileBusy(button, () => action?.()))
+    button.addEventListener('click', () => whileBusy(button, action))
   }
 }

@@ -25,7 +25,7 @@ export async function api<Name extends OperationName>(name: Name, ...[payload]: 
     return (await vx.call(name, payload)) as Answer<Name>
   } catch (error) {
     const failure = error as BridgeError & Failure
-    if (failure.needsSignIn && actions.askToSignIn) {
+    if (failure.needsSignIn) {
       actions.askToSignIn()
       failure.shownToUser = true
     }

@@ -14,9 +14,9 @@ export async function setCompany(info: Answer<'company:current'>): Promise<void>
   nameCompany(info)
   need('#noCompany').hidden = true
   need('#shell').hidden = false
-  actions.showFolderState?.()
+  actions.showFolderState()
   // Who is there decides on what is shown.
-  await actions.askWhoIsThere?.()
+  await actions.askWhoIsThere()
   try {
     await refreshAccounts()
     show('dashboard')

@@ -42,14 +42,9 @@ export function wireCoMenu(): void {
   })
   menu.addEventListener('keydown', moveInMenu)
   need('[data-act="reveal"]', menu).addEventListener('click', () => api('company:reveal'))
-  for (const [act, name] of Object.entries(ITEMS)) wireItem(need(`[data-act="${act}"]`, menu), name)
-}
-
-/** An item whose dialog no room has registered is not offered. */
-function wireItem(item: HTMLElement, name: keyof Actions): void {
-  const action = actions[name] as (() => void) | undefined
-  if (action) item.addEventListener('click', action)
-  else item.remove()
+  for (const [act, name] of Object.entries(ITEMS)) {
+    need(`[data-act="${act}"]`, menu).addEventListener('click', actions[name] as () => void)
+  }
 }
 
 /** Shows the items that are the owner's alone. */

@@ -40,7 +40,7 @@ export async function redraw(): Promise<void> {
   const key = state.screen
   const mine = ++turn
   try {
-    const answer = await screens[key]?.(shown)
+    const answer = await screens[key](shown)
     if (answer && mine === turn) fill(key, answer)
   } catch (failure) {
     // What the screen before it showed must not stand under this one's title.

@@ -79,14 +79,12 @@ function toDo(): Findable[] {
 }
 
 const accounts = (): Findable[] =>
-  actions.showLedger
-    ? state.accounts.map(({ id, code, name }) => ({
-        words: `${code} ${name}`,
-        note: 'account',
-        icon: 'i-accounts',
-        open: () => actions.showLedger?.(id),
-      }))
-    : []
+  state.accounts.map(({ id, code, name }) => ({
+    words: `${code} ${name}`,
+    note: 'account',
+    icon: 'i-accounts',
+    open: () => actions.showLedger(id),
+  }))
 
 function openPalette(): void {
   if (!state.company) return
@@ -104,7 +102,7 @@ async function findRecords(): Promise<void> {
   const typed = query()
   if (!typed) return
   // A person who may not see the one kind of record finds the other all the same.
-  const find = (finder?: Finder) => finder?.(typed, MOST_RECORDS).catch(() => []) ?? []
+  const find = (finder: Finder) => finder(typed, MOST_RECORDS).catch(() => [])
   const found = await Promise.all([find(finders.invoices), find(finders.bills)])
   if (layer().hidden || typed !== query()) return
   records = found.flat()

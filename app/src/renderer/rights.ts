@@ -2,13 +2,13 @@
 import type { Answer, OperationName } from '../api'
 import { capabilitiesOf, may } from '../core/access/permissions'
 import { type Asked, api } from './bridge'
-import { type Actions, actions, SCREENS, type ScreenKey, screens } from './screens'
+import { type Actions, actions, SCREENS, type ScreenKey } from './screens'
 import { state } from './state'
 
-/** Whether some room has the screen, and the person may read what it shows. Whoever keeps books alone may read all. */
+/** Whether the person may read what a screen shows. Whoever keeps books alone may read all. */
 export function isOffered(key: ScreenKey): boolean {
   const held = state.me && capabilitiesOf(state.me.role)
-  return key in screens && SCREENS.some((screen) => screen.key === key && (!held || held.has(`${screen.area}.read`)))
+  return SCREENS.some((screen) => screen.key === key && (!held || held.has(`${screen.area}.read`)))
 }
 
 export const mayAsk = (name: OperationName): boolean =>
@@ -26,8 +26,8 @@ const COMES_TO: Partial<Record<keyof Actions, OperationName>> = {
   runBackup: 'company:backup',
 }
 
-/** A dialog or command that some room has registered; undefined when there is none, or none for the person. */
-export function offered<Name extends keyof Actions>(name: Name): Partial<Actions>[Name] {
+/** A dialog or command; undefined when it is none for the person. */
+export function offered<Name extends keyof Actions>(name: Name): Actions[Name] | undefined {
   const operation = COMES_TO[name]
   return operation && !mayAsk(operation) ? undefined : actions[name]
 }

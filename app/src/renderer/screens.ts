@@ -1,7 +1,7 @@
 /**
  * The screens of the window, and the registries through which the rooms join it: their screens, the dialogs that
- * other rooms open, and what they add to the search palette and the Overview. What nobody has registered is not offered
- * anywhere.
+ * other rooms open, and what they add to the search palette and the Overview. `rooms.ts` brings them all in, before
+ * anything is drawn.
  */
 
 import type { Area } from '../core/access/permissions'
@@ -82,7 +82,7 @@ export interface Page {
  * Each screen's routine: it asks the books for everything that the screen shows, each time it is drawn. One that can show
  * a record in place of them all gets its id.
  */
-export const screens: { [Key in ScreenKey]?: (id?: number) => Promise<Page> } = {}
+export const screens = {} as Record<ScreenKey, (id?: number) => Promise<Page>>
 
 /**
  * The dialogs and commands that the frame and other rooms may open. Each room that offers one declares it beside the
@@ -115,7 +115,7 @@ export interface Actions {
   showLedger(accountId: number): void
 }
 
-export const actions: Partial<Actions> = {}
+export const actions = {} as Actions
 
 /** A record that the search palette finds by any of its words. */
 export interface Findable {
@@ -129,7 +129,7 @@ export interface Findable {
 export type Finder = (typed: string, limit: number) => Promise<Findable[]>
 
 /** Who fetches the records that the search palette finds, in the order in which it lists them. */
-export const finders: { invoices?: Finder; bills?: Finder } = {}
+export const finders = {} as { invoices: Finder; bills: Finder }
 
 /** Something that waits for the person: a line of the Overview's list, which leads to where it is dealt with. */
 export interface Waiting {
@@ -153,10 +153,10 @@ export interface OverviewPart {
 }
 
 /** Who adds to the Overview, in the order in which it shows them. Each is asked at every drawing. */
-export const overview: {
-  backups?: () => Promise<OverviewPart>
+export const overview = {} as {
+  backups: () => Promise<OverviewPart>
   /** They are counted over all the years, which takes a while: the screen is drawn before. */
-  receipts?: () => Promise<OverviewPart>
+  receipts: () => Promise<OverviewPart>
   /** Stands below everything, as wide as the screen. */
-  below?: () => Drawable
-} = {}
+  below: () => Drawable
+}

@@ -60,7 +60,7 @@ async function firstPersonForm(): Promise<void> {
     submit: () => api('users:create', { ...read(typed), password: password.value }),
     done: 'These books are yours now. Sign in to go on.',
   })
-  if (isShared) actions.askWhoIsThere?.()
+  if (isShared) actions.askWhoIsThere()
 }
 
 /** Typed twice: after a slip of the finger nobody could let the owner back in. */

@@ -1,6 +1,6 @@
 /** Connects the AI apps that a person already uses: by one press each, or by hand. */
 import type { Answer } from '../../api'
-import { actions, ago, api, button, done, html, type Markup, modal, panel, pill, table } from '../frame'
+import { actions, ago, api, button, deed, done, html, type Markup, modal, panel, pill, table } from '../frame'
 import { connectingByHand } from './by-hand'
 import { folding } from './folding'
 import { showSteps } from './steps'
@@ -35,11 +35,11 @@ actions.assistantForm = async () => {
       body: html`<p>Let the AI you already use read your books and do the typing. It runs in your own app, on your own account. Orvane has no AI of its own, and nothing about your books leaves this computer.</p>
         ${here.length > 0 && appsPanel('On this computer', here)}
         ${missing.length > 0 && appsPanel(here.length ? 'Not found on this computer' : 'Pick your AI', missing)}
-        <p class="dim">One press each. There is nothing to copy or paste.</p>
+        ${apps.length > 0 && html`<p class="dim">One press each. There is nothing to copy or paste.</p>`}
         ${others('Another app, or setting it up by hand', byHand(server, keys))}
         ${abilities('What it will be able to do', toolsTable(tools))}`,
       foot: html`<button class="btn" data-close>Close</button>
-        ${button('Keys and webhooks', () => actions.connectionsForm?.())}`,
+        ${button('Keys and webhooks', () => actions.connectionsForm())}`,
     }
   })
 }
@@ -70,7 +70,8 @@ const stateOf = ({ connected, calls }: App): Markup | false =>
   connected && (calls ? pill('Working', 'ok') : pill('Waiting', 'warn'))
 
 const connectButton = (app: App): Markup =>
-  button(
+  deed(
+    'api:connectApp',
     app.connected ? 'Connect again' : 'Connect',
     () => connect(app),
     app.found && !app.connected ? 'sm primary' : 'sm',

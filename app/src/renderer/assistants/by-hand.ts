@@ -6,6 +6,7 @@ import {
   button,
   copied,
   type Drawable,
+  deed,
   done,
   html,
   linky,
@@ -45,7 +46,7 @@ export async function connectingByHand(): Promise<(server: Server, keys: Key[]) 
 const serverBar = ({ running, url, tools, writingTools }: Server): Markup => html`<div class="rp-bar">
     <b>The local API is ${running ? 'on' : 'off'}</b> <span class="dim">${running ? url : 'nothing is listening'}</span>
     <span class="grow"></span>
-    ${running ? button('Turn it off', turnOff) : button('Turn it on', turnOn, 'primary')}
+    ${running ? deed('api:serverStop', 'Turn it off', turnOff) : deed('api:serverStart', 'Turn it on', turnOn, 'primary')}
   </div>
   <p class="dim">It listens on this machine only, not your office network, not the internet. ${tools} tools, of which ${writingTools} can change the books.</p>`
 
@@ -61,7 +62,7 @@ async function turnOff(): Promise<void> {
 
 const noKeyNote = (): Markup =>
   note(
-    html`<b>No key yet.</b> A key is what the assistant signs in with, and its scopes are what it may do. Give it only reads and you get an assistant that writes reports and cannot touch the books. ${linky('Issue one', () => actions.connectionsForm?.())}`,
+    html`<b>No key yet.</b> A key is what the assistant signs in with, and its scopes are what it may do. Give it only reads and you get an assistant that writes reports and cannot touch the books. ${linky('Issue one', () => actions.connectionsForm())}`,
     'warn',
   )
 
@@ -70,7 +71,7 @@ async function configurationOf(client: string, token: string): Promise<Drawable>
   const settings = copied('Put this in that file', text)
   return html`<p><b>${file}</b>: ${where}.<br><span class="dim">${then}</span></p>
     ${settings}
-    ${client === 'claude' && button('Add it to Claude for me', () => addToClaude(token), 'primary')}
+    ${client === 'claude' && deed('api:addToClaude', 'Add it to Claude for me', () => addToClaude(token), 'primary')}
     ${button('Copy it', settings.copy)}`
 }
 

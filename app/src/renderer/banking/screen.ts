@@ -13,10 +13,10 @@ screens.banking = async () => {
   const [queue, batches, deposits] = await Promise.all([
     apiIfMay('import:queue'),
     apiIfMay('import:batches'),
-    actions.deposits?.(),
+    actions.deposits(),
   ])
   return {
-    buttons: html`${actions.moneyInForm && button('Money in', actions.moneyInForm)}
+    buttons: html`${button('Money in', actions.moneyInForm)}
       ${queue && waysIn()}`,
     body: html`${queue && (await reviewOf(queue))}
       ${deposits || (!queue && empty('Nothing waits to be banked.'))}
@@ -25,7 +25,7 @@ screens.banking = async () => {
 }
 
 const waysIn = (): Markup => html`${button('Bank feeds', bankFeedForm)} ${button('Card feeds', cardFeedForm)}
-  ${actions.phoneForm && button('Receipt capture', actions.phoneForm)}
+  ${button('Receipt capture', actions.phoneForm)}
   ${deed('import:commit', 'Import a statement', importWizard, 'primary')}`
 
 const reviewOf = async (queue: Queue): Promise<Markup> => html`<div class="cards">

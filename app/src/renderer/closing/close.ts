@@ -26,7 +26,7 @@ import { yearEndForm } from './year-end-form'
 screens.close = async () => {
   const [{ months, lock }, history] = await Promise.all([api('close:months'), api('close:history')])
   return {
-    buttons: html`${actions.accountantForm && button("Accountant's copy", actions.accountantForm)}
+    buttons: html`${button("Accountant's copy", actions.accountantForm)}
       ${deed('close:year', 'Roll a year into equity', yearEndForm)}`,
     body: html`${lockNote(lock)} ${periodToClose(months, lock)} ${panel('History', historyOf(history))}`,
   }

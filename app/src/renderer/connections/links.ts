@@ -85,7 +85,7 @@ export const SECTIONS: Record<string, Link[]> = {
         const keys = await api('api:tokens').catch(() => [])
         return inUse('On', `Listening on this computer. ${counted(keys.length, 'key')} issued.`)
       },
-      open: () => actions.assistantForm?.(),
+      open: () => actions.assistantForm(),
     },
     {
       icon: 'i-import',
@@ -105,7 +105,7 @@ export const SECTIONS: Record<string, Link[]> = {
       about:
         'Gusto, ADP, Paychex or QuickBooks Payroll: bring in each pay run from their journal report as one correct entry.',
       ask: () => isReady("Works with any provider's journal or general ledger export."),
-      open: () => actions.payrollImportForm?.(),
+      open: () => actions.payrollImportForm(),
     },
     {
       icon: 'i-key',
@@ -119,7 +119,7 @@ export const SECTIONS: Record<string, Link[]> = {
         }
         return inUse('In use', `${counted(keys.length, 'key')}, ${counted(webhooks.length, 'webhook')}.`)
       },
-      open: () => actions.connectionsForm?.(),
+      open: () => actions.connectionsForm(),
     },
   ],
 
@@ -134,7 +134,7 @@ export const SECTIONS: Record<string, Link[]> = {
           ? inUse('Shared', `${counted(live, 'link')} open.`)
           : { word: 'None open', line: 'Nothing is shared right now.' }
       },
-      open: () => actions.shareForm?.(),
+      open: () => actions.shareForm(),
     },
     {
       icon: 'i-journal',
@@ -150,7 +150,7 @@ export const SECTIONS: Record<string, Link[]> = {
         const line = 'A copy is with your accountant. Your books are closed up to its dividing date.'
         return { tone: 'warn', word: 'Copy out', line }
       },
-      open: () => actions.accountantForm?.(),
+      open: () => actions.accountantForm(),
     },
     {
       icon: 'i-reports',
@@ -158,7 +158,7 @@ export const SECTIONS: Record<string, Link[]> = {
       about:
         'A trial balance for the year that UltraTax, Lacerte, Drake and ProSeries can import, so your preparer starts from your numbers.',
       ask: () => isReady('Saved as a file for you to send. Nothing is uploaded.'),
-      open: () => actions.taxTrialBalanceForm?.(),
+      open: () => actions.taxTrialBalanceForm(),
     },
     {
       icon: 'i-net',
@@ -171,7 +171,7 @@ export const SECTIONS: Record<string, Link[]> = {
         const { office, byName } = hostAddresses(status)
         return inUse('Hosting', `At ${office[0] ?? byName}. ${counted(status.devices.length, 'computer')} connected.`)
       },
-      open: () => actions.sharingForm?.(),
+      open: () => actions.sharingForm(),
     },
   ],
 
@@ -224,7 +224,7 @@ export const SECTIONS: Record<string, Link[]> = {
         const line = canPair ? 'Pair a phone with a code from this screen.' : 'Needs cloud backup turned on first.'
         return { word: 'Not set up', line }
       },
-      open: () => actions.phoneForm?.(),
+      open: () => actions.phoneForm(),
     },
     {
       icon: 'i-mail',
@@ -249,5 +249,5 @@ export const QUICKBOOKS: Link = {
   name: 'QuickBooks Desktop',
   about: 'Bring over your chart, customers, vendors and balances at a cutover date you choose.',
   ask: async () => ({ tone: 'warn', word: 'Ready', line: 'Only before these books have anything in them.' }),
-  open: () => actions.qbImportForm?.(),
+  open: () => actions.qbImportForm(),
 }

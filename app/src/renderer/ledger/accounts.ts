@@ -26,7 +26,7 @@ screens.accounts = async () => {
   const [trial, isUnused] = await Promise.all([api('reports:trialBalance'), areBooksUnused()])
   const balances = new Map(trial.rows.map((row) => [row.code, row]))
   return {
-    buttons: html`${isUnused && actions.qbImportForm && deed('qb:apply', 'From QuickBooks', actions.qbImportForm)}
+    buttons: html`${isUnused && deed('qb:apply', 'From QuickBooks', actions.qbImportForm)}
       ${button('Classes', classesForm)} ${deed('accounts:create', 'New account', newAccount, 'primary')}`,
     body: panel(
       '',

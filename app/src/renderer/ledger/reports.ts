@@ -52,7 +52,7 @@ screens.reports = async () => {
       const open = actions[opens]
       return open && button(words, open)
     })}
-      ${actions.workpaperForm && button('Export workpapers', () => actions.workpaperForm?.(readPeriod(period)), 'primary')}`,
+      ${button('Export workpapers', () => actions.workpaperForm(readPeriod(period)), 'primary')}`,
     body: html`<div class="rp-bar">
         ${period.from} ${period.to} ${basis} ${against} ${budgets && deed('budgets:create', 'New budget', budgetForm)}
         <span class="grow"></span>

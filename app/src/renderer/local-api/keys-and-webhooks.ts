@@ -1,6 +1,6 @@
 /** The keys with which other programs reach the books, what these have been doing, and whom the books tell of events. */
 import type { Answer } from '../../api'
-import { actions, ago, api, button, done, html, type Markup, modal, panel, pill, table, tagged } from '../frame'
+import { actions, ago, api, deed, done, html, type Markup, modal, panel, pill, table, tagged } from '../frame'
 import { issueKey } from './key-form'
 import { addWebhook } from './webhook-form'
 
@@ -42,12 +42,12 @@ const keysPanel = (keys: Key[], { tokens }: Activity): Markup =>
               { head: 'Can', class: 'dim', cell: ({ scopes }) => scopes.join(', ') },
               { head: 'Calls', class: 'n', cell: ({ id }) => callsOf(tokens.find((token) => token.id === id)) },
               { head: 'Last used', class: 'mono', cell: ({ last_used_at }) => ago(last_used_at) },
-              { head: '', class: 'acts', cell: (key) => button('Revoke', () => revoke(key), 'sm') },
+              { head: '', class: 'acts', cell: (key) => deed('api:revoke', 'Revoke', () => revoke(key), 'sm') },
             ],
           })
         : html`<p class="panel-lead">No keys yet. A key lets something else on this computer read or write these books: a till, a script, a Zapier agent, an assistant. It is not on the internet: the API listens on this machine only.</p>`
     }
-    <div class="panel-foot">${button('Issue a key', issueKey)}</div>`,
+    <div class="panel-foot">${deed('api:issue', 'Issue a key', issueKey)}</div>`,
   )
 
 const callsOf = (
@@ -75,14 +75,18 @@ const webhooksPanel = (webhooks: Webhook[], { delivered, pending, gaveUp }: Queu
                 head: 'Last',
                 cell: ({ last_error, last_ok_at }) => last_error || (last_ok_at ? ago(last_ok_at) : 'nothing yet'),
               },
-              { head: '', class: 'acts', cell: (webhook) => button('Remove', () => remove(webhook), 'sm') },
+              {
+                head: '',
+                class: 'acts',
+                cell: (webhook) => deed('hooks:delete', 'Remove', () => remove(webhook), 'sm'),
+              },
             ],
           })
         : html`<p class="panel-lead">Nothing is told when things happen here. A webhook is queued in the company file and sent when this program is running, with retries, because one that vanished when you shut the lid would leave the other end believing it was in step.</p>`
     }
-    <div class="panel-foot">${button('Add a webhook', addWebhook)}
+    <div class="panel-foot">${deed('hooks:create', 'Add a webhook', addWebhook)}
       <span class="dim">${delivered} delivered, ${pending} waiting${gaveUp > 0 && `, ${gaveUp} given up on`}</span>
-      ${gaveUp > 0 && button('Try the given-up ones again', () => retry(webhooks))}
+      ${gaveUp > 0 && deed('hooks:retry', 'Try the given-up ones again', () => retry(webhooks))}
     </div>`,
   )
 

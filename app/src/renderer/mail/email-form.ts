@@ -2,7 +2,7 @@
 import { actions, api, follow, form, html, linky, live, note, textField } from '../frame'
 import { mailSetupForm } from './mail-setup'
 
-type Sending = Parameters<NonNullable<typeof actions.emailForm>>[0]
+type Sending = Parameters<typeof actions.emailForm>[0]
 
 actions.emailForm = async ({ kind, id, number, who, to }: Sending) => {
   const { from, host, hasPassword } = await api('mail:settings')

@@ -31,7 +31,7 @@ screens.dashboard = async () => {
     api('reports:apAging', { asOf }),
     apiIfMay('invoices:list', { status: 'draft' }),
     apiIfMay('lock:get'),
-    overview.backups?.(),
+    overview.backups(),
   ])
   const { trialBalance: books, cash } = history
   const waiting = [
@@ -48,14 +48,14 @@ screens.dashboard = async () => {
     )}
       <div class="ov-side">${balanceNote(books, closedThrough)} ${added.map((part) => part.beside)}</div>`
   }
-  const below = overview.below?.()
+  const below = overview.below()
   const body = html`<div class="ov">
     ${cashTile(cash, ends)}
     ${owedTile({ screen: 'invoices', title: 'Owed to you', unit: 'open invoice', late: 'late' }, receivables)}
     ${owedTile({ screen: 'bills', title: 'You owe', unit: 'unpaid bill', late: 'overdue' }, payables)}
     ${monthTile(month)}
     ${part(async () => {
-      receipts = (await overview.receipts?.()) ?? {}
+      receipts = await overview.receipts()
       return needsYou()
     }, needsYou())}
     ${below && html`<div class="ov-below">${below}</div>`}

@@ -33,7 +33,7 @@ export function lateInvoices({ rows }: Answer<'reports:aging'>): Waiting[] {
       about: `, ${invoice.customer_name}`,
       detail: `${counted(invoice.daysLate, 'day')} late`,
       amountCents: invoice.balance,
-      open: mayAsk('invoices:get') && (() => actions.showInvoice?.(invoice.id)),
+      open: mayAsk('invoices:get') && (() => actions.showInvoice(invoice.id)),
     }),
   )
   const more = late.length - listed.length
@@ -57,7 +57,7 @@ export function billsDue({ rows }: Answer<'reports:apAging'>): Waiting[] {
       about: reference && ` ${reference}`,
       detail: dueIn(days),
       amountCents: balance,
-      open: mayAsk('bills:get') && (() => actions.showBill?.(id)),
+      open: mayAsk('bills:get') && (() => actions.showBill(id)),
     }))
 }
 

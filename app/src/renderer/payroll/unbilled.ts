@@ -109,5 +109,5 @@ async function billTimeForm({ customerId, customerName, hoursMilli, valueCents, 
     submit: () => api('time:bill', { customerId, ...read(typed) }),
     done: ({ lines, valueCents }) => `Draft invoice with ${counted(lines, 'line')}, ${money(valueCents)}.`,
   })
-  if (made) await actions.showInvoice?.(made.invoiceId)
+  if (made) await actions.showInvoice(made.invoiceId)
 }

@@ -30,5 +30,5 @@ export async function billForm({ estimateId, number }: ProgressView, toBill: ToB
     submit: () => api('progress:bill', { estimateId, stageId, ...read(typed) }),
     done: ({ warnings }) => (warnings.length ? { warning: warnings.join(' ') } : invoicedWord(typed.issue.value)),
   })
-  if (made) await actions.showInvoice?.(made.invoiceId)
+  if (made) await actions.showInvoice(made.invoiceId)
 }

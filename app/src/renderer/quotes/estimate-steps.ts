@@ -51,5 +51,5 @@ export async function convertForm({ id, number, totals }: EstimateView): Promise
     submit: () => api('estimates:convert', { estimateId: id, ...read(typed) }),
     done: () => invoicedWord(typed.issue.value),
   })
-  if (invoiceId) await actions.showInvoice?.(invoiceId)
+  if (invoiceId) await actions.showInvoice(invoiceId)
 }

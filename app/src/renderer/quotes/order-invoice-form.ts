@@ -41,5 +41,5 @@ export async function invoiceOrderForm({ id, number, lines, estimate_id }: Order
     done: ({ closed, remainingMilli }) =>
       closed ? 'Draft made, and the order is complete.' : `Draft made, ${qty(remainingMilli)} still owed.`,
   })
-  if (made) await actions.showInvoice?.(made.invoiceId)
+  if (made) await actions.showInvoice(made.invoiceId)
 }

@@ -39,10 +39,10 @@ screens.credits = async () => {
   const [open, notes, vendorCredits] = await Promise.all([
     apiIfMay('credits:open'),
     parts.first(),
-    buys && actions.vendorCredits?.(),
+    buys && actions.vendorCredits(),
   ])
   return {
-    buttons: html`${actions.vendorCreditForm && deed('vcredits:create', 'Credit from a vendor', actions.vendorCreditForm)}
+    buttons: html`${deed('vcredits:create', 'Credit from a vendor', actions.vendorCreditForm)}
       ${deed('credits:create', 'Credit to a customer', creditForm, 'primary')}`,
     body: html`${open && summary(open)} ${panel('Credit notes to customers', listOf(notes))}
       ${vendorCredits && panel('Credit notes from vendors', vendorCredits)}`,

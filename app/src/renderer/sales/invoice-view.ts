@@ -17,9 +17,8 @@ export const showInvoice = (id: number): Promise<void> =>
   modal(async () => {
     const invoice = await api('invoices:get', { id })
     if (!invoice) return null
-    const { number, customer_name, customer_email, status, totals, pdf_path } = invoice
+    const { number, customer_name, status, totals, pdf_path } = invoice
     const isOwed = status === 'issued' && totals.balance > 0
-    const { payLinkFor, emailForm } = actions
     return {
       title: `Invoice ${number} · ${customer_name}`,
       body: html`<p class="dim">Issued ${invoice.issue_date}, due ${invoice.due_date}</p>
@@ -27,12 +26,8 @@ export const showInvoice = (id: number): Promise<void> =>
       foot: html`<span class="left">${pdf_path ?? 'not yet saved as a PDF'}</span>
         <button class="btn" data-close>Close</button>
         ${status !== 'void' && totals.settled === 0 && deed('invoices:void', 'Void', () => voidIt(invoice), 'danger')}
-        ${isOwed && payLinkFor && button('Pay link', () => payLinkFor(id, invoice))}
-        ${
-          status === 'issued' &&
-          emailForm &&
-          button('Email it', () => emailForm({ kind: 'invoice', id, number, who: customer_name, to: customer_email }))
-        }
+        ${isOwed && deed('pay:link', 'Pay link', () => actions.payLinkFor(id, invoice))}
+        ${status === 'issued' && deed('mail:invoice', 'Email it', () => email(invoice))}
         ${button('Save PDF', () => savePdf(id))}
         ${isOwed && deed('invoices:payment', 'Record payment', () => paymentForm(invoice), 'primary')}
         ${status === 'draft' && deed('invoices:issue', 'Issue', () => issue(id), 'primary')}`,
@@ -55,6 +50,9 @@ const linesOf = ({ lines, credits, totals }: InvoiceView): Markup =>
       <tr><td colspan="3">Total</td><td class="n">${money(totals.total)}</td></tr>
       ${creditRows(credits, { across: 3, takeOff })}`,
   })
+
+const email = ({ id, number, customer_name: who, customer_email: to }: InvoiceView): void =>
+  actions.emailForm({ kind: 'invoice', id, number, who, to })
 
 async function savePdf(id: number): Promise<void> {
   const { relPath } = await api('invoices:savePdf', { id, open: true })

@@ -8,6 +8,7 @@ import {
   copied,
   counted,
   dateField,
+  deed,
   done,
   html,
   type Markup,
@@ -71,7 +72,7 @@ actions.shareForm = async () => {
         )}
         ${shares.length > 0 && panel('', sharesTable(shares, openings))}
         ${live > 0 && html`<p class="dim">${live === 1 ? '1 link is out.' : `${live} links are out.`}</p>`}`,
-      foot: html`<button class="btn" data-close>Close</button> ${button('Create a link', create, 'primary')}`,
+      foot: html`<button class="btn" data-close>Close</button> ${deed('share:create', 'Create a link', create, 'primary')}`,
     }
   })
 }
@@ -105,7 +106,7 @@ function openedWords(opening?: Opening): string {
 const actsOn = (share: Share): Markup | false =>
   share.state === 'live' &&
   html`${share.url && button('Copy link', () => copyLink(share), 'sm')}
-    ${button('Revoke', () => revoke(share), 'sm danger')}`
+    ${deed('share:revoke', 'Revoke', () => revoke(share), 'sm danger')}`
 
 const COPIED = 'Copied. Send the whole thing.'
 

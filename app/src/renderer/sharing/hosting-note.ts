@@ -16,6 +16,6 @@ export async function drawHostingFoot(): Promise<void> {
     title: 'Other computers join with this address',
     textContent: `Hosting at ${office[0] ?? byName}`,
   })
-  button.addEventListener('click', () => actions.sharingForm?.())
+  button.addEventListener('click', () => actions.sharingForm())
   need('.side-foot').prepend(button)
 }

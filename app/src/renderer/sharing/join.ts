@@ -19,7 +19,7 @@ type Sweep = Answer<'host:find'>
 
 actions.joinHostForm = async () => {
   const status = await api('host:status')
-  if (status.joined) return actions.sharingForm?.()
+  if (status.joined) return actions.sharingForm()
   const address = addressField(status)
   const isJoined = await form({
     title: 'Join a computer that is hosting',

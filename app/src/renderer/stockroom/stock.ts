@@ -38,7 +38,7 @@ screens.stock = async () => {
   const untracked = items.filter(({ tracked }) => !tracked).length
   return {
     buttons: html`${button('Locations', locationsForm)} ${button('Lots', lotsForm)}
-      ${button('Assemblies', assembliesForm)} ${actions.newItem && deed('items:create', 'New item', actions.newItem)}
+      ${button('Assemblies', assembliesForm)} ${deed('items:create', 'New item', actions.newItem)}
       ${deed('stock:track', 'Track an item', trackItemForm, 'primary')}`,
     body: html`<div class="cards">
         ${card('Stock on hand', money(worth), counted(stock.length, 'tracked item'))}
