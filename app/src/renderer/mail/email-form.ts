@@ -2,9 +2,14 @@
 import { actions, api, follow, form, html, linky, live, note, textField } from '../frame'
 import { mailSetupForm } from './mail-setup'
 
-type Sending = Parameters<typeof actions.emailForm>[0]
+declare module '../screens' {
+  interface Actions {
+    /** `who` is the customer, and `to` their address as far as it is known. */
+    emailForm(document: { kind: 'invoice' | 'quote'; id: number; number: string; who: string; to: string }): void
+  }
+}
 
-actions.emailForm = async ({ kind, id, number, who, to }: Sending) => {
+actions.emailForm = async ({ kind, id, number, who, to }) => {
   const { from, host, hasPassword } = await api('mail:settings')
   if (!(from && host && hasPassword) && !(await mailSetupForm())) return
 

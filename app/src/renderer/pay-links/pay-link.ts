@@ -3,6 +3,12 @@ import type { InvoiceView } from '../../core/sales/invoices'
 import { actions, api, button, closeModal, copied, deed, done, html, modal, money, note, toast } from '../frame'
 import { paySetupForm } from './key-form'
 
+declare module '../screens' {
+  interface Actions {
+    payLinkFor(invoiceId: number, invoice: InvoiceView): void
+  }
+}
+
 actions.payLinkFor = payLinkFor
 
 async function payLinkFor(invoiceId: number, { number, totals }: InvoiceView): Promise<void> {

@@ -2,6 +2,7 @@
 import type { EstimateView } from '../../core/quotes/estimates'
 import type { ProgressView } from '../../core/quotes/progress'
 import {
+  actions,
   api,
   button,
   card,
@@ -61,6 +62,7 @@ export const showEstimate = (id: number): Promise<void> =>
         ${linesOf(estimate)} ${notesOn(estimate)}
         ${isUntouched && note('Nothing on this quote has touched the books.')}`,
       foot: html`<button class="btn" data-close>Close</button>
+        ${deed('mail:quote', 'Email it', () => email(estimate))}
         ${button('Save the PDF', () => savePdf(id))} ${steps(estimate, progress)}`,
     }
   })
@@ -80,6 +82,9 @@ function steps(estimate: EstimateView, progress: ProgressView): Markup {
     ${isBilled && left > 0 && deed('progress:bill', 'Bill what is left', () => billForm(progress, { amountCents: left }), 'primary')}
     ${!isBilled && derivedStatus !== 'converted' && deed('estimates:convert', 'Turn into an invoice', () => convertForm(estimate), 'primary')}`
 }
+
+const email = ({ id, number, customer_name: who, customer_email: to }: EstimateView): void =>
+  actions.emailForm({ kind: 'quote', id, number, who, to })
 
 async function savePdf(id: number): Promise<void> {
   const { relPath } = await api('estimates:savePdf', { id, open: true })

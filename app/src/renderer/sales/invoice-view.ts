@@ -6,13 +6,6 @@ import { takeOff } from './credit-using'
 import { filed } from './invoice-form'
 import { paymentForm } from './payment-form'
 
-declare module '../screens' {
-  interface Actions {
-    payLinkFor(invoiceId: number, invoice: InvoiceView): void
-    emailForm(mail: { kind: 'invoice' | 'quote'; id: number; number: string; who: string; to: string }): void
-  }
-}
-
 export const showInvoice = (id: number): Promise<void> =>
   modal(async () => {
     const invoice = await api('invoices:get', { id })
