@@ -20,6 +20,17 @@ export const ledgerOf = (db: Books, code: string, asOf: string): number =>
     { code, asOf },
   )
 
+/** The same without what was paid over from it by hand, and without what came over from another program. */
+export const documentedOn = (db: Books, code: string, asOf: string): number =>
+  ledgerOf(db, code, asOf) -
+  sum(
+    db,
+    `SELECT SUM(debit_cents) - SUM(credit_cents)
+     FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id JOIN accounts a ON a.id = l.account_id
+     WHERE a.code = @code AND e.entry_date <= @asOf AND e.source IN ('manual', 'import')`,
+    { code, asOf },
+  )
+
 /** What lines of the first class have moved on an account. */
 export const classOn = (db: Books, code: string): number =>
   sum(

@@ -22,10 +22,11 @@ export const isEarned = (name: string, refusal: unknown): boolean =>
 export const booksAsTheyStand = (db: Books) =>
   row(db, `SELECT ${rooms.flatMap(({ counts }) => counts).map((count) => `(${count}) AS "${count}"`)}`)
 
-/** Every sub-ledger that does not tie to its account at a date, in words. */
-export const disagreements = (db: Books, asOf: string): string[] =>
+/** Every sub-ledger that does not tie to its account at a date, in words. Some may be left out by their names. */
+export const disagreements = (db: Books, asOf: string, leftOut: string[] = []): string[] =>
   rooms
     .flatMap(({ tieBacks }) => Object.entries(tieBacks))
+    .filter(([name]) => !leftOut.includes(name))
     .flatMap(([name, sumsOf]) => {
       const [documents, ledger] = sumsOf(db, asOf).map((sum) => JSON.stringify(sum))
       return documents === ledger ? [] : `${name} at ${asOf}: documents ${documents}, ledger ${ledger}`

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createApi } from '../../src/api'
 import { folderKeeper } from '../../src/core/folder/keeper'
+import type { Host } from '../../src/core/host'
 import { requestChannel } from '../../src/main/channel'
 import { guardScreen } from '../../src/main/guest-door'
 import { openOffice } from '../../src/main/office'
@@ -11,7 +12,7 @@ import { hostWith } from '../host'
 
 export type Computer = ReturnType<typeof startComputer>
 
-export function startComputer(machine: string) {
+export function startComputer(machine: string, services: Partial<Host> = {}) {
   const settings = mkdtempSync(join(tmpdir(), 'settings-'))
   const shown: string[] = []
   let chosen: string | null = null
@@ -20,6 +21,7 @@ export function startComputer(machine: string) {
     chooseFolder: async () => chosen,
     reveal: (path) => shown.push(path),
     showInFolder: (path) => shown.push(path),
+    ...services,
   })
   const api = createApi(guardScreen(host), folderKeeper({ machine }))
   const office = openOffice(api, host, { machine })

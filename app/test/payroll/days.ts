@@ -16,7 +16,7 @@ import { payFromTime } from '../../src/core/payroll/timesheet-pay'
 import { createWorker } from '../../src/core/payroll/workers'
 import { issueInvoice } from '../../src/core/sales/invoice-issuing'
 import { anyId, type Chance, POSTING, type RoomDays } from '../chance'
-import { ledgerOf, standing, sum } from '../plain-sums'
+import { documentedOn, ledgerOf, standing, sum } from '../plain-sums'
 
 export function furnish(db: Books): void {
   createWorker(db, { name: 'Ann', rate: 1775 })
@@ -116,7 +116,7 @@ const BURDEN = "json_extract(frozen_json, '$.burden.total')"
 export const tieBacks: RoomDays['tieBacks'] = {
   'payroll liabilities': (db, asOf) => [
     standing(db, paid(`(withheld_cents + ${BURDEN}) * (remit = 'self')`), asOf),
-    0 - ledgerOf(db, '2300', asOf),
+    0 - documentedOn(db, '2300', asOf),
   ],
   'employer payroll taxes': (db, asOf) => [standing(db, paid(BURDEN), asOf), ledgerOf(db, '6820', asOf)],
   subcontractors: (db, asOf) => [

@@ -17,7 +17,7 @@ import { salesTaxReport } from '../../src/core/sales/sales-tax'
 import { statementRun } from '../../src/core/sales/statements'
 import { depositCheck, listUndeposited } from '../../src/core/sales/undeposited'
 import { anyId, anyPartOf, type Chance, classify, FIRST_DAY, ITEMS, LAST_DAY, POSTING, type RoomDays } from '../chance'
-import { classOn, ledgerOf, standing, sum } from '../plain-sums'
+import { classOn, documentedOn, ledgerOf, standing, sum } from '../plain-sums'
 
 export function furnish(db: Books): void {
   for (const name of ['Ann', 'Ben', 'Cay']) createCustomer(db, { name })
@@ -195,7 +195,7 @@ export const tieBacks: RoomDays['tieBacks'] = {
   ],
   'sales tax': (db) => [
     salesTaxReport(db, { from: FIRST_DAY, to: LAST_DAY }).totals.tax,
-    0 - ledgerOf(db, '2200', LAST_DAY),
+    0 - documentedOn(db, '2200', LAST_DAY),
   ],
   'what a class sold': (db) => [
     sum(

@@ -1,0 +1,97 @@
+/** The bakehouse: flour comes in, bread goes out, and somebody counts the shelves. */
+import type { Bakery } from './bakery'
+import { each } from './bakery'
+
+interface Good {
+  code: string
+  name: string
+  /** What it sells for, in cents; what is only baked with sells for nothing. */
+  price: number
+}
+
+interface Ingredient extends Good {
+  /** What the mill asks for one, in cents. */
+  cost: number
+}
+
+export const INGREDIENTS: Ingredient[] = [
+  { code: 'FLOUR', name: 'Flour by the kilo', price: 0, cost: 95 },
+  { code: 'BUTTER', name: 'Butter by the kilo', price: 0, cost: 733 },
+]
+
+/** What is baked, and how much of each ingredient one takes, in thousandths. */
+export const BREADS: (Good & { recipe: Record<string, number> })[] = [
+  { code: 'LOAF', name: 'Sourdough loaf', price: 450, recipe: { FLOUR: 650 } },
+  { code: 'BRIOCHE', name: 'Brioche', price: 625, recipe: { FLOUR: 310, BUTTER: 145 } },
+]
+
+export const GOODS: Good[] = [...INGREDIENTS, ...BREADS, { code: 'DELIVERY', name: 'Delivery', price: 900 }]
+
+const MILL = 'Northern Mill'
+const FIRST_DAY = '2025-01-01'
+
+/** Has the stock counted from now on. What stands on the shelves comes in on a bill, against its old balance. */
+export async function furnishBakehouse({ ask }: Bakery): Promise<void> {
+  await each([...INGREDIENTS, ...BREADS], ({ code }) => ask('stock:track', { itemCode: code }))
+  await ask('stock:setMethod', { itemCode: 'BUTTER', method: 'fifo' })
+  await each(BREADS, ({ code, recipe }) =>
+    ask('asm:define', {
+      itemCode: code,
+      components: [
+        ...Object.entries(recipe).map(([itemCode, qty]) => ({ itemCode, qty })),
+        { accountCode: '6990', description: 'Gas for the oven', cost: 12 },
+      ],
+    }),
+  )
+  const vendorId = await millOf({ ask })
+  const lines = [
+    { itemCode: 'FLOUR', qty: 2_000_000, amount: 200_000 },
+    { itemCode: 'BUTTER', qty: 280_000, amount: 200_000 },
+  ]
+  const opening = { vendorId, reference: 'Opening stock' }
+  const billId = await ask('bills:create', { ...opening, billDate: FIRST_DAY, lines, enter: true })
+  const taken = [{ accountCode: '1300', amount: 400_000 }]
+  const reason = 'The stock that the old books had'
+  const creditId = await ask('vcredits:create', {
+    ...opening,
+    creditDate: FIRST_DAY,
+    reason,
+    lines: taken,
+    enter: true,
+  })
+  await ask('vcredits:apply', { creditId, billId, amount: 400_000, date: FIRST_DAY })
+}
+
+const millOf = async ({ ask }: Pick<Bakery, 'ask'>): Promise<number> =>
+  (await ask('vendors:list')).find(({ name }) => name === MILL)?.id ?? 0
+
+/** Every morning: what ran low is bought, and the shelves are filled with bread. */
+export async function bake({ ask, by, size, times }: Bakery, day: string): Promise<void> {
+  const onHand = new Map((await ask('stock:list', {})).map(({ code, onHand }) => [code, onHand]))
+  const isLow = (code: string, target: number) => (onHand.get(code) ?? 0) < target * 1000
+  const shelf = Math.ceil(20 + 400 * size)
+
+  const needed = INGREDIENTS.filter(({ code }) => isLow(code, shelf * 2))
+  if (needed.length) {
+    await ask('bills:create', {
+      vendorId: await millOf({ ask }),
+      billDate: day,
+      reference: `NM ${day}`,
+      lines: needed.map(({ code, cost }) => ({
+        itemCode: code,
+        qty: shelf * 5000,
+        amount: Math.round(shelf * 5 * cost * (0.9 + by.below(20) / 100)),
+      })),
+      enter: true,
+    })
+  }
+  await each(BREADS, async ({ code }) => {
+    const recipe = await ask('asm:for', { itemCode: code })
+    if (recipe && isLow(code, shelf)) await ask('asm:build', { assemblyId: recipe.id, builds: shelf, date: day })
+  })
+  for (let count = times(0.2); count > 0; count--) {
+    const { code } = by.pick(BREADS)
+    const countedMilli = Math.max(0, (await ask('stock:item', { itemCode: code })).onHand - by.below(4) * 1000)
+    await ask('stock:adjust', { itemCode: code, countedMilli, date: day, reason: 'Counted, and some was stale' })
+  }
+}

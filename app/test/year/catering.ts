@@ -1,0 +1,98 @@
+/** Catering: it is quoted first, and then billed whole, as it is delivered, or in stages. Hours are billed by the month. */
+import { addDays } from '../../src/core/dates'
+import { type Bakery, each } from './bakery'
+import { BREADS } from './baking'
+import { expectPayment, SALES_TAX_BP } from './selling'
+
+export async function quote(bakery: Bakery, day: string): Promise<void> {
+  const { ask, by, times, on } = bakery
+  for (let quotes = times(0.8); quotes > 0; quotes--) {
+    const customerId = by.pick(await ask('customers:list')).id
+    const estimateId = await ask('estimates:create', {
+      customerId,
+      estimateDate: day,
+      taxRateBp: SALES_TAX_BP,
+      lines: by.some(() => ({ itemCode: by.pick(BREADS).code, qty: 1000 * (10 + by.below(20)) })),
+    })
+    await ask('estimates:send', { estimateId, on: day })
+    const answered = addDays(day, 1 + by.below(9)) as string
+    on(answered, () => answer(bakery, { estimateId, customerId }, answered))
+  }
+}
+
+interface Quoted {
+  estimateId: number
+  customerId: number
+}
+
+async function answer(bakery: Bakery, { estimateId, customerId }: Quoted, day: string): Promise<void> {
+  const { ask, by } = bakery
+  if (by.below(4) === 0) {
+    await ask('estimates:decide', { estimateId, outcome: 'declined', on: day, reason: 'Too dear' })
+    return
+  }
+  await ask('estimates:decide', { estimateId, outcome: 'accepted', on: day })
+  const code = `PARTY-${estimateId}`
+  const jobId = await ask('jobs:create', { code, name: `Party ${estimateId}`, customerId, started: day })
+  await ask('jobs:tag', { table: 'estimates', id: estimateId, jobId })
+  await by.pick([billWhole, deliver, billInStages])(bakery, { estimateId, jobId }, day)
+}
+
+interface Won {
+  estimateId: number
+  jobId: number
+}
+
+async function billWhole(bakery: Bakery, { estimateId, jobId }: Won, day: string): Promise<void> {
+  const invoiceId = await bakery.ask('estimates:convert', { estimateId, issueDate: day, issue: true })
+  await finish(bakery, { invoiceId, jobId }, day)
+}
+
+/** An order that goes out in two parts. */
+async function deliver(bakery: Bakery, { estimateId, jobId }: Won, day: string): Promise<void> {
+  const { ask, on } = bakery
+  const soId = await ask('orders:fromEstimate', { estimateId, orderDate: day })
+  await ask('orders:open', { soId, on: day })
+  const [first] = (await ask('orders:get', { id: soId }))?.lines ?? []
+  if (!first) return
+  const send = async (date: string, lines?: { soLineId: number; qty: number }[]) => {
+    const { invoiceId } = await ask('orders:invoice', { soId, issueDate: date, taxRateBp: SALES_TAX_BP, lines })
+    await ask('invoices:issue', { id: invoiceId })
+    await finish(bakery, { invoiceId, jobId }, date)
+  }
+  await send(day, [{ soLineId: first.id, qty: 4000 }])
+  const later = addDays(day, 4) as string
+  on(later, () => send(later))
+}
+
+async function billInStages(bakery: Bakery, { estimateId, jobId }: Won, day: string): Promise<void> {
+  const { ask, on } = bakery
+  const shares = { 'To begin with': 3333, 'On the day': 6667 }
+  const schedule = Object.entries(shares).map(([name, percentBp]) => ({ name, percentBp }))
+  const stages = await ask('progress:setStages', { estimateId, stages: schedule })
+  for (const [at, { id: stageId }] of stages.entries()) {
+    const date = addDays(day, at * 10) as string
+    on(date, async () => {
+      const { invoiceId } = await ask('progress:bill', { estimateId, stageId, issueDate: date, issue: true })
+      await finish(bakery, { invoiceId, jobId }, date)
+    })
+  }
+}
+
+async function finish(bakery: Bakery, { invoiceId, jobId }: { invoiceId: number; jobId: number }, day: string) {
+  await bakery.ask('jobs:tag', { table: 'invoices', id: invoiceId, jobId })
+  expectPayment(bakery, invoiceId, day)
+}
+
+/** At the end of a month, the hours that were worked for customers. */
+export async function billHours(bakery: Bakery, day: string): Promise<void> {
+  const { ask, by } = bakery
+  const { byCustomer } = await ask('time:unbilled', { through: day })
+  await each(byCustomer, async ({ customerId }) => {
+    if (customerId === null) return
+    const group = by.pick(['item', 'day', 'entry'] as const)
+    const { invoiceId } = await ask('time:bill', { customerId, issueDate: day, through: day, group })
+    await ask('invoices:issue', { id: invoiceId })
+    expectPayment(bakery, invoiceId, day)
+  })
+}

@@ -1,0 +1,55 @@
+/** The first and the last day of a month: what recurs, what wears out, what is owed to the state, and the closing itself. */
+import { type Bakery, each } from './bakery'
+import { reconcileMonth } from './banking'
+import { billHours } from './catering'
+
+/** The bakery's rent and its insurance, and the oven that it begins the year with. */
+export async function planYear({ ask }: Bakery): Promise<void> {
+  const lines = [
+    { accountCode: '6600', debit: 240_000 },
+    { accountCode: '1000', credit: 240_000 },
+  ]
+  const monthly = { frequency: 'monthly', startDate: '2025-01-01' } as const
+  await ask('recurring:create', { name: 'Rent', ...monthly, lines })
+  const vendorId = await ask('vendors:create', { name: 'Harbour Insurance' })
+  const premium = [{ accountCode: '6300', amount: 32_033 }]
+  await ask('recurring:create', { name: 'Insurance', kind: 'bill', vendorId, ...monthly, lines: premium })
+  await ask('assets:create', { name: 'Oven', acquiredDate: '2025-01-01', cost: 2_600_000, lifeMonths: 96 })
+  const van = { method: 'declining_balance', rateBp: 2500 } as const
+  await ask('assets:create', { name: 'Van', acquiredDate: '2025-01-01', cost: 1_000_000, ...van })
+}
+
+export async function postWhatRecurs({ ask }: Bakery, day: string): Promise<void> {
+  await each(await ask('recurring:due', { asOf: day }), ({ recurringId, dueDate }) =>
+    ask('recurring:post', { recurringId, dueDate }),
+  )
+}
+
+/** Pays to the state what the month before has left on an account. */
+async function payOver({ ask }: Bakery, code: string, date: string, asOf: string): Promise<void> {
+  const { liabilities } = await ask('reports:balance', { asOf })
+  const amount = liabilities.find((account) => account.code === code)?.amount ?? 0
+  if (amount <= 0) return
+  const lines = [
+    { code, debit: amount },
+    { code: '1000', credit: amount },
+  ]
+  await ask('entries:post', { date, memo: `Paid over, ${code}`, lines })
+}
+
+/** Everything that has to be done before a month can be closed. */
+export async function endMonth(bakery: Bakery, monthEnd: string): Promise<void> {
+  const { ask } = bakery
+  await billHours(bakery, monthEnd)
+  await each(await ask('assets:due', { asOf: monthEnd }), ({ assetId, periodEnd }) =>
+    ask('assets:depreciate', { assetId, periodEnd }),
+  )
+  for (const code of ['2200', '2300']) await payOver(bakery, code, monthEnd, monthEnd)
+  await reconcileMonth(bakery, monthEnd)
+}
+
+export async function closeMonth({ ask }: Bakery, through: string): Promise<void> {
+  const { blockers } = await ask('close:checklist', { through })
+  if (blockers.length) throw new Error(`${through} cannot be closed: ${JSON.stringify(blockers)}`)
+  await ask('close:do', { through })
+}

@@ -1,0 +1,98 @@
+/** The counter: orders go out with an invoice, customers pay in their own time, and some things come back. */
+import { addDays } from '../../src/core/dates'
+import { type Bakery, each } from './bakery'
+import { BREADS } from './baking'
+
+export const SALES_TAX_BP = 825
+
+export async function openCounter(bakery: Bakery): Promise<void> {
+  const { ask } = bakery
+  await each(['SHOP', 'CATERING'], (code) => ask('classes:create', { code, name: code }))
+  // What was sold before the books came here is paid here.
+  await each(await ask('invoices:list', {}), async ({ id }) => expectPayment(bakery, id, '2025-01-01'))
+}
+
+export async function sell(bakery: Bakery, day: string): Promise<void> {
+  const { ask, by, times, on } = bakery
+  const customers = await ask('customers:list')
+  for (let sale = times(14); sale > 0; sale--) {
+    const customerId = by.pick(customers).id
+    const id = await ask('invoices:create', {
+      customerId,
+      issueDate: day,
+      taxRateBp: by.pick([0, SALES_TAX_BP]),
+      lines: [
+        ...by.some(() => ({ itemCode: by.pick(BREADS).code, qty: 1000 * (1 + by.below(12)) })),
+        ...by.pick([[], [{ itemCode: 'DELIVERY' }]]),
+      ],
+    })
+    await ask('classify:tag', { table: 'invoices', id, classId: by.pick([1, 1, 2, null]) })
+    await ask('invoices:issue', { id })
+    const fate = by.below(100)
+    if (fate < 2) await ask('invoices:void', { id, date: day, reason: 'Written twice' })
+    else if (fate < 6) on(addDays(day, 3) as string, () => takeBack(bakery, id, addDays(day, 3) as string))
+    else expectPayment(bakery, id, day)
+  }
+}
+
+/** The customer pays some day, by some way, and now and then only a part. */
+export function expectPayment(bakery: Bakery, invoiceId: number, since: string): void {
+  const { ask, by, on } = bakery
+  const day = addDays(since, 1 + by.below(45)) as string
+  on(day, async () => {
+    const { totals } = (await ask('invoices:get', { id: invoiceId })) ?? {}
+    const owed = totals?.balance ?? 0
+    if (owed <= 0) return
+    const amount = by.below(12) ? owed : 1 + by.below(owed)
+    if (by.below(12) === 0) return payByLink(bakery, invoiceId, day)
+    const [method, depositAccountCode] = by.pick([
+      ['transfer', '1000'],
+      ['cheque', UNDEPOSITED],
+      ['cash', UNDEPOSITED],
+    ])
+    await ask('invoices:payment', { invoiceId, date: day, amount, method, depositAccountCode })
+    if (amount < owed) expectPayment(bakery, invoiceId, day)
+  })
+}
+
+const UNDEPOSITED = '1100'
+
+/** The customer opens the page of a link, and pays there by card. */
+async function payByLink({ ask, town }: Bakery, invoiceId: number, day: string): Promise<void> {
+  const { linkId, amountCents } = await ask('pay:link', { invoiceId })
+  const feeCents = 30 + Math.round(amountCents * 0.029)
+  const { payment_intent } = town.stripe.visit(linkId, { feeCents, paysAt: day })
+  town.charge({ id: `txn_${payment_intent}`, date: day, amountCents, feeCents, description: 'Card payment' })
+}
+
+/** Bread that nobody wanted: a credit note, set against its invoice or paid out. What is left is still expected. */
+async function takeBack(bakery: Bakery, invoiceId: number, day: string): Promise<void> {
+  const { ask, by } = bakery
+  const invoice = await ask('invoices:get', { id: invoiceId })
+  if (!invoice) return
+  const creditId = await ask('credits:create', {
+    customerId: invoice.customer_id,
+    memoDate: day,
+    taxRateBp: invoice.tax_rate_bp,
+    reason: 'Stale',
+    lines: invoice.lines.slice(0, 1).map(({ description, qty_milli, unit_price_cents }) => ({
+      description,
+      qty: qty_milli,
+      unitPrice: unit_price_cents,
+      revenueAccountCode: '4000',
+    })),
+    issue: true,
+  })
+  const amount = (await ask('credits:get', { id: creditId }))?.totals.remaining ?? 0
+  if (by.below(3)) await ask('credits:apply', { creditId, invoiceId, amount, date: day })
+  else await ask('credits:refund', { creditId, amount, date: day })
+  expectPayment(bakery, invoiceId, day)
+}
+
+/** Every evening: the cheques and the cash of the day go to the bank. */
+export async function goToTheBank({ ask, by }: Bakery, day: string): Promise<void> {
+  const waiting = (await ask('deposits:waiting', {})).rows
+  if (!waiting.length) return
+  const others = by.pick([[], [], [{ accountCode: '4900', amount: 1 + by.below(900), description: 'Tips' }]])
+  await ask('deposits:create', { date: day, paymentIds: waiting.map(({ id }) => id), others })
+}
