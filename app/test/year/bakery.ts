@@ -53,6 +53,16 @@ export function computerOf(name: string, home: string, town: Pick<Town, 'fetch'>
   }
 }
 
+const OWNER = { username: 'marta', password: 'Nine slow herons' }
+
+/** The books have an owner from now on, who signs in wherever they are opened. */
+export async function shareBooks({ ask }: Pick<Bakery, 'ask'>): Promise<void> {
+  await ask('users:create', OWNER)
+  await signIn(ask)
+}
+
+export const signIn = (ask: Ask) => ask('users:signIn', OWNER)
+
 /** Opens the bakery's new books. Trade of size 1 makes some 20,000 documents in a year. */
 export async function openBakery(home: string, town: Town, { seed, size }: { seed: number; size: number }) {
   const computer = computerOf('COUNTER', home, town)
@@ -81,7 +91,7 @@ function timesToday(by: Chance, often: number): number {
   return whole + (by.below(1000) < (often - whole) * 1000 ? 1 : 0)
 }
 
-/** The first or the next of something that happens once for each of a list. */
+/** Does something with each of a list, one after the other. */
 export async function each<T>(list: Iterable<T>, deed: (one: T) => Promise<unknown>): Promise<void> {
   for (const one of list) await deed(one)
 }

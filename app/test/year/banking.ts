@@ -10,6 +10,7 @@ import { sumOf } from '../../src/core/ledger/money'
 import { SERVICE } from '../makers-service'
 import { type Bakery, each } from './bakery'
 import { CUTOVER } from './moving-in'
+import type { Purchase, Town } from './town'
 
 /** What banks and shops write on a statement, and what the bakery books it as. */
 const COSTS: Record<string, string> = {
@@ -33,29 +34,55 @@ interface StatementLine {
 export async function openAccounts({ ask, town }: Bakery): Promise<void> {
   await ask('cloud:settings', { endpoint: SERVICE })
   const { linkToken = '' } = await ask('bank:linkToken')
-  town.bank.isSignedIn = true
+  town.signInAtBank()
   const { publicToken = '' } = await ask('bank:session', { linkToken })
   const { itemId } = await ask('bank:finish', { publicToken })
   await ask('bank:link', { itemId, plaidAccount: 'acc-2', accountCode: '2100', institution: 'Harbour Bank' })
   await ask('card:connectKey', { processor: 'stripe', key: 'rk_read' })
   await ask('card:link', { processor: 'stripe' })
   await ask('pay:setKey', { key: 'rk_live' })
+  const { url } = await ask('phone:pair', { label: 'Van' })
+  town.phone = url
 }
 
 /** Every day somebody pays with the bakery's card, and customers with theirs. */
 export async function useCards({ by, times, town }: Bakery, day: string): Promise<void> {
   for (let purchase = times(2); purchase > 0; purchase--) {
-    const id = `t-${town.bank.transactions.length}`
-    const description = by.pick(['FARMERS MARKET', 'FUEL STATION 12'])
-    town.bank.transactions.push({ id, account: 'acc-2', date: day, amountCents: -1 - by.below(9000), description })
+    const bought = {
+      date: day,
+      amountCents: -1 - by.below(9000),
+      description: by.pick(['FARMERS MARKET', 'FUEL STATION 12']),
+    }
+    town.buy(bought)
+    if (by.below(4) === 0) await photograph(town, bought)
   }
   for (let sale = times(1); sale > 0; sale--) {
     town.charge({ date: day, amountCents: 500 + by.below(9000), feeCents: by.below(300), description: 'TILL TAKINGS' })
   }
 }
 
+/** Sends the receipt of a purchase home. What is written on it says how much it was. */
+const photograph = ({ phone, sendReceipt }: Town, { date, amountCents, description }: Purchase) =>
+  sendReceipt(phone, {
+    photo: Buffer.from(`${description} ${date} ${amountCents}`).toString('base64'),
+    name: `${-amountCents}.jpg`,
+    memo: description,
+    takenAt: `${date}T12:00:00Z`,
+  })
+
+/** Puts each receipt that has come from the phone on the row that it belongs to. */
+async function placeReceipts({ ask }: Bakery): Promise<void> {
+  await ask('phone:take')
+  await each(await ask('phone:unmatched'), async ({ id: documentId, original_name, dated_on }) => {
+    const question = { documentId, amountCents: Number.parseInt(original_name, 10), date: dated_on }
+    const { best, ambiguous } = await ask('phone:suggest', question)
+    if (best && !ambiguous) await ask('phone:attach', { documentId, rowId: best.rowId })
+  })
+}
+
 /** Every week the feeds are fetched, payments on links are recorded, and the processor pays out. */
-export async function fetchFeeds({ ask, by, town }: Bakery, day: string): Promise<void> {
+export async function fetchFeeds(bakery: Bakery, day: string): Promise<void> {
+  const { ask, by, town } = bakery
   await each(await ask('bank:links'), ({ id }) => ask('bank:sync', { linkId: id }))
   const { links } = await ask('card:status')
   const syncCards = () => each(links, ({ id }) => ask('card:sync', { linkId: id }))
@@ -64,6 +91,7 @@ export async function fetchFeeds({ ask, by, town }: Bakery, day: string): Promis
   await ask('pay:check', { limit: 1000 })
   await each(await ask('pay:waiting'), ({ id }) => ask('pay:record', { paymentId: id }))
   await syncCards()
+  await placeReceipts(bakery)
   await decideRows({ ask })
   town.payOut(day)
 }
@@ -124,13 +152,17 @@ export async function reconcileMonth(bakery: Bakery, monthEnd: string): Promise<
   await reconcile(bakery, '2100', monthEnd, () => true)
 }
 
-/** What the bank prints for a month. What the books sent takes up to three days to get there. */
+/**
+ * What the bank prints for a month. What the books sent takes up to three days to get there; what was taken back never
+ * does.
+ */
 function statementOf({ books, by, size, town }: Bakery, monthEnd: string): StatementLine[] {
   const sent = rows<StatementLine & { lineId: number }>(
     books(),
     `SELECT l.id AS lineId, e.entry_date AS date, e.memo AS description, debit_cents - credit_cents AS amount
      FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id JOIN accounts a ON a.id = l.account_id
-     WHERE a.code = '1000' AND e.entry_date BETWEEN '2025-01-01' AND ? AND e.source <> 'import'`,
+     WHERE a.code = '1000' AND e.entry_date BETWEEN '2025-01-01' AND ? AND e.source NOT IN ('import', 'accountant')
+       AND e.reverses_id IS NULL AND NOT EXISTS (SELECT 1 FROM journal_entries r WHERE r.reverses_id = e.id)`,
     monthEnd,
   )
     .map((line) => ({ ...line, date: addDays(line.date, line.lineId % 4) as string }))

@@ -12,7 +12,7 @@ export async function openOffice(bakery: Bakery): Promise<void> {
 }
 
 export async function buy(bakery: Bakery, day: string): Promise<void> {
-  const { ask, by, times } = bakery
+  const { ask, by, times, on } = bakery
   const vendors = await ask('vendors:list')
   for (let bill = times(4); bill > 0; bill--) {
     const id = await ask('bills:create', {
@@ -22,19 +22,76 @@ export async function buy(bakery: Bakery, day: string): Promise<void> {
     })
     await ask('classify:tag', { table: 'bills', id, classId: by.pick([1, 2, null]) })
     await ask('bills:enter', { id })
-    if (by.below(60)) planPayment(bakery, id, day)
-    else await ask('bills:void', { id, date: day, reason: 'Entered twice' })
+    const fate = by.below(60)
+    if (fate === 0) on(addDays(day, 25) as string, () => voidBill(bakery, id, addDays(day, 25) as string))
+    else if (fate < 4) await complain(bakery, id, day)
+    else planPayment(bakery, id, day)
   }
+  for (let order = times(0.5); order > 0; order--) await orderSupplies(bakery, by.pick(vendors).id, day)
 }
 
-/** By cheque, by transfer or on the card. */
-export function planPayment({ ask, by, on }: Bakery, billId: number, since: string): void {
+const voidBill = ({ ask }: Bakery, id: number, date: string) => ask('bills:void', { id, date, reason: 'Entered twice' })
+
+/** The vendor gives something back: against the bill, or as money. */
+async function complain(bakery: Bakery, billId: number, date: string): Promise<void> {
+  const { ask, by } = bakery
+  const bill = await ask('bills:get', { id: billId })
+  if (!bill) return
+  const amount = 1 + by.below(bill.totals.total)
+  const creditId = await ask('vcredits:create', {
+    vendorId: bill.vendor_id,
+    creditDate: date,
+    reason: 'Half of it was broken',
+    lines: [{ accountCode: '6400', amount }],
+    enter: true,
+  })
+  if (by.below(2)) await ask('vcredits:apply', { creditId, billId, amount, date })
+  else await ask('vcredits:refund', { creditId, amount, date })
+  planPayment(bakery, billId, date)
+}
+
+/** Boxes and bags: ordered, delivered in two loads, and billed when they are all there. */
+async function orderSupplies(bakery: Bakery, vendorId: number, day: string): Promise<void> {
+  const { ask, by, on } = bakery
+  const lines = by.some(() => ({ description: 'Boxes', accountCode: '6400', qty: 6000, unitPrice: 1 + by.below(900) }))
+  const poId = await ask('po:create', { vendorId, orderDate: day, lines })
+  await ask('po:send', { poId, on: day })
+  const [first, second] = [addDays(day, 3), addDays(day, 8)] as [string, string]
+  const arrive = async (receivedOn: string, qty: number) => {
+    const order = await ask('po:get', { id: poId })
+    await ask('po:receive', { poId, receivedOn, lines: (order?.lines ?? []).map(({ id }) => ({ lineId: id, qty })) })
+  }
+  on(first, () => arrive(first, 2000))
+  on(second, async () => {
+    await arrive(second, 4000)
+    const { billId } = await ask('po:bill', { poId, billDate: second, enter: true })
+    planPayment(bakery, billId, second)
+  })
+}
+
+/** Once a week the cheques that were written are printed. */
+export async function printCheques({ ask }: Bakery, day: string): Promise<void> {
+  const checkIds = (await ask('checks:list', { status: 'to_print' })).map(({ id }) => id)
+  if (!checkIds.length) return
+  await ask('checks:print', { ids: checkIds, open: false })
+  await ask('checks:markPrinted', { checkIds, on: day })
+}
+
+/** By cheque, by transfer or on the card. Now and then a cheque is torn up, and the bill paid later. */
+export function planPayment(bakery: Bakery, billId: number, since: string): void {
+  const { ask, by, on, town } = bakery
   const day = addDays(since, 7 + by.below(20)) as string
   on(day, async () => {
     const amount = (await ask('bills:get', { id: billId }))?.totals.balance ?? 0
     if (amount <= 0) return
     const way = by.below(4)
-    if (way === 0) await ask('checks:write', { billId, date: day })
-    else await ask('bills:pay', { billId, date: day, amount, payAccountCode: way === 1 ? '2100' : '1000' })
+    if (way === 0) {
+      const { checkId: id } = await ask('checks:write', { billId, date: day })
+      if (by.below(9)) return
+      await ask('checks:void', { id, date: day, reason: 'Torn' })
+      return planPayment(bakery, billId, day)
+    }
+    if (way === 1) town.buy({ date: day, amountCents: -amount, description: 'ONLINE SHOP' })
+    await ask('bills:pay', { billId, date: day, amount, payAccountCode: way === 1 ? '2100' : '1000' })
   })
 }

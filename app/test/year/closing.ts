@@ -25,16 +25,17 @@ export async function postWhatRecurs({ ask }: Bakery, day: string): Promise<void
   )
 }
 
-/** Pays to the state what the month before has left on an account. */
-async function payOver({ ask }: Bakery, code: string, date: string, asOf: string): Promise<void> {
-  const { liabilities } = await ask('reports:balance', { asOf })
+/** Pays all that is owed on an account, and tells how much that was. */
+async function payOff({ ask }: Bakery, code: string, date: string): Promise<number> {
+  const { liabilities } = await ask('reports:balance', { asOf: date })
   const amount = liabilities.find((account) => account.code === code)?.amount ?? 0
-  if (amount <= 0) return
+  if (amount <= 0) return 0
   const lines = [
     { code, debit: amount },
     { code: '1000', credit: amount },
   ]
-  await ask('entries:post', { date, memo: `Paid over, ${code}`, lines })
+  await ask('entries:post', { date, memo: `Paid off, ${code}`, lines })
+  return amount
 }
 
 /** Everything that has to be done before a month can be closed. */
@@ -44,7 +45,9 @@ export async function endMonth(bakery: Bakery, monthEnd: string): Promise<void> 
   await each(await ask('assets:due', { asOf: monthEnd }), ({ assetId, periodEnd }) =>
     ask('assets:depreciate', { assetId, periodEnd }),
   )
-  for (const code of ['2200', '2300']) await payOver(bakery, code, monthEnd, monthEnd)
+  for (const code of ['2200', '2300']) await payOff(bakery, code, monthEnd)
+  const amountCents = await payOff(bakery, '2100', monthEnd)
+  if (amountCents) bakery.town.buy({ date: monthEnd, amountCents, description: 'THANK YOU FOR YOUR PAYMENT' })
   await reconcileMonth(bakery, monthEnd)
 }
 

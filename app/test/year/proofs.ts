@@ -5,7 +5,7 @@
 import { type Books, rows } from '../../src/core/ledger/books'
 import { sumOf } from '../../src/core/ledger/money'
 import { disagreements } from '../random-days'
-import type { Ask, Bakery } from './bakery'
+import { type Ask, type Bakery, MONTH_ENDS } from './bakery'
 import { OLD_SALES_TAX } from './moving-in'
 
 /** By the reports. */
@@ -106,4 +106,23 @@ export async function faultsAt({ ask, books, town }: Pick<Bakery, 'ask' | 'books
     // What the old books owed came in without invoices.
     ...(tax.difference === OLD_SALES_TAX ? [] : [`tax:report: ${JSON.stringify(tax)}`]),
   ]
+}
+
+/** The whole answers of the reports, as two computers with the same books give them. */
+export async function everyReport(ask: Ask) {
+  const [from, asOf] = ['2025-01-01', '2025-12-31']
+  const period = { from, to: asOf }
+  return {
+    months: await Promise.all(MONTH_ENDS.map((monthEnd) => reported(ask, from, monthEnd))),
+    receivables: await ask('reports:aging', { asOf }),
+    payables: await ask('reports:apAging', { asOf }),
+    statements: await ask('statements:run', { asOf }),
+    salesTax: [await ask('tax:report', period), await ask('tax:reportCash', period)],
+    stock: [await ask('stock:list', { asOf }), await ask('loc:stock', {})],
+    assets: await ask('assets:register', { asOf }),
+    jobs: await ask('jobs:list', {}),
+    wages: [await ask('payroll:byJob', period), await ask('payroll:contractorTotals', { year: 2025 })],
+    banking: [await ask('import:queue'), await ask('recon:list'), await ask('card:checks', { asOf })],
+    year: await ask('close:yearStatus', { year: 2025 }),
+  }
 }

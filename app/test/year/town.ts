@@ -1,34 +1,48 @@
-/** Whom the bakery deals with over the network: its bank, its card processor, and the maker's services between them. */
+/** Whom the bakery deals with over the network: its bank, its card processor, a phone, and the maker's services between. */
 import { bankRoutes } from '../banking/bank-service'
 import { cardRoutes } from '../banking/card-service'
 import { openLoopback } from '../loopback'
 import { SERVICE } from '../makers-service'
 import { STRIPE, stripeAccount } from '../pay-links/stripe'
+import { inboxRoutes } from '../phones/inbox'
 
 export type Town = Awaited<ReturnType<typeof buildTown>>
 
-interface Charge {
-  /** None for a sale at the till. */
-  id?: string
+export interface Purchase {
   date: string
   amountCents: number
-  feeCents: number
   description: string
 }
 
+interface Charge extends Purchase {
+  /** None for a sale at the till. */
+  id?: string
+  feeCents: number
+}
+
 export async function buildTown() {
-  const [bank, card, stripe] = [bankRoutes(), cardRoutes(), stripeAccount()]
-  const maker = await openLoopback(SERVICE, { ...bank.routes, ...card.routes })
+  const [bank, card, stripe, inbox] = [bankRoutes(), cardRoutes(), stripeAccount(), inboxRoutes()]
+  const maker = await openLoopback(SERVICE, { ...bank.routes, ...card.routes, ...inbox.routes })
   const processor = await openLoopback(STRIPE, stripe.routes)
   /** What the card processor still has of the bakery's. */
   let held = 0
   return {
-    bank: bank.state,
+    /** The person signs in at the bank's own page. */
+    signInAtBank() {
+      bank.state.isSignedIn = true
+    },
     stripe,
+    /** Sends a receipt from the phone that was paired by this address. */
+    sendReceipt: inbox.send,
+    phone: '',
     /** The lines of the journal that the bank has shown on a statement. */
     shown: new Set<number>(),
     get held() {
       return held
+    },
+    /** The bakery's own card is used, or paid off. */
+    buy(movement: Purchase) {
+      bank.state.transactions.push({ id: `t-${bank.state.transactions.length}`, account: 'acc-2', ...movement })
     },
     /** A customer pays by card. */
     charge({ id = `till-${card.state.movements.length}`, ...charge }: Charge) {

@@ -1,0 +1,28 @@
+/** The last of December: the year is rolled, the books are sealed on a stick, and opened on a computer that has never seen them. */
+import { type Bakery, computerOf, signIn, YEAR } from './bakery'
+
+const SECRET = 'Nine slow herons, 1 pond'
+
+export async function rollYear({ ask }: Bakery): Promise<void> {
+  await ask('workpapers:taxTrialBalance', { year: YEAR })
+  await ask('workpapers:build', { from: `${YEAR}-01-01`, to: `${YEAR}-12-31` })
+  await ask('close:year', { year: YEAR })
+}
+
+/** Gives the path of the sealed copy. */
+export async function sealOnStick({ ask, askIn }: Bakery): Promise<string> {
+  await ask('backup:key:set', { secret: SECRET, confirmed: true })
+  await askIn('Stick', 'backup:chooseFolder')
+  await ask('backup:settings', { encrypt: true })
+  const { external, externalError } = await ask('company:backup', { secret: SECRET })
+  if (!external) throw new Error(externalError ?? 'There is no copy on the stick.')
+  return external.path
+}
+
+export async function restoreOnNewComputer(path: string, home: string, town: Bakery['town']) {
+  const computer = computerOf('NEW', home, town, false)
+  await computer.askIn('Restored', 'backup:restore', { path, secret: SECRET })
+  await computer.askIn('Restored', 'company:open')
+  await signIn(computer.ask)
+  return computer
+}
