@@ -1,6 +1,6 @@
 /** The bakehouse: flour comes in, bread goes out, and somebody counts the shelves. */
-import type { Bakery } from './bakery'
-import { each } from './bakery'
+import { addDays } from '../../src/core/dates'
+import { type Bakery, each } from './bakery'
 
 interface Good {
   code: string
@@ -43,6 +43,8 @@ export async function furnishBakehouse({ ask }: Bakery): Promise<void> {
       ],
     }),
   )
+  for (const code of ['BAKEHOUSE', 'MARKET']) await ask('loc:create', { code, name: code })
+  await ask('loc:setDefault', { locationId: 1 })
   const vendorId = await millOf({ ask })
   const lines = [
     { itemCode: 'FLOUR', qty: 2_000_000, amount: 200_000 },
@@ -66,7 +68,8 @@ const millOf = async ({ ask }: Pick<Bakery, 'ask'>): Promise<number> =>
   (await ask('vendors:list')).find(({ name }) => name === MILL)?.id ?? 0
 
 /** Every morning: what ran low is bought, and the shelves are filled with bread. */
-export async function bake({ ask, by, size, times }: Bakery, day: string): Promise<void> {
+export async function bake(bakery: Bakery, day: string): Promise<void> {
+  const { ask, by, size, times } = bakery
   const onHand = new Map((await ask('stock:list', {})).map(({ code, onHand }) => [code, onHand]))
   const isLow = (code: string, target: number) => (onHand.get(code) ?? 0) < target * 1000
   const shelf = Math.ceil(20 + 400 * size)
@@ -87,11 +90,24 @@ export async function bake({ ask, by, size, times }: Bakery, day: string): Promi
   }
   await each(BREADS, async ({ code }) => {
     const recipe = await ask('asm:for', { itemCode: code })
-    if (recipe && isLow(code, shelf)) await ask('asm:build', { assemblyId: recipe.id, builds: shelf, date: day })
+    if (!recipe || !isLow(code, shelf)) return
+    const { buildId } = await ask('asm:build', { assemblyId: recipe.id, builds: shelf, date: day, lotCode: day })
+    if (by.below(40) === 0) await ask('asm:unbuild', { buildId, date: day })
+    else await goToMarket(bakery, recipe.item_id, day)
   })
   for (let count = times(0.2); count > 0; count--) {
     const { code } = by.pick(BREADS)
     const countedMilli = Math.max(0, (await ask('stock:item', { itemCode: code })).onHand - by.below(4) * 1000)
     await ask('stock:adjust', { itemCode: code, countedMilli, date: day, reason: 'Counted, and some was stale' })
   }
+}
+
+/** A few go to the market, and what nobody wanted there comes back the next day. */
+async function goToMarket({ ask, on }: Bakery, itemId: number, day: string): Promise<void> {
+  const [shelf] = await ask('loc:stock', { itemId, locationId: 1 })
+  const qtyMilli = Math.min(5000, shelf?.qtyMilli ?? 0)
+  if (qtyMilli <= 0) return
+  const next = addDays(day, 1) as string
+  await ask('loc:transfer', { itemId, fromLocationId: 1, toLocationId: 2, qtyMilli, date: day })
+  on(next, () => ask('loc:transfer', { itemId, fromLocationId: 2, toLocationId: 1, qtyMilli, date: next }))
 }

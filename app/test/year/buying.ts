@@ -1,5 +1,5 @@
 /** The office: bills come in, wait until they are due, and are paid. */
-import { addDays } from '../../src/core/dates'
+import { addDays, laterOf } from '../../src/core/dates'
 import { type Bakery, each } from './bakery'
 
 const COSTS = ['6000', '6200', '6400', '6500', '6700', '6900', '6950']
@@ -17,7 +17,8 @@ export async function buy(bakery: Bakery, day: string): Promise<void> {
   for (let bill = times(4); bill > 0; bill--) {
     const id = await ask('bills:create', {
       vendorId: by.pick(vendors).id,
-      billDate: day,
+      // Some were under way for days.
+      billDate: laterOf(`${day.slice(0, 8)}01`, addDays(day, -by.below(9)) as string),
       lines: by.some(() => ({ accountCode: by.pick(COSTS), amount: 1 + by.below(9000) })),
     })
     await ask('classify:tag', { table: 'bills', id, classId: by.pick([1, 2, null]) })

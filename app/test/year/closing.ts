@@ -1,6 +1,7 @@
 /** The first and the last day of a month: what recurs, what wears out, what is owed to the state, and the closing itself. */
 import { type Bakery, each } from './bakery'
 import { reconcileMonth } from './banking'
+import { planPayment } from './buying'
 import { billHours } from './catering'
 
 /** The bakery's rent and its insurance, and the oven that it begins the year with. */
@@ -23,6 +24,12 @@ export async function postWhatRecurs({ ask }: Bakery, day: string): Promise<void
   await each(await ask('recurring:due', { asOf: day }), ({ recurringId, dueDate }) =>
     ask('recurring:post', { recurringId, dueDate }),
   )
+}
+
+/** On the first of October the van is sold. */
+export async function sellVan({ ask }: Bakery, date: string): Promise<void> {
+  const van = (await ask('assets:list', {})).find(({ name }) => name === 'Van')
+  await ask('assets:dispose', { assetId: van?.id ?? 0, date, proceeds: 700_000 })
 }
 
 /** Pays all that is owed on an account, and tells how much that was. */
@@ -55,4 +62,16 @@ export async function closeMonth({ ask }: Bakery, through: string): Promise<void
   const { blockers } = await ask('close:checklist', { through })
   if (blockers.length) throw new Error(`${through} cannot be closed: ${JSON.stringify(blockers)}`)
   await ask('close:do', { through })
+}
+
+/** Something was forgotten: the month is opened again for it, and closed once more. */
+export async function closeAgain(bakery: Bakery, through: string): Promise<void> {
+  const { ask } = bakery
+  const { previous_date } = (await ask('close:history'))[0] ?? {}
+  await ask('close:reopen', { through: previous_date, reason: 'A bill was forgotten' })
+  const vendorId = (await ask('vendors:list'))[0]?.id ?? 0
+  const lines = [{ accountCode: '6500', amount: 12_345 }]
+  const id = await ask('bills:create', { vendorId, billDate: through, lines, enter: true })
+  planPayment(bakery, id, through)
+  await closeMonth(bakery, through)
 }

@@ -6,7 +6,6 @@ import { type Books, rows } from '../../src/core/ledger/books'
 import { sumOf } from '../../src/core/ledger/money'
 import { disagreements } from '../random-days'
 import { type Ask, type Bakery, MONTH_ENDS } from './bakery'
-import { OLD_SALES_TAX } from './moving-in'
 
 /** By the reports. */
 export async function reported(ask: Ask, from: string, to: string) {
@@ -91,7 +90,6 @@ const TIED_ELSEWHERE = ['what the bank said', 'what a class spent', 'card settle
 export async function faultsAt({ ask, books, town }: Pick<Bakery, 'ask' | 'books' | 'town'>, asOf: string) {
   const cards = await ask('card:check', { asOf, balanceAtProcessor: town.held })
   const { findings } = await ask('stock:roomCheck', { asOf })
-  const tax = (await ask('tax:report', { from: `${asOf.slice(0, 4)}-01-01`, to: asOf })).tieBack
   const checks = {
     'stock:check': await ask('stock:check', { asOf }),
     'deposits:check': await ask('deposits:check', { asOf }),
@@ -103,8 +101,6 @@ export async function faultsAt({ ask, books, town }: Pick<Bakery, 'ask' | 'books
     ...disagreements(books(), asOf, TIED_ELSEWHERE),
     ...Object.entries(checks).flatMap(([name, check]) => (check.agrees ? [] : [`${name}: ${JSON.stringify(check)}`])),
     ...findings.map(({ says }) => says),
-    // What the old books owed came in without invoices.
-    ...(tax.difference === OLD_SALES_TAX ? [] : [`tax:report: ${JSON.stringify(tax)}`]),
   ]
 }
 

@@ -29,8 +29,10 @@ export async function sell(bakery: Bakery, day: string): Promise<void> {
     await ask('classify:tag', { table: 'invoices', id, classId: by.pick([1, 1, 2, null]) })
     await ask('invoices:issue', { id })
     const fate = by.below(100)
-    if (fate < 2) await ask('invoices:void', { id, date: day, reason: 'Written twice' })
-    else if (fate < 6) on(addDays(day, 3) as string, () => takeBack(bakery, id, addDays(day, 3) as string))
+    const later = addDays(day, 25) as string
+    if (fate < 2) on(later, () => ask('invoices:void', { id, date: later, reason: 'Written twice' }))
+    else if (fate === 2) on(later, () => giveUp(bakery, id, later))
+    else if (fate < 7) on(addDays(day, 3) as string, () => takeBack(bakery, id, addDays(day, 3) as string))
     else expectPayment(bakery, id, day)
   }
 }
@@ -89,10 +91,30 @@ async function takeBack(bakery: Bakery, invoiceId: number, day: string): Promise
   expectPayment(bakery, invoiceId, day)
 }
 
+/** What nobody will ever pay is written off. */
+async function giveUp({ ask }: Bakery, invoiceId: number, day: string): Promise<void> {
+  const invoice = await ask('invoices:get', { id: invoiceId })
+  if (!invoice) return
+  const { customer_id: customerId, totals } = invoice
+  const creditId = await ask('credits:create', {
+    customerId,
+    memoDate: day,
+    kind: 'writeoff',
+    reason: 'Bankrupt',
+    lines: [{ description: `Invoice ${invoice.number}`, unitPrice: totals.balance }],
+    issue: true,
+  })
+  await ask('credits:apply', { creditId, invoiceId, amount: totals.balance, date: day })
+}
+
 /** Every evening: the cheques and the cash of the day go to the bank. */
 export async function goToTheBank({ ask, by }: Bakery, day: string): Promise<void> {
   const waiting = (await ask('deposits:waiting', {})).rows
   if (!waiting.length) return
   const others = by.pick([[], [], [{ accountCode: '4900', amount: 1 + by.below(900), description: 'Tips' }]])
-  await ask('deposits:create', { date: day, paymentIds: waiting.map(({ id }) => id), others })
+  const deposit = { date: day, paymentIds: waiting.map(({ id }) => id), others }
+  const id = await ask('deposits:create', deposit)
+  if (by.below(20)) return
+  await ask('deposits:void', { id, date: day, reason: 'Counted wrong' })
+  await ask('deposits:create', deposit)
 }

@@ -13,8 +13,8 @@ import { bake, furnishBakehouse } from './baking'
 import { checkOpening, fetchFeeds, openAccounts, useCards } from './banking'
 import { buy, openOffice, printCheques } from './buying'
 import { quote } from './catering'
-import { closeMonth, endMonth, planYear, postWhatRecurs } from './closing'
-import { moveIn } from './moving-in'
+import { closeAgain, closeMonth, endMonth, planYear, postWhatRecurs, sellVan } from './closing'
+import { moveIn, OLD_SALES_TAX } from './moving-in'
 import { restoreOnNewComputer, rollYear, sealOnStick } from './moving-on'
 import { everyReport, faultsAt, reported, summed } from './proofs'
 import { goToTheBank, openCounter, sell } from './selling'
@@ -42,11 +42,16 @@ test(`the books of a year agree with themselves every month, and on every comput
   const beginnings = [shareBooks, checkOpening, furnishBakehouse, openCounter, openOffice, openAccounts, hire, planYear]
   for (const begin of beginnings) await begin(bakery)
 
+  bakery.on('2025-10-01', () => sellVan(bakery, '2025-10-01'))
+
   let day = '2025-01-01'
   for (const monthEnd of MONTH_ENDS) {
     for (; day <= monthEnd; day = addDays(day, 1) as string) await liveThrough(bakery, day)
     await endMonth(bakery, monthEnd)
     await expectTruth(bakery, monthEnd)
+    // What is voided later leaves the return of its month, so this holds only now. The old books' tax had no invoices.
+    const salesTax = await bakery.ask('tax:report', { from: monthEnd, to: monthEnd })
+    expect.soft(salesTax.tieBack.difference).toBe(OLD_SALES_TAX)
     if (monthEnd === DIVIDING) {
       const accountant = await sendToAccountant(bakery, join(home, 'Accountant'))
       bakery.on('2025-07-20', async () => {
@@ -55,6 +60,7 @@ test(`the books of a year agree with themselves every month, and on every comput
       })
     } else await closeMonth(bakery, monthEnd)
   }
+  await closeAgain(bakery, '2025-12-31')
   await rollYear(bakery)
   for (const monthEnd of MONTH_ENDS) await expectTruth(bakery, monthEnd)
 
