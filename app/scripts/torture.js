@@ -1,7 +1,6 @@
 // `npm run torture`: what `npm test` does to the books for seconds, for many minutes.
 // `npm run torture -- 2000 17` kills the program 2000 times, and repeats the run with the seed 17.
-import { spawn } from 'node:child_process'
-import { fileURLToPath } from 'node:url'
+import { runLongTest } from './long-test.js'
 
 const [kills = '500', seed = String(Date.now() % 1_000_000)] = process.argv.slice(2)
 if (!(Number(kills) > 0 && Number(seed) >= 0)) {
@@ -9,9 +8,4 @@ if (!(Number(kills) > 0 && Number(seed) >= 0)) {
   process.exit(1)
 }
 console.log(`${kills} kills. To repeat them: npm run torture -- ${kills} ${seed}`)
-const tests = spawn(
-  process.execPath,
-  [fileURLToPath(new URL('test.js', import.meta.url)), 'app/test/torture', '--disable-console-intercept'],
-  { stdio: 'inherit', env: { ...process.env, TORTURE_KILLS: kills, TORTURE_SEED: seed } },
-)
-tests.once('exit', (code) => process.exit(code ?? 1))
+runLongTest('app/test/torture', { TORTURE_KILLS: kills, TORTURE_SEED: seed })

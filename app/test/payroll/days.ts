@@ -111,6 +111,7 @@ export const counts = [
 const paid = (figure: string) => `
   SELECT entry_id, pay_date AS dated, 0 AS rate, ${figure} AS amount, 0 AS taxed
   FROM pay_runs r JOIN pay_run_lines l ON l.run_id = r.id`
+const GROSS = "json_extract(frozen_json, '$.pay.gross')"
 const BURDEN = "json_extract(frozen_json, '$.burden.total')"
 
 export const tieBacks: RoomDays['tieBacks'] = {
@@ -119,15 +120,23 @@ export const tieBacks: RoomDays['tieBacks'] = {
     0 - documentedOn(db, '2300', asOf),
   ],
   'employer payroll taxes': (db, asOf) => [standing(db, paid(BURDEN), asOf), ledgerOf(db, '6820', asOf)],
-  subcontractors: (db, asOf) => [
-    standing(db, paid("json_extract(frozen_json, '$.pay.gross') * (worker_id = 3)"), asOf),
-    ledgerOf(db, '5100', asOf),
-  ],
-  'what was invoiced for jobs, and for none': (db) => {
+  subcontractors: (db, asOf) => [standing(db, paid(`${GROSS} * (worker_id = 3)`), asOf), ledgerOf(db, '5100', asOf)],
+  // A run that is taken back still counts for its jobs.
+  'what jobs brought and cost, with what belongs to none': (db) => {
     const { totals, untagged } = jobList(db)
-    const issued =
-      "SELECT SUM(amount_cents) FROM invoice_lines JOIN invoices i ON i.id = invoice_id WHERE status = 'issued'"
-    return [totals.invoiced + untagged.revenue, sum(db, issued)]
+    const linesOf = (kind: string, status: string) =>
+      sum(
+        db,
+        `SELECT SUM(amount_cents) FROM ${kind}_lines JOIN ${kind}s d ON d.id = ${kind}_id WHERE status = '${status}'`,
+      )
+    return [
+      [totals.invoiced + untagged.revenue, totals.materials + untagged.bills, totals.labour + untagged.labour],
+      [
+        linesOf('invoice', 'issued'),
+        linesOf('bill', 'entered'),
+        sum(db, `SELECT SUM(${GROSS} + ${BURDEN}) FROM pay_run_lines`),
+      ],
+    ]
   },
   'the reports of a provider': (db) => [
     sum(db, 'SELECT COUNT(*) FROM payroll_imports'),

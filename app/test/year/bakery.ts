@@ -78,8 +78,11 @@ export async function openBakery(home: string, town: Town, { seed, size }: { see
     times: (perDay: number) => timesToday(by, perDay * size),
     /** Puts something in the diary. What lies beyond the year never happens. */
     on(day: string, deed: () => Promise<unknown>) {
-      diary.set(day, [...(diary.get(day) ?? []), deed])
+      const deeds = diary.get(day)
+      if (deeds) deeds.push(deed)
+      else diary.set(day, [deed])
     },
+    /** Does what the diary has for a day, also what only now comes to it. */
     async keepDiary(day: string) {
       for (const deed of diary.get(day) ?? []) await deed()
     },

@@ -1,6 +1,7 @@
 /** The bakehouse: flour comes in, bread goes out, and somebody counts the shelves. */
 import { addDays } from '../../src/core/dates'
 import { type Bakery, each } from './bakery'
+import { planPayment } from './buying'
 
 interface Good {
   code: string
@@ -76,7 +77,7 @@ export async function bake(bakery: Bakery, day: string): Promise<void> {
 
   const needed = INGREDIENTS.filter(({ code }) => isLow(code, shelf * 2))
   if (needed.length) {
-    await ask('bills:create', {
+    const billId = await ask('bills:create', {
       vendorId: await millOf({ ask }),
       billDate: day,
       reference: `NM ${day}`,
@@ -87,6 +88,7 @@ export async function bake(bakery: Bakery, day: string): Promise<void> {
       })),
       enter: true,
     })
+    planPayment(bakery, billId, day)
   }
   await each(BREADS, async ({ code }) => {
     const recipe = await ask('asm:for', { itemCode: code })

@@ -142,6 +142,8 @@ export async function reconcileMonth(bakery: Bakery, monthEnd: string): Promise<
   for (const { lineId } of known) town.shown.add(lineId as number)
   const isShown = ({ line_id, entry_id }: { line_id: number; entry_id: number }) =>
     town.shown.has(line_id) || posted.includes(entry_id)
+  const { payoutsExpected } = await ask('card:check', {})
+  await each(payoutsExpected, ({ ref }) => ask('card:settled', { payoutRef: ref }))
   await reconcile(
     bakery,
     '1000',

@@ -79,8 +79,12 @@ async function billInStages(bakery: Bakery, { estimateId, jobId }: Won, day: str
   }
 }
 
+/** What is invoiced counts for the job, as does what was bought for it. */
 async function finish(bakery: Bakery, { invoiceId, jobId }: { invoiceId: number; jobId: number }, day: string) {
-  await bakery.ask('jobs:tag', { table: 'invoices', id: invoiceId, jobId })
+  const { ask, by } = bakery
+  await ask('jobs:tag', { table: 'invoices', id: invoiceId, jobId })
+  const [bill] = (await ask('jobs:taggable', { limit: 1 })).bills
+  if (bill && by.below(2)) await ask('jobs:tag', { table: 'bills', id: bill.id, jobId })
   expectPayment(bakery, invoiceId, day)
 }
 
@@ -95,4 +99,7 @@ export async function billHours(bakery: Bakery, day: string): Promise<void> {
     await ask('invoices:issue', { id: invoiceId })
     expectPayment(bakery, invoiceId, day)
   })
+  const { rows } = await ask('jobs:list', { status: 'open' })
+  const over = rows.filter(() => by.below(2))
+  await each(over, ({ job }) => ask('jobs:setStatus', { jobId: job.id, status: 'done', on: day }))
 }

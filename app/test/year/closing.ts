@@ -20,10 +20,12 @@ export async function planYear({ ask }: Bakery): Promise<void> {
   await ask('assets:create', { name: 'Van', acquiredDate: '2025-01-01', cost: 1_000_000, ...van })
 }
 
-export async function postWhatRecurs({ ask }: Bakery, day: string): Promise<void> {
-  await each(await ask('recurring:due', { asOf: day }), ({ recurringId, dueDate }) =>
-    ask('recurring:post', { recurringId, dueDate }),
-  )
+export async function postWhatRecurs(bakery: Bakery, day: string): Promise<void> {
+  const { ask } = bakery
+  await each(await ask('recurring:due', { asOf: day }), async ({ recurringId, dueDate }) => {
+    const { billId } = await ask('recurring:post', { recurringId, dueDate })
+    if (billId) planPayment(bakery, billId, day)
+  })
 }
 
 /** On the first of October the van is sold. */

@@ -26,7 +26,10 @@ export async function payWages({ ask, by }: Bakery, periodEnd: string): Promise<
   const periodStart = `${periodEnd.slice(0, 8)}${periodEnd.endsWith('15') ? '01' : '16'}`
   const runId = await ask('payrun:create', { periodStart, periodEnd, payDate: periodEnd, remit: 'self' })
   await ask('payrun:addLine', { runId, workerId: 2, withheld: 30_000 })
-  await ask('payrun:addLine', { runId, workerId: 3, units: 1000 * by.below(4) + 500 })
+  const { rows: jobs } = await ask('jobs:list', { status: 'open' })
+  await each([null, ...jobs.slice(0, 3).map(({ job }) => job.id)], (jobId) =>
+    ask('payrun:addLine', { runId, workerId: 3, jobId, units: 1000 * by.below(3) + 500 }),
+  )
   await each(BY_HOUR, async (workerId) => {
     const period = { workerId, from: periodStart, to: periodEnd }
     const { totalMilli } = await ask('time:payrollHours', period)
