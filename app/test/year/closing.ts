@@ -1,11 +1,13 @@
 /** The first and the last day of a month: what recurs, what wears out, what is owed to the state, and the closing itself. */
-import { type Bakery, each } from './bakery'
+import { type Bakery, each, YEAR } from './bakery'
 import { reconcileMonth } from './banking'
 import { planPayment } from './buying'
 import { billHours } from './catering'
 
-/** The bakery's rent and its insurance, and the oven that it begins the year with. */
+/** The bakery's budget, its rent and its insurance, and the oven and the van that it begins the year with. */
 export async function planYear({ ask }: Bakery): Promise<void> {
+  const budgetId = await ask('budgets:create', { name: 'Hopes', year: YEAR })
+  await ask('budgets:setYear', { budgetId, year: YEAR, accountCode: '4000', annual: 40_000_000 })
   const lines = [
     { accountCode: '6600', debit: 240_000 },
     { accountCode: '1000', credit: 240_000 },

@@ -20,11 +20,13 @@ export async function reported(ask: Ask, from: string, to: string) {
     await ask('reports:cashFlow', period),
     await ask('reports:byClass', period),
   ]
+  const { totals } = await ask('budgets:vsActual', { budgetId: 1, ...period })
   return {
     balances: Object.fromEntries(trial.rows.map(({ code, debit, credit }) => [code, debit - credit])),
     earned: Object.fromEntries(income.revenue.map(({ code, amount }) => [code, amount])),
     spent: Object.fromEntries(income.expenses.map(({ code, amount }) => [code, amount])),
     profit: income.netIncome,
+    profitBesideBudget: totals.netActual,
     profitInCash: cashIncome.netIncome,
     assets: sheet.totalAssets,
     owedAndOwned: sheet.totalLiabilities + sheet.totalEquity,
@@ -75,6 +77,7 @@ export function summed(db: Books, from: string, to: string): Awaited<ReturnType<
     ),
     spent: byCode(inPeriod.filter(({ type }) => type === 'expense')),
     profit: profitOf(inPeriod),
+    profitBesideBudget: profitOf(inPeriod),
     profitInCash: profitOf(inPeriod) - rise('1200') - rise('2000'),
     assets: sum(({ type }) => type === 'asset'),
     owedAndOwned: 0 - sum(({ type }) => type !== 'asset'),

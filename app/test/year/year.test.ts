@@ -11,6 +11,7 @@ import { adjust, DIVIDING, sendToAccountant, takeChanges } from './accountant'
 import { type Bakery, MONTH_ENDS, openBakery, shareBooks } from './bakery'
 import { bake, furnishBakehouse } from './baking'
 import { checkOpening, fetchFeeds, openAccounts, useCards } from './banking'
+import { bringIn } from './bringing-in'
 import { buy, openOffice, printCheques } from './buying'
 import { quote } from './catering'
 import { closeAgain, closeMonth, endMonth, planYear, postWhatRecurs, sellVan } from './closing'
@@ -47,6 +48,7 @@ test(`the books of a year agree with themselves every month, and on every comput
   let day = '2025-01-01'
   for (const monthEnd of MONTH_ENDS) {
     for (; day <= monthEnd; day = addDays(day, 1) as string) await liveThrough(bakery, day)
+    await bringIn(bakery, monthEnd)
     await endMonth(bakery, monthEnd)
     await expectTruth(bakery, monthEnd)
     // What is voided later leaves the return of its month, so this holds only now. The old books' tax had no invoices.

@@ -1,0 +1,34 @@
+/** Every month: what others write down for the bakery comes in from their files. */
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Bakery } from './bakery'
+
+/** The till of the market stall, which an old program reads out, and the bonuses that a payroll service has paid. */
+export async function bringIn({ ask, by, folder }: Bakery, day: string): Promise<void> {
+  const [sold, paid] = [by.below(50_000) / 100, by.below(50_000) / 100]
+  const save = (name: string, lines: string[]): { path: string } => {
+    const path = join(folder('From others'), `${day} ${name}`)
+    writeFileSync(path, lines.join('\n'))
+    return { path }
+  }
+  const written = `${day.slice(5, 7)}/${day.slice(8)}/${day.slice(0, 4)}`
+  const till = save('till.iif', [
+    '!TRNS\tTRNSTYPE\tDATE\tNAME\tACCNT\tAMOUNT',
+    '!SPL\tTRNSTYPE\tDATE\tNAME\tACCNT\tAMOUNT',
+    '!ENDTRNS',
+    `TRNS\tCASH SALE\t${written}\tMarket\tPetty Cash\t${sold}`,
+    `SPL\tCASH SALE\t${written}\tMarket\tSales\t${-sold}`,
+    'ENDTRNS',
+  ])
+  const bonuses = {
+    ...save('bonuses.csv', ['Date,Account,Amount', `${day},Gross wages,${paid}`, `${day},Net pay,${-paid}`]),
+    labelMap: { 'Gross wages': '6810', 'Net pay': '1010' },
+  }
+  // Twice, as people do who are not sure.
+  for (const times of [1, 0]) {
+    const { imported, failed } = await ask('iif:apply', till)
+    const { posted } = await ask('payroll:importApply', bonuses)
+    if (imported !== times || posted.length !== times)
+      throw new Error(JSON.stringify({ day, imported, failed, posted }))
+  }
+}
