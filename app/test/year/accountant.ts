@@ -1,10 +1,9 @@
 /** The accountant has the first half of the year on a computer of their own, while the bakery goes on with the second. */
 import { copyFileSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type Bakery, computerOf, signIn } from './bakery'
+import { type Ask, type Bakery, computerOf, FIRST_DAY, signIn } from './bakery'
 import { reported } from './proofs'
 
-const FROM = '2025-01-01'
 export const DIVIDING = '2025-06-30'
 const COPY = `accountants-copy-${DIVIDING}.orvane`
 
@@ -27,25 +26,27 @@ export async function adjust({ askIn, ask, folder, shutDown }: Awaited<ReturnTyp
   const mistaken = await ask('entries:post', { date: '2025-05-31', memo: 'Insurance paid ahead', lines: prepaid })
   await ask('entries:reverse', { id: mistaken, date: '2025-05-31' })
   await ask('entries:post', { date: DIVIDING, memo: 'Insurance paid ahead', lines: prepaid })
-  const fuel = (await ask('entries:list', { to: DIVIDING, limit: -1 })).find(({ memo }) => memo === 'FUEL STATION 12')
-  const lines = (await ask('entries:get', { id: fuel?.id ?? 0 }))?.lines ?? []
-  await ask('entries:correct', {
-    id: fuel?.id ?? 0,
-    date: DIVIDING,
-    lines: lines.map(({ code, debit_cents: debit, credit_cents: credit }) => ({
-      code: code === '6950' ? '3100' : code,
-      debit,
-      credit,
-    })),
-  })
+  await correctFuel(ask)
   await askIn('Sent back', 'accountant:changes', { save: true, dividingDate: DIVIDING })
-  const figures = await reported(ask, FROM, DIVIDING)
+  const figures = await reported(ask, FIRST_DAY, DIVIDING)
   await shutDown()
   return { figures, changes: join(folder('Sent back'), `accountant-changes-${DIVIDING}.json`) }
+}
+
+/** One of the drives was the owner's own. */
+async function correctFuel(ask: Ask): Promise<void> {
+  const entries = await ask('entries:list', { to: DIVIDING, limit: -1 })
+  const id = entries.find(({ memo }) => memo === 'FUEL STATION 12')?.id ?? 0
+  const lines = (await ask('entries:get', { id }))?.lines.map(({ code, debit_cents: debit, credit_cents: credit }) => ({
+    code: code === '6950' ? '3100' : code,
+    debit,
+    credit,
+  }))
+  await ask('entries:correct', { id, date: DIVIDING, lines: lines ?? [] })
 }
 
 /** Brings the accountant's entries in, and gives the bakery's figures for the half year after that. */
 export async function takeChanges({ ask }: Bakery, changes: string) {
   await ask('accountant:import', { payload: JSON.parse(readFileSync(changes, 'utf8')) })
-  return reported(ask, FROM, DIVIDING)
+  return reported(ask, FIRST_DAY, DIVIDING)
 }

@@ -2,7 +2,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Answer, OperationName, Payload } from '../../src/api'
-import { monthEnd } from '../../src/core/dates'
+import { addDays, monthEnd } from '../../src/core/dates'
 import type { Books } from '../../src/core/ledger/books'
 import { type Chance, chance } from '../chance'
 import { SECRETS } from '../host'
@@ -10,11 +10,14 @@ import { startComputer } from '../main/computer'
 import type { Town } from './town'
 
 export const YEAR = 2025
+export const FIRST_DAY = '2025-01-01'
 /** The last day of each month. */
 export const MONTH_ENDS = Array.from(
   { length: 12 },
   (_, month) => monthEnd(`${YEAR}-${String(month + 1).padStart(2, '0')}`) as string,
 )
+
+export const daysAfter = (day: string, days: number): string => addDays(day, days) as string
 
 /** Asks for an operation as the window does, with the types that it has there. */
 export type Ask = <Name extends OperationName>(name: Name, payload?: Payload<Name>) => Promise<Answer<Name>>
@@ -68,7 +71,7 @@ export async function openBakery(home: string, town: Town, { seed, size }: { see
   const computer = computerOf('COUNTER', home, town)
   await computer.askIn('Harbour Bakery', 'company:new')
   const by = chance(seed)
-  const diary = new Map<string, (() => Promise<unknown>)[]>()
+  const diary = new Map<string, ((day: string) => Promise<unknown>)[]>()
   return {
     ...computer,
     town,
@@ -77,14 +80,14 @@ export async function openBakery(home: string, town: Town, { seed, size }: { see
     /** How often something happens today that happens so often on a day of the whole bakery. */
     times: (perDay: number) => timesToday(by, perDay * size),
     /** Puts something in the diary. What lies beyond the year never happens. */
-    on(day: string, deed: () => Promise<unknown>) {
+    on(day: string, deed: (day: string) => Promise<unknown>) {
       const deeds = diary.get(day)
       if (deeds) deeds.push(deed)
       else diary.set(day, [deed])
     },
     /** Does what the diary has for a day, also what only now comes to it. */
     async keepDiary(day: string) {
-      for (const deed of diary.get(day) ?? []) await deed()
+      for (const deed of diary.get(day) ?? []) await deed(day)
     },
   }
 }
@@ -92,9 +95,4 @@ export async function openBakery(home: string, town: Town, { seed, size }: { see
 function timesToday(by: Chance, often: number): number {
   const whole = Math.floor(often)
   return whole + (by.below(1000) < (often - whole) * 1000 ? 1 : 0)
-}
-
-/** Does something with each of a list, one after the other. */
-export async function each<T>(list: Iterable<T>, deed: (one: T) => Promise<unknown>): Promise<void> {
-  for (const one of list) await deed(one)
 }

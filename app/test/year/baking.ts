@@ -1,6 +1,5 @@
 /** The bakehouse: flour comes in, bread goes out, and somebody counts the shelves. */
-import { addDays } from '../../src/core/dates'
-import { type Bakery, each } from './bakery'
+import { type Bakery, daysAfter, FIRST_DAY } from './bakery'
 import { planPayment } from './buying'
 
 interface Good {
@@ -29,21 +28,16 @@ export const BREADS: (Good & { recipe: Record<string, number> })[] = [
 export const GOODS: Good[] = [...INGREDIENTS, ...BREADS, { code: 'DELIVERY', name: 'Delivery', price: 900 }]
 
 const MILL = 'Northern Mill'
-const FIRST_DAY = '2025-01-01'
 
 /** Has the stock counted from now on. What stands on the shelves comes in on a bill, against its old balance. */
 export async function furnishBakehouse({ ask }: Bakery): Promise<void> {
-  await each([...INGREDIENTS, ...BREADS], ({ code }) => ask('stock:track', { itemCode: code }))
+  for (const { code } of [...INGREDIENTS, ...BREADS]) await ask('stock:track', { itemCode: code })
   await ask('stock:setMethod', { itemCode: 'BUTTER', method: 'fifo' })
-  await each(BREADS, ({ code, recipe }) =>
-    ask('asm:define', {
-      itemCode: code,
-      components: [
-        ...Object.entries(recipe).map(([itemCode, qty]) => ({ itemCode, qty })),
-        { accountCode: '6990', description: 'Gas for the oven', cost: 12 },
-      ],
-    }),
-  )
+  for (const { code, recipe } of BREADS) {
+    const ingredients = Object.entries(recipe).map(([itemCode, qty]) => ({ itemCode, qty }))
+    const gas = { accountCode: '6990', description: 'Gas for the oven', cost: 12 }
+    await ask('asm:define', { itemCode: code, components: [...ingredients, gas] })
+  }
   for (const code of ['BAKEHOUSE', 'MARKET']) await ask('loc:create', { code, name: code })
   await ask('loc:setDefault', { locationId: 1 })
   const vendorId = await millOf({ ask })
@@ -90,13 +84,13 @@ export async function bake(bakery: Bakery, day: string): Promise<void> {
     })
     planPayment(bakery, billId, day)
   }
-  await each(BREADS, async ({ code }) => {
+  for (const { code } of BREADS) {
     const recipe = await ask('asm:for', { itemCode: code })
-    if (!recipe || !isLow(code, shelf)) return
+    if (!recipe || !isLow(code, shelf)) continue
     const { buildId } = await ask('asm:build', { assemblyId: recipe.id, builds: shelf, date: day, lotCode: day })
     if (by.below(40) === 0) await ask('asm:unbuild', { buildId, date: day })
     else await goToMarket(bakery, recipe.item_id, day)
-  })
+  }
   for (let count = times(0.2); count > 0; count--) {
     const { code } = by.pick(BREADS)
     const countedMilli = Math.max(0, (await ask('stock:item', { itemCode: code })).onHand - by.below(4) * 1000)
@@ -109,7 +103,8 @@ async function goToMarket({ ask, on }: Bakery, itemId: number, day: string): Pro
   const [shelf] = await ask('loc:stock', { itemId, locationId: 1 })
   const qtyMilli = Math.min(5000, shelf?.qtyMilli ?? 0)
   if (qtyMilli <= 0) return
-  const next = addDays(day, 1) as string
-  await ask('loc:transfer', { itemId, fromLocationId: 1, toLocationId: 2, qtyMilli, date: day })
-  on(next, () => ask('loc:transfer', { itemId, fromLocationId: 2, toLocationId: 1, qtyMilli, date: next }))
+  const move = (fromLocationId: number, toLocationId: number, date: string) =>
+    ask('loc:transfer', { itemId, fromLocationId, toLocationId, qtyMilli, date })
+  await move(1, 2, day)
+  on(daysAfter(day, 1), (next) => move(2, 1, next))
 }

@@ -1,14 +1,11 @@
 /** The office: bills come in, wait until they are due, and are paid. */
-import { addDays, laterOf } from '../../src/core/dates'
-import { type Bakery, each } from './bakery'
+import { laterOf } from '../../src/core/dates'
+import { type Bakery, daysAfter, FIRST_DAY } from './bakery'
 
 const COSTS = ['6000', '6200', '6400', '6500', '6700', '6900', '6950']
 
 export async function openOffice(bakery: Bakery): Promise<void> {
-  const { ask } = bakery
-  await each(await ask('bills:list', {}), async ({ id, totals }) => {
-    if (totals.balance > 0) planPayment(bakery, id, '2025-01-01')
-  })
+  for (const { id } of await bakery.ask('bills:list', {})) planPayment(bakery, id, FIRST_DAY)
 }
 
 export async function buy(bakery: Bakery, day: string): Promise<void> {
@@ -18,20 +15,18 @@ export async function buy(bakery: Bakery, day: string): Promise<void> {
     const id = await ask('bills:create', {
       vendorId: by.pick(vendors).id,
       // Some were under way for days.
-      billDate: laterOf(`${day.slice(0, 8)}01`, addDays(day, -by.below(9)) as string),
+      billDate: laterOf(`${day.slice(0, 8)}01`, daysAfter(day, -by.below(9))),
       lines: by.some(() => ({ accountCode: by.pick(COSTS), amount: 1 + by.below(9000) })),
     })
     await ask('classify:tag', { table: 'bills', id, classId: by.pick([1, 2, null]) })
     await ask('bills:enter', { id })
     const fate = by.below(60)
-    if (fate === 0) on(addDays(day, 25) as string, () => voidBill(bakery, id, addDays(day, 25) as string))
+    if (fate === 0) on(daysAfter(day, 25), (date) => ask('bills:void', { id, date, reason: 'Entered twice' }))
     else if (fate < 4) await complain(bakery, id, day)
     else planPayment(bakery, id, day)
   }
   for (let order = times(0.5); order > 0; order--) await orderSupplies(bakery, by.pick(vendors).id, day)
 }
-
-const voidBill = ({ ask }: Bakery, id: number, date: string) => ask('bills:void', { id, date, reason: 'Entered twice' })
 
 /** The vendor gives something back: against the bill, or as money. */
 async function complain(bakery: Bakery, billId: number, date: string): Promise<void> {
@@ -57,16 +52,15 @@ async function orderSupplies(bakery: Bakery, vendorId: number, day: string): Pro
   const lines = by.some(() => ({ description: 'Boxes', accountCode: '6400', qty: 6000, unitPrice: 1 + by.below(900) }))
   const poId = await ask('po:create', { vendorId, orderDate: day, lines })
   await ask('po:send', { poId, on: day })
-  const [first, second] = [addDays(day, 3), addDays(day, 8)] as [string, string]
   const arrive = async (receivedOn: string, qty: number) => {
     const order = await ask('po:get', { id: poId })
     await ask('po:receive', { poId, receivedOn, lines: (order?.lines ?? []).map(({ id }) => ({ lineId: id, qty })) })
   }
-  on(first, () => arrive(first, 2000))
-  on(second, async () => {
-    await arrive(second, 4000)
-    const { billId } = await ask('po:bill', { poId, billDate: second, enter: true })
-    planPayment(bakery, billId, second)
+  on(daysAfter(day, 3), (date) => arrive(date, 2000))
+  on(daysAfter(day, 8), async (date) => {
+    await arrive(date, 4000)
+    const { billId } = await ask('po:bill', { poId, billDate: date, enter: true })
+    planPayment(bakery, billId, date)
   })
 }
 
@@ -81,18 +75,17 @@ export async function printCheques({ ask }: Bakery, day: string): Promise<void> 
 /** By cheque, by transfer or on the card. Now and then a cheque is torn up, and the bill paid later. */
 export function planPayment(bakery: Bakery, billId: number, since: string): void {
   const { ask, by, on, town } = bakery
-  const day = addDays(since, 7 + by.below(20)) as string
-  on(day, async () => {
+  on(daysAfter(since, 7 + by.below(20)), async (date) => {
     const amount = (await ask('bills:get', { id: billId }))?.totals.balance ?? 0
     if (amount <= 0) return
     const way = by.below(4)
     if (way === 0) {
-      const { checkId: id } = await ask('checks:write', { billId, date: day })
+      const { checkId: id } = await ask('checks:write', { billId, date })
       if (by.below(9)) return
-      await ask('checks:void', { id, date: day, reason: 'Torn' })
-      return planPayment(bakery, billId, day)
+      await ask('checks:void', { id, date, reason: 'Torn' })
+      return planPayment(bakery, billId, date)
     }
-    if (way === 1) town.buy({ date: day, amountCents: -amount, description: 'ONLINE SHOP' })
-    await ask('bills:pay', { billId, date: day, amount, payAccountCode: way === 1 ? '2100' : '1000' })
+    if (way === 1) town.buy({ date, amountCents: -amount, description: 'ONLINE SHOP' })
+    await ask('bills:pay', { billId, date, amount, payAccountCode: way === 1 ? '2100' : '1000' })
   })
 }

@@ -1,6 +1,5 @@
 /** Catering: it is quoted first, and then billed whole, as it is delivered, or in stages. Hours are billed by the month. */
-import { addDays } from '../../src/core/dates'
-import { type Bakery, each } from './bakery'
+import { type Bakery, daysAfter } from './bakery'
 import { BREADS } from './baking'
 import { expectPayment, SALES_TAX_BP } from './selling'
 
@@ -15,8 +14,7 @@ export async function quote(bakery: Bakery, day: string): Promise<void> {
       lines: by.some(() => ({ itemCode: by.pick(BREADS).code, qty: 1000 * (10 + by.below(20)) })),
     })
     await ask('estimates:send', { estimateId, on: day })
-    const answered = addDays(day, 1 + by.below(9)) as string
-    on(answered, () => answer(bakery, { estimateId, customerId }, answered))
+    on(daysAfter(day, 1 + by.below(9)), (date) => answer(bakery, { estimateId, customerId }, date))
   }
 }
 
@@ -61,8 +59,7 @@ async function deliver(bakery: Bakery, { estimateId, jobId }: Won, day: string):
     await finish(bakery, { invoiceId, jobId }, date)
   }
   await send(day, [{ soLineId: first.id, qty: 4000 }])
-  const later = addDays(day, 4) as string
-  on(later, () => send(later))
+  on(daysAfter(day, 4), (date) => send(date))
 }
 
 async function billInStages(bakery: Bakery, { estimateId, jobId }: Won, day: string): Promise<void> {
@@ -71,8 +68,7 @@ async function billInStages(bakery: Bakery, { estimateId, jobId }: Won, day: str
   const schedule = Object.entries(shares).map(([name, percentBp]) => ({ name, percentBp }))
   const stages = await ask('progress:setStages', { estimateId, stages: schedule })
   for (const [at, { id: stageId }] of stages.entries()) {
-    const date = addDays(day, at * 10) as string
-    on(date, async () => {
+    on(daysAfter(day, at * 10), async (date) => {
       const { invoiceId } = await ask('progress:bill', { estimateId, stageId, issueDate: date, issue: true })
       await finish(bakery, { invoiceId, jobId }, date)
     })
@@ -92,14 +88,14 @@ async function finish(bakery: Bakery, { invoiceId, jobId }: { invoiceId: number;
 export async function billHours(bakery: Bakery, day: string): Promise<void> {
   const { ask, by } = bakery
   const { byCustomer } = await ask('time:unbilled', { through: day })
-  await each(byCustomer, async ({ customerId }) => {
-    if (customerId === null) return
+  for (const { customerId } of byCustomer) {
+    if (customerId === null) continue
     const group = by.pick(['item', 'day', 'entry'] as const)
     const { invoiceId } = await ask('time:bill', { customerId, issueDate: day, through: day, group })
     await ask('invoices:issue', { id: invoiceId })
     expectPayment(bakery, invoiceId, day)
-  })
-  const { rows } = await ask('jobs:list', { status: 'open' })
-  const over = rows.filter(() => by.below(2))
-  await each(over, ({ job }) => ask('jobs:setStatus', { jobId: job.id, status: 'done', on: day }))
+  }
+  for (const { job } of (await ask('jobs:list', { status: 'open' })).rows) {
+    if (by.below(2)) await ask('jobs:setStatus', { jobId: job.id, status: 'done', on: day })
+  }
 }

@@ -1,5 +1,5 @@
 /** The first and the last day of a month: what recurs, what wears out, what is owed to the state, and the closing itself. */
-import { type Bakery, each, YEAR } from './bakery'
+import { type Bakery, FIRST_DAY, YEAR } from './bakery'
 import { reconcileMonth } from './banking'
 import { planPayment } from './buying'
 import { billHours } from './catering'
@@ -12,25 +12,24 @@ export async function planYear({ ask }: Bakery): Promise<void> {
     { accountCode: '6600', debit: 240_000 },
     { accountCode: '1000', credit: 240_000 },
   ]
-  const monthly = { frequency: 'monthly', startDate: '2025-01-01' } as const
+  const monthly = { frequency: 'monthly', startDate: FIRST_DAY } as const
   await ask('recurring:create', { name: 'Rent', ...monthly, lines })
   const vendorId = await ask('vendors:create', { name: 'Harbour Insurance' })
   const premium = [{ accountCode: '6300', amount: 32_033 }]
   await ask('recurring:create', { name: 'Insurance', kind: 'bill', vendorId, ...monthly, lines: premium })
-  await ask('assets:create', { name: 'Oven', acquiredDate: '2025-01-01', cost: 2_600_000, lifeMonths: 96 })
+  await ask('assets:create', { name: 'Oven', acquiredDate: FIRST_DAY, cost: 2_600_000, lifeMonths: 96 })
   const van = { method: 'declining_balance', rateBp: 2500 } as const
-  await ask('assets:create', { name: 'Van', acquiredDate: '2025-01-01', cost: 1_000_000, ...van })
+  await ask('assets:create', { name: 'Van', acquiredDate: FIRST_DAY, cost: 1_000_000, ...van })
 }
 
 export async function postWhatRecurs(bakery: Bakery, day: string): Promise<void> {
   const { ask } = bakery
-  await each(await ask('recurring:due', { asOf: day }), async ({ recurringId, dueDate }) => {
+  for (const { recurringId, dueDate } of await ask('recurring:due', { asOf: day })) {
     const { billId } = await ask('recurring:post', { recurringId, dueDate })
     if (billId) planPayment(bakery, billId, day)
-  })
+  }
 }
 
-/** On the first of October the van is sold. */
 export async function sellVan({ ask }: Bakery, date: string): Promise<void> {
   const van = (await ask('assets:list', {})).find(({ name }) => name === 'Van')
   await ask('assets:dispose', { assetId: van?.id ?? 0, date, proceeds: 700_000 })
@@ -53,9 +52,9 @@ async function payOff({ ask }: Bakery, code: string, date: string): Promise<numb
 export async function endMonth(bakery: Bakery, monthEnd: string): Promise<void> {
   const { ask } = bakery
   await billHours(bakery, monthEnd)
-  await each(await ask('assets:due', { asOf: monthEnd }), ({ assetId, periodEnd }) =>
-    ask('assets:depreciate', { assetId, periodEnd }),
-  )
+  for (const { assetId, periodEnd } of await ask('assets:due', { asOf: monthEnd })) {
+    await ask('assets:depreciate', { assetId, periodEnd })
+  }
   for (const code of ['2200', '2300']) await payOff(bakery, code, monthEnd)
   const amountCents = await payOff(bakery, '2100', monthEnd)
   if (amountCents) bakery.town.buy({ date: monthEnd, amountCents, description: 'THANK YOU FOR YOUR PAYMENT' })

@@ -1,37 +1,31 @@
 /**
- * What the books say at a date, twice: as the reports have it, and as one plain pass over the lines of the journal adds it
- * up. The two have the same shape.
+ * What the books say, in several ways that have to agree: the reports beside one plain pass over the lines of the journal,
+ * the sub-ledgers beside their accounts, and one computer beside another.
  */
 import { type Books, rows } from '../../src/core/ledger/books'
 import { sumOf } from '../../src/core/ledger/money'
 import { disagreements } from '../random-days'
-import { type Ask, type Bakery, MONTH_ENDS } from './bakery'
+import { type Ask, type Bakery, FIRST_DAY, MONTH_ENDS, YEAR } from './bakery'
 
-/** By the reports. */
+/** The figures of a period, by the reports. */
 export async function reported(ask: Ask, from: string, to: string) {
   const period = { from, to }
-  const [trial, income, cashIncome] = [
-    await ask('reports:trialBalance', { to }),
-    await ask('reports:income', period),
-    await ask('reports:incomeCash', period),
-  ]
-  const [sheet, cash, classes] = [
-    await ask('reports:balance', { asOf: to }),
-    await ask('reports:cashFlow', period),
-    await ask('reports:byClass', period),
-  ]
-  const { totals } = await ask('budgets:vsActual', { budgetId: 1, ...period })
+  const trial = await ask('reports:trialBalance', { to })
+  const sheet = await ask('reports:balance', { asOf: to })
+  const income = await ask('reports:income', period)
+  const { cash, netChange } = await ask('reports:cashFlow', period)
+  const classes = await ask('reports:byClass', period)
   return {
     balances: Object.fromEntries(trial.rows.map(({ code, debit, credit }) => [code, debit - credit])),
+    assets: sheet.totalAssets,
+    owedAndOwned: sheet.totalLiabilities + sheet.totalEquity,
     earned: Object.fromEntries(income.revenue.map(({ code, amount }) => [code, amount])),
     spent: Object.fromEntries(income.expenses.map(({ code, amount }) => [code, amount])),
     profit: income.netIncome,
-    profitBesideBudget: totals.netActual,
-    profitInCash: cashIncome.netIncome,
-    assets: sheet.totalAssets,
-    owedAndOwned: sheet.totalLiabilities + sheet.totalEquity,
-    cash: [cash.cash.opening, cash.netChange, cash.cash.closing],
-    byClass: [...classes.columns, classes.unclassified].map(({ netIncome }) => netIncome),
+    profitInCash: (await ask('reports:incomeCash', period)).netIncome,
+    profitBesideBudget: (await ask('budgets:vsActual', { budgetId: 1, ...period })).totals.netActual,
+    profitByClass: [...classes.columns, classes.unclassified].map(({ netIncome }) => netIncome),
+    cash: [cash.opening, netChange, cash.closing],
   }
 }
 
@@ -45,44 +39,46 @@ interface Line {
   moved: number
 }
 
-/** By hand. */
+/** The same figures, added up by hand. */
 export function summed(db: Books, from: string, to: string): Awaited<ReturnType<typeof reported>> {
-  const lines = rows<Line>(
+  const all = rows<Line>(
     db,
     `SELECT a.code, a.type, e.entry_date AS day, l.class_id AS classId, e.source = 'year_end' AS closes,
        l.debit_cents - l.credit_cents AS moved
      FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id JOIN accounts a ON a.id = l.account_id
-     WHERE e.entry_date <= ? ORDER BY a.code`,
+     WHERE e.entry_date <= ?`,
     to,
   )
-  const sum = (wanted: (line: Line) => boolean) => sumOf(lines.filter(wanted), ({ moved }) => moved)
-  const inPeriod = lines.filter(({ day, closes }) => day >= from && !closes)
-  const byCode = (some: Line[], sign: 1 | -1 = 1) => {
+  const ofPeriod = all.filter(({ day, closes }) => day >= from && !closes)
+  const sum = (lines: Line[], isWanted: (line: Line) => boolean) =>
+    sumOf(lines, (line) => (isWanted(line) ? line.moved : 0))
+  const byCode = (lines: Line[], sign: 1 | -1 = 1) => {
     const sums: Record<string, number> = {}
-    for (const { code, moved } of some) sums[code] = (sums[code] ?? 0) + sign * moved
+    for (const { code, moved } of lines) sums[code] = (sums[code] ?? 0) + sign * moved
     return Object.fromEntries(Object.entries(sums).filter(([, cents]) => cents !== 0))
   }
-  const isIncome = ({ type }: Line) => type === 'revenue' || type === 'expense'
-  const profitOf = (some: Line[]) => 0 - sumOf(some.filter(isIncome), ({ moved }) => moved)
-  const rise = (code: string) => sumOf(inPeriod, (line) => (line.code === code ? line.moved : 0))
+  const profitOf = (lines: Line[]) => 0 - sum(lines, ({ type }) => type === 'revenue' || type === 'expense')
+  const profit = profitOf(ofPeriod)
   const isCash = ({ code }: Line) => code.startsWith('10')
-  const opening = sum((line) => isCash(line) && line.day < from)
-  const closing = sum(isCash)
-  const classIds = rows<{ id: number | null }>(db, 'SELECT id FROM classes ORDER BY code').map(({ id }) => id)
+  const [opening, closing] = [sum(all, (line) => isCash(line) && line.day < from), sum(all, isCash)]
+  const classes = rows<{ id: number | null }>(
+    db,
+    'SELECT id FROM (SELECT id FROM classes ORDER BY code) UNION ALL SELECT NULL',
+  )
   return {
-    balances: byCode(lines),
+    balances: byCode(all),
+    assets: sum(all, ({ type }) => type === 'asset'),
+    owedAndOwned: 0 - sum(all, ({ type }) => type !== 'asset'),
     earned: byCode(
-      inPeriod.filter(({ type }) => type === 'revenue'),
+      ofPeriod.filter(({ type }) => type === 'revenue'),
       -1,
     ),
-    spent: byCode(inPeriod.filter(({ type }) => type === 'expense')),
-    profit: profitOf(inPeriod),
-    profitBesideBudget: profitOf(inPeriod),
-    profitInCash: profitOf(inPeriod) - rise('1200') - rise('2000'),
-    assets: sum(({ type }) => type === 'asset'),
-    owedAndOwned: 0 - sum(({ type }) => type !== 'asset'),
+    spent: byCode(ofPeriod.filter(({ type }) => type === 'expense')),
+    profit,
+    profitInCash: profit - sum(ofPeriod, ({ code }) => code === '1200' || code === '2000'),
+    profitBesideBudget: profit,
+    profitByClass: classes.map(({ id }) => profitOf(ofPeriod.filter(({ classId }) => classId === id))),
     cash: [opening, closing - opening, closing],
-    byClass: [...classIds, null].map((id) => profitOf(inPeriod.filter(({ classId }) => classId === id))),
   }
 }
 
@@ -90,38 +86,36 @@ export function summed(db: Books, from: string, to: string): Awaited<ReturnType<
 const TIED_ELSEWHERE = ['what the bank said', 'what a class spent', 'card settlements in transit']
 
 /** Every sub-ledger that does not tie to its account, and every check of the program that finds something. */
-export async function faultsAt({ ask, books, town }: Pick<Bakery, 'ask' | 'books' | 'town'>, asOf: string) {
-  const cards = await ask('card:check', { asOf, balanceAtProcessor: town.held })
-  const { findings } = await ask('stock:roomCheck', { asOf })
+export async function faultsAt({ ask, books }: Bakery, asOf: string): Promise<string[]> {
   const checks = {
-    'stock:check': await ask('stock:check', { asOf }),
-    'deposits:check': await ask('deposits:check', { asOf }),
-    'assets:register': await ask('assets:register', { asOf }),
-    'company:verify': { agrees: (await ask('company:verify')).ok },
-    'card:check': cards,
+    stock: await ask('stock:check', { asOf }),
+    stockroom: await ask('stock:roomCheck', { asOf }),
+    deposits: await ask('deposits:check', { asOf }),
+    assets: await ask('assets:register', { asOf }),
+    // The processor pays out on the last day of each month.
+    cards: await ask('card:check', { asOf, balanceAtProcessor: 0 }),
+    documents: { agrees: (await ask('company:verify')).ok },
   }
   return [
     ...disagreements(books(), asOf, TIED_ELSEWHERE),
-    ...Object.entries(checks).flatMap(([name, check]) => (check.agrees ? [] : [`${name}: ${JSON.stringify(check)}`])),
-    ...findings.map(({ says }) => says),
+    ...Object.entries(checks).flatMap(([name, check]) => (check.agrees ? [] : `${name}: ${JSON.stringify(check)}`)),
   ]
 }
 
-/** The whole answers of the reports, as two computers with the same books give them. */
+/** The whole answers of the reports, as every computer with the same books gives them. */
 export async function everyReport(ask: Ask) {
-  const [from, asOf] = ['2025-01-01', '2025-12-31']
-  const period = { from, to: asOf }
+  const to = `${YEAR}-12-31`
+  const [period, asOf] = [{ from: FIRST_DAY, to }, { asOf: to }]
   return {
-    months: await Promise.all(MONTH_ENDS.map((monthEnd) => reported(ask, from, monthEnd))),
-    receivables: await ask('reports:aging', { asOf }),
-    payables: await ask('reports:apAging', { asOf }),
-    statements: await ask('statements:run', { asOf }),
+    months: await Promise.all(MONTH_ENDS.map((monthEnd) => reported(ask, FIRST_DAY, monthEnd))),
+    receivables: [await ask('reports:aging', asOf), await ask('statements:run', asOf)],
+    payables: await ask('reports:apAging', asOf),
     salesTax: [await ask('tax:report', period), await ask('tax:reportCash', period)],
-    stock: [await ask('stock:list', { asOf }), await ask('loc:stock', {})],
-    assets: await ask('assets:register', { asOf }),
+    stock: [await ask('stock:list', asOf), await ask('loc:stock', {})],
+    assets: await ask('assets:register', asOf),
     jobs: await ask('jobs:list', {}),
-    wages: [await ask('payroll:byJob', period), await ask('payroll:contractorTotals', { year: 2025 })],
-    banking: [await ask('import:queue'), await ask('recon:list'), await ask('card:checks', { asOf })],
-    year: await ask('close:yearStatus', { year: 2025 }),
+    wages: [await ask('payroll:byJob', period), await ask('payroll:contractorTotals', { year: YEAR })],
+    banking: [await ask('import:queue'), await ask('recon:list'), await ask('card:checks', asOf)],
+    year: await ask('close:yearStatus', { year: YEAR }),
   }
 }

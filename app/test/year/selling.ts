@@ -1,15 +1,14 @@
 /** The counter: orders go out with an invoice, customers pay in their own time, and some things come back. */
-import { addDays } from '../../src/core/dates'
-import { type Bakery, each } from './bakery'
+import { type Bakery, daysAfter, FIRST_DAY } from './bakery'
 import { BREADS } from './baking'
 
 export const SALES_TAX_BP = 825
 
 export async function openCounter(bakery: Bakery): Promise<void> {
   const { ask } = bakery
-  await each(['SHOP', 'CATERING'], (code) => ask('classes:create', { code, name: code }))
+  for (const code of ['SHOP', 'CATERING']) await ask('classes:create', { code, name: code })
   // What was sold before the books came here is paid here.
-  await each(await ask('invoices:list', {}), async ({ id }) => expectPayment(bakery, id, '2025-01-01'))
+  for (const { id } of await ask('invoices:list', {})) expectPayment(bakery, id, FIRST_DAY)
 }
 
 export async function sell(bakery: Bakery, day: string): Promise<void> {
@@ -29,10 +28,9 @@ export async function sell(bakery: Bakery, day: string): Promise<void> {
     await ask('classify:tag', { table: 'invoices', id, classId: by.pick([1, 1, 2, null]) })
     await ask('invoices:issue', { id })
     const fate = by.below(100)
-    const later = addDays(day, 25) as string
-    if (fate < 2) on(later, () => ask('invoices:void', { id, date: later, reason: 'Written twice' }))
-    else if (fate === 2) on(later, () => giveUp(bakery, id, later))
-    else if (fate < 7) on(addDays(day, 3) as string, () => takeBack(bakery, id, addDays(day, 3) as string))
+    if (fate < 2) on(daysAfter(day, 25), (date) => ask('invoices:void', { id, date, reason: 'Written twice' }))
+    else if (fate === 2) on(daysAfter(day, 25), (date) => giveUp(bakery, id, date))
+    else if (fate < 7) on(daysAfter(day, 3), (date) => takeBack(bakery, id, date))
     else expectPayment(bakery, id, day)
   }
 }
@@ -40,20 +38,19 @@ export async function sell(bakery: Bakery, day: string): Promise<void> {
 /** The customer pays some day, by some way, and now and then only a part. */
 export function expectPayment(bakery: Bakery, invoiceId: number, since: string): void {
   const { ask, by, on } = bakery
-  const day = addDays(since, 1 + by.below(45)) as string
-  on(day, async () => {
+  on(daysAfter(since, 1 + by.below(45)), async (date) => {
     const { totals } = (await ask('invoices:get', { id: invoiceId })) ?? {}
     const owed = totals?.balance ?? 0
     if (owed <= 0) return
     const amount = by.below(12) ? owed : 1 + by.below(owed)
-    if (by.below(12) === 0) return payByLink(bakery, invoiceId, day)
+    if (by.below(12) === 0) return payByLink(bakery, invoiceId, date)
     const [method, depositAccountCode] = by.pick([
       ['transfer', '1000'],
       ['cheque', UNDEPOSITED],
       ['cash', UNDEPOSITED],
     ])
-    await ask('invoices:payment', { invoiceId, date: day, amount, method, depositAccountCode })
-    if (amount < owed) expectPayment(bakery, invoiceId, day)
+    await ask('invoices:payment', { invoiceId, date, amount, method, depositAccountCode })
+    if (amount < owed) expectPayment(bakery, invoiceId, date)
   })
 }
 

@@ -37,9 +37,6 @@ export async function buildTown() {
     phone: '',
     /** The lines of the journal that the bank has shown on a statement. */
     shown: new Set<number>(),
-    get held() {
-      return held
-    },
     /** The bakery's own card is used, or paid off. */
     buy(movement: Purchase) {
       bank.state.transactions.push({ id: `t-${bank.state.transactions.length}`, account: 'acc-2', ...movement })

@@ -1,5 +1,5 @@
-/** The people: they write down their hours, and are paid twice a month. What is owed on their wages goes out a month later. */
-import { type Bakery, each } from './bakery'
+/** The people: they write down their hours, and are paid twice a month. */
+import type { Bakery } from './bakery'
 
 export async function hire({ ask }: Bakery): Promise<void> {
   await ask('workers:create', { name: 'Ada', rate: 1850 })
@@ -27,13 +27,13 @@ export async function payWages({ ask, by }: Bakery, periodEnd: string): Promise<
   const runId = await ask('payrun:create', { periodStart, periodEnd, payDate: periodEnd, remit: 'self' })
   await ask('payrun:addLine', { runId, workerId: 2, withheld: 30_000 })
   const { rows: jobs } = await ask('jobs:list', { status: 'open' })
-  await each([null, ...jobs.slice(0, 3).map(({ job }) => job.id)], (jobId) =>
-    ask('payrun:addLine', { runId, workerId: 3, jobId, units: 1000 * by.below(3) + 500 }),
-  )
-  await each(BY_HOUR, async (workerId) => {
+  for (const jobId of [null, ...jobs.slice(0, 3).map(({ job }) => job.id)]) {
+    await ask('payrun:addLine', { runId, workerId: 3, jobId, units: 1000 * by.below(3) + 500 })
+  }
+  for (const workerId of BY_HOUR) {
     const period = { workerId, from: periodStart, to: periodEnd }
     const { totalMilli } = await ask('time:payrollHours', period)
     if (totalMilli) await ask('time:pay', { runId, ...period, withheld: by.below(2000) })
-  })
+  }
   await ask('payrun:post', { runId })
 }
