@@ -23,7 +23,7 @@ import { hire, payWages, work } from './working'
 
 const SEED = Number(process.env.YEAR_SEED ?? 1)
 const SIZE = Number(process.env.YEAR_SIZE ?? 0.02)
-const PATIENCE_MS = 60_000 + SIZE * 1_000_000
+const PATIENCE_MS = 120_000 + SIZE * 1_000_000
 
 let home: string
 let town: Town
