@@ -5,11 +5,13 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, test, vi } from 'vitest'
 import { createApi } from '../../src/api'
-import { type Books, rows, transact } from '../../src/core/ledger/books'
+import { needs } from '../../src/core/access/permissions'
+import { type Books, transact } from '../../src/core/ledger/books'
 import { emptyJournal } from '../../src/core/ledger/file-journal'
 import { chance, FIRST_DAY, LAST_DAY } from '../chance'
 import { hostWith } from '../host'
 import { calendar, disagreements, furnish, happenings } from '../random-days'
+import { unsound } from '../soundness'
 
 const by = chance(7)
 
@@ -91,10 +93,14 @@ test('whatever an operation is asked, it does it whole or refuses in words, and 
       },
     })
     const before = version()
-    await api.call(name, watched).catch((refusal: Error) => {
-      const isHalfDone = version() !== before
-      if (refusal.name !== 'Error' || isHalfDone) faults.push(`${name} ${JSON.stringify(misfit)}: ${refusal.message}`)
-    })
+    const refusal = await api.call(name, watched).then(
+      () => null,
+      (refusal: Error) => refusal,
+    )
+    const mayChange = !refusal && !needs(name)?.endsWith('.read')
+    if ((refusal && refusal.name !== 'Error') || (!mayChange && version() !== before)) {
+      faults.push(`${name} ${JSON.stringify(misfit)}: ${refusal?.message ?? 'was only to read, and changed the books'}`)
+    }
     return [...looked]
   }
 
@@ -125,7 +131,6 @@ test('whatever an operation is asked, it does it whole or refuses in words, and 
   expect(faults).toEqual([])
   expect(await answering()).toEqual(expect.arrayContaining(lists))
   expect(unsound(db)).toEqual([])
-  expect([db.pragma('integrity_check', { simple: true }), db.pragma('foreign_key_check')]).toEqual(['ok', []])
   onlooker.close()
   api.closeCompany()
   rmSync(folder, { recursive: true })
@@ -143,28 +148,4 @@ function doBusiness(db: Books): void {
       // What chance wants is often refused.
     }
   }
-}
-
-/** What a file should never hold, in words. */
-function unsound(db: Books): string[] {
-  const unbalanced = rows<{ id: number }>(
-    db,
-    'SELECT entry_id AS id FROM journal_lines GROUP BY entry_id HAVING SUM(debit_cents) <> SUM(credit_cents)',
-  )
-  const columns = rows<{ place: string; name: string; type: string }>(
-    db,
-    `SELECT t.name AS place, c.name, c.type FROM sqlite_schema t JOIN pragma_table_info(t.name) c
-     WHERE t.type = 'table' AND t.name NOT LIKE 'sqlite_%'`,
-  )
-  return [
-    ...unbalanced.map(({ id }) => `entry ${id} does not balance`),
-    ...columns.flatMap(({ place, name, type }) =>
-      rows<{ found: string }>(
-        db,
-        `SELECT DISTINCT quote(${name}) AS found FROM ${place}
-         WHERE typeof(${name}) NOT IN ('null', ?) OR ${name} LIKE '%[object%' OR instr(${name}, char(0)) > 0`,
-        type.toLowerCase(),
-      ).map(({ found }) => `${place}.${name} holds ${found}`),
-    ),
-  ]
 }

@@ -7,9 +7,10 @@ import { textOf } from '../input'
 import { accountById } from '../ledger/accounts'
 import { type Books, change, row, update } from '../ledger/books'
 import { GLANCE_MS, type Installation } from '../services/asking'
+import { listIn, textIn } from '../services/reaching'
 import { cloudSettings } from '../services/settings'
 import type { BankLinkRow } from './bank-links'
-import { bringIn, type FeedMovement, feedClient, readMovement, textIn, type Unreadable } from './feeds'
+import { bringIn, type FeedMovement, feedClient, readMovement, type Unreadable } from './feeds'
 import type { StatementRow } from './statement-rows'
 
 const ask = feedClient('/api/bank/', {
@@ -82,7 +83,7 @@ export async function syncLink(db: Books, { linkId }: { linkId: number }, by: In
   const link = row<BankLinkRow>(db, 'SELECT * FROM bank_links WHERE id = ?', linkId)
   if (!link) throw new Error(`No bank link ${linkId}`)
   const news = await ask<BankNews | null>(db, { path: 'sync', query: { item: link.item_id } }, by)
-  const transactions = news?.transactions ?? []
+  const transactions = listIn(news?.transactions, 'The service')
   const { rows, skipped } = rowsFrom(transactions, link.plaid_account)
   const feed = link.institution ? `${link.institution} feed` : 'Bank feed'
   const brought = bringIn(db, link.account_id, feed, rows)

@@ -6,9 +6,10 @@ import { now } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { type Books, change, row, transact, update } from '../ledger/books'
 import { GLANCE_MS, type Installation } from '../services/asking'
+import { listIn, textIn, unreadable } from '../services/reaching'
 import { cloudSettings } from '../services/settings'
 import { type CardLinkRow, existingCardLink, feeWords, unlinkProcessor } from './card-links'
-import { bringIn, type FeedMovement, feedClient, feeReference, readMovement, textIn, type Unreadable } from './feeds'
+import { bringIn, type FeedMovement, feedClient, feeReference, readMovement, type Unreadable } from './feeds'
 import type { StatementRow } from './statement-rows'
 
 const ask = feedClient('/api/card/', {
@@ -48,7 +49,9 @@ export async function signInPage(
   by: Installation,
 ): Promise<{ url: string }> {
   checkAddress(db, processor === 'square' ? 'Square' : 'Clover')
-  return ask(db, { path: `${processor}/start` }, by)
+  const page = await ask<{ url?: string } | null>(db, { path: `${processor}/start` }, by)
+  if (typeof page?.url !== 'string') throw unreadable('The service')
+  return { url: page.url }
 }
 
 export const connectedProcessors = async (
@@ -99,7 +102,7 @@ export async function syncCard(db: Books, { linkId }: { linkId: number }, by: In
   const news = (await ask<CardNews | null>(db, { path: 'sync', query }, by)) ?? {}
   // It may have been stopped while the service was asked.
   const link = existingCardLink(db, linkId)
-  const movements = news.movements ?? []
+  const movements = listIn(news.movements, 'The service')
   const { rows, payouts, skipped } = rowsFrom(movements, feeWords(db, link), isRecorded)
   const brought = bringIn(db, link.account_id, `${processor} feed`, rows)
   // Only now: had the rows not come in, the next visit would have to begin where this one did.

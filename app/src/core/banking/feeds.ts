@@ -34,10 +34,6 @@ export interface FeedMovement {
   description: string
 }
 
-/** Text as a feed tells it; empty for anything else. */
-export const textIn = (value: unknown): string =>
-  typeof value === 'string' || typeof value === 'number' ? String(value).trim() : ''
-
 /** The day and the amount of a movement, or in words why they cannot be read. */
 export function readMovement({ date, amountCents }: FeedMovement): Pick<StatementRow, 'date' | 'amount'> | string {
   if (!isDate(date)) return `the date ${JSON.stringify(date)} could not be read`

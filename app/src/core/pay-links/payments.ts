@@ -1,12 +1,14 @@
 /** What customers have paid on links: found at Stripe when somebody asks, and kept until a person records it. */
-import { isDate, today } from '../dates'
+import { addDays, today } from '../dates'
 import { wholeNumber } from '../input'
 import { type Books, change, rows, transact, update, value } from '../ledger/books'
+import { listIn, textIn, unreadable } from '../services/reaching'
 import { type Machine, stripeOf } from './key'
 import type { PayLinkRow } from './links'
 import type { Stripe } from './stripe'
 
 const LINKS_ASKED = 20
+const SECONDS_A_DAY = 86_400
 
 export interface FoundPayment {
   invoiceId: number
@@ -90,23 +92,30 @@ export async function findPayments(db: Books, link: PayLinkRow, stripe: Stripe) 
       feeCents: charge.feeCents,
       paidOn: dayOf(session),
     }
-    if (keep(db, link, payment, charge.balanceTxn, session.customer_details?.email ?? '')) payments.push(payment)
+    if (keep(db, link, payment, charge.balanceTxn, textIn(session.customer_details?.email))) payments.push(payment)
   }
   return { payments, problems }
 }
 
+/** More than any page is looked at. An answer that always promises more would never end. */
+const ANSWERS_MAX = 100
+
 /** Every visit, the newest first. A page that many have looked at has more than one answer can hold. */
 async function* sessionsOf({ link_id: linkId }: PayLinkRow, stripe: Stripe): AsyncGenerator<Session> {
   let after = ''
-  do {
+  for (let answers = 0; answers < ANSWERS_MAX; answers++) {
     const query = new URLSearchParams({ payment_link: linkId, limit: '100', ...(after && { starting_after: after }) })
-    const { data = [], has_more } = await stripe<{ data?: Session[]; has_more?: boolean }>(
+    const { data, has_more } = await stripe<{ data?: Session[]; has_more?: boolean }>(
       'GET',
       `/checkout/sessions?${query}`,
     )
-    yield* data
-    after = (has_more && data.at(-1)?.id) || ''
-  } while (after)
+    const sessions = listIn(data, 'Stripe').map((session) => ({ ...session, id: textIn(session.id) }))
+    if (sessions.some(({ id }) => !id)) throw unreadable('Stripe')
+    yield* sessions
+    after = (has_more && sessions.at(-1)?.id) || ''
+    if (!after) return
+  }
+  throw unreadable('Stripe')
 }
 
 const isKnown = (db: Books, { id }: Session): boolean =>
@@ -121,13 +130,11 @@ async function chargeOf({ payment_intent: intent }: Session, stripe: Stripe) {
   const path = `/payment_intents/${encodeURIComponent(intent ?? '')}?expand[]=latest_charge.balance_transaction`
   const moved = intent ? (await stripe<Intent>('GET', path)).latest_charge?.balance_transaction : null
   if (!moved || typeof moved === 'string') return { balanceTxn: '', feeCents: 0 }
-  return { balanceTxn: moved.id, feeCents: wholeNumber(moved.fee) ?? 0 }
+  return { balanceTxn: textIn(moved.id), feeCents: wholeNumber(moved.fee) ?? 0 }
 }
 
-function dayOf({ created = 0 }: Session): string {
-  const day = created > 0 ? new Date(created * 1000).toISOString().slice(0, 10) : ''
-  return isDate(day) ? day : today()
-}
+const dayOf = ({ created = 0 }: Session): string =>
+  (created > 0 && addDays('1970-01-01', Math.floor(created / SECONDS_A_DAY))) || today()
 
 /** False when another check has kept the payment meanwhile. */
 function keep(db: Books, link: PayLinkRow, payment: FoundPayment, balanceTxn: string, payerEmail: string): boolean {

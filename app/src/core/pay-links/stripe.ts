@@ -1,7 +1,7 @@
 /** Speaks to Stripe with the business's own key. The money goes into the business's own account there. */
 import type { Host } from '../host'
 import { STRIPE_API } from '../installation/sites'
-import { parsed, reach, withoutSecret } from '../services/reaching'
+import { parsed, reach, textIn, unreadable, withoutSecret } from '../services/reaching'
 
 /** Answers are read as this version of Stripe's interface gives them. */
 const STRIPE_VERSION = '2024-06-20'
@@ -57,7 +57,8 @@ export interface Made {
   url: string
 }
 
-export function checkMade({ id, url = '' }: Partial<Made>): Made {
-  if (id) return { id, url }
-  throw new Error('Stripe gave an answer that cannot be read. Try again in a minute.')
+export function checkMade(answer: Partial<Made>): Made {
+  const made = { id: textIn(answer.id), url: textIn(answer.url) }
+  if (made.id) return made
+  throw unreadable('Stripe')
 }

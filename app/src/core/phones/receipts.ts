@@ -6,9 +6,9 @@ import { parse } from 'node:path'
 import { addDays, today } from '../dates'
 import { mimeOf } from '../documents/file-types'
 import { addDocument } from '../documents/filing'
-import { textOf } from '../input'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 import { askService, fetchFromService, GLANCE_MS, ServiceRefusal } from '../services/asking'
+import { listIn, textIn } from '../services/reaching'
 import { openReceipt, type SentReceipt, Unopenable } from './envelope'
 import { type Keeper, keyFor, listPhones, nameOfPhone } from './pairing'
 import { unmatchedReceipts } from './placing'
@@ -27,7 +27,9 @@ export async function waitingReceipts(db: Books, by: Keeper): Promise<{ receipts
     const { inbox } = phone
     const request = { path: '/api/inbox/waiting', query: { inbox }, patienceMs: GLANCE_MS }
     const answer = await askService<{ receipts?: { id: string }[] }>(db, request, by)
-    receipts.push(...(answer?.receipts ?? []).map((each) => ({ ...each, inbox, phone: nameOfPhone(phone) })))
+    receipts.push(
+      ...listIn(answer?.receipts, 'The service').map((each) => ({ ...each, inbox, phone: nameOfPhone(phone) })),
+    )
   }
   receipts.sort((one, other) => String(one.id).localeCompare(String(other.id)))
   return { receipts, count: receipts.length }
@@ -78,13 +80,13 @@ async function open(db: Books, { inbox, id }: WaitingReceipt, by: Keeper): Promi
 }
 
 function file(db: Books, companyDir: string, waiting: WaitingReceipt, receipt: SentReceipt): TakenReceipt {
-  const date = addDays(wordsIn(receipt.takenAt).slice(0, 10), 0) ?? today()
-  const memo = wordsIn(receipt.memo)
+  const date = addDays(textIn(receipt.takenAt).slice(0, 10), 0) ?? today()
+  const memo = textIn(receipt.memo)
   const { id, relPath, dedup } = transact(db, () =>
     addDocument(db, {
       companyDir,
       buffer: receipt.photo,
-      originalName: pictureName(wordsIn(receipt.name)),
+      originalName: pictureName(textIn(receipt.name)),
       kind: 'receipt',
       note: [memo, `photographed on ${waiting.phone}`].filter(Boolean).join(', ').slice(0, 500),
       date,
@@ -92,8 +94,6 @@ function file(db: Books, companyDir: string, waiting: WaitingReceipt, receipt: S
   )
   return { ...waiting, documentId: id, relPath, duplicate: dedup, date, memo }
 }
-
-const wordsIn = (value: unknown): string => (typeof value === 'string' ? textOf(value).trim() : '')
 
 /** The name comes from the phone, and the file is opened by its ending: it is a picture's, whatever the phone says. */
 function pictureName(name: string): string {

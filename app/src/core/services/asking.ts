@@ -4,7 +4,7 @@
  */
 import type { Host } from '../host'
 import type { Books } from '../ledger/books'
-import { parsed, type Reached, reach, withoutSecret } from './reaching'
+import { parsed, type Reached, reach, unreadable, withoutSecret } from './reaching'
 import { cloudSettings } from './settings'
 
 /** How long a dialog waits for what it can also be drawn without. */
@@ -57,7 +57,7 @@ export const askServiceAt = async <Answer>(
 function answerIn<Answer>({ bytes }: Reached, { service = 'service' }: ServiceRequest): Answer {
   const answer = bytes.length > 0 ? parsed(bytes.toString()) : null
   if (answer !== undefined) return answer as Answer
-  throw new Error(`The ${service} gave an answer that cannot be read. Try again in a minute.`)
+  throw unreadable(`The ${service}`)
 }
 
 /** Gives the bytes that the service answers, such as those of a sealed backup. */

@@ -1,6 +1,7 @@
 /** Reaches a server over the network. None keeps the program waiting for ever, and no sentence repeats a secret. */
 import { reasonOf } from '../failures'
 import type { Host } from '../host'
+import { typedPartOf } from '../input'
 
 const PATIENCE_MS = 60_000
 /** As much as the largest backup that the maker's services keep. */
@@ -45,6 +46,23 @@ async function bytesOf({ body }: Response): Promise<Buffer> {
   }
   return Buffer.concat(parts)
 }
+
+/** The failure of whoever answered something else than was asked for. */
+export const unreadable = (who: string): Error =>
+  new Error(`${who} gave an answer that cannot be read. Try again in a minute.`)
+
+/** A list as a server has sent it. A member that is no record lacks every field. */
+export function listIn<Member>(sent: Member[] | null | undefined, who: string): Member[] {
+  const members: unknown = sent ?? []
+  if (!Array.isArray(members)) throw unreadable(who)
+  return members.map((member) => Object(member))
+}
+
+const TEXT_MAX = 1000
+
+/** A text as a server has sent it, as much of it as anybody reads; empty for anything else. */
+export const textIn = (sent: unknown): string =>
+  typeof sent === 'string' || typeof sent === 'number' ? typedPartOf(String(sent).slice(0, TEXT_MAX)).trim() : ''
 
 /** A server may repeat the secret, and the platform quotes a header that it cannot send. */
 export const withoutSecret = (text: string, secret: string): string => (secret ? text.replaceAll(secret, '…') : text)
