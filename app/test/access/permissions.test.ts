@@ -9,6 +9,7 @@ test.each([
   ['pay:link', 'sales.write'],
   ['pay:record', 'banking.write'],
   ['card:settled', 'banking.write'],
+  ['card:clearing', 'banking.write'],
   ['cloud:settings', 'company.manage'],
   ['recurring:active', 'ledger.write'],
   ['hooks:active', 'company.manage'],

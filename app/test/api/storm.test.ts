@@ -49,13 +49,15 @@ const LINES = [
 const MISFITS = [undefined, null, true, {}, [1], 'abc', '1e3', -1, 2 ** 60, '__proto__', 'half\0 typed \ud83d']
 
 /**
- * A first person and a closed period would end the storm: all that comes after them is refused. A backup changes nothing,
- * and a few hundred of them take long. The switch of the local API stays where it was put, and a lost key stays lost, also
- * when no program can use what was to come in their place.
+ * A first person would end the storm: all that comes after is refused. A backup changes nothing, and a few hundred of
+ * them take long. The switch of the local API stays where it was put, and a lost key stays lost, also when no program can
+ * use what was to come in their place.
  */
-const LEFT_OUT = /^((users|lock):|api:(server|connect)|(accountant:export|company:backup)$)/
+const LEFT_OUT = /^(users:|api:(server|connect)|(accountant:export|company:backup)$)/
 /** These post to any account and change any entry, as whoever asks pleases. What the documents say may then differ. */
 const AT_WILL = /^(accounts|entries|classify):/
+/** In closed books much of the rest is refused. */
+const LAST = /^lock:/
 
 test('whatever an operation is asked, it does it whole or refuses in words, and the books stay sound', async () => {
   // Without a date, things happen today: that must not be after the day on which the books are held against themselves.
@@ -79,8 +81,22 @@ test('whatever an operation is asked, it does it whole or refuses in words, and 
   }
 
   const faults: string[] = []
+  /** Asks one thing. Only what may change the books does so, and only when it has not refused. */
+  async function call(name: string, payload: object, misfit = ''): Promise<{ ok: boolean }> {
+    const before = version()
+    const refusal = await api.call(name, payload).then(
+      () => null,
+      (refusal: Error) => refusal,
+    )
+    const mayChange = !refusal && !needs(name)?.endsWith('.read')
+    if ((refusal && refusal.name !== 'Error') || (!mayChange && version() !== before)) {
+      faults.push(`${name} ${misfit}: ${refusal?.message ?? 'was only to read, and changed the books'}`)
+    }
+    return { ok: !refusal }
+  }
+
   const known = new Set<string>()
-  /** Asks one thing, and gives the fields that the operation has looked at. */
+  /** Sends what fits, but for a misfit, and gives the fields that the operation has looked at. */
   async function ask(name: string, misfit: Record<string, unknown> = {}): Promise<string[]> {
     const looked = new Set<string>()
     const payload = { ...Object.fromEntries([...known].map((field) => [field, fitting(field)])), ...misfit }
@@ -92,15 +108,7 @@ test('whatever an operation is asked, it does it whole or refuses in words, and 
         return payload[field]
       },
     })
-    const before = version()
-    const refusal = await api.call(name, watched).then(
-      () => null,
-      (refusal: Error) => refusal,
-    )
-    const mayChange = !refusal && !needs(name)?.endsWith('.read')
-    if ((refusal && refusal.name !== 'Error') || (!mayChange && version() !== before)) {
-      faults.push(`${name} ${JSON.stringify(misfit)}: ${refusal?.message ?? 'was only to read, and changed the books'}`)
-    }
+    await call(name, watched, JSON.stringify(misfit))
     return [...looked]
   }
 
@@ -120,13 +128,15 @@ test('whatever an operation is asked, it does it whole or refuses in words, and 
 
   const operations = Object.keys(api.API).filter((name) => !LEFT_OUT.test(name))
   const answering = async () => {
-    const replies = operations.map(async (name) => [name, (await api.handle(name, WHEN)).ok] as const)
-    return (await Promise.all(replies)).flatMap(([name, ok]) => (ok ? name : []))
+    const names: string[] = []
+    for (const name of operations) if ((await call(name, WHEN)).ok) names.push(name)
+    return names
   }
   const lists = await answering()
-  await storm(operations.filter((name) => !AT_WILL.test(name)))
+  await storm(operations.filter((name) => !AT_WILL.test(name) && !LAST.test(name)))
   expect(disagreements(db, LAST_DAY)).toEqual([])
   await storm(operations.filter((name) => AT_WILL.test(name)))
+  await storm(operations.filter((name) => LAST.test(name)))
 
   expect(faults).toEqual([])
   expect(await answering()).toEqual(expect.arrayContaining(lists))

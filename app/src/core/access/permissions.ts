@@ -91,6 +91,9 @@ export const SENSITIVE: Record<string, Capability> = {
   'accountant:import': 'company.manage',
   'accountant:cancel': 'company.manage',
 
+  // It makes the account where there is none.
+  'card:clearing': 'banking.write',
+
   'pay:setKey': 'company.manage',
   'pay:forgetKey': 'company.manage',
   // Money that has arrived is posted to the bank's side.

@@ -12,11 +12,16 @@ import { keepIfOpen } from './settings'
 const SERVICE = { service: 'backup service', patienceMs: 120_000, isBesideBooks: true }
 export const UPLOAD_MAX_BYTES = 90 * 2 ** 20
 
-/** What the store knows the company by: made when it is first needed, and of nothing but chance. */
+const newCloudId = () => `co-${randomBytes(9).toString('base64url').replace(/[-_]/g, '').toLowerCase()}`
+
+/** For whoever sends nothing, and so writes nothing: under an id that is new, the store has no copies. */
+const knownAs = (db: Books): string => cloudSettings(db).companyId || newCloudId()
+
+/** What the store knows the company by: kept from its first copy on, and made of nothing but chance. */
 export function companyCloudId(db: Books): string {
   const known = getMeta(db, 'cloud_company_id')
   if (known) return known
-  const id = `co-${randomBytes(9).toString('base64url').replace(/[-_]/g, '').toLowerCase()}`
+  const id = newCloudId()
   setMeta(db, 'cloud_company_id', id)
   return id
 }
@@ -27,7 +32,7 @@ export interface CloudBackups {
 }
 
 export const listCloudBackups = (db: Books, by: Installation): Promise<CloudBackups> =>
-  askService(db, { ...SERVICE, path: '/api/backup/list', query: { company: companyCloudId(db) } }, by)
+  askService(db, { ...SERVICE, path: '/api/backup/list', query: { company: knownAs(db) } }, by)
 
 /** Sends a sealed file. Whatever else is refused before anybody is asked. */
 export async function uploadBackup(db: Books, path: string, by: Installation): Promise<{ bytes: number }> {
@@ -67,6 +72,6 @@ export async function fetchCloudBackup(db: Books, { key, dest }: { key: string; 
 }
 
 export function pruneCloud(db: Books, keep: number, by: Installation): Promise<{ removed: number; kept: number }> {
-  const body = { keep: wholeFrom(keep, 'Keep at least one copy.', 1), company: companyCloudId(db) }
+  const body = { keep: wholeFrom(keep, 'Keep at least one copy.', 1), company: knownAs(db) }
   return askService(db, { ...SERVICE, path: '/api/backup/prune', method: 'POST', body }, by)
 }
