@@ -1,4 +1,4 @@
-import { deflateRawSync } from 'node:zlib'
+import { deflateRawSync, gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import { parseAmount } from '../../src/core/table-files/amounts'
 import { readTable } from '../../src/core/table-files/headings'
@@ -22,11 +22,13 @@ interface Packing {
   method?: number
   /** What the directory says of the size of every part. */
   unpackedBytes?: number
+  /** What its checksums are of, when not of the parts themselves. */
+  packed?: string
   comment?: string
 }
 
 /** A zip file that tells the sizes of its parts in its directory only, as one does that was written in one go. */
-function zip(parts: Record<string, string>, { method = 8, unpackedBytes, comment = '' }: Packing = {}): Buffer {
+function zip(parts: Record<string, string>, { method = 8, unpackedBytes, packed, comment = '' }: Packing = {}): Buffer {
   const files: Buffer[] = []
   const directory: Buffer[] = []
   let start = 0
@@ -37,6 +39,10 @@ function zip(parts: Record<string, string>, { method = 8, unpackedBytes, comment
     const entry = Buffer.alloc(46)
     entry.write('PK\x01\x02')
     entry.writeUInt16LE(method, 10)
+    // Its checksum, which the other format ends with as well.
+    gzipSync(packed ?? text)
+      .subarray(-8, -4)
+      .copy(entry, 16)
     entry.writeUInt32LE(data.length, 20)
     entry.writeUInt32LE(unpackedBytes ?? Buffer.byteLength(text), 24)
     entry.writeUInt16LE(name.length, 28)
@@ -142,6 +148,7 @@ test.each<[string, () => Buffer]>([
   ['Every sheet in that file is empty', () => sheets({ Only: `${filled(1)}<row/>` })],
   [TOO_LARGE, () => sheet('', {}, { unpackedBytes: 2 ** 30 })],
   ['That .xlsx is damaged: fetch or save it once more', () => sheet('', {}, { unpackedBytes: 10 })],
+  ['That .xlsx is damaged: fetch or save it once more', () => sheet('<row/>', {}, { packed: 'something else' })],
   [TOO_LARGE, () => sheet('<row><c r="XFD1"><v>1</v></c></row>'.repeat(400))],
 ])('a workbook is refused with "%s"', (sentence, workbook) => {
   expect(() => inspectWorkbook(workbook())).toThrow(sentence)

@@ -1,5 +1,5 @@
 /** Unpacks a zip file: only the parts that are asked for, and no more of them than a computer can hold. */
-import { inflateRawSync } from 'node:zlib'
+import { gunzipSync } from 'node:zlib'
 
 /** What may go into unpacking one file and come out of it, also when a part is asked for again and again. */
 const UNPACKED_MAX_BYTES = 256 * 1024 * 1024
@@ -9,6 +9,8 @@ const DAMAGED = 'The zip directory in that file is damaged'
 
 interface Entry {
   isDeflated: boolean
+  /** The checksum of what was packed, and its length, as they stand in the directory. */
+  proof: Buffer
   packedBytes: number
   unpackedBytes: number
   /** Where the header before its data begins. */
@@ -49,6 +51,7 @@ function readDirectory(bytes: Buffer, end: number): Map<string, Entry> {
     const nameEnd = at + 46 + bytes.readUInt16LE(at + 28)
     entries.set(bytes.toString('utf8', at + 46, nameEnd), {
       isDeflated: method === 8,
+      proof: Buffer.concat([bytes.subarray(at + 16, at + 20), bytes.subarray(at + 24, at + 28)]),
       packedBytes: bytes.readUInt32LE(at + 20),
       unpackedBytes: bytes.readUInt32LE(at + 24),
       start: bytes.readUInt32LE(at + 42),
@@ -58,15 +61,18 @@ function readDirectory(bytes: Buffer, end: number): Map<string, Entry> {
   return entries
 }
 
+const GZIP_HEADER = Buffer.from('1f8b0800000000000003', 'hex')
+
 /** Sizes come from the directory alone: whoever writes a zip in one go does not know them yet in front of the data. */
-function unpack(bytes: Buffer, { isDeflated, packedBytes, unpackedBytes, start }: Entry): Buffer {
+function unpack(bytes: Buffer, { isDeflated, proof, packedBytes, unpackedBytes, start }: Entry): Buffer {
   if (start + 30 > bytes.length) throw new Error(DAMAGED)
   const dataStart = start + 30 + bytes.readUInt16LE(start + 26) + bytes.readUInt16LE(start + 28)
   if (dataStart + packedBytes > bytes.length) throw new Error(DAMAGED)
   const data = bytes.subarray(dataStart, dataStart + packedBytes)
   if (!isDeflated) return data
   try {
-    return inflateRawSync(data, { maxOutputLength: Math.max(1, unpackedBytes) })
+    // As a gzip file, since that is held against its checksum: one bit that has turned can make another amount.
+    return gunzipSync(Buffer.concat([GZIP_HEADER, data, proof]), { maxOutputLength: Math.max(1, unpackedBytes) })
   } catch (cause) {
     throw new Error('That .xlsx is damaged: fetch or save it once more', { cause })
   }
