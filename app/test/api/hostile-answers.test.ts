@@ -8,6 +8,7 @@ import type { Books } from '../../src/core/ledger/books'
 import { chance, FIRST_DAY, LAST_DAY } from '../chance'
 import { hostWith, SECRETS } from '../host'
 import { unsound } from '../soundness'
+import { spoiltRecord } from '../spoiling'
 
 const by = chance(5)
 /** Whether more is promised with each answer. */
@@ -41,26 +42,12 @@ const ANSWERS: Record<string, () => object> = {
   'v1/p': () => ({ id: anyId(), url: 'https://buy.stripe.com/1' }),
 }
 
-const MISFITS = [
-  ...[null, true, {}, [], [null], { length: 3 }, '', 'abc', -1, 0, 0.5, 2 ** 53 - 1, 2 ** 60],
-  ...['__proto__', '../../company.orvane', 'half\0 typed \ud83d', 'A'.repeat(30_000)],
-]
-
-/** An answer with one of its parts, or all of it, replaced by what does not belong there. */
-function spoilt(answer: unknown): unknown {
-  const parts = Object.entries(Object(answer))
-  if (typeof answer !== 'object' || parts.length === 0 || by.below(5) === 0) return by.pick(MISFITS)
-  const [name, part] = by.pick(parts)
-  if (!Array.isArray(answer)) return { ...answer, [name]: spoilt(part) }
-  return by.pick([answer.with(Number(name), spoilt(part)), [...answer, ...answer]])
-}
-
 test('whatever a service answers, the books take what can be read, and a person is told of the rest', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'hostile-answers-'))
   let isHostile = false
   const service = async (address: unknown) => {
     const [, answer] = Object.entries(ANSWERS).find(([part]) => String(address).includes(part)) ?? []
-    return Response.json(isHostile ? spoilt(answer?.()) : (answer?.() ?? {}))
+    return Response.json(isHostile ? spoiltRecord(answer?.(), by) : (answer?.() ?? {}))
   }
   const services = { fetch: service as typeof fetch, secrets: SECRETS, openExternal: async () => {} }
   const api = createApi(hostWith({ chooseFolder: async () => folder, ...services }))

@@ -103,7 +103,8 @@ export function readChanges({ path, payload }: SentChanges): ChangeFile {
   if (Number(file.version) !== VERSION) {
     throw new Error(`That change file is version ${file.version}; this program reads version ${VERSION}`)
   }
-  if (!Array.isArray(file.entries) || !file.entries.every((entry) => Array.isArray(entry?.lines))) {
+  const isWhole = (entry?: ChangedEntry) => Array.isArray(entry?.lines) && typeof entry.reverses === 'object'
+  if (!Array.isArray(file.entries) || !file.entries.every(isWhole)) {
     throw new Error('That change file is damaged. Ask for it to be sent once more.')
   }
   return file
