@@ -1,20 +1,23 @@
 /** A company that does business at random, through the door, on a computer that can fail in the middle of it. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { backupSettings } from '../../src/core/backups/settings'
 import { COMPANY_FILE } from '../../src/core/folder/files'
 import { type Books, transact, value } from '../../src/core/ledger/books'
 import { chance } from '../chance'
 import { startComputer } from '../main/computer'
 import { calendar, furnish, happenings, isEarned } from '../random-days'
+import { doPaperwork, plugInStick } from './papers'
 
 export type Business = Awaited<ReturnType<typeof openBusiness>>
 
 /** Opens the company of a folder, or makes it. */
 export async function openBusiness(folder: string, seed = 1) {
-  const { api, ask, choose, shutDown } = startComputer('DESK')
+  const { api, ask, choose, shutDown } = startComputer('DESK', { renderPdf: async (page) => Buffer.from(page) })
   await choose(existsSync(join(folder, COMPANY_FILE)) ? 'company:open' : 'company:new', folder)
   const db = api.db as Books
   if (value(db, 'SELECT 1 FROM customers') === null) transact(db, () => furnish(db))
+  if (!backupSettings(db).externalEnabled) await plugInStick(db, folder)
 
   const by = chance(seed)
   // The door does with what happens all that it does with an operation of the program.
@@ -28,13 +31,18 @@ export async function openBusiness(folder: string, seed = 1) {
     db,
     by,
     shutDown,
+    /** Gives the sentence that a person would read who does something that leaves a file. */
+    doPaperwork: (): Promise<string | null> => refusalOf(doPaperwork({ ask, db, by, folder })),
     /** Lets one thing happen. Gives the sentence that a person would read, unless a refusal was due. */
     async happen(): Promise<string | null> {
-      const refusal = await ask('entries:happen').then(
-        () => null,
-        (error: Error) => error.message,
-      )
+      const refusal = await refusalOf(ask('entries:happen'))
       return refusal && isEarned(name, refusal) ? null : refusal
     },
   }
 }
+
+const refusalOf = (work: Promise<unknown>): Promise<string | null> =>
+  work.then(
+    () => null,
+    (error: Error) => error.message,
+  )

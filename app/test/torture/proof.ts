@@ -1,15 +1,18 @@
 /** What a company's books hold at a moment, in a form that later work only adds to: nothing posted is ever taken out. */
 import { type Books, rows } from '../../src/core/ledger/books'
+import { papersIn } from './papers'
 
 export interface Proof {
   /** The newest id that each table has given. */
   ids: Record<string, number>
   /** The journal's lines with their entries, as texts in the order of posting. */
   lines: string[]
+  /** The files beside the books. */
+  papers: string[]
 }
 
 /** The books as they stand: all their lines, or those that were posted since an earlier proof. */
-export function proofOf(db: Books, since?: Proof): Proof {
+export function proofOf(db: Books, folder: string, since?: Proof): Proof {
   const given = rows<{ name: string; seq: number }>(db, 'SELECT name, seq FROM sqlite_sequence')
   const lines = rows(
     db,
@@ -20,5 +23,6 @@ export function proofOf(db: Books, since?: Proof): Proof {
   return {
     ids: Object.fromEntries(given.map(({ name, seq }) => [name, seq])),
     lines: lines.map((line) => JSON.stringify(line)),
+    papers: papersIn(folder),
   }
 }

@@ -15,6 +15,7 @@ import { type Books, rows } from '../../src/core/ledger/books'
 import { type Chance, chance, LAST_DAY } from '../chance'
 import { booksAsTheyStand, disagreements } from '../random-days'
 import { type Business, openBusiness } from './business'
+import { halfPapers } from './papers'
 import { type Proof, proofOf } from './proof'
 import { smallDisk } from './small-disk'
 
@@ -22,7 +23,7 @@ const KILLS = Number(process.env.TORTURE_KILLS ?? 10)
 const SEED = Number(process.env.TORTURE_SEED ?? 1)
 /** Then a new company is made, and that is interrupted too. */
 const KILLS_OF_A_COMPANY = 20
-const NOTHING: Proof = { ids: {}, lines: [] }
+const NOTHING: Proof = { ids: {}, lines: [], papers: [] }
 const PATIENCE_MS = 30_000 + KILLS * 5000
 
 let home: string
@@ -43,15 +44,17 @@ test(
     const by = chance(SEED)
     let company = ''
     let before = NOTHING
+    let whole = new Set<string>()
     for (let kill = 0; kill < KILLS; kill++) {
       const isNew = kill % KILLS_OF_A_COMPANY === 0
       if (isNew) {
         company = join(home, `Company ${kill}`)
         mkdirSync(company)
         before = NOTHING
+        whole = new Set()
       }
       const acknowledged = await workUntilKilled([program, company, String(by.below(1e9))], by, isNew)
-      before = await check(company, [before, ...acknowledged], by)
+      before = await check(company, [before, ...acknowledged], whole, by)
       if ((kill + 1) % 50 === 0) console.log(`${kill + 1} kills, and nothing lost.`)
     }
   },
@@ -61,7 +64,7 @@ test(
 /** Lets a process do business, kills it at a random moment, and gives what it had acknowledged by then. */
 async function workUntilKilled(program: string[], by: Chance, whileOpening: boolean): Promise<Proof[]> {
   const answers = whileOpening ? 0 : by.pick([0, by.below(20), by.below(200)])
-  const momentMs = by.below(answers ? 5 : 80)
+  const momentMs = by.below(answers ? by.pick([5, 5, 200]) : 80)
   const worker = startProcess(program)
   const acknowledged: Proof[] = []
   const busy = new Promise<void>((resolve) => {
@@ -94,16 +97,18 @@ function startProcess(program: string[]) {
 }
 
 /** Opens a company as its owner would after a power cut, and holds it against what was acknowledged. */
-async function check(company: string, acknowledged: Proof[], by: Chance): Promise<Proof> {
+async function check(company: string, acknowledged: Proof[], whole: Set<string>, by: Chance): Promise<Proof> {
   const { db, shutDown } = await openBusiness(company)
   try {
     expectSoundBooks(db, by.day())
-    const found = proofOf(db)
+    const found = proofOf(db, company)
     const lines = acknowledged.flatMap((proof) => proof.lines)
     expect(found.lines.slice(0, lines.length)).toEqual(lines)
     for (const [table, id] of Object.entries(acknowledged.at(-1)?.ids ?? {})) {
       expect(found.ids[table], table).toBeGreaterThanOrEqual(id)
     }
+    expect(found.papers).toEqual(expect.arrayContaining(acknowledged.at(-1)?.papers ?? []))
+    expect(await halfPapers(db, company, whole)).toEqual([])
     return found
   } finally {
     await shutDown()

@@ -5,17 +5,19 @@ import { type Proof, proofOf } from './proof'
 
 const tell = (proof: Proof) => writeSync(1, `${JSON.stringify(proof)}\n`)
 
+const PAPERWORK_EVERY = 15
+
 const [folder = '', seed] = process.argv.slice(2)
-let proof: Proof = { ids: {}, lines: [] }
+let proof: Proof = { ids: {}, lines: [], papers: [] }
 // Nothing is promised yet: from here on it may be killed.
 tell(proof)
-const { db, happen } = await openBusiness(folder, Number(seed))
+const { db, by, happen, doPaperwork } = await openBusiness(folder, Number(seed))
 // The journal then moves into the file many times a second.
 db.pragma('wal_autocheckpoint = 50')
-proof = proofOf(db)
+proof = proofOf(db, folder)
 for (;;) {
-  const failure = await happen()
+  const failure = await (by.below(PAPERWORK_EVERY) ? happen() : doPaperwork())
   if (failure) throw new Error(failure)
-  proof = proofOf(db, proof)
+  proof = proofOf(db, folder, proof)
   tell(proof)
 }

@@ -1,9 +1,11 @@
 /** Cuts an accountant's copy. The owner's file changes last, when the copy is whole and was read back. */
 import { randomBytes } from 'node:crypto'
 import { existsSync, rmSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { inPlainWords } from '../failures'
 import { verifyBackup } from '../folder/backup-check'
 import { vacuumInto } from '../folder/books-copy'
+import { takeFreePlace, withScratch } from '../folder/files'
 import { calendarDayFrom, textFrom, textOf } from '../input'
 import { type Books, setMeta, transact, value } from '../ledger/books'
 import { openCompany } from '../ledger/company-file'
@@ -29,26 +31,35 @@ export async function exportCopy(db: Books, asked: CopyRequest) {
   const token = randomBytes(16).toString('hex')
   const cut = { dividingDate, createdAt: new Date().toISOString(), token, note: textOf(asked.note) }
 
-  await vacuumInto(db, path)
-  try {
-    const verified = await verifyBackup(path)
-    const highWater = prepare(path, cut)
-    lockOwner(db, { ...cut, highWater }, path)
-    return {
-      path,
-      dividingDate,
-      token,
-      createdAt: cut.createdAt,
-      entriesAtCut: highWater,
-      verified,
-      lockedThrough: dividingDate,
+  return withScratch(dirname(path), async (scratch) => {
+    await vacuumInto(db, scratch)
+    let isInPlace = false
+    try {
+      const verified = await verifyBackup(scratch)
+      const highWater = prepare(scratch, cut)
+      if (!db.open) throw new Error('The company was closed meanwhile. Open it and make the copy again.')
+      // At once, so that no copy lies there of which the books know nothing.
+      transact(db, () => {
+        lockOwner(db, { ...cut, highWater }, path)
+        takeFreePlace(scratch, path)
+        isInPlace = true
+      })
+      return {
+        path,
+        dividingDate,
+        token,
+        createdAt: cut.createdAt,
+        entriesAtCut: highWater,
+        verified,
+        lockedThrough: dividingDate,
+      }
+    } catch (failure) {
+      if (isInPlace) rmSync(path, { force: true })
+      throw new Error(
+        `The copy could not be prepared, and nothing has changed: ${(inPlainWords(failure) as Error).message}`,
+      )
     }
-  } catch (failure) {
-    rmSync(path, { force: true })
-    throw new Error(
-      `The copy could not be prepared, and nothing has changed: ${(inPlainWords(failure) as Error).message}`,
-    )
-  }
+  })
 }
 
 function checkNothingInTheWay(db: Books, dividingDate: string): void {
@@ -86,15 +97,10 @@ const lastEntry = (db: Books): number => value(db, 'SELECT MAX(id) FROM journal_
 
 /** People went on posting while the copy was made. What that left out of it must not lie on the accountant's side. */
 function lockOwner(db: Books, { highWater, ...cut }: Required<Cut>, path: string): void {
-  if (!db.open) throw new Error('The company was closed meanwhile. Open it and make the copy again.')
   const { dividingDate } = cut
-  transact(db, () => {
-    checkNothingInTheWay(db, dividingDate)
-    const missed = value(db, 'SELECT 1 FROM journal_entries WHERE id > ? AND entry_date <= ?', highWater, dividingDate)
-    if (missed !== null) {
-      throw new Error(`Somebody posted on or before ${dividingDate} meanwhile. Make the copy again.`)
-    }
-    setLockDate(db, dividingDate)
-    setMeta(db, 'accountant_out', JSON.stringify({ ...cut, path, highWater, imported: [] }))
-  })
+  checkNothingInTheWay(db, dividingDate)
+  const missed = value(db, 'SELECT 1 FROM journal_entries WHERE id > ? AND entry_date <= ?', highWater, dividingDate)
+  if (missed !== null) throw new Error(`Somebody posted on or before ${dividingDate} meanwhile. Make the copy again.`)
+  setLockDate(db, dividingDate)
+  setMeta(db, 'accountant_out', JSON.stringify({ ...cut, path, highWater, imported: [] }))
 }
