@@ -29,6 +29,10 @@ const SENTENCES: [codes: RegExp, sentence: string][] = [
     /^SQLITE_(IOERR|PROTOCOL)/,
     'The disk that holds these books does not answer, so nothing was changed: check that it is connected and try again.',
   ],
+  [
+    /^(ENOENT|ENOTDIR|ENODEV|ENXIO|EIO|ESTALE)$/,
+    'A file or a folder that this needs is no longer there, so nothing was changed: check that its drive is connected and try again.',
+  ],
   [/^Z_/, 'That file is damaged, or was cut short, and cannot be unpacked. Use another copy.'],
   [
     /^(SQLITE_READONLY|SQLITE_CANTOPEN|EACCES|EPERM|EROFS|EBUSY)/,

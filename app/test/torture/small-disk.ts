@@ -4,7 +4,7 @@ import { appendFileSync, mkdirSync, rmSync, statSync, truncateSync, writeFileSyn
 import { join } from 'node:path'
 import type { Books } from '../../src/core/ledger/books'
 
-const SIZE_MB = 6
+const SIZE_MB = 20
 const NO_LIMIT = 1_073_741_823
 
 export interface SmallDisk {

@@ -43,8 +43,12 @@ export async function vacuumInto(db: Books, path: string): Promise<string> {
     return path
   } catch (error) {
     for (const file of [arriving, path]) await rm(file, { force: true })
+    const { code = '', message } = error as NodeJS.ErrnoException
+    if (/^(SQLITE_FULL|ENOSPC|EDQUOT)$/.test(code)) {
+      throw new Error('There is no room for a copy of the books: free some space on its disk and try again.')
+    }
     // In SQLite's own words: its codes stand for sentences about the books, and those are as they were.
-    throw new Error((error as Error).message)
+    throw new Error(message)
   }
 }
 
