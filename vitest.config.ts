@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config'
+import longestFirst from './app/scripts/longest-first.js'
 import tally from './app/scripts/tally.js'
 
 export default defineConfig({
@@ -6,6 +7,7 @@ export default defineConfig({
     reporters: ['default', tally],
     testTimeout: 20_000,
     globalSetup: './app/test/prepare.ts',
+    sequence: { sequencer: longestFirst },
     projects: [
       { extends: true, test: { name: 'unit', include: ['app/test/**/*.test.ts'], exclude: ['app/test/window/**'] } },
       {

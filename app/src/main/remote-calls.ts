@@ -14,7 +14,9 @@ const OF_THIS_COMPUTER = [
   /^docs:(attach|open)$/,
   // Its own AI apps, and the programs that speak with the books on it.
   /^api:(apps|connect\w*|addToClaude|serverStart|serverStop)$/,
-  // The files on its disk. Some of these also carry a passphrase, which would cross the network for all to read.
+  // What lets into the business's accounts elsewhere: it would cross the network for all to read.
+  /^(mail:password|pay:setKey|card:connectKey)$/,
+  // The files on its disk. Some of these also carry a passphrase, which would cross it as well.
   /^company:backup$/,
   /^accountant:(export|changes|inspect|review|import)$/,
   /^payroll:import/,

@@ -28,6 +28,7 @@ const ANSWERS: Record<string, () => object> = {
     ...{ cursor: '2', balanceCents: 400, reports: { fees: true, payouts: true } },
   }),
   '/start': () => ({ url: 'https://squareup.com/oauth2/authorize' }),
+  'share/create': () => ({ id: anyId() }),
   'inbox/waiting': () => ({ receipts: [{ id: 'r-1' }, { id: 'r-2' }] }),
   'checkout/sessions': () => ({
     data: [
@@ -75,6 +76,7 @@ test('whatever a service answers, the books take what can be read, and a person 
       ['card:sync', { linkId: 1 }],
       ['card:squareStart', {}],
       ['phone:take', {}],
+      ['share:create', { asOf: LAST_DAY }],
       ['pay:link', { invoiceId: 1 + by.below(20) }],
       ['pay:check', {}],
     ] as const)
@@ -95,7 +97,7 @@ test('whatever a service answers, the books take what can be read, and a person 
   expect(problems).toContainEqual(
     expect.objectContaining({ why: 'Stripe gave an answer that cannot be read. Try again in a minute.' }),
   )
-  for (const name of ['import:queue', 'import:rows', 'card:checks', 'pay:waiting', 'pay:tieBack']) {
+  for (const name of ['share:list', 'import:queue', 'import:rows', 'card:checks', 'pay:waiting', 'pay:tieBack']) {
     await ask(name, { asOf: LAST_DAY })
   }
   api.closeCompany()

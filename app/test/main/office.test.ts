@@ -119,16 +119,17 @@ test('a joined computer keeps its own settings, and opens nothing on the screen 
   expect(host.shown).toHaveLength(1)
 })
 
-test('a joined computer sees how things stand, but names no file of the host and sends it no passphrase', () => {
+test('a joined computer sees how things stand, but names no file of the host and sends it no secret of the business', () => {
   const refused = [
     ...['backup:key:set', 'backup:restore', 'company:backup', 'cloud:send', 'cloud:settings', 'drive:connect'],
     ...['qb:read', 'iif:preview', 'payroll:importApply', 'accountant:inspect', 'docs:attach', 'docs:open'],
+    ...['mail:password', 'pay:setKey', 'card:connectKey'],
     ...['api:apps', 'api:connectApp', 'api:connectClaude', 'api:addToClaude', 'api:serverStart'],
   ]
   const answered = [
     ...['backup:status', 'backup:key:status', 'cloud:list', 'drive:status', 'qb:available', 'iif:history'],
     ...['payroll:settings', 'accountant:state', 'docs:attachBytes', 'docs:for', 'company:current'],
-    ...['api:tokens', 'api:issue', 'api:serverStatus', 'hooks:create'],
+    ...['mail:settings', 'pay:status', 'api:tokens', 'api:issue', 'api:serverStatus', 'hooks:create'],
   ]
   expect([...refused, ...answered].filter(needsThisComputer)).toEqual(refused)
 })
