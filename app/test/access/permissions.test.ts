@@ -11,6 +11,7 @@ test.each([
   ['card:settled', 'banking.write'],
   ['card:clearing', 'banking.write'],
   ['cloud:settings', 'company.manage'],
+  ['share:list', 'reports.read'],
   ['recurring:active', 'ledger.write'],
   ['hooks:active', 'company.manage'],
   ['api:connectApp', 'company.manage'],

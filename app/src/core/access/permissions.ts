@@ -64,6 +64,9 @@ export const SENSITIVE: Record<string, Capability> = {
   'cloud:settings': 'company.manage',
   // Whoever says where share links are read decides who is shown their keys.
   'share:settings': 'company.manage',
+  // The links hold their keys, so whoever has them reads the reports.
+  'share:list': 'reports.read',
+  'share:preview': 'reports.read',
   // Whoever names the mail server decides who is shown the mail password.
   'mail:save': 'company.manage',
   'mail:password': 'company.manage',
