@@ -87,7 +87,7 @@ const NOT_TYPED = /[^\P{Cc}\t\n\r]|\p{Cs}/gu
 export const typedPartOf = (text: string): string => text.replace(NOT_TYPED, '')
 
 /** More than the longest letter. Whatever takes a text apart or compares it is quick up to here. */
-const TEXT_MAX = 20_000
+export const TEXT_MAX = 20_000
 
 /** A value as text, without what nobody can type; nothing at all is empty text. */
 export function textOf(value: unknown): string {

@@ -100,6 +100,13 @@ test('entries are dated after the lock and not after the ceiling, on accounts in
   expect(() => reverseEntry(db, id, { date: '2026-04-01' })).toThrow('Line 1: account is archived')
 })
 
+test('an entry with the longest memo can be corrected and reversed like any other', () => {
+  const memo = 'A long letter. '.repeat(2000).slice(0, 20_000)
+  const { replacementId } = correctEntry(db, postEntry(db, rent({ memo })), { lines: rent().lines })
+  const { memo: kept = '' } = getEntry(db, reverseEntry(db, replacementId)) ?? {}
+  expect(kept).toMatch(/^Reversal of entry \d+: A long letter\. /)
+})
+
 test('a reversal mirrors the entry once', () => {
   const id = postEntry(db, rent())
   const reversalId = reverseEntry(db, id)

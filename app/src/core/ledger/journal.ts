@@ -1,6 +1,6 @@
 /** The journal: the only record of money. Entries are posted, reversed and corrected, and never edited or deleted. */
 import { today } from '../dates'
-import { centsFrom, dayFrom, idFrom, listFrom, textOf } from '../input'
+import { centsFrom, dayFrom, idFrom, listFrom, TEXT_MAX, textOf } from '../input'
 import { type AccountRow, accountByCode, accountById } from './accounts'
 import { notePosted } from './authorship'
 import { type Books, insert, row, rows, transact, value } from './books'
@@ -229,7 +229,8 @@ export function existingEntry(db: Books, id: number): EntryView {
   return entry
 }
 
-const withMemo = (words: string, { memo }: EntryRow): string => (memo ? `${words}: ${memo}` : words)
+/** As much of a long memo as there is room for: what was posted can always be taken back. */
+const withMemo = (words: string, { memo }: EntryRow): string => (memo ? `${words}: ${memo}`.slice(0, TEXT_MAX) : words)
 
 export interface EntryListOptions extends Period {
   /** The most entries to give; below 0, all of them. */
