@@ -103,7 +103,7 @@ export function readChanges({ path, payload }: SentChanges): ChangeFile {
   if (Number(file.version) !== VERSION) {
     throw new Error(`That change file is version ${file.version}; this program reads version ${VERSION}`)
   }
-  const isWhole = (entry?: ChangedEntry) => Array.isArray(entry?.lines) && typeof entry.reverses === 'object'
+  const isWhole = (entry?: ChangedEntry) => Array.isArray(entry?.lines) && typeof (entry.reverses ?? null) === 'object'
   if (!Array.isArray(file.entries) || !file.entries.every(isWhole)) {
     throw new Error('That change file is damaged. Ask for it to be sent once more.')
   }

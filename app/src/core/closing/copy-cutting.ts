@@ -5,7 +5,7 @@ import { dirname } from 'node:path'
 import { inPlainWords } from '../failures'
 import { verifyBackup } from '../folder/backup-check'
 import { vacuumInto } from '../folder/books-copy'
-import { takeFreePlace, withScratch } from '../folder/files'
+import { removeAbandoned, takeFreePlace, withScratch } from '../folder/files'
 import { calendarDayFrom, textFrom, textOf } from '../input'
 import { type Books, setMeta, transact, value } from '../ledger/books'
 import { openCompany } from '../ledger/company-file'
@@ -31,6 +31,7 @@ export async function exportCopy(db: Books, asked: CopyRequest) {
   const token = randomBytes(16).toString('hex')
   const cut = { dividingDate, createdAt: new Date().toISOString(), token, note: textOf(asked.note) }
 
+  await removeAbandoned(dirname(path))
   return withScratch(dirname(path), async (scratch) => {
     await vacuumInto(db, scratch)
     let isInPlace = false
