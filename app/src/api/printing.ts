@@ -1,6 +1,5 @@
 /** Prints pages to PDF and files them in the company folder, where people find them without the program. */
-import { join } from 'node:path'
-import { replaceFile } from '../core/folder/files'
+import { replaceFileIn } from '../core/folder/files'
 import { type Books, update } from '../core/ledger/books'
 import { letterheadOf } from '../core/printing/letterhead'
 import { type PrintedDocuments, renderInvoiceHtml } from '../core/sales/document-page'
@@ -21,11 +20,10 @@ export interface FiledPage extends Saving {
 
 export async function filePage(engine: Engine, { html, relPath, record, open }: FiledPage) {
   const { db, dir } = engine.requireCompany()
-  const absPath = join(dir, relPath)
   const pdf = await engine.host.renderPdf(html)
   // Another company may have been opened while the page was printed.
   if (!db.open) throw new Error('The company was closed before its page was printed. Open it and save the page again.')
-  await replaceFile(absPath, pdf)
+  const absPath = await replaceFileIn(dir, relPath, pdf)
   record?.()
   if (open) engine.host.reveal(absPath)
   return { relPath, absPath }

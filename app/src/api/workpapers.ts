@@ -2,7 +2,7 @@
 import { join } from 'node:path'
 import { taxTrialBalance, taxTrialBalanceCsv } from '../core/closing/tax-trial-balance'
 import { buildWorkpapers, SCHEDULES, type WorkpaperRequest, workpaperPath } from '../core/closing/workpapers'
-import { replaceFile } from '../core/folder/files'
+import { replaceFileIn } from '../core/folder/files'
 import { documents } from './documents'
 import type { Engine } from './engine'
 import type { Saving } from './printing'
@@ -14,8 +14,7 @@ export const workpapers = {
     const { db, dir } = engine.requireCompany()
     const { bytes, sheets } = await buildWorkpapers(db, asked)
     const relPath = workpaperPath(asked)
-    const absPath = join(dir, relPath)
-    await replaceFile(absPath, bytes)
+    const absPath = await replaceFileIn(dir, relPath, bytes)
     if (asked.open) engine.host.reveal(absPath)
     return { relPath, absPath, bytes: bytes.length, sheets }
   },
@@ -27,8 +26,7 @@ export const workpapers = {
     const { db, dir } = engine.requireCompany()
     const report = taxTrialBalance(db, { year })
     const relPath = join('Exports', `Tax trial balance ${report.year}.csv`)
-    const absPath = join(dir, relPath)
-    await replaceFile(absPath, Buffer.from(taxTrialBalanceCsv(report)))
+    const absPath = await replaceFileIn(dir, relPath, Buffer.from(taxTrialBalanceCsv(report)))
     if (open) engine.host.showInFolder(absPath)
     return { relPath, absPath, accounts: report.rows.length }
   },

@@ -1,4 +1,5 @@
 /** Random days of bringing in what other programs have sold, bought and paid. */
+import { transact } from '../../src/core/ledger/books'
 import { applyIif } from '../../src/core/migration/iif-import'
 import { type Chance, POSTING, type RoomDays } from '../chance'
 
@@ -29,10 +30,11 @@ export const happenings: RoomDays['happenings'] = {
     often: 2,
     happen(db, by) {
       const file = [...HEADINGS, ...by.some(() => anyTransaction(by))].join('\n')
-      const { failed } = applyIif(db, file)
+      const [{ failed }, { imported: again }] = transact(db, () => [applyIif(db, file), applyIif(db, file)] as const)
       const faults = failed.filter(({ why }) => !EARNED.some((words) => why.includes(words)))
-      const again = applyIif(db, file).imported
-      if (faults.length > 0 || again > 0) throw new Error(`${JSON.stringify(faults)}, and ${again} came in twice`)
+      // What was owed nothing yet may be by then.
+      if (faults.length > 0 || again > failed.length)
+        throw new Error(`${JSON.stringify(faults)}, and ${again} came in twice`)
     },
   },
 }

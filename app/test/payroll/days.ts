@@ -1,6 +1,6 @@
 /** Random days of work and pay. */
 import { addDays } from '../../src/core/dates'
-import { type Books, value } from '../../src/core/ledger/books'
+import { type Books, transact, value } from '../../src/core/ledger/books'
 import { reverseEntry } from '../../src/core/ledger/journal'
 import { jobList } from '../../src/core/payroll/job-profit'
 import { JOB_TAGGED, tagToJob } from '../../src/core/payroll/job-tagging'
@@ -90,9 +90,11 @@ export const happenings: RoomDays['happenings'] = {
       const text = rows.map((row) => `${row},Gross wages\n${row.replace(',', ',-')},Net pay`).join('\n')
       const labelMap = { 'Gross wages': '6810', 'Net pay': '1000' }
       // A date in a closed period fails alone, and what was brought in is known again.
-      for (const sourceName of ['first.csv', 'second.csv']) {
-        applyPayroll(db, `Date,Amount,Account\n${text}`, { sourceName, labelMap })
-      }
+      transact(db, () => {
+        for (const sourceName of ['first.csv', 'second.csv']) {
+          applyPayroll(db, `Date,Amount,Account\n${text}`, { sourceName, labelMap })
+        }
+      })
     },
   },
   'a job put on something': {

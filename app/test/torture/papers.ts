@@ -45,8 +45,8 @@ const makeWorkpapers = ({ ask, by }: Office) =>
   ask('workpapers:build', { from: FIRST_DAY, to: by.pick([by.day(), LAST_DAY]) })
 
 /** Sealing takes long, so most copies go out as they are. */
-async function backUp({ ask, db, by }: Office): Promise<void> {
-  setBackupSettings(db, { encrypt: by.below(5) === 0 })
+async function backUp({ ask, by }: Office): Promise<void> {
+  await ask('backup:settings', { encrypt: by.below(5) === 0 })
   await ask('company:backup', { secret: SECRET })
 }
 
@@ -54,6 +54,7 @@ async function backUp({ ask, db, by }: Office): Promise<void> {
 async function visitAccountant({ ask, db, by, folder }: Office): Promise<void> {
   const state = copyState(db)
   if (state.side === 'owner' && !state.outstanding) {
+    await ask('lock:unlock', { date: null })
     await ask('accountant:export', { dividingDate: by.day(), path: join(folder, 'Copies', `${by.below(1e9)}.orvane`) })
   }
   await ask('accountant:cancel', { unlock: true })

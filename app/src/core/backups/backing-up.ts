@@ -1,11 +1,11 @@
 /** Makes a backup: a copy of the books that has been opened and checked before it bears a backup's name. */
-import { mkdir, stat } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { stat } from 'node:fs/promises'
+import { basename, join, relative } from 'node:path'
 import { type CheckedCopy, verifyBackup } from '../folder/backup-check'
 import { vacuumInto } from '../folder/books-copy'
-import { removeAbandoned, takeFreePlace, takePlace, withScratch } from '../folder/files'
+import { makeFolderIn, removeAbandoned, takeFreePlace, takePlace, withScratch } from '../folder/files'
 import { type Books, value } from '../ledger/books'
-import { externalCompanyDir, freeName, listBackups, localFolder, stamp } from './copies'
+import { externalCompanyDir, freeName, LOCAL_FOLDER, listBackups, localFolder, stamp } from './copies'
 import { copyFile, GZ } from './packing'
 import { EXT } from './sealed-header'
 import { seal } from './sealing'
@@ -46,8 +46,7 @@ export interface ExternalCopy {
 export async function makeBackup(db: Books, order: BackupOrder): Promise<BackupReport> {
   const { companyDir, at } = order
   if (!companyDir) throw new Error('No company folder.')
-  const folder = localFolder(companyDir)
-  await mkdir(folder, { recursive: true })
+  const folder = await makeFolderIn(companyDir, LOCAL_FOLDER)
   await removeAbandoned(folder)
 
   const entries = value<number>(db, 'SELECT COUNT(*) FROM journal_entries') ?? 0
@@ -75,7 +74,7 @@ async function copyOffSite(
 ): Promise<ExternalCopy> {
   if (!(await isThere(externalDir))) throw new Error(NOT_THERE)
   const dir = externalCompanyDir(externalDir, order.companyName)
-  await mkdir(dir, { recursive: true })
+  await makeFolderIn(externalDir, relative(externalDir, dir))
   await removeAbandoned(dir)
 
   const path = join(dir, `${basename(local.path)}${order.encrypt ? EXT : GZ}`)

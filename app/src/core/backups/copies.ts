@@ -11,7 +11,9 @@ const APP_FOLDER = 'Orvane Viziv'
 const NAMES_MAX = 999
 const FOLDER_NAME_MAX = 80
 
-export const localFolder = (companyDir: string): string => join(companyDir, 'Backups')
+export const LOCAL_FOLDER = 'Backups'
+
+export const localFolder = (companyDir: string): string => join(companyDir, LOCAL_FOLDER)
 
 /** Where a company's copies lie in the folder that was chosen for them. */
 export const externalCompanyDir = (externalDir: string, companyName: string): string =>

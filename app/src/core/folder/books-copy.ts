@@ -48,7 +48,7 @@ export async function vacuumInto(db: Books, path: string): Promise<string> {
       throw new Error('There is no room for a copy of the books: free some space on its disk and try again.')
     }
     // In SQLite's own words: its codes stand for sentences about the books, and those are as they were.
-    throw new Error(message)
+    throw code.startsWith('SQLITE_') ? new Error(message) : error
   }
 }
 

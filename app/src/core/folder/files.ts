@@ -65,6 +65,10 @@ export function textOfFile(path: string): string {
 /** Writes beside the file and then takes its place, so that a full disk costs no good copy. */
 export async function replaceFile(path: string, bytes: Uint8Array): Promise<void> {
   await mkdir(dirname(path), { recursive: true })
+  await takeItsPlace(path, bytes)
+}
+
+async function takeItsPlace(path: string, bytes: Uint8Array): Promise<void> {
   const arriving = join(dirname(path), `.${randomUUID()}.part`)
   try {
     await writeFile(arriving, bytes, { flush: true })
@@ -73,6 +77,26 @@ export async function replaceFile(path: string, bytes: Uint8Array): Promise<void
     await rm(arriving, { force: true })
     throw error
   }
+}
+
+/** The same in a company's folder, by a relative path. Gives the whole one. */
+export async function replaceFileIn(folder: string, relPath: string, bytes: Uint8Array): Promise<string> {
+  const path = join(folder, relPath)
+  await makeFolderIn(folder, dirname(relPath))
+  await takeItsPlace(path, bytes)
+  return path
+}
+
+/** Makes a folder within one that is there. That is never made anew: its drive was unplugged, and this would be another. */
+export async function makeFolderIn(folder: string, relPath: string): Promise<string> {
+  let path = folder
+  for (const name of relPath.split(/[/\\]/)) {
+    path = join(path, name)
+    await mkdir(path).catch((error) => {
+      if (error.code !== 'EEXIST') throw error
+    })
+  }
+  return path
 }
 
 /** The same at once, for what is written within a transaction. `mode` says who may read the file. */
