@@ -1,6 +1,6 @@
 /**
- * Pulls the plug in the middle of business, again and again, fills the disk, and locks the file; and asks each time
- * whether the books lost anything. `npm run torture` does it for longer.
+ * Pulls the plug in the middle of business, again and again, fills the disk, takes the drive away, and locks the file;
+ * and asks each time whether the books or the papers beside them lost anything. `npm run torture` does it for longer.
  */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
@@ -13,7 +13,9 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { bundle } from '../../scripts/bundle'
 import { type Books, rows } from '../../src/core/ledger/books'
 import { type Chance, chance, LAST_DAY } from '../chance'
+import { startComputer } from '../main/computer'
 import { booksAsTheyStand, disagreements } from '../random-days'
+import { unsound } from '../soundness'
 import { type Business, openBusiness } from './business'
 import { halfPapers } from './papers'
 import { type Proof, proofOf } from './proof'
@@ -123,6 +125,38 @@ function expectSoundBooks(db: Books, asOf: string): void {
   ).toEqual([])
   expect([...disagreements(db, asOf), ...disagreements(db, LAST_DAY)]).toEqual([])
 }
+
+test(
+  'a company that comes over from another program while the power fails has come whole, or not at all',
+  async () => {
+    const program = await bundle(join(import.meta.dirname, 'moving-in.ts'))
+    const by = chance(SEED)
+    for (let kill = 0; kill < KILLS / 2; kill++) {
+      const folder = join(home, `Company ${kill}`)
+      const mover = startProcess([program, folder, join(import.meta.dirname, '../migration')])
+      let said = ''
+      mover.stdout.on('data', (text) => {
+        said += text
+      })
+      await once(mover.stdout, 'data')
+      await wait(by.below(50))
+      mover.kill('SIGKILL')
+      await once(mover, 'close')
+
+      const { api, ask, choose, shutDown } = startComputer('DESK')
+      await choose('company:open', folder)
+      const { canImport: isUnused } = await ask<{ canImport: boolean }>('qb:available')
+      const { length: invoices } = await ask<object[]>('invoices:list')
+      const found = { isUnused, invoices, lock: await ask('lock:get') }
+      const come = { isUnused: false, invoices: 3, lock: '2026-03-31' }
+      const notCome = { isUnused: true, invoices: 0, lock: null }
+      expect(said.includes('done') ? [come] : [come, notCome]).toContainEqual(found)
+      expect(unsound(api.db as Books)).toEqual([])
+      await shutDown()
+    }
+  },
+  PATIENCE_MS,
+)
 
 test(
   'a full disk costs nothing but what no longer fits, and business goes on once there is room',
