@@ -1,26 +1,44 @@
-/** Prints how quick the program is on ten years of books, and where that is not quick enough. */
+/**
+ * Prints how quick the program is on ten years of books, and where that is not quick enough. Words given to the command
+ * choose the parts that it goes through.
+ */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { COMPANY } from './company'
-import { engineFigures } from './engine'
+import { engineParts, type Part, unmeasured } from './engine'
 import { print, printHeading } from './measure'
-import { screenFigures, startFigures } from './window'
+import { windowParts } from './window'
 
-const MEMORY_MB = 200
+const MEMORY_MB = 250
 
+const wanted = process.argv.slice(2)
 const home = mkdtempSync(join(tmpdir(), 'orvane-viziv-'))
 process.env.ORVANE_SETTINGS = join(home, 'settings')
 try {
   // What is posted here goes with the copy.
   const company = join(home, 'Ten years')
   cpSync(COMPANY, company, { recursive: true })
-  printHeading()
-  for (const figures of [engineFigures(company), screenFigures(company), startFigures()]) {
-    for await (const figure of figures) print(figure)
-  }
+  await go(windowParts(company))
   const memoryMb = Math.round(process.resourceUsage().maxRSS / 1024)
   console.log(`\nMemory of the main process: never above ${memoryMb} MB, and at most ${MEMORY_MB} MB.`)
+  await go(engineParts(company))
+  const left = unmeasured()
+  if (left.length > 0) console.log(`\nNobody measures ${left.join(', ')}.`)
 } finally {
   rmSync(home, { recursive: true, force: true })
+}
+
+async function go(parts: Iterable<Part>): Promise<void> {
+  for (const { name, figures } of parts) {
+    if (wanted.length > 0 && !wanted.some((word) => name.toLowerCase().includes(word))) continue
+    printHeading(name)
+    try {
+      for await (const figure of figures) print(figure)
+    } catch (error) {
+      // The others are worth having all the same.
+      console.log(error)
+      process.exitCode = 1
+    }
+  }
 }

@@ -2,12 +2,18 @@
 
 type Work = () => unknown
 
+/** So many times its bound, or so many milliseconds more than it. Without a bound: so many milliseconds. */
+export type Limit = { times: number } | { ms: number }
+
 export interface Task {
   what: string
   work: Work
+  /** Gets ready for each time. It is not measured. */
+  prepare?: Work
   bound?: { what: string; work: Work }
-  /** So many times its bound, or so many milliseconds more than it. Without a bound: so many milliseconds. */
-  atMost: { times: number } | { ms: number }
+  atMost: Limit
+  /** How often it is done, where it takes too long for the usual number. */
+  turns?: number
 }
 
 export interface Figure extends Pick<Task, 'what' | 'atMost'> {
@@ -15,15 +21,20 @@ export interface Figure extends Pick<Task, 'what' | 'atMost'> {
   bound?: { what: string; ms: number }
 }
 
-/** The middle of several times. A task and its bound take turns: what else slows the computer down slows both alike. */
-export async function measure({ what, work, bound, atMost }: Task, turns = 15): Promise<Figure> {
-  const times: number[] = []
-  const boundTimes: number[] = []
+const TURNS = 9
+
+/**
+ * The best of several times: what else the computer does can only add to them. A task and its bound take turns, so that
+ * both find as much of the computer.
+ */
+export async function measure({ what, prepare, work, bound, atMost, turns = TURNS }: Task): Promise<Figure> {
+  let [ms, boundMs] = [Infinity, Infinity]
   for (let turn = 0; turn < turns; turn++) {
-    times.push(await timeOf(work))
-    if (bound) boundTimes.push(await timeOf(bound.work))
+    await prepare?.()
+    ms = Math.min(ms, await timeOf(work))
+    if (bound) boundMs = Math.min(boundMs, await timeOf(bound.work))
   }
-  return { what, atMost, ms: median(times), bound: bound && { what: bound.what, ms: median(boundTimes) } }
+  return { what, atMost, ms, bound: bound && { what: bound.what, ms: boundMs } }
 }
 
 export async function timeOf(work: Work): Promise<number> {
@@ -31,9 +42,6 @@ export async function timeOf(work: Work): Promise<number> {
   await work()
   return performance.now() - start
 }
-
-export const median = (numbers: number[]): number =>
-  numbers.toSorted((one, other) => one - other)[Math.floor(numbers.length / 2)] ?? Number.NaN
 
 /** Prints a figure as soon as it is there, so that nobody waits in the dark. */
 export function print({ what, ms, bound, atMost }: Figure): void {
@@ -51,9 +59,11 @@ export function print({ what, ms, bound, atMost }: Figure): void {
   ])
 }
 
-export const printHeading = (): void => line(['', 'takes', 'bound', 'ratio', 'at most', '', 'the bound'])
+/** Begins a part of the list. */
+export const printHeading = (part: string): void =>
+  line([`\n${part}`, 'takes', 'bound', 'ratio', 'at most', '', 'the bound'])
 
-const WIDTHS = [-36, 9, 9, 6, 11, 5, 0]
+const WIDTHS = [-46, 9, 9, 6, 12, 5, 0]
 
 /** Prints columns; those with a width below 0 are flush left. */
 function line(columns: string[]): void {

@@ -1,0 +1,33 @@
+/** Some 150 assets, each charged for every month that it was used. */
+
+import { dueDepreciation, postDepreciation } from '../../src/core/assets/depreciation'
+import { createAsset } from '../../src/core/assets/recording'
+import { today } from '../../src/core/dates'
+import type { Books } from '../../src/core/ledger/books'
+import type { Readings } from '../room'
+import { dayOf, month, times } from '../years'
+
+const ASSETS = 150
+
+export function live(db: Books): void {
+  for (const n of times(ASSETS)) {
+    const [cost, method] = [100_000 + n * 1700, n % 3 ? 'straight_line' : 'declining_balance'] as const
+    createAsset(db, {
+      name: `Machine ${n}`,
+      acquiredDate: dayOf(n, ASSETS),
+      cost,
+      method,
+      lifeMonths: 60,
+      rateBp: 2500,
+    })
+  }
+  for (const due of dueDepreciation(db, { asOf: month(3).to })) postDepreciation(db, due)
+}
+
+export const readings: Readings = {
+  'assets:list': {},
+  'assets:get': { payload: { id: 1 } },
+  'assets:schedule': { payload: { id: 1 } },
+  'assets:due': { payload: { asOf: today() } },
+  'assets:register': { payload: { asOf: today() } },
+}

@@ -1,0 +1,134 @@
+/** Years that are closed, accounts that are reconciled each month, and one that never was. */
+import { join } from 'node:path'
+import { dueList } from '../../src/core/closing/recurring-due'
+import { postOccurrence } from '../../src/core/closing/recurring-posting'
+import { createRecurring } from '../../src/core/closing/recurring-writing'
+import { closeYear } from '../../src/core/closing/year-end'
+import { existingAccount } from '../../src/core/ledger/accounts'
+import { type Books, change, insert } from '../../src/core/ledger/books'
+import { setLockDate } from '../../src/core/ledger/open-period'
+import { balanceBefore, balanceThrough } from '../../src/core/ledger/totals'
+import type { Task } from '../measure'
+import { bareWork, type Place, type Readings } from '../room'
+import { dayOf, month, THIS_YEAR, times } from '../years'
+
+const YEARS = 10
+const MONTHS = 12 * YEARS
+const RECURRING = 20
+const RECONCILED = ['1010', '2100']
+const NEVER_RECONCILED = '1000'
+const CLOSED_THROUGH = `${THIS_YEAR - 2}-12-31`
+
+export function live(db: Books): void {
+  for (const n of times(RECURRING)) {
+    const lines = [
+      { accountCode: '6600', debit: 1000 * (n + 1) },
+      { accountCode: '1000', credit: 1000 * (n + 1) },
+    ]
+    createRecurring(db, {
+      name: `Contract ${n}`,
+      frequency: 'monthly',
+      dayOfMonth: 1 + n,
+      startDate: dayOf(0, 1),
+      lines,
+    })
+  }
+  for (const { recurringId, dueDate } of dueList(db, { asOf: month(2).to })) {
+    postOccurrence(db, { recurringId, dueDate })
+  }
+}
+
+export function settle(db: Books): void {
+  for (const code of RECONCILED) {
+    for (const ago of times(MONTHS).reverse()) reconcile(db, existingAccount(db, code).id, month(ago + 2))
+  }
+  setLockDate(db, CLOSED_THROUGH)
+  for (let year = THIS_YEAR - YEARS; year <= THIS_YEAR - 2; year++) closeYear(db, { year })
+}
+
+/** Ticks all of a month at once: one by one, ten years would take minutes. */
+function reconcile(db: Books, accountId: number, { from, to }: { from: string; to: string }): void {
+  const id = insert(db, 'reconciliations', {
+    account_id: accountId,
+    statement_date: to,
+    opening_cents: balanceBefore(db, [accountId], from),
+    closing_cents: balanceThrough(db, accountId, to),
+    status: 'finalized',
+    finalized_at: to,
+  })
+  change(
+    db,
+    `INSERT INTO cleared_lines (reconciliation_id, line_id)
+     SELECT ?, id FROM journal_lines WHERE account_id = ? AND dated BETWEEN ? AND ?`,
+    id,
+    accountId,
+    from,
+    to,
+  )
+}
+
+export const readings: Readings = {
+  'recon:list': {},
+  'close:months': {},
+  'close:history': {},
+  'close:yearStatus': { payload: { year: THIS_YEAR - 1 } },
+  'recurring:list': {},
+  'recurring:get': { payload: { id: 1 } },
+  'recurring:due': { payload: {} },
+  'recurring:history': { payload: { id: 1 } },
+  'accountant:state': {},
+  'workpapers:schedules': {},
+  'lock:get': {},
+}
+
+export function works({ ask, bare, folder }: Place): Task[] {
+  const accountId = bare.prepare('SELECT id FROM accounts WHERE code = ?').pluck().get(NEVER_RECONCILED)
+  let id: unknown
+  const begin = async () => {
+    const statement = { accountId, statementDate: month(1).to, openingCents: 0, closingCents: 12_345 }
+    id ??= await ask('recon:start', statement)
+  }
+  const year = { from: `${THIS_YEAR - 1}-01-01`, to: `${THIS_YEAR - 1}-12-31` }
+  return [
+    {
+      what: 'What a never reconciled account can tick',
+      prepare: begin,
+      work: () => ask('recon:status', { id, limit: 100 }),
+      bound: bareWork(bare, `SELECT COUNT(*) FROM journal_lines WHERE account_id = ${accountId}`),
+      atMost: { ms: 50 },
+    },
+    {
+      what: 'The slip behind its difference',
+      prepare: begin,
+      work: () => ask('recon:solve', { id }),
+      atMost: { ms: 3000 },
+    },
+    {
+      what: 'What is unfinished before a month is closed',
+      work: () => ask('close:checklist', { through: month(1).to }),
+      atMost: { ms: 500 },
+    },
+    {
+      what: 'The workpapers of a year',
+      work: () => ask('workpapers:build', year),
+      atMost: { ms: 5000 },
+      turns: 3,
+    },
+    {
+      what: 'The tax trial balance of a year',
+      work: () => ask('workpapers:taxTrialBalance', { year: THIS_YEAR - 1 }),
+      atMost: { ms: 200 },
+    },
+    {
+      what: "An accountant's copy",
+      work: async () => {
+        const path = join(folder, `copy-${performance.now()}.orvane`)
+        await ask('accountant:export', { dividingDate: month(2).to, path })
+        await ask('accountant:cancel', {})
+        await ask('lock:unlock', { date: CLOSED_THROUGH })
+      },
+      atMost: { ms: 10_000 },
+      turns: 1,
+    },
+  ]
+}

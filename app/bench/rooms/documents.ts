@@ -1,0 +1,24 @@
+/** A document for each of the larger entries of every other month. */
+import { type Books, change } from '../../src/core/ledger/books'
+import type { Readings } from '../room'
+import { LAST_YEAR } from '../years'
+
+/** What is filed one by one in the program is written down at once here: it is a row of each table either way. */
+export function settle(db: Books): void {
+  change(
+    db,
+    `INSERT INTO documents (sha256, kind, original_name, rel_path, bytes, dated_on)
+     SELECT 'paper ' || id, 'receipt', 'Paper receipt', '', 0, entry_date FROM journal_entries
+     WHERE id % 8 = 0 AND source = 'manual'`,
+  )
+  change(
+    db,
+    `INSERT INTO document_links (document_id, target_type, target_id)
+     SELECT id, 'entry', CAST(SUBSTR(sha256, 7) AS INTEGER) FROM documents`,
+  )
+}
+
+export const readings: Readings = {
+  'docs:for': { payload: { targetType: 'entry', targetId: 8 } },
+  'docs:missing': { payload: { ...LAST_YEAR, limit: 200 } },
+}

@@ -1,0 +1,92 @@
+/** The journal, its reports, and the budgets and classes that people hold it against. */
+import { today } from '../../src/core/dates'
+import { type Books, change } from '../../src/core/ledger/books'
+import { createBudget, setBudgetYear } from '../../src/core/ledger/budgets'
+import { createClass } from '../../src/core/ledger/classes'
+import type { Task } from '../measure'
+import { bareWork, type Place, type Readings } from '../room'
+import { LAST_YEAR, month, THIS_YEAR, times } from '../years'
+
+const CLASSES = 8
+const PLANNED = ['4000', '4100', '5000', '6400', '6600', '6700', '6810', '6990']
+
+export function furnish(db: Books): void {
+  for (const n of times(CLASSES)) createClass(db, { code: `SHOP-${n}`, name: `Shop ${n}` })
+  for (const ago of times(3)) {
+    const year = THIS_YEAR - ago
+    const budgetId = createBudget(db, { name: `Plan ${year}`, year })
+    for (const accountCode of PLANNED) setBudgetYear(db, { budgetId, accountCode, year, annual: 12_000_000 })
+  }
+}
+
+export function settle(db: Books): void {
+  change(
+    db,
+    `UPDATE journal_lines SET class_id = 1 + entry_id % ? WHERE class_id IS NULL AND entry_id % 3 > 0 AND account_id IN
+       (SELECT id FROM accounts WHERE type IN ('revenue', 'expense'))`,
+    CLASSES,
+  )
+}
+
+const EVERY_LINE = 'SELECT account_id, SUM(debit_cents - credit_cents) FROM journal_lines GROUP BY account_id'
+const within = ({ from, to }: { from: string; to: string }, what = 'SUM(debit_cents - credit_cents)') =>
+  `SELECT account_id, ${what}
+   FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id
+   WHERE entry_date BETWEEN '${from}' AND '${to}' GROUP BY account_id`
+const CLASS_OF_EACH = 'COUNT(class_id)'
+
+export const readings: Readings = {
+  'accounts:list': {},
+  'company:today': { atMost: { ms: 5 } },
+  'company:current': {},
+  'company:describe': {},
+  'entries:list': { payload: { limit: 200 }, atMost: { ms: 5 } },
+  'entries:get': { payload: { id: 1 } },
+  'reports:trialBalance': { payload: {}, bound: EVERY_LINE, atMost: { times: 1.3 } },
+  'reports:summary': { payload: { asOf: today() }, bound: EVERY_LINE, atMost: { times: 1.3 } },
+  'reports:history': {
+    payload: { dates: times(12).map((ago) => month(ago).to) },
+    bound: EVERY_LINE,
+    atMost: { times: 1.3 },
+  },
+  'reports:income': { payload: LAST_YEAR, bound: within(LAST_YEAR), atMost: { times: 2 } },
+  'reports:incomeCash': { payload: LAST_YEAR, bound: within(LAST_YEAR), atMost: { times: 3 } },
+  'reports:ledger': { payload: { accountId: 1, limit: 100 } },
+  'reports:byClass': { payload: LAST_YEAR, bound: within(LAST_YEAR, CLASS_OF_EACH), atMost: { times: 3 } },
+  'reports:classIncome': {
+    payload: { classId: 1, ...LAST_YEAR },
+    bound: within(LAST_YEAR, CLASS_OF_EACH),
+    atMost: { times: 3 },
+  },
+  'reports:classCoverage': { payload: LAST_YEAR, bound: within(LAST_YEAR, CLASS_OF_EACH), atMost: { times: 3 } },
+  'budgets:list': {},
+  'budgets:lines': { payload: { id: 1 } },
+  'budgets:vsActual': { payload: { budgetId: 1, ...LAST_YEAR } },
+  'classes:list': { payload: {} },
+  'classes:get': { payload: { id: 1 } },
+  'classes:byCode': { payload: { code: 'SHOP-1' } },
+  'classes:family': { payload: { id: 1 } },
+}
+
+export const works = ({ ask, bare }: Place): Task[] => [
+  {
+    what: 'Spending of all years without a receipt',
+    work: () => ask('docs:coverage'),
+    bound: bareWork(bare, EVERY_LINE),
+    atMost: { times: 3 },
+  },
+  {
+    what: 'The balance sheet of every class',
+    work: () => ask('reports:classBalance', { asOf: today() }),
+    bound: bareWork(
+      bare,
+      'SELECT account_id, class_id, SUM(debit_cents - credit_cents) FROM journal_lines GROUP BY 1, 2',
+    ),
+    atMost: { times: 2 },
+  },
+  {
+    what: 'Entries that a word would classify',
+    work: () => ask('classify:preview', { like: 'Rent', classId: 1 }),
+    atMost: { ms: 500 },
+  },
+]

@@ -1,0 +1,9 @@
+import type { Readings } from '../room'
+
+export const readings: Readings = {
+  'pay:status': {},
+  'pay:linkFor': { payload: { invoiceId: 1 } },
+  'pay:links': {},
+  'pay:waiting': {},
+  'pay:tieBack': {},
+}

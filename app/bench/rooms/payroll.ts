@@ -1,0 +1,105 @@
+/** Fifteen workers, paid every other week for the hours that they log, on some three hundred jobs. */
+import { addDays, today } from '../../src/core/dates'
+import { type Books, change } from '../../src/core/ledger/books'
+import { createJob } from '../../src/core/payroll/jobs'
+import { createPayRun } from '../../src/core/payroll/pay-runs'
+import { addRunLine } from '../../src/core/payroll/run-lines'
+import { postPayRun } from '../../src/core/payroll/run-posting'
+import { billTime } from '../../src/core/payroll/time-billing'
+import { logTime } from '../../src/core/payroll/time-entries'
+import { createWorker } from '../../src/core/payroll/workers'
+import { issueInvoice } from '../../src/core/sales/invoice-issuing'
+import type { Readings } from '../room'
+import { collect } from '../settling'
+import { CUSTOMERS, dayOf, LAST_YEAR, month, THIS_YEAR, times } from '../years'
+
+const WORKERS = 15
+const JOBS = 300
+const PAY_RUNS = 260
+const DAYS_WORKED = 2500
+
+export function furnish(db: Books): void {
+  for (const n of times(WORKERS)) {
+    createWorker(db, { name: `Worker ${n}`, kind: n < 12 ? 'employee' : 'contractor', rate: 2000 + 50 * n })
+  }
+  for (const n of times(JOBS)) createJob(db, { code: `J-${n}`, name: `Job ${n}`, customerId: 1 + (n % CUSTOMERS) })
+}
+
+const jobOf = (n: number): number => 1 + (n % JOBS)
+
+export function live(db: Books): void {
+  for (const n of times(PAY_RUNS)) {
+    const periodStart = dayOf(n, PAY_RUNS)
+    const periodEnd = addDays(periodStart, 13) as string
+    const runId = createPayRun(db, { periodStart, periodEnd, payDate: periodStart })
+    for (const worker of times(WORKERS)) {
+      const weeks = [{ hours: 40_000 }, { hours: 42_000 }]
+      addRunLine(db, {
+        runId,
+        workerId: 1 + worker,
+        jobId: jobOf(n + worker),
+        weeks,
+        withheld: worker < 12 ? 20_000 : 0,
+      })
+    }
+    postPayRun(db, { runId })
+  }
+  for (const n of times(DAYS_WORKED)) {
+    const date = dayOf(n, DAYS_WORKED)
+    for (const worker of times(WORKERS)) {
+      const jobId = jobOf(Math.floor(n / 8) + worker)
+      const customerId = jobId
+      logTime(db, {
+        workerId: 1 + worker,
+        date,
+        hours: 8000,
+        jobId,
+        customerId,
+        billable: worker % 2 === 0,
+        rate: 6000,
+      })
+    }
+    // The hours of the last weeks are still to be billed.
+    if (n % 250 !== 249 || n > DAYS_WORKED - 50) continue
+    for (const customer of times(JOBS)) billAll(db, 1 + customer, date)
+  }
+  change(db, 'UPDATE invoices SET job_id = 1 + id % ? WHERE id % 5 = 0 AND job_id IS NULL', JOBS)
+  change(db, 'UPDATE bills SET job_id = 1 + id % ? WHERE id % 5 = 0 AND job_id IS NULL', JOBS)
+}
+
+function billAll(db: Books, customerId: number, issueDate: string): void {
+  try {
+    const { invoiceId } = billTime(db, { customerId, issueDate, group: 'day' })
+    issueInvoice(db, invoiceId)
+    collect(db, invoiceId, issueDate)
+  } catch (error) {
+    // Nobody has worked for this one lately.
+    if (!String(error).includes('no unbilled hours')) throw error
+  }
+}
+
+export const readings: Readings = {
+  'workers:list': { payload: {} },
+  'workers:get': { payload: { id: 1 } },
+  'payroll:settings': {},
+  'payroll:contractorTotals': { payload: { year: THIS_YEAR } },
+  'payroll:byJob': { payload: LAST_YEAR },
+  'payrun:list': { payload: {} },
+  'payrun:get': { payload: { id: PAY_RUNS } },
+  'time:workers': {},
+  'time:list': { payload: { limit: 200 } },
+  'time:get': { payload: { id: 1 } },
+  'time:week': { payload: { workerId: 1, weekStart: month(1).from } },
+  'time:rate': { payload: { workerId: 1 } },
+  'time:unbilled': { payload: {} },
+  'time:payrollHours': { payload: { workerId: 1, ...month(1) } },
+  'time:byJob': { payload: LAST_YEAR },
+  'time:utilisation': { payload: LAST_YEAR },
+  'time:missing': { payload: { from: month(1).from, to: today() } },
+  'timer:running': { payload: { workerId: 1 } },
+  'jobs:list': { payload: {} },
+  'jobs:get': { payload: { id: 1 } },
+  'jobs:byCode': { payload: { code: 'J-1' } },
+  'jobs:profit': { payload: { jobId: 1 } },
+  'jobs:taggable': { payload: {} },
+}

@@ -1,0 +1,72 @@
+/** Credit notes and deposits, beside the invoices that are there already. */
+import { today } from '../../src/core/dates'
+import type { Books } from '../../src/core/ledger/books'
+import { issueCreditMemo } from '../../src/core/sales/credit-issuing'
+import { applyCredit } from '../../src/core/sales/credit-using'
+import { createCreditMemo } from '../../src/core/sales/credit-writing'
+import { createDeposit } from '../../src/core/sales/depositing'
+import { issueInvoice } from '../../src/core/sales/invoice-issuing'
+import { createInvoice } from '../../src/core/sales/invoice-writing'
+import { recordPayment } from '../../src/core/sales/payments'
+import type { Task } from '../measure'
+import type { Place, Readings } from '../room'
+import { CUSTOMERS, dayOf, LAST_YEAR, month, times } from '../years'
+
+const CREDITS = 2000
+const OPEN_CREDITS = 40
+const DEPOSITS = 2000
+const WAITING_DEPOSITS = 10
+
+export function live(db: Books): void {
+  for (const n of times(CREDITS)) {
+    const [customerId, memoDate] = [1 + (n % CUSTOMERS), dayOf(n, CREDITS)]
+    const lines = [{ description: 'Scratched', unitPrice: 1000 + n, revenueAccountCode: '4100' }]
+    const creditId = createCreditMemo(db, { customerId, memoDate, reason: 'Scratched', lines })
+    issueCreditMemo(db, creditId)
+    if (n >= CREDITS - OPEN_CREDITS) continue
+    const invoiceId = createInvoice(db, { customerId, issueDate: memoDate, lines })
+    issueInvoice(db, invoiceId)
+    applyCredit(db, { creditId, invoiceId, amount: 1000 + n, date: memoDate })
+  }
+  // Four cheques of customers go to the bank together.
+  for (const n of times(DEPOSITS)) {
+    const date = dayOf(n, DEPOSITS)
+    const paymentIds = times(4).map((place) => {
+      const lines = [{ description: 'Repair', unitPrice: 5000 + n, revenueAccountCode: '4100' }]
+      const invoiceId = createInvoice(db, { customerId: 1 + ((4 * n + place) % CUSTOMERS), issueDate: date, lines })
+      issueInvoice(db, invoiceId)
+      return recordPayment(db, { invoiceId, date, amount: 5000 + n, depositAccountCode: '1100' })
+    })
+    if (n < DEPOSITS - WAITING_DEPOSITS) createDeposit(db, { date, paymentIds })
+  }
+}
+
+const EVERY_INVOICE = 'SELECT SUM(amount_cents) FROM invoice_lines GROUP BY invoice_id'
+
+export const readings: Readings = {
+  'customers:list': {},
+  'items:list': {},
+  'invoices:list': { payload: { limit: 100 } },
+  'invoices:get': { payload: { id: 40_000 } },
+  'reports:aging': { payload: { asOf: today() }, bound: EVERY_INVOICE },
+  'credits:list': { payload: { limit: 100 } },
+  'credits:get': { payload: { id: 1 } },
+  'credits:forCustomer': { payload: { customerId: 1 } },
+  'deposits:account': {},
+  'deposits:waiting': {},
+  'deposits:list': { payload: { limit: 100 } },
+  'deposits:get': { payload: { id: 1 } },
+  'deposits:check': { payload: { asOf: today() } },
+  'statements:one': { payload: { customerId: 1, asOf: today() } },
+  'tax:report': { payload: LAST_YEAR },
+  'tax:reportCash': { payload: LAST_YEAR },
+  'tax:periods': {},
+}
+
+export const works = ({ ask }: Place): Task[] => [
+  {
+    what: 'A statement for every customer',
+    work: () => ask('statements:run', { ...month(1), asOf: today(), briefly: true }),
+    atMost: { ms: 500 },
+  },
+]

@@ -1,0 +1,87 @@
+/** Three hundred items that are bought, sold, moved, counted and built into others. */
+import { today } from '../../src/core/dates'
+import type { Books } from '../../src/core/ledger/books'
+import { createBill } from '../../src/core/purchasing/bill-writing'
+import { issueInvoice } from '../../src/core/sales/invoice-issuing'
+import { createInvoice } from '../../src/core/sales/invoice-writing'
+import { createItem } from '../../src/core/sales/items'
+import { adjustStock } from '../../src/core/stockroom/adjusting'
+import { buildAssembly } from '../../src/core/stockroom/building'
+import { defineAssembly } from '../../src/core/stockroom/defining'
+import { createLocation } from '../../src/core/stockroom/locations'
+import { createLot } from '../../src/core/stockroom/lots'
+import { transferStock } from '../../src/core/stockroom/placing'
+import { setCostMethod, trackItem } from '../../src/core/stockroom/tracking'
+import type { Readings } from '../room'
+import { collect, pay } from '../settling'
+import { CUSTOMERS, dayOf, times, VENDORS } from '../years'
+
+export const ITEMS = 300
+/** The last of them are built of others. */
+const BUILT = 10
+const DELIVERIES = 6000
+const BUILDS = 600
+
+export const codeOf = (n: number): string => `ITEM-${n % (ITEMS - BUILT)}`
+const builtCode = (n: number): string => `KIT-${n % BUILT}`
+
+export function furnish(db: Books): void {
+  for (const code of ['SHOP', 'YARD', 'VAN']) createLocation(db, { code, name: code })
+  for (const n of times(ITEMS)) {
+    const itemCode = n < ITEMS - BUILT ? codeOf(n) : builtCode(n)
+    const itemId = createItem(db, { code: itemCode, name: itemCode, unitPrice: 2500, revenueAccountCode: '4000' })
+    trackItem(db, { itemCode })
+    if (n % 2) setCostMethod(db, { itemCode, method: 'fifo' })
+    createLot(db, { itemId, code: 'B-1', expiry: dayOf(n, ITEMS) })
+  }
+  for (const n of times(BUILT)) {
+    const components = times(4).map((place) => ({ itemCode: codeOf(4 * n + place), qty: 1000 }))
+    defineAssembly(db, { itemCode: builtCode(n), components })
+  }
+}
+
+/** Each delivery brings five items, of which most are sold soon after. */
+export function live(db: Books): void {
+  for (const n of times(DELIVERIES)) {
+    const date = dayOf(n, DELIVERIES)
+    const codes = times(5).map((place) => codeOf(5 * n + place))
+    const bought = codes.map((itemCode) => ({ itemCode, qty: 20_000, amount: 24_000 + n }))
+    pay(db, createBill(db, { vendorId: 1 + (n % VENDORS), billDate: date, lines: bought, enter: true }), date)
+    for (const part of times(3)) {
+      const lines = codes.map((itemCode) => ({ itemCode, qty: 5000 }))
+      const invoiceId = createInvoice(db, { customerId: 1 + ((n + part) % CUSTOMERS), issueDate: date, lines })
+      issueInvoice(db, invoiceId)
+      collect(db, invoiceId, date)
+    }
+  }
+  for (const n of times(BUILDS)) {
+    const date = today()
+    buildAssembly(db, { assemblyId: 1 + (n % BUILT), builds: 1, date, locationId: 1 })
+    const itemId = 1 + (n % ITEMS)
+    transferStock(db, { itemId, fromLocationId: 1, toLocationId: 2, qtyMilli: 1000, date })
+    adjustStock(db, { itemCode: codeOf(n), qtyChange: -500, date, reason: 'Broken' })
+  }
+}
+
+export const readings: Readings = {
+  'stock:list': {},
+  'stock:item': { payload: { itemCode: codeOf(1) } },
+  'stock:check': { payload: { asOf: today() } },
+  'stock:ledger': { payload: { itemCode: codeOf(1) } },
+  'stock:method': { payload: { itemCode: codeOf(1) } },
+  'stock:layers': { payload: { itemId: 2 } },
+  'stock:fifo': { payload: { itemId: 2, qtyMilli: 1000 } },
+  'stock:roomCheck': { payload: {} },
+  'loc:list': {},
+  'loc:default': {},
+  'loc:stock': { payload: {} },
+  'lots:list': { payload: {} },
+  'lots:trace': { payload: { lotId: 1 } },
+  'lots:expiring': { payload: {} },
+  'asm:list': { payload: {} },
+  'asm:get': { payload: { id: 1 } },
+  'asm:for': { payload: { itemCode: builtCode(1) } },
+  'asm:cost': { payload: { assemblyId: 1, builds: 1 } },
+  'units:toBase': { payload: { itemId: 1, qtyMilli: 1000 } },
+  'units:fromBase': { payload: { itemId: 1, qtyMilli: 1000 } },
+}
