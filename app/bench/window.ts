@@ -8,9 +8,9 @@ import type { Part } from './engine'
 import type { Figure } from './measure'
 
 const STARTS = 5
-const CLICKS = 9
+const CLICKS = 5
 /** A screen that asks for nothing and has not changed for so long is drawn. */
-const QUIET_MS = 150
+const QUIET_MS = 400
 
 const app = new URL('../../', import.meta.url)
 

@@ -1,7 +1,5 @@
 /** The operations of a period's end: reconciling, closing, rolling the year, and what recurs. */
-import { closeChecklist } from '../core/closing/checklist'
 import { closeBooks, closeHistory, reopenBooks } from '../core/closing/closing'
-import { findDifference } from '../core/closing/difference'
 import { closeOptions, monthEnd } from '../core/closing/month-ends'
 import { listReconciliations, reconciliationStatus } from '../core/closing/reconciliations'
 import {
@@ -26,7 +24,7 @@ import { closeYear, yearEndStatus } from '../core/closing/year-end'
 import type { AccountType } from '../core/ledger/accounts'
 import type { RowRange } from '../core/ledger/ranges'
 import { accountant } from './accountant'
-import { type ById, type Engine, onBooks } from './engine'
+import { type ById, besideBooks, type Engine, onBooks } from './engine'
 import { workpapers } from './workpapers'
 
 export const closing = {
@@ -37,7 +35,7 @@ export const closing = {
     setCleared(db, id, lineId, cleared)
     return true
   }),
-  'recon:solve': onBooks((db, { id }: ById) => findDifference(db, id)),
+  'recon:solve': besideBooks('findDifference'),
   'recon:finalize': onBooks((db, { id }: ById) => finalizeReconciliation(db, id)),
   'recon:reopen': onBooks((db, { id }: ById): true => {
     reopenReconciliation(db, id)
@@ -48,7 +46,7 @@ export const closing = {
     fromStatement(accountType, amountCents),
 
   'close:months': onBooks((db) => closeOptions(db)),
-  'close:checklist': onBooks(closeChecklist),
+  'close:checklist': besideBooks('closeChecklist'),
   'close:do': onBooks(closeBooks),
   'close:reopen': onBooks(reopenBooks),
   'close:history': onBooks((db) => closeHistory(db)),

@@ -1,13 +1,12 @@
 /** The operations of the filed documents: the receipts, bills and contracts behind the books. */
 import { existsSync } from 'node:fs'
-import { documentCoverage, missingReceipts } from '../core/documents/coverage'
 import { isReadable, USUAL_EXTENSIONS } from '../core/documents/file-types'
 import type { NewDocument } from '../core/documents/filing'
 import { attachDocument, documentsFor, markPaperReceipt, type Target, unlinkDocument } from '../core/documents/links'
 import { readSentFile, type SentFile } from '../core/documents/sent-file'
 import { verifyDocuments } from '../core/documents/verifying'
 import { pathInside } from '../core/folder/files'
-import { type ById, type Engine, onBooks } from './engine'
+import { type ById, besideBooks, type Engine, onBooks } from './engine'
 
 type Attaching = Target & Pick<NewDocument, 'kind' | 'date'>
 
@@ -50,8 +49,8 @@ export const documents = {
     return true
   },
 
-  'docs:missing': onBooks(missingReceipts),
-  'docs:coverage': onBooks(documentCoverage),
+  'docs:missing': besideBooks('missingReceipts'),
+  'docs:coverage': besideBooks('documentCoverage'),
 
   'company:verify'(engine: Engine) {
     const { db, dir } = engine.requireCompany()

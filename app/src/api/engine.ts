@@ -4,6 +4,7 @@ import type { Host } from '../core/host'
 import type { Books } from '../core/ledger/books'
 import type { ApiDescription } from '../core/local-api/description'
 import type { LocalApi } from './local-api-running'
+import { type Asked, type LongReport, readBeside } from '../core/long-reports'
 
 export interface Engine {
   host: Host
@@ -55,6 +56,10 @@ export const onBooks =
   <Payload, Result>(work: (db: Books, payload: Payload) => Result) =>
   (engine: Engine, payload: Payload): Result =>
     work(engine.requireCompany().db, payload)
+
+/** The same for a report that passes over all the years: it is read beside the books. */
+export const besideBooks = <Name extends LongReport>(name: Name) =>
+  onBooks((db, asked: Asked<Name>) => readBeside(db, name, asked))
 
 /** The same for an operation that also asks others over the network, or keeps a secret: it is given the engine too. */
 export const reachingOut =

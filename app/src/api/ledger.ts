@@ -15,7 +15,7 @@ import {
 import { cashHistory } from '../core/ledger/cash-history'
 import { cashFlow } from '../core/ledger/cashflow'
 import { classCoverage } from '../core/ledger/class-coverage'
-import { balanceSheetByClass, classIncomeStatement, profitByClass } from '../core/ledger/class-reports'
+import { classIncomeStatement, profitByClass } from '../core/ledger/class-reports'
 import {
   archiveClass,
   classByCode,
@@ -31,7 +31,7 @@ import { getLockDate, setLockDate, unlockThrough } from '../core/ledger/open-per
 import { balanceSheet, balancesAsOf, incomeStatement, incomeStatementCash, trialBalance } from '../core/ledger/reports'
 import { classifyByMemo, type MemoRule, reclassify, tagEntryToClass, tagToClass } from '../core/ledger/tagging'
 import { checkEntry } from '../core/ledger/warnings'
-import { type ById, onBooks } from './engine'
+import { type ById, besideBooks, onBooks } from './engine'
 
 export const ledger = {
   'accounts:list': onBooks((db) => listAccounts(db)),
@@ -58,7 +58,7 @@ export const ledger = {
   'reports:cashFlow': onBooks(cashFlow),
   'reports:byClass': onBooks(profitByClass),
   'reports:classIncome': onBooks(classIncomeStatement),
-  'reports:classBalance': onBooks(balanceSheetByClass),
+  'reports:classBalance': besideBooks('balanceSheetByClass'),
   'reports:classCoverage': onBooks(classCoverage),
 
   'budgets:list': onBooks(listBudgets),

@@ -12,14 +12,12 @@ import { createDeposit, voidDeposit } from '../core/sales/depositing'
 import { getDeposit, listDeposits } from '../core/sales/deposits'
 import { existingInvoice } from '../core/sales/invoices'
 import { creditPdfPath, hasNamesake, invoicePdfPath, statementPath } from '../core/sales/pdf-paths'
-import { salesTaxReport } from '../core/sales/sales-tax'
-import { salesTaxReportCash } from '../core/sales/sales-tax-cash'
 import { renderStatementHtml } from '../core/sales/statement-page'
-import { customerStatement, type StatementRequest, statementRun } from '../core/sales/statements'
+import { customerStatement, type StatementRequest } from '../core/sales/statements'
 import { taxPeriods } from '../core/sales/tax-periods'
 import { depositCheck, ensureUndeposited, listUndeposited } from '../core/sales/undeposited'
 import type { VoidOptions } from '../core/trade/voiding'
-import { type ById, type Engine, onBooks } from './engine'
+import { type ById, besideBooks, type Engine, onBooks } from './engine'
 import { filePage, type Saving, savePage } from './printing'
 
 export const salesDocuments = {
@@ -48,10 +46,10 @@ export const salesDocuments = {
   'deposits:check': onBooks(depositCheck),
 
   'statements:one': onBooks(customerStatement),
-  'statements:run': onBooks(statementRun),
+  'statements:run': besideBooks('statementRun'),
 
-  'tax:report': onBooks(salesTaxReport),
-  'tax:reportCash': onBooks(salesTaxReportCash),
+  'tax:report': besideBooks('salesTaxReport'),
+  'tax:reportCash': besideBooks('salesTaxReportCash'),
   'tax:periods': onBooks(taxPeriods),
 
   'invoices:savePdf': savePage('invoice', existingInvoice, invoicePdfPath),

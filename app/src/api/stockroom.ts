@@ -17,13 +17,12 @@ import {
 } from '../core/stockroom/locations'
 import { createLot, expiringLots, listLots, setLotTracked } from '../core/stockroom/lots'
 import { placeMove, transferStock } from '../core/stockroom/placing'
-import { stockroomCheck } from '../core/stockroom/room-check'
 import { itemLedger, listStock, stockCheck, stockOf } from '../core/stockroom/stock'
 import { traceLot } from '../core/stockroom/tracing'
 import { costMethodOf, setCostMethod, trackItem, untrackItem } from '../core/stockroom/tracking'
 import { unbuild } from '../core/stockroom/unbuilding'
 import { fromBase, setUnits, toBase } from '../core/stockroom/units'
-import { type ById, onBooks } from './engine'
+import { type ById, besideBooks, onBooks } from './engine'
 
 interface ByItemCode {
   itemCode: string
@@ -49,7 +48,7 @@ export const stockroom = {
   'stock:setMethod': onBooks(setCostMethod),
   'stock:layers': onBooks((db, { itemId, asOf }: ByItemId) => fifoLayers(db, itemId, asOf)),
   'stock:fifo': onBooks(fifoCost),
-  'stock:roomCheck': onBooks(stockroomCheck),
+  'stock:roomCheck': besideBooks('stockroomCheck'),
 
   'loc:list': onBooks(listLocations),
   'loc:default': onBooks((db) => defaultLocation(db)),

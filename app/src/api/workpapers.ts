@@ -1,8 +1,9 @@
 /** The operations that write what accountants and tax programs read, into the company folder. */
 import { join } from 'node:path'
-import { taxTrialBalance, taxTrialBalanceCsv } from '../core/closing/tax-trial-balance'
-import { buildWorkpapers, SCHEDULES, type WorkpaperRequest, workpaperPath } from '../core/closing/workpapers'
+import { taxTrialBalanceCsv } from '../core/closing/tax-trial-balance'
+import { SCHEDULES, type WorkpaperRequest, workpaperPath } from '../core/closing/workpapers'
 import { replaceFileIn } from '../core/folder/files'
+import { readBeside } from '../core/long-reports'
 import { documents } from './documents'
 import type { Engine } from './engine'
 import type { Saving } from './printing'
@@ -12,7 +13,7 @@ export const workpapers = {
 
   async 'workpapers:build'(engine: Engine, asked: WorkpaperRequest & Saving) {
     const { db, dir } = engine.requireCompany()
-    const { bytes, sheets } = await buildWorkpapers(db, asked)
+    const { bytes, sheets } = await readBeside(db, 'buildWorkpapers', asked)
     const relPath = workpaperPath(asked)
     const absPath = await replaceFileIn(dir, relPath, bytes)
     if (asked.open) engine.host.reveal(absPath)
@@ -24,7 +25,7 @@ export const workpapers = {
   /** Shows the file in its folder, from where it is sent to whoever prepares the return. */
   async 'workpapers:taxTrialBalance'(engine: Engine, { year, open }: { year: number } & Saving) {
     const { db, dir } = engine.requireCompany()
-    const report = taxTrialBalance(db, { year })
+    const report = await readBeside(db, 'taxTrialBalance', { year })
     const relPath = join('Exports', `Tax trial balance ${report.year}.csv`)
     const absPath = await replaceFileIn(dir, relPath, Buffer.from(taxTrialBalanceCsv(report)))
     if (open) engine.host.showInFolder(absPath)

@@ -6,8 +6,9 @@ import { unsealFile } from './backups/unsealing'
 import { checkCopy } from './folder/backup-check'
 import { writeCopy } from './folder/books-copy'
 import { takeFreePlace } from './folder/files'
+import { readReport } from './long-reports'
 
-const works = { checkCopy, copyThrough, sealFile, takeFreePlace, unsealFile, writeCopy }
+const works = { checkCopy, copyThrough, readReport, sealFile, takeFreePlace, unsealFile, writeCopy }
 
 export type LongWork = typeof works
 

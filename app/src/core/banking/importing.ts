@@ -1,11 +1,11 @@
 /** Brings the rows of a statement in, each once, and tells before what that would do. */
-import { addDays, compareDates, daysBetween } from '../dates'
+import { addDays, compareDates } from '../dates'
 import { textOf } from '../input'
 import { type AccountRow, accountById } from '../ledger/accounts'
-import { type Books, change, insert, rows, transact, update, value } from '../ledger/books'
+import { type Books, change, insert, rows, transact, update } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { type KnownRow, type ReadRows, type RowProblem, type StatementRow, withOccurrences } from './statement-rows'
-import { codedBefore, suggestAccount } from './suggestions'
+import { codedBefore, suggestionsFrom } from './suggestions'
 
 /** How far a bank's day may lie from the day that somebody has typed. */
 const DAYS_APART = 3
@@ -37,9 +37,9 @@ export interface ImportPreview {
 /** Writes nothing. */
 export function previewImport(db: Books, accountId: number, { rows, errors }: ReadRows): ImportPreview {
   const { id, code, name } = statementAccount(db, accountId)
-  const toImport = withOccurrences(id, rows).filter(
-    ({ hash }) => value(db, 'SELECT 1 FROM bank_rows WHERE row_sha256 = ?', hash) === null,
-  )
+  const read = withOccurrences(id, rows)
+  const known = knownAmong(db, read)
+  const toImport = read.filter(({ hash }) => !known.has(hash))
   const looksLikeExisting = lookAlikes(db, id, toImport)
   const [first, last] = [toImport[0], toImport.at(-1)]
   return {
@@ -58,6 +58,16 @@ export function previewImport(db: Books, accountId: number, { rows, errors }: Re
     netCents: sumOf(toImport, ({ amount }) => amount),
   }
 }
+
+/** What has come in before, of all the rows at once: one by one they are many. */
+const knownAmong = (db: Books, read: KnownRow[]): Set<string> =>
+  new Set(
+    rows<{ hash: string }>(
+      db,
+      'SELECT row_sha256 AS hash FROM json_each(?) CROSS JOIN bank_rows ON row_sha256 = value',
+      JSON.stringify(read.map(({ hash }) => hash)),
+    ).map(({ hash }) => hash),
+  )
 
 function statementAccount(db: Books, accountId: number): AccountRow {
   const account = accountById(db, accountId)
@@ -92,9 +102,10 @@ function lookAlikes(db: Books, accountId: number, found: KnownRow[]): LookAlike[
     else booked.set(line.amount, [line])
   }
   return found.flatMap((row) => {
-    const line = booked
-      .get(row.amount)
-      ?.find(({ dated }) => Math.abs(daysBetween(row.date, dated) ?? Infinity) <= DAYS_APART)
+    const sameMoney = booked.get(row.amount)
+    if (!sameMoney) return []
+    const [earliest, latest] = [addDays(row.date, -DAYS_APART) ?? row.date, addDays(row.date, DAYS_APART) ?? row.date]
+    const line = sameMoney.find(({ dated }) => earliest <= dated && dated <= latest)
     return line ? { ...row, entryId: line.entryId, entryMemo: line.entryMemo } : []
   })
 }
@@ -119,7 +130,7 @@ export interface ImportResult {
 export function commitImport(db: Books, { accountId, rows, sourceName, fileSha = '', note }: NewBatch): ImportResult {
   const { id: account } = statementAccount(db, accountId)
   if (!rows.length) throw new Error('There is nothing to import.')
-  const before = codedBefore(db, account)
+  const suggest = suggestionsFrom(codedBefore(db, account))
 
   return transact(db, () => {
     const batchId = insert(db, 'import_batches', {
@@ -129,7 +140,7 @@ export function commitImport(db: Books, { accountId, rows, sourceName, fileSha =
       note: textOf(note),
     })
     const imported = sumOf(withOccurrences(account, rows), (row) => {
-      const suggestion = suggestAccount(before, row.description)
+      const suggestion = suggest(row.description)
       return change(
         db,
         `INSERT INTO bank_rows (batch_id, account_id, txn_date, description, reference, amount_cents, row_sha256,

@@ -32,13 +32,21 @@ export const codedBefore = (db: Books, statementAccountId: number): CodedLine[] 
     LINES_READ,
   ).map((line) => ({ ...line, memo: normalizeMemo(line.memo) }))
 
-/** The account that most of those alike went to, or null where they don't agree. */
-export function suggestAccount(before: CodedLine[], description: string): Suggestion | null {
-  const words = normalizeMemo(description)
+/** Gives the account that most of those alike went to, or null where they don't agree. */
+export function suggestionsFrom(before: CodedLine[]): (description: string) => Suggestion | null {
+  const telling = before.filter(({ memo }) => memo.length >= LEAST_LETTERS)
+  // The rows of a statement say the same few things again and again.
+  const known = new Map<string, Suggestion | null>()
+  return (description) => {
+    const words = normalizeMemo(description)
+    if (!known.has(words)) known.set(words, suggest(telling, words))
+    return known.get(words) ?? null
+  }
+}
+
+function suggest(telling: CodedLine[], words: string): Suggestion | null {
   if (words.length < LEAST_LETTERS) return null
-  const alike = before.filter(
-    ({ memo }) => memo.length >= LEAST_LETTERS && (memo.includes(words) || words.includes(memo)),
-  )
+  const alike = telling.filter(({ memo }) => memo.includes(words) || words.includes(memo))
   const [accountId, times] = mostCommon(alike.map(({ id }) => id))
   const account = alike.find(({ id }) => id === accountId)
   if (!account || alike.length < LEAST_ALIKE || times / alike.length < LEAST_SHARE) return null

@@ -22,6 +22,7 @@ import Database from 'better-sqlite3'
 import { inBackground } from '../background'
 import type { Host } from '../host'
 import type { Books } from '../ledger/books'
+import { isAlone } from '../ledger/company-file'
 import { journalOf, markAnew, saltsOf } from '../ledger/file-journal'
 import { COMPANY_FILE, moveIntoPlace } from './files'
 
@@ -80,9 +81,6 @@ async function keepFlushed(path: string, writing: Promise<void>): Promise<void> 
   await file.close()
   return writing
 }
-
-/** Whether the books let no other connection in, not even one of this program's threads. */
-const isAlone = (db: Books): boolean => db.pragma('locking_mode', { simple: true }) === 'exclusive'
 
 /** Writes the copy on the thread that does it. */
 export function writeCopy(books: string, path: string): void {

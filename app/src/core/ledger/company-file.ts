@@ -39,8 +39,7 @@ export function openCompany(path: string, journal = journalFor(path), isAlone = 
     db.pragma('busy_timeout = 5000')
     // Room for the index that reports sum, also after ten busy years.
     db.pragma('cache_size = -64000')
-    // SQLite's own LOWER leaves every letter beyond A to Z as it is.
-    db.function('lower_case', { deterministic: true }, (text) => String(text).toLowerCase())
+    teachLetters(db)
     transact(db, () => migrateLedger(db))
     emptyJournal(db)
     return db
@@ -49,6 +48,25 @@ export function openCompany(path: string, journal = journalFor(path), isAlone = 
     throw error
   }
 }
+
+/**
+ * Opens the file of books that are open already, to be read on another thread. SQLite alone touches it: who opened and
+ * closed it by any other way would take this program's locks off it.
+ */
+export function openToRead(path: string): Books {
+  const journal = { isAhead: false, isEmpty: true, next: null, changes: 0, file: null, written: null, setAside: null }
+  const db = new Database(path, { readonly: true, fileMustExist: true, timeout: 5000 })
+  db.pragma('cache_size = -16000')
+  teachLetters(db)
+  return Object.assign(db, { prepared: new Map(), writers: new Map(), depth: 0, isChanged: false, journal })
+}
+
+/** SQLite's own LOWER leaves every letter beyond A to Z as it is. */
+const teachLetters = (db: Database.Database) =>
+  db.function('lower_case', { deterministic: true }, (text) => String(text).toLowerCase())
+
+/** Whether the books let no other connection in, not even one of this program's threads. */
+export const isAlone = (db: Books): boolean => db.memory || db.pragma('locking_mode', { simple: true }) === 'exclusive'
 
 /** Whether programs can share a write-ahead log here: it takes shared memory, which a network drive may lack. */
 function keepsLog(db: Books): boolean {

@@ -153,10 +153,12 @@ export interface JobListReport {
 export interface JobListOptions {
   status?: JobStatus | null
   customerId?: number | null
+  /** Leaves out the quotes, invoices and bills behind the figures: a list shows none of them, and they are many. */
+  briefly?: boolean | null
 }
 
 /** What each job made: the cancelled ones first, then those done, then the open ones. */
-export function jobList(db: Books, { status, customerId }: JobListOptions = {}): JobListReport {
+export function jobList(db: Books, { status, customerId, briefly }: JobListOptions = {}): JobListReport {
   const tagged = readTagged(db)
   const jobs = rows<Job>(
     db,
@@ -173,7 +175,8 @@ export function jobList(db: Books, { status, customerId }: JobListOptions = {}):
     materials: sum('materials'),
     other: sum('other'),
   })
-  return { rows: jobs, totals: { jobs: jobs.length, ...totals }, untagged: untaggedTotals(db) }
+  const shown = briefly ? jobs.map((job) => ({ ...job, quotes: [], invoices: [], bills: [] })) : jobs
+  return { rows: shown, totals: { jobs: jobs.length, ...totals }, untagged: untaggedTotals(db) }
 }
 
 export const untaggedTotals = (db: Books): UntaggedTotals => ({

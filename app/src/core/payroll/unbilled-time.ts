@@ -26,10 +26,12 @@ export interface UnbilledCustomer {
 
 export interface UnbilledOptions extends Pick<TimeFilters, 'customerId' | 'jobId'> {
   through?: string | null
+  /** Leaves out the single entries: whoever sees only their sums has no use for them. */
+  briefly?: boolean | null
 }
 
 /** The billable hours that are on no invoice, or only on a void one. */
-export function unbilledTime(db: Books, { through, ...filters }: UnbilledOptions = {}): UnbilledTimeReport {
+export function unbilledTime(db: Books, { through, briefly, ...filters }: UnbilledOptions = {}): UnbilledTimeReport {
   const asked = { ...filters, to: through ?? null }
   const found = rows<TimeEntryView>(
     db,
@@ -39,7 +41,7 @@ export function unbilledTime(db: Books, { through, ...filters }: UnbilledOptions
   )
   const byCustomer = [...groupedBy(found, ({ customer_id }) => customer_id).values()].map(customerOf)
   return {
-    rows: found,
+    rows: briefly ? [] : found,
     hoursMilli: hoursOf(found),
     valueCents: sumOf(found, ({ value_cents }) => value_cents),
     noRate: found.filter(hasNoRate),

@@ -23,7 +23,8 @@ import { showLedger } from './account-ledger'
 import { classesForm } from './classes'
 
 screens.accounts = async () => {
-  const [trial, isUnused] = await Promise.all([api('reports:trialBalance'), areBooksUnused()])
+  const trial = await api('reports:trialBalance')
+  const isUnused = !trial.rows.length && (await areBooksUnused())
   const balances = new Map(trial.rows.map((row) => [row.code, row]))
   return {
     buttons: html`${isUnused && deed('qb:apply', 'From QuickBooks', actions.qbImportForm)}

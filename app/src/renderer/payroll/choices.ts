@@ -4,7 +4,7 @@ import type { Job } from '../../core/payroll/jobs'
 import { apiIfMay, byId, type Choice, comboField, optional, selectField } from '../frame'
 
 export async function openJobs(): Promise<Job[]> {
-  const jobs = await apiIfMay('jobs:list', { status: 'open' })
+  const jobs = await apiIfMay('jobs:list', { status: 'open', briefly: true })
   return jobs?.rows.map(({ job }) => job) ?? []
 }
 

@@ -15,7 +15,7 @@ export async function jobOf({ id, lines }: EntryView): Promise<{ words: Markup |
 }
 
 async function entryJobForm(entryId: number, chosen: number | null): Promise<void> {
-  const { rows } = await api('jobs:list', {})
+  const { rows } = await api('jobs:list', { briefly: true })
   const jobId = jobField(
     rows.map(({ job }) => job),
     chosen,

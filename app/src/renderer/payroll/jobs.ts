@@ -25,7 +25,7 @@ import { tagSweep } from './tag-sweep'
 type Report = Answer<'jobs:list'>
 
 screens.jobs = async () => {
-  const report = await api('jobs:list', {})
+  const report = await api('jobs:list', { briefly: true })
   const { totals, untagged } = report
   return {
     buttons: html`${deed('jobs:tag', 'Tag what is untagged', () => tagSweep())} ${deed('jobs:create', 'New job', jobForm, 'primary')}`,

@@ -35,7 +35,10 @@ const newLine = (table: Payload<'jobs:tag'>['table'], document: Document, jobs: 
 
 /** Opened from a job, that one stands first among the choices. */
 export async function tagSweep(from?: Job): Promise<void> {
-  const [{ invoices, bills, estimates }, { rows }] = await Promise.all([api('jobs:taggable', {}), api('jobs:list', {})])
+  const [{ invoices, bills, estimates }, { rows }] = await Promise.all([
+    api('jobs:taggable', {}),
+    api('jobs:list', { briefly: true }),
+  ])
   const others = rows.map(({ job }) => job).filter(({ id }) => id !== from?.id)
   const jobs = from ? [from, ...others] : others
   if (!jobs.length) {

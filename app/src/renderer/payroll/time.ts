@@ -58,7 +58,7 @@ async function weekOfWorker({ id: workerId }: Worker, workers: Worker[]): Promis
   const weekStart = shownWeek.week
   const [sheet, unbilled, gaps, clock] = await Promise.all([
     api('time:week', { workerId, weekStart }),
-    api('time:unbilled', {}),
+    api('time:unbilled', { briefly: true }),
     api('time:missing', { from: monthStart(), to: today() }),
     api('timer:running', { workerId }),
   ])

@@ -1,0 +1,67 @@
+/**
+ * The reports that pass over all the years. Each is read on a thread of its own, through a connection of its own: whoever
+ * works in the books meanwhile does not wait for it.
+ */
+import { inBackground } from './background'
+import { closeChecklist } from './closing/checklist'
+import { findDifference } from './closing/difference'
+import { taxTrialBalance } from './closing/tax-trial-balance'
+import { buildWorkpapers } from './closing/workpapers'
+import { documentCoverage, missingReceipts } from './documents/coverage'
+import { type Books, value } from './ledger/books'
+import { balanceSheetByClass } from './ledger/class-reports'
+import { isAlone, openToRead } from './ledger/company-file'
+import { salesTaxReport } from './sales/sales-tax'
+import { salesTaxReportCash } from './sales/sales-tax-cash'
+import { statementRun } from './sales/statements'
+import { stockroomCheck } from './stockroom/room-check'
+
+const reports = {
+  balanceSheetByClass,
+  buildWorkpapers,
+  closeChecklist,
+  documentCoverage,
+  findDifference: (db: Books, { id }: { id: number }) => findDifference(db, id),
+  missingReceipts,
+  salesTaxReport,
+  salesTaxReportCash,
+  statementRun,
+  stockroomCheck,
+  taxTrialBalance,
+}
+
+export type LongReport = keyof typeof reports
+export type Asked<Name extends LongReport> = Parameters<(typeof reports)[Name]>[1]
+export type Reported<Name extends LongReport> = Awaited<ReturnType<(typeof reports)[Name]>>
+
+/** Over fewer lines than this, a report is there before a thread has started. */
+const FEW_LINES = 20_000
+
+/** Reads a report beside the books. Where they are short, or let nobody else in, it is read here. */
+export async function readBeside<Name extends LongReport>(
+  db: Books,
+  name: Name,
+  asked: Asked<Name>,
+): Promise<Reported<Name>> {
+  // What is asked goes as the text that it once came as: whatever else a caller has put into it stays here.
+  const report =
+    isShort(db) || isAlone(db)
+      ? readFrom(db, name, asked)
+      : inBackground('readReport', db.name, name, JSON.stringify(asked))
+  return report as Promise<Reported<Name>>
+}
+
+const isShort = (db: Books): boolean => (value<number>(db, 'SELECT MAX(id) FROM journal_lines') ?? 0) < FEW_LINES
+
+/** Reads it on the thread. */
+export async function readReport(path: string, name: LongReport, asked: string): Promise<unknown> {
+  const db = openToRead(path)
+  try {
+    return await readFrom(db, name, JSON.parse(asked))
+  } finally {
+    db.close()
+  }
+}
+
+const readFrom = (db: Books, name: LongReport, asked: unknown): unknown =>
+  (reports[name] as (db: Books, asked: unknown) => unknown)(db, asked)
