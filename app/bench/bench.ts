@@ -23,8 +23,7 @@ try {
   const memoryMb = Math.round(process.resourceUsage().maxRSS / 1024)
   console.log(`\nMemory of the main process: never above ${memoryMb} MB, and at most ${MEMORY_MB} MB.`)
   await go(engineParts(company))
-  const left = unmeasured()
-  if (left.length > 0) console.log(`\nNobody measures ${left.join(', ')}.`)
+  if (wanted.length === 0) console.log(`\nNot measured: ${unmeasured().join(', ')}.`)
 } finally {
   rmSync(home, { recursive: true, force: true })
 }

@@ -19,6 +19,9 @@ export interface Room {
 
 export type Readings = { [Name in OperationName]?: Reading<Payload<Name>> }
 
+/** A report over all the years is read beside the books: it may take a moment, in which nobody else waits. */
+export const A_MOMENT: Limit = { ms: 1000 }
+
 export interface Reading<Asked> {
   payload?: Asked
   /** The statement that it cannot do without. */

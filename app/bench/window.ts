@@ -1,13 +1,17 @@
 /** What a person waits for at the window: the program's start, and every screen from the click until it is drawn. */
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { openDesktop } from '../src/desktop'
+import { startBrowser } from '../src/desktop/browser'
 import type { Part } from './engine'
-import type { Figure } from './measure'
+import { type Figure, measure } from './measure'
 
 const STARTS = 5
+const START = { ms: 2000 }
 const CLICKS = 5
 /** A screen that asks for nothing and has not changed for so long is drawn. */
 const QUIET_MS = 400
@@ -20,6 +24,9 @@ export const windowParts = (folder: string): Part[] => [
 ]
 
 async function* startFigures(): AsyncGenerator<Figure> {
+  const profile = join(process.env.ORVANE_SETTINGS ?? tmpdir(), 'bare')
+  const startBare = async () => void (await startBrowser(profile, ['about:blank'])).close()
+  yield measure({ what: 'A browser with nothing in it', work: startBare, atMost: START, turns: STARTS })
   const times: number[] = []
   for (let n = 0; n < STARTS; n++) {
     const start = performance.now()
@@ -31,7 +38,7 @@ async function* startFigures(): AsyncGenerator<Figure> {
     program.kill('SIGTERM')
     await ended
   }
-  yield { what: 'The window, from the start command', ms: Math.min(...times), atMost: { ms: 2000 } }
+  yield { what: 'The window, from the start command', ms: Math.min(...times), atMost: START }
 }
 
 /** Opens the program on a company and goes through its screens. */

@@ -10,6 +10,6 @@ setUp()
 await Promise.all([build(), ensureDisplay()])
 for (const program of ['make.ts', 'bench.ts']) {
   const file = await bundle(fileURLToPath(new URL(`../bench/${program}`, import.meta.url)))
-  const { status } = spawnSync(process.execPath, [file], { stdio: 'inherit' })
+  const { status } = spawnSync(process.execPath, [file, ...process.argv.slice(2)], { stdio: 'inherit' })
   if (status !== 0) process.exit(status ?? 1)
 }

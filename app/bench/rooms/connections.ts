@@ -1,6 +1,6 @@
 /** Programs that ask every few minutes, and mails with most invoices. */
 import { type Books, change, insert } from '../../src/core/ledger/books'
-import { createToken } from '../../src/core/local-api/tokens'
+import { createToken } from '../../src/core/local-api/keys'
 import type { Readings } from '../room'
 import { dayOf, times } from '../years'
 
@@ -21,7 +21,7 @@ export function live(db: Books): void {
 
 export const readings: Readings = {
   'mail:settings': {},
-  'mail:sentFor': { payload: { kind: 'invoice', id: MAILS - 1 } },
+  'mail:sentFor': { payload: { kind: 'invoice', refId: MAILS - 1 } },
   'share:list': {},
   'api:serverStatus': {},
   'api:scopes': {},

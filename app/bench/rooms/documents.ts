@@ -1,6 +1,6 @@
 /** A document for each of the larger entries of every other month. */
 import { type Books, change } from '../../src/core/ledger/books'
-import type { Readings } from '../room'
+import { A_MOMENT, type Readings } from '../room'
 import { LAST_YEAR } from '../years'
 
 /** What is filed one by one in the program is written down at once here: it is a row of each table either way. */
@@ -20,5 +20,5 @@ export function settle(db: Books): void {
 
 export const readings: Readings = {
   'docs:for': { payload: { targetType: 'entry', targetId: 8 } },
-  'docs:missing': { payload: { ...LAST_YEAR, limit: 200 } },
+  'docs:missing': { payload: { ...LAST_YEAR, limit: 200 }, atMost: A_MOMENT },
 }

@@ -28,6 +28,11 @@ export function settle(db: Books): void {
   )
 }
 
+const RENT = [
+  { accountId: 20, debit: 90_000 },
+  { accountId: 1, credit: 90_000 },
+]
+
 const EVERY_LINE = 'SELECT account_id, SUM(debit_cents - credit_cents) FROM journal_lines GROUP BY account_id'
 const within = ({ from, to }: { from: string; to: string }, what = 'SUM(debit_cents - credit_cents)') =>
   `SELECT account_id, ${what}
@@ -49,6 +54,9 @@ export const readings: Readings = {
     bound: EVERY_LINE,
     atMost: { times: 1.3 },
   },
+  'reports:balance': { payload: { asOf: month(60).to }, bound: EVERY_LINE, atMost: { times: 1.3 } },
+  'reports:cashFlow': { payload: month(1) },
+  'entry:check': { payload: { date: today(), memo: 'Rent', lines: RENT }, atMost: { ms: 5 } },
   'reports:income': { payload: LAST_YEAR, bound: within(LAST_YEAR), atMost: { times: 2 } },
   'reports:incomeCash': { payload: LAST_YEAR, bound: within(LAST_YEAR), atMost: { times: 3 } },
   'reports:ledger': { payload: { accountId: 1, limit: 100 } },

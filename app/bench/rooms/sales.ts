@@ -9,7 +9,7 @@ import { issueInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { recordPayment } from '../../src/core/sales/payments'
 import type { Task } from '../measure'
-import type { Place, Readings } from '../room'
+import { A_MOMENT, type Place, type Readings } from '../room'
 import { CUSTOMERS, dayOf, LAST_YEAR, month, times } from '../years'
 
 const CREDITS = 2000
@@ -58,8 +58,8 @@ export const readings: Readings = {
   'deposits:get': { payload: { id: 1 } },
   'deposits:check': { payload: { asOf: today() } },
   'statements:one': { payload: { customerId: 1, asOf: today() } },
-  'tax:report': { payload: LAST_YEAR },
-  'tax:reportCash': { payload: LAST_YEAR },
+  'tax:report': { payload: LAST_YEAR, bound: EVERY_INVOICE, atMost: A_MOMENT },
+  'tax:reportCash': { payload: LAST_YEAR, bound: EVERY_INVOICE, atMost: A_MOMENT },
   'tax:periods': {},
 }
 
@@ -67,6 +67,6 @@ export const works = ({ ask }: Place): Task[] => [
   {
     what: 'A statement for every customer',
     work: () => ask('statements:run', { ...month(1), asOf: today(), briefly: true }),
-    atMost: { ms: 500 },
+    atMost: A_MOMENT,
   },
 ]

@@ -12,7 +12,7 @@ import { createLocation } from '../../src/core/stockroom/locations'
 import { createLot } from '../../src/core/stockroom/lots'
 import { transferStock } from '../../src/core/stockroom/placing'
 import { setCostMethod, trackItem } from '../../src/core/stockroom/tracking'
-import type { Readings } from '../room'
+import { A_MOMENT, type Readings } from '../room'
 import { collect, pay } from '../settling'
 import { CUSTOMERS, dayOf, times, VENDORS } from '../years'
 
@@ -71,7 +71,7 @@ export const readings: Readings = {
   'stock:method': { payload: { itemCode: codeOf(1) } },
   'stock:layers': { payload: { itemId: 2 } },
   'stock:fifo': { payload: { itemId: 2, qtyMilli: 1000 } },
-  'stock:roomCheck': { payload: {} },
+  'stock:roomCheck': { payload: {}, bound: 'SELECT * FROM stock_moves', atMost: A_MOMENT },
   'loc:list': {},
   'loc:default': {},
   'loc:stock': { payload: {} },

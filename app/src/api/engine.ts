@@ -3,8 +3,8 @@ import type { FolderKeeper, Obstacle } from '../core/folder/keeper'
 import type { Host } from '../core/host'
 import type { Books } from '../core/ledger/books'
 import type { ApiDescription } from '../core/local-api/description'
-import type { LocalApi } from './local-api-running'
 import { type Asked, type LongReport, readBeside } from '../core/long-reports'
+import type { LocalApi } from './local-api-running'
 
 export interface Engine {
   host: Host

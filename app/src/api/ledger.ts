@@ -81,7 +81,7 @@ export const ledger = {
   'classify:tag': onBooks(tagToClass),
   'classify:entry': onBooks(tagEntryToClass),
   // Whatever the payload says of applying, the first only looks and the second always acts.
-  'classify:preview': onBooks((db, rule: MemoRule) => classifyByMemo(db, { ...rule, apply: false })),
+  'classify:preview': besideBooks('classifyPreview'),
   'classify:byMemo': onBooks((db, rule: MemoRule) => classifyByMemo(db, { ...rule, apply: true })),
   'classify:push': onBooks(reclassify),
 

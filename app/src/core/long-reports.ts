@@ -11,6 +11,7 @@ import { documentCoverage, missingReceipts } from './documents/coverage'
 import { type Books, value } from './ledger/books'
 import { balanceSheetByClass } from './ledger/class-reports'
 import { isAlone, openToRead } from './ledger/company-file'
+import { classifyByMemo, type MemoRule } from './ledger/tagging'
 import { salesTaxReport } from './sales/sales-tax'
 import { salesTaxReportCash } from './sales/sales-tax-cash'
 import { statementRun } from './sales/statements'
@@ -21,6 +22,7 @@ const reports = {
   buildWorkpapers,
   closeChecklist,
   documentCoverage,
+  classifyPreview: (db: Books, rule: MemoRule) => classifyByMemo(db, { ...rule, apply: false }),
   findDifference: (db: Books, { id }: { id: number }) => findDifference(db, id),
   missingReceipts,
   salesTaxReport,

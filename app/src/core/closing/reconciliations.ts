@@ -58,13 +58,16 @@ export interface ReconcilableLine {
   cleared: boolean
 }
 
+const SETTLED_BY_ANOTHER = "r.id <> @id AND r.status = 'finalized'"
+
 /**
  * What a reconciliation can tick, in SQL: the lines of its account through the statement's date, but for those that
- * another one has settled.
+ * another one has settled. Where there is no other, it is not looked for line by line.
  */
-const RECONCILABLE = `account_id = @account_id AND dated <= @statement_date AND NOT EXISTS (
-  SELECT 1 FROM cleared_lines c JOIN reconciliations r ON r.id = reconciliation_id
-  WHERE line_id = l.id AND reconciliation_id <> @id AND r.status = 'finalized')`
+const RECONCILABLE = `account_id = @account_id AND dated <= @statement_date AND NOT (
+  EXISTS (SELECT 1 FROM reconciliations r WHERE r.account_id = @account_id AND ${SETTLED_BY_ANOTHER}) AND
+  EXISTS (SELECT 1 FROM cleared_lines JOIN reconciliations r ON r.id = reconciliation_id
+          WHERE line_id = l.id AND ${SETTLED_BY_ANOTHER}))`
 
 /** In the order of time. A screen that draws a part at a time asks for just that part. */
 export function reconcilableLines(db: Books, reconciliationId: number, part: RowRange = {}): ReconcilableLine[] {
