@@ -19,6 +19,9 @@ const READ: Limit = { ms: 50 }
 /** Whoever posts an entry while something long is done feels no difference below this. */
 const HELD_UP: Limit = { ms: 100 }
 
+/** Between two entries of somebody who posts them one after the other. */
+const PAUSE_MS = 5
+
 const asked = new Set<string>()
 
 export interface Part {
@@ -54,7 +57,7 @@ export function* engineParts(folder: string): Generator<Part> {
   api.openCompanyFolder(folder)
   try {
     yield {
-      name: 'Opening and posting',
+      name: 'Opening',
       figures: measureAll([opening(() => api.openCompanyFolder(folder), bare.name)]),
     }
     yield { name: 'Posting', figures: measureAll([posting(place)]) }
@@ -100,7 +103,6 @@ async function longestPosting(place: Place, work: Task['work']): Promise<number>
   await done
   return longestMs
 }
-const PAUSE_MS = 5
 
 const readingsOf = ({ ask, bare }: Place, { readings }: Room): Task[] =>
   (Object.entries(readings) as [keyof typeof readings, Reading<object>][]).map(

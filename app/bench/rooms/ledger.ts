@@ -28,6 +28,7 @@ export function settle(db: Books): void {
   )
 }
 
+/** The accounts are those of every new company: the rent, and the bank. */
 const RENT = [
   { accountId: 20, debit: 90_000 },
   { accountId: 1, credit: 90_000 },

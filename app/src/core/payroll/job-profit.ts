@@ -71,25 +71,34 @@ export const jobProfit = (db: Books, { jobId }: { jobId: number }): JobProfitRep
 }
 
 /** Reads what carries a job, or just the given one, and gives a function for each kind that finds those of one job. */
-function readTagged(db: Books, jobId: number | null = null) {
+function readTagged(db: Books, jobId: number | null = null, briefly = false) {
   // Only a plain comparison is answered by an index.
   const isAsked = jobId === null ? 'IS NOT NULL' : '= @jobId'
   const read = <Row extends { job_id: number }>(sql: string) => {
     const ofJob = groupedBy(rows<Row>(db, sql, { jobId }), ({ job_id }) => job_id)
     return (id: number): Row[] => ofJob.get(id) ?? []
   }
+  /** Briefly, the documents of a job come as one sum for each of its `groups`. */
+  const readDocuments = <Row extends { job_id: number }>(groups: string, sum: keyof Row & string, sql: string) =>
+    read<Row>(briefly ? `SELECT ${groups}, SUM(${sum}) AS ${sum} FROM (${sql}) GROUP BY ${groups}` : sql)
   return {
-    quotesOf: read<QuoteOfJob>(
+    quotesOf: readDocuments<QuoteOfJob>(
+      'job_id, status',
+      'subtotal',
       `SELECT job_id, id, number, estimate_date, status, tax_rate_bp,
          IFNULL((SELECT SUM(amount_cents) FROM estimate_lines WHERE estimate_id = estimates.id), 0) AS subtotal
        FROM estimates WHERE job_id ${isAsked} ORDER BY estimate_date, id`,
     ),
-    invoicesOf: read<InvoiceOfJob>(
+    invoicesOf: readDocuments<InvoiceOfJob>(
+      'job_id',
+      'net_cents',
       `SELECT job_id, id, number, issue_date, status,
          IFNULL((SELECT SUM(amount_cents) FROM invoice_lines WHERE invoice_id = invoices.id), 0) AS net_cents
        FROM invoices WHERE job_id ${isAsked} AND status = 'issued' ORDER BY issue_date, id`,
     ),
-    billsOf: read<BillOfJob>(
+    billsOf: readDocuments<BillOfJob>(
+      'job_id',
+      'amount_cents',
       `SELECT job_id, b.id, reference, bill_date, v.name AS vendor_name,
          IFNULL((SELECT SUM(amount_cents) FROM bill_lines WHERE bill_id = b.id), 0) AS amount_cents
        FROM bills b JOIN vendors v ON v.id = b.vendor_id
@@ -159,7 +168,7 @@ export interface JobListOptions {
 
 /** What each job made: the cancelled ones first, then those done, then the open ones. */
 export function jobList(db: Books, { status, customerId, briefly }: JobListOptions = {}): JobListReport {
-  const tagged = readTagged(db)
+  const tagged = readTagged(db, null, briefly === true)
   const jobs = rows<Job>(
     db,
     `SELECT * FROM ${JOBS}

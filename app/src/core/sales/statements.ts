@@ -5,7 +5,7 @@
 import { compareDates } from '../dates'
 import { calendarDayFrom, dayFrom } from '../input'
 import { accountByCode } from '../ledger/accounts'
-import { type Books, rows } from '../ledger/books'
+import { type Books, rows, value } from '../ledger/books'
 import { USUAL } from '../ledger/seed-coa'
 import { balanceThrough } from '../ledger/totals'
 import { type AgingBucket, ageingReport, DAYS_LATE } from '../trade/ageing'
@@ -74,8 +74,7 @@ export function customerStatement(db: Books, request: StatementRequest): Stateme
   const { customerId, openItemsOnly } = request
   checkPeriod(request)
   const customer = existingCustomer(db, customerId)
-  const facts = readFacts(db, request.asOf, customer.id)
-  return { ...statementOf(customer, request, facts.get(customer.id)), openItemsOnly: Boolean(openItemsOnly) }
+  return { ...statementOf(db, customer, request), openItemsOnly: Boolean(openItemsOnly) }
 }
 
 function checkPeriod({ asOf, from }: StatementPeriod): void {
@@ -98,57 +97,40 @@ interface Settlement extends StatementEvent {
   id: number
 }
 
-/** Reads one customer's facts, or everybody's: three queries either way. */
-function readFacts(db: Books, asOf: string, customerId: number | null): Map<number, Facts> {
-  const ofCustomer = customerId === null ? 'TRUE' : 'customer_id = @customerId'
+function readFacts(db: Books, asOf: string, customerId: number): Facts {
   const asked = { asOf, customerId }
-  const invoices = rows<StatedInvoice & Owned>(
+  const invoices = rows<StatedInvoice>(
     db,
-    `SELECT customer_id, id, number, issue_date AS date, due_date AS due, ${DAYS_LATE} AS daysLate, tax_rate_bp,
+    `SELECT id, number, issue_date AS date, due_date AS due, ${DAYS_LATE} AS daysLate, tax_rate_bp,
        subtotal, taxable_base, paid, credited
-     FROM ${INVOICE_SUMS} WHERE status = 'issued' AND issue_date <= @asOf AND ${ofCustomer} ORDER BY due_date, id`,
+     FROM ${INVOICE_SUMS} WHERE status = 'issued' AND issue_date <= @asOf AND customer_id = @customerId
+     ORDER BY due_date, id`,
     asked,
   )
-  const settlements = rows<Settlement & Owned>(
+  const settlements = rows<Settlement>(
     db,
-    `SELECT customer_id, a.id, 'credit' AS kind, applied_date AS date, number AS ref,
+    `SELECT a.id, 'credit' AS kind, applied_date AS date, number AS ref,
        'Credit applied (' || number || ')' AS detail, 0 AS charge, amount_cents AS credit
-     FROM credit_applications a JOIN invoices i ON i.id = a.invoice_id WHERE applied_date <= @asOf AND ${ofCustomer}
+     FROM credit_applications a JOIN invoices i ON i.id = a.invoice_id
+     WHERE applied_date <= @asOf AND customer_id = @customerId
      UNION ALL
-     SELECT customer_id, p.id, 'payment', paid_date, IIF(reference = '', number, reference),
+     SELECT p.id, 'payment', paid_date, IIF(reference = '', number, reference),
        'Payment received' || IIF(method = '', '', ', ' || method) || ' (' || number || ')', 0, amount_cents
-     FROM payments p JOIN invoices i ON i.id = p.invoice_id WHERE paid_date <= @asOf AND ${ofCustomer}`,
+     FROM payments p JOIN invoices i ON i.id = p.invoice_id
+     WHERE paid_date <= @asOf AND customer_id = @customerId`,
     asked,
   )
-  const credits = rows<{ remaining: number } & Owned>(
+  const unappliedCredit = value<number>(
     db,
-    `SELECT customer_id, SUM(MAX(0, ${REMAINING})) AS remaining FROM ${CREDIT_SUMS}
-     WHERE status = 'issued' AND memo_date <= @asOf AND ${ofCustomer} GROUP BY customer_id`,
+    `SELECT SUM(MAX(0, ${REMAINING})) FROM ${CREDIT_SUMS}
+     WHERE status = 'issued' AND memo_date <= @asOf AND customer_id = @customerId`,
     asked,
   )
-  const facts = new Map<number, Facts>()
-  const of = ({ customer_id }: Owned): Facts => {
-    const found = facts.get(customer_id) ?? { invoices: [], settlements: [], unappliedCredit: 0 }
-    facts.set(customer_id, found)
-    return found
-  }
-  for (const invoice of invoices) of(invoice).invoices.push(invoice)
-  for (const settlement of settlements) of(settlement).settlements.push(settlement)
-  for (const credit of credits) of(credit).unappliedCredit = credit.remaining
-  return facts
+  return { invoices, settlements, unappliedCredit: unappliedCredit ?? 0 }
 }
 
-interface Owned {
-  customer_id: number
-}
-
-const NOTHING: Facts = { invoices: [], settlements: [], unappliedCredit: 0 }
-
-function statementOf(
-  customer: CustomerRow,
-  { asOf, from }: StatementPeriod,
-  facts: Facts = NOTHING,
-): StatementOfAccount {
+function statementOf(db: Books, customer: CustomerRow, { asOf, from }: StatementPeriod): StatementOfAccount {
+  const facts = readFacts(db, asOf, customer.id)
   const history = historyOf(facts)
   const walked = history.at(-1)?.balance ?? 0
   const earlier = history.filter(({ date }) => date < (from ?? ''))
@@ -209,13 +191,13 @@ export interface StatementRun extends StatementPeriod {
 /** A statement for every customer worth sending one to, tied back to the receivables account. */
 export function statementRun(db: Books, { asOf, from, minBalance, briefly }: StatementRun) {
   checkPeriod({ asOf, from })
-  const facts = readFacts(db, asOf, null)
+  const briefed = (whole: StatementOfAccount) => (briefly ? { ...whole, rows: [], openItems: [] } : whole)
+  // One after the other: all that ever happened with everybody would fill the memory.
   const kept = listCustomers(db)
-    .map((customer) => statementOf(customer, { asOf, from }, facts.get(customer.id)))
+    .map((customer) => briefed(statementOf(db, customer, { asOf, from })))
     .filter(({ closing, unappliedCredit }) => closing >= (minBalance ?? 1) || unappliedCredit !== 0)
   const totals = sumsOf(kept)
-  const shown = briefly ? kept.map((statement) => ({ ...statement, rows: [], openItems: [] })) : kept
-  return { asOf, from: from ?? null, rows: shown, totals, tieBack: tieBack(db, asOf, totals.due) }
+  return { asOf, from: from ?? null, rows: kept, totals, tieBack: tieBack(db, asOf, totals.due) }
 }
 
 export type StatementBatch = ReturnType<typeof statementRun>
