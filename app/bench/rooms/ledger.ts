@@ -30,8 +30,8 @@ export function settle(db: Books): void {
 
 /** The accounts are those of every new company: the rent, and the bank. */
 const RENT = [
-  { accountId: 20, debit: 90_000 },
-  { accountId: 1, credit: 90_000 },
+  { accountId: 29, debit: 90_000 },
+  { accountId: 2, credit: 90_000 },
 ]
 
 const EVERY_LINE = 'SELECT account_id, SUM(debit_cents - credit_cents) FROM journal_lines GROUP BY account_id'
@@ -60,7 +60,7 @@ export const readings: Readings = {
   'entry:check': { payload: { date: today(), memo: 'Rent', lines: RENT }, atMost: { ms: 5 } },
   'reports:income': { payload: LAST_YEAR, bound: within(LAST_YEAR), atMost: { times: 2 } },
   'reports:incomeCash': { payload: LAST_YEAR, bound: within(LAST_YEAR), atMost: { times: 3 } },
-  'reports:ledger': { payload: { accountId: 1, limit: 100 } },
+  'reports:ledger': { payload: { accountId: 2, limit: 100 } },
   'reports:byClass': { payload: LAST_YEAR, bound: within(LAST_YEAR, CLASS_OF_EACH), atMost: { times: 3 } },
   'reports:classIncome': {
     payload: { classId: 1, ...LAST_YEAR },
