@@ -5,7 +5,8 @@ import tally from './app/scripts/tally.js'
 export default defineConfig({
   test: {
     reporters: ['default', tally],
-    testTimeout: 20_000,
+    // Far more than any takes, however busy the machine is.
+    testTimeout: 60_000,
     globalSetup: './app/test/prepare.ts',
     sequence: { sequencer: longestFirst },
     projects: [
@@ -16,7 +17,6 @@ export default defineConfig({
           name: 'window',
           include: ['app/test/window/**/*.test.ts'],
           setupFiles: './app/test/window/screen.ts',
-          testTimeout: 60_000,
           expect: { poll: { timeout: 10_000 } },
           hookTimeout: 60_000,
           // The built program runs as it is.

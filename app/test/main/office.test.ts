@@ -4,6 +4,7 @@ import { type NetworkInterfaceInfo, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { SCRYPT } from '../../src/core/access/passwords'
 import { guestDoor } from '../../src/main/guest-door'
 import { findHosts, lanAddresses, neighbours, networksOf } from '../../src/main/lan'
 import { needsThisComputer, remoteHandle } from '../../src/main/remote-calls'
@@ -168,7 +169,11 @@ test('a page can do nothing in other books than those it shows, nor for anybody 
 })
 
 test('a refused sign-in keeps that computer waiting before its next one, and nobody else', async () => {
+  // Her password is checked at once, so that only the pause counts, however busy the machine is.
+  const usual = SCRYPT.N
+  SCRYPT.N = 2
   await host.ask('users:create', { username: 'ida', password: PASSWORD })
+  SCRYPT.N = usual
   await guest.ask('host:join', { address })
   const startedAt = Date.now()
   const waited = (call: Promise<unknown>) => call.then(() => Date.now() - startedAt)
