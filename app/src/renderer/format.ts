@@ -82,3 +82,7 @@ export function size(bytes: number | null | undefined): string {
   if (bytes < 1_048_576) return `${Math.max(1, Math.round(bytes / 1024))} KB`
   return `${(bytes / 1_048_576).toFixed(1)} MB`
 }
+
+/** Words that name Windows where that is the system. */
+export const onWindows = (there: string, elsewhere: string): string =>
+  navigator.platform.startsWith('Win') ? there : elsewhere

@@ -74,7 +74,20 @@ export {
   textField,
 } from './field'
 export { form } from './form'
-export { acct, addDays, ago, counted, money, moneyIfAny, monthStart, percent, qty, sentence, size } from './format'
+export {
+  acct,
+  addDays,
+  ago,
+  counted,
+  money,
+  moneyIfAny,
+  monthStart,
+  onWindows,
+  percent,
+  qty,
+  sentence,
+  size,
+} from './format'
 export { icon } from './icons'
 export { reckoned, type TypedLines, typedLines } from './lines'
 export { list, table } from './list'

@@ -28,7 +28,7 @@ export function setDriveEnabled(db: Books, enabled: boolean): DriveConnection {
 export function rememberConnection(db: Books, refreshToken: string, secrets?: SecretStore): DriveConnection {
   if (!secrets?.available()) {
     throw new Error(
-      'This computer cannot store a Google connection securely, so it has not been stored. Drive backup needs the Windows credential store.',
+      `This computer cannot store a Google connection securely, so it has not been stored. Drive backup needs ${process.platform === 'win32' ? 'the Windows' : "the system's"} credential store.`,
     )
   }
   if (!db.open) throw new Error('The company was closed before Google answered. Open it and connect again.')

@@ -11,6 +11,7 @@ import {
   type Markup,
   modal,
   note,
+  onWindows,
   panel,
   size,
   table,
@@ -38,7 +39,7 @@ export const driveForm = (): Promise<void> =>
         ${
           !canStore &&
           note(
-            html`<b>This computer cannot store the connection securely.</b> Drive backup needs the Windows credential store, and will not keep a Google connection anywhere less safe.`,
+            html`<b>This computer cannot store the connection securely.</b> Drive backup needs ${onWindows('the Windows', "your system's")} credential store, and will not keep a Google connection anywhere less safe.`,
             'bad',
           )
         }

@@ -9,12 +9,13 @@ import {
   type Markup,
   modal,
   note,
+  onWindows,
   panel,
   part,
   secretField,
+  toast,
   toCopy,
 } from '../frame'
-import { saveSheet } from './places'
 
 export async function backupKeyForm(): Promise<void> {
   const [{ hasKey, canRemember }, { key }] = await Promise.all([api('backup:key:status'), api('backup:key:suggest')])
@@ -29,7 +30,7 @@ export async function backupKeyForm(): Promise<void> {
     own.isShown = value
   })
   const remember = checkField(
-    'Remember it on this computer, so backups do not stop and ask. Stored by Windows against your account, so it is useless on any other machine, and gone if this one is.',
+    `Remember it on this computer, so backups do not stop and ask. Stored by ${onWindows('Windows', 'your system')} against your account, so it is useless on any other machine, and gone if this one is.`,
     true,
   )
   const confirmed = checkField('I have written the passphrase down somewhere that is not this computer.')
@@ -84,3 +85,10 @@ const offerSheet = (secret: string): Promise<void> =>
     foot: html`<button class="btn" data-close>Not now</button>
       ${button('Save a sheet to print', async () => (await saveSheet(secret)) && closeModal(), 'primary')}`,
   }))
+
+/** Prints the passphrase on a page. Without one, it is the passphrase that this computer remembers. */
+export async function saveSheet(secret?: string): Promise<boolean> {
+  const { saved } = await api('backup:key:sheet', { secret })
+  if (saved) toast('Saved. Print it and put the paper somewhere else.')
+  return saved
+}

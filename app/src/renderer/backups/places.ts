@@ -1,23 +1,9 @@
 /** Where the copies go: on this computer, in a folder elsewhere, sealed or not, and to the services that keep them. */
 import type { Answer } from '../../api'
-import {
-  ago,
-  api,
-  button,
-  checkField,
-  confirmBox,
-  counted,
-  done,
-  html,
-  type Markup,
-  modal,
-  note,
-  size,
-  toast,
-} from '../frame'
+import { ago, api, button, checkField, confirmBox, counted, done, html, type Markup, modal, note, size } from '../frame'
 import { cloudForm } from './cloud'
 import { driveForm } from './drive'
-import { backupKeyForm } from './key-form'
+import { backupKeyForm, saveSheet } from './key-form'
 import { place, strip } from './pieces'
 import { backupRestoreForm } from './restoring'
 import { runBackup } from './running'
@@ -118,13 +104,6 @@ function encryption({ settings, offSiteUnencrypted }: Status): Markup {
     html`${hasKey && button('Recovery sheet', () => saveSheet(), 'sm')}
       ${button(hasKey ? 'Change passphrase' : 'Encrypt copies', backupKeyForm, 'sm')}`,
   )
-}
-
-/** Prints the passphrase on a page. Without one, it is the passphrase that this computer remembers. */
-export async function saveSheet(secret?: string): Promise<boolean> {
-  const { saved } = await api('backup:key:sheet', { secret })
-  if (saved) toast('Saved. Print it and put the paper somewhere else.')
-  return saved
 }
 
 function inTheCloud({ enabled, configured, endpoint, lastUpload }: Answer<'cloud:status'>): Markup {

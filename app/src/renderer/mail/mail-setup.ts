@@ -9,6 +9,7 @@ import {
   live,
   note,
   numberField,
+  onWindows,
   read,
   secretField,
   textField,
@@ -20,8 +21,6 @@ declare module '../screens' {
     mailSetupForm(): void
   }
 }
-
-const KEEPER = navigator.platform.startsWith('Win') ? 'Windows' : 'your system'
 
 actions.mailSetupForm = mailSetupForm
 
@@ -53,7 +52,7 @@ export async function mailSetupForm(): Promise<boolean> {
   const isDone = await form({
     title: 'Email settings',
     body: html`${note(
-      html`Invoices go out from <b>your own</b> mail account, not from a Orvane server. They arrive from an address your customers recognise, replies come back to you, and your mail password never leaves this computer. It is kept by ${KEEPER}, the same way it keeps the rest.`,
+      html`Invoices go out from <b>your own</b> mail account, not from a Orvane server. They arrive from an address your customers recognise, replies come back to you, and your mail password never leaves this computer. It is kept by ${onWindows('Windows', 'your system')}, the same way it keeps the rest.`,
     )}
       ${
         !settings.canStore &&

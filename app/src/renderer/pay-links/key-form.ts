@@ -1,5 +1,7 @@
 /** The dialog that takes the business's own Stripe key. Once it is kept, nothing gives it back to the window. */
-import { api, form, html, note, textField, toast } from '../frame'
+import { api, form, html, note, onWindows, textField, toast } from '../frame'
+
+const STORE = onWindows("Windows' credential store", "your system's credential store")
 
 /** Whether a key was stored. */
 export async function paySetupForm(): Promise<boolean> {
@@ -11,14 +13,14 @@ export async function paySetupForm(): Promise<boolean> {
       connected &&
       !readable &&
       note(
-        "A key is stored but this computer cannot read it. That usually means Windows' credential store has changed since it was saved. Paste it again, or forget it and make a new one.",
+        `A key is stored but this computer cannot read it. That usually means ${STORE} has changed since it was saved. Paste it again, or forget it and make a new one.`,
         'warn',
       )
     }
       <p>Your customers pay on a page Stripe hosts, and the money goes into your own Stripe account at whatever rate you have with
         them. Orvane is not in the middle of it and takes no cut.</p>
       ${note(
-        "The key stays on this computer. It is wrapped by Windows' credential store and is never sent to our service, never written into your company file in the clear, and never included in a backup in a form anybody else can use. If this computer will not store a secret safely, this program stores none at all.",
+        `The key stays on this computer. It is wrapped by ${STORE} and is never sent to our service, never written into your company file in the clear, and never included in a backup in a form anybody else can use. If this computer will not store a secret safely, this program stores none at all.`,
       )}
       <h3>Making the key</h3>
       <ol>
