@@ -20,7 +20,7 @@ import { cardStatus, ensureClearing, linkProcessor, listCardLinks, unlinkProcess
 import { clearingCheck, clearingChecks, settlePayout } from '../core/banking/clearing-check'
 import { ignoreBankRow, postBankRow, restoreBankRow } from '../core/banking/deciding'
 import { chooseOfxStatement, commitStatement, pickStatement, previewStatement } from '../core/banking/held-files'
-import { importBatches, importQueue, listBankRows } from '../core/banking/review-queue'
+import { importBatches, importQueue, rowsToReview } from '../core/banking/review-queue'
 import type { Books } from '../core/ledger/books'
 import { isPaidByLink } from '../core/pay-links/payments'
 import { type Engine, onBooks, reachingOut } from './engine'
@@ -40,7 +40,7 @@ export const banking = {
   'import:ofxStatement': onBooks(chooseOfxStatement),
   'import:preview': onBooks(previewStatement),
   'import:commit': onBooks(commitStatement),
-  'import:rows': onBooks(listBankRows),
+  'import:rows': onBooks(rowsToReview),
   'import:batches': onBooks(importBatches),
   'import:queue': onBooks((db) => importQueue(db)),
   'import:post': onBooks(postBankRow),

@@ -12,7 +12,11 @@ export async function done(word: Word | null): Promise<void> {
   if (word === null) return
   if (typeof word === 'string') toast(word)
   else toast(word.warning, true)
-  // Before a company is open, nothing is in sight that could have changed.
+  await drawAnew()
+}
+
+/** Draws everything in sight from the books. Before a company is open, nothing there could have changed. */
+export async function drawAnew(): Promise<void> {
   if (!state.company) return
   await refreshAccounts()
   await Promise.all([redraw(), redrawSheets()])

@@ -100,23 +100,25 @@ export abstract class Field<Value> extends Piece {
     )}`
   }
 
-  protected tellOfChange(): void {
-    this.#judge()
+  /** `word` is what to know about a value that can be read. */
+  protected tellOfChange(word = ''): void {
+    const why = this.#judge()
+    if (this.control) this.control.ariaInvalid = why ? 'true' : null
+    tell(this.control, why || word)
     for (const action of this.#changed) attempt(this.control, action)
+    // Other fields that have followed this one had nothing to say, and took its word away.
+    if (why || word) tell(this.control, why || word)
     follow()
   }
 
-  /** Marks what was typed and cannot be read, and says why. It stays as it is. */
-  #judge(): void {
-    let why = ''
+  /** Why what was typed cannot be read. It stays as it is. */
+  #judge(): string {
     try {
       if (this.held) void this.value
+      return ''
     } catch (failure) {
-      why = (failure as Error).message
+      return (failure as Error).message
     }
-    if (!this.control) return
-    this.control.ariaInvalid = why ? 'true' : null
-    tell(this.control, why)
   }
 
   focus(): void {
@@ -197,8 +199,12 @@ class TypedField<Value> extends Field<Value> {
       this.look.typing?.()
     })
     input.addEventListener('change', () => {
+      const typed = this.held
       this.tidy()
-      this.tellOfChange()
+      const isDoubtful = this.writing.noun && DECIMAL_COMMA.test(typed) && this.held !== typed
+      this.tellOfChange(
+        isDoubtful ? `${this.caption}: “${typed}” was read as ${this.held}. Decimals stand after a point.` : '',
+      )
     })
   }
 
@@ -213,7 +219,13 @@ class TypedField<Value> extends Field<Value> {
 export const optional = <Value>(field: Field<Value>): Field<Value | null> =>
   Object.assign(field, { isOptional: true }) as Field<Value | null>
 
-const TEXT: Writing<string> = { kind: 'text', read: (typed) => typed, write: (text) => text }
+/** A comma separates thousands: one with other than three digits after it was probably meant otherwise. */
+const DECIMAL_COMMA = /,(?!\d{3}(?!\d))/
+
+const AS_TYPED: Writing<string> = { kind: 'text', read: (typed) => typed, write: (text) => text }
+
+/** Two blanks in a row look like one, so a name that has them would be found by nobody. */
+const TEXT: Writing<string> = { ...AS_TYPED, read: (typed) => typed.replace(/\s+/g, ' ') }
 
 const DATE: Writing<string> = {
   kind: 'date',
@@ -287,7 +299,7 @@ class NotesField extends TypedField<string> {
 
 /** A text of several lines. */
 export const notesField = (caption: string, filledIn?: string | null, look?: Look) =>
-  new NotesField(caption, filledIn, TEXT, look)
+  new NotesField(caption, filledIn, AS_TYPED, look)
 
 class SecretField extends TypedField<string> {
   /** As typed: blanks at the ends belong to a password. */
@@ -305,7 +317,7 @@ class SecretField extends TypedField<string> {
   }
 }
 
-export const secretField = (caption: string, look?: Look) => new SecretField(caption, '', TEXT, look)
+export const secretField = (caption: string, look?: Look) => new SecretField(caption, '', AS_TYPED, look)
 
 export interface Choice<Value = string | number> {
   value: Value

@@ -1,7 +1,7 @@
 /** The one way in which a dialog asks for something and does one thing with it. */
 import { type Drawable, html } from '../core/html'
 import { closeModal, isOpen, modal } from './dialog'
-import { done, type Word } from './done'
+import { done, drawAnew, type Word } from './done'
 import { live } from './live'
 import { press } from './press'
 
@@ -46,7 +46,10 @@ export async function form<Result>(asked: Form<Result>): Promise<Result | null> 
         result = outcome
         closeModal(sheet)
       }
-      await done(typeof word === 'function' ? await word(outcome) : word)
+      const saying = typeof word === 'function' ? word(outcome) : word
+      // What was done is in sight at once, even when the word on it takes a while.
+      const [said] = await Promise.all([saying, saying instanceof Promise && drawAnew()])
+      await done(said)
     }
 
   await modal(() => ({

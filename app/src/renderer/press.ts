@@ -65,8 +65,13 @@ export class Unreadable extends Error {
   }
 }
 
+/** As many letters have room beside the buttons of a sheet. */
+const SHORT = 120
+
 /** Says in a place's sheet what is wrong there, in place of what was said before. */
 export function tell(place: Element | null | undefined, words: string): void {
   const refusal = place?.closest('.sheet')?.querySelector('.refusal')
-  if (refusal) refusal.textContent = words
+  if (!refusal) return
+  refusal.textContent = words
+  refusal.classList.toggle('long', words.length > SHORT)
 }

@@ -8,7 +8,7 @@ import { type KnownRow, type ReadRows, type RowProblem, type StatementRow, withO
 import { codedBefore, suggestionsFrom } from './suggestions'
 
 /** How far a bank's day may lie from the day that somebody has typed. */
-const DAYS_APART = 3
+export const DAYS_APART = 3
 
 /** A row that the books may hold already, typed by hand. */
 interface LookAlike extends StatementRow {

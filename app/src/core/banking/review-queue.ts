@@ -1,6 +1,8 @@
 /** The rows that came from the bank, as they are listed: those that wait for a person, and what became of the others. */
-import { type Books, row, rows } from '../ledger/books'
+import { addDays } from '../dates'
+import { type Books, row, rows, value } from '../ledger/books'
 import type { RowRange } from '../ledger/ranges'
+import { DAYS_APART } from './importing'
 
 export interface BankRow {
   id: number
@@ -54,6 +56,29 @@ export function listBankRows(db: Books, options: BankRowOptions = {}): ListedBan
     },
   )
 }
+
+export interface RowToReview extends ListedBankRow {
+  /** The memo of the entry that has the money of a waiting row already. */
+  booked_as: string | null
+}
+
+export const rowsToReview = (db: Books, options?: BankRowOptions): RowToReview[] =>
+  listBankRows(db, options).map((row) => ({ ...row, booked_as: row.status === 'new' ? bookedAs(db, row) : null }))
+
+/** Somebody has typed it, or a document made it. What a statement brought before is another movement, however alike. */
+const bookedAs = (db: Books, { account_id, txn_date, amount_cents }: BankRow): string | null =>
+  value(
+    db,
+    `SELECT e.memo FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
+     WHERE l.account_id = ? AND l.dated BETWEEN ? AND ? AND l.debit_cents - l.credit_cents = ?
+       AND e.source <> 'import' AND e.reverses_id IS NULL
+       AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)
+     LIMIT 1`,
+    account_id,
+    addDays(txn_date, -DAYS_APART),
+    addDays(txn_date, DAYS_APART),
+    amount_cents,
+  )
 
 export function existingBankRow(db: Books, id: number): BankRow {
   const found = row<BankRow>(db, 'SELECT * FROM bank_rows WHERE id = ?', id)

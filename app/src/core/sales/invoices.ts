@@ -53,7 +53,7 @@ export const derivedStatus = ({ status, totals }: Pick<InvoiceView, 'status' | '
 
 export interface InvoiceView extends InvoiceRow, Addressee {
   lines: InvoiceLineRow[]
-  payments: PaymentRow[]
+  payments: (PaymentRow & { deposit_account_code: string; deposit_account_name: string })[]
   credits: AppliedCredit[]
   totals: InvoiceTotals
   derivedStatus: DerivedStatus
@@ -71,7 +71,12 @@ export function getInvoice(db: Books, id: number): InvoiceView | null {
   return {
     ...invoice,
     lines: rows(db, 'SELECT * FROM invoice_lines WHERE invoice_id = ? ORDER BY sort_order, id', invoice.id),
-    payments: rows(db, 'SELECT * FROM payments WHERE invoice_id = ? ORDER BY paid_date, id', invoice.id),
+    payments: rows(
+      db,
+      `SELECT p.*, a.code AS deposit_account_code, a.name AS deposit_account_name
+       FROM payments p JOIN accounts a ON a.id = p.deposit_account_id WHERE p.invoice_id = ? ORDER BY p.paid_date, p.id`,
+      invoice.id,
+    ),
     credits: rows(
       db,
       `SELECT a.id, n.number AS credit_number, applied_date, a.amount_cents

@@ -6,6 +6,7 @@ import {
   byCode,
   type Choice,
   comboField,
+  confirmBox,
   deed,
   done,
   type Field,
@@ -14,6 +15,7 @@ import {
   money,
   optional,
   panel,
+  pill,
   state,
   table,
 } from '../frame'
@@ -59,11 +61,13 @@ export async function reviewPanel(waiting: number): Promise<Markup> {
 
 /** Where rows of several accounts wait, each says which it belongs to. */
 function whatTheBankSaid(
-  { description, suggestion_reason: reason, account_name: account }: Row,
+  { description, suggestion_reason: reason, account_name: account, booked_as: booked }: Row,
   isMixed: boolean,
 ): Markup {
-  const about = [isMixed && account, reason].filter(Boolean).join(' · ')
-  return html`${description || '(no description)'}${about && html`<br><span class="small dim">${about}</span>`}`
+  const known = booked !== null && `Looks like “${booked}”, which is in your books already. If it is, set it aside.`
+  const about = [isMixed && account, reason, known].filter(Boolean).join(' · ')
+  return html`${description || '(no description)'} ${booked !== null && pill('in the books?', 'warn')}
+    ${about && html`<br><span class="small dim">${about}</span>`}`
 }
 
 function choiceFor(row: Row, accounts: Choice<string>[]): AccountChoice {
@@ -73,9 +77,20 @@ function choiceFor(row: Row, accounts: Choice<string>[]): AccountChoice {
   )
 }
 
+/** What is owed for documents: their payments are recorded on them, or they would go on owing. */
+const OWED: Record<string, string> = { '1200': 'invoice', '2000': 'bill' }
+
+async function mayPostTo(code: string): Promise<boolean> {
+  const document = OWED[code]
+  if (!document) return true
+  const question = `Posted here, this money pays no ${document}: they all stay owing. To pay one, record the payment on the ${document}, then set this row aside.`
+  return confirmBox(question, { yes: 'Post it all the same', danger: true })
+}
+
 async function post(row: Row, choice: AccountChoice): Promise<void> {
   const categoryCode = choice.value ?? row.suggested_code
   if (!categoryCode) throw new Error('Choose what this was before posting it.')
+  if (!(await mayPostTo(categoryCode))) return
   await api('import:post', { rowId: row.id, categoryCode })
   await done('Posted.')
   // Whoever posts by the keyboard is at the next row's account now, and can type over what is suggested there.

@@ -3,6 +3,7 @@ import {
   actions,
   api,
   closeModal,
+  confirmBox,
   dateField,
   deed,
   html,
@@ -39,6 +40,9 @@ function noneOut() {
   }
 
   async function makeCopy(): Promise<void> {
+    const date = typed.dividingDate.value
+    const question = `Your books would be closed through ${date}: until that day is over, you could post nothing yourself.`
+    if (date >= today() && !(await confirmBox(question, { yes: 'Make it all the same', danger: true }))) return
     const cut = await api('accountant:export', read(typed))
     if ('cancelled' in cut) return
     closeModal()

@@ -1,23 +1,8 @@
 /** One bill seen whole, with what can be done about it. */
 import type { BillView } from '../../core/purchasing/bills'
 import { type Documents, documentsOf } from '../documents/section'
-import {
-  actions,
-  api,
-  ask,
-  deed,
-  done,
-  html,
-  type Markup,
-  modal,
-  money,
-  note,
-  panel,
-  pill,
-  table,
-  tagged,
-} from '../frame'
-import { creditNote, creditRows, settledStrip } from '../trade/settled'
+import { actions, api, ask, deed, done, html, type Markup, modal, money, note, table } from '../frame'
+import { creditNote, creditRows, paymentsOf, settledStrip } from '../trade/settled'
 import { payBillForm } from './payment-form'
 import { takeOff } from './vendor-credit-view'
 
@@ -31,7 +16,8 @@ export const showBill = (id: number): Promise<void> =>
       title: reference ? `${vendor_name} · ${reference}` : vendor_name,
       body: html`<p class="dim">Bill date ${bill_date}, due ${due_date}</p>
         ${status === 'draft' && draftNote(bill)} ${memo && html`<p>${memo}</p>`} ${linesOf(bill)}
-        ${bill.payments.length > 0 && panel('Payments', paymentsOf(bill))} ${creditNote(bill, 'bill')} ${settledStrip(bill)}
+        ${paymentsOf(bill.payments, 'Out of', (payment) => `${payment.pay_account_code} ${payment.pay_account_name}`)}
+        ${creditNote(bill, 'bill')} ${settledStrip(bill)}
         ${documents?.section ?? (status === 'draft' && undocumented)}`,
       foot: html`<span class="left">${status === 'entered' && `entry #${entry_id}`}</span>
         <button class="btn" data-close>Close</button>
@@ -74,21 +60,6 @@ const linesOf = ({ lines, credits, totals }: BillView): Markup =>
       { head: 'Amount', class: 'n', cell: (line) => money(line.amount_cents), total: money(totals.total) },
     ],
     foot: credits.length > 0 && creditRows(credits, { across: 2, takeOff }),
-  })
-
-const paymentsOf = ({ payments }: BillView): Markup =>
-  table({
-    label: 'Payments',
-    rows: payments,
-    columns: [
-      { head: 'Date', class: 'mono', cell: (payment) => payment.paid_date },
-      { head: 'Out of', class: 'dim', cell: (payment) => `${payment.pay_account_code} ${payment.pay_account_name}` },
-      {
-        head: 'Method',
-        cell: ({ method, reference, voided }) => tagged(`${method} ${reference}`, voided === 1 && pill('void', 'bad')),
-      },
-      { head: 'Amount', class: 'n', cell: (payment) => money(payment.amount_cents) },
-    ],
   })
 
 async function enter(id: number): Promise<void> {

@@ -1,7 +1,22 @@
 /** One invoice seen whole, with what can be done about it. */
 import type { InvoiceView } from '../../core/sales/invoices'
-import { actions, api, button, confirmBox, deed, done, html, type Markup, modal, money, qty, table } from '../frame'
-import { creditNote, creditRows, settledStrip } from '../trade/settled'
+import {
+  actions,
+  api,
+  button,
+  dateField,
+  deed,
+  done,
+  form,
+  html,
+  type Markup,
+  modal,
+  money,
+  qty,
+  table,
+  today,
+} from '../frame'
+import { creditNote, creditRows, paymentsOf, settledStrip } from '../trade/settled'
 import { takeOff } from './credit-using'
 import { filed } from './invoice-form'
 import { paymentForm } from './payment-form'
@@ -14,8 +29,10 @@ export const showInvoice = (id: number): Promise<void> =>
     const isOwed = status === 'issued' && totals.balance > 0
     return {
       title: `Invoice ${number} · ${customer_name}`,
-      body: html`<p class="dim">Issued ${invoice.issue_date}, due ${invoice.due_date}</p>
-        ${linesOf(invoice)} ${creditNote(invoice, 'invoice')} ${settledStrip(invoice)}`,
+      body: html`<p class="dim">${status === 'draft' ? 'Dated' : 'Issued'} ${invoice.issue_date}, due ${invoice.due_date}</p>
+        ${linesOf(invoice)}
+        ${paymentsOf(invoice.payments, 'Into', (payment) => `${payment.deposit_account_code} ${payment.deposit_account_name}`)}
+        ${creditNote(invoice, 'invoice')} ${settledStrip(invoice)}`,
       foot: html`<span class="left">${pdf_path ?? 'not yet saved as a PDF'}</span>
         <button class="btn" data-close>Close</button>
         ${status !== 'void' && totals.settled === 0 && deed('invoices:void', 'Void', () => voidIt(invoice), 'danger')}
@@ -57,8 +74,18 @@ async function issue(id: number): Promise<void> {
   await done(await filed(id))
 }
 
-async function voidIt({ id, number }: InvoiceView): Promise<void> {
-  if (!(await confirmBox(`Void invoice ${number}? It keeps its number.`, { yes: 'Void it', danger: true }))) return
-  await api('invoices:void', { id })
-  await done('Voided.')
+async function voidIt({ id, number, status, issue_date }: InvoiceView): Promise<void> {
+  const date = dateField('Date of the reversal', issue_date > today() ? issue_date : today(), {
+    hint:
+      issue_date < today() &&
+      `The sale counts until that day. If there never was one, type the invoice’s own date, ${issue_date}.`,
+  })
+  await form({
+    title: `Void invoice ${number}`,
+    body: html`<p>It keeps its number.</p> ${status === 'issued' && date}`,
+    yes: 'Void it',
+    isDanger: true,
+    submit: () => api('invoices:void', { id, date: date.value }),
+    done: 'Voided.',
+  })
 }

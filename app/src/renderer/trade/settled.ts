@@ -1,7 +1,7 @@
 /** How far an invoice or a bill is settled, beneath its lines, and the credit that was set against it. */
 import type { AppliedCredit } from '../../core/trade/credits'
 import type { Settlement } from '../../core/trade/settling'
-import { html, type Markup, money, note } from '../frame'
+import { html, type Markup, money, note, panel, pill, table, tagged } from '../frame'
 
 interface Settled {
   status: string
@@ -23,6 +23,39 @@ export function settledStrip(document: Settled): Markup {
     <span class="hint">Status <b>${derivedStatus}</b></span>
   </div>`
 }
+
+interface Payment {
+  paid_date: string
+  method: string
+  reference: string
+  amount_cents: number
+  voided?: number
+}
+
+/** The payments one by one, where there are any. `account` says where the money went, or came from. */
+export const paymentsOf = <Paid extends Payment>(
+  payments: Paid[],
+  heading: 'Into' | 'Out of',
+  account: (payment: Paid) => string,
+): Markup | false =>
+  payments.length > 0 &&
+  panel(
+    'Payments',
+    table({
+      label: 'Payments',
+      rows: payments,
+      columns: [
+        { head: 'Date', class: 'mono', cell: (payment) => payment.paid_date },
+        { head: heading, class: 'dim', cell: account },
+        {
+          head: 'Method',
+          cell: ({ method, reference, voided }) =>
+            tagged(`${method} ${reference}`, voided === 1 && pill('void', 'bad')),
+        },
+        { head: 'Amount', class: 'n', cell: (payment) => money(payment.amount_cents) },
+      ],
+    }),
+  )
 
 /** The rows of that credit, which stand beneath the total in a table with so many columns before the amount. */
 export const creditRows = (
