@@ -3,6 +3,7 @@ import { html, type Markup } from '../core/html'
 import { touch } from './dialog'
 import { $$, draw, need } from './dom'
 import { byCode, type Choice, Field, type Look } from './field'
+import { attempt } from './press'
 import { state } from './state'
 
 const MOST_SHOWN = 60
@@ -18,7 +19,7 @@ class ComboField<Value> extends Field<Value> {
 
   constructor(
     caption: string,
-    readonly choices: readonly Choice<Value>[],
+    private choices: readonly Choice<Value>[],
     chosen?: Value | null,
     look?: Look,
   ) {
@@ -89,6 +90,15 @@ class ComboField<Value> extends Field<Value> {
     if (isNew) this.tellOfChange()
   }
 
+  /** Adds what was typed to the choices, and chooses it. */
+  async add(): Promise<void> {
+    list.close()
+    const added = (await this.look.add?.(this.held)) as Choice<Value> | null
+    if (!added) return
+    this.choices = [...this.choices, added]
+    this.choose(added)
+  }
+
   /**
    * When the box is left, its text means the choice of just that name or code, else the only one that it fits, unless it
    * can stand for itself.
@@ -141,8 +151,8 @@ const list = {
     this.input = input
     const found = field.matches(typed)
     const chosen = found.findIndex((choice) => field.isChosen(choice))
-    // What stands for itself is no choice until somebody makes one.
-    const on = typed && field.takesText ? -1 : Math.max(0, typed ? 0 : chosen)
+    // What stands for itself is no choice until somebody makes one, and nothing is added by leaving the box.
+    const on = !found.length || (typed && field.takesText) ? -1 : Math.max(0, typed ? 0 : chosen)
     draw(
       this.place,
       found.length
@@ -152,12 +162,15 @@ const list = {
               ({ words, about }, at) =>
                 html`<div role="option" id="${`choice${at}`}">${words} ${about && html`<span class="dim">${about}</span>`}</div>`,
             )
-        : html`<div class="none">${field.look.none?.(typed.trim()) ?? 'Nothing matches'}</div>`,
+        : html`<div class="none">${field.look.none?.(typed.trim()) ?? 'Nothing matches'}</div>
+            ${field.look.add && html`<div role="option" id="choice0">Add “${typed.trim()}”</div>`}`,
     )
     for (const [at, option] of $$('[role=option]', this.place).entries()) {
       option.addEventListener('click', () => {
-        if (!field.isChosen(found[at])) touch(input)
-        field.choose(found[at])
+        const choice = found[at]
+        if (!choice) return attempt(input, () => field.add())
+        if (!field.isChosen(choice)) touch(input)
+        field.choose(choice)
       })
     }
     putUnder(this.place, input)

@@ -27,6 +27,8 @@ export interface Look {
   blank?: number
   /** What its list says when nothing in it matches what was typed. */
   none?(typed: string): string
+  /** Makes a new choice of what was typed and matches nothing; null when the person leaves it. */
+  add?(typed: string): Promise<Choice<unknown> | null>
   /** Whether it takes what a program has written, and no prose. */
   isCode?: boolean
   /** Runs at every stroke, where `whenChanged` would come too late. */

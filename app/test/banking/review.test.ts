@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { ignoreBankRow, postBankRow, restoreBankRow } from '../../src/core/banking/deciding'
 import { commitImport, previewImport } from '../../src/core/banking/importing'
-import { importBatches, importQueue, listBankRows } from '../../src/core/banking/review-queue'
+import { importBatches, importQueue, listBankRows, rowsToReview } from '../../src/core/banking/review-queue'
 import type { StatementRow } from '../../src/core/banking/statement-rows'
 import { accountByCode } from '../../src/core/ledger/accounts'
 import { type Books, insert, update, value } from '../../src/core/ledger/books'
@@ -83,6 +83,29 @@ test('a preview points at money that somebody has typed in already', () => {
   const { looksLikeExisting, counts } = previewImport(db, bank, { rows, errors: [] })
   expect(looksLikeExisting).toMatchObject([{ date: '2026-10-01', entryMemo: 'Rent, typed' }])
   expect(counts).toMatchObject({ toImport: 4, looksLikeExisting: 1 })
+})
+
+test('a row says which entry has its money already, until it is decided; what a statement brought stands for itself', () => {
+  spend('Rent, typed', '6600', 90_000, '2026-10-04')
+  reverseEntry(db, spend('Gone', '6600', 70_000, '2026-10-02'), { date: '2026-10-02' })
+  bring([
+    row('2026-10-01', 'COFFEE', -300),
+    row('2026-10-02', 'COFFEE', -300),
+    row('2026-10-02', 'LANDLORD', -90_000),
+    row('2026-10-02', 'NEW OVEN', -70_000),
+  ])
+  bring([row('2026-10-02', 'CARD PAYMENT', -90_000)], accountByCode(db, '2100')?.id)
+  postBankRow(db, { rowId: 1, categoryCode: '6950' })
+  const known = () => rowsToReview(db, { status: '' }).map(({ id, booked_as }) => [id, booked_as])
+  expect(known()).toEqual([
+    [1, null],
+    [2, null],
+    [3, 'Rent, typed'],
+    [4, null],
+    [5, null],
+  ])
+  ignoreBankRow(db, { rowId: 3, reason: 'typed by hand' })
+  expect(known()[2]).toEqual([3, null])
 })
 
 const FUEL = ['Shell Oakfield 12', 'SHELL', 'shell oakfield', 'Shell']

@@ -52,6 +52,11 @@ test('a statement is checked, imported and coded, and what comes in again adds n
   await fill('Account', '6950', 1)
   await click('Post', 2)
   await sees('Choose what this was before posting it.')
+  // An invoice would go on owing what it does.
+  await fill('Account', '1200', 2)
+  await click('Post', 2)
+  await sees('this money pays no invoice')
+  await press('Escape')
   await click('Post')
   await expect.poll(waiting).toEqual([
     ['2026-10-05', 'Café Solvej'],

@@ -100,6 +100,26 @@ test('a bill with goods goes on the shelf and is paid by cheques, of which one i
   await sees('The next cheque is 2001.')
 })
 
+test('a vendor who is missing is added from the bill, which goes to their usual account', async ({ program }) => {
+  const { click, fill, press, sees, ask, page } = program
+  await program.createCompany()
+  await ask('vendors:create', { name: 'Northern Mill', defaultAccountCode: '5000' })
+  await press('Control+B')
+  await fill('Description', 'Power in March')
+  await fill('Amount', '88')
+  await fill('Vendor', 'Harbour Power')
+  await sees('Vendor: nothing in the list is called “Harbour Power”.')
+  await click('Vendor')
+  await press('Control+A')
+  await page.keyboard.type('Harbour Power')
+  await click('Add “Harbour Power”')
+  await fill('Usually coded to', '6990 Utilities')
+  await click('Create')
+  await click('Enter into the books')
+  await sees('Entered. The expense is in the books and the money is owed.')
+  expect(await ask('bills:get', { id: 1 })).toMatchObject({ vendor_name: 'Harbour Power', lines: [{ code: '6990' }] })
+})
+
 test('years of paid bills lie above the first that is owed, and are there for whoever scrolls up', async ({
   program,
 }) => {

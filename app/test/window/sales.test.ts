@@ -4,13 +4,13 @@ import { expect } from 'vitest'
 import { type Program, test } from './program'
 
 test('an invoice is written, issued, filed and paid in two parts; another is voided', async ({ program }) => {
-  const { click, fill, press, sees, hides, rows, company } = program
+  const { click, fill, press, sees, hides, rows, ask, company } = program
   await program.createCompany()
   await click('Invoices')
 
   await press('Control+I')
   await sees('Add a customer first.')
-  await fill('Name', 'Grand Pier Hotel')
+  await fill('Name', 'Grand  Pier Hotel')
   await fill('Terms, days', 'two weeks')
   await click('Create')
   await sees('Terms, days: “two weeks” is no whole number.')
@@ -18,6 +18,7 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await click('Create')
   await sees('Memo on the invoice')
   await press('Escape')
+  expect(await ask('customers:list')).toMatchObject([{ name: 'Grand Pier Hotel' }])
 
   await click('Items')
   await click('New item')
@@ -36,6 +37,8 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await press('Control+Enter')
   await sees('Issue date: this is needed.')
   await fill('Issue date', '3/7/26')
+  await fill('Sales tax %', '8,25')
+  await sees('Sales tax %: “8,25” was read as 825.')
   await fill('Sales tax %', '8.25')
   await fill('Item', 'loaf')
   await fill('Qty', '12')
@@ -79,8 +82,16 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await click('Issue')
   await sees('Issued. PDF saved')
   await click('Void')
+  await fill('Date of the reversal', '12/31/99')
   await click('Void it')
   await sees('Status void')
+  expect(await ask('entries:list')).toMatchObject([
+    { entry_date: '2099-12-31', memo: 'Void invoice 1002' },
+    {},
+    {},
+    {},
+    {},
+  ])
   await press('Escape')
 
   await click('Journal')

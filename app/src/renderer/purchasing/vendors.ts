@@ -1,33 +1,63 @@
 /** Whom a purchase is from: the vendors to choose from with their usual accounts, and the dialog that adds one. */
 import type { Answer } from '../../api'
-import { accountsOf, actions, api, byCode, type Field, form, html, read, selectField, type TypedLines } from '../frame'
-import { partiesToChoose, partyField, partyFields } from '../trade/parties'
+import {
+  accountsOf,
+  actions,
+  api,
+  byCode,
+  type Field,
+  form,
+  html,
+  mayAsk,
+  read,
+  selectField,
+  type TypedLines,
+} from '../frame'
+import { type Parties, partiesToChoose, partyField, partyFields } from '../trade/parties'
 
-export const vendorsToChoose = () =>
-  partiesToChoose({ list: () => api('vendors:list'), add: newVendor, none: 'Add a vendor first.' })
+const VENDORS: Parties<Answer<'vendors:list'>[number]> = {
+  list: () => api('vendors:list'),
+  add: addVendor,
+  mayAdd: () => mayAsk('vendors:create'),
+  none: 'Add a vendor first.',
+}
 
-export const vendorField = (vendors: Answer<'vendors:list'>, caption = 'Vendor') => partyField(caption, vendors)
+export const vendorsToChoose = () => partiesToChoose(VENDORS)
+
+export const vendorField = (vendors: Answer<'vendors:list'>, caption = 'Vendor') =>
+  partyField(caption, VENDORS, vendors)
 
 /** The accounts that a purchase can be coded to. */
 export const boughtFor = () => accountsOf('expense', 'asset', 'liability')
 
-/** Puts a vendor's usual account on the lines that are still untouched, whenever another vendor is chosen. */
+/**
+ * Puts a vendor's usual account on the lines whenever another vendor is chosen: on those that are still untouched, and in
+ * place of the usual account of the vendor before.
+ */
 export function followVendor<Line extends { accountCode: Field<string | null> }>(
   vendorId: Field<number>,
   vendors: Answer<'vendors:list'>,
   { lines, isBlank }: TypedLines<Line, never>,
 ): void {
+  let before = usualAccount(vendorId, vendors)
   vendorId.whenChanged(() => {
-    for (const { accountCode } of lines.filter(isBlank)) accountCode.value = usualAccount(vendorId, vendors)
+    const usual = usualAccount(vendorId, vendors)
+    for (const line of lines) {
+      const isFilledIn = usual && line.accountCode.valueIfAny === before
+      if (isBlank(line) || isFilledIn) line.accountCode.value = usual
+    }
+    before = usual ?? before
   })
 }
 
 export const usualAccount = (vendorId: Field<number>, vendors: Answer<'vendors:list'>): string | null =>
   vendors.find(({ id }) => id === vendorId.valueIfAny)?.default_account_code ?? null
 
-export function newVendor(): Promise<number | null> {
+export const newVendor = () => addVendor()
+
+function addVendor(name?: string): Promise<number | null> {
   const typed = {
-    ...partyFields(),
+    ...partyFields(name),
     defaultAccountCode: selectField(
       'Usually coded to',
       [{ value: null, words: 'Ask me each time' }, ...byCode(boughtFor())],

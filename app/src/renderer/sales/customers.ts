@@ -1,16 +1,26 @@
 /** Whom a sales document is for: the customers to choose from, and the dialog that adds one. */
-import { actions, api, form, html, read } from '../frame'
-import { partiesToChoose, partyField, partyFields } from '../trade/parties'
+import type { Answer } from '../../api'
+import { actions, api, form, html, mayAsk, read } from '../frame'
+import { type Parties, partiesToChoose, partyField, partyFields } from '../trade/parties'
 
-type Customers = Awaited<ReturnType<typeof customersToChoose>>
+type Customer = Answer<'customers:list'>[number]
 
-export const customersToChoose = () =>
-  partiesToChoose({ list: () => api('customers:list'), add: newCustomer, none: 'Add a customer first.' })
+const CUSTOMERS: Parties<Customer> = {
+  list: () => api('customers:list'),
+  add: addCustomer,
+  mayAdd: () => mayAsk('customers:create'),
+  none: 'Add a customer first.',
+}
 
-export const customerField = (customers: Customers, chosen?: number) => partyField('Customer', customers, chosen)
+export const customersToChoose = () => partiesToChoose(CUSTOMERS)
 
-export function newCustomer(): Promise<number | null> {
-  const typed = partyFields()
+export const customerField = (customers: Customer[], chosen?: number) =>
+  partyField('Customer', CUSTOMERS, customers, chosen)
+
+export const newCustomer = () => addCustomer()
+
+function addCustomer(name?: string): Promise<number | null> {
+  const typed = partyFields(name)
   return form({
     title: 'New customer',
     body: html`${typed.name}
