@@ -64,8 +64,7 @@ function whatTheBankSaid(
   { description, suggestion_reason: reason, account_name: account, booked_as: booked }: Row,
   isMixed: boolean,
 ): Markup {
-  const known = booked !== null && `Looks like “${booked}”, which is in your books already. If it is, set it aside.`
-  const about = [isMixed && account, reason, known].filter(Boolean).join(' · ')
+  const about = [isMixed && account, reason, booked !== null && `matches “${booked}”`].filter(Boolean).join(' · ')
   return html`${description || '(no description)'} ${booked !== null && pill('in the books?', 'warn')}
     ${about && html`<br><span class="small dim">${about}</span>`}`
 }
