@@ -104,12 +104,12 @@ export abstract class Field<Value> extends Piece {
 
   /** `word` is what to know about a value that can be read. */
   protected tellOfChange(word = ''): void {
-    const why = this.#judge()
-    if (this.control) this.control.ariaInvalid = why ? 'true' : null
-    tell(this.control, why || word)
+    const refusal = this.#judge()
+    if (this.control) this.control.ariaInvalid = refusal ? 'true' : null
+    tell(this.control, '')
     for (const action of this.#changed) attempt(this.control, action)
-    // Other fields that have followed this one had nothing to say, and took its word away.
-    if (why || word) tell(this.control, why || word)
+    // The last to speak: the fields that have followed this one take back what was said.
+    if (refusal || word) tell(this.control, refusal || word)
     follow()
   }
 
