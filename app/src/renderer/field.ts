@@ -153,6 +153,8 @@ interface Writing<Value> {
   noun?: string
   /** How it is typed: "1,250.00". */
   example?: string
+  /** What to know about a text that can be read, but was probably meant otherwise. */
+  doubt?(typed: string, held: string): string | false
 }
 
 class TypedField<Value> extends Field<Value> {
@@ -207,10 +209,8 @@ class TypedField<Value> extends Field<Value> {
     input.addEventListener('change', () => {
       const typed = this.held
       this.tidy()
-      const isDoubtful = this.writing.noun && DECIMAL_COMMA.test(typed) && this.held !== typed
-      this.tellOfChange(
-        isDoubtful ? `${this.caption}: “${typed}” was read as ${this.held}. Decimals stand after a point.` : '',
-      )
+      const doubt = this.held && this.writing.doubt?.(typed, this.held)
+      this.tellOfChange(doubt ? `${this.caption}: ${doubt}` : '')
     })
   }
 
@@ -225,13 +225,15 @@ class TypedField<Value> extends Field<Value> {
 export const optional = <Value>(field: Field<Value>): Field<Value | null> =>
   Object.assign(field, { isOptional: true }) as Field<Value | null>
 
-/** A comma separates thousands: one with other than three digits after it was probably meant otherwise. */
-const DECIMAL_COMMA = /,(?!\d{3}(?!\d))/
-
 const AS_TYPED: Writing<string> = { kind: 'text', read: (typed) => typed, write: (text) => text }
 
 /** Two blanks in a row look like one, so a name that has them would be found by nobody. */
 const TEXT: Writing<string> = { ...AS_TYPED, read: (typed) => typed.replace(/\s+/g, ' ') }
+
+const EMAIL: Writing<string> = {
+  ...TEXT,
+  doubt: (typed) => !/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(typed) && `no mail will reach “${typed}”.`,
+}
 
 const DATE: Writing<string> = {
   kind: 'date',
@@ -244,6 +246,9 @@ const DATE: Writing<string> = {
   write: (date) => date,
 }
 
+/** A comma separates thousands, and has three digits after it. */
+const DECIMAL_COMMA = /,(?!\d{3}(?!\d))/
+
 const figure = (
   noun: string,
   example: string,
@@ -255,6 +260,8 @@ const figure = (
   example,
   read: (typed: string) => read(typed) ?? undefined,
   write,
+  doubt: (typed: string, held: string) =>
+    DECIMAL_COMMA.test(typed) && `“${typed}” was read as ${held}. Decimals stand after a point.`,
 })
 
 const AMOUNT: Writing<number> = { ...figure('amount', '1,250.00', cents, money), kind: 'amount' }
@@ -278,6 +285,9 @@ const NUMBER: Writing<number> = figure(
 
 export const textField = (caption: string, filledIn?: string | null, look?: Look) =>
   new TypedField(caption, filledIn, TEXT, look)
+
+export const emailField = (caption: string, filledIn?: string | null, look?: Look) =>
+  new TypedField(caption, filledIn, EMAIL, look)
 
 /** A date that may be typed short: "3/7", "t". It begins as today unless another is given, or null. */
 export const dateField = (caption: string, filledIn: string | null = today(), look?: Look) =>

@@ -3,7 +3,7 @@
  * twice. What it cannot do is said where the person is.
  */
 import type { Markup } from '../core/html'
-import { whenDrawn } from './dom'
+import { $, $$, whenDrawn } from './dom'
 import { goToNamed } from './keyboard'
 import { toast } from './notice'
 
@@ -65,13 +65,16 @@ export class Unreadable extends Error {
   }
 }
 
-/** As many letters have room beside the buttons of a sheet. */
-const SHORT = 120
+/** As high are three lines. */
+const BESIDE_BUTTONS_PX = 50
 
 /** Says in a place's sheet what is wrong there, in place of what was said before. */
 export function tell(place: Element | null | undefined, words: string): void {
-  const refusal = place?.closest('.sheet')?.querySelector('.refusal')
+  const sheet = place?.closest('.sheet')
+  const refusal = sheet && $('.refusal', sheet)
   if (!refusal) return
   refusal.textContent = words
-  refusal.classList.toggle('long', words.length > SHORT)
+  refusal.classList.remove('above')
+  const rowsOfButtons = new Set($$('.sheet-foot .btn', sheet).map(({ offsetTop }) => offsetTop))
+  refusal.classList.toggle('above', refusal.offsetHeight > BESIDE_BUTTONS_PX || rowsOfButtons.size > 1)
 }

@@ -11,6 +11,8 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await press('Control+I')
   await sees('Add a customer first.')
   await fill('Name', 'Grand  Pier Hotel')
+  await fill('Email', 'office@pier')
+  await sees('Email: no mail will reach “office@pier”.')
   await fill('Terms, days', 'two weeks')
   await click('Create')
   await sees('Terms, days: “two weeks” is no whole number.')

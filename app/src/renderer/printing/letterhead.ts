@@ -1,12 +1,12 @@
 /** The dialog with the company's name, and with what its printed pages say below it. */
-import { actions, api, form, html, nameCompany, notesField, read, textField } from '../frame'
+import { actions, api, emailField, form, html, nameCompany, notesField, read, textField } from '../frame'
 
 actions.letterheadForm = async () => {
   const { name, address, email, phone } = await api('company:describe')
   const typed = {
     name: textField('Name of the company', name),
     address: notesField('Address', address),
-    email: textField('Email', email),
+    email: emailField('Email', email),
     phone: textField('Phone', phone),
   }
   const isChanged = await form({

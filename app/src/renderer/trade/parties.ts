@@ -1,5 +1,5 @@
 /** Whom a document is for, or from: choosing one of the customers or vendors, and what a new one is asked for. */
-import { type Choice, comboField, notesField, numberField, textField, toast } from '../frame'
+import { type Choice, comboField, emailField, notesField, numberField, textField, toast } from '../frame'
 
 interface Party {
   id: number
@@ -47,7 +47,7 @@ export function partyField<One extends Party>(caption: string, parties: Parties<
 
 export const partyFields = (name = '') => ({
   name: textField('Name', name),
-  email: textField('Email'),
+  email: emailField('Email'),
   termsDays: numberField('Terms, days', 30),
   address: notesField('Address'),
 })
