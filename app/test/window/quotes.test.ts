@@ -204,6 +204,7 @@ test('a quoted job is billed stage by stage until nothing is left', async ({ pro
   await sees('Draft invoice created. Nothing posted yet.')
   await click('Void')
   await click('Void it')
+  await sees('Status void')
   await press('Escape')
   await hides('Invoice 1002')
   await sees('1002 is void')
