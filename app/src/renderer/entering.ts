@@ -3,12 +3,12 @@ import { $ } from './dom'
 
 export function wireEntering(): void {
   takeWhole()
-  // A sheet has its own ways with Enter. In the bar above a report it asks for the report, and in a row it does what the
-  // row is there for. A key that is held down does it once.
+  // A sheet has its own ways with Enter. In the bar above a report it asks for the report, in a row it does what the row is
+  // there for, and in a panel that asks for something what its foot offers. A key that is held down does it once.
   document.addEventListener('keydown', (event) => {
     const field = event.target as Element
     if (event.key !== 'Enter' || event.repeat || event.defaultPrevented || !field.matches('input, select')) return
-    $(':is(.rp-bar, tr):focus-within .btn.primary')?.click()
+    $(':is(.rp-bar, tr):focus-within .btn.primary, .panel-body:focus-within + .panel-foot .btn.primary')?.click()
   })
 }
 

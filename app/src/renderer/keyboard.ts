@@ -4,11 +4,15 @@ import { $, $$ } from './dom'
 /** The dialog that is there for the person. */
 const TOP = '.sheet:not([hidden])'
 
-/** Gives the keyboard to the first field. A sheet that is only read takes the keys that scroll it. */
+/**
+ * Gives the keyboard to the first field. A form that asks for nothing more than a yes is confirmed by Enter, and a sheet
+ * that is only read takes the keys that scroll it.
+ */
 export function enterSheet(): void {
   const body = $(`${TOP} .sheet-body`)
   if (!body) return
-  const first = $(':is(input, select, textarea):not([hidden], :disabled)', body)
+  const first =
+    $(':is(input, select, textarea):not([hidden], :disabled)', body) ?? $(`${TOP}.form .btn.primary:enabled`)
   if (!first) body.tabIndex = 0
   enter(first ?? body)
 }

@@ -284,11 +284,12 @@ class DrawnList<Row> {
     this.#table.setAttribute('aria-activedescendant', this.#idOf(at))
   }
 
-  /** A keyboard that comes back to a list drawn anew finds the row that it left. */
+  /** The keyboard enters at the uppermost row. When it comes back to a list drawn anew, it finds the row that it left. */
   #goOn(): void {
-    if (this.#at >= 0 || marked.list !== this.#list.label || !this.#table.matches(':focus-visible')) return
+    if (this.#at >= 0 || !this.#table.matches(':focus-visible')) return
     const { uppermost, lowest } = this.#inSight()
-    if (uppermost <= marked.at && marked.at < lowest) this.#mark(marked.at)
+    const isBack = marked.list === this.#list.label && uppermost <= marked.at && marked.at < lowest
+    this.#mark(isBack ? marked.at : uppermost)
   }
 
   #bringIntoSight(at: number): void {

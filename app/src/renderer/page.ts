@@ -24,7 +24,7 @@ export function show(key: ScreenKey, id?: number): void {
   shown = id
   drawn = null
   need('#screenTitle').textContent = TITLES[key]
-  draw(need('#topActions'), '')
+  replace(() => draw(need('#topActions'), ''))
   closeCoMenu()
   markCurrent(key)
   const waiting = setTimeout(
@@ -58,13 +58,22 @@ function fill(key: ScreenKey, { title = TITLES[key], body, buttons }: Page): voi
   const tops = isDrawnAgain(key) ? scrollers().map(({ scrollTop }) => scrollTop) : [0]
   drawn = key
   need('#screenTitle').textContent = title
-  draw(need('#topActions'), buttons)
-  draw(screen, body)
+  replace(() => {
+    draw(need('#topActions'), buttons)
+    draw(screen, body)
+  })
   for (const [at, scroller] of scrollers().entries()) {
     scroller.scrollTop = tops[at] ?? scroller.scrollTop
     // To the browser the way there and back is no move at all: it would not tell the lists.
     scroller.dispatchEvent(new Event('scroll'))
   }
+}
+
+/** Draws in place of something. When that takes away the control that has the keyboard, the person goes on in the screen. */
+function replace(drawing: () => void): void {
+  const isHere = need('.main').contains(document.activeElement)
+  drawing()
+  if (isHere && document.activeElement === document.body) need('#screen').focus({ preventScroll: true })
 }
 
 /** Says in place of a screen why there is none. */

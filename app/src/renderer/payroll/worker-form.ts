@@ -2,10 +2,10 @@
 import type { Answer } from '../../api'
 import type { PayBasis, WorkerKind, WorkerView } from '../../core/payroll/workers'
 import {
+  accountField,
   accountsOf,
   amountField,
   api,
-  byCode,
   type Choice,
   form,
   html,
@@ -74,7 +74,7 @@ export async function workerForm(): Promise<void> {
     name: textField('Name', '', { placeholder: 'Maya Lind' }),
     role: textField('Role', '', { placeholder: 'Crew lead' }),
     kind: selectField('Employee or contractor', KINDS),
-    expenseCode: selectField('Costed to', byCode(accountsOf('expense')), USUAL_ACCOUNT.employee),
+    expenseCode: accountField('Costed to', USUAL_ACCOUNT.employee, accountsOf('expense')),
   }
   typed.kind.whenChanged(({ value }) => {
     const usual = USUAL_ACCOUNT[value]
