@@ -51,6 +51,12 @@ export async function modal(ask: () => Sheet | null | Promise<Sheet | null>): Pr
     enterSheet()
   })
   if (!layers.length || document.activeElement === document.body) openedFrom()?.focus({ preventScroll: true })
+  enterIfLost()
+}
+
+/** The control that had the keyboard may be gone: then the person goes on in the sheet that is there. */
+function enterIfLost(): void {
+  if (document.activeElement === document.body) enterSheet()
 }
 
 function fill(element: HTMLElement, { title, body, foot, isForm }: Sheet): void {
@@ -64,6 +70,7 @@ function fill(element: HTMLElement, { title, body, foot, isForm }: Sheet): void 
   )
   element.ariaLabel = need('h2', element).textContent
   need('.sheet-body', element).scrollTop = scrolled
+  enterIfLost()
 }
 
 /** Only the uppermost sheet is there for the person, and nothing that lies behind it. */
