@@ -128,6 +128,16 @@ test.each([
   expect(listBankRows(db)[0]?.suggestion_reason).toBe(reason)
 })
 
+test('what is coded from a statement is suggested for the rest of it', () => {
+  const days = ['2026-10-01', '2026-10-02', '2026-10-03', '2026-10-04']
+  bring([...days.map((day) => row(day, `SHELL ${day}`, -5420)), row('2026-10-05', 'Rent', -90_000)])
+  const suggested = () => listBankRows(db).map((each) => each.suggested_code)
+  postBankRow(db, { rowId: 1, categoryCode: '6950' })
+  expect(suggested()).toEqual([null, null, null, null])
+  postBankRow(db, { rowId: 2, categoryCode: '6950' })
+  expect(suggested()).toEqual(['6950', '6950', null])
+})
+
 test('a row becomes an entry on the side that its money moved, and its receipt goes with it', () => {
   bring([row('2026-10-05', 'Shell', -5420, { reference: '77' }), row('2026-10-06', 'Grand Pier Hotel', 9000)])
   const documentId = insert(db, 'documents', {

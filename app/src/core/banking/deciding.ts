@@ -6,6 +6,7 @@ import { type Books, rows, transact, update } from '../ledger/books'
 import { postEntry, reversalOf } from '../ledger/journal'
 import { feeReference } from './feeds'
 import { type BankRow, existingBankRow } from './review-queue'
+import { suggestForAlike } from './suggestions'
 
 export interface Coding {
   rowId: number
@@ -42,6 +43,7 @@ export function postBankRow(db: Books, { rowId, memo, ...coding }: Coding): Post
     update(db, 'bank_rows', row.id, { status: 'posted', entry_id: entryId })
     const receiptDocumentId = row.receipt_document_id
     if (receiptDocumentId) linkDocument(db, receiptDocumentId, { targetType: 'entry', targetId: entryId })
+    suggestForAlike(db, row)
     return { entryId, rowId: row.id, receiptDocumentId }
   })
 }

@@ -1,7 +1,8 @@
 /** Suggests what a row of a statement was, from how others that read like it were coded before. */
 import type { AccountRow } from '../ledger/accounts'
-import { type Books, rows } from '../ledger/books'
+import { type Books, rows, update } from '../ledger/books'
 import { mostCommon, normalizeMemo } from '../ledger/warnings'
+import type { BankRow } from './review-queue'
 
 const LINES_READ = 600
 /** Fewer letters than this tell nothing. */
@@ -54,4 +55,21 @@ function suggest(telling: CodedLine[], words: string): Suggestion | null {
     accountId,
     reason: `${times} of the last ${alike.length} like this went to ${account.code} ${account.name}`,
   }
+}
+
+/** What has just been coded may tell what others are that read the same and still wait without a suggestion. */
+export function suggestForAlike(
+  db: Books,
+  { account_id, description }: Pick<BankRow, 'account_id' | 'description'>,
+): void {
+  const words = normalizeMemo(description)
+  const alike = rows<Pick<BankRow, 'id' | 'description'>>(
+    db,
+    "SELECT id, description FROM bank_rows WHERE status = 'new' AND suggested_account_id IS NULL AND account_id = ?",
+    account_id,
+  ).filter((row) => normalizeMemo(row.description) === words)
+  const suggestion = alike.length > 0 && suggestAccount(codedBefore(db, account_id), description)
+  if (!suggestion) return
+  const { accountId: suggested_account_id, reason: suggestion_reason } = suggestion
+  for (const { id } of alike) update(db, 'bank_rows', id, { suggested_account_id, suggestion_reason })
 }
