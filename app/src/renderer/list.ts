@@ -256,10 +256,10 @@ class DrawnList<Row> {
     if (row) attempt(this.#place, () => this.#list.open?.(row))
   }
 
-  /** The arrows and their kin move from row to row; Enter opens. */
+  /** The arrows and their kin move from row to row; Enter and the space bar open. */
   #pressKey(event: KeyboardEvent): void {
     if (event.target !== this.#table) return
-    if (event.key === 'Enter') this.#open()
+    if (event.key === 'Enter' || event.key === ' ') this.#open()
     const at = this.#at < 0 ? this.#inSight().uppermost - 1 : this.#at
     const page = Math.floor(this.#scroller.clientHeight / ROW_HEIGHT) - 2
     const next = {
@@ -269,6 +269,8 @@ class DrawnList<Row> {
       PageUp: at - page,
       Home: 0,
       End: this.#rows.length,
+      // It would scroll the screen.
+      ' ': this.#at,
     }[event.key]
     if (next === undefined) return
     event.preventDefault()

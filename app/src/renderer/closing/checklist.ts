@@ -51,7 +51,7 @@ const allDone = note(
   'ok',
 )
 
-const drawFinding = ({ severity, label, detail, items }: Finding): Markup =>
+const drawFinding = ({ severity, label, detail, items, count }: Finding): Markup =>
   finding(
     severity === 'blocker' ? 'high' : 'medium',
     label,
@@ -65,7 +65,7 @@ const drawFinding = ({ severity, label, detail, items }: Finding): Markup =>
               ({ date, what, screen }) =>
                 html`<li><span class="mono">${date}</span> ${what} ${button(`open ${screen}`, () => show(screen), 'sm')}</li>`,
             )}
-          ${items.length > MOST_SHOWN && html`<li>and ${items.length - MOST_SHOWN} more</li>`}
+          ${items.length > MOST_SHOWN && html`<li>and ${count - MOST_SHOWN} more</li>`}
         </ul>`
       }`,
   )

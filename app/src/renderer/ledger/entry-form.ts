@@ -12,7 +12,8 @@ interface CorrectionPreset {
   correctingId: number
 }
 
-export async function entryForm(preset?: CorrectionPreset): Promise<void> {
+/** Tells whether something was posted. */
+export async function entryForm(preset?: CorrectionPreset): Promise<boolean> {
   const id = preset?.correctingId
   const head = {
     date: dateField('Date', preset?.date, { placeholder: 't, 10/5, 2026-10-05' }),
@@ -24,7 +25,7 @@ export async function entryForm(preset?: CorrectionPreset): Promise<void> {
     // What carries no amount is no line of the entry.
     lines: lines.typed.filter(({ debit, credit }) => debit !== 0 || credit !== 0),
   })
-  await form<unknown>({
+  const posted = await form<unknown>({
     title: id ? 'Correct entry' : 'New journal entry',
     body: html`<div class="row">${head.date} ${head.memo}</div>
       ${lines} ${entryWarnings(() => ({ ...entry(), excludeEntryId: id }))}`,
@@ -34,6 +35,7 @@ export async function entryForm(preset?: CorrectionPreset): Promise<void> {
     submit: () => (id ? api('entries:correct', { id, ...entry() }) : api('entries:post', entry())),
     done: id ? 'Corrected.' : 'Posted.',
   })
+  return posted !== null
 }
 
-actions.entryForm = () => entryForm()
+actions.entryForm = () => void entryForm()

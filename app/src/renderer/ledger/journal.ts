@@ -3,6 +3,7 @@ import type { EntryView } from '../../core/ledger/journal'
 import { documentsOf } from '../documents/section'
 import {
   api,
+  closeModal,
   deed,
   empty,
   html,
@@ -83,5 +84,7 @@ const showEntry = (id: number): Promise<void> =>
 
 async function correct(entry: EntryView): Promise<void> {
   const { id, memo, lines } = entry
-  if (await mayCorrect(entry)) await entryForm({ date: today(), memo, lines, correctingId: id })
+  if (!(await mayCorrect(entry))) return
+  // What was corrected is done with: the journal shows what took its place.
+  if (await entryForm({ date: today(), memo, lines, correctingId: id })) closeModal()
 }
