@@ -101,8 +101,23 @@ function cellsIn(bytes: Buffer, sheet: number): Map<string, { formula?: string; 
   return cells
 }
 
+test('credit that no invoice has used leads from the ageing to the balance sheet', async () => {
+  trade()
+  post(db, '2025-12-30', ['4000', '1200'], 4800)
+  expect(
+    rowsIn(await build())
+      ['Receivables ageing']?.slice(-3)
+      .map((cells) => [cells[0], cells.at(-1)]),
+  ).toEqual([
+    ['Total', '350.05'],
+    ['Credit not used yet, and entries typed by hand', '-48'],
+    ['On the balance sheet', '302.05'],
+  ])
+})
+
 test('every formula comes to the figure that stands in its cell', async () => {
   trade()
+  post(db, '2025-12-30', ['4000', '1200'], 4800)
   const bytes = await build()
   for (const sheet of [1, 2, 3, 4, 5, 6]) {
     const cells = cellsIn(bytes, sheet)

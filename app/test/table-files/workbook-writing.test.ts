@@ -46,12 +46,13 @@ test('a sheet has its widths, its frozen headings, and formulas with what they c
   const bytes = await workbook([sheet])
   expect(await workbook([sheet])).toEqual(bytes)
   expect(unzip(bytes)('xl/worksheets/sheet1.xml')?.toString().split('>').slice(2).join('>')).toBe(
-    '<sheetViews><sheetView workbookViewId="0"><pane ySplit="9" topLeftCell="A10" activePane="bottomLeft" state="frozen"/></sheetView></sheetViews>' +
+    '<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>' +
+      '<sheetViews><sheetView workbookViewId="0"><pane ySplit="9" topLeftCell="A10" activePane="bottomLeft" state="frozen"/></sheetView></sheetViews>' +
       '<cols><col min="1" max="1" width="12" customWidth="1"/><col min="2" max="2" width="8.5" customWidth="1"/></cols>' +
       '<sheetData><row r="1">' +
       '<c r="A1" s="1" t="str"><f>IF(A1&lt;1,&quot;in balance&quot;,&quot;&quot;)</f><v>in balance</v></c>' +
       '<c r="B1"><f>A1</f><v>7</v></c><c r="C1"><f>A2</f></c>' +
-      '</row></sheetData></worksheet>',
+      '</row></sheetData><pageSetup orientation="portrait" fitToHeight="0"/></worksheet>',
   )
 })
 

@@ -1,12 +1,14 @@
 /** The workpapers that go into detail: every open invoice and bill by its age, and every line of the ledger. */
-import { type AccountRow, everyAccount } from '../ledger/accounts'
+import { type AccountRow, accountByCode, everyAccount, onSide, type Side } from '../ledger/accounts'
 import { type Books, rows, value } from '../ledger/books'
+import { USUAL } from '../ledger/seed-coa'
+import { balanceThrough } from '../ledger/totals'
 import { apAging } from '../purchasing/ageing'
 import { arAging } from '../sales/ageing'
 import type { Cell } from '../table-files/sheet-writing'
 import { AGING_BUCKETS, type AgingReport, type Owed } from '../trade/ageing'
 import type { WorkpaperPeriod } from './statement-sheets'
-import { bold, dated, FIRST_ROW, money, moneyIfAny, type Schedule, sumOver } from './workpaper-sheet'
+import { bold, dated, FIRST_ROW, money, moneyIfAny, reckoned, type Schedule, sumOver } from './workpaper-sheet'
 
 /** A document that waits for its money, whichever side owes it. */
 interface Waiting extends Owed {
@@ -24,6 +26,7 @@ export const receivablesSheet = (db: Books, { to }: WorkpaperPeriod): Schedule =
       party: 'Customer',
       source:
         'Issued invoices with a balance, aged on the due date. Drafts are not debts and are excluded, which is why this agrees with the balance sheet.',
+      booked: bookedOn(db, USUAL.receivables, 'debit', to),
     },
   )
 
@@ -32,7 +35,13 @@ export const payablesSheet = (db: Books, { to }: WorkpaperPeriod): Schedule =>
     title: 'Payables ageing',
     party: 'Vendor',
     source: 'Entered bills with a balance, aged on the due date. Drafts and void bills are excluded.',
+    booked: bookedOn(db, USUAL.payables, 'credit', to),
   })
+
+function bookedOn(db: Books, code: string, side: Side, date: string): number | null {
+  const account = accountByCode(db, code)
+  return account && onSide(side, balanceThrough(db, account.id, date))
+}
 
 /** The columns of the buckets, and that of the totals behind them. */
 const BUCKET_COLUMNS = ['E', 'F', 'G', 'H', 'I']
@@ -41,7 +50,7 @@ const TOTAL_COLUMN = 'J'
 function ageingSheet<Document extends Owed>(
   { asOf, rows, buckets, total }: AgingReport<Document>,
   waitingOf: (document: Document) => Waiting,
-  { title, party, source }: Pick<Schedule, 'title' | 'source'> & { party: string },
+  { title, party, source, booked }: Pick<Schedule, 'title' | 'source'> & { party: string; booked: number | null },
 ): Schedule {
   const last = FIRST_ROW + rows.length - 1
   const lines = rows.map((document, at): Cell[] => {
@@ -66,8 +75,25 @@ function ageingSheet<Document extends Owed>(
       ...AGING_BUCKETS.map((bucket): [string, number] => [bucket === 'current' ? 'Current' : bucket, 14]),
       ['Total', 15],
     ],
-    rows: [...lines, [bold('Total'), null, null, null, ...sums, sumOver(TOTAL_COLUMN, FIRST_ROW, last, total)]],
+    rows: [
+      ...lines,
+      [bold('Total'), null, null, null, ...sums, sumOver(TOTAL_COLUMN, FIRST_ROW, last, total)],
+      ...upToTheBooks(last + 1, total, booked ?? total),
+    ],
   }
+}
+
+/** What leads from the open documents to the balance sheet, where the two are not the same. */
+function upToTheBooks(totalRow: number, total: number, booked: number): Cell[][] {
+  if (booked === total) return []
+  const upToTotal = BUCKET_COLUMNS.map(() => null)
+  return [
+    ['Credit not used yet, and entries typed by hand', null, null, null, ...upToTotal, money(booked - total)],
+    [
+      ...[bold('On the balance sheet'), null, null, null, ...upToTotal],
+      reckoned(`${TOTAL_COLUMN}${totalRow}+${TOTAL_COLUMN}${totalRow + 1}`, booked),
+    ],
+  ]
 }
 
 export function ledgerSheet(db: Books, { from, to }: WorkpaperPeriod): Schedule {

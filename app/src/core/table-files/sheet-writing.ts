@@ -24,6 +24,7 @@ export interface StyledCell {
 }
 
 export function* sheetXml({ name, columns = [], freeze, rows }: Worksheet): Generator<string> {
+  yield '<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>'
   if (freeze) yield paneBelow(freeze)
   if (columns.length) yield `<cols>${columns.map(columnXml).join('')}</cols>`
   yield '<sheetData>'
@@ -37,7 +38,13 @@ export function* sheetXml({ name, columns = [], freeze, rows }: Worksheet): Gene
     if (cells) yield `<row r="${number}">${cells}</row>`
   }
   yield '</sheetData>'
+  // On paper its columns stay together, on as many pages as its rows need.
+  const isWide = columns.reduce((sum, width) => sum + width, 0) > UPRIGHT_MAX
+  yield `<pageSetup orientation="${isWide ? 'landscape' : 'portrait'}" fitToHeight="0"/>`
 }
+
+/** How many characters an upright page holds side by side, at a size that can be read. */
+const UPRIGHT_MAX = 110
 
 const paneBelow = (rows: number): string =>
   `<sheetViews><sheetView workbookViewId="0"><pane ySplit="${rows}" topLeftCell="A${rows + 1}" activePane="bottomLeft" state="frozen"/></sheetView></sheetViews>`
