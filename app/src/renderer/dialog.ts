@@ -157,8 +157,8 @@ export function wireDialog(): void {
 }
 
 /**
- * Where lines are typed Enter goes on from field to field, and confirms only with Ctrl. In a row that has a deed of its own
- * it does that.
+ * Where lines are typed, and down the fields of a table, Enter goes on from field to field, and confirms only with Ctrl. In
+ * a row that has a deed of its own it does that.
  */
 function confirm(event: KeyboardEvent): void {
   const field = event.target as HTMLElement
@@ -166,6 +166,7 @@ function confirm(event: KeyboardEvent): void {
   if (!isSure && !field.matches('input, select')) return
   event.preventDefault()
   const sheet = field.closest('.sheet') as HTMLElement
-  if (!isSure && $('.entry', sheet)) goOnFrom(field)
-  else ($('tr:focus-within .btn.primary:enabled', sheet) ?? $('.btn.primary:enabled', sheet))?.click()
+  const ownDeed = $('tr:focus-within .btn.primary:enabled', sheet)
+  if (!isSure && !ownDeed && ($('.entry', sheet) || field.closest('td'))) goOnFrom(field)
+  else (ownDeed ?? $('.btn.primary:enabled', sheet))?.click()
 }
