@@ -85,7 +85,7 @@ async function newPersonForm(): Promise<void> {
   await form({
     title: 'Add somebody',
     body: html`<div class="row2">${typed.username} ${typed.display}</div>
-      <div class="row2">${typed.password} ${typed.role}</div>
+      ${typed.password} ${typed.role}
       <p class="small dim">Payroll is deliberately separate: nobody sees wages unless they are given the payroll role.</p>`,
     yes: 'Add',
     submit: () => api('users:create', read(typed)),
