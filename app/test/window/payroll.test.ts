@@ -117,6 +117,41 @@ test('a week of work is logged, invoiced and paid, and its job tells what it mad
     .toEqual(['ROOF', 'New roof', 'Harbour Rowing Club', '—', '375.00', '216.50', '0.00', '158.50', '42%', 'open'])
 })
 
+test('somebody is paid without the mouse', async ({ program }) => {
+  const { press, sees, ask, frame, page } = program
+  await program.createCompany()
+  for (const name of ['Maya Lind', 'Tom Reed']) await ask('workers:create', { name, rate: 3000 })
+  const runId = await ask('payrun:create', {
+    periodStart: '2026-03-02',
+    periodEnd: '2026-03-08',
+    payDate: '2026-03-09',
+  })
+  await press('Control+K')
+  await page.keyboard.type('payroll')
+  await press('Enter')
+  await sees('Waiting to be approved')
+  // The list is entered at its first row.
+  await press('Tab')
+  await press('Enter')
+  await sees('Nobody on it yet.')
+  // The row that was opened is gone: the keyboard goes on in what took its place.
+  await press('Tab')
+  await page.keyboard.type('maya')
+  await press('Enter')
+  for (const _ of ['Job', 'Hours']) await press('Tab')
+  await page.keyboard.type('40')
+  await press('Enter')
+  await sees('Added.')
+  await frame.focus('#topActions .primary')
+  await press('Enter')
+  await sees('Confirm this pay run')
+  await expect.poll(() => frame.evaluate(() => document.activeElement?.textContent)).toBe('Post it')
+  // A second Enter in such haste is not meant for what the first has opened.
+  await press('Space')
+  await sees('Posted.')
+  expect(await ask('payrun:get', { id: runId })).toMatchObject({ status: 'posted', totals: { gross: 120_000 } })
+})
+
 test('whoever only sells logs time, and sees neither jobs nor wages', async ({ program }) => {
   const { click, fill, sees, hides, ask } = program
   await program.createCompany()

@@ -68,7 +68,7 @@ export function suggestForAlike(
     "SELECT id, description FROM bank_rows WHERE status = 'new' AND suggested_account_id IS NULL AND account_id = ?",
     account_id,
   ).filter((row) => normalizeMemo(row.description) === words)
-  const suggestion = alike.length > 0 && suggestAccount(codedBefore(db, account_id), description)
+  const suggestion = alike.length > 0 && suggestionsFrom(codedBefore(db, account_id))(description)
   if (!suggestion) return
   const { accountId: suggested_account_id, reason: suggestion_reason } = suggestion
   for (const { id } of alike) update(db, 'bank_rows', id, { suggested_account_id, suggestion_reason })
