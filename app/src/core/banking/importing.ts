@@ -1,5 +1,6 @@
 /** Brings the rows of a statement in, each once, and tells before what that would do. */
 import { addDays, compareDates } from '../dates'
+import { groupedBy } from '../grouping'
 import { textOf } from '../input'
 import { type AccountRow, accountById } from '../ledger/accounts'
 import { type Books, change, insert, rows, transact, update } from '../ledger/books'
@@ -87,20 +88,18 @@ function lookAlikes(db: Books, accountId: number, found: KnownRow[]): LookAlike[
   const days = found.map(({ date }) => date).sort(compareDates)
   const [first, last] = [days[0], days.at(-1)]
   if (!first || !last) return []
-  const booked = new Map<number, BookedLine[]>()
-  for (const line of rows<BookedLine>(
-    db,
-    `SELECT l.dated, l.debit_cents - l.credit_cents AS amount, e.id AS entryId, e.memo AS entryMemo
-     FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
-     WHERE l.account_id = ? AND l.dated BETWEEN ? AND ? AND e.reverses_id IS NULL`,
-    accountId,
-    addDays(first, -DAYS_APART) ?? first,
-    addDays(last, DAYS_APART) ?? last,
-  )) {
-    const same = booked.get(line.amount)
-    if (same) same.push(line)
-    else booked.set(line.amount, [line])
-  }
+  const booked = groupedBy(
+    rows<BookedLine>(
+      db,
+      `SELECT l.dated, l.debit_cents - l.credit_cents AS amount, e.id AS entryId, e.memo AS entryMemo
+       FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
+       WHERE l.account_id = ? AND l.dated BETWEEN ? AND ? AND e.reverses_id IS NULL`,
+      accountId,
+      addDays(first, -DAYS_APART) ?? first,
+      addDays(last, DAYS_APART) ?? last,
+    ),
+    ({ amount }) => amount,
+  )
   return found.flatMap((row) => {
     const sameMoney = booked.get(row.amount)
     if (!sameMoney) return []

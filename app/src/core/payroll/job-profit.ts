@@ -2,9 +2,9 @@
  * What jobs made: quoted, invoiced, and what the work cost. All of it is summed anew from what carries the job. Each
  * kind of document is asked for once, whether for one job or for all.
  */
+import { groupedBy } from '../grouping'
 import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
-import { groupedBy } from './grouping'
 import { existingJob, JOBS, type Job, type JobStatus, statusFrom } from './jobs'
 import { PAID_LINES } from './paid-lines'
 import { percentage } from './percentage'

@@ -4,11 +4,11 @@
  */
 import { compareDates } from '../dates'
 import { shaOfText } from '../fingerprint'
+import { groupedBy } from '../grouping'
 import { listAccounts } from '../ledger/accounts'
 import { type Books, insert, transact, transactPart, value } from '../ledger/books'
 import { type LineRequest, postEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
-import { groupedBy } from './grouping'
 import { accountMatcher, guessAccount, keyOf, type LabelMap, rememberLabels } from './provider-accounts'
 import { type PayrollFileRead, type PayrollProblem, type PayrollRow, readPayrollFile } from './provider-report'
 

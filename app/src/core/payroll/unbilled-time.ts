@@ -1,7 +1,7 @@
 /** The billable hours that nobody has invoiced yet, and what they are worth. */
+import { type Group, groupedBy } from '../grouping'
 import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
-import { type Group, groupedBy } from './grouping'
 import { hoursOf, IS_UNBILLED, isWanted, TIME, type TimeEntryView, type TimeFilters } from './time-entries'
 
 export interface UnbilledTimeReport {

@@ -1,5 +1,6 @@
 /** Stock that open orders have promised, and what they promise beyond the shelf. Reserving it moves nothing. */
 import { today } from '../dates'
+import { groupedBy } from '../grouping'
 import { type Books, rows } from '../ledger/books'
 import { onHandOf, SHIPPED } from './order-fulfilment'
 import { isLate } from './order-lists'
@@ -65,15 +66,12 @@ export interface BackorderReport {
 /** The items that open orders want more of than there is, each with who waits for it, in the order to serve them. */
 export function backorders(db: Books, { asOf }: { asOf?: string | null } = {}): BackorderReport {
   const day = asOf || today()
-  const waiting = new Map<number, BackorderLine[]>()
-  for (const { itemId, ...line } of waitingLines(db)) {
-    const lines = waiting.get(itemId) ?? []
-    waiting.set(itemId, lines)
-    lines.push({ ...line, late: isLate(line, day) })
-  }
+  const waiting = groupedBy(waitingLines(db), ({ itemId }) => itemId)
+  const ordersFor = (item: CommittedStockRow): BackorderLine[] =>
+    (waiting.get(item.itemId) ?? []).map(({ itemId, ...line }) => ({ ...line, late: isLate(line, day) }))
   const items = committedStock(db)
     .filter(({ shortMilli }) => shortMilli > 0)
-    .map((item) => ({ ...item, orders: waiting.get(item.itemId) ?? [] }))
+    .map((item) => ({ ...item, orders: ordersFor(item) }))
   return { asOf: day, items, shortItems: items.length }
 }
 

@@ -1,4 +1,5 @@
 /** Holds what stands in places, lots and layers against the stock on hand, and names each item where they differ. */
+import { groupedBy } from '../grouping'
 import type { Books } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
 import { LAST_DATE } from '../ledger/ranges'
@@ -20,24 +21,14 @@ export interface StockroomFinding {
 
 export function stockroomCheck(db: Books, { asOf }: { asOf?: string | null } = {}) {
   const items = listStock(db, { asOf }, { includeArchived: true })
-  const holdings = grouped(locationStock(db, {}, asOf || LAST_DATE), ({ itemId }) => itemId)
-  const lots = grouped(listLots(db, {}, asOf || LAST_DATE), ({ item_id }) => item_id)
+  const holdings = groupedBy(locationStock(db, {}, asOf || LAST_DATE), ({ itemId }) => itemId)
+  const lots = groupedBy(listLots(db, {}, asOf || LAST_DATE), ({ item_id }) => item_id)
   const findings = items.flatMap((item) => [
     ...holdingsOff(item, holdings.get(item.id) ?? []),
     ...lotsOff(item, lots.get(item.id) ?? []),
     ...layersOff(db, item, asOf),
   ])
   return { asOf: asOf || null, items: items.length, findings, agrees: findings.length === 0 }
-}
-
-function grouped<Row>(rows: Row[], itemOf: (row: Row) => number): Map<number, Row[]> {
-  const groups = new Map<number, Row[]>()
-  for (const row of rows) {
-    const group = groups.get(itemOf(row)) ?? []
-    groups.set(itemOf(row), group)
-    group.push(row)
-  }
-  return groups
 }
 
 function* holdingsOff({ code, onHand }: ItemStock, holdings: LocationHolding[]): Generator<StockroomFinding> {
