@@ -10,7 +10,7 @@ import { connectedDevices } from '../core/access/sessions'
 import { shaOfText } from '../core/fingerprint'
 import { type Holder, takeOver } from '../core/folder/lock'
 import type { Host } from '../core/host'
-import { textOf } from '../core/input'
+import { parsed, textOf } from '../core/input'
 import { installationId, readSettings, writeSettings } from '../core/installation/settings'
 import { type HostServer, startHost } from './host-server'
 import { findHosts, lanAddresses, probe } from './lan'
@@ -47,13 +47,7 @@ export function openOffice(api: Api, host: Pick<Host, 'configDir'>, computer: Ho
   let server: HostServer | null = null
   let joinedHost: Acquaintance = {}
 
-  const place = (): Place => {
-    try {
-      return Object(JSON.parse(readSettings(host, 'multiuser.json')))
-    } catch {
-      return {}
-    }
-  }
+  const place = (): Place => Object(parsed(readSettings(host, 'multiuser.json')))
   const move = (to: Place) => {
     writeSettings(host, 'multiuser.json', `${JSON.stringify({ ...place(), ...to }, null, 2)}\n`)
   }

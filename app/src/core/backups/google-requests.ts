@@ -1,6 +1,7 @@
 /** How Google is asked. Whatever it answers is read as JSON. */
 import type { Host } from '../host'
-import { parsed, reach } from '../services/reaching'
+import { parsed } from '../input'
+import { reach } from '../services/reaching'
 
 const PATIENCE_MS = 120_000
 

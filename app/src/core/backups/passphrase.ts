@@ -3,6 +3,7 @@
  * this computer's secret store has wrapped it, where the person wants that.
  */
 import { type SecretStore, unwrapped } from '../host'
+import { parsed } from '../input'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 import { type ChosenKeySettings, checkVerifier, makeVerifier } from './sealed-keys'
 import { secretStrength } from './secrets'
@@ -23,13 +24,8 @@ export async function setBackupKey(db: Books, secret: string, chosen?: ChosenKey
 }
 
 /** Whether a passphrase is the recorded one. */
-export async function checkBackupKey(db: Books, secret: string): Promise<boolean> {
-  try {
-    return await checkVerifier(secret, JSON.parse(getMeta(db, 'backup_key_check') ?? ''))
-  } catch {
-    return false
-  }
-}
+export const checkBackupKey = (db: Books, secret: string): Promise<boolean> =>
+  checkVerifier(secret, Object(parsed(getMeta(db, 'backup_key_check') ?? '')))
 
 export function rememberKey(db: Books, secret: string, secrets?: SecretStore): void {
   if (!secrets?.available()) {

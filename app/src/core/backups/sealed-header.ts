@@ -4,6 +4,7 @@
  *     "VXBACKUP", the version (1 byte), the length of the JSON (4 bytes, the highest first), the JSON
  */
 import { type FileHandle, open } from 'node:fs/promises'
+import { parsed } from '../input'
 import { type KeySettings, MEMORY_MAX_BYTES, SALT_BYTES, VERIFIER_BYTES } from './sealed-keys'
 
 export const EXT = '.vxb'
@@ -84,7 +85,8 @@ export function parseHeader(start: Buffer): FoundHeader {
   const bytes = start.subarray(0, FIXED_BYTES + jsonBytes)
   insist(bytes.length === FIXED_BYTES + jsonBytes, "That backup's header is cut short.")
 
-  const json = parsed(bytes.toString('utf8', FIXED_BYTES))
+  const json = parsed(bytes.toString('utf8', FIXED_BYTES)) as Record<string, unknown>
+  insist(json instanceof Object, "That backup's header is damaged.")
   const bytesOf = (key: string, length: number) => {
     const value = Buffer.from(String(json[key] ?? ''), 'base64')
     insist(value.length === length, `That backup's ${key} is the wrong size.`)
@@ -115,11 +117,3 @@ function insist(holds: boolean, refusal: string): asserts holds {
 
 const isWhole = (value: unknown, least: number, most: number): value is number =>
   Number.isInteger(value) && Number(value) >= least && Number(value) <= most
-
-function parsed(text: string): Record<string, unknown> {
-  try {
-    const json: unknown = JSON.parse(text)
-    if (json instanceof Object) return json as Record<string, unknown>
-  } catch {}
-  throw new Error("That backup's header is damaged.")
-}

@@ -2,6 +2,7 @@
  * The accountant's copy: a complete company file, cut at a dividing date. From then on the owner posts after that date
  * and the accountant through it, so what was posted in the one can simply be added to the other.
  */
+import { parsed } from '../input'
 import { type Books, getMeta, setMeta, transact, value } from '../ledger/books'
 import { getLockDate, getPostCeiling, unlockThrough } from '../ledger/open-period'
 
@@ -31,12 +32,8 @@ export const copyOut = (db: Books): CopyOut | null => readMark(getMeta(db, 'acco
 
 /** What is no record counts as none. */
 export function readMark<Mark extends Cut>(text: string | null): Mark | null {
-  try {
-    const mark: unknown = JSON.parse(text ?? 'null')
-    return mark && typeof mark === 'object' && !Array.isArray(mark) ? (mark as Mark) : null
-  } catch {
-    return null
-  }
+  const mark = parsed(text ?? '')
+  return mark && typeof mark === 'object' && !Array.isArray(mark) ? (mark as Mark) : null
 }
 
 type Stated = Pick<Cut, 'dividingDate' | 'createdAt' | 'token'> & { note: string }

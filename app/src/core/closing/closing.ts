@@ -1,5 +1,5 @@
 /** Closing the books through a date and opening them again. The log keeps who wanted what, and what was unfinished then. */
-import { calendarDayFrom, textFrom, textOf } from '../input'
+import { calendarDayFrom, parsed, textFrom, textOf } from '../input'
 import { type Books, insert, rows, transact } from '../ledger/books'
 import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
 import { type ChecklistRequest, type CloseFinding, closeChecklist } from './checklist'
@@ -101,10 +101,6 @@ export const closeHistory = (db: Books): CloseLogRow[] =>
 
 /** The list that a text holds; an empty one when another program has left something else there. */
 function listIn<Member>(text: string): Member[] {
-  try {
-    const list: unknown = JSON.parse(text)
-    return Array.isArray(list) ? list : []
-  } catch {
-    return []
-  }
+  const list = parsed(text)
+  return Array.isArray(list) ? list : []
 }

@@ -4,6 +4,7 @@
  */
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { parsed } from '../input'
 import { moveIntoPlace, textOfFile } from './files'
 
 export const LOCK_FILE = '.open-by'
@@ -35,13 +36,8 @@ export interface Claim extends Holder {
  * for none, it would let a second machine in.
  */
 export function readLock(folder: string): FolderLock | null {
-  const text = textOfFile(join(folder, LOCK_FILE))
-  try {
-    const lock: FolderLock | null = JSON.parse(text)
-    return lock?.machine && typeof lock.machine === 'string' && lock.at && typeof lock.at === 'string' ? lock : null
-  } catch {
-    return null
-  }
+  const lock: FolderLock = Object(parsed(textOfFile(join(folder, LOCK_FILE))))
+  return lock.machine && typeof lock.machine === 'string' && lock.at && typeof lock.at === 'string' ? lock : null
 }
 
 /** Whether a lock is this machine's own. */

@@ -1,7 +1,7 @@
 /** Whom the books tell of what happens in them: an address, the events that it is told of, and the secret that signs them. */
 import { randomBytes } from 'node:crypto'
 import { keptSecret, type SecretStore } from '../host'
-import { idFrom, listFrom, textOf } from '../input'
+import { idFrom, listFrom, parsed, textOf } from '../input'
 import { type Books, change, insert, rows, update } from '../ledger/books'
 
 export const EVENTS = [
@@ -79,12 +79,8 @@ export const listWebhooks = (
 
 /** What cannot be read is no event. */
 export function eventsOf({ events_json }: Pick<WebhookRow, 'events_json'>): string[] {
-  try {
-    const events: unknown = JSON.parse(events_json)
-    return Array.isArray(events) ? events : []
-  } catch {
-    return []
-  }
+  const events = parsed(events_json)
+  return Array.isArray(events) ? events : []
 }
 
 /** A webhook that is off is told of nothing new, and what waits for it goes on waiting. */

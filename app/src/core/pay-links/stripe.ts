@@ -1,7 +1,8 @@
 /** Speaks to Stripe with the business's own key. The money goes into the business's own account there. */
 import type { Host } from '../host'
+import { parsed } from '../input'
 import { STRIPE_API } from '../installation/sites'
-import { parsed, reach, textIn, unreadable, withoutSecret } from '../services/reaching'
+import { reach, textIn, unreadable, withoutSecret } from '../services/reaching'
 
 /** Answers are read as this version of Stripe's interface gives them. */
 const STRIPE_VERSION = '2024-06-20'

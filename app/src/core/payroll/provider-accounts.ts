@@ -1,5 +1,5 @@
 /** Matches what a payroll provider calls the parts of a pay run to accounts. A person's choices are remembered. */
-import { textOf } from '../input'
+import { parsed, textOf } from '../input'
 import { type AccountRow, listAccounts } from '../ledger/accounts'
 import { type Books, getMeta, setMeta } from '../ledger/books'
 import { normalise } from '../table-files/headings'
@@ -34,13 +34,8 @@ export function rememberLabels(db: Books, labelMap: LabelMap): void {
 const byKey = (labelMap: LabelMap): [string, string][] =>
   Object.entries(labelMap).map(([label, code]) => [keyOf(label), textOf(code)])
 
-function rememberedLabels(db: Books): [string, string][] {
-  try {
-    return Object.entries(JSON.parse(getMeta(db, REMEMBERED) ?? '{}'))
-  } catch {
-    return []
-  }
-}
+const rememberedLabels = (db: Books): [string, string][] =>
+  Object.entries(Object(parsed(getMeta(db, REMEMBERED) ?? '')))
 
 /** What labels tell of their accounts, the first that fits before the others. */
 const GUESS: [pieces: RegExp, code: string][] = [

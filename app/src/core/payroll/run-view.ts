@@ -2,6 +2,7 @@
  * A pay run with everything worked out. As long as it is a draft its figures follow the workers' rates and the settings;
  * posting it freezes them into its lines.
  */
+import { parsed } from '../input'
 import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { employerBurden, type PayrollBurden } from './employer-burden'
@@ -115,11 +116,7 @@ function figuresOf(worker: WorkerView, work: Work, { withheld, ytdBefore, settin
 function frozenFigures(worker: WorkerView, { frozen_json }: PayRunLineRow, settings: PayrollSettings): LineFigures {
   const noWork = { weeks: [], units: 0, bonus: 0 }
   const nothing = figuresOf({ ...worker, rate: 0 }, noWork, { withheld: 0, ytdBefore: 0, settings })
-  try {
-    return { ...nothing, ...JSON.parse(frozen_json ?? '{}') }
-  } catch {
-    return nothing
-  }
+  return { ...nothing, ...Object(parsed(frozen_json ?? '')) }
 }
 
 function totalsOf(lines: PayRunLine[], remit: Remit): PayRunTotals {

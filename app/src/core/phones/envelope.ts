@@ -1,5 +1,6 @@
 /** The sealed envelope in which a phone sends a receipt. */
 import { createDecipheriv } from 'node:crypto'
+import { parsed } from '../input'
 
 const MAGIC = 'VXINBOX1'
 const NONCE_END = MAGIC.length + 12
@@ -20,7 +21,7 @@ export interface SentReceipt {
 /** Opens an envelope with its phone's key. Whatever was changed on its way stays shut. */
 export function openReceipt(envelope: Buffer, key: string): SentReceipt {
   if (envelope.toString('latin1', 0, MAGIC.length) !== MAGIC) throw new Unopenable('That is not a Orvane receipt.')
-  const receipt = parsed(unseal(envelope, key))
+  const receipt = Object(parsed(unseal(envelope, key)))
   const photo = Buffer.from(typeof receipt.photo === 'string' ? receipt.photo : '', 'base64')
   if (!photo.length) throw new Unopenable('That receipt is empty.')
   return { ...receipt, photo }
@@ -35,13 +36,5 @@ function unseal(envelope: Buffer, key: string): string {
     return decipher.update(envelope.subarray(NONCE_END, -TAG_BYTES), undefined, 'utf8') + decipher.final('utf8')
   } catch {
     throw new Unopenable('That receipt was sealed with another key, or damaged on its way.')
-  }
-}
-
-function parsed(text: string): Record<keyof SentReceipt, unknown> {
-  try {
-    return Object(JSON.parse(text))
-  } catch {
-    return Object({})
   }
 }

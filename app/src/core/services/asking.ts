@@ -3,8 +3,9 @@
  * to that address alone, is in no sentence that anybody reads, and no answer keeps the program waiting for ever.
  */
 import type { Host } from '../host'
+import { parsed } from '../input'
 import type { Books } from '../ledger/books'
-import { parsed, type Reached, reach, unreadable, withoutSecret } from './reaching'
+import { type Reached, reach, unreadable, withoutSecret } from './reaching'
 import { cloudSettings } from './settings'
 
 /** How long a dialog waits for what it can also be drawn without. */

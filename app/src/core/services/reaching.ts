@@ -66,12 +66,3 @@ export const textIn = (sent: unknown): string =>
 
 /** A server may repeat the secret, and the platform quotes a header that it cannot send. */
 export const withoutSecret = (text: string, secret: string): string => (secret ? text.replaceAll(secret, '…') : text)
-
-/** What a JSON text holds; undefined when it is none. */
-export function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
