@@ -1,6 +1,6 @@
 /** The operations that copy the books, bring them back, and keep the passphrase that seals what leaves the computer. */
 import { existsSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { makeBackup } from '../core/backups/backing-up'
 import { backupStatus, externalCompanyDir, listBackups, localFolder, pruneBackups } from '../core/backups/copies'
 import { rememberedKey } from '../core/backups/passphrase'
@@ -9,8 +9,7 @@ import { EXT } from '../core/backups/sealed-header'
 import { backupSettings, setBackupSettings } from '../core/backups/settings'
 import { inspect } from '../core/backups/unsealing'
 import { COMPANY_FILE } from '../core/folder/files'
-import { getMeta } from '../core/ledger/books'
-import { type Engine, type OpenCompany, onBooks } from './engine'
+import { companyNameOf, type Engine, type OpenCompany, onBooks } from './engine'
 import { hasBooks } from './folder'
 
 export interface WithSecret {
@@ -92,9 +91,9 @@ function folderOf(engine: Engine, which?: string | null): string | null {
 }
 
 /** Whose copies they are, and beside which books the first of them lies. */
-export const placeOf = ({ db, dir }: OpenCompany) => ({
-  companyDir: dir,
-  companyName: (getMeta(db, 'company_name') || basename(dir)).trim(),
+export const placeOf = (company: OpenCompany) => ({
+  companyDir: company.dir,
+  companyName: companyNameOf(company).trim(),
 })
 
 /** The passphrase as it was typed, else the one that this computer remembers. */

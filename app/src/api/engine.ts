@@ -1,7 +1,8 @@
 /** What every operation has at hand: the open company and the machine's services. */
+import { basename } from 'node:path'
 import type { FolderKeeper, Obstacle } from '../core/folder/keeper'
 import type { Host } from '../core/host'
-import type { Books } from '../core/ledger/books'
+import { type Books, getMeta } from '../core/ledger/books'
 import type { ApiDescription } from '../core/local-api/description'
 import { type Asked, type LongReport, readBeside } from '../core/long-reports'
 import type { LocalApi } from './local-api-running'
@@ -36,6 +37,9 @@ export interface OpenCompany {
   /** What the system knew the folder's company file by when it was opened. */
   fileId: number | null
 }
+
+/** What a company is called. As long as it has no name, it is known by its folder. */
+export const companyNameOf = ({ db, dir }: OpenCompany): string => getMeta(db, 'company_name') || basename(dir)
 
 /** With what keeps the books from being written to, when something does. */
 export interface CompanyInfo extends Partial<Obstacle> {

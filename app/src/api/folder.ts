@@ -1,16 +1,16 @@
 /** The company folder that is open, and whether its books may be written to here or only looked at. */
 import { mkdirSync, rmSync, type Stats, statSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { ANSWERED_BEFORE_SIGN_IN, needs } from '../core/access/permissions'
 import { copyBooks, removeCopy } from '../core/folder/books-copy'
 import { COMPANY_FILE, moveIntoPlace } from '../core/folder/files'
 import type { Obstacle } from '../core/folder/keeper'
-import { type Books, getMeta, value } from '../core/ledger/books'
+import { type Books, value } from '../core/ledger/books'
 import { openCompany } from '../core/ledger/company-file'
 import { closeAsTheyAre, emptyJournal, isOverwritten, journalOf } from '../core/ledger/file-journal'
 import { migrateAll } from '../core/migrations'
 import { TOUCHES_NO_BOOKS } from './app'
-import type { CompanyInfo, Engine, OpenCompany } from './engine'
+import { type CompanyInfo, companyNameOf, type Engine, type OpenCompany } from './engine'
 
 /**
  * Opens the books of a folder; one that has none gets new ones, with what `begin` writes into them. While another
@@ -104,7 +104,7 @@ export function refreshCompany(engine: Engine): CompanyInfo | null {
   const inTheWay = refreshBooks(engine)
   if (!engine.company) return null
   const { db, dir } = engine.company
-  const name = getMeta(db, 'company_name') || basename(dir)
+  const name = companyNameOf(engine.company)
   const { setAside } = db.journal
   if (!setAside || isCopy(engine.company)) return { dir, name, ...inTheWay }
   const notice = `The last changes to the file that lay here before belong to other books, so they are kept apart as “${setAside}”.`

@@ -1,5 +1,4 @@
 /** The operations of the business's mail: its account, and the invoices and quotes that go out with it. */
-import { basename } from 'node:path'
 import { textOf } from '../core/input'
 import { getMeta } from '../core/ledger/books'
 import { type OutgoingMail, sendMailMessage, sentFor } from '../core/mail/sending'
@@ -10,7 +9,7 @@ import { getEstimate } from '../core/quotes/estimates'
 import type { Addressee } from '../core/sales/customers'
 import { type PrintedDocuments, renderInvoiceHtml } from '../core/sales/document-page'
 import { existingInvoice } from '../core/sales/invoices'
-import { type ById, type Engine, onBooks } from './engine'
+import { type ById, companyNameOf, type Engine, onBooks } from './engine'
 
 interface Mailing extends ById {
   /** Another address than the customer's own. */
@@ -70,13 +69,14 @@ async function sendDocument<Kind extends 'invoice' | 'estimate'>(
   to: string | null | undefined,
   wordsFrom: (who: string) => Words,
 ) {
-  const { db, dir } = requireCompany()
+  const company = requireCompany()
+  const { db } = company
   const { id, number, customer_name, customer_email } = document
   const address = textOf(to).trim() || customer_email.trim()
   if (!address) {
     throw new Error(`${customer_name} has no email address on file, so there is nowhere to send this.`)
   }
-  const name = getMeta(db, 'company_name') || basename(dir)
+  const name = companyNameOf(company)
   const letterhead = { name, address: getMeta(db, 'company_address') }
   const content = await host.renderPdf(renderInvoiceHtml(document, letterhead, kind))
   // Another company may have been opened while the page was printed.

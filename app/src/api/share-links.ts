@@ -1,6 +1,4 @@
 /** The operations of the read-only links to the reports. */
-import { basename } from 'node:path'
-import { getMeta } from '../core/ledger/books'
 import { cloudSettings, setShareSite, shareSite } from '../core/services/settings'
 import { textOfSnapshot } from '../core/share-links/envelope'
 import {
@@ -12,7 +10,7 @@ import {
   shareActivity,
 } from '../core/share-links/links'
 import { buildSnapshot, type SnapshotRequest } from '../core/share-links/snapshot'
-import { type Engine, onBooks } from './engine'
+import { companyNameOf, type Engine, onBooks } from './engine'
 
 export const shareLinks = {
   /** Changes the website where links are read when the payload names one. */
@@ -23,7 +21,8 @@ export const shareLinks = {
 
   /** What a link would show, in a few figures. Nothing is sent. */
   'share:preview'(engine: Engine, { asOf, from }: SnapshotRequest) {
-    const snapshot = buildSnapshot(engine.requireCompany().db, { asOf, from }, nameIn(engine))
+    const company = engine.requireCompany()
+    const snapshot = buildSnapshot(company.db, { asOf, from }, companyNameOf(company))
     const { trialBalance, incomeStatement, receivable, payable } = snapshot.reports
     return {
       asOf: snapshot.asOf,
@@ -37,15 +36,12 @@ export const shareLinks = {
     }
   },
 
-  'share:create': (engine: Engine, share: NewShare) =>
-    createShare(engine.requireCompany().db, share, nameIn(engine), engine),
+  'share:create'(engine: Engine, share: NewShare) {
+    const company = engine.requireCompany()
+    return createShare(company.db, share, companyNameOf(company), engine)
+  },
   'share:list': ({ requireCompany, host }: Engine) => listShares(requireCompany().db, host.secrets),
   'share:activity': (engine: Engine) => shareActivity(engine.requireCompany().db, engine),
   'share:revoke': (engine: Engine, { id }: { id: string }) => revokeShare(engine.requireCompany().db, { id }, engine),
   'share:forget': onBooks(forgetDeadShares),
-}
-
-function nameIn({ requireCompany }: Engine): string {
-  const { db, dir } = requireCompany()
-  return getMeta(db, 'company_name') || basename(dir)
 }
