@@ -46,7 +46,7 @@ export interface Installing {
 }
 
 /** What an app that starts a program holds of this one. */
-export const serverEntry = ({ runtime, script, token }: Connection) => ({
+const serverEntry = ({ runtime, script, token }: Connection) => ({
   command: runtime.command,
   ...(runtime.env && { env: runtime.env }),
   args: [script, '--token', token],

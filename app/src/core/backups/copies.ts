@@ -4,6 +4,7 @@ import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { wholeFrom } from '../input'
 import type { Books } from '../ledger/books'
+import { sumOf } from '../ledger/money'
 import { EXT } from './sealed-header'
 import { type BackupSettings, backupSettings, isThere } from './settings'
 
@@ -91,7 +92,7 @@ interface Copies {
 
 const summedUp = (backups: BackupEntry[]): Copies => ({
   count: backups.length,
-  bytes: backups.reduce((sum, { bytes }) => sum + bytes, 0),
+  bytes: sumOf(backups, ({ bytes }) => bytes),
   latest: backups[0] ?? null,
 })
 

@@ -10,7 +10,7 @@ import { isSealed } from './sealed-header'
 import { keepIfOpen } from './settings'
 
 const SERVICE = { service: 'backup service', patienceMs: 120_000, isBesideBooks: true }
-export const UPLOAD_MAX_BYTES = 90 * 2 ** 20
+const UPLOAD_MAX_BYTES = 90 * 2 ** 20
 
 const newCloudId = () => `co-${randomBytes(9).toString('base64url').replace(/[-_]/g, '').toLowerCase()}`
 

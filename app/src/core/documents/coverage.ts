@@ -3,10 +3,10 @@ import { centsFrom } from '../input'
 import { type Books, row, rows } from '../ledger/books'
 import { percentOf } from '../ledger/money'
 import { endsOf, isGiven, type Period } from '../ledger/ranges'
+import { USUAL } from '../ledger/seed-coa'
 
 /** The least that is worth a receipt. */
 export const THRESHOLD_CENTS = 7500
-const RECEIVABLE = '1200'
 
 interface CoverageRequest extends Period {
   thresholdCents?: number | null
@@ -93,6 +93,6 @@ function boundsOf({ thresholdCents, ...period }: CoverageRequest, receivableCode
     first,
     last,
     thresholdCents: centsFrom(thresholdCents ?? THRESHOLD_CENTS, 'The least amount must be whole cents'),
-    receivableCode: receivableCode ?? RECEIVABLE,
+    receivableCode: receivableCode ?? USUAL.receivables,
   }
 }

@@ -99,7 +99,7 @@ export async function makeFolderIn(folder: string, relPath: string): Promise<str
   return path
 }
 
-/** The same at once, for what is written within a transaction. `mode` says who may read the file. */
+/** `replaceFile` at once, for what is written within a transaction. `mode` says who may read the file. */
 export function replaceFileSync(path: string, bytes: Uint8Array, mode?: number): void {
   mkdirSync(dirname(path), { recursive: true })
   const arriving = join(dirname(path), `.${randomUUID()}.part`)

@@ -1,9 +1,9 @@
 /** How the books compare with what was planned. */
 import { compareText } from '../collation'
 import { periodFrom } from '../input'
-import type { AccountRow } from './accounts'
+import { type AccountRow, isIncome } from './accounts'
 import { type Books, rows } from './books'
-import { type BudgetRow, existingBudget, isPlanned, MONTHS } from './budgets'
+import { type BudgetRow, existingBudget, MONTHS } from './budgets'
 import { shareHalfUp, sumOf } from './money'
 import type { Period } from './ranges'
 import { accountTotalsBeforeClosing } from './totals'
@@ -45,7 +45,7 @@ export function budgetVsActual(
   const { id, name, year } = existingBudget(db, budgetId)
   const planned = plannedBetween(db, id, from.slice(0, 7), to.slice(0, 7))
   const compared = accountTotalsBeforeClosing(db, { from, to })
-    .filter(isPlanned)
+    .filter(isIncome)
     .map(({ balance, ...account }) => {
       const actual = account.type === 'revenue' ? 0 - balance : balance
       return compare(account, planned.get(account.id) ?? 0, actual)

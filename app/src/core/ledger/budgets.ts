@@ -1,6 +1,6 @@
 /** Budgets: what each revenue and expense account is planned to move in each month. */
 import { centsFrom, monthFrom, nameFrom, textOf, wholeFrom, yearFrom } from '../input'
-import { type AccountRow, existingAccount } from './accounts'
+import { type AccountRow, existingAccount, isIncome } from './accounts'
 import { type Books, change, insert, row, rows, transact } from './books'
 import { shareHalfUp } from './money'
 
@@ -82,7 +82,7 @@ export function setBudgetLine(db: Books, { budgetId, accountCode, ...planned }: 
   const period = monthFrom(planned.period, 'A budget period is a month, as YYYY-MM')
   const amount = centsFrom(planned.amount, NOT_CENTS)
   const account = existingAccount(db, accountCode)
-  if (!isPlanned(account)) {
+  if (!isIncome(account)) {
     throw new Error(`${account.code} ${account.name} is ${account.type}. Budgets are for revenue and expenses.`)
   }
 
@@ -157,6 +157,3 @@ export function existingBudget(db: Books, id: number): BudgetRow {
   if (!budget) throw new Error(`No budget ${id}`)
   return budget
 }
-
-/** Whether an account is one that budgets plan. */
-export const isPlanned = ({ type }: Pick<AccountRow, 'type'>): boolean => type === 'revenue' || type === 'expense'

@@ -1,6 +1,6 @@
 /** The statement of cash flows: from the income of a period to what happened to the money in the bank. */
 import { periodFrom } from '../input'
-import { type AccountRow, NORMAL_SIDE } from './accounts'
+import { type AccountRow, isIncome, NORMAL_SIDE } from './accounts'
 import type { Books } from './books'
 import { sumOf } from './money'
 import type { Period } from './ranges'
@@ -102,7 +102,7 @@ type Numbered = Pick<AccountRow, 'code' | 'name' | 'type'>
 /** The section of the statement that an account belongs to, by its type, its number and, for depreciation, its name. */
 export function classify({ code, name, type }: Numbered): Section {
   const number = numberOf(code)
-  if (type === 'revenue' || type === 'expense') return 'income'
+  if (isIncome({ type })) return 'income'
   if (type === 'equity') return 'financing'
   if (type === 'liability') return number >= 2700 ? 'financing' : 'operating'
   if (number >= 1000 && number <= 1099) return 'cash'

@@ -1,5 +1,5 @@
 /** What the employer owes on top of somebody's wages. */
-import { shareHalfAway } from '../ledger/money'
+import { shareHalfAway, sumOf } from '../ledger/money'
 import type { PayrollSettings } from './settings'
 import type { WorkerKind } from './workers'
 
@@ -37,5 +37,5 @@ export function employerBurden(
     comp: owed(settings.compBp),
     other: owed(settings.otherBp),
   }
-  return { ...burden, total: Object.values(burden).reduce((sum, part) => sum + part, 0) }
+  return { ...burden, total: sumOf(Object.values(burden), (part) => part) }
 }

@@ -1,7 +1,7 @@
 /** The stages that a customer has agreed to pay a quoted job in: a plan, from which billing may depart. */
 import { listFrom, oneOf, textFrom, textOf, wholeNumber } from '../input'
 import { type Books, change, insert, rows, transact, update } from '../ledger/books'
-import { allocate, shareHalfAway } from '../ledger/money'
+import { allocate, shareHalfAway, sumOf } from '../ledger/money'
 import { existingEstimate } from './estimates'
 
 export const BASES = ['amount', 'percent'] as const
@@ -53,7 +53,7 @@ export function listStages(db: Books, estimateId: number): StageView[] {
 /** Percentages that make up the whole quote share it out to the cent. Any others are each rounded alone. */
 function plannedOf(stages: StageRow[], subtotal: number): number[] {
   const percents = stages.map(({ basis, percent_bp }) => (basis === 'percent' ? percent_bp : 0))
-  const isWhole = percents.reduce((sum, percent) => sum + percent, 0) === 10_000
+  const isWhole = sumOf(percents, (percent) => percent) === 10_000
   const shares = isWhole
     ? allocate(subtotal, percents)
     : percents.map((percent) => shareHalfAway(subtotal, percent, 10_000))

@@ -17,7 +17,7 @@ export function issueCreditMemo(db: Books, id: number, accounts: OtherAccounts =
   const { subtotal, tax, total } = note.totals
   if (status === 'issued') throw new Error(`Credit note ${number} is already issued`)
   if (status === 'void') throw new Error(`Credit note ${number} is void`)
-  const receivables = pickAccount(db, [accounts.arCode ?? USUAL.receivables], 'accounts receivable')
+  const receivables = receivablesOf(db, accounts)
   if (total <= 0) throw new Error('A credit note has to be for something')
   const taxBack = tax > 0 ? [taxPart(db, tax, accounts)] : []
 
@@ -34,6 +34,9 @@ export function issueCreditMemo(db: Books, id: number, accounts: OtherAccounts =
     return { entryId, subtotal, tax, total }
   })
 }
+
+export const receivablesOf = (db: Books, { arCode }: OtherAccounts) =>
+  pickAccount(db, [arCode ?? USUAL.receivables], 'accounts receivable')
 
 const taxPart = (db: Books, amountCents: number, { taxCode }: OtherAccounts): Part => ({
   accountId: pickAccount(db, [taxCode ?? USUAL.salesTax], 'sales tax payable').id,

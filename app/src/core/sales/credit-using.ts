@@ -7,6 +7,7 @@ import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { USUAL } from '../ledger/seed-coa'
 import { checkPaysOut, type OtherAccounts } from '../trade/accounts'
+import { receivablesOf } from './credit-issuing'
 import { type CreditMemoView, existingCredit } from './credit-notes'
 import { existingInvoice, type InvoiceView } from './invoices'
 
@@ -107,10 +108,10 @@ function amountOf({ number, status, totals }: CreditMemoView, refund: CreditRefu
   return amount
 }
 
-function accountsOf(db: Books, { fromAccountCode }: CreditRefund, { arCode }: OtherAccounts) {
+function accountsOf(db: Books, { fromAccountCode }: CreditRefund, accounts: OtherAccounts) {
   const paidFrom = pickAccount(db, [fromAccountCode ?? USUAL.bank], 'the account the money leaves')
   checkPaysOut(paidFrom)
-  const receivables = pickAccount(db, [arCode ?? USUAL.receivables], 'accounts receivable')
+  const receivables = receivablesOf(db, accounts)
   if (paidFrom.id === receivables.id) {
     throw new Error(`Money cannot come out of ${paidFrom.code}: that account holds what customers still owe`)
   }
