@@ -1,5 +1,6 @@
 /** One asset seen whole: what it cost, and how it loses its value. */
 import type { Answer } from '../../api'
+import { sumOf } from '../../core/ledger/money'
 import { api, card, deed, html, list, type Markup, modal, money, note, panel, toast, today } from '../frame'
 import { disposeForm } from './dispose-form'
 import { METHOD_LABEL } from './labels'
@@ -27,7 +28,7 @@ export const showAsset = (id: number): Promise<void> =>
 
 function scheduleOf(schedule: Answer<'assets:schedule'>): Markup {
   const reached = schedule.filter(({ periodEnd }) => periodEnd <= today()).length
-  const total = schedule.reduce((sum, { amount }) => sum + amount, 0)
+  const total = sumOf(schedule, ({ amount }) => amount)
   return panel(
     `Schedule · ${reached} of ${schedule.length} months reached`,
     list({

@@ -1,5 +1,6 @@
 /** What the business bought to keep: what it is worth by now, and the depreciation that waits to be charged. */
 import type { Answer } from '../../api'
+import { sumOf } from '../../core/ledger/money'
 import {
   api,
   card,
@@ -58,7 +59,7 @@ const upToDate = ({ rows }: Register): Markup =>
   )
 
 function duePanel(due: DueMonth[]): Markup {
-  const total = due.reduce((sum, { amount }) => sum + amount, 0)
+  const total = sumOf(due, ({ amount }) => amount)
   return panel(
     `Depreciation due · ${money(total)} across ${counted(due.length, 'month')}`,
     html`${list({

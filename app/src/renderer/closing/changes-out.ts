@@ -1,5 +1,6 @@
 /** What an accountant has posted in their copy, and the file that takes it back to the owner. */
 import type { Answer } from '../../api'
+import { sumOf } from '../../core/ledger/money'
 import { api, button, card, empty, html, type Markup, modal, money, note, table } from '../frame'
 
 type InCopy = Extract<Answer<'accountant:state'>, { side: 'accountant' }>
@@ -31,7 +32,7 @@ const postedHere = (entries: ChangedEntry[]): Markup =>
     columns: [
       { head: 'Date', class: 'mono', cell: ({ date }) => date },
       { head: 'Memo', cell: ({ memo }) => memo },
-      { head: 'Amount', class: 'n', cell: ({ lines }) => money(lines.reduce((sum, { debit }) => sum + debit, 0)) },
+      { head: 'Amount', class: 'n', cell: ({ lines }) => money(sumOf(lines, ({ debit }) => debit)) },
     ],
   })
 

@@ -1,5 +1,6 @@
 /** The dialog that sets up what recurs: a journal entry, or a bill from a vendor. */
 import type { Answer } from '../../api'
+import { sumOf } from '../../core/ledger/money'
 import {
   accountField,
   amountField,
@@ -113,8 +114,7 @@ const billLines = () =>
       ),
   })
 
-const totalOf = (lines: ReturnType<typeof newLine>[]): number =>
-  lines.reduce((sum, { amount }) => sum + (amount.valueIfAny ?? 0), 0)
+const totalOf = (lines: ReturnType<typeof newLine>[]): number => sumOf(lines, ({ amount }) => amount.valueIfAny ?? 0)
 
 /** Templates know accounts by their numbers. What carries no amount is no line of the entry. */
 const linesOfEntry = (lines: ReturnType<typeof entryLines>) =>

@@ -1,5 +1,6 @@
 /** What a business enters again and again: what is due now, and the templates that it comes from. */
 import type { Answer } from '../../api'
+import { sumOf } from '../../core/ledger/money'
 import {
   api,
   ask,
@@ -44,7 +45,7 @@ const nothingDue = (hasTemplates: boolean): Markup =>
   )
 
 function dueNow(due: Due[]): Markup {
-  const total = due.reduce((sum, { amountCents }) => sum + amountCents, 0)
+  const total = sumOf(due, ({ amountCents }) => amountCents)
   return panel(
     `Due now · ${money(total)} across ${counted(due.length, 'item')}`,
     html`${list({

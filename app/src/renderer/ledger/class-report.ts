@@ -1,6 +1,7 @@
 /** The profit and loss with a column for each class, and how much of the money carries a class at all. */
 import type { ClassCoverageReport } from '../../core/ledger/class-coverage'
 import type { ClassProfitReport } from '../../core/ledger/class-reports'
+import { sumOf } from '../../core/ledger/money'
 import {
   actions,
   api,
@@ -85,7 +86,7 @@ function profitTable(report: ClassProfitReport): Markup {
           return html`<tr>
             <td>${accountName(row)}</td>
             ${cells.map(amountOrDash)}
-            ${figure(cells.reduce((sum, amount) => sum + amount, 0))}
+            ${figure(sumOf(cells, (amount) => amount))}
           </tr>`
         })}`
     )

@@ -1,5 +1,6 @@
 /** The lines of the journal entry form: the arithmetic of balancing is done for the person, who never leaves the keys. */
 import type { EntryLine } from '../../core/ledger/journal'
+import { sumOf } from '../../core/ledger/money'
 import {
   amountField,
   button,
@@ -70,7 +71,7 @@ function balanceIt(typed: TypedLines<Line, EntryLine>): void {
 
 /** The debits and the credits typed so far. What cannot be read yet counts for nothing. */
 function sumsOf(lines: Line[]) {
-  const sum = (side: 'debit' | 'credit') => lines.reduce((total, line) => total + (line[side].valueIfAny ?? 0), 0)
+  const sum = (side: 'debit' | 'credit') => sumOf(lines, (line) => line[side].valueIfAny ?? 0)
   return { debits: sum('debit'), credits: sum('credit'), difference: sum('debit') - sum('credit') }
 }
 

@@ -1,5 +1,6 @@
 /** The dialog that writes down a vendor's bill, as a draft or right into the books. */
 import type { Answer } from '../../api'
+import { sumOf } from '../../core/ledger/money'
 import {
   accountField,
   actions,
@@ -99,6 +100,6 @@ function newLine(goods: Item[], account: string | null) {
 const stockAccountOf = ({ inventory_account_id }: Item): string | null =>
   state.accounts.find(({ id }) => id === inventory_account_id)?.code ?? null
 
-const totalOf = (lines: Line[]): number => lines.reduce((sum, { amount }) => sum + (amount.valueIfAny ?? 0), 0)
+const totalOf = (lines: Line[]): number => sumOf(lines, ({ amount }) => amount.valueIfAny ?? 0)
 
 const isUnreadable = ({ amount }: Line): boolean => Boolean(amount.held) && amount.valueIfAny === null

@@ -1,5 +1,6 @@
 /** The cheque book, which stands among the bills that it pays: what waits to be printed, and what was written of late. */
 import type { Answer } from '../../api'
+import { sumOf } from '../../core/ledger/money'
 import {
   api,
   counted,
@@ -66,7 +67,7 @@ function waitingPanel(waiting: Cheque[]): Markup {
     <div class="panel-foot">
       ${live(() => {
         const { length } = cheques.ticked
-        const total = cheques.ticked.reduce((sum, { amount_cents }) => sum + amount_cents, 0)
+        const total = sumOf(cheques.ticked, ({ amount_cents }) => amount_cents)
         const waits = !length
         return html`<span role="status">${length ? `${length} selected, ${money(total)}` : 'nothing ticked'}</span>
           <span class="grow"></span>

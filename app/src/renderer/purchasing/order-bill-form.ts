@@ -1,4 +1,5 @@
 /** The dialog that enters the bill for an order, at whatever price it came. */
+import { sumOf } from '../../core/ledger/money'
 import type { PurchaseOrderView } from '../../core/purchasing/purchase-orders'
 import {
   amountField,
@@ -37,7 +38,7 @@ export async function orderBillForm({ id, number, lines, totals }: PurchaseOrder
       amount: amountField('Billed at', line.amount_cents, { least: 0, blank: 0 }),
     },
   }))
-  const total = () => billed.reduce((sum, { now }) => sum + (now.amount.valueIfAny ?? 0), 0)
+  const total = () => sumOf(billed, ({ now }) => now.amount.valueIfAny ?? 0)
   const made = await form({
     title: `Bill against ${number}`,
     body: html`<div class="row3">${typed.reference} ${typed.billDate} ${typed.dueDate}</div>

@@ -1,5 +1,5 @@
 /** The dialog that writes a purchase order. */
-import { lineAmount } from '../../core/ledger/money'
+import { lineAmount, sumOf } from '../../core/ledger/money'
 import {
   accountField,
   accountsOf,
@@ -36,7 +36,7 @@ export async function newOrderForm(): Promise<void> {
     line: () => newLine(usualAccount(typed.vendorId, vendors)),
     isBlank: ({ description, unitPrice }) => !(description.held || unitPrice.held),
     beside: ({ lines }) => {
-      const total = () => lines.reduce((sum, line) => sum + amountOf(line), 0)
+      const total = () => sumOf(lines, amountOf)
       return live(() => html`<span class="totals" role="status"><span>Total <b>${money(total())}</b></span></span>`)
     },
   })

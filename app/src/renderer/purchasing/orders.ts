@@ -1,5 +1,6 @@
 /** The purchase orders, newest first. */
 import type { Answer } from '../../api'
+import { sumOf } from '../../core/ledger/money'
 import { api, card, counted, deed, empty, html, list, type Markup, money, panel, pill, screens } from '../frame'
 import { PO_PILL, PO_SAYS } from './labels'
 import { newOrderForm } from './order-form'
@@ -8,7 +9,7 @@ import { showOrder } from './order-view'
 screens.orders = async () => {
   const orders = await api('po:list')
   const open = orders.filter(({ status }) => status === 'draft' || status === 'sent')
-  const onOrder = open.reduce((sum, { ordered }) => sum + ordered, 0)
+  const onOrder = sumOf(open, ({ ordered }) => ordered)
   return {
     buttons: deed('po:create', 'New order', newOrderForm, 'primary'),
     body: html`<div class="cards">

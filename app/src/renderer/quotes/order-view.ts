@@ -1,4 +1,5 @@
 /** One sales order seen whole: what was agreed, what has gone out, and what is still owed. */
+import { sumOf } from '../../core/ledger/money'
 import type { OrderView } from '../../core/quotes/orders'
 import {
   api,
@@ -62,7 +63,7 @@ async function callOff({ id, number }: OrderView): Promise<void> {
 }
 
 function figures({ totals, lines, ...order }: OrderView): Markup {
-  const owedCents = lines.reduce((sum, { remainingCents }) => sum + remainingCents, 0)
+  const owedCents = sumOf(lines, ({ remainingCents }) => remainingCents)
   const { order_date, customer_ref, job_code, promised_date, status, close_reason } = order
   const about = [order_date, customer_ref && `their ref ${customer_ref}`, job_code && `for ${job_code}`]
   return html`<div class="cards">

@@ -1,4 +1,5 @@
 /** Where a quoted job stands: what was agreed, what was billed, and what is left. */
+import { sumOf } from '../../core/ledger/money'
 import type { ProgressView } from '../../core/quotes/progress'
 import type { StageView } from '../../core/quotes/stages'
 import {
@@ -99,7 +100,7 @@ function stepOf({ id, name, state, planned, billed, invoiceId }: StageView, prog
   const invoice = progress.invoices.find((each) => each.invoice_id === invoiceId)
   if (invoice?.status !== 'void') return pill('invoiced', 'ok')
   // The rest of what is left belongs to the stages that still wait.
-  const waitingCents = progress.stages.reduce((sum, each) => sum + (each.state === 'waiting' ? each.planned : 0), 0)
+  const waitingCents = sumOf(progress.stages, (each) => (each.state === 'waiting' ? each.planned : 0))
   const amountCents = Math.min(billed, standing(progress).left - waitingCents)
   return html`${pill(`${invoice.number} is void`, 'bad')}
     ${amountCents > 0 && deed('progress:bill', 'Bill it again', () => billForm(progress, { name, amountCents }), 'sm')}`

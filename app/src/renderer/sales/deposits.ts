@@ -1,5 +1,6 @@
 /** Money that was received and waits to be banked, and what was banked of late. It stands among the bank's affairs. */
 import type { Answer } from '../../api'
+import { sumOf } from '../../core/ledger/money'
 import {
   actions,
   api,
@@ -60,7 +61,7 @@ const disagreement = ({ account, ledger, listed, difference }: Answer<'deposits:
 
 function waitingPanel({ account, rows, total }: Waiting): Markup {
   const payments = ticks(rows)
-  const sum = () => payments.ticked.reduce((total, { amount_cents }) => total + amount_cents, 0)
+  const sum = () => sumOf(payments.ticked, ({ amount_cents }) => amount_cents)
   return html`<section class="panel">
     <div class="panel-bar">
       <h3>Waiting to be banked</h3>
