@@ -1,9 +1,11 @@
 /** Posting a pay run: one entry, and the figures of every line frozen as they were paid. */
 import { now } from '../dates'
+import { groupedBy } from '../grouping'
 import { textOf } from '../input'
 import { type AccountRow, pickAccount } from '../ledger/accounts'
 import { type Books, transact, update } from '../ledger/books'
 import { type LineRequest, postEntry } from '../ledger/journal'
+import { sumOf } from '../ledger/money'
 import { checkWithheld } from './run-lines'
 import { type FrozenPayLine, getPayRun, type PayRunLine, type PayRunView } from './run-view'
 
@@ -64,13 +66,11 @@ function entryLines(db: Books, run: PayRunView, payFromCode?: string | null): Li
   ].filter(({ debit, credit }) => debit !== 0 && credit !== 0)
 }
 
-function wagesByAccount(lines: PayRunLine[]): LineRequest[] {
-  const wages = new Map<number, number>()
-  for (const { worker, pay } of lines) {
-    wages.set(worker.expenseAccountId, (wages.get(worker.expenseAccountId) ?? 0) + pay.gross)
-  }
-  return [...wages].map(([accountId, debit]) => ({ accountId, debit }))
-}
+const wagesByAccount = (lines: PayRunLine[]): LineRequest[] =>
+  [...groupedBy(lines, ({ worker }) => worker.expenseAccountId)].map(([accountId, paid]) => ({
+    accountId,
+    debit: sumOf(paid, ({ pay }) => pay.gross),
+  }))
 
 function freeze(db: Books, line: PayRunLine, { settings }: PayRunView): void {
   const { pay, burden, ytdBefore, loaded, net } = line
