@@ -7,6 +7,7 @@ import { EXT } from '../core/backups/sealed-header'
 import { seal } from '../core/backups/sealing'
 import { backupSettings } from '../core/backups/settings'
 import { fetchCloudBackup, listCloudBackups, pruneCloud, sendToCloud } from '../core/backups/store'
+import { sentenceOf } from '../core/failures'
 import { withScratch } from '../core/folder/files'
 import { cloudSettings } from '../core/services/settings'
 import { backups, placeOf, restoreInto, secretOr, type WithSecret } from './backups'
@@ -37,7 +38,7 @@ export const backupStore = {
     try {
       return { ...report, cloud: await sendCopy(engine, company, report, secret) }
     } catch (error) {
-      if (keepsGoing) return { ...report, cloud: null, cloudError: (error as Error).message }
+      if (keepsGoing) return { ...report, cloud: null, cloudError: sentenceOf(error) }
       throw error
     }
   },

@@ -53,6 +53,9 @@ export function inPlainWords(failure: unknown): unknown {
   return new Error(`This cannot be done with what was sent for it. (${failure.message})`, { cause: failure })
 }
 
+/** The same as a sentence, for whoever tells it together with something else. */
+export const sentenceOf = (failure: unknown): string => (inPlainWords(failure) as Error).message
+
 /** Why a server could not be reached. The platform's own "fetch failed" hides the cause behind it. */
 export const reasonOf = ({ cause, message }: Error): string =>
   (cause instanceof Error ? cause.message : message) || 'the connection failed'

@@ -1,5 +1,5 @@
 /** Brings the entries of an accountant's copy into the owner's books: all of them, once, in the order they were made. */
-import { inPlainWords } from '../failures'
+import { sentenceOf } from '../failures'
 import { type Books, setMeta, transact, value } from '../ledger/books'
 import { postEntry, type Source } from '../ledger/journal'
 import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
@@ -35,7 +35,7 @@ export function importChanges(db: Books, sent: ChangeImport) {
       dividingDate: out?.dividingDate ?? null,
     }
   } catch (refusal) {
-    throw new Error(`Nothing was imported. ${(inPlainWords(refusal) as Error).message}`)
+    throw new Error(`Nothing was imported. ${sentenceOf(refusal)}`)
   }
 }
 

@@ -2,7 +2,7 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { inPlainWords } from '../failures'
+import { sentenceOf } from '../failures'
 import { verifyBackup } from '../folder/backup-check'
 import { vacuumInto } from '../folder/books-copy'
 import { removeAbandoned, takeFreePlace, withScratch } from '../folder/files'
@@ -56,9 +56,7 @@ export async function exportCopy(db: Books, asked: CopyRequest) {
       }
     } catch (failure) {
       if (isInPlace) rmSync(path, { force: true })
-      throw new Error(
-        `The copy could not be prepared, and nothing has changed: ${(inPlainWords(failure) as Error).message}`,
-      )
+      throw new Error(`The copy could not be prepared, and nothing has changed: ${sentenceOf(failure)}`)
     }
   })
 }

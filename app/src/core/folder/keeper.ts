@@ -1,5 +1,5 @@
 /** Keeps the folder of the open company marked as this machine's, so that two machines never write to one file. */
-import { inPlainWords } from '../failures'
+import { sentenceOf } from '../failures'
 import {
   BEAT_EVERY_MS,
   beat,
@@ -39,7 +39,7 @@ export function folderKeeper(machine: Holder) {
         // What was this machine's a moment ago still is when its mark is only out of reach for now.
         if (held?.folder === folder) return null
         return {
-          folderMessage: `These books can only be looked at: this computer cannot mark them as open, which keeps others from writing to them at the same time. (${(inPlainWords(error) as Error).message})`,
+          folderMessage: `These books can only be looked at: this computer cannot mark them as open, which keeps others from writing to them at the same time. (${sentenceOf(error)})`,
         }
       }
       if (held?.folder !== folder) {

@@ -3,7 +3,7 @@
  * listens on this computer only, and whatever a caller sends, it gets a result or a sentence.
  */
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { inPlainWords } from '../failures'
+import { sentenceOf } from '../failures'
 import { type HttpServer, startHttpServer } from '../http-server'
 import type { Books } from '../ledger/books'
 import { logCall } from './call-log'
@@ -62,7 +62,7 @@ export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
   }
 
   const server = await startHttpServer(port, API_ADDRESS, async (request, response) => {
-    send(response, await answer(request).catch((error) => refusal(500, (inPlainWords(error) as Error).message)))
+    send(response, await answer(request).catch((error) => refusal(500, sentenceOf(error))))
   })
   return { ...server, url: `http://${API_ADDRESS}:${server.port}` }
 }

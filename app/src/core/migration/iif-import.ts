@@ -1,5 +1,5 @@
 /** Brings the transactions of an IIF file into the books: each through the room that owns what it becomes, and each once. */
-import { inPlainWords } from '../failures'
+import { sentenceOf } from '../failures'
 import { type Books, insert, rows, transact, transactPart } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { createBill } from '../purchasing/bill-writing'
@@ -49,7 +49,7 @@ export function applyIif(
       } catch (error) {
         // A full disk ends the whole transaction. What came next would stand alone.
         if (!db.inTransaction) throw error
-        failed.push({ line, type, why: (inPlainWords(error) as Error).message })
+        failed.push({ line, type, why: sentenceOf(error) })
       }
     }
   })

@@ -3,6 +3,7 @@
  * does not balance lacks a line, and is never posted.
  */
 import { compareDates } from '../dates'
+import { sentenceOf } from '../failures'
 import { shaOfText } from '../fingerprint'
 import { groupedBy } from '../grouping'
 import { listAccounts } from '../ledger/accounts'
@@ -133,7 +134,7 @@ export function applyPayroll(
         posted.push({ date, entryId, amount: debit })
       } catch (error) {
         if (!db.inTransaction) throw error
-        failed.push({ date, why: (error as Error).message })
+        failed.push({ date, why: sentenceOf(error) })
       }
     }
   })
