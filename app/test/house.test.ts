@@ -16,7 +16,7 @@ const FLOORS: Record<string, { code: string[]; types: string[] }> = {
 
 /** Plain facts and pure helpers that every floor shares: no floor's secret. */
 const SHARED = [
-  ...['core/dates', 'core/html', 'core/ledger/money', 'core/access/permissions'],
+  ...['core/counted', 'core/dates', 'core/html', 'core/ledger/money', 'core/access/permissions'],
   ...['core/installation/sites', '../../package.json'],
 ]
 

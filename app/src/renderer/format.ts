@@ -3,6 +3,7 @@
  * hours and quantities integer thousandths, dates 'YYYY-MM-DD'. What cannot be read comes back as null or, for dates,
  * as typed, so that the engine refuses it with its own sentence.
  */
+import { counted } from '../core/counted'
 import { addDays as dateAfter, momentOf, today } from '../core/dates'
 import { formatAccounting, formatMoney, readAmount } from '../core/ledger/money'
 
@@ -50,9 +51,6 @@ export function ago(time: string | null | undefined): string {
 /** A phrase of the engine's as a sentence. */
 export const sentence = (phrase: string): string =>
   `${phrase.charAt(0).toUpperCase()}${phrase.slice(1)}${phrase.endsWith('.') ? '' : '.'}`
-
-/** "1 line", "2 lines". */
-export const counted = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'}`
 
 /** Reads typed hours ('7.5', '7:30', '7h30', '90 min') as thousandths. */
 export function parseHours(typed: string | null | undefined): number | null {

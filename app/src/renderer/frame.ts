@@ -43,6 +43,7 @@
  * What other rooms open is registered in `actions`.
  */
 
+export { counted } from '../core/counted'
 export { today } from '../core/dates'
 export { type Drawable, html, type Markup } from '../core/html'
 export { api } from './bridge'
@@ -79,7 +80,6 @@ export {
   acct,
   addDays,
   ago,
-  counted,
   money,
   moneyIfAny,
   monthStart,

@@ -1,4 +1,5 @@
 /** Looks at what has come back from an accountant's copy, before any of it is brought into the books. */
+import { counted } from '../counted'
 import { compareDates } from '../dates'
 import { type AccountType, everyAccount, isIncome } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
@@ -55,7 +56,7 @@ function problemsOf(db: Books, data: ChangeFile): string[] {
   const late = lateEntries(db, data).length
   if (late) {
     problems.push(
-      `${late === 1 ? '1 entry is' : `${late} entries are`} dated after the dividing date. An accountant's copy cannot post those, so the file has been altered.`,
+      `${counted(late, 'entry is', 'entries are')} dated after the dividing date. An accountant's copy cannot post those, so the file has been altered.`,
     )
   }
   return problems

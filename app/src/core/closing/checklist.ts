@@ -1,4 +1,5 @@
 /** What is unfinished in the books up to a date, before they are closed through it. */
+import { counted } from '../counted'
 import { compareDates } from '../dates'
 import { documentCoverage, missingReceipts, THRESHOLD_CENTS } from '../documents/coverage'
 import { calendarDayFrom } from '../input'
@@ -200,7 +201,7 @@ function withoutReceipt(db: Books, spending: Period & { thresholdCents: number }
     {
       key: 'missing_receipts',
       severity: 'warning',
-      label: `${missing} ${missing === 1 ? 'transaction' : 'transactions'} still need a receipt`,
+      label: `${counted(missing, 'transaction')} still need a receipt`,
       count: missing,
       detail: `${plainMoney(missingCents)} of spending over ${plainMoney(spending.thresholdCents)} with nothing attached. Closing does not stop you attaching receipts afterwards: a document is evidence, not a posting.`,
       items: missingReceipts(db, { ...spending, limit: MOST_RECEIPTS }).map((entry) => ({

@@ -1,4 +1,5 @@
 /** What a careful bookkeeper would question about an entry before it is posted. It only reads, and never blocks. */
+import { counted } from '../counted'
 import { addDays, daysBetween, today } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, everyAccount, isIncome } from './accounts'
@@ -91,7 +92,7 @@ function dateWarnings(db: Books, { date }: Draft): EntryWarning[] {
     warnings.push({
       key: 'future_date',
       severity: ahead > 31 ? 'medium' : 'low',
-      message: `This is dated ${count(ahead, 'day', 'days')} in the future.`,
+      message: `This is dated ${counted(ahead, 'day')} in the future.`,
       detail: 'Fine if that is deliberate. It is usually a year typed from memory in January.',
     })
   }
@@ -155,7 +156,7 @@ function amountWarnings(db: Books, { lines, debits, excluded }: Draft): EntryWar
       key: 'unusual_amount',
       severity: 'medium',
       message: `${plainMoney(amount)} is well outside what ${account.code} ${account.name} normally sees.`,
-      detail: `${count(history.length, 'posting', 'postings')} to that account, typically ${plainMoney(median)}, and never above ${plainMoney(largest)}. Worth checking the decimal point.`,
+      detail: `${counted(history.length, 'posting')} to that account, typically ${plainMoney(median)}, and never above ${plainMoney(largest)}. Worth checking the decimal point.`,
       accountId,
     }
   })
@@ -199,7 +200,7 @@ function codingWarnings(db: Books, { memo, lines, excluded }: Draft): EntryWarni
       key: 'unusual_coding',
       severity: 'medium',
       message: `"${memo.trim()}" has gone to ${nameOf(account)} every time before this.`,
-      detail: `${count(times, 'earlier entry', 'earlier entries')} out of ${matching.length} with the same description. This one is going to ${chosen.map(nameOf).join(' and ')}.`,
+      detail: `${counted(times, 'earlier entry', 'earlier entries')} out of ${matching.length} with the same description. This one is going to ${chosen.map(nameOf).join(' and ')}.`,
       suggestAccountId: usual,
     },
   ]
@@ -234,5 +235,3 @@ const accountsById = (db: Books): Map<number, AccountRow> =>
   new Map(everyAccount(db).map((account) => [account.id, account]))
 
 const nameOf = ({ code, name }: AccountRow): string => `${code} ${name}`
-
-const count = (number: number, one: string, many: string): string => `${number} ${number === 1 ? one : many}`

@@ -1,4 +1,5 @@
 /** What to know of the open documents before a company comes over, in sentences. */
+import { counted } from '../counted'
 import { formatMoney } from '../ledger/money'
 import type { LeftOut } from './open-items-report'
 import { type Opening, SUSPENSE } from './opening-entry'
@@ -16,7 +17,7 @@ export function documentWarnings(receivables: Owed, payables: Owed, opening: Ope
     unexplained > 0 &&
       `${formatMoney(unexplained)} could not be explained by the trial balance and the open documents together, so it sits in ${holding.suspense} ${SUSPENSE}. The books balance and can be worked in; that account should be empty before the first set of accounts is signed off.`,
     invoices > 0 &&
-      `${invoices === 1 ? '1 open invoice is brought in with its QuickBooks number' : `${invoices} open invoices are brought in with their QuickBooks number`} in the memo. This program numbers its own invoices in one unbroken sequence, so the old numbers cannot be reused as numbers.`,
+      `${counted(invoices, 'open invoice is brought in with its QuickBooks number', 'open invoices are brought in with their QuickBooks number')} in the memo. This program numbers its own invoices in one unbroken sequence, so the old numbers cannot be reused as numbers.`,
   ].filter((warning) => warning !== false)
 }
 
@@ -62,5 +63,3 @@ function datedLater(receivables: Owed, payables: Owed, cutover: string): string 
     `${later.join(' and ')} in the aging ${invoices + bills === 1 ? 'is' : 'are'} dated after ${cutover}, so the aging was run later than the trial balance. They are imported at their own dates and left out of the opening balance, which is where they belong.`
   )
 }
-
-const counted = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? '' : 's'}`

@@ -2,6 +2,7 @@
  * A pay run with everything worked out. As long as it is a draft its figures follow the workers' rates and the settings;
  * posting it freezes them into its lines.
  */
+import { counted } from '../counted'
 import { parsed } from '../input'
 import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
@@ -147,7 +148,7 @@ export function runWarnings({ remit }: PayRun, lines: PayRunLine[], settings: Pa
   const warnings: [isDue: boolean, sentence: string][] = [
     [
       unwithheld.length > 0,
-      `No withholding is entered for ${unwithheld.length} employee${unwithheld.length === 1 ? '' : 's'}. Orvane does not calculate withholding. Take the figures from your payroll provider, your accountant, or IRS Publication 15-T.`,
+      `No withholding is entered for ${counted(unwithheld.length, 'employee')}. Orvane does not calculate withholding. Take the figures from your payroll provider, your accountant, or IRS Publication 15-T.`,
     ],
     [
       employees.length > 0 && settings.sutaBp === 0,
@@ -159,7 +160,7 @@ export function runWarnings({ remit }: PayRun, lines: PayRunLine[], settings: Pa
     ],
     [
       overtime > 0,
-      `${overtime} ${overtime === 1 ? 'line has' : 'lines have'} overtime, paid at one and a half times the regular rate, which includes any bonus, not just the base rate.`,
+      `${counted(overtime, 'line has', 'lines have')} overtime, paid at one and a half times the regular rate, which includes any bonus, not just the base rate.`,
     ],
   ]
   return warnings.filter(([isDue]) => isDue).map(([, sentence]) => sentence)

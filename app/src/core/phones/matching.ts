@@ -2,7 +2,9 @@
  * Finds the rows of a statement that a receipt may be: both tell of one purchase, and entered twice it would count twice.
  * It gives plain evidence and never decides.
  */
+
 import { listBankRows } from '../banking/review-queue'
+import { counted } from '../counted'
 import { daysBetween } from '../dates'
 import type { Books } from '../ledger/books'
 
@@ -98,7 +100,7 @@ function verdictOn(wordCount: number, daysApart: number): Candidate['verdict'] {
 function apart(driftDays: number): string {
   if (driftDays === 0) return 'same day'
   const days = Math.abs(driftDays)
-  return `${days} ${days === 1 ? 'day' : 'days'} ${driftDays < 0 ? 'earlier' : 'later'}`
+  return `${counted(days, 'day')} ${driftDays < 0 ? 'earlier' : 'later'}`
 }
 
 /** What banks and card processors write before every merchant, and small words. */

@@ -1,4 +1,5 @@
 /** Making a deposit, which posts the whole slip as one entry, and voiding it, which posts the reversal. */
+import { counted } from '../counted'
 import { amountFrom, dayFrom, textFrom, textOf } from '../input'
 import { type AccountRow, accountByCode, existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, transact, update, value } from '../ledger/books'
@@ -78,7 +79,7 @@ type SlipLine = Pick<DepositLine, 'payment_id' | 'account_id' | 'description' | 
 
 const amountOf = (lines: SlipLine[]): number => sumOf(lines, ({ amount_cents }) => amount_cents)
 
-const countOf = ({ length }: SlipLine[]): string => `${length} payment${length === 1 ? '' : 's'}`
+const countOf = ({ length }: SlipLine[]): string => counted(length, 'payment')
 
 function bankOf(db: Books, { bankCode }: DepositInput): AccountRow {
   const bank = existingAccount(db, bankCode ?? USUAL.bank)

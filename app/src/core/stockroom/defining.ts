@@ -1,4 +1,5 @@
 /** Writing down what a product is made of. Once it has been built that way, the recipe stays as it is. */
+import { counted } from '../counted'
 import { now } from '../dates'
 import { listFrom, nameFrom, priceFrom, quantityFrom, textOf } from '../input'
 import { accountByCode } from '../ledger/accounts'
@@ -101,7 +102,7 @@ function replaceable(db: Books, { id, code }: ItemRow): number | null {
   )
   if (found?.builds) {
     throw new Error(
-      `${code} has been built ${found.builds} ${found.builds === 1 ? 'time' : 'times'} on this recipe. Archive it and define a new one rather than changing what those builds cost.`,
+      `${code} has been built ${counted(found.builds, 'time')} on this recipe. Archive it and define a new one rather than changing what those builds cost.`,
     )
   }
   return found?.id ?? null

@@ -1,4 +1,5 @@
 /** Which items have their stock counted, on which accounts, and how what they cost is worked out. */
+import { counted } from '../counted'
 import { oneOf } from '../input'
 import { existingAccount } from '../ledger/accounts'
 import { type Books, update, value } from '../ledger/books'
@@ -47,7 +48,7 @@ export function setCostMethod(db: Books, { itemCode, method: asked }: { itemCode
     value<number>(db, "SELECT COUNT(*) FROM stock_moves WHERE item_id = ? AND kind = 'sale'", item.id) ?? 0
   update(db, 'items', item.id, { cost_method: method })
   const note = salesAlreadyCosted
-    ? `${salesAlreadyCosted} ${salesAlreadyCosted === 1 ? 'sale' : 'sales'} already carry a cost worked out the old way. Those are not restated; this applies from the next sale.`
+    ? `${counted(salesAlreadyCosted, 'sale')} already carry a cost worked out the old way. Those are not restated; this applies from the next sale.`
     : ''
   return { method, salesAlreadyCosted, note }
 }

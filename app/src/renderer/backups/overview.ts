@@ -1,10 +1,10 @@
 /** What the Overview says of the copies. */
-import { ago, api, html, linky, note, overview } from '../frame'
+import { ago, api, counted, html, linky, note, overview } from '../frame'
 import { backupSettingsForm } from './places'
 
 overview.backups = async () => {
   const { offThisComputer, local, external } = await api('backup:status')
-  const copies = (count: number) => `${count} ${count === 1 ? 'copy' : 'copies'}`
+  const copies = (count: number) => counted(count, 'copy', 'copies')
   if (offThisComputer) {
     const here = `${copies(local.count)} here and ${external.count} off this computer`
     return {

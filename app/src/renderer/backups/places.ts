@@ -77,8 +77,7 @@ async function removeOld(count: number): Promise<void> {
 
 function encryption({ settings, offSiteUnencrypted }: Status): Markup {
   const { encrypt, hasKey, keySetAt, keyChanges } = settings
-  const plainCopies =
-    offSiteUnencrypted === 1 ? '1 unencrypted copy is' : `${offSiteUnencrypted} unencrypted copies are`
+  const plainCopies = counted(offSiteUnencrypted, 'unencrypted copy is', 'unencrypted copies are')
   return place(
     'Encryption',
     html`${

@@ -1,7 +1,7 @@
 /** What an accountant has posted in their copy, and the file that takes it back to the owner. */
 import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
-import { api, button, card, empty, html, type Markup, modal, money, note, table } from '../frame'
+import { api, button, card, counted, empty, html, type Markup, modal, money, note, table } from '../frame'
 
 type InCopy = Extract<Answer<'accountant:state'>, { side: 'accountant' }>
 type ChangedEntry = Exclude<Answer<'accountant:changes'>, { cancelled: true }>['payload']['entries'][number]
@@ -52,4 +52,4 @@ async function writeChanges(dividingDate: string): Promise<void> {
   }))
 }
 
-export const countedEntries = (count: number): string => (count === 1 ? '1 entry' : `${count} entries`)
+export const countedEntries = (count: number): string => counted(count, 'entry', 'entries')

@@ -7,6 +7,7 @@ import {
   byId,
   type Choice,
   comboField,
+  counted,
   done,
   hoursField,
   html,
@@ -58,7 +59,7 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
   }
   const addTimesheet = async () => {
     const { hoursMilli, entries } = await api('time:pay', { ...pay(), ...periodOf(run) })
-    await done(`Added ${qty(hoursMilli)} hours from ${entries} timesheet ${entries === 1 ? 'entry' : 'entries'}.`)
+    await done(`Added ${qty(hoursMilli)} hours from ${counted(entries, 'timesheet entry', 'timesheet entries')}.`)
   }
   const timesheet = part(() => timesheetOf(worker.valueIfAny, run, addTimesheet))
   worker.whenChanged(timesheet.refresh)

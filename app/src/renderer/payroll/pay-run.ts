@@ -188,7 +188,7 @@ async function confirmRun(runId: number): Promise<void> {
   const people = new Set(lines.map(({ workerId }) => workerId)).size
   await form({
     title: 'Confirm this pay run',
-    body: html`<p>Dated ${payDate}, for ${people} ${people === 1 ? 'person' : 'people'}.</p>
+    body: html`<p>Dated ${payDate}, for ${counted(people, 'person', 'people')}.</p>
       <table class="statement" aria-label="What it comes to">
         <tbody>
           ${sumLine('Gross pay', money(totals.gross))} ${sumLine('Your payroll tax on top', money(totals.burden))}

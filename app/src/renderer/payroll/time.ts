@@ -94,7 +94,7 @@ const figures = (sheet: Sheet, unbilled: Answer<'time:unbilled'>, gaps: Answer<'
 
 const noRateNote = (count: number): Markup =>
   note(
-    html`<b>${count === 1 ? '1 billable hour has' : `${count} billable hours have`} no rate.</b> They are not in the figure
+    html`<b>${counted(count, 'billable hour has', 'billable hours have')} no rate.</b> They are not in the figure
       above, because an hour priced at nothing is a free hour nobody meant to give away. Set a rate on the item, the worker
       or the entry.`,
     'warn',

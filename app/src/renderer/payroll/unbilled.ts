@@ -100,7 +100,7 @@ async function billTimeForm({ customerId, customerName, hoursMilli, valueCents, 
     title: `Invoice time: ${customerName}`,
     body: html`<div class="row2">${typed.issueDate} ${typed.through}</div>
       ${typed.group}
-      <p>${qty(hoursMilli)} hours, ${money(valueCents)}, across ${entries} ${entries === 1 ? 'entry' : 'entries'}.</p>
+      <p>${qty(hoursMilli)} hours, ${money(valueCents)}, across ${counted(entries, 'entry', 'entries')}.</p>
       ${note(
         html`This makes a <b>draft</b> invoice. Two different rates never go onto one line: a line that averaged them would
           match neither and could not be checked.`,

@@ -61,7 +61,7 @@ screens.bills = async () => {
 
 const draftNote = (count: number): Markup =>
   note(
-    html`<b>${count === 1 ? '1 bill is' : `${count} bills are`} still a draft.</b> A draft is not in the books: the
+    html`<b>${counted(count, 'bill is', 'bills are')} still a draft.</b> A draft is not in the books: the
       expense is missing from its month and the money is not shown as owed. Open it and press Enter.`,
     'warn',
   )

@@ -53,7 +53,7 @@ const ARRIVED = { all: 'all of it', part: 'some of it', none: 'nothing yet' }
 const figures = ({ totals, status, bills, receiving, receipts }: PurchaseOrderView): Markup => html`<div class="cards">
   ${card('Ordered', money(totals.ordered), PO_SAYS[status] ?? status)}
   ${card('Billed', money(totals.billed), counted(bills.length, 'bill'))}
-  ${card('Arrived', ARRIVED[receiving], receipts.length === 1 ? '1 delivery' : `${receipts.length} deliveries`)}
+  ${card('Arrived', ARRIVED[receiving], counted(receipts.length, 'delivery', 'deliveries'))}
 </div>`
 
 const linesOf = ({ lines, totals }: PurchaseOrderView): Markup =>

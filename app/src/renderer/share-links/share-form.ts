@@ -71,7 +71,7 @@ actions.shareForm = async () => {
           html`<b>The service cannot read it.</b> The reports are encrypted on this computer and the key travels in the part of the link after the #, which browsers never send to a server. Send the whole link, in one piece. Some chat apps cut that part off, and a link without it cannot be opened by anybody, including us.`,
         )}
         ${shares.length > 0 && panel('', sharesTable(shares, openings))}
-        ${live > 0 && html`<p class="dim">${live === 1 ? '1 link is out.' : `${live} links are out.`}</p>`}`,
+        ${live > 0 && html`<p class="dim">${counted(live, 'link is out.', 'links are out.')}</p>`}`,
       foot: html`<button class="btn" data-close>Close</button> ${deed('share:create', 'Create a link', create, 'primary')}`,
     }
   })
