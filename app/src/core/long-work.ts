@@ -1,5 +1,5 @@
 /** Every work that takes long, by its name. This is the program of the threads that `inBackground` starts. */
-import { parentPort, workerData } from 'node:worker_threads'
+import { parentPort } from 'node:worker_threads'
 import { copyThrough } from './backups/packing'
 import { sealFile } from './backups/sealing'
 import { unsealFile } from './backups/unsealing'
@@ -12,11 +12,21 @@ const works = { checkCopy, copyThrough, readReport, sealFile, takeFreePlace, uns
 
 export type LongWork = typeof works
 
-const { name, given }: { name: keyof LongWork; given: never[] } = workerData
-const work: (...given: never[]) => unknown = works[name]
-try {
-  parentPort?.postMessage(await work(...given))
-} catch (error) {
-  // SQLite's own kind of error would arrive without its sentence.
-  throw Object.assign(new Error((error as Error).message), error)
+/** How a work ended. Of SQLite's own kind of error, only its plain properties would arrive. */
+export interface Outcome {
+  answer?: unknown
+  failure?: { message: string }
+}
+
+parentPort?.on('message', async ({ name, given }: { name: keyof LongWork; given: never[] }) => {
+  const outcome = await outcomeOf(works[name], given)
+  parentPort?.postMessage(outcome)
+})
+
+async function outcomeOf(work: (...given: never[]) => unknown, given: never[]): Promise<Outcome> {
+  try {
+    return { answer: await work(...given) }
+  } catch (error) {
+    return { failure: { ...(error as Error), message: (error as Error).message } }
+  }
 }

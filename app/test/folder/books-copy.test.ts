@@ -84,10 +84,9 @@ test('books that let no other connection in are copied all the same', async () =
 })
 
 test('a copy that could not be written leaves nothing', async () => {
-  const copying = vacuumInto(db, copy)
-  db.close()
   writeFileSync(db.name, 'Dear diary, '.repeat(100))
-  await expect(copying).rejects.toThrow('file is not a database')
+  await expect(vacuumInto(db, copy)).rejects.toThrow('database disk image is malformed')
+  db.close()
   expect(readdirSync(folder)).toEqual(['company.orvane'])
 })
 
