@@ -1,5 +1,4 @@
 /** The operations of buying: vendors, bills, what vendors credit, cheques and purchase orders. */
-import { apAging } from '../core/purchasing/ageing'
 import { enterBill, voidBill } from '../core/purchasing/bill-entering'
 import { createBill } from '../core/purchasing/bill-writing'
 import { getBill, listBills, upcomingBills } from '../core/purchasing/bills'
@@ -16,7 +15,7 @@ import { getVendorCredit, listVendorCredits } from '../core/purchasing/vendor-cr
 import { archiveVendor, createVendor, listVendors } from '../core/purchasing/vendors'
 import type { VoidOptions } from '../core/trade/voiding'
 import { cheques } from './cheques'
-import { type ById, onBooks } from './engine'
+import { type ById, besideBooks, onBooks } from './engine'
 
 export const purchasing = {
   'vendors:list': onBooks((db) => listVendors(db)),
@@ -30,7 +29,7 @@ export const purchasing = {
   'bills:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidBill(db, id, options)),
   'bills:pay': onBooks(payBill),
   'bills:upcoming': onBooks(upcomingBills),
-  'reports:apAging': onBooks(apAging),
+  'reports:apAging': besideBooks('apAging'),
 
   'vcredits:list': onBooks(listVendorCredits),
   'vcredits:get': onBooks((db, { id }: ById) => getVendorCredit(db, id)),

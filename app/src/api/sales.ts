@@ -1,5 +1,4 @@
 /** The operations of selling: customers, items, invoices, what is owed on them, and the stock behind them. */
-import { arAging } from '../core/sales/ageing'
 import { createCustomer, listCustomers } from '../core/sales/customers'
 import { issueInvoice, voidInvoice } from '../core/sales/invoice-issuing'
 import { createInvoice } from '../core/sales/invoice-writing'
@@ -7,7 +6,7 @@ import { getInvoice, listInvoices } from '../core/sales/invoices'
 import { createItem, listItems } from '../core/sales/items'
 import { recordPayment } from '../core/sales/payments'
 import type { VoidOptions } from '../core/trade/voiding'
-import { type ById, onBooks } from './engine'
+import { type ById, besideBooks, onBooks } from './engine'
 import { salesDocuments } from './sales-documents'
 
 export const sales = {
@@ -22,6 +21,6 @@ export const sales = {
   'invoices:issue': onBooks((db, { id }: ById) => issueInvoice(db, id)),
   'invoices:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidInvoice(db, id, options)),
   'invoices:payment': onBooks(recordPayment),
-  'reports:aging': onBooks(arAging),
+  'reports:aging': besideBooks('arAging'),
   ...salesDocuments,
 }

@@ -12,12 +12,16 @@ import { type Books, value } from './ledger/books'
 import { balanceSheetByClass } from './ledger/class-reports'
 import { isAlone, openToRead } from './ledger/company-file'
 import { classifyByMemo, type MemoRule } from './ledger/tagging'
+import { apAging } from './purchasing/ageing'
+import { arAging } from './sales/ageing'
 import { salesTaxReport } from './sales/sales-tax'
 import { salesTaxReportCash } from './sales/sales-tax-cash'
 import { statementRun } from './sales/statements'
 import { stockroomCheck } from './stockroom/room-check'
 
 const reports = {
+  apAging,
+  arAging,
   balanceSheetByClass,
   buildWorkpapers,
   closeChecklist,

@@ -36,6 +36,7 @@ export const payables: Tables = {
     },
     indexes: {
       ix_bills_due: '(due_date)',
+      ix_bills_status: '(status, bill_date, job_id)',
       ix_bills_vendor: '(vendor_id)',
       ix_bills_job: '(job_id) WHERE job_id IS NOT NULL',
     },

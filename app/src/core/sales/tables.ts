@@ -52,7 +52,7 @@ export const sales: Tables = {
     indexes: {
       ix_invoices_customer: '(customer_id, issue_date)',
       ix_invoices_date: '(issue_date)',
-      ix_invoices_status: '(status, issue_date)',
+      ix_invoices_status: '(status, issue_date, tax_rate_bp, job_id)',
       ix_invoices_entry: '(entry_id)',
       ix_invoices_job: '(job_id) WHERE job_id IS NOT NULL',
     },

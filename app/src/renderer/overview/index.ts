@@ -24,11 +24,12 @@ let receipts: OverviewPart = {}
 screens.dashboard = async () => {
   const asOf = today()
   const ends = monthEnds(asOf)
-  const [history, month, receivables, payables, drafts, closedThrough, backups = {}] = await Promise.all([
-    api('reports:history', { dates: ends }),
-    api('reports:income', { from: monthStart(asOf), to: asOf }),
+  const [receivables, payables, history, month, drafts, closedThrough, backups = {}] = await Promise.all([
+    // What is read beside the books is asked for first: the rest is there by the time that it has come.
     api('reports:aging', { asOf }),
     api('reports:apAging', { asOf }),
+    api('reports:history', { dates: ends }),
+    api('reports:income', { from: monthStart(asOf), to: asOf }),
     apiIfMay('invoices:list', { status: 'draft' }),
     apiIfMay('lock:get'),
     overview.backups(),
