@@ -77,8 +77,8 @@ class DrawnList<Row> {
   /** While the rows that follow are on their way, and once there are none. */
   #isAsking: boolean
   #isAskingBefore = true
-  /** Until the list has its rows, a scroller of its own has no height, and is nowhere. */
-  #isOpening: boolean
+  /** Until the list stands in the page, its place is not asked for: each answer would cost a layout of the whole page. */
+  #isOpening = true
 
   constructor(place: HTMLElement, drawn: List<Row>) {
     this.#place = place
@@ -86,7 +86,6 @@ class DrawnList<Row> {
     this.#rows = drawn.rows
     this.#columns = drawn.columns
     this.#isAsking = !drawn.more
-    this.#isOpening = drawn.scrolls === true
   }
 
   start(): void {
@@ -111,7 +110,7 @@ class DrawnList<Row> {
     const sums = totals(this.#columns)
     draw(
       this.#place,
-      html`<table aria-label="${label}" aria-rowcount="${this.#rows.length + 1}" ${open && html`role="grid" tabindex="0"`}>
+      html`<table class="natural" aria-label="${label}" aria-rowcount="${this.#rows.length + 1}" ${open && html`role="grid" tabindex="0"`}>
         <thead>${headings(this.#columns)}</thead>
         <tbody></tbody>
         ${sums && html`<tfoot>${sums}</tfoot>`}
@@ -141,8 +140,8 @@ class DrawnList<Row> {
 
   /** Sees how wide each column would be by itself. */
   #measure(): void {
-    this.#setWidths([])
     this.#table.classList.add('natural')
+    this.#setWidths([])
     const widths = this.#heads.map((head) => Math.ceil(head.getBoundingClientRect().width))
     this.#table.classList.remove('natural')
     this.#natural = new Map(this.#columns.map((column, at) => [column, widths[at] ?? 0]))
@@ -229,7 +228,8 @@ class DrawnList<Row> {
   #inSight() {
     if (this.#isOpening) {
       const uppermost = clamp(this.#list.opensAt ?? 0, this.#rows.length)
-      return { uppermost, lowest: clamp(uppermost + IN_SCROLLER.shown, this.#rows.length) }
+      const shown = this.#list.scrolls ? IN_SCROLLER.shown : Math.ceil(innerHeight / ROW_HEIGHT)
+      return { uppermost, lowest: clamp(uppermost + shown, this.#rows.length) }
     }
     const above = this.#scroller.getBoundingClientRect().top - this.#body.getBoundingClientRect().top
     return {
