@@ -25,7 +25,7 @@ screens.dashboard = async () => {
   const asOf = today()
   const ends = monthEnds(asOf)
   const [receivables, payables, history, month, drafts, closedThrough, backups = {}] = await Promise.all([
-    // What is read beside the books is asked for first: the rest is there by the time that it has come.
+    // Read beside the books: what is asked for after them is there by the time that they have come.
     api('reports:aging', { asOf }),
     api('reports:apAging', { asOf }),
     api('reports:history', { dates: ends }),

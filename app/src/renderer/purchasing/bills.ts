@@ -36,9 +36,10 @@ const parts = fromDay<Listed>({
 const EVERY_DAY = { from: '0000-01-01', to: '9999-12-31' }
 
 screens.bills = async () => {
-  const [unpaid, ageing, drafts, cheques] = await Promise.all([
-    api('bills:upcoming', EVERY_DAY),
+  const [ageing, unpaid, drafts, cheques] = await Promise.all([
+    // Read beside the books: what is asked for after it is there by the time that it has come.
     api('reports:apAging', { asOf: today() }),
+    api('bills:upcoming', EVERY_DAY),
     api('bills:list', { status: 'draft' }),
     chequeBook(),
   ])
