@@ -93,7 +93,7 @@ async function* screenFigures(folder: string): AsyncGenerator<Figure> {
 // These two run in the page, which remembers between them.
 
 interface Watched {
-  watch?: { clickedAt: number; drawnAt: number; observer: MutationObserver }
+  watch?: { clickedAt: number; drawnAt: number; undrawn: number; observer: MutationObserver }
 }
 
 function clickAndWatch(selector: string): void {
@@ -104,19 +104,21 @@ function clickAndWatch(selector: string): void {
     // What the Overview counts over all the years follows by itself, and keeps nobody waiting.
     if (changes.every(({ target }) => (target as Element).closest?.('.ov .part'))) return
     // A change is on the screen when its frame has been drawn.
+    watch.undrawn++
     requestAnimationFrame(() =>
       setTimeout(() => {
+        watch.undrawn--
         watch.drawnAt = performance.now()
       }),
     )
   })
-  const watch = { clickedAt: now, drawnAt: now, observer }
+  const watch = { clickedAt: now, drawnAt: now, undrawn: 0, observer }
   page.watch = watch
   observer.observe(document.body, { subtree: true, childList: true, characterData: true })
   document.querySelector<HTMLElement>(selector)?.click()
 }
 
 function lookAgain(): { drawnAfter: number; quietForMs: number } {
-  const { clickedAt = 0, drawnAt = 0 } = (window as Watched).watch ?? {}
-  return { drawnAfter: drawnAt - clickedAt, quietForMs: performance.now() - drawnAt }
+  const { clickedAt = 0, drawnAt = 0, undrawn = 0 } = (window as Watched).watch ?? {}
+  return { drawnAfter: drawnAt - clickedAt, quietForMs: undrawn ? 0 : performance.now() - drawnAt }
 }
