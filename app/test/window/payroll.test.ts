@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expect } from 'vitest'
-import { today } from '../../src/core/dates'
+import { dayOf, today } from '../../src/core/dates'
 import { test } from './program'
 
 test('a week of work is logged, invoiced and paid, and its job tells what it made', async ({ program }) => {
@@ -150,6 +150,25 @@ test('somebody is paid without the mouse', async ({ program }) => {
   await press('Space')
   await sees('Posted.')
   expect(await ask('payrun:get', { id: runId })).toMatchObject({ status: 'posted', totals: { gross: 120_000 } })
+})
+
+test('a clock that was forgotten overnight logs the hours that were worked', async ({ program }) => {
+  const { click, fill, sees, ask } = program
+  await program.createCompany()
+  await ask('workers:create', { name: 'Ben', rate: 3000 })
+  const started = new Date(Date.now() - 23 * 3_600_000)
+  await ask('timer:start', { workerId: 1, description: 'Painting', now: started.toISOString() })
+  await click('Time')
+  await sees(`since ${started.toTimeString().slice(0, 5)} on ${dayOf(started.getTime())}`)
+  await click('Stop')
+  await fill('Hours worked', '7:30')
+  await click('Log it')
+  await sees('450 minutes logged.')
+  expect(await ask('time:get', { id: 1 })).toMatchObject({
+    entry_date: dayOf(started.getTime()),
+    hours_milli: 7500,
+    description: 'Painting',
+  })
 })
 
 test('whoever only sells logs time, and sees neither jobs nor wages', async ({ program }) => {

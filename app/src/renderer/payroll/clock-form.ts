@@ -1,7 +1,9 @@
-/** The dialog that starts somebody's clock. */
-import { api, confirmBox, form, html, note, read, textField } from '../frame'
+/** Starting somebody's clock, and stopping it. */
+import { momentOf } from '../../core/dates'
+import type { RunningClock } from '../../core/payroll/clock'
+import { api, confirmBox, done, form, hoursField, html, note, read, textField } from '../frame'
 import { jobField, openJobs, workerField } from './choices'
-import { timeOfDay } from './labels'
+import { clockStart } from './labels'
 import { shownWeek } from './shown-week'
 
 export async function startClock(of: number): Promise<void> {
@@ -33,8 +35,38 @@ export async function startClock(of: number): Promise<void> {
 async function mayStartAnew(workerId: number): Promise<void> {
   const running = await api('timer:running', { workerId })
   if (!running) return
-  const since = timeOfDay(running.started_at)
+  const since = clockStart(running.started_at)
   const question = `That clock has been running since ${since}. Started again, it begins from now and that time is lost.`
   if (await confirmBox(question, { yes: 'Start it again', danger: true })) return
   throw new Error(`The clock that was started at ${since} runs on.`)
+}
+
+const HOUR_MS = 3_600_000
+/** A clock that has run for longer was forgotten: nobody is paid for the night. */
+const LONGEST_SHIFT_MS = 12 * HOUR_MS
+
+export async function stopClock(clock: RunningClock): Promise<void> {
+  const startedAt = momentOf(clock.started_at) ?? 0
+  if (Date.now() - startedAt > LONGEST_SHIFT_MS) return stopForgotten(clock, startedAt)
+  const { minutes } = await api('timer:stop', { workerId: clock.worker_id })
+  await done(`${minutes} minutes logged.`)
+}
+
+async function stopForgotten({ worker_id: workerId, started_at }: RunningClock, startedAt: number): Promise<void> {
+  const worked = hoursField('Hours worked', null, { placeholder: '7.5 or 7:30' })
+  await form({
+    title: 'Stop the clock',
+    body: html`${note(
+      html`<b>This clock has been running since ${clockStart(started_at)}.</b> If it was forgotten, type how long the work
+        really took. It is logged on the day it began.`,
+      'warn',
+    )}
+      ${worked}`,
+    yes: 'Log it',
+    submit() {
+      const stoppedAt = startedAt + (worked.value / 1000) * HOUR_MS
+      return api('timer:stop', { workerId, now: new Date(stoppedAt).toISOString() })
+    },
+    done: ({ minutes }) => `${minutes} minutes logged.`,
+  })
 }

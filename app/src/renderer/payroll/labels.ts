@@ -1,5 +1,5 @@
 /** The words of payroll, time and jobs, and the week that timesheets count by. */
-import { momentOf } from '../../core/dates'
+import { dayOf, momentOf } from '../../core/dates'
 import { addDays, money, type Tone, today } from '../frame'
 
 export const JOB_PILL: Record<string, Tone> = { open: 'warn', done: 'ok' }
@@ -9,8 +9,12 @@ export const KIND_LABEL: Record<string, string> = { employee: 'employee', contra
 /** "12%", or a dash for the share of nothing. */
 export const wholePercent = (percentage: number | null): string => (percentage === null ? '—' : `${percentage}%`)
 
-/** When a moment was, on this computer's clock: "14:05". */
-export const timeOfDay = (moment: string): string => new Date(momentOf(moment) ?? 0).toTimeString().slice(0, 5)
+/** When a clock was started, on this computer's own: "14:05", with the day unless it was today. */
+export function clockStart(startedAt: string): string {
+  const moment = momentOf(startedAt) ?? 0
+  const time = new Date(moment).toTimeString().slice(0, 5)
+  return dayOf(moment) === today() ? time : `${time} on ${dayOf(moment)}`
+}
 
 /** A week starts on Monday. */
 export const DOW = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun']

@@ -27,8 +27,8 @@ import {
   today,
 } from '../frame'
 import { byName } from './choices'
-import { startClock } from './clock-form'
-import { DOW, timeOfDay, weekOf } from './labels'
+import { startClock, stopClock } from './clock-form'
+import { clockStart, DOW, weekOf } from './labels'
 import { shownWeek } from './shown-week'
 import { logTimeForm, showTime } from './time-form'
 import { unbilledSheet } from './unbilled'
@@ -115,13 +115,8 @@ function weekChoice(workers: Worker[]): Markup {
 
 function clockOf(workerId: number, clock: Answer<'timer:running'>): Markup {
   if (!clock) return deed('timer:start', 'Start the clock', () => startClock(workerId))
-  return html`<span><b>Clock running</b> <span class="dim">since ${timeOfDay(clock.started_at)}</span></span>
-    ${deed('timer:stop', 'Stop', () => stop(workerId))} ${deed('timer:cancel', 'Throw away', () => throwAway(workerId), 'danger')}`
-}
-
-async function stop(workerId: number): Promise<void> {
-  const { minutes } = await api('timer:stop', { workerId })
-  await done(`${minutes} minutes logged.`)
+  return html`<span><b>Clock running</b> <span class="dim">since ${clockStart(clock.started_at)}</span></span>
+    ${deed('timer:stop', 'Stop', () => stopClock(clock))} ${deed('timer:cancel', 'Throw away', () => throwAway(workerId), 'danger')}`
 }
 
 async function throwAway(workerId: number): Promise<void> {
