@@ -43,6 +43,9 @@ test('a statement is worked through until it balances, or discarded', async ({ p
   await expect
     .poll(async () => (await rows('Finished')).map((row) => row.slice(0, 3)))
     .toEqual([['1000 Cash in Bank', '2026-03-31', '590.00']])
+  await click('Re-open')
+  await sees('2 ticked, 1 not')
+  await click('Finish')
 
   await click('Start a reconciliation')
   await fill('Account', '2100 Credit Card Payable')

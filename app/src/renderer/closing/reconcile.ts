@@ -8,6 +8,7 @@ import {
   byId,
   dateField,
   deed,
+  done,
   empty,
   form,
   html,
@@ -50,11 +51,17 @@ const finished = (rows: Listed[]): Markup => html`${list({
     { head: 'Statement date', class: 'mono', cell: ({ statement_date }) => statement_date },
     { head: 'Closing', class: 'n', cell: ({ closing_cents }) => acct(closing_cents) },
     { head: 'Finished', class: 'mono', cell: ({ finalized_at }) => finalized_at?.slice(0, 10), isSpare: true },
+    { head: '', class: 'acts', cell: (each) => deed('recon:reopen', 'Re-open', () => reopen(each), 'sm') },
   ],
 })}
   <p class="panel-foot dim">
     Nothing underneath a finished reconciliation can change. Entries here are never edited, only reversed.
   </p>`
+
+async function reopen({ id, statement_date }: Listed): Promise<void> {
+  await api('recon:reopen', { id })
+  await done(`The statement of ${statement_date} is open again, with its ticks.`)
+}
 
 async function startForm(): Promise<void> {
   const accounts = state.accounts.filter((account) => account.cash_like || account.type === 'liability')
