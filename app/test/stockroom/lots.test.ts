@@ -43,11 +43,13 @@ test('a recall finds everybody who has some of the lot, and names what nobody ca
   // Half of this one is said to be another lot afterwards. It is a transfer all the same.
   transferStock(db, { ...transfer, note: 'Again' })
   placeNewest(lot('B-2'))
+  // Nobody said of which lot these were.
+  sell(db, 'MILK', 6, [2])
 
   const { moves, ...trace } = traceLot(db, { lotId })
   expect(trace).toMatchObject({
     lot: { code: 'B-1', item_code: 'MILK' },
-    ...{ receivedMilli: 20_000, shippedMilli: 11_500, onHandMilli: 8500, untracedMilli: 500 },
+    ...{ receivedMilli: 20_000, shippedMilli: 11_500, onHandMilli: 8500, untracedMilli: 500, unnamedMilli: 2000 },
     customers: [
       { customerId: 2, name: 'Cay', email: 'Cay@example.com', qtyMilli: 5000, invoices: ['1002'] },
       { customerId: 1, name: 'Ann', email: 'Ann@example.com', qtyMilli: 3000, invoices: ['1001', '1003'] },

@@ -1,5 +1,5 @@
 /** Where a lot went: for the day of a recall, when everybody who has some of it has to be told. */
-import { type Books, rows } from '../ledger/books'
+import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { existingLot } from './lots'
 import { IS_TRANSFER, type StockMove } from './moves'
@@ -43,9 +43,22 @@ export function traceLot(db: Books, { lotId }: { lotId: number }) {
     onHandMilli: receivedMilli - shippedMilli,
     /** What left with no customer behind it. */
     untracedMilli: quantityIn(goingOut.filter(({ customer_id }) => customer_id === null)),
+    /** What left the shelf since the lot came with no lot named: some of it may have been of this one. */
+    unnamedMilli: leftUnnamed(db, lot.item_id, moves[0]?.moved_on),
     customers: holdersOf(goingOut),
   }
 }
+
+const leftUnnamed = (db: Books, itemId: number, since = '9999'): number =>
+  value<number>(
+    db,
+    `SELECT COALESCE(-SUM(m.qty_milli), 0) FROM stock_moves m
+     LEFT JOIN invoices i ON i.id = m.invoice_id
+     WHERE m.item_id = ? AND m.lot_id IS NULL AND m.qty_milli < 0 AND m.moved_on >= ?
+       AND COALESCE(i.status, '') <> 'void' AND NOT ${IS_TRANSFER}`,
+    itemId,
+    since,
+  ) ?? 0
 
 const quantityIn = (goingOut: TracedMove[]): number => sumOf(goingOut, ({ qty_milli }) => 0 - qty_milli)
 

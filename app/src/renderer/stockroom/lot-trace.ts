@@ -4,9 +4,10 @@ import { api, card, html, list, type Markup, modal, note, panel, qty } from '../
 
 export const showTrace = (lotId: number): Promise<void> =>
   modal(async () => {
-    const { lot, customers, receivedMilli, shippedMilli, onHandMilli, untracedMilli } = await api('lots:trace', {
-      lotId,
-    })
+    const { lot, customers, receivedMilli, shippedMilli, onHandMilli, untracedMilli, unnamedMilli } = await api(
+      'lots:trace',
+      { lotId },
+    )
     return {
       title: `${lot.item_code} · lot ${lot.code}`,
       body: html`<div class="cards">
@@ -20,6 +21,14 @@ export const showTrace = (lotId: number): Promise<void> =>
             html`<b>${qty(untracedMilli)} left with no customer behind it.</b> That is an adjustment, a write-off or a sale
               nobody tagged to the lot. It is named here rather than netted off, because in a recall it is the quantity
               nobody can account for.`,
+            'warn',
+          )
+        }
+        ${
+          unnamedMilli > 0 &&
+          note(
+            html`<b>${qty(unnamedMilli)} of ${lot.item_code} left since then without a lot.</b> Some of it may have been
+              this one. On the Stock screen, open the item and click on what went out, to say which lot it was.`,
             'warn',
           )
         }
