@@ -8,6 +8,7 @@ import { tagEntryToJob, taggable, tagToJob } from '../core/payroll/job-tagging'
 import { createJob, getJob, jobByCode, setJobStatus } from '../core/payroll/jobs'
 import { contractorTotals, laborByJob } from '../core/payroll/pay-reports'
 import { createPayRun, deletePayRun, listPayRuns } from '../core/payroll/pay-runs'
+import { postingAccounts } from '../core/payroll/posting-accounts'
 import type { LabelMap } from '../core/payroll/provider-accounts'
 import { applyPayroll, planPayroll } from '../core/payroll/provider-import'
 import { readPayrollFile } from '../core/payroll/provider-report'
@@ -45,6 +46,7 @@ export const payroll = {
 
   'payroll:settings': onBooks((db) => payrollSettings(db)),
   'payroll:setSettings': onBooks(setPayrollSettings),
+  'payroll:accounts': onBooks((db) => postingAccounts(db)),
   'payroll:contractorTotals': onBooks(contractorTotals),
   'payroll:byJob': onBooks(laborByJob),
 

@@ -5,6 +5,7 @@ import { setLockDate } from '../../src/core/ledger/open-period'
 import { createJob } from '../../src/core/payroll/jobs'
 import { contractorTotals, laborByJob } from '../../src/core/payroll/pay-reports'
 import { createPayRun, deletePayRun, listPayRuns, type NewPayRun } from '../../src/core/payroll/pay-runs'
+import { postingAccounts } from '../../src/core/payroll/posting-accounts'
 import { addRunLine, type LineRequest, removeRunLine, updateRunLine } from '../../src/core/payroll/run-lines'
 import { type PostingOptions, postPayRun } from '../../src/core/payroll/run-posting'
 import { getPayRun } from '../../src/core/payroll/run-view'
@@ -138,6 +139,7 @@ test('wages leave the account that is asked for, or none', () => {
     ['5100', 25_000],
     ['1010', -25_000],
   ])
+  expect(postingAccounts(db)).toEqual({ payFromCode: '1000', taxesCode: null, liabilityCode: '2300' })
   const another = run({ remit: 'self' })
   pay(another, ANN, { bonus: 100 })
   expect(() => post(another)).toThrow('No account for employer payroll taxes. Looked for gone or 6820 or 6800.')

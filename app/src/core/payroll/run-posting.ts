@@ -2,10 +2,11 @@
 import { now } from '../dates'
 import { groupedBy } from '../grouping'
 import { textOf } from '../input'
-import { type AccountRow, pickAccount } from '../ledger/accounts'
+import { pickAccount } from '../ledger/accounts'
 import { type Books, transact, update } from '../ledger/books'
 import { type LineRequest, postEntry } from '../ledger/journal'
 import { sumOf } from '../ledger/money'
+import { postingAccount } from './posting-accounts'
 import { checkWithheld } from './run-lines'
 import { type FrozenPayLine, getPayRun, type PayRunLine, type PayRunView } from './run-view'
 
@@ -48,15 +49,12 @@ export const postPayRun = (db: Books, { runId, payFromCode, memo }: PostingOptio
 /** The wages by account, then the employer's taxes, and where both come from. What comes to nothing has no line. */
 function entryLines(db: Books, run: PayRunView, payFromCode?: string | null): LineRequest[] {
   const { totals, settings, remit } = run
-  const bank = pickAccount(
-    db,
-    payFromCode == null ? [settings.payFromCode, '1000'] : [payFromCode],
-    'the account the money leaves',
-  )
-  const taxes = (): AccountRow =>
-    pickAccount(db, [settings.taxesCode, '6820', '6800'], 'employer payroll taxes', 'expense')
-  const liabilities = (): AccountRow =>
-    pickAccount(db, [settings.liabilityCode, '2300'], 'payroll liabilities', 'liability')
+  const bank =
+    payFromCode == null
+      ? postingAccount(db, 'payFromCode', settings)
+      : pickAccount(db, [payFromCode], 'the account the money leaves')
+  const taxes = () => postingAccount(db, 'taxesCode', settings)
+  const liabilities = () => postingAccount(db, 'liabilityCode', settings)
 
   return [
     ...wagesByAccount(run.lines),

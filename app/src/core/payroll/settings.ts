@@ -28,13 +28,16 @@ type FigureKey = Extract<SettingKey, `${string}Bp` | `${string}Cents`>
 
 export type PayrollSettings = Record<FigureKey, number> & Record<Exclude<SettingKey, FigureKey>, string>
 
+/** A text that is null is left empty. */
+export type SettingsChange = Partial<Record<FigureKey, number> & Record<Exclude<SettingKey, FigureKey>, string | null>>
+
 const COLUMNS = Object.entries(SETTING_COLUMNS) as [SettingKey, string][]
 
 export const payrollSettings = (db: Books): PayrollSettings =>
   row(db, `SELECT ${COLUMNS.map(([key, column]) => `${column} AS ${key}`)} FROM payroll_settings`) as PayrollSettings
 
 /** Changes the settings that are named, all or none, and gives them as they then stand. */
-export function setPayrollSettings(db: Books, patch: Partial<PayrollSettings> = {}): PayrollSettings {
+export function setPayrollSettings(db: Books, patch: SettingsChange = {}): PayrollSettings {
   const named = COLUMNS.filter(([key]) => patch[key] !== undefined)
   const changed = Object.fromEntries(named.map(([key, column]) => [column, settingFrom(key, patch[key])]))
   if (named.length) update(db, 'payroll_settings', 1, changed)

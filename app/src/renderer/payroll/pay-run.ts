@@ -1,4 +1,5 @@
 /** One pay run: who is on it, what that costs, and the entry it makes. */
+import type { Answer } from '../../api'
 import type { PayRunLine, PayRunView } from '../../core/payroll/run-view'
 import {
   api,
@@ -11,6 +12,7 @@ import {
   empty,
   form,
   html,
+  linky,
   list,
   type Markup,
   money,
@@ -20,14 +22,18 @@ import {
   panel,
   qty,
   show,
+  state,
   sumLine,
   toast,
 } from '../frame'
 import { regularRateCell } from './labels'
 import { addingPanel } from './pay-run-adding'
+import { ratesForm } from './rates-form'
+
+type Accounts = Answer<'payroll:accounts'>
 
 export async function payRunPage(id: number): Promise<Page> {
-  const run = await api('payrun:get', { id })
+  const [run, accounts] = await Promise.all([api('payrun:get', { id }), api('payroll:accounts')])
   const { periodStart, periodEnd, payDate, entryId, status, warnings } = run
   const isDraft = status === 'draft'
   return {
@@ -37,7 +43,8 @@ export async function payRunPage(id: number): Promise<Page> {
       ${isDraft && deed('payrun:post', 'Confirm pay and record it', () => confirmRun(id), 'primary')}`,
     body: html`${figures(run)}
       ${warnings.length > 0 && note(html`${warnings.map((warning) => html`<div>${warning}</div>`)}`, 'warn')}
-      ${isDraft && (await addingPanel(run))} ${panel('On this run', linesOf(run))} ${entryPanel(run)}
+      ${isDraft && missingAccounts(run, accounts)}
+      ${isDraft && (await addingPanel(run))} ${panel('On this run', linesOf(run))} ${entryPanel(run, accounts)}
       ${
         isDraft
           ? note(`Dated ${payDate}. Nothing is posted until you press it.`, 'plain')
@@ -51,6 +58,25 @@ export async function payRunPage(id: number): Promise<Page> {
 }
 
 const leave = (): void => show('payroll')
+
+/** Books that came from another program may lack what a pay run posts to. */
+function missingAccounts({ lines, remit, totals }: PayRunView, accounts: Accounts): Markup | false {
+  const missing = [
+    totals.burden > 0 && !accounts.taxesCode && 'your payroll tax',
+    remit === 'self' && !accounts.liabilityCode && 'the tax you hold until you deposit it',
+    !accounts.payFromCode && 'the money that is paid out',
+  ].filter((words) => words !== false)
+  return (
+    lines.length > 0 &&
+    missing.length > 0 &&
+    note(
+      html`<b>This run cannot be posted yet.</b> These books name no account for ${missing.join(', nor for ')}. Add what is
+        missing to the Chart of accounts, then
+        ${linky('choose it here', ratesForm)}.`,
+      'warn',
+    )
+  )
+}
 
 const figures = ({ totals, remit }: PayRunView): Markup => html`<div class="cards">
   ${card('Gross pay', money(totals.gross), `${qty(totals.hours)} hours, ${qty(totals.overtimeHours)} of them overtime`)}
@@ -138,10 +164,10 @@ async function remove(id: number): Promise<void> {
   await done('Taken off the view.')
 }
 
-const entryPanel = (run: PayRunView): Markup =>
+const entryPanel = (run: PayRunView, accounts: Accounts): Markup =>
   panel(
     run.status === 'draft' ? 'What this will post' : 'What this posted',
-    html`<table aria-label="The entry">${entryPreview(run)}</table>
+    html`<table aria-label="The entry">${entryPreview(run, accounts)}</table>
       <p class="panel-foot dim">
         ${
           run.remit === 'self'
@@ -152,7 +178,7 @@ const entryPanel = (run: PayRunView): Markup =>
   )
 
 /** The entry in the accounts of today. */
-function entryPreview({ lines, totals, remit, settings }: PayRunView): Markup {
+function entryPreview({ lines, totals, remit }: PayRunView, accounts: Accounts): Markup {
   if (!lines.length) return html`<tbody><tr><td class="dim">Nothing yet.</td></tr></tbody>`
   const wages = new Map<string, number>()
   for (const { worker, pay } of lines) {
@@ -167,10 +193,15 @@ function entryPreview({ lines, totals, remit, settings }: PayRunView): Markup {
   return html`<thead><tr><th>Account</th><th class="n">Debit</th><th class="n">Credit</th></tr></thead>
     <tbody>
       ${[...wages].map(([account, gross]) => debited(account, gross))}
-      ${totals.burden !== 0 && debited(`${settings.taxesCode} Employer Payroll Taxes`, totals.burden)}
-      ${credited(`${settings.payFromCode}, out of the bank`, totals.cash)}
-      ${remit === 'self' && held > 0 && credited(`${settings.liabilityCode} Payroll Liabilities`, held)}
+      ${totals.burden !== 0 && debited(named(accounts.taxesCode, 'Employer Payroll Taxes'), totals.burden)}
+      ${credited(`${accounts.payFromCode ?? 'Paid'}, out of the bank`, totals.cash)}
+      ${remit === 'self' && held > 0 && credited(named(accounts.liabilityCode, 'Payroll Liabilities'), held)}
     </tbody>`
+}
+
+function named(code: string | null, usualName: string): string {
+  const account = state.accounts.find((each) => each.code === code)
+  return account ? `${code} ${account.name}` : usualName
 }
 
 async function throwAway({ id, lines }: PayRunView): Promise<void> {

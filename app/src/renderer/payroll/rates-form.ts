@@ -1,11 +1,25 @@
-/** The dialog that keeps what the employer pays on top of wages. */
-import { amountField, api, form, html, note, percentField, read, today } from '../frame'
+/** The dialog that keeps what the employer pays on top of wages, and the accounts that a pay run posts to. */
+import {
+  accountField,
+  accountsOf,
+  amountField,
+  api,
+  form,
+  html,
+  note,
+  optional,
+  percentField,
+  read,
+  today,
+} from '../frame'
 
 export async function ratesForm(): Promise<void> {
-  const settings = await api('payroll:settings')
+  const [settings, accounts] = await Promise.all([api('payroll:settings'), api('payroll:accounts')])
   const rate = (caption: string, rateBp: number) => percentField(caption, rateBp, { blank: 0 })
   const base = (caption: string, cents: number | null) =>
     amountField(caption, cents, { blank: 0, least: 0, placeholder: 'leave blank for no cap' })
+  const account = (caption: string, code: string | null, type: 'asset' | 'expense' | 'liability') =>
+    optional(accountField(caption, code, accountsOf(type), { placeholder: 'Pick an account' }))
   const typed = {
     ssBp: rate('Social Security %', settings.ssBp),
     medicareBp: rate('Medicare %', settings.medicareBp),
@@ -16,6 +30,9 @@ export async function ratesForm(): Promise<void> {
     sutaBp: rate('State unemployment %', settings.sutaBp),
     sutaBaseCents: base('on the first', settings.sutaBaseCents),
     otherBp: rate('Anything else %', settings.otherBp),
+    taxesCode: account('Your payroll tax', accounts.taxesCode, 'expense'),
+    liabilityCode: account('Tax held until you deposit it', accounts.liabilityCode, 'liability'),
+    payFromCode: account('Paid out of', accounts.payFromCode, 'asset'),
   }
   await form({
     title: 'What the employer pays on top',
@@ -26,7 +43,9 @@ export async function ratesForm(): Promise<void> {
     )}
       <div class="row3">${typed.ssBp} ${typed.medicareBp} ${typed.ssBaseCents}</div>
       <div class="row3">${typed.futaBp} ${typed.futaBaseCents} ${typed.compBp}</div>
-      <div class="row3">${typed.sutaBp} ${typed.sutaBaseCents} ${typed.otherBp}</div>`,
+      <div class="row3">${typed.sutaBp} ${typed.sutaBaseCents} ${typed.otherBp}</div>
+      <h3>The accounts of a pay run</h3>
+      <div class="row3">${typed.taxesCode} ${typed.liabilityCode} ${typed.payFromCode}</div>`,
     yes: 'Save',
     submit: () => api('payroll:setSettings', { ...read(typed), reviewedOn: today() }),
     done: 'Rates saved.',
