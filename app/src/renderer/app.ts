@@ -67,7 +67,7 @@ api('app:version').then(
 )
 actions.drawHostingFoot()
 setTimeout(() => actions.checkForUpdate(), 4000)
-api('company:current').then(setCompany)
+api('company:current').then(setCompany, actions.hostMissing)
 
 function wireOpening(): void {
   const opens: Record<string, () => unknown> = {

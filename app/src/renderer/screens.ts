@@ -98,6 +98,8 @@ export interface Actions {
   drawHostingFoot(): void
   entryForm(): void
   estimateForm(): void
+  /** The books that this computer has joined do not answer. */
+  hostMissing(failure: Error): void
   /** Brings in the transactions of another program's file. */
   iifImportForm(): void
   invoiceForm(): void

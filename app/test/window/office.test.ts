@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { bundle } from '../../scripts/bundle'
@@ -73,4 +73,14 @@ test('books that another machine has left open are taken over when the person sa
   await page.keyboard.type('harbour-1')
   await press('Enter')
   await sees('Signed in as maya.')
+})
+
+test('a computer that is on before its host says where the books are, and can work on its own', async ({ program }) => {
+  const { click, press, sees, home } = program
+  writeFileSync(join(home, 'settings/multiuser.json'), '{ "joined": { "address": "127.0.0.1:27999" } }')
+  await press('F5')
+  await sees('The books are on another computer')
+  await sees('127.0.0.1:27999 cannot be reached.')
+  await click('Work on my own')
+  await sees('Back to your own books. Open one to carry on.')
 })

@@ -59,6 +59,23 @@ actions.sharingForm = async () => {
   })
 }
 
+/** The computer that holds the books may be switched on later in the morning than this one. */
+actions.hostMissing = async (failure) => {
+  const { joined } = await api('host:status')
+  if (!joined) throw failure
+  await modal(() => ({
+    title: 'The books are on another computer',
+    body: note(failure.message, 'warn'),
+    foot: html`<button class="btn" data-close>Close</button> ${button('Work on my own', leaveHost)}
+      ${button('Try again', findHost, 'primary')}`,
+  }))
+}
+
+async function findHost(): Promise<void> {
+  await api('company:current')
+  beginAnew()
+}
+
 function stateNote(status: Status): Markup {
   if (status.joined) {
     return note(
