@@ -63,6 +63,7 @@ test('a key is issued, shown once and revoked, and a webhook is told again what 
   const key = await frame.$eval('.sheet input[readonly]', (field) => (field as HTMLInputElement).value)
   await click('Done')
   expect(await rows('Keys')).toEqual([['The till', `${key.slice(0, 12)}…`, 'sales.write', '0', 'never', 'Revoke']])
+  await sees('The local API is off')
   await click('Revoke')
   await sees('No keys yet.')
 

@@ -1,6 +1,6 @@
 /** Connects the AI apps that a person already uses: by one press each, or by hand. */
 import type { Answer } from '../../api'
-import { actions, ago, api, button, deed, done, html, type Markup, modal, panel, pill, table } from '../frame'
+import { actions, ago, api, button, deed, done, html, type Markup, modal, note, panel, pill, table } from '../frame'
 import { connectingByHand } from './by-hand'
 import { folding } from './folding'
 import { showSteps } from './steps'
@@ -21,13 +21,14 @@ actions.assistantForm = async () => {
   const byHand = await connectingByHand()
   const [others, abilities] = [folding(), folding()]
   await modal(async () => {
-    const [server, keys, tools, apps] = await Promise.all([
+    const [server, keys, tools, found] = await Promise.all([
       api('api:serverStatus'),
       api('api:tokens'),
       api('api:tools'),
       // They are those of the computer that holds the books, which only answers for itself.
-      api('api:apps').catch(() => []),
+      api('api:apps').catch(() => null),
     ])
+    const apps = found ?? []
     const here = apps.filter(({ found, connected }) => found || connected)
     const missing = apps.filter((app) => !here.includes(app))
     return {
@@ -36,6 +37,7 @@ actions.assistantForm = async () => {
         ${here.length > 0 && appsPanel('On this computer', here)}
         ${missing.length > 0 && appsPanel(here.length ? 'Not found on this computer' : 'Pick your AI', missing)}
         ${apps.length > 0 && html`<p class="dim">One press each. There is nothing to copy or paste.</p>`}
+        ${!found && note('An AI app is connected on the computer that holds these books. Open this dialog there.')}
         ${others('Another app, or setting it up by hand', byHand(server, keys))}
         ${abilities('What it will be able to do', toolsTable(tools))}`,
       foot: html`<button class="btn" data-close>Close</button>

@@ -7,7 +7,6 @@ import {
   copied,
   type Drawable,
   deed,
-  done,
   html,
   linky,
   type Markup,
@@ -17,6 +16,7 @@ import {
   textField,
   toast,
 } from '../frame'
+import { serverBar } from '../local-api/server-bar'
 
 type Server = Answer<'api:serverStatus'>
 type Key = Answer<'api:tokens'>[number]
@@ -40,24 +40,8 @@ export async function connectingByHand(): Promise<(server: Server, keys: Key[]) 
   client.whenChanged(configuration.refresh)
 
   return (server, keys) => html`${serverBar(server)}
+    <p class="dim">It listens on this machine only, not your office network, not the internet. ${server.tools} tools, of which ${server.writingTools} can change the books.</p>
     ${keys.length ? html`<div class="row2">${client} ${key}</div> ${configuration}` : noKeyNote()}`
-}
-
-const serverBar = ({ running, url, tools, writingTools }: Server): Markup => html`<div class="rp-bar">
-    <b>The local API is ${running ? 'on' : 'off'}</b> <span class="dim">${running ? url : 'nothing is listening'}</span>
-    <span class="grow"></span>
-    ${running ? deed('api:serverStop', 'Turn it off', turnOff) : deed('api:serverStart', 'Turn it on', turnOn, 'primary')}
-  </div>
-  <p class="dim">It listens on this machine only, not your office network, not the internet. ${tools} tools, of which ${writingTools} can change the books.</p>`
-
-async function turnOn(): Promise<void> {
-  await api('api:serverStart', {})
-  await done('The local API is on.')
-}
-
-async function turnOff(): Promise<void> {
-  await api('api:serverStop')
-  await done('Off. Your assistant will stop being able to reach the books.')
 }
 
 const noKeyNote = (): Markup =>

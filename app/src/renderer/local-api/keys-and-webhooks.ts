@@ -2,6 +2,7 @@
 import type { Answer } from '../../api'
 import { actions, ago, api, deed, done, html, type Markup, modal, panel, pill, table, tagged } from '../frame'
 import { issueKey } from './key-form'
+import { serverBar } from './server-bar'
 import { addWebhook } from './webhook-form'
 
 type Key = Answer<'api:tokens'>[number]
@@ -14,7 +15,8 @@ const OPERATIONS_SHOWN = 10
 
 actions.connectionsForm = () =>
   modal(async () => {
-    const [keys, activity, webhooks, queue] = await Promise.all([
+    const [server, keys, activity, webhooks, queue] = await Promise.all([
+      api('api:serverStatus'),
       api('api:tokens'),
       api('api:activity'),
       api('hooks:list'),
@@ -22,7 +24,7 @@ actions.connectionsForm = () =>
     ])
     return {
       title: 'Keys and webhooks',
-      body: html`${keysPanel(keys, activity)} ${webhooksPanel(webhooks, queue)}
+      body: html`${keys.length + webhooks.length > 0 && serverBar(server)} ${keysPanel(keys, activity)} ${webhooksPanel(webhooks, queue)}
         ${activity.operations.length > 0 && activityPanel(activity)}`,
       foot: html`<button class="btn" data-close>Close</button>`,
     }
