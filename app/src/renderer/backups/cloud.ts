@@ -3,11 +3,13 @@ import type { Answer } from '../../api'
 import {
   ago,
   api,
+  apiIfMay,
   button,
   checkField,
   confirmBox,
   done,
   html,
+  linky,
   type Markup,
   modal,
   note,
@@ -59,6 +61,18 @@ export async function cloudForm(): Promise<void> {
         ${cloud.enabled && hasKey && button('Send a copy now', () => sendNow(key), 'primary')}`,
     }
   })
+}
+
+/** For a dialog that needs the maker's service: says that it has no address yet, and leads to where it is set. */
+export async function serviceNote(): Promise<Markup | false> {
+  const status = await apiIfMay('cloud:status')
+  return (
+    status?.endpoint === '' &&
+    note(
+      html`<b>No service address is set.</b> This goes through the service, so ${linky('set its address', cloudForm)} first.`,
+      'warn',
+    )
+  )
 }
 
 const quotaStrip = ({ quota }: Listing): Markup =>

@@ -1,5 +1,6 @@
 /** Banks that send their transactions by themselves: which account each feeds, and how another is connected. */
 import type { Answer } from '../../api'
+import { serviceNote } from '../backups/cloud'
 import {
   accountsOf,
   ago,
@@ -30,7 +31,8 @@ type Bank = Answer<'bank:connected'>['items'][number]
 
 export const bankFeedForm = (): Promise<void> =>
   modal(async () => {
-    const [links, { items: banks }] = await Promise.all([
+    const [missing, links, { items: banks }] = await Promise.all([
+      serviceNote(),
       api('bank:links'),
       // Without a connection the links are still there to be seen.
       api('bank:connected').catch(() => ({ items: [] })),
@@ -47,6 +49,7 @@ export const bankFeedForm = (): Promise<void> =>
         ${note(
           'Nothing a feed brings in is posted. Transactions land in the same review queue a downloaded statement lands in, and you say what each one is, exactly as now.',
         )}
+        ${missing}
         ${links.length ? panel('Feeding your accounts', feeding(links)) : html`<p class="dim">No bank is feeding these books yet.</p>`}
         ${banks.length > 0 && panel('Connected at the Orvane service', connected(banks))}`,
       foot: html`<button class="btn" data-close>Close</button> ${deed('bank:link', 'Connect a bank', connectBank, 'primary')}`,

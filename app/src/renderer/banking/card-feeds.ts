@@ -1,5 +1,6 @@
 /** Card processors that send what customers have paid by card: what each feeds, and what is on its way to the bank. */
 import type { Answer } from '../../api'
+import { serviceNote } from '../backups/cloud'
 import {
   ago,
   api,
@@ -27,7 +28,8 @@ type Processor = Answer<'card:connected'>['processors'][number]
 
 export const cardFeedForm = (): Promise<void> =>
   modal(async () => {
-    const [links, { processors }, checks] = await Promise.all([
+    const [missing, links, { processors }, checks] = await Promise.all([
+      serviceNote(),
       api('card:links'),
       // Without a connection the links are still there to be seen.
       api('card:connected').catch(() => ({ processors: [] })),
@@ -35,7 +37,7 @@ export const cardFeedForm = (): Promise<void> =>
     ])
     return {
       title: 'Card feeds',
-      body: html`${explained(checks[0])}
+      body: html`${explained(checks[0])} ${missing}
         ${links.length ? panel('Feeding your books', feeding(links)) : html`<p class="dim">No card processor is feeding these books yet.</p>`}
         ${checks.map(verdict)}
         ${checks.some(({ payoutsExpected }) => payoutsExpected.length) && panel('On its way to your bank', onTheirWay(checks))}

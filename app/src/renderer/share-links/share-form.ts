@@ -1,5 +1,6 @@
 /** Makes read-only links to the reports, shows how often each was opened, and takes them down. */
 import type { Answer } from '../../api'
+import { serviceNote } from '../backups/cloud'
 import {
   actions,
   api,
@@ -60,11 +61,12 @@ actions.shareForm = async () => {
   }
 
   await modal(async () => {
-    const shares = await api('share:list')
+    const [shares, missing] = await Promise.all([api('share:list'), serviceNote()])
     const live = shares.filter(({ state }) => state === 'live').length
     return {
       title: 'Share these books, read-only',
       body: html`<p>A frozen set of reports at a web address, for an accountant or a lender. They need no account and no copy of this program. The figures do not change after you send them.</p>
+        ${missing}
         <div class="row3">${period.asOf} ${period.from} ${period.days}</div>
         ${words.note} ${words.passcode}
         ${note(
