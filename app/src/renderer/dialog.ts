@@ -95,9 +95,13 @@ export function closeModal(element = layers.at(-1)?.element): void {
 
 export const isOpen = (element: HTMLElement): boolean => layers.some((layer) => layer.element === element)
 
-/** Draws the sheets anew that are only read. */
-export const redrawSheets = () =>
-  Promise.all(layers.filter(({ element }) => !element.matches('.form')).map((layer) => layer.redraw()))
+/** Draws the sheets anew that are only read, or just the given one of them. */
+export const redrawSheets = (only?: HTMLElement) =>
+  Promise.all(
+    layers
+      .filter(({ element }) => !element.matches('.form') && element === (only ?? element))
+      .map((layer) => layer.redraw()),
+  )
 
 /** Notes that the form which a place stands in holds something that the person would miss. */
 export const touch = (place: Element): void => place.closest('.sheet')?.classList.add('touched')

@@ -3,6 +3,7 @@
  * twice. What it cannot do is said where the person is.
  */
 import type { Markup } from '../core/html'
+import { redrawSheets } from './dialog'
 import { $, $$, whenDrawn } from './dom'
 import { goToNamed } from './keyboard'
 import { toast } from './notice'
@@ -20,6 +21,8 @@ export async function whileBusy(pressed: HTMLElement, action: () => unknown): Pr
   try {
     await action()
   } catch (failure) {
+    // Somebody at another computer may have changed the record meanwhile: the refusal stands beside what is true now.
+    if (sheet && !(failure instanceof Unreadable)) await redrawSheets(sheet).catch(() => {})
     showFailure(failure, sheet)
   } finally {
     atWork.ariaBusy = null

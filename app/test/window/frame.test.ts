@@ -133,3 +133,18 @@ test('a press made twice in haste neither closes nor confirms what the first has
   expect(await ask('invoices:get', { id: 1 })).toMatchObject({ totals: { paid: 0 } })
   await sees('Payment on 1001')
 })
+
+test('a record that somebody else has changed meanwhile is shown as it is, beside the refusal', async ({ program }) => {
+  const { click, sees, ask } = program
+  await program.createCompany()
+  const customerId = await ask('customers:create', { name: 'Harbour Rowing Club' })
+  const lines = [{ description: 'Breakfast', unitPrice: 900, revenueAccountCode: '4000' }]
+  const id = await ask('invoices:create', { customerId, issueDate: '2026-03-31', lines })
+  await click('Invoices')
+  await click('1001')
+  await sees('Status draft')
+  await ask('invoices:issue', { id })
+  await click('Issue')
+  await sees('Invoice 1001 is already issued')
+  await sees('Status issued')
+})
