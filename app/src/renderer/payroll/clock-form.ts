@@ -42,12 +42,12 @@ async function mayStartAnew(workerId: number): Promise<void> {
 }
 
 const HOUR_MS = 3_600_000
-/** A clock that has run for longer was forgotten: nobody is paid for the night. */
-const LONGEST_SHIFT_MS = 12 * HOUR_MS
+/** More is not logged as one day's work: whoever forgot the clock says how long it really was. */
+const LONGEST_DAY_MS = 20 * HOUR_MS
 
 export async function stopClock(clock: RunningClock): Promise<void> {
   const startedAt = momentOf(clock.started_at) ?? 0
-  if (Date.now() - startedAt > LONGEST_SHIFT_MS) return stopForgotten(clock, startedAt)
+  if (Date.now() - startedAt > LONGEST_DAY_MS) return stopForgotten(clock, startedAt)
   const { minutes } = await api('timer:stop', { workerId: clock.worker_id })
   await done(`${minutes} minutes logged.`)
 }
