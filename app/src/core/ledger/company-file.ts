@@ -38,7 +38,7 @@ export function openCompany(path: string, journal = journalFor(path), isAlone = 
     db.pragma('trusted_schema = OFF')
     db.pragma('busy_timeout = 5000')
     // Room for the index that reports sum, also after ten busy years.
-    db.pragma('cache_size = -64000')
+    db.pragma('cache_size = -48000')
     teachLetters(db)
     transact(db, () => migrateLedger(db))
     emptyJournal(db)
