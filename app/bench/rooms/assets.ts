@@ -1,5 +1,4 @@
 /** Some 150 assets, each charged for every month that it was used. */
-
 import { dueDepreciation, postDepreciation } from '../../src/core/assets/depreciation'
 import { createAsset } from '../../src/core/assets/recording'
 import { today } from '../../src/core/dates'

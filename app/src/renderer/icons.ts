@@ -1,5 +1,4 @@
 /** The line icons: one weight, on a grid of 20 units, in the colour of the text around them. */
-
 import { html, type Markup } from '../core/html'
 import { draw, need } from './dom'
 

@@ -2,7 +2,6 @@
  * The table for every list that can grow long. Only the rows in sight are in the page, so that it scrolls as smoothly
  * with 200,000 rows as with ten. Cells are drawn anew whenever they come into sight: what they show belongs to the row.
  */
-
 import { type Drawable, html, type Markup } from '../core/html'
 import { type Column, cells, headings, totals, widthsOf } from './columns'
 import { $$, draw, need, whenDrawn } from './dom'

@@ -1,5 +1,4 @@
 /** The search palette: any screen, the usual actions and the company's records, by typing a few words. */
-
 import { html } from '../core/html'
 import { makeWay } from './dialog'
 import { $, draw, need } from './dom'

@@ -1,5 +1,4 @@
 /** Short questions that stand above whatever is open, so that a sheet keeps what was typed in it. */
-
 import { html, type Markup } from '../core/html'
 import { $, $$, draw } from './dom'
 import { ignoreSecondPress } from './haste'

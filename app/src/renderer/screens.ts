@@ -3,7 +3,6 @@
  * other rooms open, and what they add to the search palette and the Overview. `rooms.ts` brings them all in, before
  * anything is drawn.
  */
-
 import type { Area } from '../core/access/permissions'
 import type { Drawable } from '../core/html'
 import type { Icon } from './icons'

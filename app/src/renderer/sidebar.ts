@@ -1,5 +1,4 @@
 /** The list of screens at the left, whose groups fold so that every one of them stays in sight. */
-
 import { html } from '../core/html'
 import { $, $$, draw, need } from './dom'
 import { icon } from './icons'

@@ -2,7 +2,6 @@
  * Finds the rows of a statement that a receipt may be: both tell of one purchase, and entered twice it would count twice.
  * It gives plain evidence and never decides.
  */
-
 import { listBankRows } from '../banking/review-queue'
 import { counted } from '../counted'
 import { daysBetween } from '../dates'

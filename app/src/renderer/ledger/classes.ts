@@ -2,8 +2,8 @@
 import type { ClassListRow } from '../../core/ledger/classes'
 import {
   api,
-  type Drawable,
   deed,
+  dimmed,
   done,
   empty,
   form,
@@ -58,9 +58,6 @@ const listOf = (classes: ClassListRow[]): Markup =>
   })
 
 const INDENT = '\u00a0'.repeat(4)
-
-const dimmed = ({ archived_at }: ClassListRow, words: Drawable): Drawable =>
-  archived_at ? html`<span class="dim">${words}</span>` : words
 
 async function archive({ id, code }: ClassListRow): Promise<void> {
   await api('classes:archive', { id })

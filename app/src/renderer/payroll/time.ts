@@ -1,5 +1,6 @@
 /** One person's week of logged hours, and what of everybody's hours is still to be invoiced or was never logged. */
 import type { Answer } from '../../api'
+import { sumOf } from '../../core/ledger/money'
 import {
   addDays,
   api,
@@ -134,7 +135,7 @@ interface Line {
 const linesOf = ({ days, entries }: Sheet): Line[] =>
   days.flatMap((day): Line[] => {
     const logged = entries[day] ?? []
-    const total = logged.reduce((sum, { hours_milli }) => sum + hours_milli, 0)
+    const total = sumOf(logged, ({ hours_milli }) => hours_milli)
     if (!logged.length) return [{ day, dayTotal: '—' }]
     return logged.map((entry, place) => ({ day, entry, ...(place === 0 && { dayTotal: qty(total) }) }))
   })

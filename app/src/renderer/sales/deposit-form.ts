@@ -1,5 +1,4 @@
 /** The dialog that banks payments, and whatever else went in on the same slip, as one deposit. */
-
 import { sumOf } from '../../core/ledger/money'
 import type { HeldPayment } from '../../core/sales/undeposited'
 import {

@@ -3,8 +3,8 @@ import type { Answer } from '../../api'
 import type { LocationHolding } from '../../core/stockroom/holdings'
 import {
   api,
-  type Drawable,
   deed,
+  dimmed,
   done,
   empty,
   form,
@@ -78,9 +78,6 @@ const listOf = (locations: Location[], holdings: LocationHolding[] | null): Mark
       'Until there is one, everything is simply in stock. Add a yard and a van, and you can say which is which. What the stock is worth stays one figure for the whole company: a transfer moves goods and posts nothing.',
     ),
   })
-
-const dimmed = ({ archived_at }: Location, words: Drawable): Drawable =>
-  archived_at ? html`<span class="dim">${words}</span>` : words
 
 const whatIsWhere = (holdings: LocationHolding[]): Markup => html`${list({
   label: 'What is where',

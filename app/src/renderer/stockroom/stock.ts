@@ -1,4 +1,5 @@
 /** What is on the shelf and what it is worth, tied back to the accounts that it sits in. */
+import { sumOf } from '../../core/ledger/money'
 import type { ItemStock, StockCheckRow } from '../../core/stockroom/stock'
 import {
   actions,
@@ -33,7 +34,7 @@ screens.stock = async () => {
     api('stock:check', { asOf: today() }).catch(() => null),
     api('items:list'),
   ])
-  const worth = stock.reduce((sum, { value }) => sum + value, 0)
+  const worth = sumOf(stock, ({ value }) => value)
   const oversold = stock.filter(({ onHand }) => onHand < 0).length
   const untracked = items.filter(({ tracked }) => !tracked).length
   return {
