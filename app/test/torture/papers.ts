@@ -84,6 +84,7 @@ export async function halfPapers(db: Books, folder: string, found: Set<string>):
   return faults
 }
 
+/** A copy may have been made before the first entry. */
 async function checkPaper(path: string): Promise<void> {
   const unpacked = `${path}.unpacked`
   try {
@@ -91,8 +92,8 @@ async function checkPaper(path: string): Promise<void> {
     if (path.endsWith('.pdf') && !/<\/html>\s*$/.test(readFileSync(path, 'utf8'))) throw new Error('The page is cut')
     if (path.endsWith('.gz')) writeFileSync(unpacked, gunzipSync(readFileSync(path)))
     if (path.endsWith('.vxb')) await unsealFile({ source: path, dest: unpacked, secret: SECRET })
-    if (/\.(gz|vxb)$/.test(path)) checkCopy(unpacked, 1)
-    if (path.endsWith('.orvane')) checkCopy(path, 1)
+    if (/\.(gz|vxb)$/.test(path)) checkCopy(unpacked, 0)
+    if (path.endsWith('.orvane')) checkCopy(path, 0)
     if (basename(join(path, '..')) === 'Copies') checkMark(path)
   } finally {
     rmSync(unpacked, { force: true })
