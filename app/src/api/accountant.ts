@@ -8,6 +8,7 @@ import { type CopyRequest, exportCopy } from '../core/closing/copy-cutting'
 import { pathInside } from '../core/folder/files'
 import type { FolderQuestion } from '../core/host'
 import { textOf } from '../core/input'
+import { checkStillOpen } from '../core/ledger/books'
 import { type Engine, onBooks } from './engine'
 
 export const accountant = {
@@ -51,7 +52,7 @@ async function askForPlace(engine: Engine, question: FolderQuestion, name: strin
   const { db } = engine.requireCompany()
   const folder = await engine.host.chooseFolder(question)
   // Another company may have been opened under the dialog.
-  if (!db.open) throw new Error('The company was closed before a folder was chosen. Open it and try again.')
+  checkStillOpen(db, 'a folder was chosen')
   return folder && join(folder, name)
 }
 

@@ -1,6 +1,6 @@
 /** Prints pages to PDF and files them in the company folder, where people find them without the program. */
 import { replaceFileIn } from '../core/folder/files'
-import { type Books, update } from '../core/ledger/books'
+import { type Books, checkStillOpen, update } from '../core/ledger/books'
 import { letterheadOf } from '../core/printing/letterhead'
 import { type PrintedDocuments, renderInvoiceHtml } from '../core/sales/document-page'
 import type { ById, Engine } from './engine'
@@ -22,7 +22,7 @@ export async function filePage(engine: Engine, { html, relPath, record, open }: 
   const { db, dir } = engine.requireCompany()
   const pdf = await engine.host.renderPdf(html)
   // Another company may have been opened while the page was printed.
-  if (!db.open) throw new Error('The company was closed before its page was printed. Open it and save the page again.')
+  checkStillOpen(db, 'its page was printed', 'save the page again')
   const absPath = await replaceFileIn(dir, relPath, pdf)
   record?.()
   if (open) engine.host.reveal(absPath)

@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { readFile, stat, writeFile } from 'node:fs/promises'
 import { shaOfFile } from '../fingerprint'
 import { wholeFrom } from '../input'
-import { type Books, getMeta, setMeta } from '../ledger/books'
+import { type Books, setMeta } from '../ledger/books'
 import { askService, fetchFromService, type Installation } from '../services/asking'
 import { cloudSettings } from '../services/settings'
 import { isSealed } from './sealed-header'
@@ -19,8 +19,8 @@ const knownAs = (db: Books): string => cloudSettings(db).companyId || newCloudId
 
 /** What the store knows the company by: kept from its first copy on, and made of nothing but chance. */
 export function companyCloudId(db: Books): string {
-  const known = getMeta(db, 'cloud_company_id')
-  if (known) return known
+  const { companyId } = cloudSettings(db)
+  if (companyId) return companyId
   const id = newCloudId()
   setMeta(db, 'cloud_company_id', id)
   return id

@@ -156,6 +156,11 @@ function rollBack(db: Books): void {
   }
 }
 
+/** For whoever has waited for something else: the company may have been closed by the time that it happened. */
+export function checkStillOpen(db: Books, event: string, next = 'try again'): void {
+  if (!db.open) throw new Error(`The company was closed before ${event}. Open it and ${next}.`)
+}
+
 /** Runs what makes or changes tables, inside a transaction. */
 export function define(db: Books, sql: string): void {
   db.isChanged = true

@@ -1,7 +1,7 @@
 /** The business's own key at Stripe. It is kept with the books as the computer's secret store has wrapped it. */
 import { type Host, type SecretStore, unwrapped } from '../host'
 import { textOf } from '../input'
-import { type Books, getMeta, setMeta, value } from '../ledger/books'
+import { type Books, checkStillOpen, getMeta, setMeta, value } from '../ledger/books'
 import { checkMade, type Stripe, stripeWith } from './stripe'
 
 /** Whoever speaks to Stripe has the machine's services at hand. */
@@ -68,8 +68,8 @@ export function stripeOf(db: Books, { host }: Machine): Stripe | null {
   const stripe = stripeWith(key, host)
   return async <Answer>(...asked: Parameters<Stripe>) => {
     const answer = await stripe<Answer>(...asked)
-    if (db.open) return answer
-    throw new Error('The company was closed before Stripe answered. Open it and try again.')
+    checkStillOpen(db, 'Stripe answered')
+    return answer
   }
 }
 

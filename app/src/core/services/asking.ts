@@ -4,7 +4,7 @@
  */
 import type { Host } from '../host'
 import { parsed } from '../input'
-import type { Books } from '../ledger/books'
+import { type Books, checkStillOpen } from '../ledger/books'
 import { type Reached, reach, unreadable, withoutSecret } from './reaching'
 import { cloudSettings } from './settings'
 
@@ -64,10 +64,9 @@ function answerIn<Answer>({ bytes }: Reached, { service = 'service' }: ServiceRe
 /** Gives the bytes that the service answers, such as those of a sealed backup. */
 export async function fetchFromService(db: Books, request: ServiceRequest, by: Installation): Promise<Reached> {
   const answer = await fetchFrom(cloudSettings(db).endpoint, request, by)
-  if (db.open || request.isBesideBooks) return answer
   // Whoever asked would write what it says into books that are gone.
-  const { service = 'service' } = request
-  throw new Error(`The company was closed before the ${service} answered. Open it and try again.`)
+  if (!request.isBesideBooks) checkStillOpen(db, `the ${request.service ?? 'service'} answered`)
+  return answer
 }
 
 async function fetchFrom(endpoint: string, request: ServiceRequest, by: Installation): Promise<Reached> {
