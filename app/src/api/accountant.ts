@@ -8,7 +8,6 @@ import { type CopyRequest, exportCopy } from '../core/closing/copy-cutting'
 import { pathInside } from '../core/folder/files'
 import type { FolderQuestion } from '../core/host'
 import { textOf } from '../core/input'
-import { checkStillOpen } from '../core/ledger/books'
 import { type Engine, onBooks } from './engine'
 
 export const accountant = {
@@ -49,10 +48,7 @@ interface ChangesRequest {
 
 /** Lets the person choose a folder, and gives the path of a file in it; null when they cancel. */
 async function askForPlace(engine: Engine, question: FolderQuestion, name: string): Promise<string | null> {
-  const { db } = engine.requireCompany()
   const folder = await engine.host.chooseFolder(question)
-  // Another company may have been opened under the dialog.
-  checkStillOpen(db, 'a folder was chosen')
   return folder && join(folder, name)
 }
 

@@ -22,7 +22,7 @@ export async function filePage(engine: Engine, { html, relPath, record, open }: 
   const { db, dir } = engine.requireCompany()
   const pdf = await engine.host.renderPdf(html)
   // Another company may have been opened while the page was printed.
-  checkStillOpen(db, 'its page was printed', 'save the page again')
+  checkStillOpen(db)
   const absPath = await replaceFileIn(dir, relPath, pdf)
   record?.()
   if (open) engine.host.reveal(absPath)

@@ -1,6 +1,6 @@
 /** What a company keeps of its connection to a Google Drive. The token is kept only as this computer has wrapped it. */
 import type { SecretStore } from '../host'
-import { type Books, checkStillOpen, getMeta, setMeta, transact } from '../ledger/books'
+import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 
 export interface DriveConnection {
   /** Whether a token is kept. It may have been withdrawn since. */
@@ -31,7 +31,6 @@ export function rememberConnection(db: Books, refreshToken: string, secrets?: Se
       `This computer cannot store a Google connection securely, so it has not been stored. Drive backup needs ${process.platform === 'win32' ? 'the Windows' : "the system's"} credential store.`,
     )
   }
-  checkStillOpen(db, 'Google answered', 'connect again')
   setMeta(db, 'gdrive_refresh_wrapped', secrets.encrypt(refreshToken))
   return driveSettings(db)
 }

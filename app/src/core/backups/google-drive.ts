@@ -4,7 +4,7 @@ import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { wholeFrom } from '../input'
 import { GOOGLE } from '../installation/sites'
-import { type Books, checkStillOpen, getMeta } from '../ledger/books'
+import { type Books, getMeta } from '../ledger/books'
 import { askGoogle, type GoogleAccess } from './google-requests'
 import { isSealed } from './sealed-header'
 import { keepIfOpen } from './settings'
@@ -16,7 +16,6 @@ const UPLOAD_PATIENCE_MS = 2 ** 31 - 1
 
 /** The folder that the program has made, or a new one where that is gone. */
 export async function ensureFolder(db: Books, access: GoogleAccess): Promise<string> {
-  checkStillOpen(db, 'Google answered')
   const known = getMeta(db, 'gdrive_folder_id')
   if (known) {
     const address = `${GOOGLE.files}/${encodeURIComponent(known)}?fields=id,trashed`

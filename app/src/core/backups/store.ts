@@ -9,7 +9,7 @@ import { cloudSettings } from '../services/settings'
 import { isSealed } from './sealed-header'
 import { keepIfOpen } from './settings'
 
-const SERVICE = { service: 'backup service', patienceMs: 120_000, isBesideBooks: true }
+const SERVICE = { service: 'backup service', patienceMs: 120_000 }
 const UPLOAD_MAX_BYTES = 90 * 2 ** 20
 
 const newCloudId = () => `co-${randomBytes(9).toString('base64url').replace(/[-_]/g, '').toLowerCase()}`

@@ -38,7 +38,6 @@ export async function exportCopy(db: Books, asked: CopyRequest) {
     try {
       const verified = await verifyBackup(scratch)
       const highWater = prepare(scratch, cut)
-      if (!db.open) throw new Error('The company was closed meanwhile. Open it and make the copy again.')
       // At once, so that no copy lies there of which the books know nothing.
       transact(db, () => {
         lockOwner(db, { ...cut, highWater }, path)
