@@ -20,7 +20,7 @@ async function connect({ label, title = `Connect ${label}`, body, key, missing, 
   await form({
     title,
     body,
-    beside:
+    beside: () =>
       page &&
       button(`Open ${label}`, async () => {
         await api(page.open)

@@ -26,7 +26,6 @@ actions.connectionsForm = () =>
       title: 'Keys and webhooks',
       body: html`${keys.length + webhooks.length > 0 && serverBar(server)} ${keysPanel(keys, activity)} ${webhooksPanel(webhooks, queue)}
         ${activity.operations.length > 0 && activityPanel(activity)}`,
-      foot: html`<button class="btn" data-close>Close</button>`,
     }
   })
 

@@ -1,6 +1,5 @@
 /** Keeps the business's mail account, and tries it out. */
 import {
-  actions,
   api,
   follow,
   form,
@@ -15,14 +14,6 @@ import {
   textField,
   toast,
 } from '../frame'
-
-declare module '../screens' {
-  interface Actions {
-    mailSetupForm(): void
-  }
-}
-
-actions.mailSetupForm = mailSetupForm
 
 /** Whether mail can be sent from now on. */
 export async function mailSetupForm(): Promise<boolean> {

@@ -90,5 +90,4 @@ const nothingToTag = (): Promise<void> =>
       'Everything with money on it is already on a job.',
       'Cash and card costs are tagged from the Journal, by opening the entry.',
     ),
-    foot: html`<button class="btn" data-close>Close</button>`,
   }))

@@ -84,7 +84,6 @@ const showFrozen = ({ billed, invoice_number, pay_run_id }: TimeEntryView, body:
       'warn',
     )}
       ${body}`,
-    foot: html`<button class="btn" data-close>Close</button>`,
   }))
 
 type Fields = Awaited<ReturnType<typeof fieldsOf>>

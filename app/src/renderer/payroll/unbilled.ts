@@ -29,7 +29,6 @@ export const unbilledSheet = (): Promise<void> =>
   modal(async () => ({
     title: 'Unbilled time',
     body: reportOn(await api('time:unbilled', {})),
-    foot: html`<button class="btn" data-close>Close</button>`,
   }))
 
 const reportOn = (report: Answer<'time:unbilled'>): Markup =>

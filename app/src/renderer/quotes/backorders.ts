@@ -14,7 +14,6 @@ export const backordersSheet = (): Promise<void> =>
               'Oldest promise first, because a late order is still owed to whoever ordered first. What it would cost to buy the shortfall is not here: nobody can know a replenishment price from this data, so it is not invented.',
             )}`
         : empty('Nothing on back order.', 'Everything promised is on the shelf.'),
-      foot: html`<button class="btn" data-close>Close</button>`,
     }
   })
 

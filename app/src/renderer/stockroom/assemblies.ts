@@ -9,7 +9,6 @@ export const assembliesForm = (): Promise<void> =>
     title: 'Assemblies',
     body: html`${panel('', listOf(await api('asm:list')))}
       ${note('Recipes are defined from the Stock screen, on the item that gets built.', 'plain')}`,
-    foot: html`<button class="btn" data-close>Close</button>`,
   }))
 
 const listOf = (recipes: AssemblyListRow[]): Markup =>

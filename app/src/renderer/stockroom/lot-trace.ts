@@ -33,7 +33,7 @@ export const showTrace = (lotId: number): Promise<void> =>
           )
         }
         ${note('A customer whose invoice was voided is not on this list, because the goods came back.', 'plain')}`,
-      foot: html`<button class="btn" data-close>Back</button>`,
+      leave: 'Back',
     }
   })
 

@@ -43,7 +43,6 @@ export async function setAgainstForm({ title, caption, owing, remaining, ...aske
     return modal(() => ({
       title,
       body: empty(...asked.nothingOwed),
-      foot: html`<button class="btn" data-close>Close</button>`,
     }))
   }
   const suggested = (id: number) => Math.min(owing.find((each) => each.id === id)?.balance ?? 0, remaining)
