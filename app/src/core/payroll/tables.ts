@@ -121,6 +121,7 @@ export const tables: Tables = {
     },
     indexes: {
       ix_time_worker: '(worker_id, entry_date)',
+      ix_time_date: '(entry_date)',
       ix_time_job: '(job_id)',
       ix_time_customer: '(customer_id, entry_date) WHERE billable = 1',
       ix_time_invoice: '(invoice_id, billable)',
