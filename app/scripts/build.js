@@ -23,7 +23,7 @@ export async function build() {
   const google = existsSync(googleClient) ? JSON.parse(readFileSync(googleClient, 'utf8')) : {}
   await Promise.all([
     bundle({
-      entryPoints: [join(source, 'main.ts'), join(source, 'core/long-work.ts')],
+      entryPoints: [join(source, 'main.ts'), join(source, 'core/all-rooms/long-work.ts')],
       outdir: target,
       bundle: true,
       platform: 'node',

@@ -1,9 +1,10 @@
 /** Books to test with. */
+
+import { migrateAll } from '../src/core/all-rooms/migrations'
 import { createAccount } from '../src/core/ledger/accounts'
 import type { Books } from '../src/core/ledger/books'
 import { openCompany } from '../src/core/ledger/company-file'
 import { DEFAULT_COA } from '../src/core/ledger/seed-coa'
-import { migrateAll } from '../src/core/migrations'
 import type { LineInput } from '../src/core/sales/lines'
 
 /** A new company in memory, with every table and the default chart of accounts. */

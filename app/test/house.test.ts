@@ -20,7 +20,10 @@ const SHARED = [
   ...['core/installation/sites', '../../package.json'],
 ]
 
-/** The rooms of the engine, and the rooms that each builds on besides the ledger: only ones named above it. */
+/**
+ * The rooms of the engine, and the rooms that each builds on besides the ledger: only ones named above it. `all-rooms`
+ * stands on top, and no room reaches up to it.
+ */
 const ROOMS: Record<string, string[]> = {
   ledger: [],
   folder: [],
@@ -31,17 +34,20 @@ const ROOMS: Record<string, string[]> = {
   trade: [],
   'table-files': [],
   assets: [],
-  stockroom: [],
-  sales: ['folder', 'printing', 'trade', 'stockroom'],
+  customers: ['trade'],
+  jobs: ['customers'],
+  stockroom: ['customers'],
+  sales: ['folder', 'printing', 'trade', 'customers', 'jobs', 'stockroom'],
   documents: ['folder', 'sales'],
-  quotes: ['trade', 'stockroom', 'sales'],
-  purchasing: ['folder', 'printing', 'trade', 'stockroom'],
+  quotes: ['trade', 'customers', 'jobs', 'stockroom', 'sales'],
+  purchasing: ['folder', 'printing', 'trade', 'jobs', 'stockroom'],
   banking: ['services', 'table-files', 'documents'],
-  'pay-links': ['installation', 'services', 'sales', 'banking'],
+  'pay-links': ['installation', 'services', 'customers', 'sales', 'banking'],
   phones: ['services', 'documents', 'banking'],
-  payroll: ['table-files', 'stockroom', 'sales', 'quotes', 'purchasing'],
-  closing: ['folder', 'trade', 'table-files', 'sales', 'documents', 'purchasing'],
-  migration: ['table-files', 'trade', 'sales', 'documents', 'quotes', 'purchasing', 'banking', 'payroll'],
+  payroll: ['table-files', 'customers', 'jobs', 'stockroom', 'sales'],
+  'job-costing': ['jobs', 'sales', 'quotes', 'purchasing', 'payroll'],
+  closing: ['folder', 'trade', 'table-files', 'customers', 'sales', 'documents', 'purchasing'],
+  migration: ['table-files', 'trade', 'customers', 'sales', 'documents', 'quotes', 'purchasing', 'banking', 'payroll'],
   backups: ['folder', 'installation', 'services'],
   mail: ['sales', 'quotes'],
   'share-links': ['services', 'trade', 'sales', 'purchasing'],
@@ -95,8 +101,7 @@ const mayReach = (room: string, other: string): boolean =>
 test('a room of the engine builds only on itself, the ledger and the rooms it names', () => {
   const crossing = all.filter(({ from, to }) => {
     const [room, other] = [roomOf(from), roomOf(to)]
-    if (!room) return false
-    return other ? !mayReach(room, other) : to === 'core/migrations'
+    return room && room !== 'all-rooms' && other && !mayReach(room, other)
   })
   expect(crossing.map(({ line }) => line)).toEqual([])
 
@@ -115,12 +120,7 @@ const AGAINST: Record<string, string[]> = {
   // A movement of goods points at the invoice or the bill that moved them, whose rooms build on the stock.
   'core/stockroom/tables.ts': ['bills', 'invoices'],
   // A recall follows those movements to the people behind them.
-  'core/stockroom/tracing.ts': ['bills', 'customers', 'invoices', 'vendors'],
-  // What is for a job names it. The room of the jobs builds on all of that, to tell what they made.
-  'core/sales/tables.ts': ['jobs'],
-  'core/quotes/tables.ts': ['jobs'],
-  'core/quotes/orders.ts': ['jobs'],
-  'core/purchasing/tables.ts': ['jobs'],
+  'core/stockroom/tracing.ts': ['bills', 'invoices', 'vendors'],
 }
 
 test('a room reaches the tables of another only where it may build on it', async () => {

@@ -1,7 +1,7 @@
 /** Fifteen workers, paid every other week for the hours that they log, on some three hundred jobs. */
 import { addDays, today } from '../../src/core/dates'
+import { createJob } from '../../src/core/jobs/jobs'
 import { type Books, change } from '../../src/core/ledger/books'
-import { createJob } from '../../src/core/payroll/jobs'
 import { createPayRun } from '../../src/core/payroll/pay-runs'
 import { addRunLine } from '../../src/core/payroll/run-lines'
 import { postPayRun } from '../../src/core/payroll/run-posting'

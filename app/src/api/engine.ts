@@ -1,10 +1,10 @@
 /** What every operation has at hand: the open company and the machine's services. */
 import { basename } from 'node:path'
+import { type Asked, type LongReport, readBeside } from '../core/all-rooms/long-reports'
 import type { FolderKeeper, Obstacle } from '../core/folder/keeper'
 import type { Host } from '../core/host'
 import { type Books, getMeta } from '../core/ledger/books'
 import type { ApiDescription } from '../core/local-api/description'
-import { type Asked, type LongReport, readBeside } from '../core/long-reports'
 import type { LocalApi } from './local-api-running'
 
 export interface Engine {

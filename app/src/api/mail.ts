@@ -1,4 +1,6 @@
 /** The operations of the business's mail: its account, and the invoices and quotes that go out with it. */
+
+import type { Addressee } from '../core/customers/customers'
 import { textOf } from '../core/input'
 import { getMeta } from '../core/ledger/books'
 import { type OutgoingMail, sendMailMessage, sentFor } from '../core/mail/sending'
@@ -6,7 +8,6 @@ import { forgetMailPassword, guessServer, mailSettings, setMailPassword, setMail
 import { invoiceMessage, quoteMessage, type Words } from '../core/mail/words'
 import { linkFor } from '../core/pay-links/links'
 import { getEstimate } from '../core/quotes/estimates'
-import type { Addressee } from '../core/sales/customers'
 import { type PrintedDocuments, renderInvoiceHtml } from '../core/sales/document-page'
 import { existingInvoice } from '../core/sales/invoices'
 import { type ById, companyNameOf, type Engine, onBooks } from './engine'

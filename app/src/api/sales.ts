@@ -1,5 +1,4 @@
-/** The operations of selling: customers, items, invoices, what is owed on them, and the stock behind them. */
-import { createCustomer, listCustomers } from '../core/sales/customers'
+/** The operations of selling: items, invoices, what is owed on them, and the stock behind them. */
 import { issueInvoice, voidInvoice } from '../core/sales/invoice-issuing'
 import { createInvoice } from '../core/sales/invoice-writing'
 import { getInvoice, listInvoices } from '../core/sales/invoices'
@@ -10,8 +9,6 @@ import { type ById, besideBooks, onBooks } from './engine'
 import { salesDocuments } from './sales-documents'
 
 export const sales = {
-  'customers:list': onBooks((db) => listCustomers(db)),
-  'customers:create': onBooks(createCustomer),
   'items:list': onBooks(listItems),
   'items:create': onBooks(createItem),
 

@@ -1,9 +1,9 @@
 /** The operations that write what accountants and tax programs read, into the company folder. */
 import { join } from 'node:path'
+import { readBeside } from '../core/all-rooms/long-reports'
 import { taxTrialBalanceCsv } from '../core/closing/tax-trial-balance'
 import { SCHEDULES, type WorkpaperRequest, workpaperPath } from '../core/closing/workpapers'
 import { replaceFileIn } from '../core/folder/files'
-import { readBeside } from '../core/long-reports'
 import { documents } from './documents'
 import type { Engine } from './engine'
 import type { Saving } from './printing'

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { createCustomer } from '../../src/core/customers/customers'
 import { type Books, change, rows, value } from '../../src/core/ledger/books'
 import {
   archiveClass,
@@ -12,7 +13,6 @@ import {
 } from '../../src/core/ledger/classes'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { classifyByMemo, reclassify, tagEntryToClass, tagToClass } from '../../src/core/ledger/tagging'
-import { createCustomer } from '../../src/core/sales/customers'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { newBooks } from '../books'

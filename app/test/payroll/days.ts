@@ -1,10 +1,10 @@
 /** Random days of work and pay. */
 import { addDays } from '../../src/core/dates'
+import { jobList } from '../../src/core/job-costing/job-profit'
+import { JOB_TAGGED, tagToJob } from '../../src/core/job-costing/job-tagging'
+import { createJob } from '../../src/core/jobs/jobs'
 import { type Books, transact, value } from '../../src/core/ledger/books'
 import { reverseEntry } from '../../src/core/ledger/journal'
-import { jobList } from '../../src/core/payroll/job-profit'
-import { JOB_TAGGED, tagToJob } from '../../src/core/payroll/job-tagging'
-import { createJob } from '../../src/core/payroll/jobs'
 import { createPayRun, deletePayRun } from '../../src/core/payroll/pay-runs'
 import { applyPayroll } from '../../src/core/payroll/provider-import'
 import { addRunLine } from '../../src/core/payroll/run-lines'

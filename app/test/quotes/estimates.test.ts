@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { createCustomer } from '../../src/core/customers/customers'
 import { type Books, change, getMeta, value } from '../../src/core/ledger/books'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import {
@@ -12,7 +13,6 @@ import { convertEstimate } from '../../src/core/quotes/estimate-invoicing'
 import { createEstimate, type NewEstimate, updateEstimate } from '../../src/core/quotes/estimate-writing'
 import { estimateSummary, estimateTotals, getEstimate, listEstimates } from '../../src/core/quotes/estimates'
 import { billProgress } from '../../src/core/quotes/progress'
-import { createCustomer } from '../../src/core/sales/customers'
 import { voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { nextInvoiceNumber } from '../../src/core/sales/invoice-writing'
 import { getInvoice } from '../../src/core/sales/invoices'

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { createCustomer } from '../../src/core/customers/customers'
 import { type Books, change, getMeta } from '../../src/core/ledger/books'
 import { enterBill } from '../../src/core/purchasing/bill-entering'
 import { createBill } from '../../src/core/purchasing/bill-writing'
@@ -10,7 +11,6 @@ import { invoiceFromOrder, unlinkInvoice } from '../../src/core/quotes/order-inv
 import { listSalesOrders, type OrderListOptions, openOrders } from '../../src/core/quotes/order-lists'
 import { cancelSalesOrder, closeSalesOrder, openSalesOrder } from '../../src/core/quotes/order-steps'
 import { createSalesOrder, fromEstimate, getSalesOrder, type NewOrder } from '../../src/core/quotes/orders'
-import { createCustomer } from '../../src/core/sales/customers'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { getInvoice } from '../../src/core/sales/invoices'
 import { createItem } from '../../src/core/sales/items'

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { createCustomer } from '../../src/core/customers/customers'
 import type { Books } from '../../src/core/ledger/books'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { decideEstimate } from '../../src/core/quotes/estimate-decisions'
@@ -7,7 +8,6 @@ import { createEstimate, updateEstimate } from '../../src/core/quotes/estimate-w
 import { getEstimate } from '../../src/core/quotes/estimates'
 import { billProgress, estimateProgress } from '../../src/core/quotes/progress'
 import { listStages, type StageInput, setStages } from '../../src/core/quotes/stages'
-import { createCustomer } from '../../src/core/sales/customers'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { nextInvoiceNumber } from '../../src/core/sales/invoice-writing'
 import { getInvoice } from '../../src/core/sales/invoices'

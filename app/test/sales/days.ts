@@ -1,4 +1,6 @@
 /** Random days of selling. */
+
+import { createCustomer } from '../../src/core/customers/customers'
 import { laterOf } from '../../src/core/dates'
 import { type Books, value } from '../../src/core/ledger/books'
 import { arAging } from '../../src/core/sales/ageing'
@@ -6,7 +8,6 @@ import { issueCreditMemo, voidCreditMemo } from '../../src/core/sales/credit-iss
 import { customerCredit, getCreditMemo } from '../../src/core/sales/credit-notes'
 import { applyCredit, refundCredit, unapplyCredit } from '../../src/core/sales/credit-using'
 import { createCreditMemo } from '../../src/core/sales/credit-writing'
-import { createCustomer } from '../../src/core/sales/customers'
 import { createDeposit, voidDeposit } from '../../src/core/sales/depositing'
 import { getDeposit } from '../../src/core/sales/deposits'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'

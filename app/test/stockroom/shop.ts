@@ -1,9 +1,10 @@
 /** A shop that buys and sells. Quantities are units, amounts are cents, and a day's number is its day in March 2026. */
+
+import { createCustomer } from '../../src/core/customers/customers'
 import type { Books } from '../../src/core/ledger/books'
 import { enterBill } from '../../src/core/purchasing/bill-entering'
 import { createBill } from '../../src/core/purchasing/bill-writing'
 import { createVendor } from '../../src/core/purchasing/vendors'
-import { createCustomer } from '../../src/core/sales/customers'
 import { issueInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { createItem } from '../../src/core/sales/items'

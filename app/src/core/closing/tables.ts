@@ -39,6 +39,7 @@ export const tables: Tables = {
     },
   },
   recurring: {
+    takesClass: 'row',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       name: 'TEXT NOT NULL',

@@ -171,9 +171,6 @@ export function define(db: Books, sql: string): void {
 export const hasTable = (db: Books, table: string): boolean =>
   value(db, "SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?", table) !== null
 
-export const hasColumn = (db: Books, table: string, column: string): boolean =>
-  value(db, 'SELECT 1 FROM pragma_table_info(?) WHERE name = ?', table, column) !== null
-
 /** A company setting, or null when it was never made. */
 export const getMeta = (db: Books, key: string): string | null => value(db, 'SELECT value FROM meta WHERE key = ?', key)
 

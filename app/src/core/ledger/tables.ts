@@ -38,6 +38,7 @@ export const tables: Tables = {
     },
   },
   journal_lines: {
+    takesClass: 'row',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       entry_id: 'INTEGER NOT NULL REFERENCES journal_entries (id)',

@@ -1,4 +1,6 @@
 /** Brings a company over from QuickBooks: all that was planned, or nothing when its new books say something else. */
+
+import { createCustomer } from '../customers/customers'
 import { accountByCode, createAccount } from '../ledger/accounts'
 import { type Books, change, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
@@ -7,7 +9,6 @@ import { forgetOwnAccounts } from '../ledger/own-accounts'
 import { payrollSettings } from '../payroll/settings'
 import { createBill } from '../purchasing/bill-writing'
 import { createVendor } from '../purchasing/vendors'
-import { createCustomer } from '../sales/customers'
 import { createInvoice } from '../sales/invoice-writing'
 import { createItem } from '../sales/items'
 import type { CutoverPlan } from './cutover-plan'

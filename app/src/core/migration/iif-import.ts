@@ -1,10 +1,11 @@
 /** Brings the transactions of an IIF file into the books: each through the room that owns what it becomes, and each once. */
+
+import { createCustomer } from '../customers/customers'
 import { sentenceOf } from '../failures'
 import { type Books, insert, rows, transact, transactPart } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { createBill } from '../purchasing/bill-writing'
 import { createVendor } from '../purchasing/vendors'
-import { createCustomer } from '../sales/customers'
 import { createInvoice } from '../sales/invoice-writing'
 import { applyMoney } from './iif-payments'
 import { People } from './iif-people'

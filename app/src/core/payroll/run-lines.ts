@@ -1,8 +1,8 @@
 /** The lines of a pay run that is still a draft: who is paid, for what work, and what is withheld. */
 import { priceFrom, textOf } from '../input'
+import { existingJob } from '../jobs/jobs'
 import { type Books, change, insert, type NamedValues, row, transact, update, value } from '../ledger/books'
 import { computeLine, type WorkWeek } from './gross-pay'
-import { existingJob } from './jobs'
 import { existingRun, releaseHours } from './pay-runs'
 import { existingWorker } from './workers'
 

@@ -1,10 +1,11 @@
 /** Billing logged hours to customers, as draft invoices. Voiding such an invoice makes its hours unbilled again. */
+
+import { existingCustomer } from '../customers/customers'
 import { type Group, groupedBy } from '../grouping'
 import { dayFrom, oneOf } from '../input'
 import { type Books, change, rows, transact, update } from '../ledger/books'
 import { lineAmount, sumOf } from '../ledger/money'
 import { tagToClass } from '../ledger/tagging'
-import { existingCustomer } from '../sales/customers'
 import { createInvoice } from '../sales/invoice-writing'
 import { existingInvoice, invoiceLineIds } from '../sales/invoices'
 import { hoursOf, TIME, type TimeEntryView } from './time-entries'

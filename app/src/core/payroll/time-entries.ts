@@ -2,12 +2,13 @@
  * Hours as people log them. An entry posts nothing. It may be billed to a customer and paid to its worker, each by itself,
  * and either one freezes it.
  */
+
+import { existingCustomer } from '../customers/customers'
 import { calendarDayFrom, oneOf, priceFrom, quantityFrom, textOf } from '../input'
+import { existingJob } from '../jobs/jobs'
 import { type Books, change, insert, row, rows, update, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
-import { existingCustomer } from '../sales/customers'
 import { BAD_RATE, rateFor } from './billing-rates'
-import { existingJob } from './jobs'
 import { existingWorker, type WorkerKind } from './workers'
 
 /** The most hours that one entry may hold, in thousandths. */

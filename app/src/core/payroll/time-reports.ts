@@ -1,9 +1,9 @@
 /** Reports on logged hours: for each job, for each worker, and the weekdays on which somebody logged none. */
 import { addDays, daysBetween } from '../dates'
 import { calendarDayFrom, wholeFrom } from '../input'
+import type { JobStatus } from '../jobs/jobs'
 import { type Books, rows } from '../ledger/books'
 import { bothEnds, type Period } from '../ledger/ranges'
-import type { JobStatus } from './jobs'
 import { percentage } from './percentage'
 import { isWanted, TIME, type TimeFilters } from './time-entries'
 import type { PayBasis, WorkerKind } from './workers'

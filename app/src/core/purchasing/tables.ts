@@ -19,6 +19,7 @@ export const tables: Tables = {
     uniqueIndexes: { ux_vendors_name: '(name)' },
   },
   bills: {
+    takesClass: 'document',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       vendor_id: 'INTEGER NOT NULL REFERENCES vendors (id)',
@@ -43,6 +44,7 @@ export const tables: Tables = {
     uniqueIndexes: { ux_bills_vendor_ref: "(vendor_id, reference) WHERE reference <> '' AND status <> 'void'" },
   },
   bill_lines: {
+    takesClass: 'row',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       bill_id: 'INTEGER NOT NULL REFERENCES bills (id)',
@@ -91,6 +93,7 @@ export const tables: Tables = {
     },
   },
   vendor_credits: {
+    takesClass: 'document',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       vendor_id: 'INTEGER NOT NULL REFERENCES vendors (id)',
@@ -134,6 +137,7 @@ export const tables: Tables = {
     indexes: { ix_vendor_credit_refunds: '(credit_id, refund_date, amount_cents)' },
   },
   checks: {
+    takesClass: 'row',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       check_number: 'INTEGER NOT NULL',
@@ -160,6 +164,7 @@ export const tables: Tables = {
     uniqueIndexes: { ux_checks_number: '(bank_account_id, check_number)' },
   },
   purchase_orders: {
+    takesClass: 'row',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       number: 'TEXT NOT NULL UNIQUE',
@@ -182,6 +187,7 @@ export const tables: Tables = {
     },
   },
   po_lines: {
+    takesClass: 'row',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       po_id: 'INTEGER NOT NULL REFERENCES purchase_orders (id) ON DELETE CASCADE',

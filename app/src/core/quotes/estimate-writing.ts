@@ -1,9 +1,10 @@
 /** Writing a quote, and correcting it for as long as it is a draft. */
+
+import { existingCustomer } from '../customers/customers'
 import { addDays } from '../dates'
 import { dayFrom, daysFrom, listFrom, textOf } from '../input'
 import { type Books, change, insert, transact, update } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
-import { existingCustomer } from '../sales/customers'
 import { type LineInput, readLines, taxRateFrom } from '../sales/lines'
 import { insertLines } from '../trade/lines'
 import { type EstimateRow, existingEstimate } from './estimates'

@@ -1,9 +1,10 @@
 /** Quotes as they are read: with their money, and with what became of them. No quote ever posts anything. */
+
+import { ADDRESSEE, type Addressee } from '../customers/customers'
 import { today } from '../dates'
 import { type Books, row, rows } from '../ledger/books'
 import { percentOf, sumOf } from '../ledger/money'
 import { endsOf, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
-import { ADDRESSEE, type Addressee } from '../sales/customers'
 import type { InvoiceRow } from '../sales/invoices'
 import type { DocumentLineRow } from '../sales/lines'
 import { type DocumentTotals, documentTotals, type LineSums, TAX } from '../sales/totals'

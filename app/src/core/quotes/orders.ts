@@ -1,10 +1,11 @@
 /** Sales orders: what a customer has agreed to buy and waits for. An order posts nothing and moves no stock. */
+
+import { ADDRESSEE, type Addressee, existingCustomer } from '../customers/customers'
 import { dayFrom, listFrom, oneOf, textOf, wholeNumber } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, insert, row, rows, transact, value } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { USUAL } from '../ledger/seed-coa'
-import { ADDRESSEE, type Addressee, existingCustomer } from '../sales/customers'
 import type { InvoiceRow } from '../sales/invoices'
 import { type LineInput, readLines, type SalesLine } from '../sales/lines'
 import { insertLines } from '../trade/lines'

@@ -2,6 +2,8 @@
  * What is taken off a customer's account: credit notes, which undo a sale, and write-offs of what will never be paid.
  * Here they are read, each with its money.
  */
+
+import { ADDRESSEE, type Addressee } from '../customers/customers'
 import { type Books, row, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
@@ -14,7 +16,6 @@ import {
   creditTotalsOf,
   REMAINING,
 } from './credit-totals'
-import { ADDRESSEE, type Addressee } from './customers'
 import type { DocumentLineRow } from './lines'
 
 export const CREDIT_KINDS = ['credit', 'writeoff'] as const

@@ -1,4 +1,6 @@
 /** Writing a credit note or a write-off. It stays a draft, outside the books, until it is issued. */
+
+import { existingCustomer } from '../customers/customers'
 import { dayFrom, listFrom, oneOf, textOf } from '../input'
 import { pickAccount } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
@@ -8,7 +10,6 @@ import { requireReason } from '../trade/credits'
 import { insertLines } from '../trade/lines'
 import { issueCreditMemo } from './credit-issuing'
 import { CREDIT_KINDS, type CreditKind } from './credit-notes'
-import { existingCustomer } from './customers'
 import { type LineInput, readLines, type SalesLine, taxRateFrom } from './lines'
 
 export interface NewCreditMemo {

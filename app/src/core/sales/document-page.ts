@@ -1,10 +1,11 @@
 /** The page of an invoice, a quote or a credit note. One layout for all, so that a quote and its invoice never disagree. */
+
+import type { Addressee } from '../customers/customers'
 import { html, type Markup } from '../html'
 import { formatMoney } from '../ledger/money'
 import type { Letterhead } from '../printing/letterhead'
 import { documentPage, kept, note, signature, type TotalRow } from '../printing/page'
 import type { CreditMemoView } from './credit-notes'
-import type { Addressee } from './customers'
 import type { InvoiceView } from './invoices'
 import type { DocumentTotals } from './totals'
 

@@ -1,10 +1,11 @@
 /** Writing an invoice. It stays a draft, outside the books, until it is issued. */
+
+import { existingCustomer } from '../customers/customers'
 import { dayFrom, listFrom, textOf } from '../input'
 import { type Books, insert, transact } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { insertLines } from '../trade/lines'
 import { dueDateOf } from '../trade/parties'
-import { existingCustomer } from './customers'
 import { issueInvoice } from './invoice-issuing'
 import { type LineInput, readLines, taxRateFrom } from './lines'
 

@@ -1,10 +1,11 @@
 /** Invoices as they are read: each with its money, and side by side. */
+
+import { ADDRESSEE, type Addressee } from '../customers/customers'
 import { wordsOf } from '../input'
 import { type Books, row, rows } from '../ledger/books'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
 import type { AppliedCredit } from '../trade/credits'
 import { settledStatus } from '../trade/settling'
-import { ADDRESSEE, type Addressee } from './customers'
 import type { DocumentLineRow } from './lines'
 import { INVOICE_SUMS, type InvoiceSums, type InvoiceTotals, invoiceTotals, totalsOf } from './totals'
 

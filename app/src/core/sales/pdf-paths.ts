@@ -1,8 +1,9 @@
 /** Where the pages of sales documents are filed: the number comes first, because people search and sort by it. */
+
+import type { CustomerRow } from '../customers/customers'
 import { filedAt, fileName, safeFileName } from '../folder/file-names'
 import { type Books, rows } from '../ledger/books'
 import type { CreditMemoView } from './credit-notes'
-import type { CustomerRow } from './customers'
 import type { PrintedEstimate } from './document-page'
 import type { InvoiceView } from './invoices'
 import type { StatementOfAccount } from './statements'

@@ -2,6 +2,8 @@
  * Statements of account: one customer's invoices and what settled them, ending in the amount that they are asked to
  * pay. The closing balance is worked out twice, by walking what happened and by summing what each invoice still owes.
  */
+
+import { type CustomerRow, existingCustomer, listCustomers } from '../customers/customers'
 import { compareDates } from '../dates'
 import { calendarDayFrom, dayFrom } from '../input'
 import { accountByCode } from '../ledger/accounts'
@@ -10,7 +12,6 @@ import { USUAL } from '../ledger/seed-coa'
 import { balanceThrough } from '../ledger/totals'
 import { type AgingBucket, ageingReport, DAYS_LATE } from '../trade/ageing'
 import { CREDIT_SUMS, REMAINING } from './credit-totals'
-import { type CustomerRow, existingCustomer, listCustomers } from './customers'
 import { INVOICE_SUMS, type InvoiceSums, totalsOf } from './totals'
 
 export interface StatementPeriod {

@@ -18,7 +18,7 @@ import {
   tagged,
   today,
 } from '../frame'
-import { jobOf } from '../payroll/entry-job'
+import { jobOf } from '../jobs/entry-job'
 import { entryForm } from './entry-form'
 import { reverseForm } from './reverse-form'
 import { mayCorrect, sourceWords } from './sources'

@@ -2,7 +2,8 @@
 import { momentOf } from '../../core/dates'
 import type { RunningClock } from '../../core/payroll/clock'
 import { api, confirmBox, done, form, hoursField, html, note, read, textField } from '../frame'
-import { jobField, openJobs, workerField } from './choices'
+import { jobField, openJobs } from '../jobs/choices'
+import { workerField } from './choices'
 import { clockStart } from './labels'
 import { shownWeek } from './shown-week'
 

@@ -1,4 +1,4 @@
 /** Work and pay in the window. */
-import './jobs'
+import '../jobs/jobs'
 import './payroll'
 import './time'

@@ -1,13 +1,8 @@
-/** The words of payroll, time and jobs, and the week that timesheets count by. */
+/** The words of payroll and time, and the week that timesheets count by. */
 import { dayOf, momentOf } from '../../core/dates'
-import { addDays, money, type Tone, today } from '../frame'
-
-export const JOB_PILL: Record<string, Tone> = { open: 'warn', done: 'ok' }
+import { addDays, money, today } from '../frame'
 
 export const KIND_LABEL: Record<string, string> = { employee: 'employee', contractor: 'contractor' }
-
-/** "12%", or a dash for the share of nothing. */
-export const wholePercent = (percentage: number | null): string => (percentage === null ? '—' : `${percentage}%`)
 
 /** When a clock was started, on this computer's own: "14:05", with the day unless it was today. */
 export function clockStart(startedAt: string): string {

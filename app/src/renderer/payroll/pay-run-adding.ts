@@ -20,7 +20,7 @@ import {
   quantityField,
   suggestField,
 } from '../frame'
-import { openJobs } from './choices'
+import { openJobs } from '../jobs/choices'
 import { KIND_LABEL } from './labels'
 
 type Worker = Answer<'workers:list'>[number]

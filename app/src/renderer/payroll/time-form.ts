@@ -5,6 +5,7 @@ import {
   api,
   apiIfMay,
   byId,
+  byName,
   type Choice,
   comboField,
   dateField,
@@ -20,7 +21,8 @@ import {
   textField,
   today,
 } from '../frame'
-import { byName, openJobs, workerField } from './choices'
+import { openJobs } from '../jobs/choices'
+import { workerField } from './choices'
 import { shownWeek, showWeekOf } from './shown-week'
 
 const BILLABLE: Choice<boolean | null>[] = [

@@ -5,6 +5,7 @@ import {
   addDays,
   api,
   button,
+  byName,
   card,
   counted,
   deed,
@@ -27,7 +28,6 @@ import {
   table,
   today,
 } from '../frame'
-import { byName } from './choices'
 import { startClock, stopClock } from './clock-form'
 import { clockStart, DOW, weekOf } from './labels'
 import { shownWeek } from './shown-week'

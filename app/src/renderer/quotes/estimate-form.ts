@@ -1,8 +1,8 @@
 /** The dialog that writes a quote, or corrects one that is still a draft. */
 import { daysBetween } from '../../core/dates'
 import type { EstimateView } from '../../core/quotes/estimates'
+import { customerField, customersToChoose } from '../customers'
 import { api, dateField, form, html, money, notesField, numberField, optional, percentField, read } from '../frame'
-import { customerField, customersToChoose } from '../sales/customers'
 import { type DocumentForm, documentLines } from '../sales/document-lines'
 
 /** Comes back with the id of what was written. */

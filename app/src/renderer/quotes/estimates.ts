@@ -1,5 +1,6 @@
 /** The quotes, newest first, and how quoting goes. */
 import type { Answer } from '../../api'
+import { newCustomer } from '../customers'
 import {
   actions,
   api,
@@ -17,7 +18,6 @@ import {
   pill,
   screens,
 } from '../frame'
-import { newCustomer } from '../sales/customers'
 import { estimateForm } from './estimate-form'
 import { showEstimate } from './estimate-view'
 import { EST_PILL, EST_SAYS } from './labels'

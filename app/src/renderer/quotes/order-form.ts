@@ -1,7 +1,8 @@
 /** The dialog that takes a sales order. */
+
+import { customerField, customersToChoose } from '../customers'
 import { api, dateField, form, html, money, note, optional, read, selectField, textField } from '../frame'
-import { jobField, openJobs } from '../payroll/choices'
-import { customerField, customersToChoose } from '../sales/customers'
+import { jobField, openJobs } from '../jobs/choices'
 import { documentLines } from '../sales/document-lines'
 import { showSalesOrder } from './order-view'
 

@@ -1,7 +1,8 @@
 /** The dialog that credits a customer: for what came back or was charged wrongly, or for what will never be paid. */
+
+import { customerField, customersToChoose } from '../customers'
 import { api, dateField, form, html, live, money, note, percentField, read, selectField, textField } from '../frame'
 import { showCredit } from './credit-view'
-import { customerField, customersToChoose } from './customers'
 import { documentLines } from './document-lines'
 
 const KINDS = [

@@ -1,6 +1,7 @@
 /** The dialog that writes an invoice, as a draft or right into the books. */
+
+import { customerField, customersToChoose } from '../customers'
 import { actions, api, dateField, form, html, money, notesField, percentField, read, type Word } from '../frame'
-import { customerField, customersToChoose } from './customers'
 import { documentLines } from './document-lines'
 
 export async function invoiceForm(): Promise<void> {

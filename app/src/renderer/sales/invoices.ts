@@ -1,5 +1,6 @@
 /** The invoices, newest first, with what each still owes. */
 import type { Answer } from '../../api'
+import { newCustomer } from '../customers'
 import {
   api,
   button,
@@ -17,7 +18,6 @@ import {
   screens,
 } from '../frame'
 import { owedOn } from '../trade/settled'
-import { newCustomer } from './customers'
 import { invoiceForm } from './invoice-form'
 import { showInvoice } from './invoice-view'
 import { itemsForm } from './items'

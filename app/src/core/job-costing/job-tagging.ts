@@ -3,9 +3,9 @@
  * document has posted carry none.
  */
 import { oneOf } from '../input'
+import { existingJob } from '../jobs/jobs'
 import { type Books, rows, update } from '../ledger/books'
 import { type LinesOfEntry, tagLines } from '../ledger/tagging'
-import { existingJob } from './jobs'
 
 export const JOB_TAGGED = ['estimates', 'invoices', 'bills', 'journal_lines', 'pay_run_lines'] as const
 

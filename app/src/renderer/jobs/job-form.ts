@@ -1,6 +1,5 @@
 /** The dialog that makes a job. */
-import { api, comboField, dateField, form, html, note, notesField, optional, read, textField } from '../frame'
-import { byName } from './choices'
+import { api, byName, comboField, dateField, form, html, note, notesField, optional, read, textField } from '../frame'
 import { showJob } from './job-view'
 
 export async function jobForm(): Promise<void> {

@@ -1,8 +1,9 @@
 /** Jobs: pieces of work that a business wants to know the cost of. A job is a label, and posts nothing. */
+
+import { existingCustomer } from '../customers/customers'
 import { today } from '../dates'
 import { dayFrom, nameFrom, oneOf, textOf } from '../input'
 import { type Books, insert, row, update } from '../ledger/books'
-import { existingCustomer } from '../sales/customers'
 
 export const JOB_STATUSES = ['open', 'done', 'cancelled'] as const
 export type JobStatus = (typeof JOB_STATUSES)[number]

@@ -1,6 +1,6 @@
 /** The dialog that puts jobs on what has none: invoices, bills and quotes, many at a time. */
 import type { Answer, Payload } from '../../api'
-import type { Job } from '../../core/payroll/jobs'
+import type { Job } from '../../core/jobs/jobs'
 import {
   api,
   byId,

@@ -1,11 +1,11 @@
 /** Every work that takes long, by its name. This is the program of the threads that `inBackground` starts. */
 import { parentPort } from 'node:worker_threads'
-import { copyThrough } from './backups/packing'
-import { sealFile } from './backups/sealing'
-import { unsealFile } from './backups/unsealing'
-import { checkCopy } from './folder/backup-check'
-import { writeCopy } from './folder/books-copy'
-import { takeFreePlace } from './folder/files'
+import { copyThrough } from '../backups/packing'
+import { sealFile } from '../backups/sealing'
+import { unsealFile } from '../backups/unsealing'
+import { checkCopy } from '../folder/backup-check'
+import { writeCopy } from '../folder/books-copy'
+import { takeFreePlace } from '../folder/files'
 import { readReport } from './long-reports'
 
 const works = { checkCopy, copyThrough, readReport, sealFile, takeFreePlace, unsealFile, writeCopy }

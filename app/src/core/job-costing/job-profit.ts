@@ -3,11 +3,11 @@
  * kind of document is asked for once, whether for one job or for all.
  */
 import { groupedBy } from '../grouping'
+import { existingJob, JOBS, type Job, type JobStatus, statusFrom } from '../jobs/jobs'
 import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
-import { existingJob, JOBS, type Job, type JobStatus, statusFrom } from './jobs'
-import { PAID_LINES } from './paid-lines'
-import { percentage } from './percentage'
+import { PAID_LINES } from '../payroll/paid-lines'
+import { percentage } from '../payroll/percentage'
 
 interface QuoteOfJob {
   job_id: number

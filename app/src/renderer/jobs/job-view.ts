@@ -1,5 +1,5 @@
 /** One job seen whole: what it was quoted, what it earned, and what that cost. */
-import type { JobProfitReport } from '../../core/payroll/job-profit'
+import type { JobProfitReport } from '../../core/job-costing/job-profit'
 import {
   acct,
   api,

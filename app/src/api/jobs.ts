@@ -1,0 +1,17 @@
+/** The operations of jobs: what they are for, what carries them, and what they made. */
+import { jobProfit } from '../core/job-costing/job-profit'
+import { tagEntryToJob, taggable, tagToJob } from '../core/job-costing/job-tagging'
+import { createJob, getJob, jobByCode, setJobStatus } from '../core/jobs/jobs'
+import { type ById, besideBooks, onBooks } from './engine'
+
+export const jobs = {
+  'jobs:list': besideBooks('jobList'),
+  'jobs:get': onBooks((db, { id }: ById) => getJob(db, id)),
+  'jobs:byCode': onBooks((db, { code }: { code: string }) => jobByCode(db, code)),
+  'jobs:create': onBooks(createJob),
+  'jobs:setStatus': onBooks(setJobStatus),
+  'jobs:profit': onBooks(jobProfit),
+  'jobs:tag': onBooks(tagToJob),
+  'jobs:tagEntry': onBooks(tagEntryToJob),
+  'jobs:taggable': onBooks(taggable),
+}

@@ -1,0 +1,2 @@
+/** Jobs in the window. */
+import './jobs'
