@@ -1,10 +1,9 @@
 /** The operations of the copies that the maker's backup store keeps. */
 import { dirname } from 'node:path'
-import type { BackupReport } from '../core/backups/backing-up'
+import { type BackupReport, sealBackup } from '../core/backups/backing-up'
 import { localFolder } from '../core/backups/copies'
 import { restoreToFile } from '../core/backups/restoring'
 import { EXT } from '../core/backups/sealed-header'
-import { seal } from '../core/backups/sealing'
 import { backupSettings } from '../core/backups/settings'
 import { fetchCloudBackup, listCloudBackups, pruneCloud, sendToCloud } from '../core/backups/store'
 import { sentenceOf } from '../core/failures'
@@ -61,12 +60,11 @@ export const backupStore = {
 }
 
 /** Sends the copy that already lies sealed elsewhere, or seals one for the way. */
-function sendCopy(engine: Engine, company: OpenCompany, { local, external, entries }: BackupReport, secret: string) {
+function sendCopy(engine: Engine, company: OpenCompany, { local, external }: BackupReport, secret: string) {
   if (external?.encrypted) return sendToCloud(company.db, external.path, engine)
-  const { companyDir, companyName } = placeOf(company)
-  const manifest = { company: companyName, entries, taken: new Date().toISOString() }
-  return withScratch(localFolder(companyDir), async (dest) => {
-    await seal({ source: local.path, dest, secret, manifest })
+  const place = placeOf(company)
+  return withScratch(localFolder(place.companyDir), async (dest) => {
+    await sealBackup(local, dest, { ...place, secret })
     return sendToCloud(company.db, dest, engine)
   })
 }

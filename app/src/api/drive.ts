@@ -1,7 +1,7 @@
 /** The operations of the copies in the person's own Google Drive. No token ever leaves them. */
 import { randomBytes } from 'node:crypto'
 import { basename } from 'node:path'
-import { makeBackup } from '../core/backups/backing-up'
+import { makeBackup, sealBackup } from '../core/backups/backing-up'
 import { localFolder } from '../core/backups/copies'
 import { googleClient, isGoogleConfigured } from '../core/backups/google-client'
 import { driveSettings, forgetConnection, rememberConnection, setDriveEnabled } from '../core/backups/google-connection'
@@ -16,7 +16,6 @@ import { startLoopback } from '../core/backups/google-redirect'
 import type { GoogleAccess } from '../core/backups/google-requests'
 import { authUrl, exchangeCode, makePkce, refreshAccess } from '../core/backups/google-sign-in'
 import { EXT } from '../core/backups/sealed-header'
-import { seal } from '../core/backups/sealing'
 import { keepIfOpen } from '../core/backups/settings'
 import { withScratch } from '../core/folder/files'
 import { unwrapped } from '../core/host'
@@ -74,10 +73,9 @@ export const drive = {
     const { folderId, access } = await driveAccess(engine)
     if (!secret) throw new Error('A backup passphrase is needed before anything can be sent to Drive.')
     const { local, entries } = await makeBackup(company.db, place)
-    const manifest = { company: place.companyName, entries, taken: new Date().toISOString() }
     const name = `${basename(local.path)}${EXT}`
     const sent = await withScratch(localFolder(place.companyDir), async (path) => {
-      await seal({ source: local.path, dest: path, secret, manifest })
+      await sealBackup(local, path, { ...place, secret })
       return uploadEnvelope({ folderId, name, path }, access)
     })
     keepIfOpen(company.db, 'gdrive_last_upload', new Date().toISOString())

@@ -5,8 +5,8 @@ import { api } from './bridge'
 import { newCompany, openCompany, setCompany } from './company'
 import { makeWay, wireDialog } from './dialog'
 import { need } from './dom'
-import { wireEntering } from './entering'
-import { wireHaste } from './haste'
+import { wireDoublePress } from './double-press'
+import { wireFieldKeys } from './field-keys'
 import { drawIcons } from './icons'
 import { wireFollowing } from './live'
 import { wireCoMenu, wireThemes } from './menu'
@@ -46,9 +46,9 @@ window.addEventListener('unhandledrejection', (event) => {
   showFailure(event.reason)
 })
 drawIcons()
-wireHaste()
+wireDoublePress()
 wireDialog()
-wireEntering()
+wireFieldKeys()
 wireFollowing()
 wireCoMenu()
 wirePalette()

@@ -4,7 +4,7 @@
  */
 import { type Drawable, html } from '../core/html'
 import { $, draw, need, placeOf } from './dom'
-import { ignoreSecondPress } from './haste'
+import { ignoreSecondPress } from './double-press'
 import { enterSheet, goOnFrom, turnRound } from './keyboard'
 import { closeQuestions, confirmBox } from './question'
 

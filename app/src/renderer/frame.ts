@@ -76,6 +76,7 @@ export {
   type Typed,
   textField,
 } from './field'
+export { onEnter } from './field-keys'
 export { form } from './form'
 export {
   acct,
@@ -91,12 +92,12 @@ export {
   size,
 } from './format'
 export { icon } from './icons'
+export { importPreview } from './import-preview'
 export { reckoned, type TypedLines, typedLines } from './lines'
 export { list, table } from './list'
 export { follow, live, part, whenTyped } from './live'
 export { offerToOwner } from './menu'
 export { beginAnew, toast } from './notice'
-export { outcome } from './outcome'
 export { isDrawnAgain, redraw, show } from './page'
 export { fromDay, inParts } from './paging'
 export {

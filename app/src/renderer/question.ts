@@ -1,7 +1,7 @@
 /** Short questions that stand above whatever is open, so that a sheet keeps what was typed in it. */
 import { html, type Markup } from '../core/html'
 import { $, $$, draw } from './dom'
-import { ignoreSecondPress } from './haste'
+import { ignoreSecondPress } from './double-press'
 import { enterSheet } from './keyboard'
 
 /** Asks for a yes or a no. `yes` names what is about to happen: "Delete", "Void the invoice". */

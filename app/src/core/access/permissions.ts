@@ -2,16 +2,17 @@
 import { ownValue } from '../input'
 
 /** The areas of the books, and the first words of the operations that each covers. */
+// biome-ignore format: what belongs together stands in one row
 export const AREAS = {
   sales: [
-    ...['invoices', 'estimates', 'customers', 'credits', 'statements'],
-    ...['deposits', 'items', 'progress', 'orders', 'pay'],
+    'invoices', 'estimates', 'customers', 'credits', 'statements',
+    'deposits', 'items', 'progress', 'orders', 'pay',
   ],
   purchases: ['bills', 'vendors', 'vcredits', 'po', 'checks'],
   banking: ['bank', 'card', 'recon', 'import', 'cloud', 'drive'],
   ledger: [
-    ...['entries', 'entry', 'jobs', 'classify', 'recurring', 'budgets', 'assets'],
-    ...['stock', 'loc', 'lots', 'asm', 'units', 'docs', 'qb', 'iif'],
+    'entries', 'entry', 'jobs', 'classify', 'recurring', 'budgets', 'assets',
+    'stock', 'loc', 'lots', 'asm', 'units', 'docs', 'qb', 'iif',
   ],
   chart: ['accounts', 'classes'],
   payroll: ['payroll', 'payrun', 'workers'],

@@ -93,13 +93,22 @@ async function sealed(local: BackupReport['local'], dest: string, order: BackupO
       'Encrypted off-site backups are switched on but the passphrase was not available, so no copy was sent. The local backup is fine.',
     )
   }
-  const told = { company: companyName, entries: local.entries, taken: at.toISOString() }
-  await seal({ source: local.path, dest, secret, manifest: told })
+  await sealBackup(local, dest, { companyName, secret, at })
   // Read back within the company's folder: nowhere else may the books lie readable, not even for a moment.
   return withScratch(localFolder(companyDir), async (scratch) => {
     const { chunks, manifest } = await unseal({ source: dest, dest: scratch, secret })
     return { encrypted: true, ...(await readBack(scratch, local)), chunks, manifest }
   })
+}
+
+/** Seals a backup together with what whoever opens it is told. */
+export function sealBackup(
+  { path, entries }: BackupReport['local'],
+  dest: string,
+  { companyName, secret, at = new Date() }: { companyName: string; secret: string; at?: Date | null },
+) {
+  const manifest = { company: companyName, entries, taken: (at ?? new Date()).toISOString() }
+  return seal({ source: path, dest, secret, manifest })
 }
 
 async function packed(local: BackupReport['local'], dest: string, { companyDir }: BackupOrder) {

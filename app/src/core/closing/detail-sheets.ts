@@ -57,7 +57,10 @@ function ageingSheet<Document extends Owed>(
     const { party, reference, due_date, daysLate, balance } = waitingOf(document)
     const row = FIRST_ROW + at
     return [
-      ...[party, reference, dated(due_date), daysLate || null],
+      party,
+      reference,
+      dated(due_date),
+      daysLate || null,
       ...AGING_BUCKETS.map((bucket) => (bucket === document.bucket ? money(balance) : null)),
       { ...money(balance), f: `SUM(E${row}:I${row})` },
     ]
@@ -90,7 +93,11 @@ function upToTheBooks(totalRow: number, total: number, booked: number): Cell[][]
   return [
     ['Credit not used yet, and entries typed by hand', null, null, null, ...upToTotal, money(booked - total)],
     [
-      ...[bold('On the balance sheet'), null, null, null, ...upToTotal],
+      bold('On the balance sheet'),
+      null,
+      null,
+      null,
+      ...upToTotal,
       reckoned(`${TOTAL_COLUMN}${totalRow}+${TOTAL_COLUMN}${totalRow + 1}`, booked),
     ],
   ]
@@ -161,7 +168,12 @@ function* linesOf(db: Books, { id }: AccountRow, { from, to, lastLine }: LedgerP
        FROM journal_lines l JOIN journal_entries e ON e.id = entry_id
        WHERE account_id = ? AND (dated, l.id) > (?, ?) AND dated <= ? AND l.id <= ?
        ORDER BY dated, l.id LIMIT ?`,
-      ...[id, last.dated, last.id, to, lastLine, LINES_AT_ONCE],
+      id,
+      last.dated,
+      last.id,
+      to,
+      lastLine,
+      LINES_AT_ONCE,
     )
     yield* part
   } while (part.length === LINES_AT_ONCE)

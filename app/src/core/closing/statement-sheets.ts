@@ -30,14 +30,16 @@ export function trialBalanceSheet(db: Books, { to }: WorkpaperPeriod): Schedule 
       ...rows.map(({ code, name, type, debit, credit }) => [code, name, type, moneyIfAny(debit), moneyIfAny(credit)]),
       [
         bold('Total'),
-        ...[null, null],
+        null,
+        null,
         sumOver('D', FIRST_ROW, total - 1, totalDebit),
         sumOver('E', FIRST_ROW, total - 1, totalCredit),
       ],
       [],
       [
         bold('Difference'),
-        ...[null, null],
+        null,
+        null,
         reckoned(difference, totalDebit - totalCredit, STYLE.moneyBold),
         {
           v: balanced ? 'in balance' : 'OUT OF BALANCE',

@@ -1,6 +1,6 @@
 /** Two digits typed the wrong way round: the difference that this leaves always divides by 9. */
 import { plainMoney } from '../ledger/money'
-import type { Facts, Finding } from './difference'
+import type { Facts, Finding } from './findings'
 import type { ReconcilableLine } from './reconciliations'
 
 const MOST_NAMED = 3

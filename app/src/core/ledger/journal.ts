@@ -17,10 +17,11 @@ export interface PostingRequest {
 }
 
 /** Where the program's own entries come from. Reports go by some of these words, so no caller has them for a label. */
+// biome-ignore format: what belongs together stands in one row
 const SOURCES = [
-  ...['reversal', 'invoice', 'payment', 'credit_memo', 'writeoff', 'credit_refund', 'deposit'],
-  ...['bill', 'bill_payment', 'vendor_credit', 'vendor_credit_refund', 'cogs', 'stock', 'build'],
-  ...['depreciation', 'disposal', 'payroll', 'payroll-import', 'import', 'iif', 'recurring', 'accountant', 'year_end'],
+  'reversal', 'invoice', 'payment', 'credit_memo', 'writeoff', 'credit_refund', 'deposit',
+  'bill', 'bill_payment', 'vendor_credit', 'vendor_credit_refund', 'cogs', 'stock', 'build',
+  'depreciation', 'disposal', 'payroll', 'payroll-import', 'import', 'iif', 'recurring', 'accountant', 'year_end',
 ] as const
 export type Source = (typeof SOURCES)[number]
 

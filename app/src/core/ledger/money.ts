@@ -121,3 +121,6 @@ export const percentOf = (part: number, whole: number): number | null =>
 
 /** "1840.50": how sentences about an amount write it. */
 export const plainMoney = (cents: number): string => (cents / 100).toFixed(2)
+
+/** "2.5": a quantity within a sentence. */
+export const unitsOf = (qtyMilli: number): string => String(qtyMilli / 1000)

@@ -4,9 +4,10 @@ import { keptSecret, type SecretStore } from '../host'
 import { idFrom, listFrom, parsed, textOf } from '../input'
 import { type Books, change, insert, rows, update } from '../ledger/books'
 
+// biome-ignore format: what belongs together stands in one row
 export const EVENTS = [
-  ...['invoice.issued', 'invoice.paid', 'invoice.voided', 'bill.entered', 'bill.paid', 'entry.posted'],
-  ...['order.opened', 'order.invoiced', 'time.logged', 'payrun.posted', 'stock.low'],
+  'invoice.issued', 'invoice.paid', 'invoice.voided', 'bill.entered', 'bill.paid', 'entry.posted',
+  'order.opened', 'order.invoiced', 'time.logged', 'payrun.posted', 'stock.low',
 ] as const
 
 const THIS_COMPUTER = ['localhost', '127.0.0.1', '[::1]']

@@ -32,15 +32,16 @@ export interface PayrollProblem {
 const dateHeadings = ['check', 'pay', 'payroll', 'payment', 'posting', 'journal', 'period end', 'period ending', 'gl']
 
 /** The headings that each column goes by. */
+// biome-ignore format: what belongs together stands in one row
 const COLUMNS = {
   date: ['date', 'date paid', ...dateHeadings.flatMap((word) => [`${word} date`, `${word}date`])],
   label: [
-    ...['account', 'account name', 'gl account', 'gl account name'],
-    ...['description', 'category', 'line item', 'item', 'type', 'name'],
+    'account', 'account name', 'gl account', 'gl account name',
+    'description', 'category', 'line item', 'item', 'type', 'name',
   ],
   code: [
-    ...['account number', 'account no', 'account code', 'gl code', 'gl number', 'gl account number'],
-    ...['acct', 'acct no', 'acct number'],
+    'account number', 'account no', 'account code', 'gl code', 'gl number', 'gl account number',
+    'acct', 'acct no', 'acct number',
   ],
   debit: ['debit', 'debits', 'dr', 'debit amount'],
   credit: ['credit', 'credits', 'cr', 'credit amount'],

@@ -1,7 +1,7 @@
 /** Deliveries against a purchase order. They hold quantities and no value, and post nothing. */
 import { dayFrom, listFrom, textOf, wholeNumber } from '../input'
 import { type Books, insert, transact } from '../ledger/books'
-import { unitsOf } from '../stockroom/stock'
+import { unitsOf } from '../ledger/money'
 import { refuseCancelled } from './order-steps'
 import { existingPurchaseOrder, type PurchaseOrderLine, type PurchaseOrderView } from './purchase-orders'
 

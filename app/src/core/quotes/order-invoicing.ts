@@ -1,10 +1,9 @@
 /** Invoicing what an order owes, all of it or a part, and taking such an invoice off the order again. */
 import { dayFrom, listFrom, quantityFrom, wholeNumber } from '../input'
 import { type Books, change, insert, transact, update } from '../ledger/books'
-import { sumOf } from '../ledger/money'
+import { sumOf, unitsOf } from '../ledger/money'
 import { createInvoice } from '../sales/invoice-writing'
 import { existingInvoice, invoiceLineIds } from '../sales/invoices'
-import { unitsOf } from '../stockroom/stock'
 import { fulfilment, type OrderLine } from './order-fulfilment'
 import { IN_FULL } from './order-status'
 import { endOrder, refuseCancelled } from './order-steps'

@@ -1,7 +1,7 @@
 /** What people do with a sales order: they open it, close it, or call it off. */
 import { textOf } from '../input'
 import { type Books, update } from '../ledger/books'
-import { unitsOf } from '../stockroom/stock'
+import { unitsOf } from '../ledger/money'
 import { fulfilment } from './order-fulfilment'
 import { IN_FULL, stepTime } from './order-status'
 import { existingOrder, type OrderRow } from './orders'

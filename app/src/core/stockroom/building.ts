@@ -5,12 +5,12 @@
 import { dayFrom, textOf } from '../input'
 import { type Books, insert, transact } from '../ledger/books'
 import { debitOf, type LineRequest, postEntry } from '../ledger/journal'
+import { unitsOf } from '../ledger/money'
 import { type AssemblyView, type BuildRow, checkCounted, existingAssembly } from './assemblies'
 import { assemblyCost, type BuildCosting } from './build-costing'
 import { existingLocation } from './locations'
 import { createLot, lotByCode } from './lots'
 import { recordMove } from './moves'
-import { unitsOf } from './stock'
 
 export interface NewBuild {
   assemblyId: number

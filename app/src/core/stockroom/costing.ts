@@ -2,11 +2,11 @@
 import { textOf } from '../input'
 import { type Books, rows, transact } from '../ledger/books'
 import { debitOf, type LineRequest, postEntry } from '../ledger/journal'
-import { shareHalfUp, sumOf } from '../ledger/money'
+import { shareHalfUp, sumOf, unitsOf } from '../ledger/money'
 import { drawLayers, type FifoDraw, type FifoLayer } from './fifo'
 import { type Returned, recordMove, returnGoods } from './moves'
 import { shelvesAt } from './shelves'
-import { type CostMethod, type ItemStock, unitsOf } from './stock'
+import type { CostMethod, ItemStock } from './stock'
 
 export interface SoldLine {
   itemId: number | null

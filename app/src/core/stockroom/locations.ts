@@ -2,7 +2,7 @@
 import { now } from '../dates'
 import { nameFrom, textOf } from '../input'
 import { type Books, change, insert, row, rows, transact, update, value } from '../ledger/books'
-import { unitsOf } from './stock'
+import { unitsOf } from '../ledger/money'
 
 export interface LocationRow {
   id: number

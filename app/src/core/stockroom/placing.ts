@@ -1,13 +1,12 @@
 /** Goods change their place, or somebody says afterwards where they stood. Neither touches what they are worth. */
 import { dayFrom, quantityFrom, textOf } from '../input'
 import { type Books, row, transact, update } from '../ledger/books'
-import { shareHalfUp } from '../ledger/money'
+import { shareHalfUp, unitsOf } from '../ledger/money'
 import { locationStock } from './holdings'
 import { existingItemById } from './items'
 import { existingLocation, type LocationRow, locationById } from './locations'
 import { existingLot } from './lots'
 import { recordMove, type StockMove } from './moves'
-import { unitsOf } from './stock'
 
 export interface Transfer {
   itemId: number

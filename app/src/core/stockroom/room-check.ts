@@ -1,12 +1,12 @@
 /** Holds what stands in places, lots and layers against the stock on hand, and names each item where they differ. */
 import { groupedBy } from '../grouping'
 import type { Books } from '../ledger/books'
-import { plainMoney, sumOf } from '../ledger/money'
+import { plainMoney, sumOf, unitsOf } from '../ledger/money'
 import { LAST_DATE } from '../ledger/ranges'
 import { fifoLayers } from './fifo'
 import { type LocationHolding, locationStock } from './holdings'
 import { type LotStock, listLots } from './lots'
-import { type ItemStock, listStock, unitsOf } from './stock'
+import { type ItemStock, listStock } from './stock'
 
 export interface StockroomFinding {
   /** The item's. */

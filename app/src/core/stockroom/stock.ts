@@ -105,6 +105,3 @@ export function stockCheck(db: Books, asked: { asOf: string }) {
   })
   return { asOf, rows: checked, agrees: checked.every(({ agrees }) => agrees) }
 }
-
-/** "2.5": a quantity as people write it. */
-export const unitsOf = (qtyMilli: number): string => String(qtyMilli / 1000)

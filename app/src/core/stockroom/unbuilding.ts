@@ -2,8 +2,9 @@
 import { dayFrom, textOf } from '../input'
 import { type Books, change, row, transact } from '../ledger/books'
 import { existingEntry, mirrored, postEntry } from '../ledger/journal'
+import { unitsOf } from '../ledger/money'
 import { type BuildRow, existingAssembly } from './assemblies'
-import { getItemStock, unitsOf } from './stock'
+import { getItemStock } from './stock'
 
 export interface Unbuild {
   buildId: number

@@ -11,6 +11,7 @@ import {
   list,
   type Markup,
   note,
+  onEnter,
   optional,
   panel,
   part,
@@ -19,7 +20,6 @@ import {
   selectField,
 } from '../frame'
 import { checkPeriod } from './checklist'
-import { whenEntered } from './enter'
 import { reopenForm } from './reopen-form'
 import { yearEndForm } from './year-end-form'
 
@@ -57,7 +57,7 @@ function periodToClose(months: string[], lock: string | null): Markup {
   return html`${panel(
     'Close a period',
     html`${!months.length && nothingFurther(lock)}
-      <div class="panel-body" ${whenEntered(checked.refresh)}>
+      <div class="panel-body" ${onEnter(checked.refresh)}>
         <div class="row3">
           ${months.length > 0 && month} ${own}
           <div class="field beside">${button('Check this period', checked.refresh)}</div>

@@ -9,10 +9,10 @@ import {
   follow,
   form,
   html,
+  importPreview,
   type Markup,
   note,
   optional,
-  outcome,
   panel,
   part,
   state,
@@ -50,7 +50,7 @@ export async function iifImportForm(): Promise<void> {
     if (field) field.value = null
   }
   const draw = () =>
-    outcome({
+    importPreview({
       ...plan,
       become: kindsOf(plan),
       asked: html`${unknownPanel(plan, (name) => fields.get(name))} ${pickedPanel(asked.accountMap, takeBack)}`,

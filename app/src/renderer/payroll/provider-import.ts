@@ -9,11 +9,11 @@ import {
   follow,
   form,
   html,
+  importPreview,
   type Markup,
   money,
   note,
   optional,
-  outcome,
   panel,
   part,
   state,
@@ -90,7 +90,7 @@ const labelsPanel = (labels: (Label & { code: Drawable })[]): Markup =>
   )
 
 const outcomeOf = ({ runs: rows, ...plan }: Plan): Markup =>
-  outcome({
+  importPreview({
     ...plan,
     rows,
     become: `pay run${plan.ready === 1 ? '' : 's'}, one entry each`,

@@ -14,7 +14,7 @@ export function ignoreSecondPress(): void {
   changedAt = performance.now()
 }
 
-export function wireHaste(): void {
+export function wireDoublePress(): void {
   window.addEventListener('mousedown', judge, true)
   window.addEventListener('click', (event) => event.detail > 0 && judge(event), true)
   window.addEventListener('keydown', (event) => ['Control', 'Meta'].includes(event.key) || judge(event), true)

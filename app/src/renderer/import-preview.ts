@@ -22,7 +22,7 @@ interface Outcome<Row> {
 const MOST_REFUSED = 200
 const MOST_PROBLEMS = 20
 
-export const outcome = <Row>(found: Outcome<Row>): Markup => html`<div class="cards">
+export const importPreview = <Row>(found: Outcome<Row>): Markup => html`<div class="cards">
     ${card('Ready', String(found.ready), found.become)}
     ${card('Already in', String(found.skipped), 'skipped, not doubled')}
     ${card('Not taken', String(found.refused), 'listed below, with why')}

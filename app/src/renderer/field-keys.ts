@@ -1,7 +1,8 @@
 /** Keys and presses in the fields of the page. */
-import { $ } from './dom'
+import type { Markup } from '../core/html'
+import { $, whenDrawn } from './dom'
 
-export function wireEntering(): void {
+export function wireFieldKeys(): void {
   takeWhole()
   // A sheet has its own ways with Enter. In the bar above a report it asks for the report, in a row it does what the row is
   // there for, and in a panel that asks for something what its foot offers. A key that is held down does it once.
@@ -11,6 +12,16 @@ export function wireEntering(): void {
     $(':is(.rp-bar, tr):focus-within .btn.primary, .panel-body:focus-within + .panel-foot .btn.primary')?.click()
   })
 }
+
+/** Stands in the tag around fields that ask for something to look at: Enter in them asks, and does not end the dialog. */
+export const onEnter = (ask: () => Promise<void>): Markup =>
+  whenDrawn((place) =>
+    place.addEventListener('keydown', (event) => {
+      if (event.key !== 'Enter') return
+      event.preventDefault()
+      ask()
+    }),
+  )
 
 /** The press that brings the keyboard into a figure or a choice takes its text whole, as the tabulator does. */
 function takeWhole(): void {
