@@ -55,6 +55,33 @@ const ROOMS: Record<string, string[]> = {
   'local-api': ['access', 'assistants'],
 }
 
+/**
+ * The rooms of the window, and those below it that each takes parts and dialogs from, by import. What lies in any other
+ * room is opened through `actions`.
+ */
+const WINDOW: Record<string, string[]> = {
+  trade: [],
+  documents: [],
+  customers: ['trade'],
+  jobs: [],
+  ledger: ['documents', 'jobs'],
+  sales: ['trade', 'customers'],
+  quotes: ['customers', 'jobs', 'sales'],
+  purchasing: ['trade', 'documents'],
+  payroll: ['jobs'],
+  closing: ['ledger', 'purchasing'],
+  backups: [],
+  banking: ['backups'],
+  'share-links': ['backups'],
+  'local-api': [],
+  assistants: ['local-api'],
+  mail: [],
+  migration: [],
+  'pay-links': [],
+  sharing: [],
+  connections: ['backups', 'banking', 'mail', 'migration', 'pay-links', 'sharing'],
+}
+
 interface Arrow {
   from: string
   to: string
@@ -105,9 +132,25 @@ test('a room of the engine builds only on itself, the ledger and the rooms it na
   })
   expect(crossing.map(({ line }) => line)).toEqual([])
 
-  const names = Object.keys(ROOMS)
-  const circular = names.filter((room, place) => ROOMS[room]?.some((other) => !names.slice(0, place).includes(other)))
-  expect(circular).toEqual([])
+  expect(reachingUp(ROOMS)).toEqual([])
+})
+
+/** The rooms that build on one that is not named above them: some would then build on each other. */
+function reachingUp(rooms: Record<string, string[]>): string[] {
+  const names = Object.keys(rooms)
+  return names.filter((room, place) => rooms[room]?.some((other) => !names.slice(0, place).includes(other)))
+}
+
+test('a room of the window imports only from itself, the frame and the rooms it names', () => {
+  const windowRoomOf = (path: string) => /^renderer\/([^/]+)(?:\/|$)/.exec(path)?.[1]
+  const rooms = new Set(files.filter((file) => /^renderer\/[^/]+\//.test(file)).map(windowRoomOf))
+  const crossing = all.filter(({ from, to }) => {
+    const [room, other] = [windowRoomOf(from), windowRoomOf(to)]
+    if (!room || !rooms.has(room) || !rooms.has(other)) return false
+    return room !== other && !WINDOW[room]?.includes(other ?? '')
+  })
+  expect(crossing.map(({ line }) => line)).toEqual([])
+  expect(reachingUp(WINDOW)).toEqual([])
 })
 
 /** Where a table's name stands: behind a word of SQL, or where the engine's own functions take it. */

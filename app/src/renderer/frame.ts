@@ -40,7 +40,8 @@
  *     }
  *
  * It comes back to whoever opened it, with what the operation gave. Lines that are typed are `typedLines` of such fields.
- * What other rooms open is registered in `actions`.
+ * A room imports parts and dialogs from the rooms below it, as house.test.ts lists them. What lies in any other room is
+ * registered there in `actions`, and opened through it.
  */
 
 export { counted } from '../core/counted'
