@@ -3,7 +3,7 @@ import { normalize } from 'node:path'
 import { listFrom } from '../core/input'
 import { existingAccount } from '../core/ledger/accounts'
 import type { Books } from '../core/ledger/books'
-import { USUAL } from '../core/ledger/seed-coa'
+import { codeFor } from '../core/ledger/own-accounts'
 import { letterheadOf } from '../core/printing/letterhead'
 import { nextCheckNumber, setNextCheckNumber } from '../core/purchasing/cheque-numbers'
 import { checkFace, chequeRunPath, type Offsets, renderChecksHtml } from '../core/purchasing/cheque-page'
@@ -19,7 +19,7 @@ interface ByBank {
   bankCode?: string | null
 }
 
-const bankOf = (db: Books, { bankCode }: ByBank) => existingAccount(db, bankCode ?? USUAL.bank)
+const bankOf = (db: Books, { bankCode }: ByBank) => existingAccount(db, bankCode ?? codeFor(db, 'bank'))
 
 export const cheques = {
   'checks:next': onBooks((db, asked: ByBank) => {

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { beforeEach, expect, test } from 'vitest'
+import { accountByCode, archiveAccount } from '../../src/core/ledger/accounts'
 import { type Books, change } from '../../src/core/ledger/books'
 import { getEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
@@ -106,9 +107,9 @@ test.each([
   ['Holiday pay', '6810', '6810'],
   ['Cashews', null, null],
 ])('%s is likely %s, and without that account %s', (label, usual, otherwise) => {
-  const accounts = ['1000', '2300', '6810'].map((code) => ({ code }))
-  expect(guessAccount(label, [...accounts, { code: '6820' }])).toBe(usual)
-  expect(guessAccount(label, accounts)).toBe(otherwise)
+  expect(guessAccount(db, label)).toBe(usual)
+  archiveAccount(db, accountByCode(db, '6820')?.id ?? 0)
+  expect(guessAccount(db, label)).toBe(otherwise)
 })
 
 test('a date that the books refuse fails alone, and can be brought in later', () => {

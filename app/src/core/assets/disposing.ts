@@ -3,7 +3,7 @@ import { dayFrom, priceFrom } from '../input'
 import { accountByCode, existingAccount } from '../ledger/accounts'
 import { type Books, transact, update, value } from '../ledger/books'
 import { type LineRequest, postEntry } from '../ledger/journal'
-import { USUAL } from '../ledger/seed-coa'
+import { codeFor } from '../ledger/own-accounts'
 import { existingAsset } from './assets'
 
 export interface Disposal {
@@ -25,8 +25,8 @@ export function disposeAsset(db: Books, disposal: Disposal) {
   const accumulated = value<number>(db, 'SELECT SUM(amount_cents) FROM depreciation_posts WHERE asset_id = ?', id) ?? 0
   const bookValue = cost - accumulated
   const gain = proceeds - bookValue
-  const into = proceeds > 0 ? existingAccount(db, disposal.proceedsAccountCode ?? USUAL.bank).id : null
-  const gainLoss = gain === 0 ? null : gainLossAccount(db, disposal.gainLossCode ?? USUAL.otherIncome)
+  const into = proceeds > 0 ? existingAccount(db, disposal.proceedsAccountCode ?? codeFor(db, 'bank')).id : null
+  const gainLoss = gain === 0 ? null : gainLossAccount(db, disposal.gainLossCode ?? codeFor(db, 'otherIncome'))
 
   const lines: LineRequest[] = [
     { accountId: asset.accum_account_id, debit: accumulated },

@@ -2,7 +2,7 @@
 import { amountFrom, calendarDayFrom, nameFrom, oneOf, priceFrom, textOf, wholeFrom } from '../input'
 import { type AccountType, accountByCode } from '../ledger/accounts'
 import { type Books, insert } from '../ledger/books'
-import { USUAL } from '../ledger/seed-coa'
+import { codeFor } from '../ledger/own-accounts'
 import { type DepreciationMethod, METHODS } from './assets'
 import { addMonthEnd } from './schedule'
 
@@ -43,14 +43,19 @@ export function createAsset(db: Books, asset: NewAsset): number {
       method === 'declining_balance'
         ? wholeFrom(asset.rateBp, 'Declining balance needs a yearly rate between 0 and 100 per cent', 1, 9999)
         : null,
-    asset_account_id: accountFor(db, asset.assetCode ?? USUAL.equipment, 'the asset', 'asset'),
+    asset_account_id: accountFor(db, asset.assetCode ?? codeFor(db, 'equipment'), 'the asset', 'asset'),
     accum_account_id: accountFor(
       db,
-      asset.accumCode ?? USUAL.accumulatedDepreciation,
+      asset.accumCode ?? codeFor(db, 'accumulatedDepreciation'),
       'accumulated depreciation',
       'asset',
     ),
-    expense_account_id: accountFor(db, asset.expenseCode ?? USUAL.depreciation, 'depreciation expense', 'expense'),
+    expense_account_id: accountFor(
+      db,
+      asset.expenseCode ?? codeFor(db, 'depreciation'),
+      'depreciation expense',
+      'expense',
+    ),
     note: textOf(asset.note),
   })
 }

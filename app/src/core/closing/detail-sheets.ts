@@ -1,7 +1,7 @@
 /** The workpapers that go into detail: every open invoice and bill by its age, and every line of the ledger. */
 import { type AccountRow, accountByCode, everyAccount, onSide, type Side } from '../ledger/accounts'
 import { type Books, rows, value } from '../ledger/books'
-import { USUAL } from '../ledger/seed-coa'
+import { codeIfAny } from '../ledger/own-accounts'
 import { balanceThrough } from '../ledger/totals'
 import { apAging } from '../purchasing/ageing'
 import { arAging } from '../sales/ageing'
@@ -26,7 +26,7 @@ export const receivablesSheet = (db: Books, { to }: WorkpaperPeriod): Schedule =
       party: 'Customer',
       source:
         'Issued invoices with a balance, aged on the due date. Drafts are not debts and are excluded, which is why this agrees with the balance sheet.',
-      booked: bookedOn(db, USUAL.receivables, 'debit', to),
+      booked: bookedOn(db, codeIfAny(db, 'receivables'), 'debit', to),
     },
   )
 
@@ -35,7 +35,7 @@ export const payablesSheet = (db: Books, { to }: WorkpaperPeriod): Schedule =>
     title: 'Payables ageing',
     party: 'Vendor',
     source: 'Entered bills with a balance, aged on the due date. Drafts and void bills are excluded.',
-    booked: bookedOn(db, USUAL.payables, 'credit', to),
+    booked: bookedOn(db, codeIfAny(db, 'payables'), 'credit', to),
   })
 
 function bookedOn(db: Books, code: string, side: Side, date: string): number | null {

@@ -4,7 +4,7 @@ import { textOf, wholeFrom } from '../input'
 import { type AccountType, isIncome } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
-import { USUAL } from '../ledger/seed-coa'
+import { codeIfAny } from '../ledger/own-accounts'
 import { accountTotals, accountTotalsBeforeClosing } from '../ledger/totals'
 import { csvLine } from '../table-files/table-text'
 
@@ -39,9 +39,11 @@ export function taxTrialBalance(
     return { code, name, type, amount: balance + carried }
   })
   const unclosed = sumOf(before.filter(isIncome), ({ balance }) => balance)
-  const rows = withEarlierProfit(accounts, unclosed, textOf(asked.retainedCode ?? USUAL.retainedEarnings)).filter(
-    ({ amount }) => amount !== 0,
-  )
+  const rows = withEarlierProfit(
+    accounts,
+    unclosed,
+    textOf(asked.retainedCode ?? codeIfAny(db, 'retainedEarnings')),
+  ).filter(({ amount }) => amount !== 0)
   const totalDebit = sumOf(rows, ({ amount }) => Math.max(amount, 0))
   const totalCredit = sumOf(rows, ({ amount }) => Math.max(-amount, 0))
   return { year, start, end, rows, totalDebit, totalCredit, balanced: totalDebit === totalCredit }

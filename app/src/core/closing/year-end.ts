@@ -5,8 +5,8 @@ import { type Books, transact, value } from '../ledger/books'
 import { type LineRequest, postEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
 import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
+import { codeFor } from '../ledger/own-accounts'
 import type { Period } from '../ledger/ranges'
-import { USUAL } from '../ledger/seed-coa'
 import { type AccountTotal, accountTotalsBeforeClosing } from '../ledger/totals'
 import { copyOut } from './accountants-copy'
 import { logClose } from './closing'
@@ -44,7 +44,7 @@ export function yearEndStatus(db: Books, asked: YearEndRequest): YearEndStatus {
   const year = wholeFrom(asked.year, 'A year, as four digits', 1900, 9999)
   const [from, to] = [`${year}-01-01`, `${year}-12-31`]
   const figures = yearFigures(db, { from, to })
-  const retainedCode = textOf(asked.retainedCode ?? USUAL.retainedEarnings)
+  const retainedCode = textOf(asked.retainedCode ?? codeFor(db, 'retainedEarnings'))
   const retained = accountByCode(db, retainedCode)
   const closedEntryId = standingClosingEntry(db, to)
   const lockDate = getLockDate(db)

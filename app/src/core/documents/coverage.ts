@@ -2,8 +2,8 @@
 import { centsFrom } from '../input'
 import { type Books, row, rows } from '../ledger/books'
 import { percentOf } from '../ledger/money'
+import { codeIfAny } from '../ledger/own-accounts'
 import { endsOf, isGiven, type Period } from '../ledger/ranges'
-import { USUAL } from '../ledger/seed-coa'
 
 /** The least that is worth a receipt. */
 export const THRESHOLD_CENTS = 7500
@@ -34,7 +34,7 @@ export const missingReceipts = (
     `${spendingIn(request)}
      SELECT entry_id, entry_date, memo, source, amount_cents FROM spending WHERE NOT is_documented
      ORDER BY amount_cents DESC, entry_date DESC, entry_id DESC LIMIT @limit`,
-    { ...boundsOf(request, receivableCode), limit: limit ?? -1 },
+    { ...boundsOf(db, request, receivableCode), limit: limit ?? -1 },
   )
 
 export interface Coverage {
@@ -53,7 +53,7 @@ export function documentCoverage(db: Books, request: CoverageRequest = {}): Cove
     `${spendingIn(request)}
      SELECT COUNT(*) AS total, IFNULL(SUM(is_documented), 0) AS documented,
        IFNULL(SUM(amount_cents) FILTER (WHERE NOT is_documented), 0) AS missingCents FROM spending`,
-    boundsOf(request),
+    boundsOf(db, request),
   ) ?? { total: 0, documented: 0, missingCents: 0 }
   const missing = total - documented
   return { total, documented, missing, missingCents, percent: percentOf(documented, total) ?? 100 }
@@ -87,12 +87,12 @@ const AMONG_THOSE_OF_THE_PERIOD = `AND entry_id BETWEEN
   (SELECT MIN(id) FROM journal_entries WHERE entry_date BETWEEN @first AND @last) AND
   (SELECT MAX(id) FROM journal_entries WHERE entry_date BETWEEN @first AND @last)`
 
-function boundsOf({ thresholdCents, ...period }: CoverageRequest, receivableCode?: string | null) {
+function boundsOf(db: Books, { thresholdCents, ...period }: CoverageRequest, receivableCode?: string | null) {
   const [first, last] = endsOf(period)
   return {
     first,
     last,
     thresholdCents: centsFrom(thresholdCents ?? THRESHOLD_CENTS, 'The least amount must be whole cents'),
-    receivableCode: receivableCode ?? USUAL.receivables,
+    receivableCode: receivableCode ?? codeIfAny(db, 'receivables'),
   }
 }

@@ -94,13 +94,13 @@ export function existingAccount(db: Books, code: string, kind = ''): AccountRow 
 
 /** The first account that exists among some numbers, and that has the type when one is asked for. */
 export function pickAccount(db: Books, codes: string[], what: string, type?: AccountType): AccountRow {
-  const account = findAccount(db, codes, type)
+  const account = firstAccount(db, codes, type)
   if (!account) throw new Error(`No account for ${what}. Looked for ${codes.join(' or ')}.`)
   return account
 }
 
 /** The same, or null where there is none. */
-export function findAccount(db: Books, codes: string[], type?: AccountType): AccountRow | null {
+export function firstAccount(db: Books, codes: string[], type?: AccountType): AccountRow | null {
   for (const code of codes) {
     const account = accountByCode(db, code)
     if (account && (!type || account.type === type)) return account

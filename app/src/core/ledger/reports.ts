@@ -2,8 +2,8 @@
 import { type AccountRow, accountByCode, NORMAL_SIDE, onSide, type Side } from './accounts'
 import type { Books } from './books'
 import { sumOf } from './money'
+import { codeIfAny } from './own-accounts'
 import { bothEnds, isGiven, type Period } from './ranges'
-import { USUAL } from './seed-coa'
 import { type AccountTotal, accountTotals, accountTotalsBeforeClosing, balanceBefore, balanceThrough } from './totals'
 
 /** An account's amount, positive on its normal side. */
@@ -153,12 +153,12 @@ export function incomeStatementCash(db: Books, { arCode, apCode, ...asked }: Cas
   const period = bothEnds(asked, 'A cash basis income statement needs a period: from and to')
   const { totalRevenue, totalExpenses, netIncome, ...statement } = incomeStatement(db, period)
   const receivables = riseOf(db, period, {
-    code: String(arCode ?? USUAL.receivables),
+    code: String(arCode ?? codeIfAny(db, 'receivables')),
     label: 'Less the increase in receivables',
     side: 'debit',
   })
   const payables = riseOf(db, period, {
-    code: String(apCode ?? USUAL.payables),
+    code: String(apCode ?? codeIfAny(db, 'payables')),
     label: 'Less the increase in payables',
     side: 'credit',
   })

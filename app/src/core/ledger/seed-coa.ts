@@ -40,7 +40,10 @@ export const DEFAULT_COA: NewAccount[] = [
   { code: '6990', name: 'Utilities', type: 'expense' },
 ]
 
-/** The numbers of the accounts in it that the program posts to when nobody names others. */
+/**
+ * What the program itself needs accounts for, each with the number of the account that does it in this chart. Which
+ * account does it in a company's own chart is asked of `own-accounts.ts`.
+ */
 export const USUAL = {
   bank: '1000',
   receivables: '1200',
@@ -49,10 +52,19 @@ export const USUAL = {
   accumulatedDepreciation: '1510',
   payables: '2000',
   salesTax: '2200',
+  payrollLiabilities: '2300',
+  capital: '3000',
   retainedEarnings: '3900',
   sales: '4000',
+  services: '4100',
   otherIncome: '4900',
   costOfSales: '5000',
+  subcontractors: '5100',
+  bankCharges: '6100',
+  badDebts: '6450',
+  wages: '6810',
+  payrollTaxes: '6820',
   depreciation: '6850',
-  badDebts: ['6450', '6500'],
 }
+
+export type Purpose = keyof typeof USUAL

@@ -21,6 +21,14 @@ export const tables: Tables = {
       created_at: 'TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP',
     },
   },
+  usual_accounts: {
+    columns: {
+      /** The number that an account has in the chart that a company starts with. */
+      code: 'TEXT PRIMARY KEY',
+      /** The account that does here what that one does there; none where there is none yet. */
+      account_id: 'INTEGER REFERENCES accounts (id) ON DELETE SET NULL',
+    },
+  },
   journal_entries: {
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',

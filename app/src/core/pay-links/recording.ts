@@ -1,11 +1,12 @@
 /** Brings a payment that was made on a link into the books, and tells what such payments have come to. */
-import { DEFAULT_FEE_CODE, ensureClearing } from '../banking/card-links'
+import { ensureClearing } from '../banking/card-links'
 import { passOverCharge } from '../banking/deciding'
 import { now } from '../dates'
 import { dayFrom } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, row, transact, update, value } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
+import { codeFor } from '../ledger/own-accounts'
 import { LAST_DATE } from '../ledger/ranges'
 import { existingInvoice } from '../sales/invoices'
 import { recordPayment } from '../sales/payments'
@@ -41,8 +42,9 @@ export function recordPayLink(db: Books, { paymentId, date, feeCode }: Recording
       `Invoice ${number} is void, and this is money that actually arrived. Refund it in Stripe, or raise an invoice it belongs to.`,
     )
   }
-  const fees = accountByCode(db, feeCode ?? DEFAULT_FEE_CODE)
-  if (!fees) throw new Error(`No account numbered ${feeCode ?? DEFAULT_FEE_CODE} to put the processing fee on`)
+  const feesTo = feeCode ?? codeFor(db, 'bankCharges')
+  const fees = accountByCode(db, feesTo)
+  if (!fees) throw new Error(`No account numbered ${feesTo} to put the processing fee on`)
   const on = dayFrom(date ?? payment.paid_on, 'A date must be YYYY-MM-DD')
   const { gross_cents: grossCents, fee_cents: feeCents } = payment
 

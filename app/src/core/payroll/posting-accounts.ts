@@ -1,39 +1,32 @@
 /** The accounts that a pay run posts to beside those of the wages: what the settings name, or else the usual ones. */
-import { type AccountRow, type AccountType, findAccount, pickAccount } from '../ledger/accounts'
+import type { AccountRow } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
+import { codeIfAny, findFor, pickFor, type Sought } from '../ledger/own-accounts'
 import { USUAL } from '../ledger/seed-coa'
 import { type PayrollSettings, payrollSettings } from './settings'
-
-interface Purpose {
-  what: string
-  usual: string[]
-  type?: AccountType
-}
 
 type PurposeKey = 'payFromCode' | 'taxesCode' | 'liabilityCode'
 
 /** Each by the setting that names it. */
-const PURPOSES: Record<PurposeKey, Purpose> = {
-  payFromCode: { what: 'the account the money leaves', usual: [USUAL.bank] },
-  taxesCode: { what: 'employer payroll taxes', usual: ['6820', '6800'], type: 'expense' },
-  liabilityCode: { what: 'payroll liabilities', usual: ['2300'], type: 'liability' },
+const PURPOSES: Record<PurposeKey, Sought> = {
+  payFromCode: { purpose: 'bank', what: 'the account the money leaves' },
+  taxesCode: { purpose: 'payrollTaxes', what: 'employer payroll taxes', type: 'expense' },
+  liabilityCode: { purpose: 'payrollLiabilities', what: 'payroll liabilities', type: 'liability' },
 }
 
-export function postingAccount(db: Books, key: PurposeKey, settings: PayrollSettings): AccountRow {
-  const { what, usual, type } = PURPOSES[key]
-  return pickAccount(db, [settings[key], ...usual], what, type)
-}
+export const postingAccount = (db: Books, key: PurposeKey, settings: PayrollSettings): AccountRow =>
+  pickFor(db, soughtBy(db, key, settings))
 
 /** The code of each as a run would find it now, and null for one that these books do not have. */
 export function postingAccounts(db: Books): Record<PurposeKey, string | null> {
   const settings = payrollSettings(db)
-  const codeFor = (key: PurposeKey) => {
-    const { usual, type } = PURPOSES[key]
-    return findAccount(db, [settings[key], ...usual], type)?.code ?? null
-  }
-  return {
-    payFromCode: codeFor('payFromCode'),
-    taxesCode: codeFor('taxesCode'),
-    liabilityCode: codeFor('liabilityCode'),
-  }
+  const codeOf = (key: PurposeKey) => findFor(db, soughtBy(db, key, settings))?.code ?? null
+  return { payFromCode: codeOf('payFromCode'), taxesCode: codeOf('taxesCode'), liabilityCode: codeOf('liabilityCode') }
+}
+
+/** A setting that nobody has changed names no account of its own: it means the one that does this here. */
+function soughtBy(db: Books, key: PurposeKey, settings: PayrollSettings): Sought {
+  const { purpose } = PURPOSES[key]
+  const isUnchanged = settings[key] === USUAL[purpose]
+  return { ...PURPOSES[key], named: isUnchanged ? codeIfAny(db, purpose) : settings[key] }
 }

@@ -1,7 +1,9 @@
 /** Matches what a payroll provider calls the parts of a pay run to accounts. A person's choices are remembered. */
 import { parsed, textOf } from '../input'
-import { type AccountRow, listAccounts } from '../ledger/accounts'
+import { accountByCode, listAccounts } from '../ledger/accounts'
 import { type Books, getMeta, setMeta } from '../ledger/books'
+import { codeIfAny } from '../ledger/own-accounts'
+import type { Purpose } from '../ledger/seed-coa'
 import { normalise } from '../table-files/headings'
 import type { PayrollRow } from './provider-report'
 
@@ -38,17 +40,20 @@ const rememberedLabels = (db: Books): [string, string][] =>
   Object.entries(Object(parsed(getMeta(db, REMEMBERED) ?? '')))
 
 /** What labels tell of their accounts, the first that fits before the others. */
-const GUESS: [pieces: RegExp, code: string][] = [
-  [/payable|liabilit|withh|accrued/, '2300'],
-  [/employer|\ber\b|futa|suta|sui\b|company tax|company paid/, '6820'],
-  [/gross|wage|salar|earning|regular|overtime|bonus|commission|hourly|pto|holiday/, '6810'],
-  [/net pay|direct deposit|\bbank\b|\bcash\b|checking|paid to employees|funding|debit from/, '1000'],
-  [/employee|\bee\b|federal income|state income|garnish|401|deduction|fica|medicare|social security/, '2300'],
+const GUESS: [pieces: RegExp, purpose: Purpose][] = [
+  [/payable|liabilit|withh|accrued/, 'payrollLiabilities'],
+  [/employer|\ber\b|futa|suta|sui\b|company tax|company paid/, 'payrollTaxes'],
+  [/gross|wage|salar|earning|regular|overtime|bonus|commission|hourly|pto|holiday/, 'wages'],
+  [/net pay|direct deposit|\bbank\b|\bcash\b|checking|paid to employees|funding|debit from/, 'bank'],
+  [
+    /employee|\bee\b|federal income|state income|garnish|401|deduction|fica|medicare|social security/,
+    'payrollLiabilities',
+  ],
 ]
 
 /** The code of the account that a label is likely to mean, for a person to confirm; null when nothing fits. */
-export function guessAccount(label: string, accounts: Pick<AccountRow, 'code'>[]): string | null {
+export function guessAccount(db: Books, label: string): string | null {
   const text = normalise(label)
-  const guess = GUESS.find(([pieces, code]) => pieces.test(text) && accounts.some((account) => account.code === code))
-  return guess?.[1] ?? null
+  const codes = GUESS.filter(([pieces]) => pieces.test(text)).map(([, purpose]) => codeIfAny(db, purpose))
+  return codes.find((code) => accountByCode(db, code)?.archived_at === null) ?? null
 }

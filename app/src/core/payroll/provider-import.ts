@@ -6,7 +6,6 @@ import { compareDates } from '../dates'
 import { sentenceOf } from '../failures'
 import { shaOfText } from '../fingerprint'
 import { groupedBy } from '../grouping'
-import { listAccounts } from '../ledger/accounts'
 import { type Books, insert, transact, transactPart, value } from '../ledger/books'
 import { type LineRequest, postEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
@@ -96,13 +95,12 @@ function planRun(db: Books, date: string, rows: PayrollRow[], accountOf: Matcher
 }
 
 function labelsOf(db: Books, rows: PayrollRow[], accountOf: Matcher): PayrollLabel[] {
-  const accounts = listAccounts(db)
   return [...groupedBy(rows, ({ label }) => keyOf(label)).values()].map(([first, ...others]) => {
     const account = accountOf(first)
     return {
       label: first.label,
       account,
-      suggestion: account === null ? guessAccount(first.label, accounts) : null,
+      suggestion: account === null ? guessAccount(db, first.label) : null,
       rows: 1 + others.length,
       total: sumOf([first, ...others], ({ amount }) => amount),
     }

@@ -1,18 +1,15 @@
 /** Billing logged hours to customers, as draft invoices. Voiding such an invoice makes its hours unbilled again. */
-
 import { existingCustomer } from '../customers/customers'
 import { type Group, groupedBy } from '../grouping'
 import { dayFrom, oneOf } from '../input'
 import { type Books, change, rows, transact, update } from '../ledger/books'
 import { lineAmount, sumOf } from '../ledger/money'
+import { codeFor } from '../ledger/own-accounts'
 import { tagToClass } from '../ledger/tagging'
 import { createInvoice } from '../sales/invoice-writing'
 import { existingInvoice, invoiceLineIds } from '../sales/invoices'
 import { hoursOf, TIME, type TimeEntryView } from './time-entries'
 import { hasNoRate, unbilledTime } from './unbilled-time'
-
-/** The account of hours that are charged as no item. */
-const SERVICE_INCOME = '4100'
 
 export interface TimeBill {
   customerId: number
@@ -75,7 +72,7 @@ export function billTime(db: Books, bill: TimeBill): BilledTime {
 
   const { keyOf, words } = GROUPS[kind]
   const groups = [...groupedBy(entries, (entry) => JSON.stringify([entry.rate_cents, ...keyOf(entry)])).values()]
-  const lines = groups.map((group) => lineOf(group, words(group[0])))
+  const lines = groups.map((group) => lineOf(db, group, words(group[0])))
 
   return transact(db, () => {
     const invoiceId = createInvoice(db, {
@@ -98,11 +95,12 @@ export function billTime(db: Books, bill: TimeBill): BilledTime {
   })
 }
 
-const lineOf = (group: Group<TimeEntryView>, words: (string | null | false)[]) => ({
+/** Hours that are charged as no item are earned as services. */
+const lineOf = (db: Books, group: Group<TimeEntryView>, words: (string | null | false)[]) => ({
   description: words.filter(Boolean).join(' '),
   qty: hoursOf(group),
   unitPrice: group[0].rate_cents,
-  ...(group[0].item_code === null ? { revenueAccountCode: SERVICE_INCOME } : { itemCode: group[0].item_code }),
+  ...(group[0].item_code === null ? { revenueAccountCode: codeFor(db, 'services') } : { itemCode: group[0].item_code }),
 })
 
 /** Notes which invoice line each entry became: the invoice keeps their order. */

@@ -3,6 +3,7 @@ import { nameFrom, oneOf, priceFrom, searchedFrom, textOf, wholeFrom } from '../
 import { type AccountRow, pickAccount } from '../ledger/accounts'
 import { type Books, insert, row, rows, update, value } from '../ledger/books'
 import { formatMoney } from '../ledger/money'
+import { pickFor, type Sought } from '../ledger/own-accounts'
 
 export const WORKER_KINDS = ['employee', 'contractor'] as const
 export type WorkerKind = (typeof WORKER_KINDS)[number]
@@ -135,14 +136,14 @@ function readPay({ payBasis, rate, periodsPerYear, otExempt }: Pay) {
   return { pay_basis: basis, rate_cents: cents, periods_per_year: periods, ot_exempt: otExempt ? 1 : 0 }
 }
 
-const EXPENSES: Record<WorkerKind, { usual: string[]; what: string }> = {
-  employee: { usual: ['6810', '6800'], what: 'wages' },
-  contractor: { usual: ['5100', '6800'], what: 'subcontractor cost' },
+const EXPENSES: Record<WorkerKind, Sought> = {
+  employee: { purpose: 'wages', what: 'wages', type: 'expense' },
+  contractor: { purpose: 'subcontractors', what: 'subcontractor cost', type: 'expense' },
 }
 
 function expenseAccount(db: Books, kind: WorkerKind, code?: string | null): AccountRow {
-  const { usual, what } = EXPENSES[kind]
-  return pickAccount(db, code ? [code] : usual, what, 'expense')
+  const { what, type } = EXPENSES[kind]
+  return code ? pickAccount(db, [code], what, type) : pickFor(db, EXPENSES[kind])
 }
 
 export interface RateChange extends Pay {

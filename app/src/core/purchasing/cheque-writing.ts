@@ -4,7 +4,7 @@ import { dayFrom, textFrom, textOf } from '../input'
 import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, row, transact, update } from '../ledger/books'
 import { reverseEntry } from '../ledger/journal'
-import { USUAL } from '../ledger/seed-coa'
+import { codeFor } from '../ledger/own-accounts'
 import type { VoidOptions } from '../trade/voiding'
 import { type BillPaymentRow, existingBill } from './bills'
 import { chequeNumberFrom, goOnAfter, nextCheckNumber, refuseUsedNumber } from './cheque-numbers'
@@ -27,7 +27,7 @@ export interface NewCheque {
 export function writeCheck(db: Books, cheque: NewCheque) {
   const date = dayFrom(cheque.date, 'A cheque needs a date, as YYYY-MM-DD')
   const bill = existingBill(db, cheque.billId)
-  const { id: accountId, code, type } = existingAccount(db, cheque.payAccountCode ?? USUAL.bank)
+  const { id: accountId, code, type } = existingAccount(db, cheque.payAccountCode ?? codeFor(db, 'bank'))
   if (type !== 'asset') throw new Error(`A cheque is drawn on a bank account, and ${code} is ${type}.`)
   const amount = cheque.amount ?? bill.totals.balance
   const number = chequeNumberFrom(cheque.number ?? nextCheckNumber(db, accountId))

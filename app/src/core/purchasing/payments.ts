@@ -4,7 +4,7 @@ import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
-import { USUAL } from '../ledger/seed-coa'
+import { codeFor } from '../ledger/own-accounts'
 import { checkPaysOut, type OtherAccounts, payablesAccount } from '../trade/accounts'
 import { type BillView, existingBill, nameOf } from './bills'
 
@@ -56,7 +56,7 @@ function moneyOn({ status, totals }: BillView, payment: BillPaymentInput) {
 }
 
 function accountsOf(db: Books, { payAccountCode }: BillPaymentInput, accounts: OtherAccounts) {
-  const paidFrom = existingAccount(db, payAccountCode ?? USUAL.bank)
+  const paidFrom = existingAccount(db, payAccountCode ?? codeFor(db, 'bank'))
   checkPaysOut(paidFrom)
   const payables = payablesAccount(db, accounts)
   if (paidFrom.id === payables.id) {

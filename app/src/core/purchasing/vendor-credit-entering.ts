@@ -3,7 +3,7 @@ import { now } from '../dates'
 import { pickAccount } from '../ledger/accounts'
 import { type Books, transact, update } from '../ledger/books'
 import { plainMoney } from '../ledger/money'
-import { USUAL } from '../ledger/seed-coa'
+import { codeFor } from '../ledger/own-accounts'
 import type { OtherAccounts } from '../trade/accounts'
 import { postDocument } from '../trade/posting'
 import { type VoidOptions, voidDocument, voidingOf } from '../trade/voiding'
@@ -35,7 +35,7 @@ export function enterVendorCredit(db: Books, id: number, accounts: OtherAccounts
 }
 
 export const payablesOf = (db: Books, { apCode }: OtherAccounts) =>
-  pickAccount(db, [apCode ?? USUAL.payables], 'accounts payable')
+  pickAccount(db, [apCode ?? codeFor(db, 'payables')], 'accounts payable')
 
 /** Takes a credit out of the books, unless something of it is used. */
 export function voidVendorCredit(db: Books, id: number, options: VoidOptions = {}): true {

@@ -5,7 +5,7 @@ import { pickAccount } from '../ledger/accounts'
 import { type Books, change, insert, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
-import { USUAL } from '../ledger/seed-coa'
+import { codeFor } from '../ledger/own-accounts'
 import type { OtherAccounts } from '../trade/accounts'
 import { type BillView, existingBill } from './bills'
 import { payablesOf } from './vendor-credit-entering'
@@ -102,7 +102,7 @@ function amountOf({ status, totals }: VendorCreditView, refund: VendorCreditRefu
 }
 
 function accountsOf(db: Books, { toAccountCode }: VendorCreditRefund, accounts: OtherAccounts) {
-  const landsIn = pickAccount(db, [toAccountCode ?? USUAL.bank], 'the account the money lands in')
+  const landsIn = pickAccount(db, [toAccountCode ?? codeFor(db, 'bank')], 'the account the money lands in')
   if (landsIn.type !== 'asset' && landsIn.type !== 'liability') {
     throw new Error(`Money has to land in a bank account or a card, but ${landsIn.code} is ${landsIn.type}`)
   }

@@ -1,11 +1,10 @@
 /** Sales orders: what a customer has agreed to buy and waits for. An order posts nothing and moves no stock. */
-
 import { ADDRESSEE, type Addressee, existingCustomer } from '../customers/customers'
 import { dayFrom, listFrom, oneOf, textOf, wholeNumber } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, insert, row, rows, transact, value } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
-import { USUAL } from '../ledger/seed-coa'
+import { codeFor } from '../ledger/own-accounts'
 import type { InvoiceRow } from '../sales/invoices'
 import { type LineInput, readLines, type SalesLine } from '../sales/lines'
 import { insertLines } from '../trade/lines'
@@ -95,7 +94,11 @@ function promiseFrom(given: string, orderDate: string): string {
 function readOrderLines(db: Books, lines: OrderLineInput[]): Omit<SalesLine, 'taxable'>[] {
   const given = lines.map((line) => {
     const itemCode = line?.itemCode || null
-    return { ...line, itemCode, revenueAccountCode: itemCode ? null : (line?.revenueAccountCode ?? USUAL.sales) }
+    return {
+      ...line,
+      itemCode,
+      revenueAccountCode: itemCode ? null : (line?.revenueAccountCode ?? codeFor(db, 'sales')),
+    }
   })
   return readLines(db, given, {
     accountOf: ({ revenueAccountCode: code }, name) => (code == null ? undefined : revenueAccount(db, code, name)),

@@ -3,7 +3,7 @@ import { now } from '../dates'
 import { pickAccount } from '../ledger/accounts'
 import { type Books, transact, update } from '../ledger/books'
 import { plainMoney } from '../ledger/money'
-import { USUAL } from '../ledger/seed-coa'
+import { codeFor } from '../ledger/own-accounts'
 import type { OtherAccounts } from '../trade/accounts'
 import { type Part, postDocument } from '../trade/posting'
 import { type VoidOptions, voidDocument, voidingOf } from '../trade/voiding'
@@ -36,10 +36,10 @@ export function issueCreditMemo(db: Books, id: number, accounts: OtherAccounts =
 }
 
 export const receivablesOf = (db: Books, { arCode }: OtherAccounts) =>
-  pickAccount(db, [arCode ?? USUAL.receivables], 'accounts receivable')
+  pickAccount(db, [arCode ?? codeFor(db, 'receivables')], 'accounts receivable')
 
 const taxPart = (db: Books, amountCents: number, { taxCode }: OtherAccounts): Part => ({
-  accountId: pickAccount(db, [taxCode ?? USUAL.salesTax], 'sales tax payable').id,
+  accountId: pickAccount(db, [taxCode ?? codeFor(db, 'salesTax')], 'sales tax payable').id,
   amountCents,
   memo: 'Sales tax no longer owed',
 })

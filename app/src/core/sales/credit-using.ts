@@ -5,7 +5,7 @@ import { pickAccount } from '../ledger/accounts'
 import { type Books, change, insert, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
-import { USUAL } from '../ledger/seed-coa'
+import { codeFor } from '../ledger/own-accounts'
 import { checkPaysOut, type OtherAccounts } from '../trade/accounts'
 import { receivablesOf } from './credit-issuing'
 import { type CreditMemoView, existingCredit } from './credit-notes'
@@ -109,7 +109,7 @@ function amountOf({ number, status, totals }: CreditMemoView, refund: CreditRefu
 }
 
 function accountsOf(db: Books, { fromAccountCode }: CreditRefund, accounts: OtherAccounts) {
-  const paidFrom = pickAccount(db, [fromAccountCode ?? USUAL.bank], 'the account the money leaves')
+  const paidFrom = pickAccount(db, [fromAccountCode ?? codeFor(db, 'bank')], 'the account the money leaves')
   checkPaysOut(paidFrom)
   const receivables = receivablesOf(db, accounts)
   if (paidFrom.id === receivables.id) {

@@ -1,11 +1,9 @@
 /** Writing a credit note or a write-off. It stays a draft, outside the books, until it is issued. */
-
 import { existingCustomer } from '../customers/customers'
 import { dayFrom, listFrom, oneOf, textOf } from '../input'
-import { pickAccount } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
-import { USUAL } from '../ledger/seed-coa'
+import { pickFor } from '../ledger/own-accounts'
 import { requireReason } from '../trade/credits'
 import { insertLines } from '../trade/lines'
 import { issueCreditMemo } from './credit-issuing'
@@ -70,6 +68,6 @@ const creditLines = (db: Books, lines: LineInput[]): SalesLine[] => readLines(db
 /** Whatever a line was sold as, it is now a bad debt. */
 function writeOffLines(db: Books, lines: LineInput[]): SalesLine[] {
   const accountOf = ({ revenueAccountCode: code }: LineInput) =>
-    pickAccount(db, [...(code == null ? [] : [code]), ...USUAL.badDebts], 'bad debts', 'expense').id
+    pickFor(db, { purpose: 'badDebts', what: 'bad debts', type: 'expense', named: code }).id
   return readLines(db, lines, { archivedItems: true, accountOf }).map((line) => ({ ...line, taxable: 0 }))
 }

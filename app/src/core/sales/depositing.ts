@@ -4,7 +4,7 @@ import { amountFrom, dayFrom, textFrom, textOf } from '../input'
 import { type AccountRow, accountByCode, existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, transact, update, value } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
-import { USUAL } from '../ledger/seed-coa'
+import { codeFor } from '../ledger/own-accounts'
 import { insertLines } from '../trade/lines'
 import { postDocument } from '../trade/posting'
 import { type VoidOptions, voidDocument } from '../trade/voiding'
@@ -82,7 +82,7 @@ const amountOf = (lines: SlipLine[]): number => sumOf(lines, ({ amount_cents }) 
 const countOf = ({ length }: SlipLine[]): string => counted(length, 'payment')
 
 function bankOf(db: Books, { bankCode }: DepositInput): AccountRow {
-  const bank = existingAccount(db, bankCode ?? USUAL.bank)
+  const bank = existingAccount(db, bankCode ?? codeFor(db, 'bank'))
   const { code, type } = bank
   if (type !== 'asset') throw new Error(`A deposit has to go into an asset account, but ${code} is ${type}`)
   if (bank.archived_at) throw new Error(`Account ${code} is archived`)

@@ -4,7 +4,7 @@ import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
-import { USUAL } from '../ledger/seed-coa'
+import { codeFor } from '../ledger/own-accounts'
 import { type OtherAccounts, receivablesAccount } from '../trade/accounts'
 import { existingInvoice, type InvoiceView } from './invoices'
 
@@ -56,7 +56,7 @@ function moneyOn({ number, status, totals }: InvoiceView, payment: PaymentInput)
 }
 
 function accountsOf(db: Books, { depositAccountCode }: PaymentInput, accounts: OtherAccounts) {
-  const deposit = existingAccount(db, depositAccountCode ?? USUAL.bank)
+  const deposit = existingAccount(db, depositAccountCode ?? codeFor(db, 'bank'))
   const { code, type } = deposit
   if (type !== 'asset') throw new Error(`Money has to land in an asset account, but ${code} is ${type}`)
   const receivables = receivablesAccount(db, accounts)

@@ -5,8 +5,8 @@
 import { periodFrom } from '../input'
 import { type AccountRow, accountByCode } from '../ledger/accounts'
 import { type Books, row, rows, value } from '../ledger/books'
+import { codeIfAny } from '../ledger/own-accounts'
 import { FIRST_DATE } from '../ledger/ranges'
-import { USUAL } from '../ledger/seed-coa'
 import { balanceThrough } from '../ledger/totals'
 import type { CreditKind } from './credit-notes'
 import { CREDIT_SUMS } from './credit-totals'
@@ -83,7 +83,8 @@ export const BAD_DATES = 'A sales tax return needs a from and a to date, as YYYY
 export function payableOf(db: Books, { payableCode, ...period }: TaxPeriodInput): AccountRow {
   const { from, to } = periodFrom(period, BAD_DATES)
   if (to < from) throw new Error('That period ends before it starts')
-  const code = payableCode ?? USUAL.salesTax
+  const code = payableCode ?? codeIfAny(db, 'salesTax')
+  if (!code) throw new Error('No account holds sales tax yet. It is made when an invoice first charges it.')
   const account = accountByCode(db, code)
   if (!account) throw new Error(`No account numbered ${code} for sales tax payable`)
   return account

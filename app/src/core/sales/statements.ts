@@ -2,13 +2,12 @@
  * Statements of account: one customer's invoices and what settled them, ending in the amount that they are asked to
  * pay. The closing balance is worked out twice, by walking what happened and by summing what each invoice still owes.
  */
-
 import { type CustomerRow, existingCustomer, listCustomers } from '../customers/customers'
 import { compareDates } from '../dates'
 import { calendarDayFrom, dayFrom } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, rows, value } from '../ledger/books'
-import { USUAL } from '../ledger/seed-coa'
+import { codeIfAny } from '../ledger/own-accounts'
 import { balanceThrough } from '../ledger/totals'
 import { type AgingBucket, ageingReport, DAYS_LATE } from '../trade/ageing'
 import { CREDIT_SUMS, REMAINING } from './credit-totals'
@@ -216,7 +215,7 @@ function sumsOf(statements: StatementOfAccount[]) {
 }
 
 function tieBack(db: Books, asOf: string, statements: number) {
-  const receivables = accountByCode(db, USUAL.receivables)
+  const receivables = accountByCode(db, codeIfAny(db, 'receivables'))
   if (!receivables) return null
   const ledger = balanceThrough(db, receivables.id, asOf)
   return { statements, ledger, difference: statements - ledger, agrees: statements === ledger }

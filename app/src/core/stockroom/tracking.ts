@@ -3,7 +3,7 @@ import { counted } from '../counted'
 import { oneOf } from '../input'
 import { existingAccount } from '../ledger/accounts'
 import { type Books, update, value } from '../ledger/books'
-import { USUAL } from '../ledger/seed-coa'
+import { codeFor } from '../ledger/own-accounts'
 import { existingItem } from './items'
 import { COST_METHODS, type CostMethod, type ItemStock, stockOf } from './stock'
 
@@ -17,9 +17,9 @@ export interface Tracking {
 
 export function trackItem(db: Books, { itemCode, inventoryCode, cogsCode }: Tracking): ItemStock {
   const item = existingItem(db, itemCode)
-  const inventory = existingAccount(db, inventoryCode ?? USUAL.inventory)
+  const inventory = existingAccount(db, inventoryCode ?? codeFor(db, 'inventory'))
   if (inventory.type !== 'asset') throw new Error(`Stock is an asset, and ${inventory.code} is ${inventory.type}`)
-  const cogs = existingAccount(db, cogsCode ?? USUAL.costOfSales)
+  const cogs = existingAccount(db, cogsCode ?? codeFor(db, 'costOfSales'))
   if (cogs.type !== 'expense') throw new Error(`Cost of sales is an expense, and ${cogs.code} is ${cogs.type}`)
   update(db, 'items', item.id, { tracked: 1, inventory_account_id: inventory.id, cogs_account_id: cogs.id })
   return stockOf(db, item.code)

@@ -1,7 +1,7 @@
 /** The accounts that selling and buying post to when nobody names others. */
 import { type AccountRow, existingAccount } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
-import { USUAL } from '../ledger/seed-coa'
+import { codeFor } from '../ledger/own-accounts'
 
 /** Accounts to post to in place of the usual ones. The engine alone decides on them: no operation passes them on. */
 export interface OtherAccounts {
@@ -12,15 +12,15 @@ export interface OtherAccounts {
 
 /** Holds what customers owe. */
 export const receivablesAccount = (db: Books, { arCode }: OtherAccounts = {}): AccountRow =>
-  existingAccount(db, arCode ?? USUAL.receivables, 'Accounts Receivable')
+  existingAccount(db, arCode ?? codeFor(db, 'receivables'), 'Accounts Receivable')
 
 /** Holds what the business owes its vendors. */
 export const payablesAccount = (db: Books, { apCode }: OtherAccounts = {}): AccountRow =>
-  existingAccount(db, apCode ?? USUAL.payables, 'Accounts Payable')
+  existingAccount(db, apCode ?? codeFor(db, 'payables'), 'Accounts Payable')
 
 /** Holds the sales tax that was charged and is still to be paid over. */
 export const taxAccount = (db: Books, { taxCode }: OtherAccounts = {}): AccountRow =>
-  existingAccount(db, taxCode ?? USUAL.salesTax, 'Sales Tax Payable')
+  existingAccount(db, taxCode ?? codeFor(db, 'salesTax'), 'Sales Tax Payable')
 
 /** Refuses an account that no money can be paid from. */
 export function checkPaysOut({ code, type }: AccountRow): void {
