@@ -1,0 +1,181 @@
+/** What two old companies hold, figure by figure. Whoever changes on purpose what a figure says changes it here. */
+import type { Ask } from '../year/bakery'
+
+/** The balance of each account, in cents. Credits are below 0. */
+export async function balancesOf(ask: Ask): Promise<Record<string, number>> {
+  const { rows } = await ask('reports:trialBalance', {})
+  return Object.fromEntries(rows.map(({ code, name, debit, credit }) => [`${code} ${name}`, debit - credit]))
+}
+
+/** Money is in cents; goods and hours are in thousandths. */
+export async function figuresOf(ask: Ask): Promise<Record<string, number>> {
+  const asOf = '2026-12-31'
+  const [in2025, in2026] = [2025, 2026].map((year) => ({ from: `${year}-01-01`, to: `${year}-12-31` }))
+  const receivable = await ask('reports:aging', { asOf })
+  const payable = await ask('reports:apAging', { asOf })
+  const credits = await ask('credits:open')
+  const stock = await ask('stock:list', { asOf })
+  const assets = await ask('assets:register', { asOf })
+  const jobs = await ask('jobs:list', {})
+  const classes = await ask('reports:byClass', { from: '2025-01-01', to: asOf })
+  const bankRows = await ask('import:queue')
+  return {
+    'profit of 2025': (await ask('reports:income', in2025)).netIncome,
+    'profit of 2026': (await ask('reports:income', in2026)).netIncome,
+    'profit of 2025 by money received and paid': (await ask('reports:incomeCash', in2025)).netIncome,
+    'profit of 2026 by money received and paid': (await ask('reports:incomeCash', in2026)).netIncome,
+    ...Object.fromEntries(classes.columns.map(({ code, netIncome }) => [`profit of class ${code}`, netIncome])),
+    'owed by customers': receivable.total,
+    'owed by customers, over 90 days late': receivable.buckets['90+'],
+    'credit that customers still have': credits.customers.total,
+    'owed to vendors': payable.total,
+    'owed to vendors, over 90 days late': payable.buckets['90+'],
+    'credit that vendors still give': credits.vendors.total,
+    'waiting to be banked': (await ask('deposits:waiting', {})).total,
+    'sales tax of 2025': (await ask('tax:report', in2025)).due,
+    'sales tax of 2026': (await ask('tax:report', in2026)).due,
+    'sales tax collected in 2025': (await ask('tax:reportCash', in2025)).totals.tax,
+    'sales tax collected in 2026': (await ask('tax:reportCash', in2026)).totals.tax,
+    ...Object.fromEntries(
+      stock.flatMap(({ code, onHand, value }) => [
+        [`${code} on the shelf`, onHand],
+        [`${code}, its worth`, value],
+      ]),
+    ),
+    'on the stock account beside what the shelf is worth':
+      (await ask('stock:check', { asOf })).rows[0]?.difference ?? 0,
+    'fixed assets, their cost': assets.totals.cost,
+    'fixed assets, what has worn out': assets.totals.accumulated,
+    'labour of 2025': (await ask('payroll:byJob', in2025)).totals.loaded,
+    'labour of 2026': (await ask('payroll:byJob', in2026)).totals.loaded,
+    'paid to contractors in 2025': (await ask('payroll:contractorTotals', { year: 2025 })).total,
+    'paid to contractors in 2026': (await ask('payroll:contractorTotals', { year: 2026 })).total,
+    ...Object.fromEntries(
+      jobs.rows.flatMap(({ job, invoiced, cost }) => [
+        [`job ${job.code}, invoiced`, invoiced],
+        [`job ${job.code}, its cost`, cost],
+      ]),
+    ),
+    'hours that can be billed': (await ask('time:unbilled', {})).hoursMilli,
+    'bank rows that wait': bankRows.waiting,
+    'bank rows that were posted': bankRows.posted,
+    'bank rows that were set aside': bankRows.ignored,
+  }
+}
+
+/** What the program that wrote the files said of them: of the company that began here, and of the one that moved in. */
+export const FIGURES: Record<string, [startedHere: number, movedIn: number]> = {
+  'profit of 2025': [-825_838, -358_338],
+  'profit of 2026': [-1_608_236, -1_621_569],
+  'profit of 2025 by money received and paid': [-956_374, -653_874],
+  'profit of 2026 by money received and paid': [-1_667_544, -1_654_877],
+  'profit of class SHOP': [77_500, 77_500],
+  'profit of class SITE': [223_380, 223_380],
+  'profit of class SITE-N': [0, 0],
+  'owed by customers': [324_040, 737_040],
+  'owed by customers, over 90 days late': [234_625, 647_625],
+  'credit that customers still have': [5696, 5696],
+  'owed to vendors': [131_500, 345_000],
+  'owed to vendors, over 90 days late': [106_000, 319_500],
+  'credit that vendors still give': [3000, 3000],
+  'waiting to be banked': [6000, 6000],
+  'sales tax of 2025': [55_111, 55_111],
+  'sales tax of 2026': [10_033, 10_033],
+  'sales tax collected in 2025': [39_828, 39_828],
+  'sales tax collected in 2026': [825, 825],
+  'HINGE on the shelf': [254_000, 254_000],
+  'HINGE, its worth': [69_500, 69_500],
+  'OAK on the shelf': [31_000, 61_000],
+  'OAK, its worth': [77_500, 101_667],
+  'OIL on the shelf': [11_000, 11_000],
+  'OIL, its worth': [12_650, 12_650],
+  'STOOL on the shelf': [2000, 2000],
+  'STOOL, its worth': [8800, 6300],
+  'on the stock account beside what the shelf is worth': [0, 266_000],
+  'fixed assets, their cost': [480_000, 720_000],
+  'fixed assets, what has worn out': [90_000, 126_000],
+  'labour of 2025': [1_303_400, 1_303_400],
+  'labour of 2026': [759_144, 759_144],
+  'paid to contractors in 2025': [176_000, 176_000],
+  'paid to contractors in 2026': [55_000, 55_000],
+  'job PIER-1, invoiced': [339_500, 339_500],
+  'job PIER-1, its cost': [231_254, 231_254],
+  'job SCHOOL, invoiced': [240_000, 240_000],
+  'job SCHOOL, its cost': [663_681, 663_681],
+  'job STALL, invoiced': [0, 0],
+  'job STALL, its cost': [0, 0],
+  'hours that can be billed': [13_500, 13_500],
+  'bank rows that wait': [8, 8],
+  'bank rows that were posted': [8, 8],
+  'bank rows that were set aside': [1, 1],
+}
+
+/** The balances of the company that began here, with the starter chart. */
+export const STARTED_HERE: Record<string, number> = {
+  '1000 Cash in Bank': 1_483_016,
+  '1010 Petty Cash': 46_740,
+  '1100 Undeposited Funds': 6000,
+  '1150 Card settlements in transit': 16_107,
+  '1200 Accounts Receivable': 318_344,
+  '1300 Inventory': 168_450,
+  '1500 Equipment': 480_000,
+  '1510 Accumulated Depreciation': -90_000,
+  '2000 Accounts Payable': -128_500,
+  '2100 Credit Card Payable': -27_810,
+  '2200 Sales Tax Payable': -65_144,
+  '2300 Payroll Liabilities': -412_877,
+  '2700 Loans Payable': -228_400,
+  "3000 Owner's Capital": -4_000_000,
+  '3900 Retained Earnings': 825_838,
+  '4000 Sales': -104_802,
+  '4100 Service Income': -64_000,
+  '4900 Other Income': 5133,
+  '5000 Cost of Goods Sold': 5000,
+  '5100 Subcontractors': 55_000,
+  '6100 Bank Charges': 320,
+  '6300 Insurance': 36_000,
+  '6400 Office Expenses': 2440,
+  '6600 Rent': 493_740,
+  '6810 Wages and Salaries': 997_500,
+  '6820 Employer Payroll Taxes': 86_744,
+  '6850 Depreciation': 82_351,
+  '6950 Travel and Meals': 12_810,
+}
+
+/** Those of the company that moved in. Its chart has many of the usual numbers, and other accounts behind them. */
+export const MOVED_IN: Record<string, number> = {
+  '1010 Harbour Bank Checking': -501_984,
+  '1020 Harbour Bank Savings': 201_600,
+  '1030 Petty Cash Box': 61_740,
+  '1100 Undeposited Funds': 6000,
+  '1150 Card settlements in transit': 16_107,
+  '1200 Accounts Receivable': 731_344,
+  '1250 Timber and Fittings': 456_117,
+  '1300 Prepaid Insurance': 45_000,
+  '1500 Vehicles': 1_400_000,
+  '1510 Trailer': 180_000,
+  '1600 Workshop Machines': 1_440_000,
+  '1690 Depreciation to Date': -646_000,
+  '2000 Accounts Payable': -342_000,
+  '2110 Company Card': -69_045,
+  '2200 Payroll Liabilities': -189_244,
+  '2300 Sales Tax Payable': -384_597,
+  '2700 Van Loan': -800_000,
+  '3000 Partners’ Capital': -2_000_000,
+  '3100 Partners’ Draw': 300_000,
+  '3200 Retained Earnings': -1_824_445,
+  '3900 Opening balances brought in': 358_338,
+  '4010 Kitchens': -104_802,
+  '4200 Fitting': -64_000,
+  '4900 Opening balances brought in': -122_867,
+  '5010 Timber Used': 3333,
+  '5100 Small Tools': 55_000,
+  '5900 Opening balances brought in': 67_500,
+  '6100 Workshop Wages': 997_820,
+  '6200 Workshop Rent': 493_740,
+  '6300 Office Costs': 2440,
+  '6550 Insurance': 27_000,
+  '6700 Travel': 12_810,
+  '6820 Vehicle Repairs': 86_744,
+  '7100 Wear of Machines': 106_351,
+}
