@@ -45,7 +45,7 @@ test('a product is worth what its parts were, and nothing is posted while the va
   buy(db, 'RAIL', 1, 3, 1000)
   buy(db, 'PEG', 1, 10, 500)
   define([{ itemCode: 'RAIL' }, { itemCode: 'PEG', qty: 2500 }])
-  expect(build(2, { lotCode: ' S-1 ', note: ' For Ann ' })).toEqual({
+  expect(build(2, { lotCode: ' S-1 ', lotExpiry: dayOf(30), note: ' For Ann ' })).toEqual({
     ...{ buildId: 1, entryId: null, posted: false, madeMilli: 1000, costCents: 458, unitCostCents: 458, lotId: 1 },
   })
   expect([stockAt(db, RAIL), stockAt(db, PEG), stockAt(db, SHELF)]).toEqual([
@@ -54,7 +54,7 @@ test('a product is worth what its parts were, and nothing is posted while the va
     [1, 458],
   ])
   build(3, { lotCode: 'S-1', builds: 2 })
-  expect(listLots(db)).toMatchObject([{ code: 'S-1', note: 'Built 2026-03-02', qtyMilli: 3000 }])
+  expect(listLots(db)).toMatchObject([{ code: 'S-1', expiry: dayOf(30), note: 'Built 2026-03-02', qtyMilli: 3000 }])
   expect([stockAt(db, RAIL), ties()]).toEqual([[0, 0], true])
   expect(() => build(4)).toThrow(
     'SHELF: not enough parts to build 1. RAIL short 1. A build that cannot happen on the bench must not happen in the books.',
@@ -221,6 +221,8 @@ test.each<[string, Partial<NewBuild>]>([
   ['A build count has to be a whole number, one or more', { builds: 1.5 }],
   ['A build count has to be a whole number, one or more', { builds: 2 ** 52 }],
   ['No location 9', { locationId: 9 }],
+  ['Name the lot that expires on that day.', { lotCode: '', lotExpiry: dayOf(30) }],
+  ['An expiry date must be YYYY-MM-DD', { lotExpiry: 'May' }],
   ['Work in progress is not built yet.', { wipCode: '1400' }],
   ['The books are closed through 2026-03-01.', { date: dayOf(1) }],
 ])('a build is refused, and nothing of it remains: %s', (sentence, wrong) => {

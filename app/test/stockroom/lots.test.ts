@@ -49,7 +49,7 @@ test('a recall finds everybody who has some of the lot, and names what nobody ca
   const { moves, ...trace } = traceLot(db, { lotId })
   expect(trace).toMatchObject({
     lot: { code: 'B-1', item_code: 'MILK' },
-    ...{ receivedMilli: 20_000, shippedMilli: 11_500, onHandMilli: 8500, untracedMilli: 500, unnamedMilli: 2000 },
+    ...{ receivedMilli: 20_000, shippedMilli: 8500, onHandMilli: 11_500, untracedMilli: 500, unnamedMilli: 2000 },
     customers: [
       { customerId: 2, name: 'Cay', email: 'Cay@example.com', qtyMilli: 5000, invoices: ['1002'] },
       { customerId: 1, name: 'Ann', email: 'Ann@example.com', qtyMilli: 3000, invoices: ['1001', '1003'] },
@@ -57,8 +57,64 @@ test('a recall finds everybody who has some of the lot, and names what nobody ca
   })
   expect(
     moves.map(({ vendor_name, invoice_number, location_code }) => vendor_name ?? invoice_number ?? location_code),
-  ).toEqual([...['Ben', '1001', '1002', '1003', '1004', null, 'YARD', 'VAN', 'YARD']])
+  ).toEqual([...['Ben', '1001', '1002', '1003', '1004', '1004', null, 'YARD', 'VAN', 'YARD']])
   expect(() => traceLot(db, { lotId: 9 })).toThrow('No lot 9')
+})
+
+test('a movement of several lots counts in each of them, and so does what takes it back', () => {
+  for (const code of ['B-1', 'B-2']) lot(code)
+  buy(db, 'MILK', 1, 20, 2000)
+  const place = (moveId: number, ...lots: [lotId: number, units: number][]) =>
+    placeMove(db, { moveId, lots: lots.map(([lotId, units]) => ({ lotId, qtyMilli: units * 1000 })) })
+  const held = () => listLots(db).map(({ qtyMilli, valueCents }) => [qtyMilli / 1000, valueCents])
+  place(1, [1, 12], [2, 8])
+  const { id } = sell(db, 'MILK', 2, [5])
+  expect(() => place(2, [1, 3], [2, 3])).toThrow('These lots come to 6, and only 5 moved. Take some off one of them.')
+  place(2, [1, 3], [2, 2])
+  expect(held()).toEqual([
+    [9, 900],
+    [6, 600],
+  ])
+  expect(itemLedger(db, 'MILK').moves[1]).toMatchObject({
+    lots: [
+      { lotId: 1, qtyMilli: 3000 },
+      { lotId: 2, qtyMilli: 2000 },
+    ],
+  })
+  expect(traceLot(db, { lotId: 2 })).toMatchObject({
+    ...{ receivedMilli: 8000, shippedMilli: 2000, unnamedMilli: 0, customers: [{ name: 'Ann', qtyMilli: 2000 }] },
+  })
+  voidInvoice(db, id, { date: dayOf(3) })
+  expect([held(), traceLot(db, { lotId: 2 }).shippedMilli]).toEqual([
+    [
+      [12, 1200],
+      [8, 800],
+    ],
+    0,
+  ])
+
+  // Said otherwise, it is of one lot alone; with none named, of none.
+  place(1, [1, 20])
+  expect(held()[0]).toEqual([20, 2000])
+  place(1)
+  expect(held()).toEqual([
+    [0, 0],
+    [0, 0],
+  ])
+})
+
+test('a lot is worth its share of the item, whatever that has cost in between, and never more than there is', () => {
+  lot('B-1')
+  buy(db, 'MILK', 1, 10, 1000)
+  placeNewest(1)
+  buy(db, 'MILK', 2, 10, 3000)
+  sell(db, 'MILK', 3, [9])
+  placeNewest(1)
+  expect(listLots(db)).toMatchObject([{ qtyMilli: 1000, valueCents: 200 }])
+  lot('B-2')
+  placeMove(db, { moveId: 2, lotId: 2 })
+  sell(db, 'MILK', 4, [10])
+  expect(listLots(db).map(({ valueCents }) => valueCents)).toEqual([18, 182])
 })
 
 test('lots come with what they hold, those that expire first before the others', () => {

@@ -3,13 +3,13 @@
  * it only where value changes its account.
  */
 import { dayFrom, textOf } from '../input'
-import { type Books, insert, transact } from '../ledger/books'
+import { type Books, insert, transact, update } from '../ledger/books'
 import { debitOf, type LineRequest, postEntry } from '../ledger/journal'
 import { unitsOf } from '../ledger/money'
 import { type AssemblyView, type BuildRow, checkCounted, existingAssembly } from './assemblies'
 import { assemblyCost, type BuildCosting } from './build-costing'
 import { existingLocation } from './locations'
-import { createLot, lotByCode } from './lots'
+import { createLot, existingLot, lotByCode } from './lots'
 import { recordMove } from './moves'
 
 export interface NewBuild {
@@ -20,6 +20,8 @@ export interface NewBuild {
   locationId?: number | null
   /** The product's lot, which is made when it has none of that code. */
   lotCode?: string | null
+  /** When that lot expires. */
+  lotExpiry?: string | null
   note?: string | null
   /** An account for work in progress, which is refused. */
   wipCode?: string | null
@@ -43,7 +45,7 @@ export function buildAssembly(db: Books, asked: NewBuild) {
   const { madeMilli, costCents, unitCostCents } = plan
 
   return transact(db, () => {
-    const lotId = productLot(db, recipe.item_id, asked.lotCode, date)
+    const lotId = productLot(db, recipe, asked, date)
     const entryId = postBuild(db, recipe, plan, { date, note })
     const build = { built_on: date, location_id: locationId, lot_id: lotId, entry_id: entryId, note }
     const buildId = insert(db, 'builds', {
@@ -65,9 +67,20 @@ function refuseShortage({ item_code }: AssemblyView, { builds, short }: BuildCos
   )
 }
 
-function productLot(db: Books, itemId: number, lotCode: string | null | undefined, date: string): number | null {
-  const code = textOf(lotCode).trim()
-  return code ? (lotByCode(db, itemId, code) ?? createLot(db, { itemId, code, note: `Built ${date}` })) : null
+/** Finds the product's lot, or makes it. One that had no expiry date is given it. */
+function productLot(db: Books, recipe: AssemblyView, asked: NewBuild, date: string): number | null {
+  const code = textOf(asked.lotCode).trim()
+  const expiry = asked.lotExpiry ? dayFrom(asked.lotExpiry, 'An expiry date must be YYYY-MM-DD') : null
+  if (!code && expiry) throw new Error('Name the lot that expires on that day.')
+  if (!code) return null
+  const id = lotByCode(db, recipe.item_id, code)
+  if (id === null) return createLot(db, { itemId: recipe.item_id, code, expiry, note: `Built ${date}` })
+  const known = existingLot(db, id)
+  if (expiry && known.expiry && known.expiry !== expiry) {
+    throw new Error(`Lot ${code} expires on ${known.expiry}. Leave the date out, or give these a lot of their own.`)
+  }
+  if (expiry) update(db, 'lots', id, { expiry })
+  return id
 }
 
 /** Gives the entry's id, or null when no value has changed its account. */

@@ -1,11 +1,11 @@
 /**
  * Lots: the batch number off the box, or the serial number off one unit. What a lot holds is summed from the movements
- * that name it.
+ * that name it, and it is worth its share of what its item is.
  */
 import { addDays, today } from '../dates'
 import { calendarDayFrom, dayFrom, daysFrom, nameFrom, textOf } from '../input'
 import { type Books, insert, row, rows, update, value } from '../ledger/books'
-import { sumOf } from '../ledger/money'
+import { shareHalfUp, sumOf } from '../ledger/money'
 import { LAST_DATE } from '../ledger/ranges'
 import { existingItem, existingItemById, type ItemRow } from './items'
 
@@ -39,21 +39,48 @@ export interface LotsAsked {
 }
 
 /** By item code. Of an item, what expires first comes first, and what never does last. */
-export const listLots = (
+export function listLots(
   db: Books,
   { itemId, withStockOnly, expiringBefore }: LotsAsked = {},
   asOf = LAST_DATE,
-): LotStock[] =>
-  rows<Omit<LotStock, 'qtyMilli' | 'valueCents'>>(
+): LotStock[] {
+  const lots = rows<LotView & HeldLot>(
     db,
-    `SELECT l.*, i.code AS item_code, i.name AS item_name, IFNULL(SUM(m.qty_milli), 0) AS qty_milli,
-       IFNULL(SUM(m.value_cents), 0) AS value_cents
-     FROM lots l JOIN items i ON i.id = l.item_id LEFT JOIN stock_moves m ON m.lot_id = l.id AND m.moved_on <= @asOf
-     WHERE (@itemId IS NULL OR l.item_id = @itemId) AND (@by IS NULL OR l.expiry <= @by)
-     GROUP BY l.id HAVING SUM(m.qty_milli) > 0 OR NOT @withStockOnly
-     ORDER BY i.code, l.expiry IS NULL, l.expiry, l.code`,
-    { itemId: itemId ?? null, by: expiringBefore || null, withStockOnly: withStockOnly ? 1 : 0, asOf },
-  ).map((lot) => ({ ...lot, qtyMilli: lot.qty_milli, valueCents: lot.value_cents }))
+    `WITH held AS (
+       SELECT l.*,
+         IFNULL((SELECT SUM(qty_milli) FROM stock_moves WHERE lot_id = l.id AND moved_on <= @asOf), 0)
+         + IFNULL((SELECT SUM(p.qty_milli) FROM move_lots p JOIN stock_moves m ON m.id = p.move_id
+             WHERE p.lot_id = l.id AND m.moved_on <= @asOf), 0) AS qty_milli
+       FROM lots l WHERE @itemId IS NULL OR l.item_id = @itemId),
+     stock AS (
+       SELECT item_id, SUM(qty_milli) AS onHand, SUM(value_cents) AS worth FROM stock_moves
+       WHERE item_id IN (SELECT item_id FROM held) AND moved_on <= @asOf GROUP BY item_id)
+     SELECT h.*, i.code AS item_code, i.name AS item_name, IFNULL(s.onHand, 0) AS onHand, IFNULL(s.worth, 0) AS worth,
+       SUM(MAX(h.qty_milli, 0)) OVER (PARTITION BY h.item_id) AS inLots
+     FROM held h JOIN items i ON i.id = h.item_id LEFT JOIN stock s ON s.item_id = h.item_id
+     ORDER BY i.code, h.expiry IS NULL, h.expiry, h.code`,
+    { itemId: itemId ?? null, asOf },
+  )
+  return lots
+    .filter(({ expiry }) => !expiringBefore || (expiry !== null && expiry <= expiringBefore))
+    .filter(({ qty_milli }) => !withStockOnly || qty_milli > 0)
+    .map(({ onHand, worth, inLots, ...lot }) => {
+      const value = worthOf({ onHand, worth, inLots, qty_milli: lot.qty_milli })
+      return { ...lot, value_cents: value, qtyMilli: lot.qty_milli, valueCents: value }
+    })
+}
+
+/** A lot with the stock of its item, and with what all lots of that hold. */
+interface HeldLot {
+  qty_milli: number
+  onHand: number
+  worth: number
+  inLots: number
+}
+
+/** A lot's share of what its item is worth. Lots that hold more than there is, since sales named none, share that. */
+const worthOf = ({ qty_milli, onHand, worth, inLots }: HeldLot): number =>
+  qty_milli > 0 && onHand > 0 && worth > 0 ? shareHalfUp(worth, qty_milli, Math.max(onHand, inLots)) : 0
 
 export interface NewLot {
   itemId: number

@@ -3,7 +3,6 @@
  * movement; only where it stood and which lot it was can be said later.
  */
 import { type Books, change, insert, rows } from '../ledger/books'
-import { endsOf, type Period } from '../ledger/ranges'
 
 export const KINDS = ['open', 'receipt', 'sale', 'adjust', 'return'] as const
 
@@ -23,19 +22,11 @@ export interface StockMove {
   created_at: string
   /** Where it happened; null at the default location. */
   location_id: number | null
+  /** The one lot that it was of. What was of several names none here, and each in `move_lots`. */
   lot_id: number | null
   /** The build that it was made in, or taken apart from. */
   build_id: number | null
 }
-
-/** An item's movements in the order of time. */
-export const movesOf = (db: Books, itemId: number, period: Period): StockMove[] =>
-  rows(
-    db,
-    'SELECT * FROM stock_moves WHERE item_id = ? AND moved_on BETWEEN ? AND ? ORDER BY moved_on, id',
-    itemId,
-    ...endsOf(period),
-  )
 
 type Origin = 'bill_id' | 'invoice_id' | 'build_id' | 'location_id' | 'lot_id'
 
@@ -51,18 +42,31 @@ export interface Returned {
 
 /** Undoes what a voided document moved, at the value that it moved at, whatever has happened since. */
 export function returnGoods(db: Books, document: 'invoice' | 'bill', id: number, { date, entryId }: Returned) {
-  const moves = change(
+  const moved = rows<StockMove>(
     db,
-    `INSERT INTO stock_moves (item_id, moved_on, kind, qty_milli, value_cents, bill_id, invoice_id, entry_id, note)
-     SELECT item_id, ?, 'return', -qty_milli, -value_cents, bill_id, invoice_id, ?, ?
-     FROM stock_moves WHERE ${document}_id = ? AND kind = ? ORDER BY id`,
-    date,
-    entryId ?? null,
-    `${document} voided`,
+    `SELECT * FROM stock_moves WHERE ${document}_id = ? AND kind = ? ORDER BY id`,
     id,
     document === 'invoice' ? 'sale' : 'receipt',
   )
-  return { moves }
+  const undone = { moved_on: date, kind: 'return', entry_id: entryId ?? null, note: `${document} voided` } as const
+  for (const move of moved) moveBack(db, move, undone)
+  return { moves: moved.length }
+}
+
+/** Records the opposite of a movement: the goods go back to the place that they left, and into their lots. */
+export function moveBack(
+  db: Books,
+  { id, created_at, ...move }: StockMove,
+  undone: Pick<StockMove, 'moved_on' | 'kind' | 'entry_id' | 'note'>,
+): void {
+  const backId = recordMove(db, { ...move, ...undone, qty_milli: -move.qty_milli, value_cents: 0 - move.value_cents })
+  change(
+    db,
+    `INSERT INTO move_lots (move_id, lot_id, qty_milli)
+     SELECT ?, lot_id, -qty_milli FROM move_lots WHERE move_id = ? ORDER BY id`,
+    backId,
+    id,
+  )
 }
 
 /**

@@ -1,11 +1,12 @@
 /** Goods change their place, or somebody says afterwards where they stood. Neither touches what they are worth. */
-import { dayFrom, quantityFrom, textOf } from '../input'
-import { type Books, row, transact, update } from '../ledger/books'
-import { shareHalfUp, unitsOf } from '../ledger/money'
+import { dayFrom, listFrom, quantityFrom, textOf } from '../input'
+import { type Books, change, insert, row, transact, update } from '../ledger/books'
+import { shareHalfUp, sumOf, unitsOf } from '../ledger/money'
 import { locationStock } from './holdings'
 import { existingItemById } from './items'
 import { existingLocation, type LocationRow, locationById } from './locations'
 import { existingLot } from './lots'
+import type { PartOfLot } from './move-lots'
 import { recordMove, type StockMove } from './moves'
 
 export interface Transfer {
@@ -59,26 +60,54 @@ function endOf(db: Books, id: number, direction: 'from' | 'to'): LocationRow {
   return location
 }
 
+export interface Placing {
+  moveId: number
+  locationId?: number | null
+  /** The one lot that all of it was of. */
+  lotId?: number | null
+  /** The lots that it was of, when those are several or not all of it; goes before `lotId`. None takes the lots off. */
+  lots?: PartOfLot[] | null
+}
+
+/** Says where a movement stood, or which lots it was of. Of the two, what isn't given stays as it is. */
+export function placeMove(db: Books, { moveId, locationId, lotId, lots }: Placing): true {
+  const move = row<StockMove>(db, 'SELECT * FROM stock_moves WHERE id = ?', moveId)
+  if (!move) throw new Error(`No stock movement ${moveId}`)
+  const whole = lotId == null ? null : [{ lotId, qtyMilli: Math.abs(move.qty_milli) }]
+  const parts = lots == null ? whole : listFrom(lots, 'The lots of a movement are a list', 0)
+  return transact(db, () => {
+    if (locationId != null) update(db, 'stock_moves', move.id, { location_id: existingLocation(db, locationId).id })
+    if (parts) nameLots(db, move, parts)
+    return true
+  })
+}
+
+/** Says of which lots a movement was. They may leave some of it without one, and name no more than there was. */
+function nameLots(db: Books, { id, item_id, qty_milli }: StockMove, given: PartOfLot[]): void {
+  const parts = given.map(({ lotId, qtyMilli }) => ({
+    lotId: lotOf(db, lotId, item_id),
+    qtyMilli: quantityFrom(qtyMilli, 'How much was of a lot has to be a positive whole number of thousandths'),
+  }))
+  const moved = Math.abs(qty_milli)
+  const named = sumOf(parts, ({ qtyMilli }) => qtyMilli)
+  if (named > moved) {
+    throw new Error(
+      `These lots come to ${unitsOf(named)}, and only ${unitsOf(moved)} moved. Take some off one of them.`,
+    )
+  }
+  const [only] = parts
+  const isWhole = parts.length === 1 && only?.qtyMilli === moved
+  change(db, 'DELETE FROM move_lots WHERE move_id = ?', id)
+  update(db, 'stock_moves', id, { lot_id: isWhole ? only.lotId : null })
+  if (isWhole) return
+  for (const { lotId, qtyMilli } of parts) {
+    insert(db, 'move_lots', { move_id: id, lot_id: lotId, qty_milli: qtyMilli * Math.sign(qty_milli) })
+  }
+}
+
 /** Refuses a lot of another item. */
 function lotOf(db: Books, lotId: number, itemId: number): number {
   const lot = existingLot(db, lotId)
   if (lot.item_id !== itemId) throw new Error('That lot belongs to a different item')
   return lot.id
-}
-
-export interface Placing {
-  moveId: number
-  locationId?: number | null
-  lotId?: number | null
-}
-
-/** Says where a movement stood, or which lot it was. Of the two, what isn't given stays as it is. */
-export function placeMove(db: Books, { moveId, locationId, lotId }: Placing): true {
-  const move = row<StockMove>(db, 'SELECT * FROM stock_moves WHERE id = ?', moveId)
-  if (!move) throw new Error(`No stock movement ${moveId}`)
-  update(db, 'stock_moves', move.id, {
-    location_id: locationId == null ? move.location_id : existingLocation(db, locationId).id,
-    lot_id: lotId == null ? move.lot_id : lotOf(db, lotId, move.item_id),
-  })
-  return true
 }

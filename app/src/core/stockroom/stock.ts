@@ -1,11 +1,12 @@
 /** What is on hand and what it is worth: summed from the movements on every call, and stored nowhere. */
 import { dayFrom } from '../input'
 import { accountById } from '../ledger/accounts'
-import { type Books, row, rows } from '../ledger/books'
-import { LAST_DATE, type Period } from '../ledger/ranges'
+import { type Books, row, rows, value } from '../ledger/books'
+import { endsOf, LAST_DATE, type Period } from '../ledger/ranges'
 import { balanceThrough } from '../ledger/totals'
 import { existingItem, type ItemRow } from './items'
-import { movesOf, type StockMove } from './moves'
+import { lotsOfMoves, type PartOfLot } from './move-lots'
+import { IS_TRANSFER, type StockMove } from './moves'
 
 export const COST_METHODS = ['average', 'fifo'] as const
 export type CostMethod = (typeof COST_METHODS)[number]
@@ -59,9 +60,35 @@ const withUnitCost = (stock: Omit<ItemStock, 'unitCost'>): ItemStock => ({
   unitCost: stock.onHand > 0 ? (stock.value / stock.onHand) * 1000 : 0,
 })
 
+/** The least that a shelf comes to hold after a day on which it held so many, in thousandths, and when it first does. */
+export function lowestAfter(db: Books, itemId: number, onHand: number, day?: string | null) {
+  const later = rows<{ on: string; qtyMilli: number }>(
+    db,
+    `SELECT moved_on AS "on", SUM(qty_milli) AS qtyMilli FROM stock_moves
+     WHERE item_id = ? AND moved_on > ? GROUP BY moved_on ORDER BY moved_on`,
+    itemId,
+    day || LAST_DATE,
+  )
+  let lowest: { leftMilli: number; on: string | null } = { leftMilli: onHand, on: null }
+  let leftMilli = onHand
+  for (const { on, qtyMilli } of later) {
+    leftMilli += qtyMilli
+    if (leftMilli < lowest.leftMilli) lowest = { leftMilli, on }
+  }
+  return lowest
+}
+
 export interface ItemLedger {
   item: Pick<ItemRow, 'code' | 'name'>
-  moves: (StockMove & { runningQty: number; runningValue: number })[]
+  moves: LedgerMove[]
+}
+
+export interface LedgerMove extends StockMove {
+  /** Whether the goods only changed their place. */
+  isTransfer: 0 | 1
+  lots: PartOfLot[]
+  runningQty: number
+  runningValue: number
 }
 
 /** An item's movements in a period, with sums that run from its first one. */
@@ -69,10 +96,17 @@ export function itemLedger(db: Books, itemCode: string, period: Period = {}): It
   const { id, code, name } = existingItem(db, itemCode)
   let runningQty = 0
   let runningValue = 0
-  const moves = movesOf(db, id, period).map((move) => {
+  const lotsOf = lotsOfMoves(db, id)
+  const moves = rows<StockMove & Pick<LedgerMove, 'isTransfer'>>(
+    db,
+    `SELECT m.*, ${IS_TRANSFER} AS isTransfer FROM stock_moves m
+     WHERE item_id = ? AND moved_on BETWEEN ? AND ? ORDER BY moved_on, id`,
+    id,
+    ...endsOf(period),
+  ).map((move) => {
     runningQty += move.qty_milli
     runningValue += move.value_cents
-    return { ...move, runningQty, runningValue }
+    return { ...move, lots: lotsOf(move), runningQty, runningValue }
   })
   return { item: { code, name }, moves }
 }
@@ -105,3 +139,23 @@ export function stockCheck(db: Books, asked: { asOf: string }) {
   })
   return { asOf, rows: checked, agrees: checked.every(({ agrees }) => agrees) }
 }
+
+/**
+ * How much of a change in the value of goods their account has in it already: what somebody posted there without them,
+ * such as an opening balance or a vendor's credit. Counted at a date and over all, so that nothing is taken twice.
+ */
+export function unclaimedOn(db: Books, accountId: number | null, change: number, date: string): number {
+  if (accountId === null || change === 0) return 0
+  const gaps = [date, LAST_DATE].map((asOf) => balanceThrough(db, accountId, asOf) - worthOn(db, accountId, asOf))
+  return change > 0 ? Math.max(0, Math.min(change, ...gaps)) : Math.min(0, Math.max(change, ...gaps))
+}
+
+/** What the goods on an account are worth together, archived ones too. */
+const worthOn = (db: Books, accountId: number, asOf: string): number =>
+  value(
+    db,
+    `SELECT SUM(m.value_cents) FROM items i JOIN stock_moves m ON m.item_id = i.id
+     WHERE i.inventory_account_id = ? AND m.moved_on <= ?`,
+    accountId,
+    asOf,
+  ) ?? 0

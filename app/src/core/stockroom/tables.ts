@@ -77,6 +77,16 @@ export const tables: Tables = {
     rules: ['UNIQUE (item_id, code)'],
     indexes: { ix_lots_item: '(item_id)' },
   },
+  /** The lots of a movement that was of several, with how much of each. One that was of a single lot names it itself. */
+  move_lots: {
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      move_id: 'INTEGER NOT NULL REFERENCES stock_moves (id)',
+      lot_id: 'INTEGER NOT NULL REFERENCES lots (id)',
+      qty_milli: 'INTEGER NOT NULL',
+    },
+    indexes: { ix_move_lots: '(move_id)', ix_move_lots_lot: '(lot_id)' },
+  },
   assemblies: {
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',

@@ -4,7 +4,7 @@ import { sumOf } from '../ledger/money'
 import { existingLot } from './lots'
 import { IS_TRANSFER, type StockMove } from './moves'
 
-/** A movement with what is known of those it came from or went to. */
+/** A movement, as far as it was of the lot, with what is known of those it came from or went to. */
 export interface TracedMove extends StockMove {
   invoice_number: string | null
   invoice_status: string | null
@@ -30,11 +30,11 @@ export interface LotHolder {
 export function traceLot(db: Books, { lotId }: { lotId: number }) {
   const lot = existingLot(db, lotId)
   const moves = movesOfLot(db, lot.id)
-  // Goods that only change their place neither come nor go.
+  // Goods that only change their place neither come nor go. What a void brought back never went.
   const traded = moves.filter(({ isTransfer }) => !isTransfer)
-  const goingOut = traded.filter(({ qty_milli }) => qty_milli < 0)
-  const receivedMilli = sumOf(traded, ({ qty_milli }) => Math.max(0, qty_milli))
-  const shippedMilli = quantityIn(goingOut)
+  const receivedMilli = quantityIn(traded.filter(cameIn))
+  const goingOut = traded.filter((move) => !cameIn(move))
+  const shippedMilli = 0 - quantityIn(goingOut)
   return {
     lot,
     moves,
@@ -42,7 +42,7 @@ export function traceLot(db: Books, { lotId }: { lotId: number }) {
     shippedMilli,
     onHandMilli: receivedMilli - shippedMilli,
     /** What left with no customer behind it. */
-    untracedMilli: quantityIn(goingOut.filter(({ customer_id }) => customer_id === null)),
+    untracedMilli: 0 - quantityIn(goingOut.filter(({ customer_id }) => customer_id === null)),
     /** What left the shelf since the lot came with no lot named: some of it may have been of this one. */
     unnamedMilli: leftUnnamed(db, lot.item_id, moves[0]?.moved_on),
     customers: holdersOf(goingOut),
@@ -52,28 +52,34 @@ export function traceLot(db: Books, { lotId }: { lotId: number }) {
 const leftUnnamed = (db: Books, itemId: number, since = '9999'): number =>
   value<number>(
     db,
-    `SELECT COALESCE(-SUM(m.qty_milli), 0) FROM stock_moves m
-     LEFT JOIN invoices i ON i.id = m.invoice_id
+    `SELECT COALESCE(-SUM(m.qty_milli - IFNULL((SELECT SUM(qty_milli) FROM move_lots WHERE move_id = m.id), 0)), 0)
+     FROM stock_moves m LEFT JOIN invoices i ON i.id = m.invoice_id
      WHERE m.item_id = ? AND m.lot_id IS NULL AND m.qty_milli < 0 AND m.moved_on >= ?
        AND COALESCE(i.status, '') <> 'void' AND NOT ${IS_TRANSFER}`,
     itemId,
     since,
   ) ?? 0
 
-const quantityIn = (goingOut: TracedMove[]): number => sumOf(goingOut, ({ qty_milli }) => 0 - qty_milli)
+/** Whether a movement brought goods in, or took back some that had come in. */
+const cameIn = ({ kind, qty_milli }: TracedMove): boolean => (kind === 'return' ? qty_milli < 0 : qty_milli > 0)
+
+const quantityIn = (moves: TracedMove[]): number => sumOf(moves, ({ qty_milli }) => qty_milli)
 
 const movesOfLot = (db: Books, lotId: number): TracedMove[] =>
   rows(
     db,
-    `SELECT m.*, i.number AS invoice_number, i.status AS invoice_status, i.issue_date, i.customer_id,
+    `SELECT m.*, p.qty_milli, i.number AS invoice_number, i.status AS invoice_status, i.issue_date, i.customer_id,
        c.name AS customer_name, c.email AS customer_email, b.reference AS bill_reference, v.name AS vendor_name,
        l.code AS location_code, ${IS_TRANSFER} AS isTransfer
-     FROM stock_moves m
+     FROM (
+       SELECT id, qty_milli FROM stock_moves WHERE lot_id = @lotId
+       UNION ALL SELECT move_id, qty_milli FROM move_lots WHERE lot_id = @lotId) p
+     JOIN stock_moves m ON m.id = p.id
      LEFT JOIN invoices i ON i.id = m.invoice_id LEFT JOIN customers c ON c.id = i.customer_id
      LEFT JOIN bills b ON b.id = m.bill_id LEFT JOIN vendors v ON v.id = b.vendor_id
      LEFT JOIN locations l ON l.id = m.location_id
-     WHERE m.lot_id = ? ORDER BY m.moved_on, m.id`,
-    lotId,
+     ORDER BY m.moved_on, m.id`,
+    { lotId },
   )
 
 /** Whoever had most of it comes first. A voided invoice means that the goods came back. */

@@ -1,9 +1,10 @@
 /** Taking a build apart: the product leaves at the value that it was built at, and its parts come back at theirs. */
 import { dayFrom, textOf } from '../input'
-import { type Books, change, row, transact } from '../ledger/books'
+import { type Books, row, rows, transact } from '../ledger/books'
 import { existingEntry, mirrored, postEntry } from '../ledger/journal'
 import { unitsOf } from '../ledger/money'
 import { type BuildRow, existingAssembly } from './assemblies'
+import { moveBack, type StockMove } from './moves'
 import { getItemStock } from './stock'
 
 export interface Unbuild {
@@ -27,7 +28,7 @@ export function unbuild(db: Books, { buildId, date: asked, note: words }: Unbuil
   return transact(db, () => {
     const lines = entry_id === null ? null : mirrored(existingEntry(db, entry_id))
     const entryId = lines && postEntry(db, { date, memo, lines }, { source: 'build' })
-    return { entryId, posted: entryId !== null, moves: moveBack(db, id, { date, entryId }) }
+    return { entryId, posted: entryId !== null, moves: takeApart(db, id, { date, entryId }) }
   })
 }
 
@@ -44,15 +45,10 @@ function buildToUndo(db: Books, buildId: number) {
   return { ...build, item_id, item_code }
 }
 
-const moveBack = (db: Books, buildId: number, { date, entryId }: { date: string; entryId: number | null }): number =>
-  change(
-    db,
-    `INSERT INTO stock_moves
-       (item_id, moved_on, kind, qty_milli, value_cents, entry_id, note, location_id, lot_id, build_id)
-     SELECT item_id, ?, kind, -qty_milli, -value_cents, ?, ?, location_id, lot_id, build_id
-     FROM stock_moves WHERE build_id = ? ORDER BY id`,
-    date,
-    entryId,
-    `unbuild ${buildId}`,
-    buildId,
-  )
+/** Gives how many movements that were. */
+function takeApart(db: Books, buildId: number, { date, entryId }: { date: string; entryId: number | null }): number {
+  const moved = rows<StockMove>(db, 'SELECT * FROM stock_moves WHERE build_id = ? ORDER BY id', buildId)
+  const undone = { moved_on: date, kind: 'adjust', entry_id: entryId, note: `unbuild ${buildId}` } as const
+  for (const move of moved) moveBack(db, move, undone)
+  return moved.length
+}
