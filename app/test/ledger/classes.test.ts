@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { createCustomer } from '../../src/core/customers/customers'
 import { type Books, change, rows, value } from '../../src/core/ledger/books'
+import { profitByClass } from '../../src/core/ledger/class-reports'
 import {
   archiveClass,
   classByCode,
@@ -15,6 +16,9 @@ import { setLockDate } from '../../src/core/ledger/open-period'
 import { classifyByMemo, reclassify, tagEntryToClass, tagToClass } from '../../src/core/ledger/tagging'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
+import { createItem } from '../../src/core/sales/items'
+import { adjustStock } from '../../src/core/stockroom/adjusting'
+import { trackItem } from '../../src/core/stockroom/tracking'
 import { newBooks } from '../books'
 import { post } from './posting'
 
@@ -103,6 +107,30 @@ test('a document takes its entry with it, and the entry that voided it', () => {
   expect(reclassify(db, { table: 'invoices', id, classId: null })).toBe(6)
   expect(value(db, 'SELECT class_id FROM invoices')).toBe(texas)
   expect(tagToClass(db, { table: 'invoice_lines', id: 1, classId: dallas }).linesReclassified).toBe(0)
+})
+
+test('what goods had cost follows the class of their invoice, and of its lines', () => {
+  const customerId = createCustomer(db, { name: 'Acme' })
+  createItem(db, { code: 'KEG', name: 'Keg', unitPrice: 900, revenueAccountCode: '4000' })
+  trackItem(db, { itemCode: 'KEG' })
+  adjustStock(db, { itemCode: 'KEG', countedMilli: 9000, date: '2026-05-01', reason: 'First', unitCost: 500 })
+  const lines = [{ itemCode: 'KEG' }, { itemCode: 'KEG', qty: 2000 }]
+  const id = createInvoice(db, { customerId, issueDate: '2026-05-01', lines })
+  tagToClass(db, { table: 'invoices', id, classId: texas })
+  tagToClass(db, { table: 'invoice_lines', id: 2, classId: dallas })
+  issueInvoice(db, id)
+  const profits = () =>
+    profitByClass(db, { from: '2026-05-01', to: '2026-05-31' }).columns.map(({ code, netIncome }) => [code, netIncome])
+  expect(profits()).toEqual([
+    ['DALLAS SHOP', 800],
+    ['TEXAS', 400],
+  ])
+  // Only the lines of the invoice's own entry are counted.
+  expect(tagToClass(db, { table: 'invoices', id, classId: dallas }).linesReclassified).toBe(3)
+  expect(profits()[0]).toEqual(['DALLAS SHOP', 1200])
+  voidInvoice(db, id, { date: '2026-05-02' })
+  expect(tagToClass(db, { table: 'invoices', id, classId: texas }).linesReclassified).toBe(6)
+  expect(value(db, 'SELECT COUNT(*) FROM journal_lines WHERE class_id = ?', texas)).toBe(14)
 })
 
 test('only the rows of known tables take a class', () => {

@@ -42,7 +42,8 @@ export const happenings: RoomDays['happenings'] = {
     happen(db, by) {
       const [itemCode, date] = [by.pick(ITEMS), by.day()]
       const countedMilli = by.pick([0, by.below(9000)])
-      adjustStock(db, { itemCode, countedMilli, date, reason: 'Counted' })
+      const unitCost = by.pick([null, by.below(900)])
+      adjustStock(db, { itemCode, countedMilli, date, reason: 'Counted', unitCost })
       const { onHand, value } = stockOf(db, itemCode, date)
       if (onHand !== countedMilli || (countedMilli === 0 && value !== 0)) {
         throw new Error(`${countedMilli} counted of ${itemCode}, and the books then hold ${onHand}, worth ${value}`)
@@ -70,9 +71,15 @@ export const happenings: RoomDays['happenings'] = {
     happen(db, by) {
       const moveId = 1 + by.below(value<number>(db, 'SELECT MAX(id) FROM stock_moves') ?? 0)
       const lotId = value<number>(db, 'SELECT item_id FROM stock_moves WHERE id = ?', moveId)
-      placeMove(db, { moveId, locationId: by.pick([null, anyPlace(by)]), lotId: by.pick([null, lotId]) })
+      const lots = lotId === null ? [] : [{ lotId, qtyMilli: 1 + by.below(500) }]
+      placeMove(db, {
+        moveId,
+        locationId: by.pick([null, anyPlace(by)]),
+        lotId: by.pick([null, lotId]),
+        lots: by.pick([null, lots]),
+      })
     },
-    earns: ['No stock movement 1'],
+    earns: ['No stock movement 1', 'These lots come to'],
   },
   'another default location': {
     often: 1,

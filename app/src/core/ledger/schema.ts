@@ -15,6 +15,8 @@ export interface Table {
   uniqueIndexes?: Record<string, string>
   /** What a class is put on here: a row alone, or a document with the entry that it posted. Elsewhere none can be put. */
   takesClass?: 'row' | 'document'
+  /** The other entries that follow a document, such as the cost of what it sold, in SQL: their ids for the document `?`. */
+  alsoPosted?: string
 }
 
 export type Tables = Record<string, Table>

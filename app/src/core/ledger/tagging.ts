@@ -28,23 +28,32 @@ export function tagToClass(db: Books, { table, id, classId }: Tag): { tagged: tr
   })
 }
 
-/** Puts a class on every line that a document posted, and on those that took it back when it was voided. */
+/**
+ * Puts a class on every line that a document posted, and on those that took it back when it was voided. What else was
+ * posted with it, such as the cost of its goods, goes with it; only its own lines are counted.
+ */
 export function reclassify(db: Books, { table, id, ...tag }: Tag): number {
   // An entry that carries anything else could not be reversed any more.
   const classId =
     tag.classId == null ? null : idFrom(tag.classId, `A class is an id, not ${JSON.stringify(tag.classId)}`)
-  if (declaredTable(db, table)?.takesClass !== 'document') return 0
-  const entryId = value<number>(db, `SELECT entry_id FROM ${table} WHERE id = ?`, id)
-  if (entryId === null) return 0
-  return change(
-    db,
-    `UPDATE journal_lines SET class_id = ?
-     WHERE entry_id IN (SELECT ? UNION ALL SELECT id FROM journal_entries WHERE reverses_id = ?)`,
-    classId,
-    entryId,
-    entryId,
-  )
+  const { takesClass, alsoPosted } = declaredTable(db, table) ?? {}
+  if (takesClass !== 'document') return 0
+  return transact(db, () => {
+    if (alsoPosted) tagWithReversal(db, alsoPosted, id, classId)
+    return tagWithReversal(db, `SELECT entry_id FROM ${table} WHERE id = ?`, id, classId)
+  })
 }
+
+/** Tags the entries that a query finds for a document, and those that reverse them. */
+const tagWithReversal = (db: Books, entries: string, documentId: number, classId: number | null): number =>
+  change(
+    db,
+    `WITH posted (id) AS (${entries})
+     UPDATE journal_lines SET class_id = ? WHERE entry_id IN (
+       SELECT id FROM posted UNION ALL SELECT id FROM journal_entries WHERE reverses_id IN (SELECT id FROM posted))`,
+    documentId,
+    classId,
+  )
 
 /** The lines of an entry, or those of them that are on accounts of some types. */
 export interface LinesOfEntry {

@@ -3,16 +3,13 @@ import { textOf, wholeNumber } from '../input'
 import { type Books, insert, transact } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
 import { createBill, type NewBill } from './bill-writing'
+import type { BillLineInput } from './lines'
 import { refuseCancelled } from './order-steps'
 import { existingPurchaseOrder, type PurchaseOrderLine, type PurchaseOrderView } from './purchase-orders'
 
-export interface OrderedBillLine {
-  /** The line of the order that it bills. */
+/** A line of a bill, and the line of the order that it bills. */
+export interface OrderedBillLine extends Partial<Omit<BillLineInput, 'accountId'>> {
   poLineId?: number | null
-  description?: string | null
-  accountCode?: string | null
-  /** Cents. */
-  amount?: number | null
 }
 
 export type MatchNote =
@@ -108,6 +105,8 @@ export function billAgainstOrder(db: Books, { poId, lines: given, ...bill }: Ord
 function billLine(order: PurchaseOrderView, line: OrderedBillLine) {
   const ordered = orderedLine(order, line)
   return {
+    itemCode: line.itemCode,
+    qty: line.qty,
     description: line.description || ordered?.description,
     accountCode: line.accountCode || ordered?.account_code,
     amount: amountOf(line),

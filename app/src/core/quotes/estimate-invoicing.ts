@@ -50,14 +50,17 @@ export function convertEstimate(db: Books, { estimateId, issueDate, dueDate, iss
   })
 }
 
-/** The lines as they were quoted. Without their items: those would bring today's prices and accounts. */
+/** The lines as they were quoted. Only goods whose stock is counted take their item along: they leave the shelf. */
 const linesToBill = (db: Books, estimateId: number): LineInput[] =>
-  rows<EstimateLineRow & { revenue_code: string }>(
+  rows<EstimateLineRow & { revenue_code: string; goods_code: string | null }>(
     db,
-    `SELECT l.*, a.code AS revenue_code FROM estimate_lines l JOIN accounts a ON a.id = l.revenue_account_id
+    `SELECT l.*, a.code AS revenue_code, i.code AS goods_code
+     FROM estimate_lines l JOIN accounts a ON a.id = l.revenue_account_id
+       LEFT JOIN items i ON i.id = l.item_id AND i.tracked = 1
      WHERE l.estimate_id = ? ORDER BY l.sort_order, l.id`,
     estimateId,
   ).map((line) => ({
+    itemCode: line.goods_code,
     description: line.description,
     qty: line.qty_milli,
     unitPrice: line.unit_price_cents,

@@ -8,6 +8,7 @@ import { type Books, insert, row, rows, transact, update } from '../ledger/books
 import { allocate, plainMoney, sumOf, taxAmount } from '../ledger/money'
 import { createInvoice } from '../sales/invoice-writing'
 import type { InvoiceRow } from '../sales/invoices'
+import type { ItemRow } from '../stockroom/items'
 import { refuseDeclined } from './estimate-decisions'
 import { type EstimateRow, existingEstimate } from './estimates'
 import { listStages, type StageView } from './stages'
@@ -62,7 +63,11 @@ export interface BillingResult {
   /** What to know about it, in sentences: billing may depart from the plan, and past the quote. */
   warnings: string[]
   stageId: number | null
+  /** The goods on a quote that is now billed in full. Its invoices have moved none of them, so they are to be counted. */
+  goods: QuotedGoods[]
 }
+
+export type QuotedGoods = Pick<ItemRow, 'id' | 'code' | 'name'>
 
 export function billProgress(db: Books, billing: Billing): BillingResult {
   const estimate = existingEstimate(db, billing.estimateId)
@@ -92,7 +97,8 @@ export function billProgress(db: Books, billing: Billing): BillingResult {
       stage_id: stage?.id ?? null,
       net_cents: net,
     })
-    moveOn(db, estimate, issueDate, before.billed + net >= quoted)
+    const isDone = before.billed + net >= quoted
+    moveOn(db, estimate, issueDate, isDone)
     const taxed = sumOf(parts, ({ taxable, amount }) => (taxable ? amount : 0))
     return {
       invoiceId,
@@ -100,9 +106,18 @@ export function billProgress(db: Books, billing: Billing): BillingResult {
       tax: taxAmount(taxed, estimate.tax_rate_bp),
       warnings: [...pastTheQuote(before.billed - before.voided + net, quoted), ...offThePlan(stage, net)],
       stageId: stage?.id ?? null,
+      goods: isDone ? goodsOn(db, id) : [],
     }
   })
 }
+
+const goodsOn = (db: Books, estimateId: number): QuotedGoods[] =>
+  rows(
+    db,
+    `SELECT id, code, name FROM items
+     WHERE tracked = 1 AND id IN (SELECT item_id FROM estimate_lines WHERE estimate_id = ?) ORDER BY code`,
+    estimateId,
+  )
 
 function refuseConverted({ number, invoice_id }: EstimateRow): void {
   if (invoice_id !== null) {

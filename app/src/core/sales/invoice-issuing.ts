@@ -42,7 +42,11 @@ export function issueInvoice(db: Books, id: number, accounts: OtherAccounts = {}
     update(db, 'invoices', invoice.id, { status: 'issued', entry_id: entryId, issued_at: now() })
     const sold = postCostOfSale(db, {
       invoiceId: invoice.id,
-      lines: invoice.lines.map((line) => ({ itemId: line.item_id, qtyMilli: line.qty_milli })),
+      lines: invoice.lines.map((line) => ({
+        itemId: line.item_id,
+        qtyMilli: line.qty_milli,
+        classId: line.class_id ?? invoice.class_id,
+      })),
       date: issue_date,
       number,
     })

@@ -6,11 +6,13 @@ import { shareHalfUp, sumOf, unitsOf } from '../ledger/money'
 import { drawLayers, type FifoDraw, type FifoLayer } from './fifo'
 import { type Returned, recordMove, returnGoods } from './moves'
 import { shelvesAt } from './shelves'
-import type { CostMethod, ItemStock } from './stock'
+import { type CostMethod, type ItemStock, lowestAfter } from './stock'
 
 export interface SoldLine {
   itemId: number | null
   qtyMilli: number | null
+  /** Whose profit the sale counts in. What it cost counts there too. */
+  classId?: number | null
 }
 
 export interface SoldMove {
@@ -37,7 +39,7 @@ export function costOfLines(db: Books, lines: SoldLine[], asOf?: string | null):
   const costs: AccountCost[] = []
   const moves: SoldMove[] = []
   const warnings: string[] = []
-  for (const { itemId, qtyMilli } of lines) {
+  for (const { itemId, qtyMilli, classId } of lines) {
     if (itemId === null || !qtyMilli || qtyMilli < 0) continue
     const shelf = shelfOf(itemId)
     if (!shelf?.item.tracked) continue
@@ -46,8 +48,10 @@ export function costOfLines(db: Books, lines: SoldLine[], asOf?: string | null):
       ? takeOldest(shelf.layers, item.code, qtyMilli)
       : takeAverage(item, qtyMilli)
     moves.push({ itemId, qtyMilli, cost, code: item.code, method: layers ? 'fifo' : 'average', layers })
-    costs.push({ cogsId: item.cogs_account_id, stockId: item.inventory_account_id, cost })
-    if (warning) warnings.push(warning)
+    costs.push({ cogsId: item.cogs_account_id, stockId: item.inventory_account_id, classId: classId ?? null, cost })
+    item.onHand -= qtyMilli
+    const missing = warning ?? soldSince(db, item, qtyMilli, asOf)
+    if (missing) warnings.push(missing)
   }
   const total = sumOf(moves, ({ cost }) => cost)
   return { total, moves, journal: journalOf(costs), warnings }
@@ -70,7 +74,6 @@ function takeOldest(layers: FifoLayer[], code: string, qtyMilli: number): Taken 
 function takeAverage(item: ItemStock, qtyMilli: number): Taken {
   const { code, onHand, value } = item
   const cost = onHand > 0 ? shareHalfUp(value, qtyMilli, onHand) : 0
-  item.onHand -= qtyMilli
   item.value -= cost
   if (onHand >= qtyMilli) return { cost, layers: null }
   const warning =
@@ -80,24 +83,33 @@ function takeAverage(item: ItemStock, qtyMilli: number): Taken {
   return { cost, layers: null, warning }
 }
 
+/** Warns of a sale with an earlier date: what was there on that day may have gone out since. */
+function soldSince(db: Books, { id, code, onHand }: ItemStock, qtyMilli: number, asOf?: string | null): string | null {
+  const { leftMilli, on } = lowestAfter(db, id, onHand, asOf)
+  return leftMilli < 0 && on
+    ? `${code}: ${unitsOf(qtyMilli)} sold, but what was there has gone out since. Stock falls to ${unitsOf(leftMilli)} on ${on}.`
+    : null
+}
+
 interface AccountCost {
   cogsId: number | null
   stockId: number | null
+  classId: number | null
   cost: number
 }
 
-/** Two lines for each pair of accounts. Stock worth less than nothing puts its cost on the other side. */
+/** Two lines for each pair of accounts and each class. Stock worth less than nothing puts its cost on the other side. */
 function journalOf(costs: AccountCost[]): LineRequest[] {
   const pairs = new Map<string, AccountCost>()
-  for (const { cogsId, stockId, cost } of costs) {
-    const pair = `${cogsId}/${stockId}`
-    pairs.set(pair, { cogsId, stockId, cost: cost + (pairs.get(pair)?.cost ?? 0) })
+  for (const each of costs) {
+    const pair = `${each.cogsId}/${each.stockId}/${each.classId}`
+    pairs.set(pair, { ...each, cost: each.cost + (pairs.get(pair)?.cost ?? 0) })
   }
   return [...pairs.values()]
     .filter(({ cost }) => cost !== 0)
-    .flatMap(({ cogsId, stockId, cost }) => [
-      { accountId: cogsId, ...debitOf(cost), memo: 'Cost of sales' },
-      { accountId: stockId, ...debitOf(-cost), memo: 'Stock sold' },
+    .flatMap(({ cogsId, stockId, classId, cost }) => [
+      { accountId: cogsId, ...debitOf(cost), memo: 'Cost of sales', classId },
+      { accountId: stockId, ...debitOf(-cost), memo: 'Stock sold', classId },
     ])
 }
 

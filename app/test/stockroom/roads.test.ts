@@ -1,0 +1,120 @@
+/** Goods come and go on many roads. On each of them the shelf, the stock account and the cost of sales say the same. */
+import { beforeEach, expect, test } from 'vitest'
+import { createAccount } from '../../src/core/ledger/accounts'
+import { type Books, rows } from '../../src/core/ledger/books'
+import { postEntry } from '../../src/core/ledger/journal'
+import { accountTotals } from '../../src/core/ledger/totals'
+import { billAgainstOrder } from '../../src/core/purchasing/order-billing'
+import { createPurchaseOrder } from '../../src/core/purchasing/order-writing'
+import { createVendorCredit } from '../../src/core/purchasing/vendor-credit-writing'
+import { convertEstimate } from '../../src/core/quotes/estimate-invoicing'
+import { createEstimate } from '../../src/core/quotes/estimate-writing'
+import { billProgress } from '../../src/core/quotes/progress'
+import { getInvoice } from '../../src/core/sales/invoices'
+import { type Adjustment, adjustStock, stockToCount } from '../../src/core/stockroom/adjusting'
+import { fifoLayers } from '../../src/core/stockroom/fifo'
+import { stockCheck } from '../../src/core/stockroom/stock'
+import { setCostMethod } from '../../src/core/stockroom/tracking'
+import { buy, dayOf, openShop, sell, stockAt } from './shop'
+
+let db: Books
+
+beforeEach(() => {
+  db = openShop('KEG', 'HOPS')
+})
+
+const count = (day: number, units: number, more: Partial<Adjustment> = {}) =>
+  adjustStock(db, { itemCode: 'KEG', countedMilli: units * 1000, date: dayOf(day), reason: 'Counted', ...more })
+/** Debits less credits. */
+const balanceOf = (code: string) => accountTotals(db, {}).find((account) => account.code === code)?.balance
+const ties = () => stockCheck(db, { asOf: dayOf(31) }).agrees
+
+test('goods that were quoted leave the shelf with their invoice, at the price and in the words of the quote', () => {
+  createAccount(db, { code: '4200', name: 'Wholesale', type: 'revenue' })
+  buy(db, 'KEG', 1, 10, 50_000)
+  const goods = { itemCode: 'KEG', description: 'Pilsner', qty: 4000, unitPrice: 9900, taxable: false }
+  const lines = [
+    { ...goods, revenueAccountCode: '4200' },
+    { description: 'Delivery', unitPrice: 500, revenueAccountCode: '4000' },
+  ]
+  const estimateId = createEstimate(db, { customerId: 1, estimateDate: dayOf(2), lines })
+  const invoice = getInvoice(db, convertEstimate(db, { estimateId, issueDate: dayOf(3), issue: true }))
+  expect(invoice?.lines).toMatchObject([
+    { item_id: 1, description: 'Pilsner', unit_price_cents: 9900, amount_cents: 39_600, taxable: 0 },
+    { item_id: null, description: 'Delivery' },
+  ])
+  expect([stockAt(db, 1), balanceOf('5000'), balanceOf('4200'), ties()]).toEqual([[6, 30_000], 20_000, -39_600, true])
+})
+
+test('whoever bills the last stage of a quote hears which goods are to be counted', () => {
+  const lines = [
+    { itemCode: 'KEG', qty: 4000 },
+    { description: 'Delivery', unitPrice: 500, revenueAccountCode: '4000' },
+  ]
+  const estimateId = createEstimate(db, { customerId: 1, estimateDate: dayOf(2), lines })
+  expect(billProgress(db, { estimateId, amount: 2000 }).goods).toEqual([])
+  expect(billProgress(db, { estimateId, amount: 2500 }).goods).toEqual([{ id: 1, code: 'KEG', name: 'KEG by name' }])
+})
+
+test('goods that were ordered come onto the shelf with the bill that names them', () => {
+  const lines = [{ description: 'Kegs', accountCode: '1300', qty: 10_000, unitPrice: 5000 }]
+  const poId = createPurchaseOrder(db, { vendorId: 1, orderDate: dayOf(1), lines })
+  const { match } = billAgainstOrder(db, {
+    ...{ poId, billDate: dayOf(2), enter: true },
+    lines: [{ poLineId: 1, itemCode: 'KEG', qty: 10_000, amount: 50_000 }],
+  })
+  expect([match.agrees, stockAt(db, 1), ties()]).toEqual([true, [10, 50_000], true])
+})
+
+test('the first goods come in at what they cost, out of what the stock account holds and then out of equity', () => {
+  const opening = [
+    { code: '1300', debit: 60_000 },
+    { code: '3000', credit: 60_000 },
+  ]
+  postEntry(db, { date: dayOf(1), memo: 'Opening balances', lines: opening })
+  expect(stockToCount(db, { itemCode: 'KEG' })).toMatchObject({ onHand: 0, lastCost: null })
+  expect(count(1, 10, { unitCost: 5000 })).toMatchObject({ entryId: null, change: 10_000, value: 50_000 })
+  expect([stockAt(db, 1), balanceOf('1300')]).toEqual([[10, 50_000], 60_000])
+
+  // What nobody had posted is the owner's, whatever account is chosen for the difference.
+  count(2, 5, { itemCode: 'HOPS', unitCost: 3000, accountCode: '5000' })
+  expect([balanceOf('1300'), balanceOf('3000'), balanceOf('5000'), ties()]).toEqual([65_000, -65_000, 0, true])
+  expect(stockToCount(db, { itemCode: 'KEG' }).lastCost).toBe(5000)
+})
+
+test.each(['average', 'fifo'] as const)('at %s, goods that were counted at nothing get their cost later', (method) => {
+  setCostMethod(db, { itemCode: 'KEG', method })
+  sell(db, 'KEG', 1, [3])
+  expect(count(2, 5)).toMatchObject({ change: 8000, value: 0 })
+  expect(count(3, 5, { unitCost: 1000 })).toMatchObject({ changed: true, change: 0, value: 5000 })
+  expect([sell(db, 'KEG', 4, [1]).cost, stockAt(db, 1), ties()]).toEqual([1000, [4, 4000], true])
+  if (method === 'fifo') expect(fifoLayers(db, 1)).toMatchObject({ valueCents: 4000, shortMilli: 0 })
+  // These have a cost by now: a count goes by that.
+  expect(count(5, 6, { unitCost: 9999 }).value).toBe(2000)
+  expect(balanceOf('5000')).toBe(1000 - 2000)
+})
+
+test('a sale with an earlier date warns of the goods that were sold since', () => {
+  buy(db, 'KEG', 1, 10, 50_000)
+  sell(db, 'KEG', 5, [8])
+  buy(db, 'KEG', 9, 10, 50_000)
+  expect(sell(db, 'KEG', 3, [2]).stockWarnings).toEqual([])
+  expect(sell(db, 'KEG', 3, [1, 2])).toMatchObject({
+    cost: 15_000,
+    stockWarnings: [
+      'KEG: 1 sold, but what was there has gone out since. Stock falls to -1 on 2026-03-05.',
+      'KEG: 2 sold, but what was there has gone out since. Stock falls to -3 on 2026-03-05.',
+    ],
+  })
+  expect(ties()).toBe(true)
+})
+
+test('goods sent back to a vendor are counted down once, whichever account the credit was coded to', () => {
+  buy(db, 'KEG', 1, 10, 50_000)
+  const lines = [{ accountCode: '1300', amount: 9000 }]
+  createVendorCredit(db, { vendorId: 1, creditDate: dayOf(2), reason: 'Two came back', lines, enter: true })
+  expect(ties()).toBe(false)
+  expect(count(3, 8)).toMatchObject({ value: -10_000 })
+  expect([balanceOf('5000'), ties()]).toEqual([1000, true])
+  expect(rows(db, "SELECT memo FROM journal_entries WHERE source = 'stock'")).toHaveLength(1)
+})
