@@ -91,8 +91,17 @@ export type Answer<Name extends OperationName> = Name extends 'users:signIn'
   ? Omit<Result<Name>, 'token'>
   : Result<Name>
 
-/** What every call comes back with. `needsSignIn` tells a wish for a sign-in from a plain refusal. */
-export type Envelope<Data = unknown> = { ok: true; data: Data } | { ok: false; error: string; needsSignIn?: true }
+/** What every call comes back with. */
+export type Envelope<Data = unknown> =
+  | { ok: true; data: Data }
+  | {
+      ok: false
+      error: string
+      /** Tells a wish for a sign-in from a plain refusal. */
+      needsSignIn?: true
+      /** Another computer has not answered, and may have done it all the same. */
+      isUnanswered?: true
+    }
 
 export type Api = ReturnType<typeof createApi>
 type Handler = (payload: object) => unknown

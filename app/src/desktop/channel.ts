@@ -42,7 +42,7 @@ export async function serveChannel(session: CDPSession, options: Pick<WindowOpti
     if (name !== BINDING || executionContextId !== asker?.context) return
     const request = JSON.parse(payload)
     try {
-      const reply = await options.answer(request.name, request.payload, asker)
+      const reply = await options.answer(request.name, request.payload, asker, request.mark)
       await deliver({ id: request.id, reply }, asker)
     } catch (error) {
       await deliver({ id: request.id, failure: error instanceof Error ? error.message : String(error) }, asker)
@@ -91,11 +91,11 @@ function openChannel(binding: string, bridge: (channel: PageChannel) => void) {
   console.debug(binding, receive)
 
   bridge({
-    request: (name, payload) =>
+    request: (name, payload, mark) =>
       new Promise((resolve, reject) => {
         lastId++
         waiting.set(lastId, { resolve, reject })
-        send(JSON.stringify({ id: lastId, name, payload }))
+        send(JSON.stringify({ id: lastId, name, payload, mark }))
       }),
     onCommand: (name, handler) => {
       handlers.set(name, [...(handlers.get(name) ?? []), handler])

@@ -22,7 +22,7 @@ export interface WindowOptions {
   /** Runs in the page before its own scripts, and gives them what they may use of the channel. It stands alone. */
   bridge(channel: PageChannel): void
   /** Answers the page's one request channel. Each load of the page is a `page` of its own. */
-  answer(name: string, payload: unknown, page: object): Promise<unknown>
+  answer(name: string, payload: unknown, page: object, mark?: string): Promise<unknown>
 }
 
 export interface Size {
@@ -32,7 +32,7 @@ export interface Size {
 
 /** The page's end of the one request channel. */
 export interface PageChannel {
-  request(name: string, payload: unknown): Promise<unknown>
+  request(name: string, payload: unknown, mark?: string): Promise<unknown>
   onCommand(name: string, handler: () => void): void
 }
 

@@ -8,15 +8,17 @@ export function installBridge(channel: PageChannel): void {
   class BridgeError extends Error {
     override name = 'BridgeError'
     needsSignIn: boolean
-    constructor({ error, needsSignIn }: Extract<Envelope, { ok: false }>) {
+    isUnanswered: boolean
+    constructor({ error, needsSignIn, isUnanswered }: Extract<Envelope, { ok: false }>) {
       super(error)
+      this.isUnanswered = isUnanswered === true
       this.needsSignIn = needsSignIn === true
     }
   }
 
   const vx: Bridge = {
-    async call(name, payload) {
-      const reply = (await channel.request(name, payload)) as Envelope
+    async call(name, payload, mark) {
+      const reply = (await channel.request(name, payload, mark)) as Envelope
       if (!reply.ok) throw new BridgeError(reply)
       return reply.data
     },

@@ -3,9 +3,9 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Api, Envelope } from '../api'
 import { needs } from '../core/access/permissions'
-import { shaOfText } from '../core/fingerprint'
 import type { Host } from '../core/host'
-import { needsThisComputer, PATIENCE_MS } from './remote-calls'
+import type { Books } from '../core/ledger/books'
+import { needsThisComputer } from './remote-calls'
 
 const SIGN_INS_MAX = 10
 const SIGN_INS_OF_ONE_MAX = 3
@@ -35,9 +35,8 @@ export interface Caller {
 export type GuestDoor = (caller: Caller, call: GuestCall) => Promise<Envelope>
 
 /** Lets guests into the company in a folder, and into no other that is opened after it. */
-export function guestDoor(api: Pick<Api, 'handle' | 'companyDir'>, hosted: string | null): GuestDoor {
+export function guestDoor(api: Pick<Api, 'handle' | 'db' | 'companyDir'>, hosted: string | null): GuestDoor {
   const inLine = signInLine()
-  const once = onceEach()
   return async ({ address, token }, { name, payload, company, mark, until }) => {
     if (api.companyDir && api.companyDir !== hosted) {
       return refusal('The hosting computer has opened another company, and shares it with nobody.')
@@ -54,7 +53,8 @@ export function guestDoor(api: Pick<Api, 'handle' | 'companyDir'>, hosted: strin
       return guestCall.run(true, () => api.handle(name, payload, token))
     }
     const begin = () => (name === 'users:signIn' ? inLine(address, run) : run())
-    return mark && !needs(name)?.endsWith('.read') ? once(shaOfText(`${token} ${mark}`), begin) : begin()
+    const changes = needs(name)?.endsWith('.read') === false
+    return mark && api.db && changes ? doneOnce(api.db, mark, begin) : begin()
   }
 }
 
@@ -93,18 +93,26 @@ async function isShared({ handle }: Pick<Api, 'handle'>): Promise<boolean> {
   return reply.ok && (reply.data as { shared: boolean }).shared
 }
 
-/** Does each call once. Whoever asks again with the same mark is given the first one's answer. */
-function onceEach() {
-  const answers = new Map<string, { at: number; answer: Promise<Envelope> }>()
-  return (mark: string, begin: () => Promise<Envelope>): Promise<Envelope> => {
-    for (const [old, { at }] of answers) {
-      if (at > Date.now() - PATIENCE_MS) break
-      answers.delete(old)
-    }
-    const answer = answers.get(mark)?.answer ?? begin()
-    answers.set(mark, { at: Date.now(), answer })
-    return answer
-  }
+/** What was done for others in the books that are open, by the marks of their calls. */
+const done = new WeakMap<Books, Map<string, Promise<Envelope>>>()
+/** More than an office does in a month. */
+const REMEMBERED_MAX = 50_000
+
+/**
+ * Does a call once, however often it comes: whoever lost the answer may ask for it much later. What was refused is not
+ * remembered, since it may be allowed by then.
+ */
+function doneOnce(books: Books, mark: string, begin: () => Promise<Envelope>): Promise<Envelope> {
+  const answers = done.get(books) ?? new Map<string, Promise<Envelope>>()
+  done.set(books, answers)
+  const known = answers.get(mark)
+  if (known) return known
+  const answer = begin()
+  answers.set(mark, answer)
+  answer.then(({ ok }) => ok || answers.delete(mark))
+  const [oldest = mark] = answers.keys()
+  if (answers.size > REMEMBERED_MAX) answers.delete(oldest)
+  return answer
 }
 
 /**

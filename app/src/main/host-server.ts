@@ -14,7 +14,7 @@ const REQUEST_MAX_BYTES = 4 * 1024 * 1024
 const STRANGERS_REQUEST_MAX_BYTES = 16 * 1024
 
 export interface Hosting {
-  api: Pick<Api, 'handle' | 'companyDir'>
+  api: Pick<Api, 'handle' | 'db' | 'companyDir'>
   /** This computer's name. */
   name: string
   port: number

@@ -14,7 +14,7 @@ import { parsed, textOf } from '../core/input'
 import { installationId, readSettings, writeSettings } from '../core/installation/settings'
 import { type HostServer, startHost } from './host-server'
 import { findHosts, lanAddresses, probe } from './lan'
-import { type Acquaintance, needsThisComputer, remoteHandle } from './remote-calls'
+import { type Acquaintance, type Calling, needsThisComputer, remoteHandle } from './remote-calls'
 
 export const DEFAULT_PORT = 7824
 const JOIN_PROBE_MS = 5000
@@ -24,7 +24,7 @@ export interface Office {
   machine: string
   operations: HostOperations
   /** Runs an operation in the books that this computer works in: its own, or those of the host it has joined. */
-  callEngine: Api['handle']
+  callEngine: Calling
   stopHosting(): Promise<void>
 }
 
@@ -114,7 +114,7 @@ export function openOffice(api: Api, host: Pick<Host, 'configDir'>, computer: Ho
   return {
     machine,
     operations,
-    async callEngine(name, payload, token) {
+    async callEngine(name, payload, token, mark) {
       const { joined } = place()
       if (!joined || name.startsWith('app:')) {
         const reply = await api.handle(name, payload, token)
@@ -128,7 +128,7 @@ export function openOffice(api: Api, host: Pick<Host, 'configDir'>, computer: Ho
           error: `These books are on ${joined.address}, and that can only be done there. To open books of your own, first choose “Work on my own” under “Other computers in the office” or “Join a computer that is hosting”.`,
         }
       }
-      const reply = await remoteHandle(joined.address, joinedHost)(name, payload, token)
+      const reply = await remoteHandle(joined.address, joinedHost)(name, payload, token, mark)
       if (reply.ok && name === 'company:current') joinedHost.company = (reply.data as CompanyInfo | null)?.dir
       return reply
     },

@@ -42,15 +42,18 @@ export interface Acquaintance {
   aheadMs?: number
 }
 
+/** As the engine's own `handle`. Calls with the same mark are one call, which the host does once. */
+export type Calling = (...call: [...Parameters<Api['handle']>, mark?: string]) => Promise<Envelope>
+
 /**
  * Sends operations to the computer that hosts at an address, and gives that engine's own replies. An answer that was lost
  * on the way is asked for again, and a host that wakes up too late leaves the call alone.
  */
-export function remoteHandle(address: string, host: Acquaintance, patienceMs = PATIENCE_MS): Api['handle'] {
-  return async (name, payload, token) => {
+export function remoteHandle(address: string, host: Acquaintance, patienceMs = PATIENCE_MS): Calling {
+  return async (name, payload, token, mark = randomUUID()) => {
     const givesUpAt = Date.now() + patienceMs
     const until = host.aheadMs === undefined ? undefined : givesUpAt + host.aheadMs
-    const body = JSON.stringify({ name, payload, company: host.company, mark: randomUUID(), until })
+    const body = JSON.stringify({ name, payload, company: host.company, mark, until })
     const headers = { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) }
     const signal = AbortSignal.timeout(patienceMs)
     for (let isFirst = true; !signal.aborted; isFirst = false) {
@@ -69,7 +72,11 @@ export function remoteHandle(address: string, host: Acquaintance, patienceMs = P
       } catch (error) {
         const { code = '' } = Object((error as Error).cause) as NodeJS.ErrnoException
         if (isFirst && NOT_REACHED.test(code)) {
-          return { ok: false, error: `${address} cannot be reached. Check that Orvane is open there and hosting.` }
+          return {
+            ok: false,
+            error: `${address} cannot be reached. Check that Orvane is open there and hosting.`,
+            isUnanswered: true,
+          }
         }
         if (!LOST.test(code)) break
         await wait(ASK_AGAIN_AFTER_MS)
@@ -78,6 +85,7 @@ export function remoteHandle(address: string, host: Acquaintance, patienceMs = P
     return {
       ok: false,
       error: `The connection to ${address} broke before it answered. Check whether your last change is there before you make it again.`,
+      isUnanswered: true,
     }
   }
 }

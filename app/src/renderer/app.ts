@@ -14,7 +14,7 @@ import { sayLastWord, toast } from './notice'
 import { show } from './page'
 import { wirePalette } from './palette'
 import { showFailure, whileBusy } from './press'
-import { offered } from './rights'
+import { mayPress } from './rights'
 import { actions } from './screens'
 import { drawSidebar, wireSidebar } from './sidebar'
 import { state } from './state'
@@ -26,8 +26,8 @@ const inCompany = (action: () => unknown) => async () => {
 /** The menu is the same for everybody. */
 const command = (name: 'runBackup' | 'entryForm' | 'invoiceForm' | 'billForm') =>
   inCompany(() => {
-    const action = offered(name)
-    return action ? action() : toast('Your role in these books does not do that.', true)
+    const dialog = actions[name]
+    return mayPress(dialog) ? dialog() : toast('Your role in these books does not do that.', true)
   })
 
 const MENU: Record<MenuCommand, () => unknown> = {

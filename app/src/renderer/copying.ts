@@ -3,6 +3,7 @@ import { html, type Markup, Piece } from '../core/html'
 import { whenDrawn } from './dom'
 import { toast } from './notice'
 import { button } from './pieces'
+import { here } from './rights'
 
 class Copied extends Piece {
   #control: HTMLInputElement | HTMLTextAreaElement | undefined
@@ -37,7 +38,7 @@ export const copied = (caption: string, text: string, said?: string): Copied => 
 export const toCopy = (text: string, { words = 'Copy', done = 'Copied.' } = {}): Markup => {
   const copyIt = ({ previousElementSibling: shown }: HTMLElement) =>
     copy(text, () => shown && getSelection()?.selectAllChildren(shown), done)
-  return html`<div class="to-copy"><code>${text}</code>${button(words, copyIt, 'sm')}</div>`
+  return html`<div class="to-copy"><code>${text}</code>${button(words, here(copyIt), 'sm')}</div>`
 }
 
 /** Where the clipboard is refused, the text is selected for the keyboard. */

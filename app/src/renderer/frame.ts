@@ -8,7 +8,7 @@
  *     screens.journal = async () => {
  *       const entries = await api('entries:list')
  *       return {
- *         buttons: deed('entries:post', 'New entry', () => entryForm(), 'primary'),
+ *         buttons: button('New entry', opens(entryForm), 'primary'),
  *         body: panel('', list({
  *           label: 'Journal entries',
  *           rows: entries,
@@ -17,7 +17,7 @@
  *             { head: 'Memo', cell: (entry) => entry.memo },
  *             { head: 'Amount', class: 'n', cell: (entry) => money(entry.total_cents) },
  *           ],
- *           open: (entry) => showEntry(entry.id),
+ *           open: (entry) => opens(showEntry, entry.id),
  *         })),
  *       }
  *     }
@@ -38,6 +38,11 @@
  *         done: 'Payment recorded.',
  *       })
  *     }
+ *     paymentForm.comesTo = 'invoices:payment' as const
+ *
+ * Its last line names the operation that it comes to. Whatever `opens` it is shown only to who may ask for that. A button
+ * that does something right away is a `deed`, which names its operation itself; one that only changes the window does it
+ * `here`.
  *
  * It comes back to whoever opened it, with what the operation gave. Lines that are typed are `typedLines` of such fields.
  * A room imports parts and dialogs from the rooms below it, as house.test.ts lists them. What lies in any other room is
@@ -97,9 +102,9 @@ export { importPreview } from './import-preview'
 export { reckoned, type TypedLines, typedLines } from './lines'
 export { list, table } from './list'
 export { follow, live, part, whenTyped } from './live'
-export { offerToOwner } from './menu'
+export { drawCoMenu } from './menu'
 export { beginAnew, toast } from './notice'
-export { isDrawnAgain, redraw, show } from './page'
+export { isDrawnAgain, leadsTo, redraw, show } from './page'
 export { fromDay, inParts } from './paging'
 export {
   button,
@@ -118,7 +123,7 @@ export {
 } from './pieces'
 export { press } from './press'
 export { ask, confirmBox } from './question'
-export { apiIfMay, isOffered, mayAsk } from './rights'
+export { apiIfMay, type Dialog, here, isOffered, mayAsk, mayPress, type Offer, offer, opens } from './rights'
 export {
   actions,
   finders,

@@ -1,17 +1,20 @@
 /** The company menu under the company's name, with the row of themes. */
 import { api } from './bridge'
 import { $, $$, need } from './dom'
-import { type Actions, actions } from './screens'
+import { mayPress, type Offer, offer, opens } from './rights'
+import { actions } from './screens'
 
-const ITEMS: Record<string, keyof Actions> = {
-  letterhead: 'letterheadForm',
-  'back-up': 'runBackup',
-  share: 'shareForm',
-  sharing: 'sharingForm',
-  people: 'peopleForm',
-  assistant: 'assistantForm',
-  connections: 'connectionsForm',
-}
+/** What each item offers. */
+const items = (): Record<string, Offer> => ({
+  reveal: offer('company:reveal', () => api('company:reveal')),
+  letterhead: opens(actions.letterheadForm),
+  'back-up': opens(actions.runBackup),
+  share: opens(actions.shareForm),
+  sharing: opens(actions.sharingForm),
+  people: opens(actions.peopleForm),
+  assistant: opens(actions.assistantForm),
+  connections: opens(actions.connectionsForm),
+})
 
 export function closeCoMenu(): void {
   const menu = need('#coMenu')
@@ -41,15 +44,18 @@ export function wireCoMenu(): void {
     if (event.key === 'Escape') closeCoMenu()
   })
   menu.addEventListener('keydown', moveInMenu)
-  need('[data-act="reveal"]', menu).addEventListener('click', () => api('company:reveal'))
-  for (const [act, name] of Object.entries(ITEMS)) {
-    need(`[data-act="${act}"]`, menu).addEventListener('click', actions[name] as () => void)
+  for (const [act, offered] of Object.entries(items())) {
+    const item = need(`[data-act="${act}"]`, menu)
+    item.addEventListener('click', () => offered(item))
   }
 }
 
-/** Shows the items that are the owner's alone. */
-export function offerToOwner(isOwner: boolean): void {
-  for (const item of $$('#coMenu [data-owner]')) item.hidden = !isOwner
+/** Shows the items that there are for the person. As long as nobody has signed in, that is what needs no books. */
+export function drawCoMenu(isSomebodyHere: boolean): void {
+  for (const [act, offered] of Object.entries(items())) {
+    const needsBooks = !offered.comesTo?.startsWith('host:')
+    need(`#coMenu [data-act="${act}"]`).hidden = (needsBooks && !isSomebodyHere) || !mayPress(offered)
+  }
 }
 
 function moveInMenu(event: KeyboardEvent): void {

@@ -3,7 +3,7 @@ import { html } from '../core/html'
 import { $$, draw, need } from './dom'
 import { closeCoMenu } from './menu'
 import { empty, panel } from './pieces'
-import { isOffered } from './rights'
+import { isOffered, type Offer, offer } from './rights'
 import { type Page, type ScreenKey, screens, TITLES } from './screens'
 import { markCurrent } from './sidebar'
 import { refreshAccounts, state } from './state'
@@ -34,6 +34,9 @@ export function show(key: ScreenKey, id?: number): void {
   // The accounts are asked for first, so they are there before anything that the screen asks for.
   Promise.all([refreshAccounts(), redraw()]).finally(() => clearTimeout(waiting))
 }
+
+/** Offers a screen, or one of its records. */
+export const leadsTo = (key: ScreenKey, id?: number): Offer => offer(key, () => show(key, id))
 
 /** Draws the current screen again, in place of what it shows. */
 export async function redraw(): Promise<void> {

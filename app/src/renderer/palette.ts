@@ -5,21 +5,21 @@ import { $, draw, need } from './dom'
 import { icon } from './icons'
 import { closeCoMenu } from './menu'
 import { show } from './page'
-import { isOffered, offered } from './rights'
-import { type Actions, actions, type Findable, type Finder, finders, SCREENS, type ScreenKey, TITLES } from './screens'
+import { type Dialog, isOffered, mayPress } from './rights'
+import { actions, type Findable, type Finder, finders, SCREENS, type ScreenKey, TITLES } from './screens'
 import { state } from './state'
 
-const ACTIONS: [words: string, action: keyof Actions, note?: string][] = [
-  ['New invoice', 'invoiceForm', 'Ctrl+I'],
-  ['New bill', 'billForm', 'Ctrl+B'],
-  ['New journal entry', 'entryForm', 'Ctrl+J'],
-  ['New estimate', 'estimateForm'],
-  ['New customer', 'newCustomer'],
-  ['New vendor', 'newVendor'],
-  ['Files from other programs', 'iifImportForm'],
-  ['Back up now', 'runBackup'],
-  ['Share with your accountant', 'shareForm'],
-  ['Connect an AI', 'assistantForm'],
+const deeds = (): [words: string, dialog: Dialog, note?: string][] => [
+  ['New invoice', actions.invoiceForm, 'Ctrl+I'],
+  ['New bill', actions.billForm, 'Ctrl+B'],
+  ['New journal entry', actions.entryForm, 'Ctrl+J'],
+  ['New estimate', actions.estimateForm],
+  ['New customer', actions.newCustomer],
+  ['New vendor', actions.newVendor],
+  ['Files from other programs', actions.iifImportForm],
+  ['Back up now', actions.runBackup],
+  ['Share with your accountant', actions.shareForm],
+  ['Connect an AI', actions.assistantForm],
 ]
 const MOST_RECORDS = 12
 
@@ -61,20 +61,15 @@ function enter(key: ScreenKey): void {
 }
 
 function toDo(): Findable[] {
-  const deeds = ACTIONS.filter(([, action]) => offered(action)).map(
-    ([words, action, note]): Findable => ({
-      words,
-      note,
-      icon: words.startsWith('New') ? 'i-plus' : 'i-go',
-      open: actions[action] as () => void,
-    }),
-  )
+  const offered = deeds()
+    .filter(([, dialog]) => mayPress(dialog))
+    .map(([words, open, note]): Findable => ({ words, note, icon: words.startsWith('New') ? 'i-plus' : 'i-go', open }))
   const connections: Findable = {
     words: 'Connections: bank, cards, AI, backups, email',
     icon: 'i-plug',
     open: () => show('connections'),
   }
-  return isOffered('connections') ? [...deeds, connections] : deeds
+  return isOffered('connections') ? [...offered, connections] : offered
 }
 
 const accounts = (): Findable[] =>

@@ -2,7 +2,7 @@
 import type { OperationName } from '../api'
 import { type Drawable, html, type Markup } from '../core/html'
 import { press } from './press'
-import { mayAsk } from './rights'
+import { mayPress, type Offer, offer } from './rights'
 
 export type Tone = 'ok' | 'warn' | 'bad'
 
@@ -14,19 +14,25 @@ export const tagged = (words: Drawable, tag: Markup | false): Markup =>
   html`<span class="tagged"><span>${words}</span>${tag}</span>`
 
 /**
- * `kind` is "primary" for the main one of a screen or dialog, "danger" for what takes away, "sm" in a row. One that `waits`
- * takes no press yet.
+ * A button is shown only to who may ask for what it comes to. `kind` is "primary" for the main one of a screen or dialog,
+ * "danger" for what takes away, "sm" in a row. One that `waits` takes no press yet.
  */
-export const button = (words: Drawable, action: (button: HTMLElement) => unknown, kind = '', waits = false): Markup =>
-  html`<button class="btn ${kind}" ${waits && 'disabled'} ${press(action)}>${words}</button>`
+export const button = (words: Drawable, offered: Offer, kind = '', waits = false): Markup =>
+  mayPress(offered)
+    ? html`<button class="btn ${kind}" ${waits && 'disabled'} ${press(offered)}>${words}</button>`
+    : html``
 
-/** A button for what changes the books, by the operation that it comes to. Who may not ask for that isn't shown it. */
-export const deed = (operation: OperationName, ...asButton: Parameters<typeof button>): Markup =>
-  mayAsk(operation) ? button(...asButton) : html``
+/** A button that asks for an operation right away, with no dialog before it. */
+export const deed = (
+  operation: OperationName,
+  words: Drawable,
+  action: (pressed: HTMLElement) => unknown,
+  ...look: [kind?: string, waits?: boolean]
+): Markup => button(words, offer(operation, action), ...look)
 
 /** A button that reads as a link. */
-export const linky = (words: Drawable, action: (button: HTMLElement) => unknown): Markup =>
-  html`<button class="linky" ${press(action)}>${words}</button>`
+export const linky = (words: Drawable, offered: Offer): Markup =>
+  mayPress(offered) ? html`<button class="linky" ${press(offered)}>${words}</button>` : html``
 
 /** A section under its heading, which may be left out. */
 export const panel = (title: Drawable, body: Drawable): Markup =>

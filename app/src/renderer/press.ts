@@ -2,15 +2,19 @@
  * What a press does. While it is at work the same sheet or button takes no further press, so a double click never posts
  * twice. What it cannot do is said where the person is.
  */
-import type { Markup } from '../core/html'
+import { html, type Markup } from '../core/html'
 import { redrawSheets } from './dialog'
 import { $, $$, whenDrawn } from './dom'
+import { drawAnew } from './done'
 import { goToNamed } from './keyboard'
 import { toast } from './notice'
+import type { Offer } from './rights'
 
-/** Stands in a button's tag. */
-export const press = (action: (button: HTMLElement) => unknown): Markup =>
-  whenDrawn((button) => button.addEventListener('click', () => whileBusy(button, () => action(button))))
+/** Stands in a button's tag. What the button comes to can be read there too. */
+export const press = (action: ((pressed: HTMLElement) => unknown) & Partial<Offer>): Markup =>
+  html`${action.comesTo !== undefined && html`data-comes-to="${action.comesTo}"`} ${whenDrawn((button) =>
+    button.addEventListener('click', () => whileBusy(button, () => action(button))),
+  )}`
 
 export async function whileBusy(pressed: HTMLElement, action: () => unknown): Promise<void> {
   const sheet = pressed.closest<HTMLElement>('.sheet')
@@ -21,17 +25,34 @@ export async function whileBusy(pressed: HTMLElement, action: () => unknown): Pr
   try {
     await action()
   } catch (failure) {
-    // Somebody at another computer may have changed the record meanwhile: the refusal stands beside what is true now.
-    if (sheet && !(failure instanceof Unreadable)) await redrawSheets(sheet).catch(() => {})
-    showFailure(failure, sheet)
+    showFailure(await besideTheTruth(failure, sheet), sheet)
   } finally {
     atWork.ariaBusy = null
   }
 }
 
+/**
+ * Somebody at another computer may have changed the record meanwhile: the refusal stands beside what is true now. And
+ * whoever is told that an answer was lost, and to look whether the change is there, finds all as it stands; when that
+ * cannot be had either, they are told so in its place.
+ */
+async function besideTheTruth(failure: unknown, sheet: HTMLElement | null): Promise<unknown> {
+  if (failure instanceof Unreadable) return failure
+  if (!(failure as Failure).isUnanswered) {
+    if (sheet) await redrawSheets(sheet).catch(() => {})
+    return failure
+  }
+  return drawAnew().then(
+    () => failure,
+    (why) => why,
+  )
+}
+
 /** Anything that a promise may have been rejected with. */
 export interface Failure {
   message?: unknown
+  /** Another computer may have done it all the same. */
+  isUnanswered?: boolean
   /** The person has read it, or what stands in its place. */
   shownToUser?: boolean
 }

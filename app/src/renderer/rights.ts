@@ -2,7 +2,7 @@
 import type { Answer, OperationName } from '../api'
 import { capabilitiesOf, may } from '../core/access/permissions'
 import { type Asked, api } from './bridge'
-import { type Actions, actions, SCREENS, type ScreenKey } from './screens'
+import { SCREENS, type ScreenKey, TITLES } from './screens'
 import { state } from './state'
 
 /** Whether the person may read what a screen shows. Whoever keeps books alone may read all. */
@@ -11,25 +11,36 @@ export function isOffered(key: ScreenKey): boolean {
   return SCREENS.some((screen) => screen.key === key && (!held || held.has(`${screen.area}.read`)))
 }
 
+/** What the main process answers itself is about the computer that the person sits at, whatever their role. */
 export const mayAsk = (name: OperationName): boolean =>
-  !state.me || may({ role: state.me.role, disabled: false }, name).ok
+  !state.me || name.startsWith('host:') || may({ role: state.me.role, disabled: false }, name).ok
 
-/** The operation that a dialog comes to, for those that change the books and are opened from anywhere. */
-const COMES_TO: Partial<Record<keyof Actions, OperationName>> = {
-  billForm: 'bills:create',
-  entryForm: 'entries:post',
-  estimateForm: 'estimates:create',
-  iifImportForm: 'iif:apply',
-  invoiceForm: 'invoices:create',
-  newCustomer: 'customers:create',
-  newVendor: 'vendors:create',
-  runBackup: 'company:backup',
+/** What a press does, by the operation or the screen that it comes to; null for what stays where the person is. */
+export interface Offer {
+  (pressed: HTMLElement): unknown
+  comesTo: OperationName | ScreenKey | null
 }
 
-/** A dialog or command; undefined when it is none for the person. */
-export function offered<Name extends keyof Actions>(name: Name): Actions[Name] | undefined {
-  const operation = COMES_TO[name]
-  return operation && !mayAsk(operation) ? undefined : actions[name]
+/** A dialog names the operation that it comes to: `paymentForm.comesTo = 'invoices:payment' as const`. */
+export interface Dialog<Given extends unknown[] = []> {
+  (...given: Given): unknown
+  comesTo: OperationName
+}
+
+export const offer = (comesTo: Offer['comesTo'], action: (pressed: HTMLElement) => unknown): Offer =>
+  Object.assign((pressed: HTMLElement) => action(pressed), { comesTo })
+
+/** Offers a dialog, with what it is about. */
+export const opens = <Given extends unknown[]>(dialog: Dialog<Given>, ...given: Given): Offer =>
+  offer(dialog.comesTo, () => dialog(...given))
+
+/** Offers what only changes the window, or shows again what is in sight anyway. */
+export const here = (action: (pressed: HTMLElement) => unknown): Offer => offer(null, action)
+
+/** Whether there is something for the person behind a control. */
+export function mayPress({ comesTo }: Pick<Offer, 'comesTo'>): boolean {
+  if (!comesTo) return true
+  return comesTo in TITLES ? isOffered(comesTo as ScreenKey) : mayAsk(comesTo as OperationName)
 }
 
 /** Asks for something that a screen can do without; undefined when the person may not see it. */

@@ -6,6 +6,7 @@
 import type { Area } from '../core/access/permissions'
 import type { Drawable } from '../core/html'
 import type { Icon } from './icons'
+import type { Dialog, Offer } from './rights'
 
 /** In the order of the sidebar. Whoever may read nothing in the area of a screen is not offered it. */
 export const SCREENS = [
@@ -90,30 +91,30 @@ export const screens = {} as Record<ScreenKey, (id?: number) => Promise<Page>>
 export interface Actions {
   askToSignIn(): void
   askWhoIsThere(): Promise<void>
-  assistantForm(): void
-  billForm(): void
+  assistantForm: Dialog
+  billForm: Dialog
   checkForUpdate(): void
-  connectionsForm(): void
+  connectionsForm: Dialog
   drawHostingFoot(): void
-  entryForm(): void
-  estimateForm(): void
+  entryForm: Dialog
+  estimateForm: Dialog
   /** The books that this computer has joined do not answer. */
   hostMissing(failure: Error): void
   /** Brings in the transactions of another program's file. */
-  iifImportForm(): void
-  invoiceForm(): void
-  joinHostForm(): void
-  letterheadForm(): void
-  newCustomer(): void
-  newVendor(): void
-  peopleForm(): void
-  runBackup(): void
-  shareForm(): void
-  sharingForm(): void
-  showBill(id: number): void
+  iifImportForm: Dialog
+  invoiceForm: Dialog
+  joinHostForm: Dialog
+  letterheadForm: Dialog
+  newCustomer: Dialog
+  newVendor: Dialog
+  peopleForm: Dialog
+  runBackup: Dialog
+  shareForm: Dialog
+  sharingForm: Dialog
+  showBill: Dialog<[id: number]>
   showFolderState(): void
-  showInvoice(id: number): void
-  showLedger(accountId: number): void
+  showInvoice: Dialog<[id: number]>
+  showLedger: Dialog<[accountId: number]>
 }
 
 export const actions = {} as Actions
@@ -140,8 +141,8 @@ export interface Waiting {
   about?: string
   detail?: string
   amountCents?: number
-  /** False when the person may not see more of it. */
-  open: (() => unknown) | false
+  /** Where more of it is seen. Whoever may not see it reads the line alone. */
+  open: Offer
 }
 
 /** What a room adds to the Overview. */

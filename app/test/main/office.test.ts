@@ -232,6 +232,20 @@ test('an answer that is lost on the way is asked for again, and the call is done
   way.close()
 })
 
+test('what was done is done once, however late the same call comes again, and what was refused is tried anew', async () => {
+  const ask = remoteHandle(address, {})
+  const first = await ask('entries:post', ENTRY, null, 'first press')
+  expect(await ask('entries:post', ENTRY, null, 'first press')).toEqual(first)
+  expect(await host.ask('entries:list')).toHaveLength(1)
+  await ask('entries:post', ENTRY, null, 'another press')
+  expect(await host.ask('entries:list')).toHaveLength(2)
+
+  await host.ask('lock:set', { date: ENTRY.date })
+  expect(await ask('entries:post', ENTRY, null, 'too late')).toMatchObject({ ok: false })
+  await host.ask('lock:unlock', { date: null })
+  expect(await ask('entries:post', ENTRY, null, 'too late')).toMatchObject({ ok: true })
+})
+
 // Only there can a process be put to sleep.
 test.skipIf(process.platform === 'win32')('a host that wakes up leaves alone what its guest has given up', async () => {
   const office = await startProcess('OFFICE', folder)

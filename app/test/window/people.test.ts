@@ -64,8 +64,9 @@ test('an owner shares the books, and each person meets what their role allows', 
   await signIn('ben', 'harbour-2')
   await sees('Signed in as Ben Okafor.')
   await click('Harbour Bakery')
-  await sees('Open the company folder')
+  await sees('Other computers in the office')
   await hides('People')
+  await hides('Open the company folder')
   await press('Escape')
 
   // Who only sells is shown what that role may see, and led nowhere else.
@@ -81,7 +82,7 @@ test('an owner shares the books, and each person meets what their role allows', 
   await signIn('eva', 'harbour-5')
   await sees('Signed in as Eva Berg.')
   await click('Invoices')
-  await sees('Statements')
+  await sees('Items')
   await hides('New invoice')
   await press('Control+I')
   await sees('Your role in these books does not do that.')

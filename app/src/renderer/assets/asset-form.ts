@@ -66,3 +66,4 @@ export async function assetForm(): Promise<void> {
     done: 'Recorded. Its schedule is on the screen behind.',
   })
 }
+assetForm.comesTo = 'assets:create' as const

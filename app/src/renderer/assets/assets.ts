@@ -3,6 +3,7 @@ import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import {
   api,
+  button,
   card,
   counted,
   deed,
@@ -14,6 +15,7 @@ import {
   money,
   moneyIfAny,
   note,
+  opens,
   panel,
   pill,
   postInTurn,
@@ -32,7 +34,7 @@ screens.assets = async () => {
   const asOf = today()
   const [register, due] = await Promise.all([api('assets:register', { asOf }), api('assets:due', { asOf })])
   return {
-    buttons: deed('assets:create', 'Record an asset', assetForm, 'primary'),
+    buttons: button('Record an asset', opens(assetForm), 'primary'),
     body: html`${figures(register)} ${!register.agrees && disagreement(register)}
       ${due.length ? duePanel(due) : upToDate(register)} ${panel('The register', listOf(register))}`,
   }
@@ -120,7 +122,7 @@ const listOf = ({ rows, totals }: Register): Markup =>
         cell: ({ behind }) => behind !== 0 && pill(`${moneyIfAny(behind)} behind`, 'warn'),
       },
     ],
-    open: ({ id }) => showAsset(id),
+    open: ({ id }) => opens(showAsset, id),
     empty: empty(
       'Nothing recorded yet.',
       'Anything you bought that lasts more than a year (a mower, a trailer, a laptop) belongs here rather than in an expense account. Recording it does not post anything: the purchase was already posted when you paid for it.',

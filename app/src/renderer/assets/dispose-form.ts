@@ -26,3 +26,4 @@ export async function disposeForm({ id, name }: AssetView): Promise<void> {
         : `Disposed of, at a ${gain > 0 ? 'gain' : 'loss'} of ${money(Math.abs(gain))}.`,
   })
 }
+disposeForm.comesTo = 'assets:dispose' as const

@@ -7,10 +7,12 @@ import {
   copied,
   type Drawable,
   deed,
+  here,
   html,
   linky,
   type Markup,
   note,
+  opens,
   part,
   selectField,
   textField,
@@ -46,7 +48,7 @@ export async function connectingByHand(): Promise<(server: Server, keys: Key[]) 
 
 const noKeyNote = (): Markup =>
   note(
-    html`<b>No key yet.</b> A key is what the assistant signs in with, and its scopes are what it may do. Give it only reads and you get an assistant that writes reports and cannot touch the books. ${linky('Issue one', () => actions.connectionsForm())}`,
+    html`<b>No key yet.</b> A key is what the assistant signs in with, and its scopes are what it may do. Give it only reads and you get an assistant that writes reports and cannot touch the books. ${linky('Issue one', opens(actions.connectionsForm))}`,
     'warn',
   )
 
@@ -56,7 +58,7 @@ async function configurationOf(client: string, token: string): Promise<Drawable>
   return html`<p><b>${file}</b>: ${where}.<br><span class="dim">${then}</span></p>
     ${settings}
     ${client === 'claude' && deed('api:addToClaude', 'Add it to Claude for me', () => addToClaude(token), 'primary')}
-    ${button('Copy it', settings.copy)}`
+    ${button('Copy it', here(settings.copy))}`
 }
 
 async function addToClaude(token: string): Promise<void> {

@@ -1,5 +1,5 @@
 /** What the Overview says of the copies. */
-import { ago, api, counted, html, linky, note, overview } from '../frame'
+import { ago, api, counted, html, linky, note, opens, overview } from '../frame'
 import { backupSettingsForm } from './places'
 
 overview.backups = async () => {
@@ -10,7 +10,7 @@ overview.backups = async () => {
     return {
       allIsWell: 'the books are backed up',
       beside: note(
-        html`<b>Backed up.</b> ${here}, the most recent ${ago(external.latest?.modified)}. ${linky('Change where', backupSettingsForm)}`,
+        html`<b>Backed up.</b> ${here}, the most recent ${ago(external.latest?.modified)}. ${linky('Change where', opens(backupSettingsForm))}`,
         'ok',
       ),
     }
@@ -23,7 +23,7 @@ overview.backups = async () => {
         detail: local.count
           ? `${copies(local.count)} in the Backups folder, on the same drive as the books`
           : 'There are no copies at all yet',
-        open: backupSettingsForm,
+        open: opens(backupSettingsForm),
       },
     ],
   }

@@ -30,6 +30,7 @@ export async function runBackup(): Promise<void> {
     done: wordOn,
   })
 }
+runBackup.comesTo = 'company:backup' as const
 
 /** Makes the backup, and sends it wherever the person has said that copies go. */
 async function backUp(secret?: string): Promise<Outcome> {

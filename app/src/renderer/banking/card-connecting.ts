@@ -1,6 +1,6 @@
 /** The dialogs that connect a card processor: each tells where its key or code is found, and hands it to the service. */
 import type { Payload } from '../../api'
-import { api, button, type Drawable, type Field, form, html, note, secretField, textField } from '../frame'
+import { api, type Drawable, deed, type Field, form, html, note, secretField, textField } from '../frame'
 
 interface Connection {
   /** What the processor is called. */
@@ -22,7 +22,7 @@ async function connect({ label, title = `Connect ${label}`, body, key, missing, 
     body,
     beside: () =>
       page &&
-      button(`Open ${label}`, async () => {
+      deed(page.open, `Open ${label}`, async () => {
         await api(page.open)
         page.code.focus()
       }),

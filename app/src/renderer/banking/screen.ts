@@ -1,6 +1,6 @@
 /** The screen of bank and card: what has come in, and all the ways in which it does. */
 import type { Answer } from '../../api'
-import { actions, apiIfMay, button, card, deed, empty, html, list, type Markup, panel, screens } from '../frame'
+import { actions, apiIfMay, button, card, empty, html, list, type Markup, opens, panel, screens } from '../frame'
 import { bankFeedForm } from './bank-feeds'
 import { cardFeedForm } from './card-feeds'
 import { importWizard } from './import-wizard'
@@ -16,7 +16,7 @@ screens.banking = async () => {
     actions.deposits(),
   ])
   return {
-    buttons: html`${button('Money in', actions.moneyInForm)}
+    buttons: html`${button('Money in', opens(actions.moneyInForm))}
       ${queue && waysIn()}`,
     body: html`${queue && (await reviewOf(queue))}
       ${deposits || (!queue && empty('Nothing waits to be banked.'))}
@@ -24,9 +24,10 @@ screens.banking = async () => {
   }
 }
 
-const waysIn = (): Markup => html`${button('Bank feeds', bankFeedForm)} ${button('Card feeds', cardFeedForm)}
-  ${button('Receipt capture', actions.phoneForm)}
-  ${deed('import:commit', 'Import a statement', importWizard, 'primary')}`
+const waysIn =
+  (): Markup => html`${button('Bank feeds', opens(bankFeedForm))} ${button('Card feeds', opens(cardFeedForm))}
+  ${button('Receipt capture', opens(actions.phoneForm))}
+  ${button('Import a statement', opens(importWizard), 'primary')}`
 
 const reviewOf = async (queue: Queue): Promise<Markup> => html`<div class="cards">
     ${card('Waiting on you', String(queue.waiting), 'rows with no category yet')}

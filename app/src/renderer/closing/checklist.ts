@@ -10,10 +10,10 @@ import {
   type Field,
   finding,
   html,
+  leadsTo,
   type Markup,
   note,
   panel,
-  show,
   textField,
   toast,
 } from '../frame'
@@ -63,7 +63,7 @@ const drawFinding = ({ severity, label, detail, items, count }: Finding): Markup
             .slice(0, MOST_SHOWN)
             .map(
               ({ date, what, screen }) =>
-                html`<li><span class="mono">${date}</span> ${what} ${button(`open ${screen}`, () => show(screen), 'sm')}</li>`,
+                html`<li><span class="mono">${date}</span> ${what} ${button(`open ${screen}`, leadsTo(screen), 'sm')}</li>`,
             )}
           ${items.length > MOST_SHOWN && html`<li>and ${count - MOST_SHOWN} more</li>`}
         </ul>`

@@ -5,13 +5,14 @@ import {
   api,
   button,
   dateField,
-  deed,
   empty,
+  here,
   html,
   list,
   type Markup,
   note,
   onEnter,
+  opens,
   optional,
   panel,
   part,
@@ -26,8 +27,8 @@ import { yearEndForm } from './year-end-form'
 screens.close = async () => {
   const [{ months, lock }, history] = await Promise.all([api('close:months'), api('close:history')])
   return {
-    buttons: html`${button("Accountant's copy", actions.accountantForm)}
-      ${deed('close:year', 'Roll a year into equity', yearEndForm)}`,
+    buttons: html`${button("Accountant's copy", opens(actions.accountantForm))}
+      ${button('Roll a year into equity', opens(yearEndForm))}`,
     body: html`${lockNote(lock)} ${periodToClose(months, lock)} ${panel('History', historyOf(history))}`,
   }
 }
@@ -60,7 +61,7 @@ function periodToClose(months: string[], lock: string | null): Markup {
       <div class="panel-body" ${onEnter(checked.refresh)}>
         <div class="row3">
           ${months.length > 0 && month} ${own}
-          <div class="field beside">${button('Check this period', checked.refresh)}</div>
+          <div class="field beside">${button('Check this period', here(checked.refresh))}</div>
         </div>
         ${months.length > 0 && html`<p class="dim">Oldest first: months are closed in order, so the one shown is the one to do next.</p>`}
       </div>`,
@@ -88,7 +89,7 @@ const historyOf = (steps: Step[]): Markup =>
           { head: 'Note', cell: noteOf },
         ],
       })}
-      <div class="panel-foot"><span></span>${deed('close:reopen', 'Re-open a closed period', reopenForm, 'danger')}</div>`
+      <div class="panel-foot"><span></span>${button('Re-open a closed period', opens(reopenForm), 'danger')}</div>`
     : empty('Nothing closed yet.', 'Once you close a period it is listed here, with what was outstanding at the time.')
 
 function whatOf({ action, overridden }: Step): Markup {

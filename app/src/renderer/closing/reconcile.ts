@@ -5,6 +5,7 @@ import {
   acct,
   amountField,
   api,
+  button,
   byId,
   dateField,
   deed,
@@ -15,6 +16,7 @@ import {
   list,
   type Markup,
   note,
+  opens,
   panel,
   read,
   screens,
@@ -30,7 +32,7 @@ screens.reconcile = async () => {
   const open = all.find(({ status }) => status === 'open')
   if (open) return reconciliation(open)
   return {
-    buttons: deed('recon:start', 'Start a reconciliation', startForm, 'primary'),
+    buttons: button('Start a reconciliation', opens(startForm), 'primary'),
     body: all.length ? panel('Finished', finished(all)) : nothingYet,
   }
 }
@@ -90,3 +92,4 @@ async function startForm(): Promise<void> {
     done: 'Started. Tick what your statement shows.',
   })
 }
+startForm.comesTo = 'recon:start' as const

@@ -3,13 +3,13 @@ import type { Answer } from '../../api'
 import {
   acct,
   api,
-  button,
   confirmBox,
   deed,
   done,
   empty,
   finding,
   follow,
+  here,
   html,
   inParts,
   list,
@@ -58,7 +58,7 @@ export async function reconciliation({ id, code, name }: Answer<'recon:list'>[nu
 
   return {
     buttons: html`${deed('recon:discard', 'Discard', () => discard(id), 'danger')}
-      ${button('Find the difference', findDifference)} ${deed('recon:finalize', 'Finish', finish, 'primary')}`,
+      ${deed('recon:solve', 'Find the difference', findDifference)} ${deed('recon:finalize', 'Finish', finish, 'primary')}`,
     body: html`${note(html`Tick every transaction that appears on your statement. When "Out by" reaches zero the account
         is reconciled and you can finish. If it will not reach zero, press <b>Find the difference</b> and it will tell you
         where to look.`)}
@@ -120,7 +120,7 @@ function linesOf({ rows, more, tick }: Lines): Markup {
       { head: 'Payment', class: 'n', cell: ({ effect }) => effect < 0 && money(-effect) },
       { head: 'Deposit', class: 'n', cell: ({ effect }) => effect > 0 && money(effect) },
     ],
-    open: (line) => boxes.get(line)?.click(),
+    open: (line) => here(() => boxes.get(line)?.click()),
     empty: empty('Nothing to tick.', 'Nothing was posted to this account until the date of the statement.'),
   })
 }

@@ -80,6 +80,7 @@ export async function recurringForm(): Promise<void> {
     done: 'Created. It will appear in the due list on its day.',
   })
 }
+recurringForm.comesTo = 'recurring:create' as const
 
 /** A schedule by weeks has no day of the month. */
 function scheduleFields() {

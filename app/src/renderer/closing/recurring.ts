@@ -4,6 +4,7 @@ import { sumOf } from '../../core/ledger/money'
 import {
   api,
   ask,
+  button,
   confirmBox,
   counted,
   type Drawable,
@@ -15,6 +16,7 @@ import {
   type Markup,
   money,
   note,
+  opens,
   panel,
   pill,
   postInTurn,
@@ -30,7 +32,7 @@ type Template = Answer<'recurring:list'>[number]
 screens.recurring = async () => {
   const [due, templates] = await Promise.all([api('recurring:due'), api('recurring:list')])
   return {
-    buttons: deed('recurring:create', 'New recurring transaction', recurringForm, 'primary'),
+    buttons: button('New recurring transaction', opens(recurringForm), 'primary'),
     body: html`${due.length ? dueNow(due) : nothingDue(templates.length > 0)} ${panel('Templates', listOf(templates))}`,
   }
 }

@@ -21,3 +21,4 @@ export async function reopenForm(): Promise<void> {
     done: 'Re-opened.',
   })
 }
+reopenForm.comesTo = 'close:reopen' as const

@@ -4,6 +4,7 @@ import {
   api,
   checkField,
   counted,
+  type Dialog,
   dateField,
   form,
   html,
@@ -15,15 +16,22 @@ import {
   textField,
 } from '../frame'
 
+interface Period {
+  from: string
+  to: string
+}
+
 declare module '../screens' {
   interface Actions {
     /** For a period, or the month so far. */
-    workpaperForm(period?: { from: string; to: string }): void
-    taxTrialBalanceForm(): void
+    workpaperForm: Dialog<[period?: Period]>
+    taxTrialBalanceForm: Dialog
   }
 }
 
-actions.workpaperForm = async (period) => {
+actions.workpaperForm = workpaperForm
+
+async function workpaperForm(period?: Period): Promise<void> {
   const schedules = (await api('workpapers:schedules')).map(({ key, label }) => ({
     key,
     tick: checkField(label, true),
@@ -52,8 +60,11 @@ actions.workpaperForm = async (period) => {
     done: written,
   })
 }
+workpaperForm.comesTo = 'workpapers:build' as const
 
-actions.taxTrialBalanceForm = async () => {
+actions.taxTrialBalanceForm = taxTrialBalanceForm
+
+async function taxTrialBalanceForm(): Promise<void> {
   const now = new Date()
   // Returns are prepared in the spring after their year.
   const proposed = now.getMonth() < 6 ? now.getFullYear() - 1 : now.getFullYear()
@@ -71,3 +82,4 @@ actions.taxTrialBalanceForm = async () => {
     done: ({ accounts, relPath }) => `${accounts} accounts written to ${relPath}`,
   })
 }
+taxTrialBalanceForm.comesTo = 'workpapers:taxTrialBalance' as const

@@ -1,5 +1,5 @@
 /** The Connections screen: what the books are linked to now, and the way to each link. */
-import { api, button, html, icon, type Markup, pill, redraw, screens } from '../frame'
+import { api, deed, html, icon, type Markup, pill, redraw, screens } from '../frame'
 import { type Link, QUICKBOOKS, SECTIONS, type Status } from './links'
 
 /** Not to know is another answer than "not set up". */
@@ -26,16 +26,16 @@ screens.connections = async () => {
   }
 }
 
-const linkCard = ({ icon: symbol, name, about, open }: Link, { tone, word, line }: Status): Markup => {
+const linkCard = ({ icon: symbol, name, about, dialog }: Link, { tone, word, line }: Status): Markup => {
   const isInUse = tone === 'ok'
   // Its dialog may have changed how it stands.
   const openAndLook = async () => {
-    await open()
+    await dialog()()
     await redraw()
   }
   return html`<article class="link ${isInUse && 'on'}">
     <h3>${icon(symbol)} ${name} ${pill(word, tone)}</h3>
     <p>${about}</p>
-    <footer><span class="dim">${line}</span> ${button(isInUse ? 'Manage' : 'Set up', openAndLook, 'sm')}</footer>
+    <footer><span class="dim">${line}</span> ${deed(dialog().comesTo, isInUse ? 'Manage' : 'Set up', openAndLook, 'sm')}</footer>
   </article>`
 }

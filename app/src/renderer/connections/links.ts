@@ -4,7 +4,7 @@ import { driveForm } from '../backups/drive'
 import { backupSettingsForm } from '../backups/places'
 import { bankFeedForm } from '../banking/bank-feeds'
 import { cardFeedForm } from '../banking/card-feeds'
-import { actions, ago, api, counted, sentence, type Tone } from '../frame'
+import { actions, ago, api, counted, type Dialog, sentence, type Tone } from '../frame'
 import type { Icon } from '../icons'
 import { mailSetupForm } from '../mail/mail-setup'
 import { iifImportForm } from '../migration/iif-form'
@@ -24,7 +24,7 @@ export interface Link {
   about: string
   /** How it stands. What cannot be asked at the moment is neither on nor off. */
   ask(): Promise<Status>
-  open(): unknown
+  dialog(): Dialog
 }
 
 const inUse = (word: string, line: string): Status => ({ tone: 'ok', word, line })
@@ -42,7 +42,7 @@ export const SECTIONS: Record<string, Link[]> = {
           return { word: 'Not set up', line: 'You can still import a statement file from your bank at any time.' }
         return inUse('Connected', `${counted(linked, 'bank')} linked${lastSync && `, last imported ${ago(lastSync)}`}.`)
       },
-      open: bankFeedForm,
+      dialog: () => bankFeedForm,
     },
     {
       icon: 'i-card',
@@ -55,7 +55,7 @@ export const SECTIONS: Record<string, Link[]> = {
         const names = [...new Set(links.map(({ processor }) => sentence(processor)))].join(' and ')
         return inUse('Connected', `${names}${links.some((link) => link.last_sync) ? '' : ', not imported yet'}.`)
       },
-      open: cardFeedForm,
+      dialog: () => cardFeedForm,
     },
     {
       icon: 'i-card',
@@ -67,7 +67,7 @@ export const SECTIONS: Record<string, Link[]> = {
         const waiting = waitingToRecord ? `, ${waitingToRecord} paid and waiting to record` : ''
         return inUse('Connected', `${counted(liveLinks, 'pay link')} open${waiting}.`)
       },
-      open: paySetupForm,
+      dialog: () => paySetupForm,
     },
   ],
 
@@ -85,7 +85,7 @@ export const SECTIONS: Record<string, Link[]> = {
         const keys = await api('api:tokens').catch(() => [])
         return inUse('On', `Listening on this computer. ${counted(keys.length, 'key')} issued.`)
       },
-      open: () => actions.assistantForm(),
+      dialog: () => actions.assistantForm,
     },
     {
       icon: 'i-import',
@@ -97,7 +97,7 @@ export const SECTIONS: Record<string, Link[]> = {
         if (!last) return { word: 'Ready', line: 'Works with anything that exports to QuickBooks Desktop.' }
         return inUse('In use', `Last file ${last.file}, ${ago(last.at)}.`)
       },
-      open: iifImportForm,
+      dialog: () => iifImportForm,
     },
     {
       icon: 'i-payroll',
@@ -105,7 +105,7 @@ export const SECTIONS: Record<string, Link[]> = {
       about:
         'Gusto, ADP, Paychex or QuickBooks Payroll: bring in each pay run from their journal report as one correct entry.',
       ask: () => isReady("Works with any provider's journal or general ledger export."),
-      open: () => actions.payrollImportForm(),
+      dialog: () => actions.payrollImportForm,
     },
     {
       icon: 'i-key',
@@ -119,7 +119,7 @@ export const SECTIONS: Record<string, Link[]> = {
         }
         return inUse('In use', `${counted(keys.length, 'key')}, ${counted(webhooks.length, 'webhook')}.`)
       },
-      open: () => actions.connectionsForm(),
+      dialog: () => actions.connectionsForm,
     },
   ],
 
@@ -134,7 +134,7 @@ export const SECTIONS: Record<string, Link[]> = {
           ? inUse('Shared', `${counted(live, 'link')} open.`)
           : { word: 'None open', line: 'Nothing is shared right now.' }
       },
-      open: () => actions.shareForm(),
+      dialog: () => actions.shareForm,
     },
     {
       icon: 'i-journal',
@@ -150,7 +150,7 @@ export const SECTIONS: Record<string, Link[]> = {
         const line = 'A copy is with your accountant. Your books are closed up to its dividing date.'
         return { tone: 'warn', word: 'Copy out', line }
       },
-      open: () => actions.accountantForm(),
+      dialog: () => actions.accountantForm,
     },
     {
       icon: 'i-reports',
@@ -158,7 +158,7 @@ export const SECTIONS: Record<string, Link[]> = {
       about:
         'A trial balance for the year that UltraTax, Lacerte, Drake and ProSeries can import, so your preparer starts from your numbers.',
       ask: () => isReady('Saved as a file for you to send. Nothing is uploaded.'),
-      open: () => actions.taxTrialBalanceForm(),
+      dialog: () => actions.taxTrialBalanceForm,
     },
     {
       icon: 'i-net',
@@ -171,7 +171,7 @@ export const SECTIONS: Record<string, Link[]> = {
         const { office, byName } = hostAddresses(status)
         return inUse('Hosting', `At ${office[0] ?? byName}. ${counted(status.devices.length, 'computer')} connected.`)
       },
-      open: () => actions.sharingForm(),
+      dialog: () => actions.sharingForm,
     },
   ],
 
@@ -188,7 +188,7 @@ export const SECTIONS: Record<string, Link[]> = {
         }
         return inUse('Backing up', `Last copy ${ago(external.latest?.modified)}.`)
       },
-      open: backupSettingsForm,
+      dialog: () => backupSettingsForm,
     },
     {
       icon: 'i-cloud',
@@ -200,7 +200,7 @@ export const SECTIONS: Record<string, Link[]> = {
         if (!configured) return { word: 'Not available', line: 'This copy of Orvane was built without Google Drive.' }
         return { word: 'Not set up', line: 'Uses your Google account. We never see the passphrase.' }
       },
-      open: driveForm,
+      dialog: () => driveForm,
     },
     {
       icon: 'i-cloud',
@@ -212,7 +212,7 @@ export const SECTIONS: Record<string, Link[]> = {
           ? inUse('On', uploaded(lastUpload, 'On'))
           : { word: 'Off', line: 'The server holds only what it cannot read.' }
       },
-      open: cloudForm,
+      dialog: () => cloudForm,
     },
     {
       icon: 'i-phone',
@@ -224,7 +224,7 @@ export const SECTIONS: Record<string, Link[]> = {
         const line = canPair ? 'Pair a phone with a code from this screen.' : 'Needs cloud backup turned on first.'
         return { word: 'Not set up', line }
       },
-      open: () => actions.phoneForm(),
+      dialog: () => actions.phoneForm,
     },
     {
       icon: 'i-mail',
@@ -235,7 +235,7 @@ export const SECTIONS: Record<string, Link[]> = {
         if (host && from && hasPassword) return inUse('Set up', `Sends as ${from}.`)
         return { word: 'Not set up', line: 'Until then, invoices are saved as PDFs for you to send.' }
       },
-      open: mailSetupForm,
+      dialog: () => mailSetupForm,
     },
   ],
 }
@@ -249,5 +249,5 @@ export const QUICKBOOKS: Link = {
   name: 'QuickBooks Desktop',
   about: 'Bring over your chart, customers, vendors and balances at a cutover date you choose.',
   ask: async () => ({ tone: 'warn', word: 'Ready', line: 'Only before these books have anything in them.' }),
-  open: () => actions.qbImportForm(),
+  dialog: () => actions.qbImportForm,
 }

@@ -18,6 +18,7 @@ export const customerField = (customers: Customer[], chosen?: number) =>
   partyField('Customer', CUSTOMERS, customers, chosen)
 
 export const newCustomer = () => addCustomer()
+newCustomer.comesTo = 'customers:create' as const
 
 function addCustomer(name?: string): Promise<number | null> {
   const typed = partyFields(name)

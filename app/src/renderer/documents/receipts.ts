@@ -8,6 +8,7 @@ import {
   deed,
   done,
   empty,
+  here,
   html,
   type Markup,
   mayAsk,
@@ -15,7 +16,6 @@ import {
   need,
   overview,
   part,
-  press,
   selectField,
   table,
 } from '../frame'
@@ -56,7 +56,7 @@ overview.receipts = async () => {
           {
             title: `${counted(missing, 'transaction')} without a receipt`,
             detail: `${percent}% of what needs one has one`,
-            open: () => need('.chase').scrollIntoView({ behavior: 'smooth' }),
+            open: here(() => need('.chase').scrollIntoView({ behavior: 'smooth' })),
           },
         ]
       : [],
@@ -82,7 +82,7 @@ const chaseList = (missing: Missing[]): Markup =>
         class: 'acts',
         cell: (entry) =>
           html`${deed('docs:attach', 'Attach file', () => attachTo(entry), 'sm')}
-            ${mayAsk('docs:paper') && html`<button class="btn sm" title="Record that a paper receipt is filed, without scanning it" ${press(() => recordPaper(entry))}>Paper</button>`}`,
+            ${deed('docs:paper', html`<span title="Record that a paper receipt is filed, without scanning it">Paper</span>`, () => recordPaper(entry), 'sm')}`,
       },
     ],
   })

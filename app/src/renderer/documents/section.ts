@@ -1,6 +1,6 @@
 /** The documents of a record, for whatever sheet shows it. */
 import type { Answer, Payload } from '../../api'
-import { api, deed, done, html, linky, type Markup, table } from '../frame'
+import { api, deed, done, html, linky, type Markup, offer, table } from '../frame'
 
 type Target = Payload<'docs:attach'>
 type Document = Answer<'docs:for'>[number]
@@ -42,7 +42,12 @@ const listed = (documents: Document[], { targetType, targetId }: Target): Markup
 
 /** What is on paper cannot be opened here: its note tells where it is. */
 const nameOf = ({ original_name: name, rel_path: relPath, note }: Document): Markup =>
-  relPath ? linky(name, () => api('docs:open', { relPath })) : html`${name} <span class="dim">${note}</span>`
+  relPath
+    ? linky(
+        name,
+        offer('docs:open', () => api('docs:open', { relPath })),
+      )
+    : html`${name} <span class="dim">${note}</span>`
 
 async function attachTo(record: Target): Promise<void> {
   const filed = await api('docs:attach', record)

@@ -1,6 +1,6 @@
 /** The job that the lines of a journal entry are for: told where the entry is seen, and set there. */
 import type { EntryView } from '../../core/ledger/journal'
-import { api, deed, form, html, type Markup, note } from '../frame'
+import { api, button, form, html, type Markup, note, opens } from '../frame'
 import { jobField } from './choices'
 import { jobForm } from './job-form'
 
@@ -10,7 +10,7 @@ export async function jobOf({ id, lines }: EntryView): Promise<{ words: Markup |
   const job = jobId === null ? null : await api('jobs:get', { id: jobId })
   return {
     words: job && html`<p class="dim">For the job ${job.code} ${job.name}.</p>`,
-    set: deed('jobs:tagEntry', 'Job', () => entryJobForm(id, jobId)),
+    set: button('Job', opens(entryJobForm, id, jobId)),
   }
 }
 
@@ -32,3 +32,4 @@ async function entryJobForm(entryId: number, chosen: number | null): Promise<voi
     done: 'Saved. Nothing was posted.',
   })
 }
+entryJobForm.comesTo = 'jobs:tagEntry' as const

@@ -24,3 +24,4 @@ export async function jobForm(): Promise<void> {
   })
   if (id) await showJob(id)
 }
+jobForm.comesTo = 'jobs:create' as const

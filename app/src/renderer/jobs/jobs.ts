@@ -2,9 +2,9 @@
 import type { Answer } from '../../api'
 import {
   api,
+  button,
   card,
   counted,
-  deed,
   empty,
   html,
   list,
@@ -12,6 +12,7 @@ import {
   money,
   moneyIfAny,
   note,
+  opens,
   panel,
   pill,
   screens,
@@ -28,7 +29,7 @@ screens.jobs = async () => {
   const report = await api('jobs:list', { briefly: true })
   const { totals, untagged } = report
   return {
-    buttons: html`${deed('jobs:tag', 'Tag what is untagged', () => tagSweep())} ${deed('jobs:create', 'New job', jobForm, 'primary')}`,
+    buttons: html`${button('Tag what is untagged', opens(tagSweep))} ${button('New job', opens(jobForm), 'primary')}`,
     body: html`<div class="cards">
         ${card('Invoiced', money(totals.invoiced), `across ${counted(totals.jobs, 'job')}, net of tax`)}
         ${card('What it cost', money(totals.cost), 'labour at loaded cost, plus materials')}
@@ -83,7 +84,7 @@ const listOf = ({ rows, totals }: Report): Markup =>
       },
       { head: 'Status', class: 'state', cell: ({ job }) => pill(job.status, JOB_PILL[job.status]), total: '' },
     ],
-    open: ({ job }) => showJob(job.id),
+    open: ({ job }) => opens(showJob, job.id),
     empty: empty(
       'No jobs yet.',
       'A job is a label, not a second set of books: put one on a quote, an invoice, a bill or a line of a pay run and this screen can tell you what the work actually cost. Nothing about a job changes how anything posts.',

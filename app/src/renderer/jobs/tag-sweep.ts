@@ -69,6 +69,7 @@ export async function tagSweep(from?: Job): Promise<void> {
     done: (count) => (count ? `Tagged ${count}. Nothing was posted.` : 'Nothing was selected.'),
   })
 }
+tagSweep.comesTo = 'jobs:tag' as const
 
 const tableOf = (label: string, rows: Line[]): Markup =>
   table({

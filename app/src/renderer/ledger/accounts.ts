@@ -4,12 +4,12 @@ import {
   api,
   apiIfMay,
   button,
-  deed,
   form,
   html,
   list,
   money,
   moneyIfAny,
+  opens,
   panel,
   pill,
   read,
@@ -27,8 +27,8 @@ screens.accounts = async () => {
   const isUnused = !trial.rows.length && (await areBooksUnused())
   const balances = new Map(trial.rows.map((row) => [row.code, row]))
   return {
-    buttons: html`${isUnused && deed('qb:apply', 'From QuickBooks', actions.qbImportForm)}
-      ${button('Classes', classesForm)} ${deed('accounts:create', 'New account', newAccount, 'primary')}`,
+    buttons: html`${isUnused && button('From QuickBooks', opens(actions.qbImportForm))}
+      ${button('Classes', opens(classesForm))} ${button('New account', opens(newAccount), 'primary')}`,
     body: panel(
       '',
       list({
@@ -51,7 +51,7 @@ screens.accounts = async () => {
             total: money(trial.totalCredit),
           },
         ],
-        open: (account) => showLedger(account.id),
+        open: (account) => opens(showLedger, account.id),
       }),
     ),
   }
@@ -89,3 +89,4 @@ function newAccount(): Promise<number | null> {
     done: 'Account created.',
   })
 }
+newAccount.comesTo = 'accounts:create' as const

@@ -1,6 +1,6 @@
 /** A budget against what really happened, above the statements. */
 import type { BudgetVsActualReport } from '../../core/ledger/budget-report'
-import { deed, html, type Markup, pill } from '../frame'
+import { button, html, type Markup, opens, pill } from '../frame'
 import { budgetLinesForm } from './budgets'
 import { accountName, figure, group } from './statements'
 
@@ -23,7 +23,7 @@ export function budgetPanel({ budget, from, to, revenue, expenses, totals }: Bud
       </tfoot>
     </table>
     <div class="panel-foot">
-      ${deed('budgets:setYear', 'Set the figures', () => budgetLinesForm(budget.id), 'sm')}
+      ${button('Set the figures', opens(budgetLinesForm, budget.id), 'sm')}
       <span class="dim">Over on revenue is better; over on an expense is worse.</span>
     </div>
   </section>`

@@ -37,5 +37,6 @@ export async function entryForm(preset?: CorrectionPreset): Promise<boolean> {
   })
   return posted !== null
 }
+entryForm.comesTo = 'entries:post' as const
 
-actions.entryForm = () => void entryForm()
+actions.entryForm = entryForm

@@ -6,6 +6,7 @@ import {
   button,
   byId,
   comboField,
+  here,
   html,
   live,
   type Markup,
@@ -50,7 +51,12 @@ export const entryLines = (presets?: EntryLine[]) =>
     tooFew: 'An entry needs at least two lines: something given and something received.',
     presets,
     line: newLine,
-    beside: (typed) => html`${button('Balance it', () => balanceIt(typed), 'sm')} ${live(() => strip(typed.lines))}`,
+    beside: (typed) =>
+      html`${button(
+        'Balance it',
+        here(() => balanceIt(typed)),
+        'sm',
+      )} ${live(() => strip(typed.lines))}`,
     enter: (line, field, lines) => {
       if (field === line.debit || field === line.credit) fillIn(line, lines)
     },

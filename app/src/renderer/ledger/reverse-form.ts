@@ -15,3 +15,4 @@ export async function reverseForm({ id, entry_date }: EntryView): Promise<void> 
     done: 'Reversed. The year can be closed anew.',
   })
 }
+reverseForm.comesTo = 'entries:reverse' as const

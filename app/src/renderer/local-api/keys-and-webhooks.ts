@@ -1,6 +1,21 @@
 /** The keys with which other programs reach the books, what these have been doing, and whom the books tell of events. */
 import type { Answer } from '../../api'
-import { actions, ago, api, deed, done, html, type Markup, modal, panel, pill, table, tagged } from '../frame'
+import {
+  actions,
+  ago,
+  api,
+  button,
+  deed,
+  done,
+  html,
+  type Markup,
+  modal,
+  opens,
+  panel,
+  pill,
+  table,
+  tagged,
+} from '../frame'
 import { issueKey } from './key-form'
 import { serverBar } from './server-bar'
 import { addWebhook } from './webhook-form'
@@ -13,7 +28,7 @@ type Queue = Answer<'hooks:queue'>
 /** As many of the week's operations as tell what a program is about. */
 const OPERATIONS_SHOWN = 10
 
-actions.connectionsForm = () =>
+const connectionsForm = (): Promise<void> =>
   modal(async () => {
     const [server, keys, activity, webhooks, queue] = await Promise.all([
       api('api:serverStatus'),
@@ -28,6 +43,9 @@ actions.connectionsForm = () =>
         ${activity.operations.length > 0 && activityPanel(activity)}`,
     }
   })
+connectionsForm.comesTo = 'api:tokens' as const
+
+actions.connectionsForm = connectionsForm
 
 const keysPanel = (keys: Key[], { tokens }: Activity): Markup =>
   panel(
@@ -48,7 +66,7 @@ const keysPanel = (keys: Key[], { tokens }: Activity): Markup =>
           })
         : html`<p class="panel-lead">No keys yet. A key lets something else on this computer read or write these books: a till, a script, a Zapier agent, an assistant. It is not on the internet: the API listens on this machine only.</p>`
     }
-    <div class="panel-foot">${deed('api:issue', 'Issue a key', issueKey)}</div>`,
+    <div class="panel-foot">${button('Issue a key', opens(issueKey))}</div>`,
   )
 
 const callsOf = (
@@ -85,7 +103,7 @@ const webhooksPanel = (webhooks: Webhook[], { delivered, pending, gaveUp }: Queu
           })
         : html`<p class="panel-lead">Nothing is told when things happen here. A webhook is queued in the company file and sent when this program is running, with retries, because one that vanished when you shut the lid would leave the other end believing it was in step.</p>`
     }
-    <div class="panel-foot">${deed('hooks:create', 'Add a webhook', addWebhook)}
+    <div class="panel-foot">${button('Add a webhook', opens(addWebhook))}
       <span class="dim">${delivered} delivered, ${pending} waiting${gaveUp > 0 && `, ${gaveUp} given up on`}</span>
       ${gaveUp > 0 && deed('hooks:retry', 'Try the given-up ones again', () => retry(webhooks))}
     </div>`,

@@ -1,15 +1,25 @@
 /** Sends an invoice or a quote to its customer. Mail is set up at the moment when somebody first wants to send one. */
-import { actions, api, follow, form, html, linky, live, note, textField } from '../frame'
+import { actions, api, type Dialog, follow, form, html, linky, live, note, offer, textField } from '../frame'
 import { mailSetupForm } from './mail-setup'
 
 declare module '../screens' {
   interface Actions {
-    /** `who` is the customer, and `to` their address as far as it is known. */
-    emailForm(document: { kind: 'invoice' | 'quote'; id: number; number: string; who: string; to: string }): void
+    emailForm: Dialog<[document: Mailed]>
   }
 }
 
-actions.emailForm = async ({ kind, id, number, who, to }) => {
+interface Mailed {
+  kind: 'invoice' | 'quote'
+  id: number
+  number: string
+  /** The customer, and their address as far as it is known. */
+  who: string
+  to: string
+}
+
+actions.emailForm = emailForm
+
+async function emailForm({ kind, id, number, who, to }: Mailed): Promise<void> {
   const { from, host, hasPassword } = await api('mail:settings')
   if (!(from && host && hasPassword) && !(await mailSetupForm())) return
 
@@ -34,7 +44,7 @@ actions.emailForm = async ({ kind, id, number, who, to }) => {
         () =>
           html`It goes from <b>${settings.from}</b>, with the PDF attached. A reply comes back to ${settings.replyTo || settings.from}.`,
       )}</p>`,
-    hint: linky('Change settings', changeSettings),
+    hint: linky('Change settings', offer('mail:save', changeSettings)),
     yes: 'Send',
     submit() {
       if (!address.value) throw new Error('Put an address in first.')
@@ -43,3 +53,4 @@ actions.emailForm = async ({ kind, id, number, who, to }) => {
     done: (sent) => `Sent to ${sent.to}.`,
   })
 }
+emailForm.comesTo = 'mail:invoice' as const

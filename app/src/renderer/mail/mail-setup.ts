@@ -8,6 +8,7 @@ import {
   live,
   note,
   numberField,
+  offer,
   onWindows,
   read,
   secretField,
@@ -57,7 +58,7 @@ export async function mailSetupForm(): Promise<boolean> {
       <div class="row">${account.host} ${account.port}</div>
       ${password}
       <p class="dim">${live(() => aboutServer)}</p>`,
-    hint: settings.hasPassword && settings.host && linky('Send myself a test', sendTest),
+    hint: settings.hasPassword && settings.host && linky('Send myself a test', offer('mail:test', sendTest)),
     also: settings.hasPassword ? { 'Forget password': { submit: forgetPassword, done: 'Forgotten.' } } : {},
     yes: 'Save',
     async submit() {
@@ -70,6 +71,7 @@ export async function mailSetupForm(): Promise<boolean> {
   // Without a password it is not done yet.
   return isDone === false ? mailSetupForm() : isDone === true
 }
+mailSetupForm.comesTo = 'mail:save' as const
 
 async function forgetPassword(): Promise<false> {
   await api('mail:forget')

@@ -8,6 +8,7 @@ import {
   type Drawable,
   follow,
   form,
+  here,
   html,
   importPreview,
   type Markup,
@@ -74,6 +75,7 @@ export async function iifImportForm(): Promise<void> {
     done: wordOn,
   })
 }
+iifImportForm.comesTo = 'iif:apply' as const
 
 /** What a transaction becomes, as one and as several. */
 const WORDS = {
@@ -123,7 +125,16 @@ function pickedPanel(accountMap: Record<string, string>, takeBack: (name: string
         columns: [
           { head: 'In the file', cell: ([name]) => name },
           { head: 'In these books', cell: ([, code]) => `${code} ${accountOf(code)?.name}` },
-          { head: '', class: 'acts', cell: ([name]) => button('Pick another', () => takeBack(name), 'sm') },
+          {
+            head: '',
+            class: 'acts',
+            cell: ([name]) =>
+              button(
+                'Pick another',
+                here(() => takeBack(name)),
+                'sm',
+              ),
+          },
         ],
       }),
     )

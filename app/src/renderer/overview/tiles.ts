@@ -1,6 +1,6 @@
 /** The tiles of what is owed, either way, and of the month so far. */
 import type { Answer } from '../../api'
-import { counted, html, isOffered, linky, type Markup, money, press, type ScreenKey, show } from '../frame'
+import { counted, html, isOffered, leadsTo, linky, type Markup, money, press, type ScreenKey } from '../frame'
 import { monthOf } from './cash'
 
 type Ageing = Pick<Answer<'reports:aging'>, 'buckets' | 'total'> & { rows: unknown[] }
@@ -15,7 +15,7 @@ interface Owed {
 
 export function owedTile({ screen, title, unit, late }: Owed, { rows, buckets, total }: Ageing): Markup {
   const lateCents = total - buckets.current
-  return html`<button class="tile" ${!isOffered(screen) && 'disabled'} ${press(() => show(screen))}>
+  return html`<button class="tile" ${isOffered(screen) ? press(leadsTo(screen)) : 'disabled'}>
     <span class="title">${title}</span>
     <b class="figure">${money(total)}</b>
     <span class="under">${counted(rows.length, unit)}${lateCents > 0 && html`, <b class="late">${money(lateCents)} ${late}</b>`}</span>
@@ -42,7 +42,7 @@ export function monthTile({ totalRevenue, totalExpenses, netIncome }: Answer<'re
     <b>${money(amountCents)}</b>
   </div>`
   return html`<section class="tile month">
-    <h3>${monthOf()} so far ${linky('Reports', () => show('reports'))}</h3>
+    <h3>${monthOf()} so far ${linky('Reports', leadsTo('reports'))}</h3>
     <b class="figure">${money(netIncome)} <small>${netIncome < 0 ? 'loss' : 'profit'}</small></b>
     ${bar('In', totalRevenue)} ${bar('Out', totalExpenses)}
   </section>`

@@ -4,12 +4,12 @@ import {
   actions,
   counted,
   html,
-  isOffered,
+  leadsTo,
   type Markup,
-  mayAsk,
+  mayPress,
   money,
+  opens,
   press,
-  show,
   today,
   type Waiting,
 } from '../frame'
@@ -21,7 +21,7 @@ const DAY_MS = 86_400_000
 export function outOfBalance({ balanced, totalDebit, totalCredit }: Answer<'reports:trialBalance'>): Waiting[] {
   if (balanced) return []
   const detail = `Debits ${money(totalDebit)}, credits ${money(totalCredit)}. Nothing else here can be trusted until that is fixed.`
-  return [{ urgency: 'bad', title: 'The books do not balance.', detail, open: () => show('journal') }]
+  return [{ urgency: 'bad', title: 'The books do not balance.', detail, open: leadsTo('journal') }]
 }
 
 export function lateInvoices({ rows }: Answer<'reports:aging'>): Waiting[] {
@@ -33,13 +33,12 @@ export function lateInvoices({ rows }: Answer<'reports:aging'>): Waiting[] {
       about: `, ${invoice.customer_name}`,
       detail: `${counted(invoice.daysLate, 'day')} late`,
       amountCents: invoice.balance,
-      open: mayAsk('invoices:get') && (() => actions.showInvoice(invoice.id)),
+      open: opens(actions.showInvoice, invoice.id),
     }),
   )
   const more = late.length - listed.length
   if (more > 0) {
-    const open = isOffered('invoices') && (() => show('invoices'))
-    listed.push({ urgency: 'warn', title: counted(more, 'more late invoice'), open })
+    listed.push({ urgency: 'warn', title: counted(more, 'more late invoice'), open: leadsTo('invoices') })
   }
   return listed
 }
@@ -57,7 +56,7 @@ export function billsDue({ rows }: Answer<'reports:apAging'>): Waiting[] {
       about: reference && ` ${reference}`,
       detail: dueIn(days),
       amountCents: balance,
-      open: mayAsk('bills:get') && (() => actions.showBill(id)),
+      open: opens(actions.showBill, id),
     }))
 }
 
@@ -68,7 +67,7 @@ function dueIn(days: number): string {
 
 export function draftInvoices({ length }: Answer<'invoices:list'>): Waiting[] {
   if (!length) return []
-  return [{ title: counted(length, 'draft invoice'), detail: 'Written and not yet sent', open: () => show('invoices') }]
+  return [{ title: counted(length, 'draft invoice'), detail: 'Written and not yet sent', open: leadsTo('invoices') }]
 }
 
 /** `allIsWell` is what else may be said when nothing waits. */
@@ -85,7 +84,7 @@ function nothingWaits(allIsWell: string[]): Markup {
 }
 
 const drawWaiting = ({ urgency, title, about, detail, amountCents, open }: Waiting): Markup =>
-  html`<button ${open ? press(open) : 'disabled'}>
+  html`<button ${mayPress(open) ? press(open) : 'disabled'}>
     <i class="${urgency}"></i>
     <span><b>${title}</b>${about}${detail && html`<small>${detail}</small>`}</span>
     <span class="amount">${money(amountCents)}</span>

@@ -53,3 +53,4 @@ export async function paySetupForm(): Promise<boolean> {
   })
   return isStored === true
 }
+paySetupForm.comesTo = 'pay:setKey' as const

@@ -31,6 +31,7 @@ export async function startClock(of: number): Promise<void> {
     done: 'Clock running.',
   })
 }
+startClock.comesTo = 'timer:start' as const
 
 /** A clock that runs already would begin anew, and its time be lost. */
 async function mayStartAnew(workerId: number): Promise<void> {
@@ -52,6 +53,7 @@ export async function stopClock(clock: RunningClock): Promise<void> {
   const { minutes } = await api('timer:stop', { workerId: clock.worker_id })
   await done(`${minutes} minutes logged.`)
 }
+stopClock.comesTo = 'timer:stop' as const
 
 async function stopForgotten({ worker_id: workerId, started_at }: RunningClock, startedAt: number): Promise<void> {
   const worked = hoursField('Hours worked', null, { placeholder: '7.5 or 7:30' })

@@ -8,6 +8,7 @@ import {
   type Choice,
   comboField,
   counted,
+  deed,
   done,
   hoursField,
   html,
@@ -15,7 +16,6 @@ import {
   type Markup,
   panel,
   part,
-  press,
   qty,
   quantityField,
   suggestField,
@@ -73,7 +73,7 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
           ${live(() => hintOn(worker.valueIfAny, run))} ${!isSelf && 'Your provider handles withholding.'}
         </p>
       </div>
-      <div class="panel-foot">${timesheet} <button class="btn primary" ${press(addTyped)}>Add to run</button></div>`,
+      <div class="panel-foot">${timesheet} ${deed('payrun:addLine', 'Add to run', addTyped, 'primary')}</div>`,
   )
 }
 
@@ -116,7 +116,7 @@ async function timesheetOf(worker: Worker | null, run: PayRunView, take: () => P
   const report = worker && (await api('time:payrollHours', { workerId: worker.id, ...periodOf(run) }).catch(() => null))
   const words = worker ? whatIsOn(report, worker.name, run) : 'Pick someone to see the hours on their timesheet.'
   return html`<span class="dim grow" role="status">${words}</span>
-    <button class="btn" ${!report?.totalMilli && 'disabled'} ${press(take)}>Add their timesheet hours</button>`
+    ${deed('time:pay', 'Add their timesheet hours', take, '', !report?.totalMilli)}`
 }
 
 function whatIsOn(report: Answer<'time:payrollHours'> | null, name: string, run: PayRunView): string {

@@ -11,6 +11,7 @@ import {
   done,
   empty,
   form,
+  here,
   html,
   linky,
   list,
@@ -18,6 +19,7 @@ import {
   money,
   moneyIfAny,
   note,
+  opens,
   type Page,
   panel,
   qty,
@@ -38,9 +40,9 @@ export async function payRunPage(id: number): Promise<Page> {
   const isDraft = status === 'draft'
   return {
     title: `Pay run · ${periodStart} to ${periodEnd}`,
-    buttons: html`${button('Back to payroll', leave)}
+    buttons: html`${button('Back to payroll', here(leave))}
       ${isDraft && deed('payrun:delete', 'Throw this run away', () => throwAway(run), 'danger')}
-      ${isDraft && deed('payrun:post', 'Confirm pay and record it', () => confirmRun(id), 'primary')}`,
+      ${isDraft && button('Confirm pay and record it', opens(confirmRun, id), 'primary')}`,
     body: html`${figures(run)}
       ${warnings.length > 0 && note(html`${warnings.map((warning) => html`<div>${warning}</div>`)}`, 'warn')}
       ${isDraft && missingAccounts(run, accounts)}
@@ -72,7 +74,7 @@ function missingAccounts({ lines, remit, totals }: PayRunView, accounts: Account
     note(
       html`<b>This run cannot be posted yet.</b> These books name no account for ${missing.join(', nor for ')}. Add what is
         missing to the Chart of accounts, then
-        ${linky('choose it here', ratesForm)}.`,
+        ${linky('choose it here', opens(ratesForm))}.`,
       'warn',
     )
   )
@@ -236,3 +238,4 @@ async function confirmRun(runId: number): Promise<void> {
     done: ({ cash, entryId }) => `Posted. ${money(cash)} out of the bank, entry ${entryId}.`,
   })
 }
+confirmRun.comesTo = 'payrun:post' as const

@@ -4,12 +4,13 @@ import {
   api,
   button,
   card,
-  deed,
   empty,
   html,
+  leadsTo,
   list,
   type Markup,
   money,
+  opens,
   panel,
   pill,
   qty,
@@ -28,7 +29,11 @@ type Run = Answer<'payrun:list'>[number]
 
 screens.payroll = (runId) => (runId === undefined ? everything() : payRunPage(runId))
 
-const showRun = (id: number): void => show('payroll', id)
+async function newRun(): Promise<void> {
+  const id = await payRunForm()
+  if (id) show('payroll', id)
+}
+newRun.comesTo = 'payrun:create' as const
 
 async function everything() {
   const year = today().slice(0, 4)
@@ -41,16 +46,9 @@ async function everything() {
   const drafts = runs.filter(({ status }) => status === 'draft')
   const posted = runs.filter(({ status }) => status === 'posted')
   return {
-    buttons: html`${deed('workers:create', 'Add a worker', workerForm)} ${deed('payroll:setSettings', 'Employer rates', ratesForm)}
-      ${deed('payroll:importApply', 'From your payroll provider', payrollImportForm)}
-      ${button(
-        'New pay run',
-        async () => {
-          const id = await payRunForm()
-          if (id) showRun(id)
-        },
-        'primary',
-      )}`,
+    buttons: html`${button('Add a worker', opens(workerForm))} ${button('Employer rates', opens(ratesForm))}
+      ${button('From your payroll provider', opens(payrollImportForm))}
+      ${button('New pay run', opens(newRun), 'primary')}`,
     body: html`<div class="cards">
         ${card('Labour this year', money(labour.totals.loaded), 'wages plus the tax on them')}
         ${card('Hours', qty(labour.totals.hours), 'paid for, across every job')}
@@ -76,7 +74,7 @@ const draftsOf = (runs: Run[]): Markup =>
       { head: 'Lines', class: 'n', cell: (run) => run.lineCount },
       { head: 'Note', class: 'dim', cell: (run) => run.memo, isSpare: true },
     ],
-    open: (run) => showRun(run.id),
+    open: (run) => leadsTo('payroll', run.id),
   })
 
 const runsOf = (runs: Run[]): Markup =>
@@ -93,7 +91,7 @@ const runsOf = (runs: Run[]): Markup =>
       { head: 'Lines', class: 'n', cell: (run) => run.lineCount },
       { head: '', class: 'state dim', cell: (run) => run.status },
     ],
-    open: (run) => showRun(run.id),
+    open: (run) => leadsTo('payroll', run.id),
   })
 
 const workersOf = (workers: Answer<'workers:list'>): Markup =>
@@ -119,7 +117,7 @@ const workersOf = (workers: Answer<'workers:list'>): Markup =>
       {
         head: '',
         class: 'acts',
-        cell: (worker) => deed('workers:setRate', 'Change rate', () => rateForm(worker), 'sm'),
+        cell: (worker) => button('Change rate', opens(rateForm, worker), 'sm'),
       },
     ],
     empty: empty(

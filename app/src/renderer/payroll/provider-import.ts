@@ -5,6 +5,7 @@ import {
   actions,
   api,
   counted,
+  type Dialog,
   type Drawable,
   follow,
   form,
@@ -22,7 +23,7 @@ import {
 
 declare module '../screens' {
   interface Actions {
-    payrollImportForm(): void
+    payrollImportForm: Dialog
   }
 }
 
@@ -67,6 +68,7 @@ export async function payrollImportForm(): Promise<void> {
     },
   })
 }
+payrollImportForm.comesTo = 'payroll:importApply' as const
 
 actions.payrollImportForm = payrollImportForm
 

@@ -51,3 +51,4 @@ export async function ratesForm(): Promise<void> {
     done: 'Rates saved.',
   })
 }
+ratesForm.comesTo = 'payroll:setSettings' as const

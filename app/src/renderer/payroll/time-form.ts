@@ -45,6 +45,7 @@ export async function logTimeForm(day = today()): Promise<void> {
     done: 'Logged.',
   })
 }
+logTimeForm.comesTo = 'time:log' as const
 
 export async function showTime(id: number): Promise<void> {
   const entry = await api('time:get', { id })
@@ -68,6 +69,7 @@ export async function showTime(id: number): Promise<void> {
     done: 'Saved.',
   })
 }
+showTime.comesTo = 'time:edit' as const
 
 async function deleteTime(id: number): Promise<void> {
   await api('time:delete', { id })

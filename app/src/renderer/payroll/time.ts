@@ -11,13 +11,14 @@ import {
   deed,
   done,
   empty,
+  here,
   html,
   list,
   type Markup,
-  mayAsk,
   money,
   monthStart,
   note,
+  opens,
   panel,
   pill,
   press,
@@ -41,7 +42,7 @@ screens.time = async () => {
   const workers = await api('time:workers')
   const worker = workers.find(({ id }) => id === shownWeek.workerId) ?? workers[0]
   return {
-    buttons: html`${button('Unbilled time', unbilledSheet)} ${deed('time:log', 'Log time', () => logTimeForm(), 'primary')}`,
+    buttons: html`${button('Unbilled time', opens(unbilledSheet))} ${button('Log time', opens(logTimeForm), 'primary')}`,
     body: worker
       ? await weekOfWorker(worker, workers)
       : panel(
@@ -109,15 +110,18 @@ function weekChoice(workers: Worker[]): Markup {
   const who = selectField('Whose week', byName(workers), shownWeek.workerId)
   who.whenChanged(({ value }) => go({ workerId: value }))
   const arrow = (sign: string, name: string, days: number) =>
-    html`<button class="btn" aria-label="${name}" ${press(() => go({ week: addDays(shownWeek.week, days) }))}>${sign}</button>`
+    html`<button class="btn" aria-label="${name}" ${press(here(() => go({ week: addDays(shownWeek.week, days) })))}>${sign}</button>`
   return html`${who} ${arrow('←', 'Previous week', -7)} <b>week of ${shownWeek.week}</b> ${arrow('→', 'Next week', 7)}
-    ${button('This week', () => go({ week: weekOf() }))}`
+    ${button(
+      'This week',
+      here(() => go({ week: weekOf() })),
+    )}`
 }
 
 function clockOf(workerId: number, clock: Answer<'timer:running'>): Markup {
-  if (!clock) return deed('timer:start', 'Start the clock', () => startClock(workerId))
+  if (!clock) return button('Start the clock', opens(startClock, workerId))
   return html`<span><b>Clock running</b> <span class="dim">since ${clockStart(clock.started_at)}</span></span>
-    ${deed('timer:stop', 'Stop', () => stopClock(clock))} ${deed('timer:cancel', 'Throw away', () => throwAway(workerId), 'danger')}`
+    ${button('Stop', opens(stopClock, clock))} ${deed('timer:cancel', 'Throw away', () => throwAway(workerId), 'danger')}`
 }
 
 async function throwAway(workerId: number): Promise<void> {
@@ -175,7 +179,7 @@ const weekTable = (sheet: Sheet): Markup =>
       { head: 'State', class: 'state', cell: ({ entry }) => entry && stateOf(entry), total: '' },
       { head: 'Day total', class: 'n', cell: ({ dayTotal }) => html`<b>${dayTotal}</b>`, total: '' },
     ],
-    open: mayAsk('time:log') ? ({ entry, day }) => (entry ? showTime(entry.id) : logTimeForm(day)) : undefined,
+    open: ({ entry, day }) => (entry ? opens(showTime, entry.id) : opens(logTimeForm, day)),
   })
 
 const stateOf = ({ billed, invoice_number, paid }: NonNullable<Line['entry']>): Markup | false =>

@@ -3,10 +3,10 @@ import type { Answer, Payload } from '../../api'
 import {
   actions,
   api,
+  button,
   type Choice,
   counted,
   dateField,
-  deed,
   empty,
   form,
   html,
@@ -15,6 +15,7 @@ import {
   modal,
   money,
   note,
+  opens,
   panel,
   pill,
   qty,
@@ -30,6 +31,7 @@ export const unbilledSheet = (): Promise<void> =>
     title: 'Unbilled time',
     body: reportOn(await api('time:unbilled', {})),
   }))
+unbilledSheet.comesTo = 'time:unbilled' as const
 
 const reportOn = (report: Answer<'time:unbilled'>): Markup =>
   html`${panel('', byCustomer(report))} ${report.noRate.length > 0 && panel('Without a rate', unpriced(report.noRate))}
@@ -60,7 +62,7 @@ const byCustomer = ({ byCustomer: rows, hoursMilli, valueCents }: Answer<'time:u
         cell: (customer) =>
           customer.customerId !== null &&
           customer.noRate === 0 &&
-          deed('time:bill', 'Invoice it', () => billTimeForm(customer), 'sm'),
+          button('Invoice it', opens(billTimeForm, customer), 'sm'),
         total: '',
       },
     ],
@@ -79,7 +81,7 @@ const unpriced = (rows: Answer<'time:unbilled'>['noRate']): Markup =>
       { head: 'What', class: 'dim', cell: (entry) => entry.description, isSpare: true },
       { head: 'Hours', class: 'n', cell: (entry) => qty(entry.hours_milli) },
     ],
-    open: ({ id }) => showTime(id),
+    open: ({ id }) => opens(showTime, id),
   })
 
 const GROUPS: Choice<Payload<'time:bill'>['group']>[] = [
@@ -110,3 +112,4 @@ async function billTimeForm({ customerId, customerName, hoursMilli, valueCents, 
   })
   if (made) await actions.showInvoice(made.invoiceId)
 }
+billTimeForm.comesTo = 'time:bill' as const

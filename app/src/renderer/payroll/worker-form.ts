@@ -95,6 +95,7 @@ export async function workerForm(): Promise<void> {
     done: 'Worker added.',
   })
 }
+workerForm.comesTo = 'workers:create' as const
 
 export async function rateForm(worker: Answer<'workers:list'>[number]): Promise<void> {
   const { id: workerId, name, kind } = worker
@@ -120,3 +121,4 @@ export async function rateForm(worker: Answer<'workers:list'>[number]): Promise<
     done: 'Rate changed, from now on.',
   })
 }
+rateForm.comesTo = 'workers:setRate' as const

@@ -6,6 +6,7 @@ import {
   ask,
   confirmBox,
   counted,
+  type Dialog,
   deed,
   done,
   html,
@@ -19,14 +20,16 @@ import { receiptsToMatch } from './matching'
 
 declare module '../screens' {
   interface Actions {
-    phoneForm(): void
+    phoneForm: Dialog
   }
 }
 
 type Phone = Answer<'phone:list'>[number]
 type Paired = Answer<'phone:pair'>
 
-actions.phoneForm = async () => {
+actions.phoneForm = phoneForm
+
+async function phoneForm(): Promise<void> {
   const { canPair, canKeep, why } = await api('phone:status')
   /** The picture that has just been made. It is drawn once. */
   let paired: Paired | null = null
@@ -76,6 +79,7 @@ actions.phoneForm = async () => {
     }
   })
 }
+phoneForm.comesTo = 'phone:take' as const
 
 const pairingSquare = ({ svg }: Paired): Markup => html`<div class="pairing">
   <img src="data:image/svg+xml,${encodeURIComponent(svg)}" alt="Pairing code">

@@ -3,14 +3,15 @@ import type { Answer } from '../../api'
 import {
   amountField,
   api,
-  button,
   type Drawable,
+  deed,
   done,
   draw,
   html,
   linky,
   type Markup,
   money,
+  offer,
   sentence,
   whenDrawn,
 } from '../frame'
@@ -51,10 +52,13 @@ function receiptRows({
   }
 
   return html`<tr>
-      <td>${linky(note || name || 'a receipt', () => api('docs:open', { relPath }))}</td>
+      <td>${linky(
+        note || name || 'a receipt',
+        offer('docs:open', () => api('docs:open', { relPath })),
+      )}</td>
       <td class="dim">${date}</td>
       <td class="typed">${amount}</td>
-      <td class="acts">${button('Find it', find, 'sm primary')}</td>
+      <td class="acts">${deed('phone:suggest', 'Find it', find, 'sm primary')}</td>
     </tr>
     <tr hidden ${whenDrawn((row) => {
       show = (found) => {
@@ -70,7 +74,7 @@ const candidates = (
 ): Markup => html`<p class="dim">${sentence(message)}</p>
   ${candidates.map(
     ({ rowId, date, description, amountCents }) => html`<p>${date} ${description || '(no description)'}
-      <b>${money(Math.abs(amountCents))}</b> ${button('That one', () => choose(rowId), 'sm')}</p>`,
+      <b>${money(Math.abs(amountCents))}</b> ${deed('phone:attach', 'That one', () => choose(rowId), 'sm')}</p>`,
   )}`
 
 async function attach(documentId: number, rowId: number): Promise<void> {

@@ -1,7 +1,9 @@
 /** The dialog with the company's name, and with what its printed pages say below it. */
 import { actions, api, emailField, form, html, nameCompany, notesField, read, textField } from '../frame'
 
-actions.letterheadForm = async () => {
+actions.letterheadForm = letterheadForm
+
+async function letterheadForm(): Promise<void> {
   const { name, address, email, phone } = await api('company:describe')
   const typed = {
     name: textField('Name of the company', name),
@@ -20,3 +22,4 @@ actions.letterheadForm = async () => {
   })
   if (isChanged) nameCompany(await api('company:current'))
 }
+letterheadForm.comesTo = 'company:rename' as const

@@ -53,6 +53,7 @@ export async function billForm(): Promise<void> {
     done: 'Entered. The expense is in the books and the money is owed.',
   })
 }
+billForm.comesTo = 'bills:create' as const
 
 actions.billForm = billForm
 

@@ -2,9 +2,9 @@
 import type { Answer } from '../../api'
 import {
   api,
+  button,
   card,
   counted,
-  deed,
   empty,
   finders,
   fromDay,
@@ -15,6 +15,7 @@ import {
   money,
   moneyIfAny,
   note,
+  opens,
   panel,
   pill,
   screens,
@@ -48,8 +49,8 @@ screens.bills = async () => {
   const bills = await parts.open(isDrawnAgain('bills') ? null : (first?.due_date ?? today()))
   const opensAt = first ? bills.rows.findIndex(({ id }) => id === first.id) : bills.opensAt
   return {
-    buttons: html`${deed('vendors:create', 'New vendor', newVendor)}
-      ${deed('bills:create', html`Enter a bill <span class="dim">Ctrl+B</span>`, billForm, 'primary')}`,
+    buttons: html`${button('New vendor', opens(newVendor))}
+      ${button(html`Enter a bill <span class="dim">Ctrl+B</span>`, opens(billForm), 'primary')}`,
     body: html`<div class="cards">
         ${card('You owe', money(ageing.total), counted(unpaid.length, 'unpaid bill'))}
         ${card('Overdue', money(ageing.total - ageing.buckets.current), 'past the due date')}
@@ -88,7 +89,7 @@ const listOf = (rows: Listed[], opensAt: number): Markup =>
       },
       { head: 'Status', class: 'state', cell: ({ derivedStatus }) => pill(derivedStatus, toneOf(derivedStatus)) },
     ],
-    open: ({ id }) => showBill(id),
+    open: ({ id }) => opens(showBill, id),
     empty: empty(
       'No bills yet.',
       'A bill is something a vendor has sent you that you have not paid. Entering it puts the expense in the month the work happened and the money into Accounts Payable, which is what makes a profit figure mean anything.',
@@ -113,7 +114,7 @@ const byAge = ({ rows, total }: Answer<'reports:apAging'>): Markup =>
       { head: 'Days late', class: 'n', cell: (bill) => bill.daysLate || '' },
       { head: 'Outstanding', class: 'n', cell: (bill) => money(bill.balance), total: money(total) },
     ],
-    open: ({ id }) => showBill(id),
+    open: ({ id }) => opens(showBill, id),
   })
 
 finders.bills = async (typed, limit) => {
@@ -123,6 +124,6 @@ finders.bills = async (typed, limit) => {
     words: reference ? `Bill ${reference}, ${vendor_name}` : `Bill, ${vendor_name}`,
     note: money(totals.total),
     icon: 'i-bill',
-    open: () => showBill(id),
+    open: () => opens(showBill, id),
   }))
 }

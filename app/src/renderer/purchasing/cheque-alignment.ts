@@ -36,3 +36,4 @@ export async function alignmentForm(): Promise<void> {
     done: 'Saved for the printer of this computer.',
   })
 }
+alignmentForm.comesTo = 'checks:print' as const

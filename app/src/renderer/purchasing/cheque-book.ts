@@ -3,6 +3,7 @@ import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import {
   api,
+  button,
   counted,
   type Drawable,
   deed,
@@ -12,6 +13,7 @@ import {
   type Markup,
   money,
   note,
+  opens,
   pill,
   tagged,
   ticks,
@@ -46,7 +48,7 @@ function waitingPanel(waiting: Cheque[]): Markup {
     <div class="panel-bar">
       <h3>Waiting to be printed</h3> ${pill(String(waiting.length), 'warn')}
       <span class="grow"></span>
-      ${deed('checks:print', 'Line up the printer', alignmentForm, 'sm')}
+      ${button('Line up the printer', opens(alignmentForm), 'sm')}
     </div>
     ${list({
       label: 'Waiting to be printed',
@@ -71,7 +73,7 @@ function waitingPanel(waiting: Cheque[]): Markup {
         const waits = !length
         return html`<span role="status">${length ? `${length} selected, ${money(total)}` : 'nothing ticked'}</span>
           <span class="grow"></span>
-          ${deed('checks:markPrinted', 'Mark as printed', () => markPrintedForm(run()), '', waits)}
+          ${button('Mark as printed', opens(markPrintedForm, run()), '', waits)}
           ${deed('checks:print', 'Print them', () => print(run()), 'primary', waits)}`
       })}
     </div>
@@ -89,7 +91,7 @@ const bookPanel = (cheques: Cheque[]): Markup => html`<section class="panel">
   <div class="panel-bar">
     <h3>The cheque book</h3>
     <span class="grow"></span>
-    ${deed('checks:setNext', 'New cheque book', newBookForm, 'sm')}
+    ${button('New cheque book', opens(newBookForm), 'sm')}
   </div>
   ${written(cheques)}
 </section>`
@@ -111,7 +113,7 @@ const written = (cheques: Cheque[]): Markup =>
       {
         head: '',
         class: 'acts',
-        cell: (cheque) => cheque.status !== 'void' && deed('checks:void', 'Void', () => voidChequeForm(cheque), 'sm'),
+        cell: (cheque) => cheque.status !== 'void' && button('Void', opens(voidChequeForm, cheque), 'sm'),
       },
     ],
   })

@@ -38,6 +38,7 @@ export async function markPrintedForm(run: Cheque[]): Promise<void> {
     done: 'Marked as printed.',
   })
 }
+markPrintedForm.comesTo = 'checks:markPrinted' as const
 
 export async function voidChequeForm({ id, check_date }: Cheque): Promise<void> {
   const reason = textField('Why', '', { placeholder: 'printed crooked' })
@@ -54,6 +55,7 @@ export async function voidChequeForm({ id, check_date }: Cheque): Promise<void> 
     done: 'Voided. The bill is owing again.',
   })
 }
+voidChequeForm.comesTo = 'checks:void' as const
 
 /** Each bank account has a book of its own. */
 export async function newBookForm(): Promise<void> {
@@ -71,3 +73,4 @@ export async function newBookForm(): Promise<void> {
     done: (first) => `The next cheque is ${first}.`,
   })
 }
+newBookForm.comesTo = 'checks:setNext' as const

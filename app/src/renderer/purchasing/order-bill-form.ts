@@ -69,6 +69,7 @@ export async function orderBillForm({ id, number, lines, totals }: PurchaseOrder
   })
   if (made) await showBill(made.billId)
 }
+orderBillForm.comesTo = 'po:bill' as const
 
 const difference = (cents: number) =>
   cents !== 0 &&

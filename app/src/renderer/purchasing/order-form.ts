@@ -56,6 +56,7 @@ export async function newOrderForm(): Promise<void> {
   })
   if (id) await showOrder(id)
 }
+newOrderForm.comesTo = 'po:create' as const
 
 type Line = ReturnType<typeof newLine>
 

@@ -1,7 +1,21 @@
 /** The purchase orders, newest first. */
 import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
-import { api, card, counted, deed, empty, html, list, type Markup, money, panel, pill, screens } from '../frame'
+import {
+  api,
+  button,
+  card,
+  counted,
+  empty,
+  html,
+  list,
+  type Markup,
+  money,
+  opens,
+  panel,
+  pill,
+  screens,
+} from '../frame'
 import { PO_PILL, PO_SAYS } from './labels'
 import { newOrderForm } from './order-form'
 import { showOrder } from './order-view'
@@ -11,7 +25,7 @@ screens.orders = async () => {
   const open = orders.filter(({ status }) => status === 'draft' || status === 'sent')
   const onOrder = sumOf(open, ({ ordered }) => ordered)
   return {
-    buttons: deed('po:create', 'New order', newOrderForm, 'primary'),
+    buttons: button('New order', opens(newOrderForm), 'primary'),
     body: html`<div class="cards">
         ${card('On order', money(onOrder), `${counted(open.length, 'order')} still open`)}
         ${card('Orders', String(orders.length), 'all time')}
@@ -33,7 +47,7 @@ const listOf = (orders: Answer<'po:list'>): Markup =>
       { head: 'Value', class: 'n', cell: (order) => money(order.ordered) },
       { head: 'Bills', class: 'n', cell: (order) => order.bill_count || '—', isSpare: true },
     ],
-    open: ({ id }) => showOrder(id),
+    open: ({ id }) => opens(showOrder, id),
     empty: empty(
       'No orders yet.',
       'An order records what you asked a supplier for, so that when the bill turns up at a different price you can see it rather than remember it. Nothing is posted to the books until the bill arrives.',

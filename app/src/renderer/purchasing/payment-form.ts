@@ -39,3 +39,4 @@ export async function payBillForm({ id, vendor_name, reference, totals }: BillVi
     done: 'Payment recorded.',
   })
 }
+payBillForm.comesTo = 'bills:pay' as const

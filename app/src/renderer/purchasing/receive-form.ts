@@ -35,3 +35,4 @@ export async function receiveForm({ id, number, lines }: PurchaseOrderView): Pro
     done: ({ warnings }) => (warnings.length ? { warning: warnings.join(' ') } : 'Delivery recorded. Nothing posted.'),
   })
 }
+receiveForm.comesTo = 'po:receive' as const

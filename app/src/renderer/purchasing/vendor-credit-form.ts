@@ -60,3 +60,4 @@ export async function vendorCreditForm(): Promise<void> {
   })
   if (id) await showVendorCredit(id)
 }
+vendorCreditForm.comesTo = 'vcredits:create' as const

@@ -1,6 +1,6 @@
 /** The credit notes had from vendors, which stand on the screen of credit notes. */
 import type { Answer } from '../../api'
-import { actions, api, empty, inParts, list } from '../frame'
+import { actions, api, empty, inParts, list, opens } from '../frame'
 import { CREDIT_COLUMNS } from '../trade/credit-view'
 import { vendorCreditForm } from './vendor-credit-form'
 import { showVendorCredit } from './vendor-credit-view'
@@ -21,7 +21,7 @@ actions.vendorCredits = async () =>
       { head: 'Why', class: 'dim', cell: (credit) => credit.reason },
       ...CREDIT_COLUMNS,
     ],
-    open: ({ id }) => showVendorCredit(id),
+    open: ({ id }) => opens(showVendorCredit, id),
     empty: empty(
       'None yet.',
       'When a supplier credits you for a return or an overcharge, putting it here reduces what you owe them and stops you paying the full bill by mistake.',

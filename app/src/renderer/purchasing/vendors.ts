@@ -54,6 +54,7 @@ export const usualAccount = (vendorId: Field<number>, vendors: Answer<'vendors:l
   vendors.find(({ id }) => id === vendorId.valueIfAny)?.default_account_code ?? null
 
 export const newVendor = () => addVendor()
+newVendor.comesTo = 'vendors:create' as const
 
 function addVendor(name?: string): Promise<number | null> {
   const typed = {

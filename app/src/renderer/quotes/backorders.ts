@@ -16,6 +16,7 @@ export const backordersSheet = (): Promise<void> =>
         : empty('Nothing on back order.', 'Everything promised is on the shelf.'),
     }
   })
+backordersSheet.comesTo = 'orders:backorders' as const
 
 const itemPanel = ({ code, name, orders, ...item }: BackorderReport['items'][number]): Markup =>
   panel(

@@ -32,3 +32,4 @@ export async function billForm({ estimateId, number }: ProgressView, toBill: ToB
   })
   if (made) await actions.showInvoice(made.invoiceId)
 }
+billForm.comesTo = 'progress:bill' as const

@@ -50,6 +50,7 @@ export async function estimateForm(draft?: EstimateView): Promise<number | null>
     },
   })
 }
+estimateForm.comesTo = 'estimates:update' as const
 
 const daysHeld = ({ estimate_date, valid_until }: EstimateView): number | null =>
   valid_until === null ? null : daysBetween(estimate_date, valid_until)

@@ -4,9 +4,9 @@ import { newCustomer } from '../customers'
 import {
   actions,
   api,
+  button,
   card,
   counted,
-  deed,
   empty,
   html,
   inParts,
@@ -14,6 +14,7 @@ import {
   type Markup,
   money,
   note,
+  opens,
   panel,
   pill,
   screens,
@@ -30,13 +31,14 @@ async function newEstimate(): Promise<void> {
   const id = await estimateForm()
   if (id) await showEstimate(id)
 }
+newEstimate.comesTo = 'estimates:create' as const
 
 actions.estimateForm = newEstimate
 
 screens.estimates = async () => {
   const [estimates, summary] = await Promise.all([parts.first(), api('estimates:summary')])
   return {
-    buttons: html`${deed('customers:create', 'New customer', newCustomer)} ${deed('estimates:create', 'New estimate', newEstimate, 'primary')}`,
+    buttons: html`${button('New customer', opens(newCustomer))} ${button('New estimate', opens(newEstimate), 'primary')}`,
     body: html`${figures(summary)} ${unanswered(summary)} ${panel('', listOf(estimates))}`,
   }
 }
@@ -59,7 +61,7 @@ const listOf = (estimates: Answer<'estimates:list'>): Markup =>
       },
       { head: 'Became', class: 'mono', cell: (estimate) => estimate.invoice_number, isSpare: true },
     ],
-    open: ({ id }) => showEstimate(id),
+    open: ({ id }) => opens(showEstimate, id),
     empty: empty(
       'No quotes yet.',
       'An estimate is the document a week turns on: it goes out, it comes back, and only then is there an invoice. Nothing here touches the books. A quote is a promise about work not yet done, and recognising revenue on it would be recognising revenue on a maybe.',

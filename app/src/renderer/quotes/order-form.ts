@@ -42,3 +42,4 @@ export async function salesOrderForm(): Promise<void> {
   })
   if (id) await showSalesOrder(id)
 }
+salesOrderForm.comesTo = 'orders:create' as const

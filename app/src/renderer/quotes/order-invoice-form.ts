@@ -43,3 +43,4 @@ export async function invoiceOrderForm({ id, number, lines, estimate_id }: Order
   })
   if (made) await actions.showInvoice(made.invoiceId)
 }
+invoiceOrderForm.comesTo = 'orders:invoice' as const

@@ -5,7 +5,6 @@ import {
   button,
   card,
   counted,
-  deed,
   empty,
   html,
   inParts,
@@ -14,6 +13,7 @@ import {
   type Markup,
   money,
   note,
+  opens,
   panel,
   pill,
   qty,
@@ -37,7 +37,7 @@ screens.salesorders = async () => {
     api('orders:backorders'),
   ])
   return {
-    buttons: html`${button('Back orders', backordersSheet)} ${deed('orders:create', 'New order', salesOrderForm, 'primary')}`,
+    buttons: html`${button('Back orders', opens(backordersSheet))} ${button('New order', opens(salesOrderForm), 'primary')}`,
     body: html`${figures(outstanding, short)} ${shortage(short)} ${panel('', listOf(orders))}
       ${note(
         'An order posts nothing. Committed stock is worked out from the open orders every time this screen is drawn and is written nowhere, because a reservation is not a movement. If it were, the stock on your balance sheet would change because somebody took an order.',
@@ -65,7 +65,7 @@ const listOf = (orders: Answer<'orders:list'>): Markup =>
       { head: 'Still owed', class: 'n', cell: (order) => (order.complete ? '—' : money(order.remainingCents)) },
       { head: 'Status', class: 'state', cell: ({ status }) => pill(status, SO_PILL[status]) },
     ],
-    open: ({ id }) => showSalesOrder(id),
+    open: ({ id }) => opens(showSalesOrder, id),
     empty: empty(
       'No sales orders yet.',
       'An order is what was promised, before it is what was sold. It posts nothing and moves no stock: twelve units committed to a customer stay on the shelf until the invoice is issued. What it gives you is the back-order list, and a record of what you agreed.',
@@ -88,6 +88,6 @@ const shortage = ({ items, shortItems }: Backorders): Markup | false =>
   note(
     html`<b>${counted(shortItems, 'item')} cannot be filled from stock.</b>
       ${items.map(({ code, shortMilli }) => `${code} short ${qty(shortMilli)}`).join(', ')}.
-      ${linky('Who is waiting', backordersSheet)}`,
+      ${linky('Who is waiting', opens(backordersSheet))}`,
     'warn',
   )

@@ -61,6 +61,7 @@ export async function scheduleForm({ estimateId, number, stages }: ProgressView)
     done: 'Schedule saved.',
   })
 }
+scheduleForm.comesTo = 'progress:setStages' as const
 
 /** Cents and basis points are both hundredths of what was typed. */
 const stageOf = ({ figure, basis, ...stage }: Typed<ReturnType<typeof newStage>>): StageInput => ({

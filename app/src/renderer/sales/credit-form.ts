@@ -57,3 +57,4 @@ export async function creditForm(): Promise<void> {
   })
   if (id) await showCredit(id)
 }
+creditForm.comesTo = 'credits:create' as const

@@ -26,6 +26,7 @@ export async function applyForm({ id, number, customer_id, customer_name, totals
     submit: ({ documentId, ...use }) => api('credits:apply', { creditId: id, invoiceId: documentId, ...use }),
   })
 }
+applyForm.comesTo = 'credits:apply' as const
 
 export function takeOff(id: number): Markup {
   const free = async () => {
@@ -47,3 +48,4 @@ export const refundCreditForm = ({ id, customer_name, totals }: CreditMemoView):
       api('credits:refund', { creditId: id, fromAccountCode: accountCode, ...refund }),
     done: 'Refund recorded.',
   })
+refundCreditForm.comesTo = 'credits:refund' as const

@@ -4,10 +4,11 @@ import {
   actions,
   api,
   apiIfMay,
+  button,
   card,
   counted,
+  type Dialog,
   type Drawable,
-  deed,
   empty,
   html,
   inParts,
@@ -16,6 +17,7 @@ import {
   mayAsk,
   money,
   note,
+  opens,
   panel,
   pill,
   screens,
@@ -26,7 +28,7 @@ import { showCredit } from './credit-view'
 
 declare module '../screens' {
   interface Actions {
-    vendorCreditForm(): void
+    vendorCreditForm: Dialog
     /** Asks for the credit notes had from vendors, and gives the list of them. */
     vendorCredits(): Promise<Drawable>
   }
@@ -42,8 +44,8 @@ screens.credits = async () => {
     buys && actions.vendorCredits(),
   ])
   return {
-    buttons: html`${deed('vcredits:create', 'Credit from a vendor', actions.vendorCreditForm)}
-      ${deed('credits:create', 'Credit to a customer', creditForm, 'primary')}`,
+    buttons: html`${button('Credit from a vendor', opens(actions.vendorCreditForm))}
+      ${button('Credit to a customer', opens(creditForm), 'primary')}`,
     body: html`${open && summary(open)} ${panel('Credit notes to customers', listOf(notes))}
       ${vendorCredits && panel('Credit notes from vendors', vendorCredits)}`,
   }
@@ -79,7 +81,7 @@ const listOf = (notes: Answer<'credits:list'>): Markup =>
       },
       ...CREDIT_COLUMNS,
     ],
-    open: ({ id }) => showCredit(id),
+    open: ({ id }) => opens(showCredit, id),
     empty: empty(
       'None yet.',
       'A credit note is how a refund, an overcharge or a return gets off the books properly. Until now the only way was a hand-written journal entry, which reached the accounts without reaching the invoice, so receivables said one thing and the invoice list said another.',

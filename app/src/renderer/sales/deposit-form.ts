@@ -64,3 +64,4 @@ export async function depositForm(payments: HeldPayment[]): Promise<void> {
     done: 'Banked. Your statement will show one line.',
   })
 }
+depositForm.comesTo = 'deposits:create' as const

@@ -4,10 +4,10 @@ import { sumOf } from '../../core/ledger/money'
 import {
   actions,
   api,
+  button,
   counted,
   type Drawable,
   dateField,
-  deed,
   form,
   html,
   list,
@@ -15,6 +15,7 @@ import {
   type Markup,
   money,
   note,
+  opens,
   panel,
   pill,
   read,
@@ -91,7 +92,7 @@ function waitingPanel({ account, rows, total }: Waiting): Markup {
       ${live(() => {
         const { length } = payments.ticked
         return html`<span role="status">${length ? `${length} of ${rows.length}, ${money(sum())}` : 'nothing ticked'}</span>
-          ${deed('deposits:create', 'Bank these', () => depositForm(payments.ticked), 'primary', !length)}`
+          ${button('Bank these', opens(depositForm, payments.ticked), 'primary', !length)}`
       })}
     </div>
   </section>`
@@ -114,7 +115,7 @@ const banked = (deposits: Deposit[]): Markup =>
       {
         head: '',
         class: 'acts',
-        cell: ({ id, status }) => status === 'posted' && deed('deposits:void', 'Void', () => voidForm(id), 'sm'),
+        cell: ({ id, status }) => status === 'posted' && button('Void', opens(voidForm, id), 'sm'),
       },
     ],
   })
@@ -135,3 +136,4 @@ async function voidForm(id: number): Promise<void> {
     done: ({ released }) => `Voided. ${counted(released, 'payment')} ${released === 1 ? 'is' : 'are'} waiting again.`,
   })
 }
+voidForm.comesTo = 'deposits:void' as const

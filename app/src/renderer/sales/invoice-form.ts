@@ -33,6 +33,7 @@ export async function invoiceForm(): Promise<void> {
     done: filed,
   })
 }
+invoiceForm.comesTo = 'invoices:create' as const
 
 actions.invoiceForm = invoiceForm
 

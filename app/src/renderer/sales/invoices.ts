@@ -4,7 +4,6 @@ import { newCustomer } from '../customers'
 import {
   api,
   button,
-  deed,
   empty,
   finders,
   html,
@@ -13,6 +12,7 @@ import {
   type Markup,
   money,
   moneyIfAny,
+  opens,
   panel,
   pill,
   screens,
@@ -30,8 +30,8 @@ const parts = inParts((part) => api('invoices:list', part))
 screens.invoices = async () => {
   const invoices = await parts.first()
   return {
-    buttons: html`${button('Items', itemsForm)} ${deed('customers:create', 'New customer', newCustomer)} ${button('Statements', statementForm)}
-      ${deed('invoices:create', html`New invoice <span class="dim">Ctrl+I</span>`, invoiceForm, 'primary')}`,
+    buttons: html`${button('Items', opens(itemsForm))} ${button('New customer', opens(newCustomer))} ${button('Statements', opens(statementForm))}
+      ${button(html`New invoice <span class="dim">Ctrl+I</span>`, opens(invoiceForm), 'primary')}`,
     body: panel(
       '',
       list({
@@ -48,7 +48,7 @@ screens.invoices = async () => {
           { head: 'Status', class: 'state', cell: statusPill },
           { head: 'PDF', class: 'state dim', cell: ({ pdf_path }) => pdf_path && 'saved', isSpare: true },
         ],
-        open: (invoice) => showInvoice(invoice.id),
+        open: (invoice) => opens(showInvoice, invoice.id),
         empty: empty('No invoices yet.', 'Press Ctrl+I to write one.'),
       }),
     ),
@@ -68,6 +68,6 @@ finders.invoices = async (typed, limit) => {
     words: `Invoice ${number}, ${customer_name}`,
     note: money(totals.total),
     icon: 'i-invoice',
-    open: () => showInvoice(id),
+    open: () => opens(showInvoice, id),
   }))
 }

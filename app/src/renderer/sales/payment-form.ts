@@ -21,3 +21,4 @@ export async function paymentForm({ id, number, totals }: InvoiceView): Promise<
     done: 'Payment recorded.',
   })
 }
+paymentForm.comesTo = 'invoices:payment' as const

@@ -2,7 +2,7 @@
  * Says what to know about the books as they were found, and for as long as it holds that they can only be looked at.
  * Offers to take over from a machine gone quiet.
  */
-import { $, actions, api, button, confirmBox, done, draw, html, need, state } from '../frame'
+import { $, actions, api, confirmBox, deed, done, draw, html, need, state } from '../frame'
 
 const ASK_AGAIN_MS = 30_000
 
@@ -22,7 +22,10 @@ function drawFolderNote(): void {
   const bar = document.createElement('div')
   bar.id = 'folderNote'
   bar.role = 'status'
-  draw(bar, html`<span>${folderMessage}</span>${folderStale && button('Take over', offerToTakeOver, 'sm')}`)
+  draw(
+    bar,
+    html`<span>${folderMessage}</span>${folderStale && deed('host:takeOver', 'Take over', offerToTakeOver, 'sm')}`,
+  )
   need('.top').after(bar)
 }
 

@@ -8,6 +8,7 @@ import {
   type Drawable,
   type Field,
   form,
+  here,
   html,
   type Markup,
   part,
@@ -17,9 +18,11 @@ import {
 type Status = Answer<'host:status'>
 type Sweep = Answer<'host:find'>
 
-actions.joinHostForm = async () => {
+actions.joinHostForm = joinHostForm
+
+async function joinHostForm(): Promise<void> {
   const status = await api('host:status')
-  if (status.joined) return actions.sharingForm()
+  if (status.joined) return void actions.sharingForm()
   const address = addressField(status)
   const isJoined = await form({
     title: 'Join a computer that is hosting',
@@ -32,6 +35,7 @@ actions.joinHostForm = async () => {
   })
   if (isJoined) showHost()
 }
+joinHostForm.comesTo = 'host:join' as const
 
 const JOINED = 'Joined. Sign in with your name and password.'
 
@@ -57,7 +61,7 @@ function search(address: Field<string>, port: number): Markup {
     hint = whatWasFound(sweep, address)
     await found.refresh()
   }
-  return html`<div class="find-host">${button('Look for it', look, 'sm')} ${found}</div>`
+  return html`<div class="find-host">${button('Look for it', here(look), 'sm')} ${found}</div>`
 }
 
 function whatWasFound({ searched, found }: Sweep, address: Field<string>): Drawable {
@@ -71,9 +75,9 @@ function whatWasFound({ searched, found }: Sweep, address: Field<string>): Drawa
   return found.map((host) =>
     button(
       html`${host.name || host.address}${host.name && html` <span class="dim">${host.address}</span>`}`,
-      () => {
+      here(() => {
         address.value = host.address
-      },
+      }),
       'sm',
     ),
   )

@@ -1,6 +1,6 @@
 /** What is built of other things. */
 import type { AssemblyListRow } from '../../core/stockroom/assemblies'
-import { api, empty, html, linky, list, type Markup, modal, note, panel } from '../frame'
+import { api, empty, html, linky, list, type Markup, modal, note, opens, panel } from '../frame'
 import { buildForm } from './build-form'
 import { showRecipe } from './recipe'
 
@@ -10,6 +10,7 @@ export const assembliesForm = (): Promise<void> =>
     body: html`${panel('', listOf(await api('asm:list')))}
       ${note('Recipes are defined from the Stock screen, on the item that gets built.', 'plain')}`,
   }))
+assembliesForm.comesTo = 'asm:list' as const
 
 const listOf = (recipes: AssemblyListRow[]): Markup =>
   list({
@@ -22,9 +23,9 @@ const listOf = (recipes: AssemblyListRow[]): Markup =>
       },
       { head: 'Components', class: 'n', cell: (recipe) => recipe.components },
       { head: 'Built', class: 'n', cell: (recipe) => recipe.builds },
-      { head: '', class: 'acts', cell: (recipe) => linky('build some', () => buildForm(recipe)) },
+      { head: '', class: 'acts', cell: (recipe) => linky('build some', opens(buildForm, recipe)) },
     ],
-    open: ({ item_id, item_code }) => showRecipe({ id: item_id, code: item_code }),
+    open: ({ item_id, item_code }) => opens(showRecipe, { id: item_id, code: item_code }),
     empty: empty(
       'No recipes yet.',
       'Six brackets, two metres of rail and an hour of labour become one shelf kit. Building it takes the parts off the shelf and puts the product on, at the sum of its parts and no more.',

@@ -49,6 +49,7 @@ export async function buildForm({ id: assemblyId, item_code }: { id: number; ite
         : `Built ${qty(madeMilli)}. Nothing was posted: the value never left its account.`,
   })
 }
+buildForm.comesTo = 'asm:build' as const
 
 const planOf = ({ parts, madeMilli, costCents, short }: BuildCosting): Markup =>
   html`${panel(

@@ -37,3 +37,4 @@ export async function countForm({ code, onHand }: ItemStock): Promise<void> {
     done: 'Counted.',
   })
 }
+countForm.comesTo = 'stock:adjust' as const

@@ -36,6 +36,7 @@ export const showTrace = (lotId: number): Promise<void> =>
       leave: 'Back',
     }
   })
+showTrace.comesTo = 'lots:trace' as const
 
 const holders = (customers: LotHolder[]): Markup =>
   list({

@@ -31,6 +31,7 @@ export async function placeForm(move: StockMove, { locations, lots }: Places): P
     done: 'Saved. Nothing was posted.',
   })
 }
+placeForm.comesTo = 'loc:place' as const
 
 /** What was said once can be said otherwise, but not taken back. */
 const orNone = (choices: Choice<number>[], present: number | null, none: string): Choice<number | null>[] =>

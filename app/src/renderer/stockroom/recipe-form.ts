@@ -59,6 +59,7 @@ export async function recipeForm(product: { id: number; code: string }, recipe?:
     done: 'Recipe saved.',
   })
 }
+recipeForm.comesTo = 'asm:define' as const
 
 function newComponent(sources: Choice<Source>[], preset?: Component) {
   const chosen = sources.find(

@@ -7,13 +7,13 @@ import {
   button,
   card,
   counted,
-  deed,
   empty,
   html,
   list,
   type Markup,
   money,
   note,
+  opens,
   panel,
   qty,
   screens,
@@ -38,9 +38,9 @@ screens.stock = async () => {
   const oversold = stock.filter(({ onHand }) => onHand < 0).length
   const untracked = items.filter(({ tracked }) => !tracked).length
   return {
-    buttons: html`${button('Locations', locationsForm)} ${button('Lots', lotsForm)}
-      ${button('Assemblies', assembliesForm)} ${deed('items:create', 'New item', actions.newItem)}
-      ${deed('stock:track', 'Track an item', trackItemForm, 'primary')}`,
+    buttons: html`${button('Locations', opens(locationsForm))} ${button('Lots', opens(lotsForm))}
+      ${button('Assemblies', opens(assembliesForm))} ${button('New item', opens(actions.newItem))}
+      ${button('Track an item', opens(trackItemForm), 'primary')}`,
     body: html`<div class="cards">
         ${card('Stock on hand', money(worth), counted(stock.length, 'tracked item'))}
         ${card('Below zero', String(oversold), oversold ? 'sold before the bill arrived' : 'nothing oversold')}
@@ -66,9 +66,9 @@ const listOf = (stock: ItemStock[], worth: number): Markup =>
       },
       { head: 'Value', class: 'n', cell: (item) => money(item.value), total: money(worth) },
       { head: 'Stock account', class: 'code dim', cell: (item) => item.inventory_code ?? '—', isSpare: true },
-      { head: '', class: 'acts', cell: (item) => deed('stock:adjust', 'Count', () => countForm(item), 'sm') },
+      { head: '', class: 'acts', cell: (item) => button('Count', opens(countForm, item), 'sm') },
     ],
-    open: (item) => showItemLedger(item),
+    open: (item) => opens(showItemLedger, item),
     empty: empty(
       'No items are tracked yet.',
       'Tracking an item means this program counts how many you have and works out what they cost when you sell them. Anything you do not keep on a shelf (labour, a subcontractor, a call-out fee) should stay untracked.',

@@ -25,3 +25,4 @@ export async function trackItemForm(): Promise<void> {
     done: 'Tracked. Buy some on a bill to put it on the shelf.',
   })
 }
+trackItemForm.comesTo = 'stock:track' as const

@@ -40,3 +40,4 @@ export async function transferForm(): Promise<void> {
     done: 'Moved. Nothing was posted.',
   })
 }
+transferForm.comesTo = 'loc:transfer' as const
