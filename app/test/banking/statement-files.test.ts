@@ -1,6 +1,19 @@
 import { expect, test } from 'vitest'
-import { guessMapping, inspectFile, inspectRows } from '../../src/core/banking/statement-files'
+import { guessMapping } from '../../src/core/banking/statement-columns'
+import { inspectFile, inspectRows } from '../../src/core/banking/statement-files'
 import { shaOfText } from '../../src/core/fingerprint'
+
+const NONE = {
+  date: null,
+  description: null,
+  amount: null,
+  debit: null,
+  credit: null,
+  direction: null,
+  fee: null,
+  reference: null,
+  balance: null,
+}
 
 test('a statement tells its columns, the order of its dates and its first rows', () => {
   const text =
@@ -8,10 +21,8 @@ test('a statement tells its columns, the order of its dates and its first rows',
   expect(inspectFile(text, { sourceName: 'giro.csv' })).toEqual({
     sourceName: 'giro.csv',
     delimiter: ';',
-    headerIndex: 1,
-    headerLine: 3,
     columns: ['Date', 'Payee', 'Amount', 'Balance'],
-    mapping: { date: 0, description: 1, amount: 2, debit: null, credit: null, reference: null, balance: 3 },
+    mapping: { ...NONE, date: 0, description: 1, amount: 2, balance: 3 },
     dateOrder: { order: 'dmy', reason: 'a day above 12 appears first in 1 row(s)' },
     rows: [
       { line: 4, cells: ['13.10.2026', 'Miete', '-1.200,00', '5,00'] },
@@ -35,15 +46,21 @@ test('the empty rows of a sheet are no rows of the statement', () => {
   })
 })
 
-const NONE = { date: null, description: null, amount: null, debit: null, credit: null, reference: null, balance: null }
-
 test.each([
-  ['Date, Value Date, Details, Debit Amount, Credit Amount', { date: 0, description: 2, debit: 3, credit: 4 }],
-  ['Posting date, Memo, Credit/Debit Amount, Check', { date: 0, description: 1, amount: 2, reference: 3 }],
-  ['Paid out, Paid in, Balance', { debit: 0, credit: 1, balance: 2 }],
+  [
+    'Date, Value Date, Details, Debit Amount, Credit Amount',
+    '5/10/2026, 6/10/2026, Rent, 9.00, ',
+    { date: 0, description: 2, debit: 3, credit: 4 },
+  ],
+  [
+    'Posting date, Memo, Credit/Debit Amount, Check',
+    '5/10/2026, Rent, -9.00, 77',
+    { date: 0, description: 1, amount: 2, reference: 3 },
+  ],
+  // A heading counts only for what stands under it.
+  ['Date, Amount, Text, Betrag', '5/10/2026, , Miete, -9.00', { date: 0, description: 2, amount: 3 }],
   // The rows tell what the headings don't.
-  ['Wann, Nr, Was, Soll, Haben', { date: 0, description: 2, amount: 4 }],
-])('the columns %j are recognised', (headings, mapping) => {
-  const sample = Array(5).fill(['5/10/2026', '77', 'Miete Oktober', '1.00', '2.00'])
-  expect(guessMapping(headings.split(','), sample)).toEqual({ ...NONE, ...mapping })
+  ['Wann, Nr, Was, Wieviel', '5/10/2026, 77, Miete Oktober, -9.00', { date: 0, description: 2, amount: 3 }],
+])('the columns %j are recognised', (headings, row, mapping) => {
+  expect(guessMapping(headings.split(','), Array(5).fill(row.split(',')))).toEqual({ ...NONE, ...mapping })
 })

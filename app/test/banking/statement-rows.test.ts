@@ -1,9 +1,19 @@
 import { createHash } from 'node:crypto'
 import { expect, test } from 'vitest'
-import type { ColumnMapping } from '../../src/core/banking/statement-files'
+import type { ColumnMapping } from '../../src/core/banking/statement-columns'
 import { normalizeRows, type StatementRow, withOccurrences } from '../../src/core/banking/statement-rows'
 
-const NONE = { date: 0, description: 1, amount: null, debit: null, credit: null, reference: null, balance: null }
+const NONE: ColumnMapping = {
+  date: 0,
+  description: 1,
+  amount: null,
+  debit: null,
+  credit: null,
+  direction: null,
+  fee: null,
+  reference: null,
+  balance: null,
+}
 
 const read = (columns: Partial<ColumnMapping>, cells: string[], flipSign = false) => {
   const { rows, errors } = normalizeRows([{ line: 7, cells }], { ...NONE, ...columns }, { dateOrder: 'dmy', flipSign })

@@ -23,13 +23,14 @@ export const looksLikeOfx = (text: string): boolean => /OFXHEADER|<OFX[> ]/i.tes
 /** Every statement in the file, those of bank accounts first. */
 export function parseOfx(text: string): OfxStatement[] {
   if (!looksLikeOfx(text)) throw new Error('That does not look like an OFX or QFX file')
+  const tagged = text.replace(/<!\[CDATA\[(.*?)\]\]>/gs, (_, plain: string) => encoded(plain))
   const statements = [
-    ...aggregates(text, 'STMTRS').map((block) => readStatement(block, 'bank')),
-    ...aggregates(text, 'CCSTMTRS').map((block) => readStatement(block, 'card')),
+    ...aggregates(tagged, 'STMTRS').map((block) => readStatement(block, 'bank')),
+    ...aggregates(tagged, 'CCSTMTRS').map((block) => readStatement(block, 'card')),
   ]
   if (statements.length) return statements
-  if (!aggregates(text, 'BANKTRANLIST').length) throw new Error('That OFX file has no statement in it')
-  return [readStatement(text, 'bank')]
+  if (!aggregates(tagged, 'BANKTRANLIST').length) throw new Error('That OFX file has no statement in it')
+  return [readStatement(tagged, 'bank')]
 }
 
 function readStatement(block: string, kind: OfxStatement['kind']): OfxStatement {
@@ -80,18 +81,16 @@ function describe(name: string, memo: string): string {
   return `${name}, ${memo}`
 }
 
-/** What stands between each opening tag of a name and the closing tag that follows it. */
+/** What stands between each opening tag of a name and its closing tag. One that is missing is where the next begins, or the text ends. */
 function aggregates(text: string, name: string): string[] {
   const found: string[] = []
   const tag = new RegExp(`<(/?)${name}>`, 'gi')
   let start: number | null = null
   for (const { 0: whole, 1: isEnd, index } of text.matchAll(tag)) {
-    if (!isEnd) start ??= index + whole.length
-    else if (start !== null) {
-      found.push(text.slice(start, index))
-      start = null
-    }
+    if (start !== null) found.push(text.slice(start, index))
+    start = isEnd ? null : index + whole.length
   }
+  if (start !== null) found.push(text.slice(start))
   return found
 }
 
@@ -102,6 +101,10 @@ const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', nbsp: ' '
 
 const decoded = (text: string): string =>
   text.replace(/&(amp|lt|gt|nbsp|quot|apos);/g, (_, name: string) => ENTITIES[name] ?? '').trim()
+
+/** Text that no tag ends, as a value that one would. */
+const encoded = (text: string): string =>
+  text.replace(/\s+/g, ' ').replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 
 /** The day that the bank wrote, whatever its time and its zone. */
 export function ofxDate(text: string): string | null {

@@ -1,10 +1,13 @@
 /** The rows of a statement, in the one shape in which they come into the books, and what each is known by for good. */
 import { shaOfText } from '../fingerprint'
 import { normalizeMemo } from '../ledger/warnings'
-import { parseAmount } from '../table-files/amounts'
-import { type DateOrder, toIsoDate } from '../table-files/dates'
+import type { DateOrder } from '../table-files/dates'
 import type { TableRow } from '../table-files/delimited-text'
-import type { ColumnMapping } from './statement-files'
+import { amountsIn } from './moved-amounts'
+import { coursesOf } from './running-balance'
+import type { ColumnMapping } from './statement-columns'
+import { statementDate } from './statement-dates'
+import { tellsABalance } from './statement-words'
 
 /** One movement of an account as the bank tells it, in a file of whatever kind or through a feed. */
 export interface StatementRow {
@@ -40,35 +43,30 @@ export interface Reading {
 
 /** Reads the rows of a table by its columns. A row that cannot be read says why, and the others go on. */
 export function normalizeRows(body: TableRow[], mapping: ColumnMapping, { dateOrder, flipSign }: Reading): ReadRows {
+  const cellOf = ({ cells }: TableRow, column: number | null) => (column === null ? '' : (cells[column] ?? ''))
+  const days = body.map((row) => statementDate(cellOf(row, mapping.date), dateOrder))
+  const dated = body.filter((_, at) => days[at] !== null)
+  const amounts = amountsIn(
+    dated.map(({ cells }) => cells),
+    mapping,
+    { courses: coursesOf(days), flipSign },
+  ).values()
+
   const read: ReadRows = { rows: [], errors: [] }
-  for (const { line, cells } of body) {
-    const cell = (column: number | null) => (column === null ? '' : (cells[column] ?? ''))
+  for (const [at, row] of body.entries()) {
+    const { line, cells } = row
     const refuse = (problem: string) => read.errors.push({ line, problem, raw: cells })
-    const date = toIsoDate(cell(mapping.date), dateOrder)
-    const amount = amountOf(cell, mapping)
-    if (date === null) refuse(`could not read the date ${JSON.stringify(cell(mapping.date))}`)
-    else if (typeof amount === 'string') refuse(amount)
+    const date = days[at] ?? null
+    const description = cellOf(row, mapping.description).trim()
+    if (date === null) refuse(`could not read the date ${JSON.stringify(cellOf(row, mapping.date))}`)
     else {
-      read.rows.push({
-        line,
-        date,
-        description: cell(mapping.description).trim(),
-        reference: cell(mapping.reference).trim(),
-        amount: flipSign ? -amount : amount,
-      })
+      const amount = amounts.next().value ?? 0
+      if (typeof amount === 'string') refuse(amount)
+      else if (tellsABalance(description)) refuse('it tells a balance, and no movement')
+      else read.rows.push({ line, date, description, reference: cellOf(row, mapping.reference).trim(), amount })
     }
   }
   return read
-}
-
-/** What the account gains, or in words why that cannot be told. */
-function amountOf(cell: (column: number | null) => string, mapping: ColumnMapping): number | string {
-  const out = parseAmount(cell(mapping.debit)) ?? 0
-  const into = parseAmount(cell(mapping.credit)) ?? 0
-  if (mapping.amount === null && out && into) return 'both the debit and the credit column have a value'
-  const amount = mapping.amount === null ? Math.abs(into) - Math.abs(out) : parseAmount(cell(mapping.amount))
-  if (amount === null) return 'could not read the amount'
-  return amount || 'the amount is zero'
 }
 
 export type KnownRow = StatementRow & { hash: string }

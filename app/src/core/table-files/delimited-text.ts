@@ -10,7 +10,7 @@ export interface TableRow {
 /** What a computer still holds without trouble: half a million rows of ten. */
 export const CELLS_MAX = 5_000_000
 
-const DELIMITERS = [',', ';', '\t', '|'] as const
+export const DELIMITERS = [',', ';', '\t', '|'] as const
 export type Delimiter = (typeof DELIMITERS)[number]
 
 export interface TextOptions {

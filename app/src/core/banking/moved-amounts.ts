@@ -1,0 +1,102 @@
+/** Reads what moved in each row of a statement, from the columns that tell it. */
+import { type Course, signedByBalance } from './running-balance'
+import { amountReader, type WrittenAmount } from './statement-amounts'
+import { type Side, sideOf } from './statement-words'
+
+/** The columns that tell what moved, counted from 0; null where the file has none. */
+export interface MoneyPlaces {
+  amount: number | null
+  /** Money out and money in, where each has a column of its own. */
+  debit: number | null
+  credit: number | null
+  /**
+   * Which way amounts without signs went: in words, by the marks behind them when it is their own column, or as the
+   * balance changes when it is that one's.
+   */
+  direction: number | null
+  /** What the bank has kept besides, where the amount does not tell it. */
+  fee: number | null
+  balance: number | null
+}
+
+export interface MoneyReading {
+  /** In which the rows may stand. */
+  courses: Course[]
+  /** Whether the file writes money that leaves the account as a positive number, as most cards do. */
+  flipSign?: boolean
+}
+
+type Amounts = (WrittenAmount | null)[]
+
+/** For each row the cents that the account gains, or in words why that cannot be told. */
+export function amountsIn(rows: string[][], places: MoneyPlaces, reading: MoneyReading): (number | string)[] {
+  const { amount, debit, credit, fee } = places
+  if (amount === null) {
+    const [out = [], into = []] = moneyIn(rows, [debit, credit])
+    return rows.map((_, at) => between(out[at]?.cents ?? 0, into[at]?.cents ?? 0, reading))
+  }
+  const [amounts = [], fees = []] = moneyIn(rows, [amount, fee])
+  const signed = signedAmounts(rows, amounts, places, reading)
+  return amounts.map((written, at) => {
+    if (!written) return 'could not read the amount'
+    const moved = signed[at] ?? null
+    if (moved === null) return 'nothing tells whether it came in or went out'
+    return moved - Math.abs(fees[at]?.cents ?? 0) || ZERO
+  })
+}
+
+const ZERO = 'the amount is zero'
+
+/** The amounts of some columns. One can tell how those of another are written. */
+export function moneyIn(rows: string[][], places: (number | null)[]): Amounts[] {
+  const columns = places.map((place) => rows.map((cells) => (place === null ? '' : (cells[place] ?? ''))))
+  const read = amountReader(columns.flat())
+  return columns.map((texts) => texts.map(read))
+}
+
+function between(out: number, into: number, { flipSign }: MoneyReading): number | string {
+  if (out && into) return 'both the debit and the credit column have a value'
+  return (Math.abs(into) - Math.abs(out)) * (flipSign ? -1 : 1) || ZERO
+}
+
+/** The amounts with the signs of the account; null where nothing tells them. */
+function signedAmounts(
+  rows: string[][],
+  amounts: Amounts,
+  { amount, direction, balance }: MoneyPlaces,
+  { courses, flipSign }: MoneyReading,
+): readonly (number | null)[] {
+  if (direction === null) return flipSign ? flipped(amounts) : amounts.map(plain)
+  if (direction === balance) {
+    const [balances = []] = moneyIn(rows, [balance])
+    const ways = courses.map((course) => signedByBalance(amounts.map(plain), balances.map(plain), course))
+    return ways.find((signed) => signed !== null) ?? []
+  }
+  const sides = direction === amount ? marksOf(amounts) : rows.map((cells) => sideOf(cells[direction] ?? ''))
+  return amounts.map((written, at) => {
+    const size = Math.abs(written?.cents ?? 0)
+    return sides[at] ? (sides[at] === 'in' ? size : -size) : null
+  })
+}
+
+/** As written. "CR" alone says that something is taken off what is owed. */
+const plain = (written: WrittenAmount | null): number | null =>
+  written && (written.side === 'in' ? -written.cents : written.cents)
+
+/** An amount with a plus among others without any sign came in, whichever way those went. */
+function flipped(amounts: Amounts): (number | null)[] {
+  const signs = new Set(amounts.map((written) => written?.sign))
+  const isPlusMeant = signs.has(null) && !signs.has('-')
+  return amounts.map((written) => {
+    const cents = plain(written)
+    return cents !== null && !(isPlusMeant && written?.sign === '+') ? -cents : cents
+  })
+}
+
+/** Where only one side is marked, all others are of the other. */
+function marksOf(amounts: Amounts): (Side | undefined)[] {
+  const marks = new Set(amounts.flatMap((written) => written?.side ?? []))
+  const [mark] = marks
+  const unmarked = marks.size === 1 ? (mark === 'in' ? 'out' : 'in') : undefined
+  return amounts.map((written) => written?.side ?? unmarked)
+}

@@ -1,0 +1,61 @@
+/** How the running balance of a statement goes with its amounts: what leads from one balance to the next is what moved. */
+
+/** Which movement comes first, and whether the balance beside it is that before it or that after it. */
+export interface Course {
+  isNewestFirst: boolean
+  isBefore: boolean
+}
+
+/** The courses that the days of the rows allow; both directions when they are all the same. */
+export function coursesOf(days: (string | null)[]): Course[] {
+  const known = days.filter((day) => day !== null)
+  const [first = '', last = ''] = [known[0], known.at(-1)]
+  const directions = first === last ? [false, true] : [first > last]
+  return [false, true].flatMap((isBefore) => directions.map((isNewestFirst) => ({ isNewestFirst, isBefore })))
+}
+
+/** Cents in each row, or null where it has none. */
+export type Cents = readonly (number | null)[]
+
+/** Most steps have to fit, and not all: a row among them may never have moved any money. */
+const fits = (fitting: number, steps: number): boolean => fitting > 0 && fitting >= 0.8 * steps
+
+/** Whether the amounts lead from balance to balance. */
+export function isExplained(amounts: Cents, balances: Cents, { isNewestFirst, isBefore }: Course): boolean {
+  // Whether the amount of a row leads to its balance, or on from it.
+  const leadsTo = isNewestFirst === isBefore
+  let last: number | null = null
+  let moved = 0
+  let steps = 0
+  let fitting = 0
+  for (const [at, balance] of balances.entries()) {
+    const amount = (amounts[at] ?? 0) * (isNewestFirst ? -1 : 1)
+    if (leadsTo) moved += amount
+    if (balance !== null) {
+      if (last !== null && (moved !== 0 || balance !== last)) {
+        steps += 1
+        if (last + moved === balance) fitting += 1
+      }
+      last = balance
+      moved = 0
+    }
+    if (!leadsTo) moved += amount
+  }
+  return fits(fitting, steps)
+}
+
+/**
+ * What moved in each row as the balances tell it, for amounts without signs; null when these don't go with them. The first
+ * movement of all has no balance before it, and stays null.
+ */
+export function signedByBalance(amounts: Cents, balances: Cents, { isNewestFirst, isBefore }: Course): Cents | null {
+  const step = isNewestFirst ? -1 : 1
+  const changes = balances.map((balance, at) => {
+    const [before, after] = isBefore ? [balance, balances[at + step]] : [balances[at - step], balance]
+    return typeof before === 'number' && typeof after === 'number' ? after - before : null
+  })
+  const signed = changes.map((change, at) =>
+    change && Math.abs(change) === Math.abs(amounts[at] ?? 0) ? change : null,
+  )
+  return fits(signed.filter(Boolean).length, changes.filter(Boolean).length) ? signed : null
+}

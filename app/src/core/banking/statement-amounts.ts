@@ -1,0 +1,62 @@
+/** Reads money as banks write it: with its currency, with the decimal mark of the country, and with marks for in and out. */
+import { parseAmount } from '../table-files/amounts'
+import { type Side, sideOf } from './statement-words'
+
+export interface WrittenAmount {
+  /** Below 0 where a sign says so. */
+  cents: number
+  sign: '+' | '-' | null
+  /** What the letters behind it say, such as "CR". */
+  side: Side | null
+}
+
+export type AmountReader = (cell: string) => WrittenAmount | null
+
+/** Gives what reads the money of a file, where one cell tells how another is meant: beside 12,50 is 1.234 a thousand. */
+export function amountReader(cells: Iterable<string>): AmountReader {
+  const mark = decimalMarkOf(cells)
+  return (cell) => {
+    const [, number = '', letters = ''] = /^(.*?)((?<!\p{L})(?:[CD]R|[CDHS]))?\.?$/iu.exec(cell.trim()) ?? []
+    const plain = plainNumber(number)
+    const cents = parseAmount(mark ? withPoint(plain, mark) : plain)
+    if (cents === null) return null
+    const sign = /[-(]/.test(plain) ? '-' : number.includes('+') ? '+' : null
+    return { cents, sign, side: sideOf(letters) ?? null }
+  }
+}
+
+const CODES = new RegExp(`(?<!\\p{L})(${Intl.supportedValuesOf('currency').join('|')})(?!\\p{L})`, 'gu')
+const SYMBOLS = /\p{L}{0,3}\p{Sc}|(?<!\p{L})(kr|zł|kč|ft|rs|lei|tl|r)\.?(?!\p{L})|[円元]/giu
+
+/** Without its currency, and without all that only makes it easier to read. */
+const plainNumber = (written: string): string =>
+  written
+    .replace(CODES, '')
+    .replace(SYMBOLS, '')
+    .replace(/[−‒–—]/g, '-')
+    .replace(/[\s='’`´]|\+$/g, '')
+
+type DecimalMark = '.' | ','
+
+/** Null when the cells don't tell it, or contradict each other. */
+function decimalMarkOf(cells: Iterable<string>): DecimalMark | null {
+  const marks = new Set<DecimalMark>()
+  for (const cell of cells) {
+    const mark = /[.,]/.test(cell) && decimalMarkIn(plainNumber(cell))
+    if (mark) marks.add(mark)
+  }
+  const [mark = null] = marks
+  return marks.size === 1 ? mark : null
+}
+
+function decimalMarkIn(number: string): DecimalMark | undefined {
+  const [, head = '', mark, tail = ''] = /^[-+(]?([\d.,]*)([.,])(\d*)\)?-?$/.exec(number) ?? []
+  if (mark !== '.' && mark !== ',') return undefined
+  const other = mark === '.' ? ',' : '.'
+  if (head.includes(mark)) return other
+  // Three digits may be a thousand's, but not behind four others, nor behind nothing.
+  return tail.length !== 3 || head.includes(other) || /^0?$|^\d{4}/.test(head) ? mark : undefined
+}
+
+const withPoint = (number: string, mark: DecimalMark): string =>
+  number.replaceAll(mark === '.' ? ',' : '.', '').replace(mark, '.')

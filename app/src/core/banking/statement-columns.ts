@@ -1,0 +1,73 @@
+/** Proposes which column of a statement is which. A person confirms it. */
+import { findMoney } from './finding-money'
+import type { MoneyPlaces } from './moved-amounts'
+import { coursesOf } from './running-balance'
+import { holdsDate, statementDate, statementDateOrder } from './statement-dates'
+import { isOtherDay } from './statement-words'
+
+/** The column of each field, counted from 0; null when the file has none. */
+export interface ColumnMapping extends MoneyPlaces {
+  date: number | null
+  description: number | null
+  reference: number | null
+}
+
+/** Pieces of headings that tell what a column holds. */
+const DATES = ['date', 'posted']
+const DESCRIPTIONS = ['description', 'memo', 'payee', 'name', 'details', 'narrative', 'particulars', 'transaction']
+const REFERENCES = ['ref', 'cheque', 'check', 'id']
+
+/** Takes some of the first rows. */
+export function guessMapping(columns: string[], sample: string[][] = []): ColumnMapping {
+  const headings = columns.map((heading) => heading.trim().toLowerCase())
+  const date = dateColumn(headings, sample)
+  const dates = sample.map((cells) => (date === null ? '' : (cells[date] ?? '')))
+  const { order } = statementDateOrder(dates)
+  const money = findMoney({
+    headings: new Map([...headings.entries()].filter(([place]) => place !== date)),
+    rows: date === null ? sample : sample.filter((_, at) => holdsDate(dates[at] ?? '')),
+    courses: coursesOf(order ? dates.map((day) => statementDate(day, order)) : []),
+  })
+
+  const taken: (number | null)[] = [date, ...Object.values(money)]
+  const free = () => [...headings.keys()].filter((place) => !taken.includes(place))
+  const take = (place: number | null = null) => {
+    taken.push(place)
+    return place
+  }
+  const named = (hints: string[]) => free().find((place) => hints.some((hint) => headings[place]?.includes(hint)))
+  const description = take(named(DESCRIPTIONS))
+  const reference = take(named(REFERENCES))
+  return { date, description: description ?? wordiest(free(), sample), ...money, reference }
+}
+
+/** The first column of days that are those of the movements. Without any, the first that is headed as one. */
+function dateColumn(headings: string[], sample: string[][]): number | null {
+  const columns = headings.map((heading, place) => {
+    const dates = sample.map((cells) => cells[place] ?? '').filter(holdsDate)
+    const isNamed = DATES.some((hint) => heading.includes(hint))
+    // Eight digits may name an account too.
+    const isBare = dates.every((date) => /^\s*\d+\s*$/.test(date))
+    return {
+      place,
+      count: dates.length,
+      isNamed,
+      doubts: 4 * Number(isOtherDay(heading)) + 2 * Number(!isNamed) + Number(isBare),
+    }
+  })
+  const most = Math.max(0, ...columns.map(({ count }) => count))
+  if (!most) return columns.find(({ isNamed }) => isNamed)?.place ?? null
+  const full = columns.filter(({ count }) => count >= 0.8 * most).sort((one, other) => one.doubts - other.doubts)
+  return full[0]?.place ?? null
+}
+
+/** The column with the most letters on average, when there are more than three. */
+function wordiest(places: number[], sample: string[][]): number | null {
+  let most = 3 * sample.length
+  let found: number | null = null
+  for (const place of places) {
+    const letters = sample.reduce((sum, cells) => sum + (cells[place] ?? '').replace(/\P{L}/gu, '').length, 0)
+    if (letters > most) [most, found] = [letters, place]
+  }
+  return found
+}

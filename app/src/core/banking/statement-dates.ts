@@ -1,0 +1,70 @@
+/** Reads dates as banks write them: with a time behind them, a final dot, or a month in the language of the country. */
+import { type DateOrder, type DateOrderGuess, detectDateOrder, toIsoDate } from '../table-files/dates'
+import { plainWords } from './statement-words'
+
+/** "2026-10-05", or null for what is no day. An ambiguous date is read month first but for "dmy". */
+export const statementDate = (cell: string, order?: DateOrder): string | null => toIsoDate(plainDate(cell), order)
+
+/** Whether a cell holds a date, in whatever order. */
+export const holdsDate = (cell: string): boolean =>
+  /\d/.test(cell) && [statementDate(cell), statementDate(cell, 'dmy')].some((date) => date !== null)
+
+/** What a column tells of the order in which it writes day and month. */
+export function statementDateOrder(cells: string[]): DateOrderGuess {
+  const dates = cells.map(plainDate)
+  const dotted = dates.filter((date) => /^\d\d?\.\d\d?\.\d+$/.test(date))
+  const guess = detectDateOrder(dates)
+  if (guess.order === 'dmy' || !dotted.length || !dotted.every((date) => toIsoDate(date, 'dmy'))) return guess
+  return { order: 'dmy', reason: 'dates with dots begin with the day' }
+}
+
+/** The date in a form that every table's dates have. */
+function plainDate(cell: string): string {
+  const written = cell.trim()
+  if (/^[\d/-]+$/.test(written) && written.length !== 8) return written
+  const date = written
+    .replace(/^[='"]+|["']+$/g, '')
+    .replace(TIME, '')
+    .replace(/[年月]/g, '-')
+    .replace(/(?<=[./-])\s+|\s+(?=[./-])|\.$|日$/g, '')
+    .replace(/^(\d\d)(\d\d)((?:19|20)\d\d)$/, '$1/$2/$3')
+  return /\p{L}/u.test(date) ? withMonthNumber(date) : date
+}
+
+const TIME =
+  /(?:(?<=\d)T|[\s,]+)(?:\d\d?:\d\d(?:[:.,]\d+)*|\d\d\.\d\d\.\d\d)\s*(?:[ap]\.?m\.?)?\s*(?:Z|[A-Z]{3,4}|[-+]\d\d:?(?:\d\d)?)?$/i
+
+const DAY_FIRST = /^(?<day>\d\d?) (?:de )?(?<name>\p{L}+) (?:de )?(?<year>\d{4}|\d\d)$/u
+const MONTH_FIRST = /^(?<name>\p{L}+) (?<day>\d\d?) (?<year>\d{4})$/u
+const YEAR_FIRST = /^(?<year>\d{4}) (?<name>\p{L}+) (?<day>\d\d?)$/u
+
+/** "5. März 2026" is "5-mar-2026". */
+function withMonthNumber(date: string): string {
+  const words = plainWords(date.replace(/(?<=\d)(?=\p{L})|(?<=\p{L})(?=\d)/gu, ' ')).replace(WEEKDAY, '')
+  const {
+    year,
+    name = '',
+    day,
+  } = [DAY_FIRST, MONTH_FIRST, YEAR_FIRST].map((form) => form.exec(words)).find(Boolean)?.groups ?? {}
+  const month = MONTHS.findIndex((names) => names.test(name))
+  return month < 0 ? date : `${day}-${ENGLISH[month]}-${year}`
+}
+
+const WEEKDAY = /^(mon|tue|wed|thu|fri|sat|sun)\p{L}* /u
+const ENGLISH = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
+
+/** By their first letters, in the languages that write with Latin ones. */
+const MONTHS = [
+  /^(jan|ene|gen|sty|oca)/,
+  /^(feb|fev|lut|sub)/,
+  /^(mar|maerz|mrt|mrz)/,
+  /^(apr|avr|abr|kwi|nis)/,
+  /^(may|mai|mei|maj|mag)/,
+  /^(jun|juin|giu|cze|haz)/,
+  /^(jul|juil|lug|lip|tem)/,
+  /^(aug|aou|ago|sie)/,
+  /^(sep|set|wrz|eyl)/,
+  /^(oct|okt|out|ott|paz|eki)/,
+  /^(nov|lis|kas)/,
+  /^(dec|dez|dic|des|gru|ara)/,
+]

@@ -1,0 +1,57 @@
+/** Finds the movements in the text or the sheet of a statement, below whatever the bank has put on top of them. */
+import {
+  commonest,
+  DELIMITERS,
+  type Delimiter,
+  hasText,
+  parseRows,
+  sniffDelimiter,
+  type TableRow,
+} from '../table-files/delimited-text'
+import { type Table, tableOf } from '../table-files/headings'
+import { amountReader } from './statement-amounts'
+import { holdsDate } from './statement-dates'
+
+export type Movements = Pick<Table, 'columns' | 'rows'>
+
+/** No bank says more than this before the first movement. */
+const HEAD_ROWS = 200
+
+/** The delimiter under which the most rows are movements. */
+export function statementDelimiter(text: string): Delimiter {
+  const head = text.split('\n', HEAD_ROWS).join('\n')
+  const usual = sniffDelimiter(text)
+  const counts = DELIMITERS.map((delimiter) => parseRows(head, { delimiter }).filter(isMovement).length)
+  const most = Math.max(...counts)
+  return counts[DELIMITERS.indexOf(usual)] === most ? usual : (DELIMITERS[counts.indexOf(most)] ?? usual)
+}
+
+/** The table of the movements. Where the first row is one already, the columns are called by their places. */
+export function movementsOf(rows: TableRow[]): Movements | null {
+  const head = rows.slice(0, HEAD_ROWS)
+  const dayOf = ({ cells }: TableRow) => cells.findIndex(holdsDate)
+  // A preamble may have a day and an amount too, but not in the same place as most.
+  const place = commonest(head.filter(isMovement).map(dayOf).reverse())
+  const first = head.find((row) => isMovement(row) && dayOf(row) === place)
+  if (!first) return tableOf(rows)
+
+  const width = first.cells.length
+  const filled = countFilled(first)
+  const headings = head
+    .slice(0, head.indexOf(first))
+    .filter((row) => countFilled(row) >= Math.max(2, filled / 2) && !row.cells.some(isData))
+    .reduce<TableRow | null>((best, row) => (best && countFilled(best) > countFilled(row) ? best : row), null)
+  const begin = headings ? rows.indexOf(headings) + 1 : rows.findIndex(({ cells }) => cells.length === width)
+  const columns = Array.from({ length: Math.max(width, headings?.cells.length ?? 0) }, (_, at) =>
+    headings ? (headings.cells[at] ?? '').trim() : `column ${at + 1}`,
+  )
+  return { columns, rows: rows.slice(begin) }
+}
+
+const countFilled = ({ cells }: TableRow): number => cells.filter(hasText).length
+
+const readAmount = amountReader([])
+const isData = (cell: string): boolean => readAmount(cell) !== null || holdsDate(cell)
+
+const isMovement = ({ cells }: TableRow): boolean =>
+  cells.some(holdsDate) && cells.some((cell) => readAmount(cell)?.cents && !holdsDate(cell))

@@ -1,0 +1,766 @@
+/** Statements in the layouts of banks, card issuers and other programs of many countries, with invented rows. */
+
+export interface Layout {
+  name: string
+  text: string
+  /** Each row that is due: its day, and the cents that the account gains. */
+  due: [day: string, cents: number][]
+  /** What a person has to say, because the file does not. */
+  person?: { dateOrder?: 'dmy' | 'mdy'; flipSign?: true }
+}
+
+export const LAYOUTS: Layout[] = [
+  {
+    name: 'US: a deposit account with a running balance and a cheque number',
+    text: `Details,Posting Date,Description,Amount,Type,Balance,Check or Slip #
+DEBIT,10/13/2026,"GROCER 0412",-54.20,DEBIT_CARD,1945.80,,
+CHECK,10/12/2026,"CHECK 1044",-200.00,CHECK_PAID,2000.00,1044,
+CREDIT,10/09/2026,"ACH IN",1000.00,ACH_CREDIT,2200.00,,`,
+    due: [
+      ['2026-10-13', -5420],
+      ['2026-10-12', -20000],
+      ['2026-10-09', 100000],
+    ],
+  },
+  {
+    name: 'US: a card that writes purchases below zero, with two dates',
+    text: `Transaction Date,Post Date,Description,Category,Type,Amount,Memo
+10/14/2026,10/15/2026,BOOKSHOP,Shopping,Sale,-23.50,
+10/10/2026,10/11/2026,Payment Thank You,,Payment,300.00,`,
+    due: [
+      ['2026-10-14', -2350],
+      ['2026-10-10', 30000],
+    ],
+  },
+  {
+    name: 'US: a card with debit and credit columns',
+    text: `Transaction Date,Posted Date,Card No.,Description,Category,Debit,Credit
+2026-10-14,2026-10-15,4321,BOOKSHOP,Merchandise,23.50,
+2026-10-10,2026-10-11,4321,PAYMENT,Payment/Credit,,300.00`,
+    due: [
+      ['2026-10-14', -2350],
+      ['2026-10-10', 30000],
+    ],
+  },
+  {
+    name: 'US: a summary above the rows, and a row that only tells the balance',
+    text: `Description,,Summary Amt.
+Beginning balance as of 10/01/2026,,"1,000.00"
+Total credits,,"500.00"
+Total debits,,"-75.25"
+Ending balance as of 10/31/2026,,"1,424.75"
+
+Date,Description,Amount,Running Bal.
+10/01/2026,Beginning balance as of 10/01/2026,,"1,000.00"
+10/14/2026,"PAYROLL","500.00","1,500.00"
+10/20/2026,"POWER CO","-75.25","1,424.75"`,
+    due: [
+      ['2026-10-14', 50000],
+      ['2026-10-20', -7525],
+    ],
+  },
+  {
+    name: 'US: positive amounts beside the word for their direction',
+    text: `Account Number,Transaction Description,Transaction Date,Transaction Type,Transaction Amount,Balance
+7788,Withdrawal to SAVINGS,10/20/26,Debit,50.00,450.00
+7788,Monthly interest paid,10/15/26,Credit,1.25,500.00`,
+    due: [
+      ['2026-10-20', -5000],
+      ['2026-10-15', 125],
+    ],
+  },
+  {
+    name: 'US: a title in quotation marks, withdrawals and deposits with currency signs',
+    text: `"Transactions  for Checking account ...77 as of 10/31/2026 10:14:03 AM ET"
+"Date","Status","Type","CheckNumber","Description","Withdrawal","Deposit","RunningBalance"
+"10/30/2026","Posted","INTADJUST","","Interest Paid","","$0.12","$1,234.56"
+"10/16/2026","Posted","VISA","","CORNER SHOP","$12.34","","$1,234.44"`,
+    due: [
+      ['2026-10-30', 12],
+      ['2026-10-16', -1234],
+    ],
+  },
+  {
+    name: 'US: sums of a payment app, with a sign before the currency and rows of balances',
+    text: `Account Statement - (@somebody) ,,,,,,,,,,
+Account Activity,,,,,,,,,,
+,ID,Datetime,Type,Status,Note,From,To,Amount (total),Amount (tip),Amount (fee),Beginning Balance,Ending Balance
+,,,,,,,,,,,$100.00,
+,3001,2026-10-05T14:12:08,Payment,Complete,Lunch,Ann Reed,Ben Cole,- $12.50,,,,
+,3002,2026-10-09T08:00:00,Payment,Complete,Rent share,Cy Dunn,Ann Reed,+ $400.00,,,,
+,,,,,,,,,,,,$487.50`,
+    due: [
+      ['2026-10-05', -1250],
+      ['2026-10-09', 40000],
+    ],
+  },
+  {
+    name: 'US: card processor, with the fee taken off in its own column',
+    text: `id,Type,Source,Amount,Fee,Net,Currency,Created (UTC),Available On (UTC),Description
+txn_1,charge,ch_1,100.00,3.20,96.80,usd,2026-10-05 14:12,2026-10-07 00:00,Order 17
+txn_2,payout,po_1,-96.80,0.00,-96.80,usd,2026-10-08 00:01,2026-10-08 00:00,PAYOUT`,
+    due: [
+      ['2026-10-05', 9680],
+      ['2026-10-08', -9680],
+    ],
+  },
+  {
+    name: 'US: a budgeting program, with nothing written as zero',
+    text: `"Account","Flag","Date","Payee","Category Group/Category","Category Group","Category","Memo","Outflow","Inflow","Cleared"
+"Checking","","10/14/2026","Bakery","Food: Out","Food","Out","",$4.50,$0.00,"Cleared"
+"Checking","","10/13/2026","Employer","Inflow: To be budgeted","Inflow","To be budgeted","",$0.00,"$1,500.00","Cleared"`,
+    due: [
+      ['2026-10-14', -450],
+      ['2026-10-13', 150000],
+    ],
+  },
+  {
+    name: 'CA: money out and money in without headings, and no balance',
+    text: `2026-10-13,"INSURANCE PREMIUM",88.20,
+2026-10-14,"DIRECT DEPOSIT",,1250.00
+2026-10-15,"COFFEE",4.75,`,
+    due: [
+      ['2026-10-13', -8820],
+      ['2026-10-14', 125000],
+      ['2026-10-15', -475],
+    ],
+  },
+  {
+    name: 'CA: the same with a balance',
+    text: `10/13/2026,PREAUTH PAYMENT,88.20,,911.80
+10/14/2026,PAYROLL,,1250.00,2161.80`,
+    due: [
+      ['2026-10-13', -8820],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'CA: a column for each currency, one of them empty',
+    text: `"Account Type","Account Number","Transaction Date","Cheque Number","Description 1","Description 2","CAD$","USD$"
+Chequing,01234-5678901,10/14/2026,,"MISC PAYMENT","GYM",-45.00,,
+Chequing,01234-5678901,10/2/2026,,"PAYROLL DEPOSIT","",1500.00,,`,
+    due: [
+      ['2026-10-14', -4500],
+      ['2026-10-02', 150000],
+    ],
+  },
+  {
+    name: 'GB: a current account with codes for its kinds',
+    text: `Transaction Date,Transaction Type,Sort Code,Account Number,Transaction Description,Debit Amount,Credit Amount,Balance
+14/10/2026,DEB,'11-22-33,12345678,PETROL,40.00,,960.00
+13/10/2026,FPI,'11-22-33,12345678,J SMITH,,100.00,1000.00`,
+    due: [
+      ['2026-10-14', -4000],
+      ['2026-10-13', 10000],
+    ],
+  },
+  {
+    name: 'GB: "Paid out" and "Paid in" below a preamble in a Windows encoding',
+    text: `"Account Name:","Main ****12345"
+"Account Balance:","£1,234.56"
+"Available Balance: ","£1,234.56"
+
+"Date","Transaction type","Description","Paid out","Paid in","Balance"
+"14 Oct 2026","Visa purchase","BAKERY","£3.20","","£1,234.56"
+"13 Oct 2026","Bank credit","J SMITH","","£100.00","£1,237.76"`,
+    due: [
+      ['2026-10-14', -320],
+      ['2026-10-13', 10000],
+    ],
+  },
+  {
+    name: 'GB: an app bank, with both a signed amount and columns for out and in',
+    text: `Transaction ID,Date,Time,Type,Name,Emoji,Category,Amount,Currency,Local amount,Local currency,Notes and #tags,Address,Receipt,Description,Category split,Money Out,Money In
+tx_01,14/10/2026,09:10:11,Card payment,Boulangerie,,Eating out,-4.30,GBP,-5.00,EUR,,,,BOULANGERIE PARIS,,-4.30,
+tx_02,15/10/2026,10:00:00,Faster payment,Ann Reed,,Income,50.00,GBP,50.00,GBP,,,,RENT,,,50.00`,
+    due: [
+      ['2026-10-14', -430],
+      ['2026-10-15', 5000],
+    ],
+  },
+  {
+    name: 'GB: text in capitals with CR and DR behind the amounts',
+    text: `Date,Narrative,Value,Account
+14/10/2026,STANDING ORDER,120.00 DR,12345678
+15/10/2026,BACS RECEIPT,"1,450.00 CR",12345678`,
+    due: [
+      ['2026-10-14', -12000],
+      ['2026-10-15', 145000],
+    ],
+  },
+  {
+    name: 'IE: posted dates, and a balance on the last row of a day only',
+    text: `Posted Account, Posted Transactions Date, Description1, Description2, Description3, Debit Amount, Credit Amount,Balance,Transaction Type
+"933333 - 0123","13/10/2026","VDP-SHOP","","","12.99","","",Debit
+"933333 - 0123","13/10/2026","VDC-TAXI","","","7.01","","980.00",Debit
+"933333 - 0123","15/10/2026","WAGES","","","","1,020.00","2,000.00",Credit`,
+    due: [
+      ['2026-10-13', -1299],
+      ['2026-10-13', -701],
+      ['2026-10-15', 102000],
+    ],
+  },
+  {
+    name: 'AU: no headings, a signed amount in quotation marks and a balance with a plus',
+    text: `14/10/2026,"-25.00","WOOL STORE SYDNEY","+975.00"
+13/10/2026,"+1000.00","Salary","+1000.00"`,
+    due: [
+      ['2026-10-14', -2500],
+      ['2026-10-13', 100000],
+    ],
+  },
+  {
+    name: 'AU: credits before debits, and debits with a minus',
+    text: `Date,Description,Credit,Debit,Balance
+14/10/2026,Direct Debit - Gym,,-30.00,470.00
+13/10/2026,Deposit - Receipt 123456,500.00,,500.00`,
+    due: [
+      ['2026-10-14', -3000],
+      ['2026-10-13', 50000],
+    ],
+  },
+  {
+    name: 'AU: the day without separators, and categories',
+    text: `Bank Account,Date,Narrative,Debit Amount,Credit Amount,Balance,Categories,Serial
+032000123456,14/10/2026,"EFTPOS DEBIT 0012345",25.00,,975.00,POS,
+032000123456,13/10/2026,"DEPOSIT",,1000.00,1000.00,DEP,`,
+    due: [
+      ['2026-10-14', -2500],
+      ['2026-10-13', 100000],
+    ],
+  },
+  {
+    name: 'NZ: year first, below a preamble with an opening balance of its own',
+    text: `Created date / time : 31 October 2026 / 10:11:12
+Bank 12; Branch 3456; Account 0123456-50 (Streamline)
+From date 20261001
+To date 20261031
+Avail Bal : 975.00 as of 20261031
+Ledger Balance : 975.00 as of 20261031
+Date,Unique Id,Tran Type,Cheque Number,Payee,Memo,Amount
+
+2026/10/13,2026101301,D/C,,"Employer","Wages",1000.00
+2026/10/14,2026101401,EFTPOS,,"Dairy","",-25.00`,
+    due: [
+      ['2026-10-13', 100000],
+      ['2026-10-14', -2500],
+    ],
+  },
+  {
+    name: 'DE: the standard export of a savings bank, with two-digit years',
+    text: `"Auftragskonto";"Buchungstag";"Valutadatum";"Buchungstext";"Verwendungszweck";"Glaeubiger ID";"Mandatsreferenz";"Kundenreferenz (End-to-End)";"Sammlerreferenz";"Lastschrift Ursprungsbetrag";"Auslagenersatz Ruecklastschrift";"Beguenstigter/Zahlungspflichtiger";"Kontonummer/IBAN";"BIC (SWIFT-Code)";"Betrag";"Waehrung";"Info"
+"DE001";"14.10.26";"14.10.26";"FOLGELASTSCHRIFT";"Strom Oktober";"DE98";"M-1";"R-1";"";"";"";"Stadtwerke";"DE002";"X";"-80,00";"EUR";"Umsatz gebucht"
+"DE001";"01.10.26";"01.10.26";"GUTSCHRIFT";"Rechnung 1004";"";"";"R-2";"";"";"";"Kunde GmbH";"DE003";"X";"1.250,00";"EUR";"Umsatz gebucht"`,
+    due: [
+      ['2026-10-14', -8000],
+      ['2026-10-01', 125000],
+    ],
+  },
+  {
+    name: 'DE: balance and its currency before the amount, below a long preamble',
+    text: `Umsatzanzeige;Datei erstellt am: 31.10.2026 10:11
+;
+IBAN;DE00 1234 5678 9012 3456 78
+Kontoname;Girokonto
+Bank;Eine Bank
+Kunde;Ann Reed
+Zeitraum;01.10.2026 - 31.10.2026
+Saldo;1.170,00;EUR
+
+Sortierung;Datum absteigend
+
+Buchung;Wertstellungsdatum;Auftraggeber/Empfänger;Buchungstext;Verwendungszweck;Saldo;Währung;Betrag;Währung
+14.10.2026;14.10.2026;Stadtwerke;Lastschrift;Strom;1.170,00;EUR;-80,00;EUR
+01.10.2026;01.10.2026;Kunde GmbH;Gutschrift;Rechnung 1004;1.250,00;EUR;1.250,00;EUR`,
+    due: [
+      ['2026-10-14', -8000],
+      ['2026-10-01', 125000],
+    ],
+  },
+  {
+    name: 'DE: debits and credits apart ("Soll", "Haben"), with a footer',
+    text: `Umsätze Girokonto;;;Kundennummer: 123 4567890
+01.10.2026 - 31.10.2026
+Letzter Kontostand;;;;1.250,00;EUR
+Buchungstag;Wert;Umsatzart;Begünstigter / Auftraggeber;Verwendungszweck;IBAN;BIC;Kundenreferenz;Mandatsreferenz;Gläubiger ID;Fremde Gebühren;Betrag;Abweichender Empfänger;Anzahl der Aufträge;Anzahl der Schecks;Soll;Haben;Währung
+14.10.2026;14.10.2026;SEPA-Lastschrift;Stadtwerke;Strom;DE1;X;;M-1;DE98;;;;;;-80,00;;EUR
+15.10.2026;15.10.2026;SEPA-Gutschrift;Kunde GmbH;Rechnung;DE2;X;;;;;;;;;;1.250,00;EUR
+Kontostand;15.10.2026;;;2.420,00;EUR`,
+    due: [
+      ['2026-10-14', -8000],
+      ['2026-10-15', 125000],
+    ],
+  },
+  {
+    name: 'DE: a letter for debit or credit under "S/H"',
+    text: `Buchungstag;Valuta;Text;Umsatz;S/H;Währung
+14.10.2026;14.10.2026;Strom Oktober;80,00;S;EUR
+15.10.2026;15.10.2026;Rechnung 1004;1.250,00;H;EUR`,
+    due: [
+      ['2026-10-14', -8000],
+      ['2026-10-15', 125000],
+    ],
+  },
+  {
+    name: 'DE: a card, whose thousands have no decimals',
+    text: `Beleg;Buchung;Beschreibung;Betrag (EUR);Ursprünglicher Betrag
+13.10.2026;14.10.2026;Hotel Aurora;-1.250;-1.400,00 CHF
+14.10.2026;15.10.2026;Bäckerei;-4,20;`,
+    due: [
+      ['2026-10-13', -125000],
+      ['2026-10-14', -420],
+    ],
+  },
+  {
+    name: 'AT: no headings, the text first and the time behind the date',
+    text: `AT001;"Bezahlung Karte                              MC/000002345";14.10.2026;13.10.2026;-23,90;EUR
+AT001;"Gehalt Oktober";15.10.2026;15.10.2026;+2.100,00;EUR`,
+    due: [
+      ['2026-10-14', -2390],
+      ['2026-10-15', 210000],
+    ],
+  },
+  {
+    name: 'CH: apostrophes between thousands, and the balance on some rows',
+    text: `Kontonummer:;0123 00456789.01;
+IBAN:;CH00 0012 3000 4567 8901 0;
+Von:;2026-10-01;
+Bis:;2026-10-31;
+Anfangssaldo:;1'000.00;
+Schlusssaldo:;3'270.00;
+Bewertet in:;CHF;
+Anzahl Transaktionen in diesem Zeitraum:;2;
+
+Abschlussdatum;Abschlusszeit;Buchungsdatum;Valutadatum;Währung;Belastung;Gutschrift;Einzelbetrag;Saldo;Transaktions-Nr.;Beschreibung1;Beschreibung2;Beschreibung3;Fussnoten;
+2026-10-14;;2026-10-14;2026-10-14;CHF;-230.00;;;3'270.00;9930287TI;"Strom AG";"Rechnung";"";;
+2026-10-13;;2026-10-13;2026-10-13;CHF;;2'500.00;;3'500.00;9930288TI;"Kunde AG";"Gutschrift";"";;`,
+    due: [
+      ['2026-10-14', -23000],
+      ['2026-10-13', 250000],
+    ],
+  },
+  {
+    name: 'CH: in French, with headings that end in a currency',
+    text: `Date;Texte de notification;Crédit en CHF;Débit en CHF;Valeur;Solde en CHF
+14.10.2026;ACHAT BOULANGERIE;;-12.50;14.10.2026;987.50
+13.10.2026;VERSEMENT;1'000.00;;13.10.2026;1'000.00`,
+    due: [
+      ['2026-10-14', -1250],
+      ['2026-10-13', 100000],
+    ],
+  },
+  {
+    name: 'FR: debit and credit after the reference, slashes with the day first',
+    text: `Date de comptabilisation;Libelle simplifie;Libelle operation;Reference;Informations complementaires;Type operation;Categorie;Sous categorie;Debit;Credit;Date operation;Date de valeur;Pointage operation
+14/10/2026;BOULANGERIE;CB BOULANGERIE FACT 131026;ABC123;;Carte bancaire;Alimentation;Pain;-4,20;;13/10/2026;14/10/2026;0
+15/10/2026;VIREMENT SARL;VIR SARL DUPONT;ABC124;;Virement recu;Revenus;Ventes;;+1 250,00;15/10/2026;15/10/2026;0`,
+    due: [
+      ['2026-10-14', -420],
+      ['2026-10-15', 125000],
+    ],
+  },
+  {
+    name: 'FR: one signed amount beside the balance of today on every row',
+    text: `dateOp;dateVal;label;category;categoryParent;supplierFound;amount;comment;accountNum;accountLabel;accountbalance
+2026-10-14;2026-10-14;"CARTE 13/10/26 BOULANGERIE";"Alimentation";"Vie quotidienne";"boulangerie";-4,20;;00012345678;"Compte";1245.80
+2026-10-15;2026-10-15;"VIR SARL DUPONT";"Virements";"Revenus";"sarl dupont";1 250,00;;00012345678;"Compte";1245.80`,
+    due: [
+      ['2026-10-14', -420],
+      ['2026-10-15', 125000],
+    ],
+  },
+  {
+    name: 'BE: accents, a decimal comma and details that look like dates',
+    text: `Compte;Date de comptabilisation;Numéro d'extrait;Numéro de transaction;Compte contrepartie;Nom contrepartie contient;Rue et numéro;Code postal et localité;Transaction;Date valeur;Montant;Devise;BIC;Code pays;Communications
+BE001;14/10/2026;00010;0123;BE002;BOULANGERIE;;;PAIEMENT 13/10/2026;13/10/2026;-4,20;EUR;;;
+BE001;15/10/2026;00010;0124;BE003;SARL DUPONT;;;VIREMENT;15/10/2026;1250,00;EUR;;;FACTURE 1004`,
+    due: [
+      ['2026-10-14', -420],
+      ['2026-10-15', 125000],
+    ],
+  },
+  {
+    name: 'NL: "Af" and "Bij" in a column of their own, the day in eight digits',
+    text: `"Datum";"Naam / Omschrijving";"Rekening";"Tegenrekening";"Code";"Af Bij";"Bedrag (EUR)";"Mutatiesoort";"Mededelingen";"Saldo na mutatie";"Tag"
+"20261014";"Bakkerij";"NL001";"";"BA";"Af";"4,20";"Betaalautomaat";"Pasvolgnr: 001 13-10-2026 17:20";"1245,80";""
+"20261013";"Klant BV";"NL001";"NL002";"OV";"Bij";"1250,00";"Overschrijving";"Factuur 1004";"1250,00";""`,
+    due: [
+      ['2026-10-14', -420],
+      ['2026-10-13', 125000],
+    ],
+  },
+  {
+    name: 'NL: no headings, balances before and after, tabs',
+    text: `123456789\tEUR\t20261013\t1000,00\t995,80\t20261013\t-4,20\tBEA   NR:1 13.10.26/17.20 Bakkerij
+123456789\tEUR\t20261014\t995,80\t2245,80\t20261014\t1250,00\tSEPA Overboeking Klant BV`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'ES: "Importe" and "Saldo", with the currency on each row and dashes between the parts of the date',
+    text: `Movimientos de la cuenta;;;;
+Titular;ANA RUIZ;;;
+;;;;
+F. Operación;F. Valor;Concepto;Importe;Saldo
+13-10-2026;13-10-2026;PANADERIA;-4,20 EUR;1.245,80 EUR
+12-10-2026;12-10-2026;TRANSFERENCIA DE CLIENTE SL;1.250,00 EUR;1.250,00 EUR`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-12', 125000],
+    ],
+  },
+  {
+    name: 'PT: a preamble with dates, and debit and credit apart',
+    text: `Consultar saldos e movimentos à ordem - 31-10-2026
+
+Conta ;0001 - EUR - Conta Extracto
+Data de início ;01-10-2026
+Data de fim ;31-10-2026
+
+Data mov. ;Data valor ;Descrição ;Débito ;Crédito ;Saldo contabilístico ;Saldo disponível ;Categoria ;
+13-10-2026;13-10-2026;COMPRA PADARIA ;4,20;;1.245,80;1.245,80;Diversos ;
+14-10-2026;14-10-2026;TRF CLIENTE LDA ;;1.250,00;2.495,80;2.495,80;Diversos ;
+ ; ; ; ; ;Saldo contabilístico ;2.495,80 ;`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'IT: "Entrate" before "Uscite", uscite with a minus',
+    text: `Data_Operazione;Data_Valuta;Entrate;Uscite;Descrizione;Descrizione_Completa;Stato
+13/10/2026;13/10/2026;;-4,20;PAGAMENTO POS;Panificio;Contabilizzato
+14/10/2026;14/10/2026;1.250,00;;BONIFICO;Cliente SRL;Contabilizzato`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'IT: "Dare" and "Avere"',
+    text: `Data contabile,Data valuta,Descrizione,Dare,Avere,Divisa
+13/10/2026,13/10/2026,PANIFICIO,"4,20",,EUR
+14/10/2026,14/10/2026,BONIFICO CLIENTE SRL,,"1.250,00",EUR`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'PL: headings with a hash, spaces between thousands and the currency behind',
+    text: `Bank;;;
+#Klient;;;
+ANNA NOWAK;;;
+
+#Za okres:;
+01.10.2026;31.10.2026;
+
+#Data operacji;#Opis operacji;#Rachunek;#Kategoria;#Kwota;#Saldo po operacji;
+2026-10-13;"PIEKARNIA                       ";"eKonto 0011";"Zakupy";-4,20 PLN;1 245,80 PLN;
+2026-10-14;"PRZELEW KLIENT SP ZOO";"eKonto 0011";"Wpływy";1 250,00 PLN;2 495,80 PLN;`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'PL: debits and credits apart ("Obciążenia", "Uznania")',
+    text: `"Numer rachunku/karty","Data transakcji","Data rozliczenia","Rodzaj transakcji","Na konto/Z konta","Odbiorca/Zleceniodawca","Opis","Obciążenia","Uznania","Saldo","Waluta"
+"PL001","2026-10-14","2026-10-14","Zakup kartą","","","Piekarnia","-4.20","","1245.80","PLN"
+"PL001","2026-10-13","2026-10-13","Przelew","PL002","Klient","Faktura 1004","","1250.00","1250.00","PLN"`,
+    due: [
+      ['2026-10-14', -420],
+      ['2026-10-13', 125000],
+    ],
+  },
+  {
+    name: 'CZ: a preamble, days without leading zeros and a column "Objem"',
+    text: `"accountId";"123"
+"openingBalance";"1000,00"
+"closingBalance";"2200,50"
+
+"ID pohybu";"Datum";"Objem";"Měna";"Protiúčet";"Název protiúčtu";"Kód banky";"KS";"VS";"SS";"Poznámka";"Typ"
+"26000000001";"9.10.2026";"-49,50";"CZK";"";"";"";"";"2345";"";"Pekařství";"Platba kartou"
+"26000000002";"10.10.2026";"1250,00";"CZK";"2000";"Zákazník";"0800";"";"1004";"";"Faktura";"Příjem"`,
+    due: [
+      ['2026-10-09', -4950],
+      ['2026-10-10', 125000],
+    ],
+  },
+  {
+    name: 'CZ: "Částka" with spaces in the date',
+    text: `Datum zaúčtování;Název protiúčtu;Částka;Měna;Variabilní symbol;Zůstatek
+13. 10. 2026;Pekařství;-49,50;CZK;2345;950,50
+14. 10. 2026;Zákazník;1 250,00;CZK;1004;2 200,50`,
+    due: [
+      ['2026-10-13', -4950],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'SK: "Suma" beside the words "Debet" and "Kredit"',
+    text: `Dátum zaúčtovania|Typ|Suma|Mena|Smer|Protiúčet|Poznámka
+13.10.2026|Platba kartou|4,20|EUR|Debet||Pekáreň
+14.10.2026|Prijatá platba|1250,00|EUR|Kredit|SK002|Faktúra 1004`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'HU: no headings, a letter for the direction and whole forints',
+    text: `"11700000-00000000";"T";"-3500";"HUF";"20261013";"20261013";"96500";"";"PEKSEG";"VASARLAS"
+"11700000-00000000";"J";"125000";"HUF";"20261014";"20261014";"221500";"";"VEVO KFT";"SZAMLA 1004"`,
+    due: [
+      ['2026-10-13', -350000],
+      ['2026-10-14', 12500000],
+    ],
+  },
+  {
+    name: 'RO: "Debit" and "Credit" with months in words',
+    text: `Titular cont: ANA POP,,,,
+Data,,Detalii tranzactie,Debit,Credit
+13 octombrie 2026,,Cumparare POS,"49,50",
+14 octombrie 2026,,Incasare,,"1.250,00"`,
+    due: [
+      ['2026-10-13', -4950],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'LT: rows that tell the balances and the turnover',
+    text: `"Sąskaitos Nr.","","Data","Gavėjas","Paaiškinimai","Suma","Valiuta","D/K","Įrašo Nr.","Kodas"
+"LT001","10","2026-10-01","","Likutis pradžiai","1000.00","EUR","K","","AS"
+"LT001","20","2026-10-13","KEPYKLA","PIRKINYS","4.20","EUR","D","2026101300001","K"
+"LT001","20","2026-10-14","UAB KLIENTAS","Saskaita 1004","1250.00","EUR","K","2026101400001","MK"
+"LT001","82","2026-10-31","","Apyvarta","4.20","EUR","D","","K2"
+"LT001","86","2026-10-31","","Likutis pabaigai","2245.80","EUR","K","","LS"`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'EE: a signed sum beside a letter that says the same',
+    text: `"Kliendi konto","Dokumendi number","Kuupäev","Saaja/maksja konto","Saaja/maksja nimi","Saaja panga kood","Tühi","Deebet/Kreedit (D/C)","Summa","Viitenumber","Arhiveerimistunnus","Selgitus","Teenustasu","Valuuta"
+"EE001","1","2026-10-13","","PAGAR","","","D","-4.20","","RO001","Kaart","0.00","EUR"
+"EE001","2","2026-10-14","EE002","KLIENT OÜ","","","C","1250.00","","RO002","Arve 1004","0.00","EUR"`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'DK: dots between thousands, and a mark for what was reconciled',
+    text: `"Dato";"Tekst";"Beløb";"Saldo";"Status";"Afstemt"
+"13.10.2026";"Bager";"-42,00";"12.458,00";"Udført";"Nej"
+"14.10.2026";"Kunde ApS";"12.500,00";"24.958,00";"Udført";"Nej"`,
+    due: [
+      ['2026-10-13', -4200],
+      ['2026-10-14', 1250000],
+    ],
+  },
+  {
+    name: 'NO: "Ut av konto" and "Inn på konto"',
+    text: `"Dato";"Forklaring";"Rentedato";"Ut fra konto";"Inn på konto"
+"13.10.2026";"Varekjøp BAKER";"13.10.2026";"42,00";""
+"14.10.2026";"Overføring KUNDE AS";"14.10.2026";"";"1250,00"`,
+    due: [
+      ['2026-10-13', -4200],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'SE: several dates and numbers before "Belopp"',
+    text: `* Transaktioner Period 2026-10-01 – 2026-10-31 Skapad 2026-10-31 10:11 CET
+Radnummer,Clearingnummer,Kontonummer,Produkt,Valuta,Bokföringsdag,Transaktionsdag,Valutadag,Referens,Beskrivning,Belopp,Bokfört saldo
+1,8327,9012345678,"Privatkonto",SEK,2026-10-14,2026-10-13,2026-10-14,"BAGERI","BAGERI",-42.00,1208.00
+2,8327,9012345678,"Privatkonto",SEK,2026-10-13,2026-10-13,2026-10-13,"KUND AB","Insättning",1250.00,1250.00`,
+    due: [
+      ['2026-10-14', -4200],
+      ['2026-10-13', 125000],
+    ],
+  },
+  {
+    name: 'FI: a plus before what came in, and dates with dots',
+    text: `Kirjauspäivä;Arvopäivä;Määrä EUROA;Laji;Selitys;Saaja/Maksaja;Saajan tilinumero;Viite;Viesti;Arkistointitunnus
+13.10.2026;13.10.2026;-4,20;162;PANO;LEIPOMO;;;;20261013588000001
+14.10.2026;14.10.2026;+1250,00;588;VIITESIIRTO;ASIAKAS OY;FI002;1009;;20261014588000002`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'TR: "Tutar" and "Bakiye"',
+    text: `Tarih;Açıklama;İşlem Tutarı;Bakiye
+13/10/2026;FIRIN;-42,00 TL;1.208,00 TL
+14/10/2026;HAVALE;1.250,00 TL;2.458,00 TL`,
+    due: [
+      ['2026-10-13', -4200],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'BR: a card app, whose purchases are positive',
+    text: `date,title,amount
+2026-10-13,Padaria,14.20
+2026-10-14,Pagamento recebido,-250.00`,
+    due: [
+      ['2026-10-13', -1420],
+      ['2026-10-14', 25000],
+    ],
+    person: { flipSign: true },
+  },
+  {
+    name: 'BR: rows of balances among the transactions',
+    text: `"Data","Dependencia Origem","Histórico","Data do Balancete","Número do documento","Valor",
+"01/10/2026","","Saldo Anterior","","0","1000.00",
+"13/10/2026","0000-0","Compra com Cartão - Padaria","","131720","-14.20",
+"14/10/2026","1234-5","Transferência recebida - Cliente","","1004","1250.00",
+"31/10/2026","","S A L D O","","0","2235.80",`,
+    due: [
+      ['2026-10-13', -1420],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'BR: a letter behind each amount',
+    text: `Data;Histórico;Valor;Saldo
+13/10/2026;COMPRA PADARIA;14,20 D;985,80 C
+14/10/2026;PIX RECEBIDO;1.250,00 C;2.235,80 C`,
+    due: [
+      ['2026-10-13', -1420],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'MX: "Cargo" and "Abono", months in Spanish',
+    text: `Fecha,Descripción,Referencia,Cargo,Abono,Saldo
+13/oct/2026,PANADERIA,0001234567,"$42.00",,"$1,208.00"
+14/oct/2026,SPEI RECIBIDO,0001234568,,"$1,250.00","$2,458.00"`,
+    due: [
+      ['2026-10-13', -4200],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'IN: withdrawals and deposits, a cheque number that looks like money, lakhs and stars',
+    text: `Account Branch :,MAIN ROAD
+Account No :,50100012345678
+Statement From :,01/10/2026,To,31/10/2026
+
+Date,Narration,Chq./Ref.No.,Value Dt,Withdrawal Amt.,Deposit Amt.,Closing Balance
+********,**********,**********,********,*********,*********,**********
+13/10/26,UPI-BAKERY,0000628612345678,13/10/26,42.00,,"1,99,958.00"
+14/10/26,NEFT CR-CLIENT,N287261234,14/10/26,,"1,00,000.00","2,99,958.00"`,
+    due: [
+      ['2026-10-13', -4200],
+      ['2026-10-14', 10000000],
+    ],
+  },
+  {
+    name: 'IN: "Dr." and "Cr." beside positive amounts',
+    text: `Sl. No.,Date,Description,Amount,Dr / Cr,Balance,Dr / Cr
+1,13-10-2026,UPI BAKERY,42.00,DR,"1,208.00",CR
+2,14-10-2026,NEFT CLIENT,"1,250.00",CR,"2,458.00",CR`,
+    due: [
+      ['2026-10-13', -4200],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'ZA: fees beside the amounts, which the balance contains',
+    text: `Date,Description,Amount,Fee,Balance
+2026/10/13,BAKERY,-42.00,-1.50,1206.50
+2026/10/14,CLIENT EFT,1250.00,0.00,2456.50
+2026/10/15,ATM,-200.00,-8.00,2248.50`,
+    due: [
+      ['2026-10-13', -4350],
+      ['2026-10-14', 125000],
+      ['2026-10-15', -20800],
+    ],
+  },
+  {
+    name: 'GB: an app bank with fees, started and completed times',
+    text: `Type,Product,Started Date,Completed Date,Description,Amount,Fee,Currency,State,Balance
+CARD_PAYMENT,Current,2026-10-13 10:11:12,2026-10-14 09:00:00,Bakery,-4.20,0.00,GBP,COMPLETED,995.80
+TRANSFER,Current,2026-10-14 10:11:12,2026-10-14 10:11:13,To Ann,-100.00,0.50,GBP,COMPLETED,895.30
+TOPUP,Current,2026-10-15 10:11:12,2026-10-15 10:11:13,Top-up,250.00,0.00,GBP,COMPLETED,1145.30`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', -10050],
+      ['2026-10-15', 25000],
+    ],
+  },
+  {
+    name: 'SG: a reference column before debit and credit, and a blank line under the headings',
+    text: `Account Details For:,Savings 001-2-345678
+
+Transaction Date,Reference,Debit Amount,Credit Amount,Transaction Ref1,Transaction Ref2,Transaction Ref3
+
+13 Oct 2026,POS,42.00, ,BAKERY,,
+14 Oct 2026,IBG, ,1250.00,CLIENT PTE LTD,,`,
+    due: [
+      ['2026-10-13', -4200],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'JP: yen without decimals, the year and the month in characters',
+    text: `"年月日","お引出し","お預入れ","お取り扱い内容","残高"
+"2026年10月13日","420","","パン","99,580"
+"2026年10月14日","","125,000","フリコミ","224,580"`,
+    due: [
+      ['2026-10-13', -42000],
+      ['2026-10-14', 12500000],
+    ],
+  },
+  {
+    name: 'the balance before each row, the newest last',
+    text: `Date,Text,Amount,Balance before
+13/10/2026,Bakery,-4.20,1000.00
+14/10/2026,Client,1250.00,995.80
+15/10/2026,Rent,-900.00,2245.80`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 125000],
+      ['2026-10-15', -90000],
+    ],
+  },
+  {
+    name: 'a minus behind the amount, and a rate before it',
+    text: `Datum;Tekst;Kurs;Beløb i valuta;Beløb
+13-10-2026;Hotel;746,10;100,00-;746,10-
+14-10-2026;Kunde;100,00;1.250,00;1.250,00`,
+    due: [
+      ['2026-10-13', -74610],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'parentheses for what went out',
+    text: `Date,Payee,Amount
+10/13/2026,Bakery,(4.20)
+10/14/2026,Client,"1,250.00"`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'amounts without signs, whose balance tells what went out',
+    text: `Date,Details,Amount,Balance
+12/10/2026,Opening balance,,1000.00
+13/10/2026,Bakery,4.20,995.80
+14/10/2026,Client,1250.00,2245.80
+15/10/2026,Rent,900.00,1345.80`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 125000],
+      ['2026-10-15', -90000],
+    ],
+  },
+]
