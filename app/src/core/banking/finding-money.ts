@@ -3,7 +3,7 @@
  * tell, and then signs and decimals; a heading counts only where money stands under it.
  */
 import { type MoneyColumn, moneyColumn, type SideColumn, sideColumn } from './money-columns'
-import { amountsIn, type MoneyPlaces, moneyIn } from './moved-amounts'
+import { amountsIn, balancesIn, type MoneyPlaces } from './moved-amounts'
 import { type Cents, type Course, coursesOf, isExplained } from './running-balance'
 import type { MoneyKind } from './statement-words'
 
@@ -55,7 +55,7 @@ export function findMoney(movements: Movements): MoneyPlaces {
 
 /** The first of some ways that explains a balance. */
 function proven(ways: Way[], balances: number[], { rows, courses }: Movements): MoneyPlaces | undefined {
-  const stood = moneyIn(rows, balances).map((column) => column.map((written) => written?.cents ?? null))
+  const stood = balances.map((balance) => balancesIn(rows, balance))
   for (const { places: found, isTold } of ways) {
     const places = { ...NOWHERE, ...found }
     const amounts = amountsIn(rows, places, { courses }).map((amount) => (typeof amount === 'number' ? amount : 0))

@@ -1,5 +1,4 @@
 /** What the columns of a statement hold of money, and of words for which way it went. */
-import { hasText } from '../table-files/delimited-text'
 import { amountReader, type WrittenAmount } from './statement-amounts'
 import { holdsDate } from './statement-dates'
 import { type MoneyKind, moneyKind, type Side, sideOf } from './statement-words'

@@ -47,8 +47,22 @@ export function amountsIn(rows: string[][], places: MoneyPlaces, reading: MoneyR
 
 const ZERO = 'the amount is zero'
 
+/** Whether all that moved is written without a minus, and nothing else tells which way it went. */
+export const isOneSided = (rows: string[][], { amount, direction }: MoneyPlaces): boolean =>
+  amount !== null &&
+  direction === null &&
+  moneyIn(rows, [amount])
+    .flat()
+    .every((written) => written?.sign !== '-' && !written?.side)
+
+/** What the account stood at in each row; null where it does not say. */
+export const balancesIn = (rows: string[][], place: number | null): (number | null)[] =>
+  moneyIn(rows, [place])
+    .flat()
+    .map((written) => written && (written.side === 'out' ? -written.cents : written.cents))
+
 /** The amounts of some columns. One can tell how those of another are written. */
-export function moneyIn(rows: string[][], places: (number | null)[]): Amounts[] {
+function moneyIn(rows: string[][], places: (number | null)[]): Amounts[] {
   const columns = places.map((place) => rows.map((cells) => (place === null ? '' : (cells[place] ?? ''))))
   const read = amountReader(columns.flat())
   return columns.map((texts) => texts.map(read))
@@ -68,8 +82,8 @@ function signedAmounts(
 ): readonly (number | null)[] {
   if (direction === null) return flipSign ? flipped(amounts) : amounts.map(plain)
   if (direction === balance) {
-    const [balances = []] = moneyIn(rows, [balance])
-    const ways = courses.map((course) => signedByBalance(amounts.map(plain), balances.map(plain), course))
+    const balances = balancesIn(rows, balance)
+    const ways = courses.map((course) => signedByBalance(amounts.map(plain), balances, course))
     return ways.find((signed) => signed !== null) ?? []
   }
   const sides = direction === amount ? marksOf(amounts) : rows.map((cells) => sideOf(cells[direction] ?? ''))

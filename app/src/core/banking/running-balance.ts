@@ -59,3 +59,16 @@ export function signedByBalance(amounts: Cents, balances: Cents, { isNewestFirst
   )
   return fits(signed.filter(Boolean).length, changes.filter(Boolean).length) ? signed : null
 }
+
+/** What the account stood at after the last movement; null when the balances don't tell it. */
+export function closingBalance(amounts: Cents, balances: Cents, courses: Course[]): number | null {
+  const isOneDirection = new Set(courses.map(({ isNewestFirst }) => isNewestFirst)).size === 1
+  const course =
+    courses.find((each) => isExplained(amounts, balances, each)) ??
+    (isOneDirection || balances.length === 1 ? courses[0] : undefined)
+  if (!course) return null
+  const hasBalance = (balance: number | null) => balance !== null
+  const at = course.isNewestFirst ? balances.findIndex(hasBalance) : balances.findLastIndex(hasBalance)
+  const balance = balances[at] ?? null
+  return balance === null ? null : balance + (course.isBefore ? (amounts[at] ?? 0) : 0)
+}

@@ -3,8 +3,8 @@ import { shaOfText } from '../fingerprint'
 import { normalizeMemo } from '../ledger/warnings'
 import type { DateOrder } from '../table-files/dates'
 import type { TableRow } from '../table-files/delimited-text'
-import { amountsIn } from './moved-amounts'
-import { coursesOf } from './running-balance'
+import { amountsIn, balancesIn, isOneSided } from './moved-amounts'
+import { closingBalance, coursesOf } from './running-balance'
 import type { ColumnMapping } from './statement-columns'
 import { statementDate } from './statement-dates'
 import { tellsABalance } from './statement-words'
@@ -41,32 +41,40 @@ export interface Reading {
   flipSign: boolean
 }
 
+export interface ReadTable extends ReadRows {
+  /** What the account stood at in the end, where a column tells it. */
+  closingCents: number | null
+  /** Whether nothing tells if money came in or went out. */
+  isOneSided: boolean
+}
+
 /** Reads the rows of a table by its columns. A row that cannot be read says why, and the others go on. */
-export function normalizeRows(body: TableRow[], mapping: ColumnMapping, { dateOrder, flipSign }: Reading): ReadRows {
-  const cellOf = ({ cells }: TableRow, column: number | null) => (column === null ? '' : (cells[column] ?? ''))
-  const days = body.map((row) => statementDate(cellOf(row, mapping.date), dateOrder))
-  const dated = body.filter((_, at) => days[at] !== null)
-  const amounts = amountsIn(
-    dated.map(({ cells }) => cells),
-    mapping,
-    { courses: coursesOf(days), flipSign },
-  ).values()
+export function normalizeRows(body: TableRow[], mapping: ColumnMapping, { dateOrder, flipSign }: Reading): ReadTable {
+  const cellIn = (cells: string[], column: number | null) => (column === null ? '' : (cells[column] ?? ''))
+  const days = body.map(({ cells }) => statementDate(cellIn(cells, mapping.date), dateOrder))
+  const dated = body.map(({ cells }, at) => (days[at] ? cells : []))
+  const courses = coursesOf(days)
+  const amounts = amountsIn(dated, mapping, { courses, flipSign })
 
   const read: ReadRows = { rows: [], errors: [] }
-  for (const [at, row] of body.entries()) {
-    const { line, cells } = row
+  for (const [at, { line, cells }] of body.entries()) {
     const refuse = (problem: string) => read.errors.push({ line, problem, raw: cells })
-    const date = days[at] ?? null
-    const description = cellOf(row, mapping.description).trim()
-    if (date === null) refuse(`could not read the date ${JSON.stringify(cellOf(row, mapping.date))}`)
-    else {
-      const amount = amounts.next().value ?? 0
-      if (typeof amount === 'string') refuse(amount)
-      else if (tellsABalance(description)) refuse('it tells a balance, and no movement')
-      else read.rows.push({ line, date, description, reference: cellOf(row, mapping.reference).trim(), amount })
-    }
+    const [date, amount = ''] = [days[at], amounts[at]]
+    const description = cellIn(cells, mapping.description).trim()
+    if (!date) refuse(`could not read the date ${JSON.stringify(cellIn(cells, mapping.date))}`)
+    else if (typeof amount === 'string') refuse(amount)
+    else if (tellsABalance(description)) refuse('it tells a balance, and no movement')
+    else read.rows.push({ line, date, description, reference: cellIn(cells, mapping.reference).trim(), amount })
   }
-  return read
+  return {
+    ...read,
+    closingCents: closingBalance(
+      amounts.map((amount) => (typeof amount === 'number' ? amount : null)),
+      balancesIn(dated, mapping.balance),
+      courses,
+    ),
+    isOneSided: isOneSided(dated, mapping),
+  }
 }
 
 export type KnownRow = StatementRow & { hash: string }

@@ -1,6 +1,6 @@
 /** What a check has found out about a statement: what is new in it, what is here already, and what cannot be read. */
 import type { Answer } from '../../api'
-import { counted, empty, html, type Markup, money, note, table } from '../frame'
+import { type Column, card, counted, empty, html, type Markup, money, note, table } from '../frame'
 
 export type Preview = Answer<'import:preview'>
 
@@ -11,16 +11,18 @@ export const newsOf = ({ counts }: Preview): string =>
 const EXISTING_SHOWN = 3
 const PROBLEMS_SHOWN = 6
 
-export function outcomeOf({
-  counts,
-  range,
-  netCents,
-  looksLikeExisting,
-  errors,
-  errorsTotal,
-  sample,
-}: Preview): Markup {
-  return html`<h3>What would happen</h3>
+export function outcomeOf(preview: Preview): Markup {
+  const { counts, range, netCents, looksLikeExisting, errors, errorsTotal, sample, otherwise } = preview
+  return html`${
+    otherwise &&
+    note(
+      html`<b>Did this money come in, or go out?</b> No amount in this file has a minus, and nothing else in it tells. Tick
+        or clear the box above, so that the first rows below read as they should.`,
+      'warn',
+    )
+  }
+    ${counts.read > 0 && toHoldAgainstPaper(preview)}
+    <h3>What would happen</h3>
     <div class="balance-strip ${counts.unreadable ? 'open' : 'ok'}" role="status">
       <span>New <b>${counts.toImport}</b></span>
       <span>Already here <b>${counts.alreadyImported}</b></span>
@@ -47,21 +49,36 @@ export function outcomeOf({
         ${errors.slice(0, PROBLEMS_SHOWN).map(({ line, problem }) => html`<br>line ${line}: ${problem}`)}
         ${errorsTotal > PROBLEMS_SHOWN && html`<br>and ${errorsTotal - PROBLEMS_SHOWN} more`}`)
     }
-    ${sample.length ? newRows(sample) : NOTHING_NEW}`
+    ${sample.length ? newRows(preview) : nothingNew(counts)}`
 }
 
-const newRows = (sample: Preview['sample']): Markup => html`${table({
-  label: 'New rows',
-  rows: sample,
-  columns: [
+/** The figures that stand on the statement itself. */
+const toHoldAgainstPaper = ({ counts, statement }: Preview): Markup => html`<h3>Hold this against the statement</h3>
+  <div class="cards">
+    ${card('Transactions', String(counts.read), `${statement.from} to ${statement.to}`)}
+    ${card('Money in', money(statement.inCents))}
+    ${card('Money out', money(statement.outCents))}
+    ${statement.closingCents !== null && card('Closing balance', money(statement.closingCents))}
+  </div>`
+
+function newRows({ sample, otherwise }: Preview): Markup {
+  const rows = sample.map((row, at) => ({ ...row, otherwise: otherwise?.[at] ?? 0 }))
+  const columns: Column<(typeof rows)[number]>[] = [
     { head: 'Date', class: 'mono', cell: ({ date }) => date },
     { head: 'Description', cell: ({ description }) => description },
     { head: 'Amount', class: 'n', cell: ({ amount }) => money(amount) },
-  ],
-})}
+  ]
+  if (otherwise) columns.push({ head: 'With the box the other way', class: 'n', cell: (row) => money(row.otherwise) })
+  return html`${table({ label: 'New rows', rows, columns })}
   <p class="dim">The first ${sample.length}, read the way the mapping above says.</p>`
+}
 
-const NOTHING_NEW = empty(
-  'Nothing new in this file.',
-  'Every row in it is already here, which is what happens when the same statement is imported twice.',
-)
+function nothingNew({ alreadyImported, unreadable }: Preview['counts']): Markup {
+  const others = unreadable ? 'None of its rows could be read.' : 'It has no transaction in it.'
+  return empty(
+    'Nothing new in this file.',
+    alreadyImported
+      ? 'Every row in it is already here, which is what happens when the same statement is imported twice.'
+      : others,
+  )
+}

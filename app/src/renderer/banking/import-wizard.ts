@@ -90,7 +90,7 @@ const DATE_ORDERS = [
   { value: 'ymd', words: 'year first' },
 ] as const
 
-function textForm({ columns, mapping, dateOrder, rowCount, sample }: TextFile): FileForm {
+function textForm({ columns, mapping, dateOrder, dateOrders, rowCount, sample }: TextFile): FileForm {
   const choices: Choice<number | null>[] = [
     { value: null, words: 'not in this file' },
     ...columns.map((heading, at) => ({ value: at, words: heading || `column ${at + 1}` })),
@@ -105,22 +105,22 @@ function textForm({ columns, mapping, dateOrder, rowCount, sample }: TextFile): 
     amount: column('Amount, one column', mapping.amount),
     debit: column('or Money out', mapping.debit),
     credit: column('and Money in', mapping.credit),
+    direction: column('What says in or out', mapping.direction),
+    fee: column('Fee to take off', mapping.fee),
+    balance: column('Balance', mapping.balance),
   }
+  const orderOfColumn = () => dateOrders[typed.date.value ?? -1] ?? dateOrder
+  typed.date.whenChanged(() => {
+    order.value = orderOfColumn().order ?? order.value
+  })
   return {
     about: `${counted(rowCount, 'row')}, ${counted(columns.length, 'column')}.`,
     beside: order,
-    body: html`${
-      dateOrder.order
-        ? html`<p class="dim">Read from the file: ${dateOrder.reason}.</p>`
-        : note(
-            html`<b>The dates could go either way.</b> ${sentence(dateOrder.reason)} Open the file and check one
-                transaction you remember, because getting this wrong moves things between months.`,
-            'warn',
-          )
-    }
+    body: html`${live(() => aboutDates(orderOfColumn()))}
       <h3>Which column is which</h3>
       <div class="row3">${typed.date} ${typed.description} ${typed.reference}</div>
       <div class="row3">${typed.amount} ${typed.debit} ${typed.credit}</div>
+      <div class="row3">${typed.direction} ${typed.fee} ${typed.balance}</div>
       <h3>The first rows, as read</h3>
       <div class="wide">${table<string[]>({
         label: 'The first rows, as read',
@@ -134,6 +134,15 @@ function textForm({ columns, mapping, dateOrder, rowCount, sample }: TextFile): 
     fields: [order, ...Object.values(typed)],
   }
 }
+
+const aboutDates = ({ order, reason }: TextFile['dateOrder']): Markup =>
+  order
+    ? html`<p class="dim">Read from the file: ${reason}.</p>`
+    : note(
+        html`<b>The dates could go either way.</b> ${sentence(reason)} Open the file and check one transaction you
+            remember, because getting this wrong moves things between months.`,
+        'warn',
+      )
 
 function checkColumns({ mapping }: Reading): void {
   if (!mapping) return
