@@ -28,7 +28,9 @@ interface Section {
   entries: Findable[]
 }
 
-let records: Findable[] = []
+/** Invoices and bills, and the entries of the journal, which come last: there are so many of them. */
+let documents: Findable[] = []
+let entries: Findable[] = []
 let listed: Findable[] = []
 let on = 0
 let openedFrom: Element | null = null
@@ -86,7 +88,8 @@ function openPalette(): void {
   openedFrom = document.activeElement
   layer().hidden = false
   need<HTMLInputElement>('#palQ').value = ''
-  records = []
+  documents = []
+  entries = []
   drawPalette()
   need('#palQ').focus()
 }
@@ -97,9 +100,10 @@ async function findRecords(): Promise<void> {
   if (!typed) return
   // A person who may not see the one kind of record finds the other all the same.
   const find = (finder: Finder) => finder(typed, MOST_RECORDS).catch(() => [])
-  const found = await Promise.all([find(finders.invoices), find(finders.bills)])
+  const found = await Promise.all([find(finders.invoices), find(finders.bills), find(finders.entries)])
   if (layer().hidden || typed !== query()) return
-  records = found.flat()
+  documents = [...found[0], ...found[1]]
+  entries = found[2]
   drawPalette()
 }
 
@@ -113,8 +117,10 @@ function drawPalette(): void {
   const sections = search(typed, [
     { name: 'Go to', entries: goTo() },
     { name: 'Do', entries: toDo() },
-    { name: 'Find', entries: typed ? [...records, ...accounts()] : [] },
-  ]).map(({ name, entries }) => ({ name, entries: name === 'Find' ? entries.slice(0, MOST_RECORDS) : entries }))
+    { name: 'Find', entries: typed ? [...documents, ...accounts(), ...entries] : [] },
+  ]).map((section) =>
+    section.name === 'Find' ? { ...section, entries: section.entries.slice(0, MOST_RECORDS) } : section,
+  )
   listed = sections.flatMap(({ entries }) => entries)
   on = Math.max(0, Math.min(on, listed.length - 1))
   draw(

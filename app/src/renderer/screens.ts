@@ -131,7 +131,7 @@ export interface Findable {
 export type Finder = (typed: string, limit: number) => Promise<Findable[]>
 
 /** Who fetches the records that the search palette finds, in the order in which it lists them. */
-export const finders = {} as { invoices: Finder; bills: Finder }
+export const finders = {} as { invoices: Finder; bills: Finder; entries: Finder }
 
 /** Something that waits for the person: a line of the Overview's list, which leads to where it is dealt with. */
 export interface Waiting {

@@ -140,6 +140,24 @@ test('a correction replaces the entry, or leaves everything as it was', () => {
   })
 })
 
+test('a wrong date is taken back on the day that was wrong', () => {
+  const id = postEntry(db, rent({ date: '2026-01-31' }))
+  const corrected = correctEntry(db, id, { ...rent({ date: '2026-02-28' }), reverseOn: '2026-01-31' })
+  const dateOf = (entryId: number) => getEntry(db, entryId)?.entry_date
+  expect([dateOf(corrected.reversalId), dateOf(corrected.replacementId)]).toEqual(['2026-01-31', '2026-02-28'])
+  expect(getEntry(db, id)?.reversed_by).toBe(corrected.reversalId)
+})
+
+test('an entry is best put right on its own day, as long as that is open', () => {
+  const mendOn = () => getEntry(db, id)?.mendOn
+  const id = postEntry(db, rent({ date: '2026-01-31' }))
+  expect(mendOn()).toBe('2026-01-31')
+  setLockDate(db, '2026-01-31')
+  expect(mendOn()).toBe(today())
+  setPostCeiling(db, '2026-02-28')
+  expect(mendOn()).toBe('2026-02-28')
+})
+
 test('an entry may carry a word of its caller, and none of those that the program goes by', () => {
   const sourceOf = (source: string) => getEntry(db, postEntry(db, rent({ source })))?.source
   expect([sourceOf('till'), sourceOf('manual')]).toEqual(['till', 'manual'])
@@ -163,4 +181,7 @@ test('the journal lists the newest first, within its dates and limit', () => {
   expect(listed({ from: '2026-05-02', to: '2026-05-02', limit: null })).toEqual([3])
   expect(listed({ limit: 2 })).toEqual([2, 1])
   expect(listEntries(db)[0]?.total_cents).toBe(80000)
+  postEntry(db, rent({ memo: 'Überweisung Miete' }))
+  expect(listEntries(db, { search: 'MIETE über' })).toHaveLength(1)
+  expect(listEntries(db, { search: `#${ids[1]} rent` }).map(({ id }) => id)).toEqual([ids[1]])
 })

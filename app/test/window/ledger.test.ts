@@ -2,7 +2,7 @@ import { expect } from 'vitest'
 import { type Program, test } from './program'
 
 test('an entry is typed by the keyboard alone, and corrected without losing what was posted', async ({ program }) => {
-  const { click, fill, press, sees, rows } = program
+  const { click, fill, press, sees, hides, rows } = program
   await program.createCompany()
 
   // The line that closes the entry fills in what is missing, and an account is found by a part of its name.
@@ -34,9 +34,26 @@ test('an entry is typed by the keyboard alone, and corrected without losing what
     .poll(() => rows('Journal entries'))
     .toEqual([
       ['2026-03-08', 'Flour and rent', 'manual', '1,330.50', '#3'],
-      ['2026-03-08', 'Correction of entry 1: Flour and rent\nreversal', 'reversal', '1,280.50', '#2'],
-      ['2026-03-07', 'Flour and rent', 'manual', '1,280.50', '#1'],
+      ['2026-03-07', 'Correction of entry 1: Flour and rent\nreversal', 'reversal', '1,280.50', '#2'],
+      ['2026-03-07', 'Flour and rent\nreversed by #2', 'manual', '1,280.50', '#1'],
     ])
+
+  // What was taken back says so, and is offered neither another correction nor a reversal.
+  await click('#1')
+  await sees('Taken back by')
+  await hides('Reverse')
+  await click('entry #2')
+  await sees('Takes back')
+  await press('Escape')
+  await press('Escape')
+
+  // Any entry is found from its account, however old.
+  await click('Chart of accounts')
+  await click('Rent')
+  await click('Flour and rent')
+  await click('Reverse')
+  await click('Reverse it')
+  await sees('Taken back by')
 })
 
 test('a year is planned, and held against what happened', async ({ program }) => {

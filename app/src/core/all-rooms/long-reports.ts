@@ -14,6 +14,7 @@ import { cashHistory } from '../ledger/cash-history'
 import { classCoverage } from '../ledger/class-coverage'
 import { balanceSheetByClass, classIncomeStatement, profitByClass } from '../ledger/class-reports'
 import { isAlone, openToRead } from '../ledger/company-file'
+import { listEntries } from '../ledger/journal'
 import { balanceSheet, balancesAsOf, trialBalance } from '../ledger/reports'
 import { classifyByMemo, type MemoRule } from '../ledger/tagging'
 import { apAging } from '../purchasing/ageing'
@@ -44,6 +45,7 @@ const reports = {
   closeChecklist,
   documentCoverage,
   classifyPreview,
+  listEntries,
   findDifference: (db: Books, { id }: { id: number }) => findDifference(db, id),
   missingReceipts,
   salesTaxReport,

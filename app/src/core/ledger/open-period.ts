@@ -1,5 +1,5 @@
 /** The two dates between which the books are open: entries are posted after the one, and through the other. */
-import { isDate } from '../dates'
+import { isDate, today } from '../dates'
 import { dayFrom } from '../input'
 import { type Books, getMeta, setMeta } from './books'
 
@@ -27,6 +27,16 @@ export const getPostCeiling = (db: Books): string | null => getMeta(db, 'post_ce
 
 export function setPostCeiling(db: Books, date: string | null): void {
   setMeta(db, 'post_ceiling', date === null ? null : dayFrom(date, 'A posting ceiling must be YYYY-MM-DD'))
+}
+
+/**
+ * The day on which a posted entry is best put right: its own, as long as that is open, so that its month is right again.
+ * Otherwise today, or the last day that this file may post on.
+ */
+export function mendingDay(db: Books, dated: string): string {
+  const [lock, ceiling] = [getLockDate(db), getPostCeiling(db)]
+  if ((!lock || dated > lock) && (!ceiling || dated <= ceiling)) return dated
+  return ceiling && ceiling < today() ? ceiling : today()
 }
 
 /** Refuses a date that no entry can be posted on. */

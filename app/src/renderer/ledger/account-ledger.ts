@@ -1,5 +1,6 @@
 /** Everything ever posted to one account, with its running balance. */
-import { acct, actions, api, empty, html, list, modal, money, moneyIfAny } from '../frame'
+import { acct, actions, api, empty, html, list, modal, money, moneyIfAny, opens } from '../frame'
+import { showEntry } from './entry-view'
 
 /** What comes first, so that an account of many years opens at once. */
 const SCREENFUL = 50
@@ -22,6 +23,7 @@ export const showLedger = (accountId: number): Promise<void> =>
           { head: 'Balance', class: 'n', cell: (line) => acct(line.balance) },
         ],
         more: async (offset) => (await api('reports:ledger', { accountId, limit: PART, offset })).lines,
+        open: ({ entry_id }) => opens(showEntry, entry_id),
         isWhole: true,
         empty: empty('Nothing posted to this account yet.'),
       }),

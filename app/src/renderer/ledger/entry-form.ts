@@ -10,11 +10,14 @@ interface CorrectionPreset {
   memo: string
   lines: EntryLine[]
   correctingId: number
+  /** Whether its own day still takes entries. Then it is taken back there, whatever day the new one gets. */
+  isOpen: boolean
 }
 
 /** Tells whether something was posted. */
 export async function entryForm(preset?: CorrectionPreset): Promise<boolean> {
   const id = preset?.correctingId
+  const reverseOn = preset?.isOpen ? preset.date : null
   const head = {
     date: dateField('Date', preset?.date, { placeholder: 't, 10/5, 2026-10-05' }),
     memo: textField('Memo', preset?.memo, { placeholder: 'What this was' }),
@@ -32,7 +35,7 @@ export async function entryForm(preset?: CorrectionPreset): Promise<boolean> {
     hint: 'Ctrl+Enter to post',
     yes: 'Post',
     isReady: () => isWhole(lines.lines),
-    submit: () => (id ? api('entries:correct', { id, ...entry() }) : api('entries:post', entry())),
+    submit: () => (id ? api('entries:correct', { id, ...entry(), reverseOn }) : api('entries:post', entry())),
     done: id ? 'Corrected.' : 'Posted.',
   })
   return posted !== null

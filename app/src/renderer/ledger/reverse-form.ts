@@ -1,18 +1,22 @@
-/** The dialog that takes back the entry which closed a year. Such an entry is never corrected: the year is closed anew. */
+/** The dialog that takes an entry back whole: another stands against it, and the books keep both. */
 import type { EntryView } from '../../core/ledger/journal'
 import { api, dateField, form, html } from '../frame'
 
-export async function reverseForm({ id, entry_date }: EntryView): Promise<void> {
-  const date = dateField('Date of the reversal', entry_date)
+export async function reverseForm({ id, source, mendOn }: EntryView): Promise<void> {
+  const date = dateField('Date of the reversal', mendOn)
+  const closesYear = source === 'year_end'
   await form({
     title: `Reverse entry #${id}`,
-    body: html`<p>The year is open again then, and can be closed anew. Date the reversal inside that year, so that no other
-        year has a part in it.</p>
+    body: html`<p>${
+      closesYear
+        ? 'The year is open again then, and can be closed anew. Date the reversal inside that year, so that no other year has a part in it.'
+        : 'Nothing is deleted: the same lines are posted once more, with debit and credit exchanged. From that day on the two come to nothing.'
+    }</p>
       ${date}`,
     yes: 'Reverse it',
     isDanger: true,
     submit: () => api('entries:reverse', { id, date: date.value }),
-    done: 'Reversed. The year can be closed anew.',
+    done: closesYear ? 'Reversed. The year can be closed anew.' : 'Reversed.',
   })
 }
 reverseForm.comesTo = 'entries:reverse' as const

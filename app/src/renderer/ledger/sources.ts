@@ -35,6 +35,10 @@ const SOURCES: Record<string, Source> = {
   year_end: { words: 'year end' },
 }
 
+/** Whether an entry stands for itself, and is taken back where it is seen. That of a document is taken back with it. */
+export const standsAlone = ({ source }: { source: string }): boolean =>
+  source !== 'reversal' && !SOURCES[source]?.instead
+
 /** What others call their entries stands as it is. */
 export const sourceWords = (source: string): string => SOURCES[source]?.words ?? source
 
