@@ -55,7 +55,11 @@ test('a statement is worked through until it balances, or discarded', async ({ p
   await click('Discard')
   await click('Discard', 1)
   await sees('Discarded.')
-  expect(await ask('recon:list')).toHaveLength(1)
+  await click('Start a reconciliation')
+  await fill('Statement date', '4/30/26')
+  await fill('Closing balance', '600')
+  await click('Start')
+  await sees('Out by 10.00')
 })
 
 test('what recurs is set up, and posted, skipped, paused and deleted', async ({ program }) => {

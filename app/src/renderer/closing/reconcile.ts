@@ -32,7 +32,7 @@ screens.reconcile = async () => {
   const open = all.find(({ status }) => status === 'open')
   if (open) return reconciliation(open)
   return {
-    buttons: button('Start a reconciliation', opens(startForm), 'primary'),
+    buttons: button('Start a reconciliation', opens(startForm, all), 'primary'),
     body: all.length ? panel('Finished', finished(all)) : nothingYet,
   }
 }
@@ -65,7 +65,11 @@ async function reopen({ id, statement_date }: Listed): Promise<void> {
   await done(`The statement of ${statement_date} is open again, with its ticks.`)
 }
 
-async function startForm(): Promise<void> {
+/** What a statement says of an account. On one that owes, people type what they owe as a positive number. */
+const onStatement = (accountId: number | null, cents: number): number =>
+  accountsOf('liability').some(({ id }) => id === accountId) ? 0 - cents : cents
+
+async function startForm(before: Listed[]): Promise<void> {
   const accounts = state.accounts.filter((account) => account.cash_like || account.type === 'liability')
   const typed = {
     accountId: selectField('Account', byId(accounts)),
@@ -73,6 +77,13 @@ async function startForm(): Promise<void> {
     openingCents: amountField('Opening balance', 0, { blank: 0 }),
     closingCents: amountField('Closing balance', 0, { blank: 0 }),
   }
+  // A statement goes on from where the last one ended.
+  const goOn = () => {
+    const last = before.find(({ account_id }) => account_id === typed.accountId.value)
+    typed.openingCents.value = onStatement(typed.accountId.value, last?.closing_cents ?? 0)
+  }
+  goOn()
+  typed.accountId.whenChanged(goOn)
   await form({
     title: 'Start a reconciliation',
     body: html`<div class="row2">${typed.accountId} ${typed.statementDate}</div>
@@ -81,12 +92,10 @@ async function startForm(): Promise<void> {
     yes: 'Start',
     submit() {
       const { openingCents, closingCents, ...statement } = read(typed)
-      const isOwed = accountsOf('liability').some(({ id }) => id === statement.accountId)
-      const inBooks = (cents: number) => (isOwed ? 0 - cents : cents)
       return api('recon:start', {
         ...statement,
-        openingCents: inBooks(openingCents),
-        closingCents: inBooks(closingCents),
+        openingCents: onStatement(statement.accountId, openingCents),
+        closingCents: onStatement(statement.accountId, closingCents),
       })
     },
     done: 'Started. Tick what your statement shows.',

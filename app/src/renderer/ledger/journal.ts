@@ -56,6 +56,6 @@ finders.entries = async (typed, limit) => {
     words: `Entry #${id} ${entry_date} ${memo}`,
     note: money(total_cents),
     icon: 'i-journal',
-    open: () => opens(showEntry, id),
+    open: () => showEntry(id),
   }))
 }

@@ -124,6 +124,6 @@ finders.bills = async (typed, limit) => {
     words: reference ? `Bill ${reference}, ${vendor_name}` : `Bill, ${vendor_name}`,
     note: money(totals.total),
     icon: 'i-bill',
-    open: () => opens(showBill, id),
+    open: () => showBill(id),
   }))
 }

@@ -68,6 +68,6 @@ finders.invoices = async (typed, limit) => {
     words: `Invoice ${number}, ${customer_name}`,
     note: money(totals.total),
     icon: 'i-invoice',
-    open: () => opens(showInvoice, id),
+    open: () => showInvoice(id),
   }))
 }
