@@ -14,7 +14,7 @@ const post = ({ ask }: Program, date: string, memo: string, [debit, credit]: [st
   })
 
 test('a statement is worked through until it balances, or discarded', async ({ program }) => {
-  const { click, fill, sees, rows, ask } = program
+  const { click, fill, sees, rows } = program
   await program.createCompany()
   await post(program, '2026-03-02', 'Counter sales', ['1000', '4000'], 90_000)
   await post(program, '2026-03-09', 'Rent', ['6600', '1000'], 31_000)

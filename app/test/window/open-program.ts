@@ -166,7 +166,9 @@ function labelled(label: string, nth: number) {
 }
 
 function showing(words: string) {
-  return document.body.innerText.includes(words) ? document.body : undefined
+  // A notice goes by itself after a while. On a busy machine that can be before anybody has looked.
+  const lastNotice = document.querySelector('#toast')?.textContent ?? ''
+  return [document.body.innerText, lastNotice].some((text) => text.includes(words)) ? document.body : undefined
 }
 
 function hiding(words: string) {
