@@ -135,5 +135,5 @@ export {
   type Waiting,
 } from './screens'
 export { drawSidebar } from './sidebar'
-export { accountsOf, bankAccounts, state } from './state'
+export { accountFor, accountsOf, bankAccounts, nameFor, state, usualBank } from './state'
 export { ticks } from './ticks'

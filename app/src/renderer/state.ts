@@ -1,6 +1,7 @@
 /** What the window knows for as long as the page lives. */
 import type { Answer } from '../api'
 import type { AccountType } from '../core/ledger/accounts'
+import type { Duty } from '../core/ledger/own-accounts'
 import { api } from './bridge'
 import type { ScreenKey } from './screens'
 
@@ -20,6 +21,20 @@ export const accountsOf = (...types: AccountType[]): State['accounts'] =>
 
 /** Where money can be paid in and out. */
 export const bankAccounts = (): State['accounts'] => accountsOf('asset').filter((account) => account.cash_like)
+
+/** The account that does something here, if there is one yet. */
+export const accountFor = (duty: Duty): State['accounts'][number] | undefined =>
+  state.accounts.find(({ does }) => does.includes(duty))
+
+/** Its number and name; those that it will most likely get where it is only made when it is first needed. */
+export function nameFor(duty: Duty, usual: string): string {
+  const account = accountFor(duty)
+  return account ? `${account.code} ${account.name}` : usual
+}
+
+/** The bank account that money is paid in and out of when nobody names another. */
+export const usualBank = (): State['accounts'][number] | undefined =>
+  bankAccounts().find(({ does }) => does.includes('bank')) ?? bankAccounts()[0]
 
 /** Reads the account list again. The frame does so whenever it draws. */
 export async function refreshAccounts(): Promise<void> {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { accountByCode, archiveAccount, createAccount } from '../../src/core/ledger/accounts'
 import { type Books, change } from '../../src/core/ledger/books'
-import { codeFor, codeIfAny, findFor, pickFor, type Sought, setAccountFor } from '../../src/core/ledger/own-accounts'
+import { codeFor, codeIfAny, findFor, pickFor, type Sought, setDuties } from '../../src/core/ledger/own-accounts'
 import { newBooks } from '../books'
 
 let db: Books
@@ -18,7 +18,7 @@ test('a company without lines goes by the usual numbers, whatever they name, and
 })
 
 test('a line says which account does it, and one that is deleted leaves none', () => {
-  setAccountFor(db, 'salesTax', idOf('2700'))
+  setDuties(db, { salesTax: '2700' })
   expect([codeFor(db, 'salesTax'), codeIfAny(db, 'salesTax')]).toEqual(['2700', '2700'])
   archiveAccount(db, idOf('2700'))
   expect(codeIfAny(db, 'salesTax')).toBe('')
@@ -26,7 +26,7 @@ test('a line says which account does it, and one that is deleted leaves none', (
 
 test('whoever needs an account that there is none of yet makes it in a free number; whoever looks does not', () => {
   change(db, "UPDATE accounts SET name = 'Advertising' WHERE code = '6450'")
-  setAccountFor(db, 'badDebts', null)
+  setDuties(db, { badDebts: null })
   expect(codeIfAny(db, 'badDebts')).toBe('')
   expect([codeFor(db, 'badDebts'), codeFor(db, 'badDebts')]).toEqual(['6451', '6451'])
   expect(accountByCode(db, '6451')).toMatchObject({ name: 'Bad Debts', type: 'expense', cash_like: 0 })
@@ -34,7 +34,7 @@ test('whoever needs an account that there is none of yet makes it in a free numb
 
 test('one that a person has made meanwhile under its usual name is taken', () => {
   change(db, "UPDATE accounts SET name = 'Advertising' WHERE code = '6450'")
-  setAccountFor(db, 'badDebts', null)
+  setDuties(db, { badDebts: null })
   createAccount(db, { code: '70210', name: 'Bad debts', type: 'expense' })
   expect(codeFor(db, 'badDebts')).toBe('70210')
 })
@@ -43,7 +43,7 @@ test('the second choice is for companies that go by the usual numbers', () => {
   const sought: Sought = { purpose: 'badDebts', what: 'bad debts', type: 'expense' }
   archiveAccount(db, idOf('6450'))
   expect(pickFor(db, sought).code).toBe('6500')
-  setAccountFor(db, 'badDebts', null)
+  setDuties(db, { badDebts: null })
   expect(findFor(db, sought)).toBeNull()
   expect(pickFor(db, { ...sought, named: '6600' }).code).toBe('6600')
   expect(findFor(db, sought)).toBeNull()

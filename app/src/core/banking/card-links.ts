@@ -8,7 +8,7 @@ import { type Books, change, insert, row, rows, transact } from '../ledger/books
 import { codeFor, ensureAccount, findAccount, type OwnAccount } from '../ledger/own-accounts'
 import { latestSync } from './bank-links'
 
-const CLEARING: OwnAccount = { name: 'Card settlements in transit', near: 1150, setting: 'card_clearing_code' }
+const CLEARING: OwnAccount = { name: 'Card settlements in transit', near: 1150, does: 'cardClearing' }
 
 const LABEL: Record<string, string> = {
   stripe: 'Stripe',

@@ -68,3 +68,7 @@ export const USUAL = {
 }
 
 export type Purpose = keyof typeof USUAL
+
+/** The account that does something in this chart. */
+export const usualAccount = (purpose: Purpose): NewAccount =>
+  DEFAULT_COA.find(({ code }) => code === USUAL[purpose]) as NewAccount

@@ -12,7 +12,7 @@ import { balanceThrough } from '../ledger/totals'
 
 /** The holding account, which is made where there is none. */
 export const ensureUndeposited = (db: Books): AccountRow =>
-  ensureAccount(db, { name: 'Undeposited Funds', near: 1100, setting: 'undeposited_code' })
+  ensureAccount(db, { name: 'Undeposited Funds', near: 1100, does: 'undeposited' })
 
 export interface HeldPayment {
   id: number

@@ -1,9 +1,10 @@
 /** The dialog that records an asset. */
 import {
+  accountField,
+  accountFor,
   accountsOf,
   amountField,
   api,
-  byCode,
   dateField,
   type Field,
   form,
@@ -25,16 +26,16 @@ const METHODS = [
 ]
 
 export async function assetForm(): Promise<void> {
-  const owned = byCode(accountsOf('asset'))
+  const owned = accountsOf('asset')
   const typed = {
     name: textField('What it is', '', { placeholder: 'Commercial mower' }),
     acquiredDate: dateField('When you got it'),
     cost: amountField('What it cost', null, { placeholder: '6,500.00' }),
     salvage: amountField('Worth at the end', 0, { blank: 0 }),
     method: selectField('How to depreciate', METHODS),
-    assetCode: selectField('Held in', owned, '1500'),
-    accumCode: selectField('Depreciation builds up in', owned, '1510'),
-    expenseCode: selectField('Charged to', byCode(accountsOf('expense')), '6850'),
+    assetCode: accountField('Held in', accountFor('equipment')?.code, owned),
+    accumCode: accountField('Depreciation builds up in', accountFor('accumulatedDepreciation')?.code, owned),
+    expenseCode: accountField('Charged to', accountFor('depreciation')?.code, accountsOf('expense')),
   }
   const lifeMonths = numberField('Useful life, in months', 36)
   const rateBp = percentField('Rate a year, per cent', 4000)

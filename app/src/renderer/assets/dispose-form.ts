@@ -1,6 +1,19 @@
 /** The dialog that records that an asset was sold or scrapped. */
 import type { AssetView } from '../../core/assets/assets'
-import { amountField, api, bankAccounts, byCode, dateField, form, html, money, note, read, selectField } from '../frame'
+import {
+  amountField,
+  api,
+  bankAccounts,
+  byCode,
+  dateField,
+  form,
+  html,
+  money,
+  note,
+  read,
+  selectField,
+  usualBank,
+} from '../frame'
 
 export async function disposeForm({ id, name }: AssetView): Promise<void> {
   const into = byCode(bankAccounts())
@@ -8,7 +21,7 @@ export async function disposeForm({ id, name }: AssetView): Promise<void> {
     date: dateField('When'),
     proceeds: amountField('What you got for it', 0, { blank: 0 }),
     // Without one, something can still be scrapped.
-    proceedsAccountCode: into.length ? selectField('Into', into) : null,
+    proceedsAccountCode: into.length ? selectField('Into', into, usualBank()?.code) : null,
   }
   await form({
     title: `Disposing of ${name}`,

@@ -77,11 +77,13 @@ function choiceFor(row: Row, accounts: Choice<string>[]): AccountChoice {
 }
 
 /** What is owed for documents: their payments are recorded on them, or they would go on owing. */
-const OWED: Record<string, string> = { '1200': 'invoice', '2000': 'bill' }
+const OWED = { receivables: 'invoice', payables: 'bill' } as const
 
 async function mayPostTo(code: string): Promise<boolean> {
-  const document = OWED[code]
-  if (!document) return true
+  const account = state.accounts.find((each) => each.code === code)
+  const owed = account?.does.find((duty) => duty === 'receivables' || duty === 'payables')
+  if (!owed) return true
+  const document = OWED[owed]
   const question = `Posted here, this money pays no ${document}: they all stay owing. To pay one, record the payment on the ${document}, then set this row aside.`
   return confirmBox(question, { yes: 'Post it all the same', danger: true })
 }

@@ -15,6 +15,7 @@ import {
   modal,
   money,
   moneyIfAny,
+  nameFor,
   note,
   opens,
   panel,
@@ -92,16 +93,15 @@ async function checkStripe(): Promise<void> {
   await done(found ? `${counted(found, 'payment')} found.` : `Nothing new. ${counted(checked, 'link')} checked.`)
 }
 
-const IN_TRANSIT = '1150 Card settlements in transit'
-
 async function recordForm({ id: paymentId, number, gross_cents: gross, fee_cents: fee }: Payment): Promise<void> {
+  const inTransit = nameFor('cardClearing', '1150 Card settlements in transit')
   const lines = [
-    { account: IN_TRANSIT, debit: gross },
-    { account: '1200 Accounts Receivable', credit: gross },
+    { account: inTransit, debit: gross },
+    { account: nameFor('receivables', '1200 Accounts Receivable'), credit: gross },
     ...(fee > 0
       ? [
-          { account: '6100 Bank Charges', debit: fee },
-          { account: IN_TRANSIT, credit: fee },
+          { account: nameFor('bankCharges', '6100 Bank Charges'), debit: fee },
+          { account: inTransit, credit: fee },
         ]
       : []),
   ]

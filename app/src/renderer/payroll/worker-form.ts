@@ -3,6 +3,7 @@ import type { Answer } from '../../api'
 import type { PayBasis, WorkerKind, WorkerView } from '../../core/payroll/workers'
 import {
   accountField,
+  accountFor,
   accountsOf,
   amountField,
   api,
@@ -67,18 +68,18 @@ function periodsFor({ periodsPerYear: periods }: Partial<WorkerView> = {}): Choi
   return isListed ? PERIODS : [...PERIODS, { value: periods, words: `${periods} times a year` }]
 }
 
-const USUAL_ACCOUNT: Record<WorkerKind, string> = { employee: '6810', contractor: '5100' }
+const COSTED_TO = { employee: 'wages', contractor: 'subcontractors' } as const
 
 export async function workerForm(): Promise<void> {
   const typed = {
     name: textField('Name', '', { placeholder: 'Maya Lind' }),
     role: textField('Role', '', { placeholder: 'Crew lead' }),
     kind: selectField('Employee or contractor', KINDS),
-    expenseCode: accountField('Costed to', USUAL_ACCOUNT.employee, accountsOf('expense')),
+    expenseCode: accountField('Costed to', accountFor(COSTED_TO.employee)?.code, accountsOf('expense')),
   }
   typed.kind.whenChanged(({ value }) => {
-    const usual = USUAL_ACCOUNT[value]
-    if (accountsOf('expense').some(({ code }) => code === usual)) typed.expenseCode.value = usual
+    const usual = accountFor(COSTED_TO[value])
+    if (usual) typed.expenseCode.value = usual.code
   })
   const pay = payFields(() => typed.kind.value)
   await form({

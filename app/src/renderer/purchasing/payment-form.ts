@@ -1,16 +1,15 @@
 /** The dialog that pays a bill: it records a payment that was made, or writes a cheque. */
 import type { BillView } from '../../core/purchasing/bills'
-import { accountField, accountsOf, api, bankAccounts, form, html, note, read } from '../frame'
+import { accountField, accountsOf, api, bankAccounts, form, html, note, read, usualBank } from '../frame'
 import { paymentFields } from '../trade/payment'
 
 export async function payBillForm({ id, vendor_name, reference, totals }: BillView): Promise<void> {
   // What is owed to vendors is no place that money comes out of.
-  const cards = accountsOf('liability').filter(({ code }) => code !== '2000')
+  const cards = accountsOf('liability').filter(({ does }) => !does.includes('payables'))
   const payers = [...bankAccounts(), ...cards]
-  const usual = payers.find(({ code }) => code === '1000') ?? payers[0]
   const typed = {
     ...paymentFields(totals.balance, 'check number'),
-    payAccountCode: accountField('Out of', usual?.code, payers),
+    payAccountCode: accountField('Out of', usualBank()?.code, payers),
   }
   const writeCheque = async () => {
     const { date, payAccountCode, reference: memo, amount } = typed

@@ -2,19 +2,20 @@
 
 import { customerField, customersToChoose } from '../customers'
 import { api, dateField, form, html, live, money, note, percentField, read, selectField, textField } from '../frame'
-import { showCredit } from './credit-view'
+import { badDebts, showCredit } from './credit-view'
 import { documentLines } from './document-lines'
 
-const KINDS = [
+const kinds = () => [
   { value: 'credit' as const, words: 'A return, an overcharge or a refund (reverses the sale)' },
-  { value: 'writeoff' as const, words: 'They are never going to pay (write it off to Bad Debts)' },
+  { value: 'writeoff' as const, words: `They are never going to pay (write it off to ${badDebts()})` },
 ]
 
 const EXPLANATIONS = {
-  credit: html`<b>This reverses the sale.</b> Revenue comes back out and so does the sales tax, and the credit sits in
+  credit:
+    () => html`<b>This reverses the sale.</b> Revenue comes back out and so does the sales tax, and the credit sits in
     Accounts Receivable until you set it against an invoice or hand the money back.`,
-  writeoff: html`<b>A write-off is not a credit note.</b> The revenue was earned (the work was done and the sale
-    happened), so this debits Bad Debts and leaves revenue alone. Reducing revenue instead would make a bad year look like
+  writeoff: () => html`<b>A write-off is not a credit note.</b> The revenue was earned (the work was done and the sale
+    happened), so this debits ${badDebts()} and leaves revenue alone. Reducing revenue instead would make a bad year look like
     a quiet one. Sales tax is left alone too: tax already remitted on an invoice that went bad may be recoverable, but
     that is a claim on a return rather than an entry here.`,
 }
@@ -22,7 +23,7 @@ const EXPLANATIONS = {
 export async function creditForm(): Promise<void> {
   const customers = await customersToChoose()
   if (!customers.length) return
-  const kind = selectField('What kind', KINDS)
+  const kind = selectField('What kind', kinds())
   const isWriteOff = () => kind.value === 'writeoff'
   const typed = {
     kind,
@@ -34,7 +35,7 @@ export async function creditForm(): Promise<void> {
   const lines = documentLines({
     placeholder: 'What is being credited',
     taxRateBp: typed.taxRateBp,
-    goesTo: () => (isWriteOff() ? 'goes to Bad Debts' : null),
+    goesTo: () => (isWriteOff() ? `goes to ${badDebts()}` : null),
     totals: ({ subtotal, tax, total }) =>
       html`<span>Subtotal <b>${money(subtotal)}</b></span>
         ${tax !== 0 && html`<span>Tax <b>${money(tax)}</b></span>`} <span>Credit <b>${money(total)}</b></span>`,
@@ -48,7 +49,7 @@ export async function creditForm(): Promise<void> {
     title: 'Credit note to a customer',
     body: html`<div class="row">${typed.customerId} ${typed.memoDate} ${typed.taxRateBp}</div>
       <div class="row2">${typed.kind} ${typed.reason}</div>
-      ${lines} ${live(() => note(EXPLANATIONS[kind.value]))}`,
+      ${lines} ${live(() => note(EXPLANATIONS[kind.value]()))}`,
     hint: 'Ctrl+Enter to issue',
     also: { 'Save as a draft': { submit: () => write(false), done: 'Saved as a draft. Nothing posted.' } },
     yes: 'Issue it',

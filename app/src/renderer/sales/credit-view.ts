@@ -1,9 +1,26 @@
 /** One credit note seen whole: what it takes back, what became of it, and what can be done with the rest. */
 import type { CreditMemoView } from '../../core/sales/credit-notes'
-import { api, button, deed, done, form, html, type Markup, modal, money, note, opens, toast } from '../frame'
+import {
+  accountFor,
+  api,
+  button,
+  deed,
+  done,
+  form,
+  html,
+  type Markup,
+  modal,
+  money,
+  note,
+  opens,
+  toast,
+} from '../frame'
 import { creditFigures, creditLines, creditUses } from '../trade/credit-view'
 import { voidingDate } from '../trade/voiding'
 import { applyForm, refundCreditForm, takeOff } from './credit-using'
+
+/** What the account is called that write-offs go to. */
+export const badDebts = (): string => accountFor('badDebts')?.name ?? 'Bad Debts'
 
 export const showCredit = (id: number): Promise<void> =>
   modal(async () => {
@@ -18,7 +35,7 @@ export const showCredit = (id: number): Promise<void> =>
     return {
       title: `${number} · ${customer_name}`,
       body: html`${creditFigures(totals, {
-        about: kind === 'writeoff' ? 'written off to Bad Debts' : 'a return or overcharge',
+        about: kind === 'writeoff' ? `written off to ${badDebts()}` : 'a return or overcharge',
         documents: 'invoices',
         left: status === 'issued' ? 'available' : status,
       })}

@@ -15,6 +15,7 @@ import {
   read,
   selectField,
   textField,
+  usualBank,
 } from '../frame'
 
 /** A document that the credit can be set against. */
@@ -90,11 +91,10 @@ export async function refundForm({
   ...deed
 }: Refund): Promise<void> {
   const accounts = accountsOf('asset', 'liability')
-  const usual = accounts.find(({ code }) => code === '1000') ?? accounts[0]
   const typed = {
     amount: amountField('How much', remaining),
     date: dateField('On'),
-    accountCode: accountField(caption, usual?.code, accounts),
+    accountCode: accountField(caption, usualBank()?.code, accounts),
     reference: textField('Reference', '', { placeholder }),
   }
   await form({

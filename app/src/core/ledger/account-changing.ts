@@ -1,0 +1,67 @@
+/** Changing what an account is for: what it does for the program, whether it is money, and its type. */
+import { idFrom, listFrom, oneOf } from '../input'
+import { ACCOUNT_TYPES, type AccountRow, type AccountType, accountById } from './accounts'
+import { type Books, rows, transact, update, value } from './books'
+import { codeIfAny, setAccountFor } from './own-accounts'
+import { type Purpose, USUAL, usualAccount } from './seed-coa'
+
+/** How the memos of the entries begin that a company came over with from another program. */
+export const OPENING_MEMO = 'Opening balances brought in from QuickBooks'
+
+export interface AccountChange {
+  id: number
+  /** Only as long as nothing but those entries has used it. */
+  type?: AccountType | null
+  cashLike?: boolean | null
+  /** All that it does for the program from now on. What it did, and does no more, no account does until one is needed. */
+  does?: Purpose[] | null
+}
+
+/** What is posted to these for good: the invoices and bills that are open would not follow to another account. */
+const SETTLED: Purpose[] = ['receivables', 'payables']
+
+/** Changes what is named, all or none, and gives the account as it then stands. */
+export const changeAccount = (db: Books, change: AccountChange): AccountRow =>
+  transact(db, () => {
+    const id = idFrom(change.id, 'Say which account')
+    const account = accountById(db, id)
+    if (!account) throw new Error(`No account ${id}`)
+    const type = oneOf(change.type ?? account.type, ACCOUNT_TYPES, `Unknown account type: ${change.type}`)
+    if (type !== account.type) checkUnused(db, account)
+    const cash_like = (change.cashLike ?? account.cash_like) ? 1 : 0
+    update(db, 'accounts', id, { type, cash_like })
+    const changed = { ...account, type, cash_like } satisfies AccountRow
+    setWork(db, changed, change.does)
+    return changed
+  })
+
+function setWork(db: Books, account: AccountRow, does?: Purpose[] | null): void {
+  const purposes = Object.keys(USUAL) as Purpose[]
+  const done = purposes.filter((purpose) => codeIfAny(db, purpose) === account.code)
+  const asked = does == null ? done : listFrom(does, 'Say what the account does', 0)
+  const due = asked.map((purpose) => oneOf(purpose, purposes, `No account does ${purpose}.`))
+  const moved = SETTLED.find((purpose) => done.includes(purpose) !== due.includes(purpose))
+  if (moved) throw new Error(`${usualAccount(moved).name} stays on the account that invoices and bills are posted to.`)
+  for (const purpose of done) if (!due.includes(purpose)) setAccountFor(db, purpose, null)
+  for (const purpose of due) setAccountFor(db, purpose, account)
+}
+
+/** Refuses an account that anything but the import has used. */
+function checkUnused(db: Books, { id, code, name }: AccountRow): void {
+  const posted = value(
+    db,
+    `SELECT 1 FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
+     WHERE account_id = ? AND NOT (source = 'import' AND e.memo LIKE ? || '%') LIMIT 1`,
+    ...[id, OPENING_MEMO],
+  )
+  if (posted === null && !isPointedAt(db, id)) return
+  throw new Error(`${code} ${name} has been used, so its type stays. Make another account, and use that from now on.`)
+}
+
+/** Whether a row of any room names an account, such as an item that earns into it. */
+const isPointedAt = (db: Books, id: number): boolean =>
+  rows<{ place: string; column: string }>(
+    db,
+    `SELECT t.name AS place, f."from" AS "column" FROM sqlite_schema t JOIN pragma_foreign_key_list(t.name) f
+     WHERE t.type = 'table' AND f."table" = 'accounts' AND t.name NOT IN ('journal_lines', 'usual_accounts')`,
+  ).some(({ place, column }) => value(db, `SELECT 1 FROM "${place}" WHERE "${column}" = ? LIMIT 1`, id) !== null)
