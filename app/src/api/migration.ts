@@ -1,7 +1,7 @@
 /** The operations that bring in what other programs kept: a whole company, or the transactions of a file. */
 import { basename } from 'node:path'
 import { applyPlan, type CutoverOptions } from '../core/migration/cutover'
-import { buildPlan } from '../core/migration/cutover-plan'
+import { buildPlan, type PlanOptions } from '../core/migration/cutover-plan'
 import { type ChosenFiles, qbSources } from '../core/migration/exported-files'
 import { applyIif, iifHistory } from '../core/migration/iif-import'
 import { type IifOptions, planIif } from '../core/migration/iif-plan'
@@ -12,9 +12,8 @@ import { type Engine, onBooks } from './engine'
 import { pickFile, pickFiles } from './file-picking'
 
 /** What comes over from QuickBooks, and as at which day. */
-interface Cutover {
+interface Cutover extends PlanOptions {
   files?: ChosenFiles | null
-  cutover?: string | null
 }
 
 interface IifFile extends IifOptions {
@@ -30,9 +29,9 @@ export const migration = {
       kind: 'Files from QuickBooks',
       extensions: ['csv', 'txt', 'iif', 'xls', 'xlsx'],
     }),
-  'qb:read': onBooks((_db, { files, cutover }: Cutover) => buildPlan(qbSources(files ?? {}), { cutover })),
-  'qb:apply': onBooks((db, { files, cutover, lockAfter }: Cutover & CutoverOptions) =>
-    applyPlan(db, buildPlan(qbSources(files ?? {}), { cutover }), { lockAfter }),
+  'qb:read': onBooks((_db, { files, ...asked }: Cutover) => buildPlan(qbSources(files ?? {}), asked)),
+  'qb:apply': onBooks((db, { files, lockAfter, ...asked }: Cutover & CutoverOptions) =>
+    applyPlan(db, buildPlan(qbSources(files ?? {}), asked), { lockAfter }),
   ),
 
   'iif:pick': ({ host }: Engine) =>

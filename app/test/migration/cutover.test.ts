@@ -3,12 +3,14 @@ import { createCustomer, listCustomers } from '../../src/core/customers/customer
 import { accountByCode, everyAccount, listAccounts } from '../../src/core/ledger/accounts'
 import type { Books } from '../../src/core/ledger/books'
 import { getLockDate } from '../../src/core/ledger/open-period'
-import { trialBalance } from '../../src/core/ledger/reports'
+import { codeFor, codeIfAny, type Duties } from '../../src/core/ledger/own-accounts'
+import { incomeStatement, trialBalance } from '../../src/core/ledger/reports'
 import { applyPlan } from '../../src/core/migration/cutover'
 import { buildPlan, type CutoverPlan } from '../../src/core/migration/cutover-plan'
 import { qbSources } from '../../src/core/migration/exported-files'
 import { canImport } from '../../src/core/migration/unused-books'
 import { apAging } from '../../src/core/purchasing/ageing'
+import { listBills } from '../../src/core/purchasing/bills'
 import { arAging } from '../../src/core/sales/ageing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { listItems } from '../../src/core/sales/items'
@@ -89,15 +91,55 @@ test('the books that a company has come over with can be worked in, from the day
     ['Wedding cake in three tiers, w-2', 42_000],
     ['Wedding cake in three tiers, whi', 38_000],
   ])
-  // Invoices, bills and their tax post to accounts of this program's own numbers; whoever had those made way.
+  // Invoices and bills post to accounts of this program's own numbers; whoever had those made way.
   const codes = listAccounts(db).map(({ code, name }) => `${code} ${name}`)
   expect(codes).toEqual(
-    expect.arrayContaining(['1200 Accounts Receivable', '1300 Undeposited Funds', '2200 Sales Tax Payable']),
+    expect.arrayContaining(['1200 Accounts Receivable', '1300 Undeposited Funds', '2550 Sales Tax Payable']),
   )
   expect(listUndeposited(db).account.code).toBe('1300')
   const sale = { customerId: 1, taxRateBp: 825, lines: [{ itemCode: 'Sourdough' }], issue: true }
   expect(() => createInvoice(db, { ...sale, issueDate: CUTOVER })).toThrow(`closed through ${CUTOVER}`)
   createInvoice(db, { ...sale, issueDate: '2026-04-01' })
+  // Sourdough at 4.50 with 8.25 % on it: its tax joins that of the old books.
+  expect(ledgerOf(db, '2550', '2026-04-30')).toBe(-10_037)
+  expect([codeFor(db, 'bank'), codeFor(db, 'capital'), codeIfAny(db, 'badDebts')]).toEqual(['1000', '3000', ''])
+})
+
+test('what earlier years left unpaid is in the profit of no year', () => {
+  const plan = planOf(
+    {
+      trialBalance:
+        'Account,Debit,Credit\nBank,900,\nAccounts Receivable,800,\nAccounts Payable,,300\nRetained Earnings,,1000\nSales,,400',
+      openInvoices: [
+        INVOICES,
+        'Invoice,11/01/2024,5,Ann,,100',
+        'Invoice,12/01/2025,6,Ann,,500',
+        'Invoice,03/01/2026,7,Ann,,200',
+      ].join('\n'),
+      openBills: [BILLS, '12/05/2025,7,Mill,250', '02/05/2026,7,Mill,50'].join('\n'),
+    },
+    '2026-06-30',
+  )
+  applyPlan(db, plan)
+  const profits = ['2024', '2025', '2026'].map(
+    (year) => incomeStatement(db, { from: `${year}-01-01`, to: `${year}-12-31` }).netIncome,
+  )
+  expect(profits).toEqual([0, 0, 40_000])
+  expect(ledgerOf(db, codeFor(db, 'retainedEarnings'), '2026-06-30')).toBe(-100_000)
+  // Two bills of one vendor had the same number.
+  expect(listBills(db).map(({ reference }) => reference)).toEqual(expect.arrayContaining(['7', '7 (2)']))
+})
+
+test('whoever brings a company over decides what its accounts do', () => {
+  const trialBalance = 'Account,Debit,Credit\nBank,900,\nSavings bank,100,\nCapital,,1000'
+  const plan = (duties: Partial<Duties>) =>
+    buildPlan({ trialBalance: { name: 'trial', text: trialBalance } }, { cutover: CUTOVER, duties })
+  expect(plan({}).duties).toMatchObject({ bank: '1000', capital: '3000', salesTax: null })
+  expect(() => applyPlan(db, plan({ salesTax: '1000' }))).toThrow(
+    '1000 Bank is asset, so it cannot do the work of Sales Tax Payable, which is liability.',
+  )
+  applyPlan(db, plan({ bank: '1001' }))
+  expect(codeFor(db, 'bank')).toBe('1001')
 })
 
 /** What a refused import may not have touched. */

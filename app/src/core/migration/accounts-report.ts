@@ -6,7 +6,11 @@ import type { RowProblem } from './problems'
 import { columnUnder, isTotal, listed, NO_HEADINGS } from './report-columns'
 
 /** An account with its number in QuickBooks, and with what it becomes here. */
-export type QbAccount = AccountLabel & PostedKind
+export interface QbAccount extends AccountLabel, PostedKind {
+  /** Its type as written; empty where that was guessed. */
+  qbType: string
+  line: number
+}
 
 export interface AccountsRead {
   accounts: QbAccount[]
@@ -43,5 +47,5 @@ export function addAccount(
   const kind = mapAccountType(type)
   if (!kind) {
     problems.push({ line, what: `account "${label}" has a type this importer does not know: ${type || '(blank)'}` })
-  } else if (kind.type) accounts.push({ ...account, ...kind, type: kind.type })
+  } else if (kind.type) accounts.push({ ...account, ...kind, type: kind.type, qbType: type, line })
 }

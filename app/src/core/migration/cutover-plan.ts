@@ -3,10 +3,13 @@
  * its own, and with one entry that gives every other account its balance. Planning writes nothing.
  */
 import { addDays, isDate } from '../dates'
+import { OPENING_MEMO } from '../ledger/account-changing'
 import type { PostingRequest } from '../ledger/journal'
 import { formatMoney, sumOf } from '../ledger/money'
+import type { Duties } from '../ledger/own-accounts'
 import type { Role } from './account-types'
 import { documentWarnings } from './cutover-warnings'
+import { dutiesIn } from './duties'
 import type { ExportTexts } from './exported-files'
 import { readExports } from './exports'
 import type { QbName } from './names-report'
@@ -23,12 +26,16 @@ export interface CutoverPlan {
   /** Null as long as no day of the calendar is given. */
   cutover: string | null
   accounts: PlannedAccount[]
+  /** The numbers of the accounts that will do something for the program; null where one is made once it is needed. */
+  duties: Duties
   customers: QbName[]
   vendors: QbName[]
   items: PlannedItem[]
-  invoices: OpenItem[]
-  bills: OpenItem[]
+  invoices: (OpenItem & { customer: string })[]
+  bills: (OpenItem & { vendor: string })[]
   opening: PostingRequest
+  /** What takes the unpaid documents of earlier years out of the profits of those years. */
+  yearEnds: PostingRequest[]
   holding: Opening['holding']
   /** What QuickBooks says of each account: the new books are held against it. */
   trialBalance: (Sides & Pick<PlannedAccount, 'code' | 'name'>)[]
@@ -63,7 +70,13 @@ export interface CutoverTotals {
 const ADDED_UP =
   'These balances were added up from the transactions in the QuickBooks file, not read from a trial balance report. Print the Trial Balance in QuickBooks as at the cutover date and check it against the figures below before accepting.'
 
-export function buildPlan(texts: ExportTexts, asked: { cutover?: string | null } = {}): CutoverPlan {
+export interface PlanOptions {
+  cutover?: string | null
+  /** What somebody has chosen otherwise than the names of the accounts tell. */
+  duties?: Partial<Duties> | null
+}
+
+export function buildPlan(texts: ExportTexts, asked: PlanOptions = {}): CutoverPlan {
   const cutover = isDate(asked.cutover) && addDays(asked.cutover, 0) ? asked.cutover : ''
   const exports = readExports(texts)
   const derived = exports.trialBalance.length > 0 ? [] : addUpPostings(exports.postings, cutover)
@@ -77,23 +90,25 @@ export function buildPlan(texts: ExportTexts, asked: { cutover?: string | null }
     planOwed(role, read, cutover, controlBalance(plan, balances, role, Boolean(read?.items.length)))
   const [receivables, payables] = [owedOn('ar', exports.openInvoices), owedOn('ap', exports.openBills)]
   const { items, problems } = planItems(plan, exports.items)
-  const opening = planOpening(plan, balances, receivables, payables)
+  const opening = planOpening(plan, balances, { receivables, payables, cutover }, asked.duties?.retainedEarnings)
   warnings.push(...documentWarnings(receivables, payables, opening, cutover))
   const totals = totalsOf(lines, receivables, payables, opening)
 
   return {
     cutover: cutover || null,
     accounts: plan.accounts,
+    duties: { ...dutiesIn(plan.accounts), ...asked.duties },
     customers: withOwners(exports.customers, receivables.documents),
     vendors: withOwners(exports.vendors, payables.documents),
     items,
-    invoices: receivables.documents,
-    bills: payables.documents,
+    invoices: receivables.documents.map((invoice) => ({ ...invoice, customer: invoice.name })),
+    bills: payables.documents.map((bill) => ({ ...bill, vendor: bill.name })),
     opening: {
       date: cutover,
-      memo: `Opening balances brought in from QuickBooks as at ${cutover}`,
+      memo: `${OPENING_MEMO} as at ${cutover}`,
       lines: opening.lines,
     },
+    yearEnds: opening.yearEnds,
     holding: opening.holding,
     trialBalance: [...balances].map(([{ code, name }, sides]) => ({ code, name, ...sides })),
     totals,

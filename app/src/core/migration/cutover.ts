@@ -5,7 +5,7 @@ import { accountByCode, createAccount } from '../ledger/accounts'
 import { type Books, change, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { setLockDate } from '../ledger/open-period'
-import { forgetOwnAccounts } from '../ledger/own-accounts'
+import { forgetOwnAccounts, setDuties } from '../ledger/own-accounts'
 import { payrollSettings } from '../payroll/settings'
 import { createBill } from '../purchasing/bill-writing'
 import { createVendor } from '../purchasing/vendors'
@@ -33,6 +33,8 @@ export interface CutoverResult {
   cutover: string
   /** Null when the books were left open. */
   lockedThrough: string | null
+  /** Always so: an import that does not tie out leaves nothing behind. */
+  tiedOut: true
   /** How many balances the books were held against. */
   accountsChecked: number
 }
@@ -50,6 +52,7 @@ export function applyPlan(db: Books, plan: CutoverPlan, { lockAfter }: CutoverOp
     for (const item of plan.items) createItem(db, item)
     bringInvoices(db, plan)
     bringBills(db, plan)
+    for (const yearEnd of plan.yearEnds) postEntry(db, yearEnd, { source: 'import' })
     const openingEntryId = plan.opening.lines.length > 0 ? postEntry(db, plan.opening, { source: 'import' }) : null
     checkTieOut(db, plan)
     if (lockedThrough) setLockDate(db, lockedThrough)
@@ -65,6 +68,7 @@ export function applyPlan(db: Books, plan: CutoverPlan, { lockAfter }: CutoverOp
       openingEntryId,
       cutover,
       lockedThrough,
+      tiedOut: true,
       accountsChecked: plan.trialBalance.length,
     }
   })
@@ -86,10 +90,11 @@ function checkPlan(db: Books, { cutover, blockers }: CutoverPlan): string {
 }
 
 /** Puts the planned accounts in the place of those that the company began with, and tells how many those were. */
-function replaceChart(db: Books, { accounts }: CutoverPlan): number {
+function replaceChart(db: Books, { accounts, duties }: CutoverPlan): number {
   const replaced = change(db, 'DELETE FROM accounts')
   forgetOwnAccounts(db)
   for (const account of accounts) createAccount(db, account)
+  setDuties(db, duties)
   return replaced
 }
 

@@ -64,12 +64,13 @@ const NOUNS: Record<string, string> = {
   INVITEM: 'an item',
 }
 
-const partyOf = ({ cell }: IifRecord, address: string[]): QbName => ({
+const partyOf = ({ cell, line }: IifRecord, address: string[]): QbName => ({
   name: cell('NAME'),
   email: cell('EMAIL'),
   phone: cell('PHONE1'),
   address: address.map(cell).filter(Boolean).join(', '),
   termsDays: termsToDays(cell('TERMS')),
+  line,
 })
 
 const itemOf = ({ cell, line }: IifRecord): QbItem => ({

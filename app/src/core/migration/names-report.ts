@@ -10,6 +10,9 @@ export interface QbName {
   phone: string
   address: string
   termsDays: number
+  line: number
+  /** Whether only an open document names them. */
+  invented?: true
 }
 
 export const USUAL_TERMS_DAYS = 30
@@ -33,12 +36,13 @@ export function parseNamesCsv(text: string, kind: 'customer' | 'vendor'): { name
   const terms = column('terms', 'payment terms')
   const rows = table.rows.filter(({ cells }) => name(cells) && !isTotal(cells[0]))
   return {
-    names: rows.map(({ cells }) => ({
+    names: rows.map(({ line, cells }) => ({
       name: name(cells),
       email: email?.(cells) ?? '',
       phone: phone?.(cells) ?? '',
       address: address?.(cells) ?? '',
       termsDays: termsToDays(terms?.(cells) ?? ''),
+      line,
     })),
     problems: [],
   }

@@ -1,15 +1,21 @@
 /**
- * The entry that a company comes over with. It gives every account its balance but the two that the open invoices and bills
- * build up themselves when they are posted, and takes back what those post to the accounts that hold them meanwhile.
+ * The entries that a company comes over with. They give every account its balance but the two that the open invoices and
+ * bills build up themselves when they are posted, and take back what those post to the accounts that hold them meanwhile.
  */
+import { OPENING_MEMO } from '../ledger/account-changing'
 import type { AccountType } from '../ledger/accounts'
-import { debitOf, type LineRequest } from '../ledger/journal'
+import { debitOf, type LineRequest, type PostingRequest } from '../ledger/journal'
 import { sumOf } from '../ledger/money'
-import type { AccountPlan } from './planned-accounts'
+import { USUAL, usualAccount } from '../ledger/seed-coa'
+import { dutiesIn } from './duties'
+import type { OpenItem } from './open-items-report'
+import type { AccountPlan, PlannedAccount } from './planned-accounts'
 import type { Balances } from './planned-balances'
 import type { Owed } from './planned-documents'
 
 export interface Opening {
+  /** One for each earlier year that left something unpaid. */
+  yearEnds: PostingRequest[]
   lines: LineRequest[]
   /** The codes of the accounts that only the import needs; null for one that it does not. */
   holding: { revenue: string | null; expense: string | null; suspense: string | null }
@@ -19,33 +25,94 @@ export interface Opening {
 
 const BROUGHT_IN = 'Opening balances brought in'
 
-export function planOpening(plan: AccountPlan, balances: Balances, receivables: Owed, payables: Owed): Opening {
-  const hold = (type: AccountType, name: string, code: string, band = Number(code)) =>
-    plan.add({ code: plan.takeCode([code], band), name, type }).code
-  const revenue = receivables.documents.length > 0 ? hold('revenue', BROUGHT_IN, '4900') : null
-  const expense = payables.documents.length > 0 ? hold('expense', BROUGHT_IN, '5900') : null
+/** Documents that were open at the cutover, and when that was. */
+interface OpenThen {
+  receivables: Owed
+  payables: Owed
+  cutover: string
+}
 
-  const lines = balanceLines(balances)
-  if (revenue && receivables.openingTotal > 0) {
-    lines.push({ code: revenue, debit: receivables.openingTotal, memo: 'Open invoices brought in from QuickBooks' })
+/** `retainedCode` names the account of earlier profits, where somebody has chosen it. */
+export function planOpening(
+  plan: AccountPlan,
+  balances: Balances,
+  open: OpenThen,
+  retainedCode: string | null | undefined,
+): Opening {
+  const { receivables, payables } = open
+  const hold = (type: AccountType, code: string) =>
+    plan.add({ code: plan.takeCode([code], Number(code)), name: BROUGHT_IN, type, role: 'holding' }).code
+  const revenue = receivables.documents.length > 0 ? hold('revenue', '4900') : null
+  const expense = payables.documents.length > 0 ? hold('expense', '5900') : null
+
+  const years = leftUnpaid(open)
+  const earlier = { invoices: sumOf(years, ({ invoices }) => invoices), bills: sumOf(years, ({ bills }) => bills) }
+  const retained = years.length > 0 ? retainedIn(plan, retainedCode) : null
+  const yearEnds = years.map(({ year, invoices, bills }) => ({
+    date: `${year}-12-31`,
+    memo: `${OPENING_MEMO}, unpaid since ${year}`,
+    lines: [
+      { code: revenue, debit: invoices },
+      { code: expense, credit: bills },
+      { code: retained?.code, ...debitOf(bills - invoices) },
+    ].filter(({ debit, credit }) => debit || credit),
+  }))
+
+  const lines = balanceLines(balances, retained, earlier.bills - earlier.invoices)
+  const invoices = receivables.openingTotal - earlier.invoices
+  if (revenue && invoices > 0) {
+    lines.push({ code: revenue, debit: invoices, memo: 'Open invoices brought in from QuickBooks' })
   }
-  if (expense && payables.openingTotal > 0) {
-    lines.push({ code: expense, credit: payables.openingTotal, memo: 'Unpaid bills brought in from QuickBooks' })
+  const bills = payables.openingTotal - earlier.bills
+  if (expense && bills > 0) {
+    lines.push({ code: expense, credit: bills, memo: 'Unpaid bills brought in from QuickBooks' })
   }
 
   const gap = sumOf(lines, ({ debit = 0, credit = 0 }) => credit - debit)
   // Equal differences on both sides leave no gap, and are two all the same.
   const differences = gap === 0 ? [receivables.difference, -payables.difference].filter(Boolean) : [gap]
-  const suspense = differences.length > 0 ? hold('asset', SUSPENSE, '1999', 1900) : null
+  const suspense =
+    differences.length > 0
+      ? plan.add({ code: plan.takeCode(['1999'], 1900), name: SUSPENSE, type: 'asset', role: 'suspense' }).code
+      : null
   const memo = 'Difference between the trial balance and the open documents'
   lines.push(...differences.map((cents) => ({ code: suspense, ...debitOf(cents), memo })))
-  return { lines, holding: { revenue, expense, suspense }, unexplained: Math.max(0, ...differences.map(Math.abs)) }
+  const unexplained = Math.max(0, ...differences.map(Math.abs))
+  return { yearEnds, lines, holding: { revenue, expense, suspense }, unexplained }
 }
 
 export const SUSPENSE = 'Opening difference (needs review)'
 
-function balanceLines(balances: Balances): LineRequest[] {
-  return [...balances]
-    .filter(([{ role }, { debit, credit }]) => !role && debit !== credit)
-    .map(([{ code, name }, { debit, credit }]) => ({ code, ...debitOf(debit - credit), memo: name }))
+/**
+ * What each earlier year left unpaid. Its documents are posted at their own dates, as if they had been earned and spent
+ * then once more, and the trial balance has long had that among the profits of earlier years.
+ */
+function leftUnpaid({ receivables, payables, cutover }: OpenThen) {
+  const yearOf = ({ date }: OpenItem) => date.slice(0, 4)
+  const isEarlier = (document: OpenItem) => yearOf(document) < cutover.slice(0, 4)
+  const invoices = receivables.documents.filter(isEarlier)
+  const bills = payables.documents.filter(isEarlier)
+  const sumIn = (documents: OpenItem[], year: string) =>
+    sumOf(documents, (document) => (yearOf(document) === year ? document.amount : 0))
+  return [...new Set([...invoices, ...bills].map(yearOf))]
+    .sort()
+    .map((year) => ({ year, invoices: sumIn(invoices, year), bills: sumIn(bills, year) }))
+}
+
+/** The account of earlier profits, which is added where the chart has none. */
+function retainedIn(plan: AccountPlan, chosen = dutiesIn(plan.accounts).retainedEarnings): PlannedAccount {
+  const found = plan.accounts.find(({ code }) => code === chosen)
+  const code = USUAL.retainedEarnings
+  return found ?? plan.add({ ...usualAccount('retainedEarnings'), code: plan.takeCode([code], Number(code)) })
+}
+
+/** Gives each account its balance, and to that of earlier profits only what the year ends have not given it. */
+function balanceLines(balances: Balances, retained: PlannedAccount | null, given: number): LineRequest[] {
+  const due = new Map(
+    [...balances].filter(([{ role }]) => !role).map(([account, { debit, credit }]) => [account, debit - credit]),
+  )
+  if (retained) due.set(retained, (due.get(retained) ?? 0) - given)
+  return [...due]
+    .filter(([, cents]) => cents !== 0)
+    .map(([{ code, name }, cents]) => ({ code, ...debitOf(cents), memo: name }))
 }

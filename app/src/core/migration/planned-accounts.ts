@@ -7,9 +7,17 @@ import { normalName } from './exports'
 import type { TrialBalanceLine } from './trial-balance-report'
 
 export interface PlannedAccount extends NewAccount {
-  /** Says that it holds what customers owe, or what is owed to vendors. */
-  role?: Role
+  cashLike: boolean
+  /** Says that it holds what customers owe, what is owed to vendors, or what only the import needs. */
+  role: Role | 'holding' | 'suspense' | null
+  /** Its type in QuickBooks; empty where that was guessed, or where the import adds the account. */
+  qbType: string
+  /** The line that it came from; 0 where the import adds it. */
+  from: number
 }
+
+/** An account to plan, as far as it is not like most. */
+type Added = NewAccount & Partial<PlannedAccount>
 
 /** The numbers that invoices and bills post to. No other account may have them. */
 export const CONTROL_CODES = { ar: USUAL.receivables, ap: USUAL.payables }
@@ -23,25 +31,26 @@ export class AccountPlan {
   readonly #byNumber = new Map<string, PlannedAccount>()
   readonly #taken = new Set<string>(Object.values(CONTROL_CODES))
 
-  /** Takes the numbers that accounts have in QuickBooks. */
+  /** Takes the numbers that accounts have in QuickBooks: one without a number gets none of them. */
   constructor(readonly wanted: Set<string>) {}
 
   /** Plans an account, unless it is planned already. */
   place(account: QbAccount): PlannedAccount {
-    const { name, type, cashLike, role } = account
+    const { name, type, cashLike, role, qbType, line: from } = account
     const number = digitsOf(account.code)
     const planned =
       this.#byName.get(normalName(name)) ??
       (role && this.withRole(role)) ??
-      this.add({ code: this.#codeFor(account), name, type, cashLike, role })
+      this.add({ code: this.#codeFor(account), name, type, cashLike, role, qbType, from })
     this.#byName.set(normalName(name), planned)
     if (number && !this.#byNumber.has(number)) this.#byNumber.set(number, planned)
     return planned
   }
 
-  add(account: PlannedAccount): PlannedAccount {
-    this.accounts.push(account)
-    return account
+  add({ cashLike = false, role = null, qbType = '', from = 0, ...account }: Added): PlannedAccount {
+    const planned = { ...account, cashLike, role, qbType, from }
+    this.accounts.push(planned)
+    return planned
   }
 
   withRole(role: Role): PlannedAccount | undefined {
@@ -63,18 +72,15 @@ export class AccountPlan {
   /** Takes the first number that is free: one of the preferred, or else the next of the account's kind. */
   takeCode(preferred: string[], band: number): string {
     const next = Array.from({ length: BAND_LIMIT + 1 }, (_, above) => String(band + above))
-    const code = [...preferred, ...next].find((code) => code && !this.#taken.has(code))
+    const unwanted = next.filter((code) => !this.wanted.has(code))
+    const code = [...preferred, ...unwanted].find((code) => code && !this.#taken.has(code))
     if (!code) throw new Error(`There is no free account number left near ${band}.`)
     this.#taken.add(code)
     return code
   }
 
-  #codeFor({ code, name, type, band, role }: QbAccount): string {
-    if (role) return CONTROL_CODES[role]
-    // The tax on invoices is posted to one number, whatever QuickBooks gave it.
-    const isSalesTax = type === 'liability' && normalName(name).includes('sales tax')
-    const preferred = isSalesTax && !this.wanted.has(USUAL.salesTax) ? [USUAL.salesTax] : []
-    return this.takeCode([...preferred, digitsOf(code)], band)
+  #codeFor({ code, band, role }: QbAccount): string {
+    return role ? CONTROL_CODES[role] : this.takeCode([digitsOf(code)], band)
   }
 }
 

@@ -1,13 +1,13 @@
 /** The balances that a company comes over with, each on its planned account. */
 import { isDate } from '../dates'
-import { type NewAccount, NORMAL_SIDE, onSide } from '../ledger/accounts'
+import { NORMAL_SIDE, onSide } from '../ledger/accounts'
 import { formatMoney } from '../ledger/money'
-import { DEFAULT_COA } from '../ledger/seed-coa'
+import { usualAccount } from '../ledger/seed-coa'
 import { guessTypeFromName } from './account-guess'
 import type { Role } from './account-types'
 import { normalName } from './exports'
 import type { QbPosting } from './list-export'
-import { type AccountPlan, CONTROL_CODES, type PlannedAccount } from './planned-accounts'
+import type { AccountPlan, PlannedAccount } from './planned-accounts'
 import { type Sides, sidesOf, type TrialBalanceLine } from './trial-balance-report'
 
 export type Balances = Map<PlannedAccount, Sides>
@@ -42,9 +42,13 @@ export function planBalances(plan: AccountPlan, lines: TrialBalanceLine[], warni
   return balances
 }
 
-function planUnlisted(plan: AccountPlan, { code, name, debit }: TrialBalanceLine, warnings: string[]): PlannedAccount {
+function planUnlisted(
+  plan: AccountPlan,
+  { code, name, debit, line }: TrialBalanceLine,
+  warnings: string[],
+): PlannedAccount {
   const guess = guessTypeFromName(name, debit > 0)
-  const account = plan.place({ ...guess, code, name })
+  const account = plan.place({ ...guess, code, name, qbType: '', line })
   warnings.push(
     `"${name}" has a balance but was not in the chart of accounts, so it has been created as ${account.type} ${account.code}. Check that is right.`,
   )
@@ -56,7 +60,7 @@ function planUnlisted(plan: AccountPlan, { code, name, debit }: TrialBalanceLine
  * documents to post, also where the trial balance leaves it out because it stands at nothing.
  */
 export function controlBalance(plan: AccountPlan, balances: Balances, role: Role, isNeeded: boolean): number {
-  const usual = DEFAULT_COA.find(({ code }) => code === CONTROL_CODES[role]) as NewAccount
+  const usual = usualAccount(role === 'ar' ? 'receivables' : 'payables')
   const account = plan.withRole(role) ?? (isNeeded && plan.add({ ...usual, role }))
   if (!account) return 0
   const balance = balances.get(account) ?? { debit: 0, credit: 0 }

@@ -24,7 +24,7 @@ export interface Owed {
 export function planOwed(role: Role, read: OpenItemsRead | null, cutover: string, balance: number): Owed {
   const document = role === 'ar' ? 'The invoice for' : 'The bill from'
   const mended: string[] = []
-  const documents = (read?.items ?? []).map((item) => {
+  const documents = apart(read?.items ?? [], role).map((item) => {
     const { name, line, dueDate } = item
     const date = item.date || cutover
     if (!dueDate || dueDate >= date) return { ...item, date }
@@ -47,12 +47,36 @@ export function planOwed(role: Role, read: OpenItemsRead | null, cutover: string
   }
 }
 
+/**
+ * Bills of one vendor are told apart by their number, where other programs let two have the same: the second is "417 (2)".
+ * Invoices get new numbers anyway.
+ */
+function apart(items: OpenItem[], role: Role): OpenItem[] {
+  if (role === 'ar') return items
+  const taken = new Set<string>()
+  const keyOf = (name: string, number: string) => `${normalName(name)}\0${normalName(number)}`
+  return items.map((item) => {
+    let { number } = item
+    for (let count = 2; number && taken.has(keyOf(item.name, number)); count++) number = `${item.number} (${count})`
+    taken.add(keyOf(item.name, number))
+    return { ...item, number }
+  })
+}
+
 /** Adds whoever has an open document and is on no list. */
 export function withOwners(names: QbName[], documents: OpenItem[]): QbName[] {
   const known = new Map(names.map((name) => [normalName(name.name), name]))
-  for (const { name } of documents) {
+  for (const { name, line } of documents) {
     if (known.has(normalName(name))) continue
-    known.set(normalName(name), { name, email: '', phone: '', address: '', termsDays: USUAL_TERMS_DAYS })
+    known.set(normalName(name), {
+      name,
+      email: '',
+      phone: '',
+      address: '',
+      termsDays: USUAL_TERMS_DAYS,
+      line,
+      invented: true,
+    })
   }
   return [...known.values()]
 }

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import type { AccountType, NewAccount } from '../../src/core/ledger/accounts'
+import { DEFAULT_COA, USUAL } from '../../src/core/ledger/seed-coa'
+import { dutiesIn } from '../../src/core/migration/duties'
+
+/** Written as "asset 6450 Checking"; "money" is an asset that is money itself. */
+const chart = (...accounts: string[]): NewAccount[] =>
+  accounts.map((account) => {
+    const [kind = '', code = '', ...words] = account.split(' ')
+    const type = (kind === 'money' ? 'asset' : kind) as AccountType
+    return { code, name: words.join(' '), type, cashLike: kind === 'money' }
+  })
+
+test('in the chart that companies start with, every account does what its number says', () => {
+  expect(dutiesIn(DEFAULT_COA)).toEqual(USUAL)
+})
+
+test('usual numbers that mean something else count for nothing against the names', () => {
+  const found = dutiesIn(
+    chart(
+      ...[
+        'money 1010 Petty Cash',
+        'money 1000 Savings',
+        'money 10100 Business Checking',
+        'asset 1200 Accounts Receivable',
+      ],
+      ...['asset 1500 Security Deposits', 'asset 15000 Furniture and Equipment'],
+      ...['asset 17000 Furniture and Equipment:Accumulated Depreciation', 'asset 12100 Inventory Asset'],
+      ...['liability 2000 Accounts Payable', 'liability 2200 Payroll Liabilities', 'liability 25500 Sales Tax Payable'],
+      ...['equity 3900 Opening Balance Equity', 'equity 32000 Retained Earnings', "equity 30800 Owner's Draw"],
+      ...['revenue 4000 Interest Income', 'revenue 47900 Sales', 'revenue 48000 Sales Discounts'],
+      ...['revenue 4900 Opening balances brought in', 'expense 5000 Advertising', 'expense 50000 Cost of Goods Sold'],
+      ...[
+        'expense 6450 Rent',
+        'expense 6100 Wages',
+        'expense 61700 Merchant Account Fees',
+        'expense 60400 Bank Charges',
+      ],
+      ...['expense 66000 Payroll Expenses', 'expense 66010 Payroll Expenses:Taxes', 'expense 6850 Meals'],
+      ...['expense 62400 Depreciation Expense', 'expense 53600 Job Expenses:Subcontractors'],
+    ),
+  )
+  expect(found).toEqual({
+    ...{ bank: '10100', receivables: '1200', inventory: '12100', equipment: '15000', accumulatedDepreciation: '17000' },
+    ...{ payables: '2000', salesTax: '25500', payrollLiabilities: '2200', capital: '3900', retainedEarnings: '32000' },
+    ...{ sales: '47900', services: null, otherIncome: '4000', costOfSales: '50000', subcontractors: '53600' },
+    ...{ bankCharges: '61700', badDebts: null, wages: '6100', payrollTaxes: '66010', depreciation: '62400' },
+  })
+})
+
+test('a chart with little in it leaves the rest to be made', () => {
+  const found = dutiesIn(chart('money 1 Bank', 'equity 2 Capital', 'revenue 3 Consulting income'))
+  expect(Object.entries(found).filter(([, code]) => code)).toEqual([
+    ['bank', '1'],
+    ['capital', '2'],
+    ['sales', '3'],
+    ['services', '3'],
+  ])
+})
