@@ -151,7 +151,11 @@ test.each(COMPANIES)('the company $name opens with all that it holds', async ({ 
   const run = (await ask('payrun:list', {})).find(({ status }) => status === 'draft')
   await ask('payrun:post', { runId: run?.id ?? 0 })
   const { url } = await ask('api:serverStart', { port: 0 })
-  expect(await askApi(url, '/api', { key, body: { op: 'customers:list' } })).toMatchObject({ status: 200 })
+  const callOfTheClock = () => askApi(url, '/api', { key, body: { op: 'customers:list' } })
+  expect(await callOfTheClock()).toMatchObject({ status: 403 })
+  await ask('company:allow', { ids: (await ask('company:links')).map(({ id }) => id) })
+  expect(await callOfTheClock()).toMatchObject({ status: 200 })
+  expect(await ask('company:links')).toEqual([])
   await computer.shutDown()
 })
 

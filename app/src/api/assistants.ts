@@ -10,13 +10,12 @@ import {
 import { type AiApp, isInstalled, writeAppConfig } from '../core/assistants/connecting'
 import { toolSummary } from '../core/assistants/tools'
 import { textFrom } from '../core/input'
-import { setMeta } from '../core/ledger/books'
 import { createToken, listTokens, revokeToken } from '../core/local-api/keys'
 import { scopesOfRole } from '../core/local-api/scopes'
 import { DEFAULT_API_PORT } from '../core/local-api/server'
 import type { Engine } from './engine'
 import { apiUrl, bridgeScript } from './local-api'
-import { usualPort } from './local-api-running'
+import { rememberToStart, usualPort } from './local-api-running'
 
 /** Those that this program can connect by itself. */
 const APPS = CLIENTS.filter((client): client is AiApp => client.install !== undefined)
@@ -57,7 +56,7 @@ async function connectApp(engine: Engine, { client }: { client: string }) {
   const { localApi, host, requireCompany } = engine
   const company = requireCompany()
   const app = appNamed(client)
-  setMeta(company.db, 'api_autostart', 1)
+  rememberToStart(company.db)
   if (!localApi.server) await localApi.start()
 
   const { db } = requireCompany()

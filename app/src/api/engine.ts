@@ -4,6 +4,7 @@ import { type Asked, type LongReport, readBeside } from '../core/all-rooms/long-
 import type { FolderKeeper, Obstacle } from '../core/folder/keeper'
 import type { Host } from '../core/host'
 import { type Books, getMeta } from '../core/ledger/books'
+import type { AllowedLinks } from '../core/links'
 import type { ApiDescription } from '../core/local-api/description'
 import type { LocalApi } from './local-api-running'
 
@@ -13,6 +14,8 @@ export interface Engine {
   folders?: FolderKeeper
   /** Names this installation to the maker's service; may be empty. */
   installationId: string
+  /** Which links of any company work on this computer. */
+  links: AllowedLinks
   company: OpenCompany | null
   /** Where the open books were, when what lies there by now could not be opened. */
   lostDir: string | null

@@ -26,6 +26,7 @@ export function openCompanyFolder(engine: Engine, dir: string, begin?: (db: Book
   try {
     if (isNew) makeBooks(file, begin)
     const db = openCompany(opened)
+    db.links = engine.links
     engine.company = { db, dir, fileId: fileIdIn(dir) }
     migrateAll(db)
     if (!obstacle) makeFolders(dir)

@@ -1,10 +1,12 @@
 /** Runs the local API for the company that is open, and for no other that is opened after it. */
 import { AsyncResource } from 'node:async_hooks'
 import type { Host } from '../core/host'
-import { type Books, getMeta } from '../core/ledger/books'
+import { type Books, getMeta, setMeta } from '../core/ledger/books'
+import type { Link } from '../core/links'
 import { deliverEveryMinute } from '../core/local-api/delivering'
 import type { Program } from '../core/local-api/routes'
 import { type ApiServer, DEFAULT_API_PORT, startApiServer } from '../core/local-api/server'
+import { companyCloudId } from '../core/services/settings'
 import type { OpenCompany } from './engine'
 import { isCopy } from './folder'
 
@@ -14,7 +16,7 @@ export interface LocalApi {
   /** Begins to serve the open company. */
   start(port?: number): Promise<ApiServer>
   stop(): Promise<void>
-  /** Begins in the background when the owner of the open company has asked for that. */
+  /** Begins in the background when somebody on this computer has asked for that. */
   startIfWanted(): void
   /** Hangs up on everybody at once, unless the folder that is opened next is the one that it serves. */
   leaveFor(dir?: string): void
@@ -28,6 +30,23 @@ interface Serving extends Program, Pick<Host, 'fetch' | 'secrets'> {
 
 /** A second copy of the program on one computer needs a port of its own, which ORVANE_API_PORT names. */
 export const usualPort = (): number => Number(process.env.ORVANE_API_PORT) || DEFAULT_API_PORT
+
+/** Lets it start by itself whenever the company is opened on this computer. */
+export function rememberToStart(db: Books): void {
+  setMeta(db, 'api_autostart', 1)
+  for (const link of apiLinks(db)) db.links.allow(link)
+}
+
+/** The local API itself, where it is to start by itself. */
+export const apiLinks = (db: Books): Link[] =>
+  getMeta(db, 'api_autostart') === '1'
+    ? [
+        {
+          about: 'The local API, through which other programs on this computer reach these books, starts by itself',
+          terms: ['api', companyCloudId(db)],
+        },
+      ]
+    : []
 
 export function createLocalApi({ company, wake, fetch, secrets, ...program }: Serving): LocalApi {
   // Whatever is started within a call belongs to it, and so would all that other programs do from then on.
@@ -90,11 +109,11 @@ export function createLocalApi({ company, wake, fetch, secrets, ...program }: Se
       return running?.server ?? null
     },
     start,
-    stop: () => inTurn(stop),
+    stop: () => inTurn(() => stop()),
     startIfWanted() {
       const db = company()?.db
       // The company is open, whether or not its API can start.
-      if (db && !running && getMeta(db, 'api_autostart') === '1') start().catch(() => {})
+      if (db && !running && apiLinks(db).some(db.links.has)) start().catch(() => {})
     },
     leaveFor(dir) {
       if (running && running.dir !== dir) turn = Promise.all([turn, stop(0)])

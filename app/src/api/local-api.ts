@@ -16,7 +16,7 @@ import {
   setWebhookActive,
 } from '../core/local-api/webhooks'
 import { type Engine, onBooks } from './engine'
-import { usualPort } from './local-api-running'
+import { rememberToStart, usualPort } from './local-api-running'
 
 export const localApi = {
   'api:serverStatus'({ localApi }: Engine) {
@@ -37,7 +37,7 @@ export const localApi = {
   async 'api:serverStart'(engine: Engine, { port, remember }: { port?: number | null; remember?: boolean | null }) {
     const { db } = engine.requireCompany()
     const chosen = port == null ? undefined : Number(port)
-    if (remember ?? true) setMeta(db, 'api_autostart', 1)
+    if (remember ?? true) rememberToStart(db)
     const server = await engine.localApi.start(chosen)
     return { running: true, port: server.port, url: server.url }
   },

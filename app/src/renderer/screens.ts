@@ -157,6 +157,7 @@ export interface OverviewPart {
 /** Who adds to the Overview, in the order in which it shows them. Each is asked at every drawing. */
 export const overview = {} as {
   backups: () => Promise<OverviewPart>
+  links: () => Promise<OverviewPart>
   /** They are counted over all the years, which takes a while: the screen is drawn before. */
   receipts: () => Promise<OverviewPart>
   /** Stands below everything, as wide as the screen. */

@@ -59,6 +59,8 @@ export const SENSITIVE: Record<string, Capability> = {
   'company:new': 'company.manage',
   'company:open': 'company.manage',
   'company:rename': 'company.manage',
+  // Whoever says what may be linked lets others in.
+  'company:allow': 'company.manage',
   'backup:restore': 'company.manage',
   'cloud:restore': 'company.manage',
   // Whoever says where the services are decides who is shown this installation's credential.

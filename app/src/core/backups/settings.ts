@@ -1,6 +1,7 @@
 /** Where a company's copies go, and whether they are sealed on the way. */
 import { stat } from 'node:fs/promises'
 import { textOf } from '../input'
+import { getAddress, setAddress } from '../ledger/addresses'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 
 export interface BackupSettings {
@@ -17,7 +18,7 @@ export interface BackupSettings {
 }
 
 export const backupSettings = (db: Books): BackupSettings => ({
-  externalDir: getMeta(db, 'backup_external_dir') ?? '',
+  externalDir: getAddress(db, 'backup_external_dir') ?? '',
   externalEnabled: getMeta(db, 'backup_external_enabled') === '1',
   encrypt: getMeta(db, 'backup_encrypt') === '1',
   hasKey: Boolean(getMeta(db, 'backup_key_check')),
@@ -38,7 +39,7 @@ export function setBackupSettings(db: Books, { externalDir, externalEnabled, enc
       throw new Error('Set a backup passphrase before switching encryption on.')
     }
     const keep = (key: string, isOn?: boolean | null) => (isOn ?? null) !== null && setMeta(db, key, isOn ? '1' : '0')
-    if ((externalDir ?? null) !== null) setMeta(db, 'backup_external_dir', textOf(externalDir))
+    if ((externalDir ?? null) !== null) setAddress(db, 'backup_external_dir', textOf(externalDir))
     keep('backup_external_enabled', externalEnabled)
     keep('backup_encrypt', encrypt)
     return backupSettings(db)

@@ -1,30 +1,18 @@
 /** The maker's backup store: keeps sealed copies, and knows neither what is in them nor whose they are. */
-import { randomBytes } from 'node:crypto'
 import { readFile, stat, writeFile } from 'node:fs/promises'
 import { shaOfFile } from '../fingerprint'
 import { wholeFrom } from '../input'
-import { type Books, setMeta } from '../ledger/books'
+import type { Books } from '../ledger/books'
 import { askService, fetchFromService, type Installation } from '../services/asking'
-import { cloudSettings } from '../services/settings'
+import { cloudSettings, companyCloudId, newCloudId } from '../services/settings'
 import { isSealed } from './sealed-header'
 import { keepIfOpen } from './settings'
 
 const SERVICE = { service: 'backup service', patienceMs: 120_000 }
 const UPLOAD_MAX_BYTES = 90 * 2 ** 20
 
-const newCloudId = () => `co-${randomBytes(9).toString('base64url').replace(/[-_]/g, '').toLowerCase()}`
-
 /** For whoever sends nothing, and so writes nothing: under an id that is new, the store has no copies. */
 const knownAs = (db: Books): string => cloudSettings(db).companyId || newCloudId()
-
-/** What the store knows the company by: kept from its first copy on, and made of nothing but chance. */
-export function companyCloudId(db: Books): string {
-  const { companyId } = cloudSettings(db)
-  if (companyId) return companyId
-  const id = newCloudId()
-  setMeta(db, 'cloud_company_id', id)
-  return id
-}
 
 export interface CloudBackups {
   backups: { uploaded: string; bytes: number; key: string }[]

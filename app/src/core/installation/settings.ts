@@ -5,8 +5,10 @@ import { join } from 'node:path'
 import { textOfFile } from '../folder/files'
 import type { Host } from '../host'
 import { oneOf } from '../input'
+import { type AllowedLinks, allowedLinks } from '../links'
 
-type SettingsFile = 'install-id.txt' | 'theme.txt' | 'update-dismissed.txt' | 'multiuser.json' | 'companies.txt'
+type SettingsFile =
+  'install-id.txt' | 'theme.txt' | 'update-dismissed.txt' | 'multiuser.json' | 'companies.txt' | 'allowed-links.txt'
 
 /** A settings file's text, or empty text when there is none. */
 export function readSettings({ configDir }: Pick<Host, 'configDir'>, file: SettingsFile): string {
@@ -38,6 +40,16 @@ export function installationId(host: Pick<Host, 'configDir'>): string {
     return ''
   }
 }
+
+/** The links of any company that were made or allowed on this computer, as their digests. */
+export const linksAllowedHere = (host: Pick<Host, 'configDir'>): AllowedLinks =>
+  allowedLinks(readSettings(host, 'allowed-links.txt').split('\n'), (digests) => {
+    try {
+      writeSettings(host, 'allowed-links.txt', digests.join('\n'))
+    } catch {
+      // They hold until the program ends. The next time, somebody is asked about them again.
+    }
+  })
 
 export const THEMES = ['system', 'light', 'dark'] as const
 export type Theme = (typeof THEMES)[number]

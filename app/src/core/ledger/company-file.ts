@@ -1,6 +1,7 @@
 /** The company file, and how SQLite is to treat it. */
 import { closeSync, openSync } from 'node:fs'
 import Database from 'better-sqlite3'
+import { allowedLinks } from '../links'
 import { type Books, transact } from './books'
 import { emptyJournal, journalFor } from './file-journal'
 import { migrateLedger } from './tables'
@@ -13,6 +14,7 @@ export function openCompany(path: string, journal = journalFor(path), isAlone = 
     depth: 0,
     isChanged: false,
     journal,
+    links: allowedLinks(),
     close() {
       Database.prototype.close.call(db)
       // Not earlier: the system takes a program's locks off a file as soon as that program closes it anywhere.
@@ -58,7 +60,8 @@ export function openToRead(path: string): Books {
   const db = new Database(path, { readonly: true, fileMustExist: true, timeout: 5000 })
   db.pragma('cache_size = -16000')
   teachLetters(db)
-  return Object.assign(db, { prepared: new Map(), writers: new Map(), depth: 0, isChanged: false, journal })
+  const links = allowedLinks()
+  return Object.assign(db, { prepared: new Map(), writers: new Map(), depth: 0, isChanged: false, journal, links })
 }
 
 /** SQLite's own LOWER leaves every letter beyond A to Z as it is. */

@@ -4,8 +4,9 @@
  */
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
 import { now, today } from '../dates'
-import { dayFrom, idFrom, listFrom, nameFrom } from '../input'
+import { dayFrom, idFrom, listFrom, nameFrom, parsed } from '../input'
 import { type Books, insert, row, rows, transact, update, value } from '../ledger/books'
+import type { Link } from '../links'
 import { isScope, type Scope, scopesOfRole } from './scopes'
 
 const BEGINNING = 'vxk_'
@@ -41,13 +42,15 @@ export function createToken(db: Books, { name: given, scopes, role, expiresOn = 
     if (value(db, 'SELECT 1 FROM api_tokens WHERE name = ? AND revoked_at IS NULL', name) !== null) {
       throw new Error(`There is already a live token called ${name}`)
     }
-    const id = insert(db, 'api_tokens', {
+    const key = {
       name,
       token_hash: digestOf(token).toString('hex'),
       prefix: token.slice(0, PREFIX_LENGTH),
       scopes_json: JSON.stringify(granted),
       expires_on: expires,
-    })
+    }
+    const id = insert(db, 'api_tokens', key)
+    db.links.allow(linkOf(key))
     const note =
       'Copy it now. It is stored as a hash and cannot be shown again; revoke it and issue another if it is lost.'
     return { id, name, scopes: granted, expiresOn: expires, token, note }
@@ -64,6 +67,31 @@ function scopesFrom(given: Scope[]): Scope[] {
 }
 
 const digestOf = (token: string): Buffer => createHash('sha256').update(token).digest()
+
+/** A key as whoever is asked about it has to know it. */
+interface KeyTerms {
+  name: string
+  prefix: string
+  token_hash: string
+  scopes_json: string
+  expires_on: string | null
+}
+
+const linkOf = ({ name, prefix, token_hash, scopes_json, expires_on }: KeyTerms): Link => ({
+  about: `The key “${name}” (${prefix}…), which may do ${scopesIn(scopes_json).join(', ') || 'nothing'}`,
+  terms: ['key', token_hash, scopes_json, expires_on],
+})
+
+/** What can be given to no key counts for nothing, whoever has written it there. */
+function scopesIn(json: string): Scope[] {
+  const scopes = parsed(json)
+  return Array.isArray(scopes) ? scopes.filter(isScope) : []
+}
+
+/** The keys that let somebody in. */
+export const keyLinks = (db: Books): Link[] => liveKeys(db).map(linkOf)
+
+const liveKeys = (db: Books) => rows<TokenRow & KeyTerms>(db, 'SELECT * FROM api_tokens WHERE revoked_at IS NULL')
 
 interface TokenRow {
   id: number
@@ -88,13 +116,14 @@ export const listTokens = (db: Books, { includeRevoked }: { includeRevoked?: boo
     `SELECT id, name, prefix, scopes_json, expires_on, revoked_at, last_used_at, calls, created_at FROM api_tokens
      WHERE revoked_at IS NULL OR ? ORDER BY created_at DESC, id DESC`,
     includeRevoked ? 1 : 0,
-  ).map((token) => ({ ...token, scopes: JSON.parse(token.scopes_json) }))
+  ).map((token) => ({ ...token, scopes: scopesIn(token.scopes_json) }))
 
-/** Ends a key for good. False when it had ended already. */
+/** Ends a key for good, also in every copy of the books that is still to be restored. False when it had ended already. */
 export function revokeToken(db: Books, { tokenId }: { tokenId: number }): boolean {
   const id = idFrom(tokenId, `No token ${tokenId}`)
-  const token = row<TokenRow>(db, 'SELECT revoked_at FROM api_tokens WHERE id = ?', id)
+  const token = row<TokenRow & KeyTerms>(db, 'SELECT * FROM api_tokens WHERE id = ?', id)
   if (!token) throw new Error(`No token ${id}`)
+  db.links.forget(linkOf(token))
   return token.revoked_at === null && update(db, 'api_tokens', id, { revoked_at: now() }) > 0
 }
 
@@ -105,20 +134,28 @@ export interface TokenIdentity {
   scopes: Scope[]
   expiresOn: string | null
   isExpired: boolean
+  /** Whether this computer lets it in. One that came with the books waits for a yes. */
+  isAllowed: boolean
 }
 
 /** Whose key this is, or null when it is nobody's. */
 export function verifyToken(db: Books, key: string, on = today()): TokenIdentity | null {
   if (!key.startsWith(BEGINNING)) return null
   const digest = digestOf(key)
-  const live = rows<TokenRow & { token_hash: string }>(db, 'SELECT * FROM api_tokens WHERE revoked_at IS NULL')
   // Every one is compared, also after the right one, so that how long it takes tells nothing.
-  const [found] = live.filter(({ token_hash }) => {
+  const [found] = liveKeys(db).filter(({ token_hash }) => {
     const known = Buffer.from(token_hash, 'hex')
     return known.length === digest.length && timingSafeEqual(known, digest)
   })
   if (!found) return null
   const { id, name, scopes_json, expires_on } = found
   const isExpired = expires_on !== null && expires_on < on
-  return { id, name, scopes: JSON.parse(scopes_json), expiresOn: expires_on, isExpired }
+  return {
+    id,
+    name,
+    scopes: scopesIn(scopes_json),
+    expiresOn: expires_on,
+    isExpired,
+    isAllowed: db.links.has(linkOf(found)),
+  }
 }

@@ -46,6 +46,7 @@ export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
     if (!db) return refusal(503, 'The books that this API serves are not open in Orvane.')
     const token = verifyToken(db, key)
     if (!token) return refusal(401, 'That token is not recognised.')
+    if (!token.isAllowed) return refusal(403, NOT_ALLOWED_HERE)
 
     const note: ApiCall['note'] = (op, error) =>
       noteCall(books(), { tokenId: token.id, op, error, ms: performance.now() - startedAt })
@@ -66,6 +67,9 @@ export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
   })
   return { ...server, url: `http://${API_ADDRESS}:${server.port}` }
 }
+
+const NOT_ALLOWED_HERE =
+  'This key came with the books from another computer and is off on this one. Somebody has to allow it on the Connections screen of Orvane first.'
 
 const HEALTH = { ok: true, service: 'orvane-api', bind: API_ADDRESS, localOnly: true }
 

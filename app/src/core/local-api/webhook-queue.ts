@@ -6,7 +6,7 @@ import { now } from '../dates'
 import type { KeptSecret } from '../host'
 import { idFrom } from '../input'
 import { type Books, change, insert, row, rows, transact, update } from '../ledger/books'
-import { eventsOf, isEvent } from './webhooks'
+import { allowedWebhooks, eventsOf, isEvent } from './webhooks'
 
 /** After so many failures a message is given up, until somebody puts it back. */
 const MAX_TRIES = 8
@@ -40,14 +40,16 @@ export interface DueDelivery extends KeptSecret {
   url: string
 }
 
-/** The messages whose time has come, the oldest first. */
+/** The messages whose time has come, the oldest first, to the webhooks that this computer may tell of anything. */
 export const dueDeliveries = (db: Books, limit: number): DueDelivery[] =>
   rows(
     db,
     `SELECT q.id, q.event, q.body_json, w.url, w.secret, w.secret_wrapped
      FROM webhook_queue q JOIN webhooks w ON w.id = q.webhook_id
-     WHERE q.delivered_at IS NULL AND q.gave_up_at IS NULL AND q.next_try_at <= datetime('now') AND w.active = 1
+     WHERE q.delivered_at IS NULL AND q.gave_up_at IS NULL AND q.next_try_at <= datetime('now')
+       AND w.id IN (SELECT value FROM json_each(?))
      ORDER BY q.id LIMIT ?`,
+    JSON.stringify(allowedWebhooks(db)),
     limit,
   )
 

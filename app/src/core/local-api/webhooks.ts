@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { keptSecret, type SecretStore } from '../host'
 import { idFrom, listFrom, parsed, textOf } from '../input'
 import { type Books, change, insert, rows, update } from '../ledger/books'
+import type { Link } from '../links'
 
 // biome-ignore format: what belongs together stands in one row
 export const EVENTS = [
@@ -26,7 +27,9 @@ export function createWebhook(db: Books, webhook: NewWebhook, secrets?: SecretSt
   const unknown = events.filter((event) => !isEvent(event))
   if (unknown.length) throw new Error(`Not an event: ${unknown.join(', ')}`)
   const secret = textOf(webhook.secret) || `whsec_${randomBytes(24).toString('base64url')}`
-  const id = insert(db, 'webhooks', { url, events_json: JSON.stringify(events), ...keptSecret(secret, secrets) })
+  const told = { url, events_json: JSON.stringify(events) }
+  const id = insert(db, 'webhooks', { ...told, ...keptSecret(secret, secrets) })
+  db.links.allow(linkOf(told))
   return { id, url, events, secret }
 }
 
@@ -45,6 +48,18 @@ export function webhookAddress(typed: string): string {
   if (username || password) throw new Error("A webhook's address cannot hold a name or a password")
   return text
 }
+
+const linkOf = (webhook: Pick<WebhookRow, 'url' | 'events_json'>): Link => ({
+  about: `The webhook ${webhook.url}, which is told of ${eventsOf(webhook).join(', ') || 'nothing'}`,
+  terms: ['webhook', webhook.url, webhook.events_json],
+})
+
+/** The webhooks that are told of events. */
+export const webhookLinks = (db: Books): Link[] => listWebhooks(db, { includeInactive: false }).map(linkOf)
+
+/** The ids of those that this computer sends messages to. */
+export const allowedWebhooks = (db: Books): number[] =>
+  listWebhooks(db, { includeInactive: false }).flatMap((webhook) => (db.links.has(linkOf(webhook)) ? webhook.id : []))
 
 interface WebhookRow {
   id: number

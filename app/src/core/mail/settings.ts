@@ -4,6 +4,7 @@
  */
 import { type SecretStore, unwrapped } from '../host'
 import { textFrom, textOf, wholeFrom } from '../input'
+import { getAddress, setAddress } from '../ledger/addresses'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 
 const USUAL_PORT = 587
@@ -25,7 +26,7 @@ export function mailSettings(db: Books): MailSettings {
     from: setting('from'),
     fromName: setting('from_name'),
     replyTo: setting('reply_to'),
-    host: setting('host'),
+    host: getAddress(db, 'mail_host') ?? '',
     port: Number(setting('port')) || USUAL_PORT,
     user: setting('user'),
     hasPassword: setting('pass_wrapped') !== '',
@@ -52,7 +53,7 @@ export function setMailSettings(db: Books, account: MailAccount): MailSettings {
     setMeta(db, 'mail_from', from)
     setMeta(db, 'mail_from_name', textOf(account.fromName).trim())
     setMeta(db, 'mail_reply_to', replyTo)
-    setMeta(db, 'mail_host', host)
+    setAddress(db, 'mail_host', host)
     setMeta(db, 'mail_port', port)
     setMeta(db, 'mail_user', textOf(account.user).trim() || from)
     return mailSettings(db)

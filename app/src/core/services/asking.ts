@@ -66,6 +66,8 @@ export const fetchFromService = async (db: Books, request: ServiceRequest, by: I
 async function fetchFrom(endpoint: string, request: ServiceRequest, by: Installation): Promise<Reached> {
   const { service = 'service' } = request
   if (!endpoint) throw new Error(`No ${service} address is set.`)
+  // Whatever else a company's file may say: what is sent there is for nobody else on the way.
+  if (!endpoint.startsWith('https://')) throw new Error(`The ${service} address has to start with https://`)
   const answer = await send(endpoint, request, by)
   if (answer.status >= 200 && answer.status < 300) return answer
 

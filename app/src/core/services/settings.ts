@@ -1,6 +1,8 @@
 /** Where this company finds the maker's services, and whether copies of its books go there. */
+import { randomBytes } from 'node:crypto'
 import { textOf } from '../input'
 import { SHARE_SITE } from '../installation/sites'
+import { getAddress, setAddress } from '../ledger/addresses'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 
 export interface CloudSettings {
@@ -15,18 +17,29 @@ export interface CloudSettings {
 }
 
 export const cloudSettings = (db: Books): CloudSettings => ({
-  endpoint: getMeta(db, 'cloud_endpoint') ?? '',
+  endpoint: getAddress(db, 'cloud_endpoint') ?? '',
   enabled: getMeta(db, 'cloud_enabled') === '1',
   companyId: getMeta(db, 'cloud_company_id') ?? '',
   lastUpload: getMeta(db, 'cloud_last_upload') ?? '',
 })
 
+export const newCloudId = () => `co-${randomBytes(9).toString('base64url').replace(/[-_]/g, '').toLowerCase()}`
+
+/** What tells the company from every other, also from one of the same name: made of nothing but chance, and kept. */
+export function companyCloudId(db: Books): string {
+  const { companyId } = cloudSettings(db)
+  if (companyId) return companyId
+  const id = newCloudId()
+  setMeta(db, 'cloud_company_id', id)
+  return id
+}
+
 /** The website on which share links are read, and which a phone opens to send receipts. */
-export const shareSite = (db: Books): string => getMeta(db, 'share_site') ?? SHARE_SITE
+export const shareSite = (db: Books): string => getAddress(db, 'share_site') ?? SHARE_SITE
 
 /** No address brings back the maker's own. */
 export const setShareSite = (db: Books, site: string | null): void =>
-  setMeta(db, 'share_site', addressFrom(site, 'The address a share is read at') || null)
+  setAddress(db, 'share_site', addressFrom(site, 'The address a share is read at') || null)
 
 export interface CloudChanges {
   endpoint?: string | null
@@ -36,7 +49,7 @@ export interface CloudChanges {
 /** Changes what is given and leaves the rest, so nothing given only reads. */
 export function setCloudSettings(db: Books, { endpoint = null, enabled = null }: CloudChanges): CloudSettings {
   return transact(db, () => {
-    if (endpoint !== null) setMeta(db, 'cloud_endpoint', addressFrom(endpoint, 'The backup service address'))
+    if (endpoint !== null) setAddress(db, 'cloud_endpoint', addressFrom(endpoint, 'The backup service address'))
     if (enabled && !cloudSettings(db).endpoint) {
       throw new Error('Set the backup service address before switching cloud copies on.')
     }

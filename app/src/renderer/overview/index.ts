@@ -24,7 +24,7 @@ let receipts: OverviewPart = {}
 screens.dashboard = async () => {
   const asOf = today()
   const ends = monthEnds(asOf)
-  const [receivables, payables, history, month, drafts, closedThrough, backups = {}] = await Promise.all([
+  const [receivables, payables, history, month, drafts, closedThrough, links, backups = {}] = await Promise.all([
     // Read beside the books: what is asked for after them is there by the time that they have come.
     api('reports:aging', { asOf }),
     api('reports:apAging', { asOf }),
@@ -32,6 +32,7 @@ screens.dashboard = async () => {
     api('reports:income', { from: monthStart(asOf), to: asOf }),
     apiIfMay('invoices:list', { status: 'draft' }),
     apiIfMay('lock:get'),
+    overview.links(),
     overview.backups(),
   ])
   const { trialBalance: books, cash } = history
@@ -42,7 +43,7 @@ screens.dashboard = async () => {
     ...draftInvoices(drafts ?? []),
   ]
   const needsYou = () => {
-    const added = [backups, receipts]
+    const added = [links, backups, receipts]
     return html`${waitingTile(
       [...waiting, ...added.flatMap((part) => part.waiting ?? [])],
       added.flatMap((part) => part.allIsWell ?? []),

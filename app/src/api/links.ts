@@ -1,0 +1,26 @@
+/** The operations that ask whoever sits at this computer about the links that a company's file has brought along. */
+import { listFrom } from '../core/input'
+import { addressLinks } from '../core/ledger/addresses'
+import type { Books } from '../core/ledger/books'
+import { digestOf, type Link } from '../core/links'
+import { keyLinks } from '../core/local-api/keys'
+import { webhookLinks } from '../core/local-api/webhooks'
+import { type Engine, onBooks } from './engine'
+import { apiLinks } from './local-api-running'
+
+export const links = {
+  /** Those that are off on this computer, since nobody has allowed them here. */
+  'company:links': onBooks((db) => waiting(db).map((link) => ({ id: digestOf(link), about: link.about }))),
+
+  /** Allows just those that the person was shown. */
+  'company:allow'({ requireCompany, localApi }: Engine, { ids }: { ids: string[] }): true {
+    const { db } = requireCompany()
+    const seen = listFrom(ids, 'Say which links are to be allowed.')
+    for (const link of waiting(db)) if (seen.includes(digestOf(link))) db.links.allow(link)
+    localApi.startIfWanted()
+    return true
+  },
+}
+
+const waiting = (db: Books): Link[] =>
+  [...addressLinks(db), ...apiLinks(db), ...keyLinks(db), ...webhookLinks(db)].filter((link) => !db.links.has(link))

@@ -1,0 +1,42 @@
+/** Asks once about the links that the books have brought along from another computer: they are off until somebody allows them. */
+import type { Answer } from '../../api'
+import { api, counted, deed, done, html, leadsTo, type Markup, mayAsk, overview, panel } from '../frame'
+
+overview.links = async () => {
+  const links = mayAsk('company:allow') ? await api('company:links') : []
+  if (!links.length) return {}
+  return {
+    waiting: [
+      {
+        urgency: 'warn',
+        title: `${counted(links.length, 'link')} to these books ${links.length === 1 ? 'is' : 'are'} off on this computer`,
+        detail: 'See what came with the books, and allow what you know',
+        open: leadsTo('connections'),
+      },
+    ],
+  }
+}
+
+export const offHere = (links: Answer<'company:links'>): Markup =>
+  html`${
+    links.length > 0 &&
+    panel(
+      'Off on this computer',
+      html`<p>These came with the books, and nobody has allowed them on this computer. Until somebody does, they let nobody in, and nothing is sent to them. Allow only what you know: a key or a webhook is taken away under “Keys and webhooks”, and an address by setting another one.</p>
+        <ul class="off-here">
+          ${links.map((link) => html`<li><span>${link.about}</span> ${allowButton('Allow', [link], 'sm')}</li>`)}
+        </ul>
+        ${links.length > 1 && allowButton(`Allow all ${links.length}`, links, 'primary')}`,
+    )
+  }`
+
+const allowButton = (words: string, links: Answer<'company:links'>, kind: string): Markup =>
+  deed(
+    'company:allow',
+    words,
+    async () => {
+      await api('company:allow', { ids: links.map(({ id }) => id) })
+      await done('Allowed on this computer.')
+    },
+    kind,
+  )
