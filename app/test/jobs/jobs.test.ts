@@ -9,14 +9,18 @@ import { getEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal
 import { createPayRun } from '../../src/core/payroll/pay-runs'
 import { addRunLine } from '../../src/core/payroll/run-lines'
 import { postPayRun } from '../../src/core/payroll/run-posting'
+import { billTime } from '../../src/core/payroll/time-billing'
+import { logTime } from '../../src/core/payroll/time-entries'
 import { createWorker } from '../../src/core/payroll/workers'
 import { enterBill, voidBill } from '../../src/core/purchasing/bill-entering'
 import { createBill } from '../../src/core/purchasing/bill-writing'
 import { createVendor } from '../../src/core/purchasing/vendors'
 import { decideEstimate } from '../../src/core/quotes/estimate-decisions'
+import { convertEstimate } from '../../src/core/quotes/estimate-invoicing'
 import { createEstimate } from '../../src/core/quotes/estimate-writing'
 import { invoiceFromOrder } from '../../src/core/quotes/order-invoicing'
 import { createSalesOrder, getSalesOrder } from '../../src/core/quotes/orders'
+import { billProgress } from '../../src/core/quotes/progress'
 import { issueInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { newBooks, work } from '../books'
@@ -165,6 +169,28 @@ test('what has no job yet is offered, the newest first', () => {
   expect(offered.bills).toMatchObject([{ number: '', date: '2026-03-02', who: 'Mill', amount: 400 }])
   expect(offered.estimates).toEqual([])
   expect(taggable(db, { limit: 1 }).invoices).toHaveLength(1)
+})
+
+test('what was made from a quote, a stage or logged hours is offered with the job of those', () => {
+  const [roof, shed] = [job(), job({ code: 'shed' })]
+  const [whole, staged] = [quote(500), quote(900)]
+  for (const id of [whole, staged]) tag('estimates', id, roof)
+  const log = (jobId: number) =>
+    logTime(db, { workerId: 1, date: '2026-03-01', hours: 1000, customerId: 1, jobId, rate: 5000 })
+  const bill = () => billTime(db, { customerId: 1, issueDate: '2026-03-05' }).invoiceId
+  const made = [
+    convertEstimate(db, { estimateId: whole, issueDate: '2026-03-02' }),
+    billProgress(db, { estimateId: staged, amount: 100, issueDate: '2026-03-03' }).invoiceId,
+  ]
+  log(shed)
+  made.push(bill())
+  log(shed)
+  log(roof)
+  made.push(bill())
+  for (const id of made) issueInvoice(db, id)
+  invoice(100)
+  const offered = taggable(db).invoices.sort((one, other) => one.id - other.id)
+  expect(offered.map(({ fromJobId }) => fromJobId)).toEqual([roof, roof, shed, null, null])
 })
 
 test('an order takes its job to the invoices that it raises', () => {

@@ -36,6 +36,18 @@ export interface TaggableDocument {
   date: string
   who: string
   amount: number
+  /** The job of the quote or the hours that it was made from; null when they have none, or several. */
+  fromJobId: number | null
+}
+
+/** What something untagged was made from, as the jobs of that, in SQL. It stands beside the untagged row `d`. */
+const MADE_FROM = {
+  invoice: `
+    SELECT job_id FROM estimates WHERE invoice_id = d.id
+    UNION SELECT e.job_id FROM estimate_invoices b JOIN estimates e ON e.id = b.estimate_id WHERE b.invoice_id = d.id
+    UNION SELECT job_id FROM time_entries WHERE invoice_id = d.id`,
+  bill: 'SELECT NULL AS job_id',
+  estimate: 'SELECT NULL AS job_id',
 }
 
 /** What each kind of document calls its parts, and which of them count for a job. */
@@ -52,7 +64,8 @@ export function taggable(db: Books, { limit }: { limit?: number | null } = {}) {
     return rows(
       db,
       `SELECT d.id, d.${number} AS number, d.${date} AS date, p.name AS who,
-         IFNULL((SELECT SUM(amount_cents) FROM ${kind}_lines WHERE ${kind}_id = d.id), 0) AS amount
+         IFNULL((SELECT SUM(amount_cents) FROM ${kind}_lines WHERE ${kind}_id = d.id), 0) AS amount,
+         (SELECT IIF(MIN(job_id) = MAX(job_id), MIN(job_id), NULL) FROM (${MADE_FROM[kind]})) AS fromJobId
        FROM (SELECT * FROM ${kind}s WHERE job_id IS NULL AND ${counts} ORDER BY ${date} DESC, id DESC LIMIT ?) d
          JOIN ${party}s p ON p.id = d.${party}_id
        ORDER BY date DESC, d.id DESC`,
