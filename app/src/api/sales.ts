@@ -4,6 +4,7 @@ import { createInvoice } from '../core/sales/invoice-writing'
 import { getInvoice, listInvoices } from '../core/sales/invoices'
 import { createItem, listItems } from '../core/sales/items'
 import { recordPayment } from '../core/sales/payments'
+import { shortagesOf } from '../core/stockroom/costing'
 import type { VoidOptions } from '../core/trade/voiding'
 import { type ById, besideBooks, onBooks } from './engine'
 import { salesDocuments } from './sales-documents'
@@ -16,6 +17,7 @@ export const sales = {
   'invoices:get': onBooks((db, { id }: ById) => getInvoice(db, id)),
   'invoices:create': onBooks(createInvoice),
   'invoices:issue': onBooks((db, { id }: ById) => issueInvoice(db, id)),
+  'invoices:check': onBooks((db, { id }: ById) => ({ warnings: shortagesOf(db, id) })),
   'invoices:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidInvoice(db, id, options)),
   'invoices:payment': onBooks(recordPayment),
   'reports:aging': besideBooks('arAging'),

@@ -1,6 +1,6 @@
 /** The operations of stock: what is on hand and what it cost, where it stands, and what is built of it. */
 import type { Period } from '../core/ledger/ranges'
-import { adjustStock } from '../core/stockroom/adjusting'
+import { adjustStock, stockToCount } from '../core/stockroom/adjusting'
 import { assemblyFor, getAssembly, listAssemblies } from '../core/stockroom/assemblies'
 import { assemblyCost } from '../core/stockroom/build-costing'
 import { buildAssembly } from '../core/stockroom/building'
@@ -17,7 +17,7 @@ import {
 } from '../core/stockroom/locations'
 import { createLot, expiringLots, listLots, setLotTracked } from '../core/stockroom/lots'
 import { placeMove, transferStock } from '../core/stockroom/placing'
-import { itemLedger, listStock, stockCheck, stockOf } from '../core/stockroom/stock'
+import { itemLedger, listStock, stockCheck } from '../core/stockroom/stock'
 import { traceLot } from '../core/stockroom/tracing'
 import { costMethodOf, setCostMethod, trackItem, untrackItem } from '../core/stockroom/tracking'
 import { unbuild } from '../core/stockroom/unbuilding'
@@ -35,7 +35,7 @@ interface ByItemId {
 
 export const stockroom = {
   'stock:list': onBooks(listStock),
-  'stock:item': onBooks((db, { itemCode }: ByItemCode) => stockOf(db, itemCode)),
+  'stock:item': onBooks(stockToCount),
   'stock:track': onBooks(trackItem),
   'stock:untrack': onBooks(untrackItem),
   'stock:adjust': onBooks(adjustStock),

@@ -12,6 +12,7 @@ import { createEstimate } from '../../src/core/quotes/estimate-writing'
 import { billProgress } from '../../src/core/quotes/progress'
 import { getInvoice } from '../../src/core/sales/invoices'
 import { type Adjustment, adjustStock, stockToCount } from '../../src/core/stockroom/adjusting'
+import { shortagesOf } from '../../src/core/stockroom/costing'
 import { fifoLayers } from '../../src/core/stockroom/fifo'
 import { stockCheck } from '../../src/core/stockroom/stock'
 import { setCostMethod } from '../../src/core/stockroom/tracking'
@@ -106,6 +107,9 @@ test('a sale with an earlier date warns of the goods that were sold since', () =
       'KEG: 2 sold, but what was there has gone out since. Stock falls to -3 on 2026-03-05.',
     ],
   })
+  expect(shortagesOf(db, 3)).toEqual([
+    'KEG: stock falls to -3 on 2026-03-05. Enter the bill that is missing, or count it.',
+  ])
   expect(ties()).toBe(true)
 })
 

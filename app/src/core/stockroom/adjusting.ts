@@ -1,9 +1,10 @@
 /** Brings the books in line with a count of the shelves, or writes stock off. */
 import { dayFrom, priceFrom, textFrom, wholeFrom } from '../input'
-import { accountByCode, isIncome } from '../ledger/accounts'
+import { accountByCode, existingAccount, isIncome } from '../ledger/accounts'
 import { type Books, row, transact } from '../ledger/books'
 import { debitOf, postEntry } from '../ledger/journal'
 import { lineAmount, shareHalfUp } from '../ledger/money'
+import { codeFor } from '../ledger/own-accounts'
 import { LAST_DATE } from '../ledger/ranges'
 import { fifoCost } from './fifo'
 import { recordMove, type StockMove } from './moves'
@@ -89,7 +90,7 @@ function worthOf(db: Books, { id, onHand, value, cost_method }: ItemStock, chang
 function otherSide(db: Books, { accountCode, unitCost, date }: Adjustment, stock: ItemStock): number {
   const chosen = accountCode == null ? null : accountByCode(db, accountCode)
   const areFirst = unitCost != null && lastCostOf(db, stock.id, date) === null
-  const usual = areFirst ? openingEquity(db) : stock.cogs_account_id
+  const usual = areFirst ? existingAccount(db, codeFor(db, 'capital')).id : stock.cogs_account_id
   const accountId = chosen && !(areFirst && isIncome(chosen)) ? chosen.id : usual
   if (accountId === null) throw new Error('An adjustment needs an account to write the difference to.')
   if (accountId === stock.inventory_account_id) {
@@ -97,10 +98,6 @@ function otherSide(db: Books, { accountCode, unitCost, date }: Adjustment, stock
   }
   return accountId
 }
-
-const openingEquity = (db: Books): number | null =>
-  row<{ id: number }>(db, "SELECT id FROM accounts WHERE type = 'equity' AND archived_at IS NULL ORDER BY code LIMIT 1")
-    ?.id ?? null
 
 /** What one of an item cost when some last came in, in cents; null as long as none has ever cost anything. */
 function lastCostOf(db: Books, itemId: number, asOf: string): number | null {

@@ -6,7 +6,7 @@ import { shareHalfUp, sumOf, unitsOf } from '../ledger/money'
 import { drawLayers, type FifoDraw, type FifoLayer } from './fifo'
 import { type Returned, recordMove, returnGoods } from './moves'
 import { shelvesAt } from './shelves'
-import { type CostMethod, type ItemStock, lowestAfter } from './stock'
+import { type CostMethod, getItemStock, type ItemStock, lowestAfter } from './stock'
 
 export interface SoldLine {
   itemId: number | null
@@ -143,6 +143,21 @@ export function postCostOfSale(db: Books, { invoiceId, lines, date, number }: Sa
     return { ...sold, posted, entryId }
   })
 }
+
+/** The goods of an invoice whose shelf falls below nothing since they were sold, each in a sentence. */
+export const shortagesOf = (db: Books, invoiceId: number): string[] =>
+  rows<{ item_id: number; date: string }>(
+    db,
+    `SELECT item_id, MIN(moved_on) AS date FROM stock_moves WHERE invoice_id = ? AND kind = 'sale'
+     GROUP BY item_id ORDER BY item_id`,
+    invoiceId,
+  ).flatMap(({ item_id, date }) => {
+    const { code, onHand } = getItemStock(db, item_id, date) as ItemStock
+    const { leftMilli, on } = lowestAfter(db, item_id, onHand, date)
+    return leftMilli < 0
+      ? [`${code}: stock falls to ${unitsOf(leftMilli)} on ${on ?? date}. Enter the bill that is missing, or count it.`]
+      : []
+  })
 
 /** The entries that carried the cost of an invoice's goods. */
 export const costEntriesOf = (db: Books, invoiceId: number): number[] =>
