@@ -6,7 +6,7 @@ import { bundle } from './bundle.js'
 import { ensureDisplay } from './display.js'
 import { setUp } from './setup.js'
 
-setUp()
+await setUp()
 await Promise.all([build(), ensureDisplay()])
 for (const program of ['make.ts', 'bench.ts']) {
   const file = await bundle(fileURLToPath(new URL(`../bench/${program}`, import.meta.url)))

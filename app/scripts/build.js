@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { step } from './steps.js'
 
 const root = fileURLToPath(new URL('../../', import.meta.url))
 const source = join(root, 'app/src')
@@ -17,7 +18,10 @@ const DOWNLOADING = ['extract-zip', 'tar-fs', 'yargs']
 
 /** Builds what has changed since the last build, if anything. */
 export async function build() {
-  if (isUpToDate()) return
+  if (!isUpToDate()) await step('Building the program…', buildAll)
+}
+
+async function buildAll() {
   const startedAt = new Date()
   const { build: bundle } = await import('esbuild')
   const google = existsSync(googleClient) ? JSON.parse(readFileSync(googleClient, 'utf8')) : {}
@@ -27,11 +31,12 @@ export async function build() {
       outdir: target,
       bundle: true,
       platform: 'node',
-      target: 'node20',
+      target: 'node22',
       format: 'esm',
       minifySyntax: true,
       minifyWhitespace: true,
       lineLimit: 120,
+      logLevel: 'silent',
       define: {
         'process.env.ORVANE_GOOGLE_CLIENT_ID': JSON.stringify(google.id ?? ''),
         'process.env.ORVANE_GOOGLE_CLIENT_SECRET': JSON.stringify(google.secret ?? ''),
@@ -47,6 +52,7 @@ export async function build() {
       outdir: join(target, 'renderer'),
       bundle: true,
       target: 'chrome123',
+      logLevel: 'silent',
       format: 'iife',
       minify: true,
     }),

@@ -1,16 +1,16 @@
 // Makes this computer ready for both commands: the packages, and the system's programs that they need.
 // It needs nothing but Node, says what it does, and is silent and quick when there is nothing to do.
-import { execSync } from 'node:child_process'
-import { existsSync, statSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
-import { dirname, join } from 'node:path'
 import { findBrowser, findProgram } from '../src/desktop/browser-path.js'
 import { hasDisplay } from './display.js'
+import { ensureNode } from './node.js'
+import { bringOnce, installPackages, root } from './packages.js'
+import { run, step, stop } from './steps.js'
 
-const root = new URL('../../', import.meta.url)
-
-export function setUp({ forTests = false } = {}) {
-  if (!packagesAreReady()) installPackages()
+export async function setUp({ forTests = false } = {}) {
+  await ensureNode()
+  await bringOnce(packagesAreReady, () => installPackages('Installing the packages. The first time takes a minute…'))
   const refusal = whyNotLoaded()
   if (refusal) {
     stop(
@@ -20,35 +20,36 @@ export function setUp({ forTests = false } = {}) {
   const missing = missingPrograms(forTests)
   // The tests leave out what their computer cannot do, so nobody has to install it by hand.
   if (forTests && canInstall()) missing.push(...missingForTests())
-  if (missing.length > 0) installPrograms(missing)
+  if (missing.length > 0) await installPrograms(missing)
 }
 
-/** Whether the lock file's packages are installed, for this kind of computer and the Node that runs now. */
+/** Whether the lock file's packages are installed, for this kind of computer, and nothing has taken the library away. */
 function packagesAreReady() {
-  const changedAt = (/** @type {string} */ path) =>
-    statSync(new URL(path, root), { throwIfNoEntry: false })?.mtimeMs ?? 0
-  if (changedAt('package-lock.json') > changedAt('node_modules/.package-lock.json')) return false
-  if (!existsSync(new URL(`node_modules/@esbuild/${process.platform}-${process.arch}`, root))) return false
-  // What the system refuses for another reason would be refused again.
-  return !/Cannot find module|NODE_MODULE_VERSION/.test(whyNotLoaded())
+  const { platform, arch } = process
+  const parts = [`@esbuild/${platform}-${arch}`, `better-sqlite3/prebuilds/${platform}-${arch}.node`]
+  if (!parts.every((part) => existsSync(new URL(`node_modules/${part}`, root)))) return false
+  const installed = packagesIn('node_modules/.package-lock.json')
+  return Object.entries(packagesIn('package-lock.json')).every(
+    // Of those for other kinds of computer, none is installed.
+    ([path, { version, optional }]) => !path || (installed[path] ? installed[path].version === version : optional),
+  )
+}
+
+/** @returns {Record<string, { version?: string, optional?: boolean }>} */
+function packagesIn(/** @type {string} */ lockFile) {
+  const url = new URL(lockFile, root)
+  return existsSync(url) ? JSON.parse(readFileSync(url, 'utf8')).packages : {}
 }
 
 /** What is said against loading the one library that the program cannot do without; empty when it loads. */
 function whyNotLoaded() {
   try {
-    createRequire(root)('./node_modules/better-sqlite3/build/Release/better_sqlite3.node')
+    const Database = createRequire(root)('better-sqlite3')
+    new Database(':memory:').close()
     return ''
   } catch (error) {
     return String(error instanceof Error ? error.message : error)
   }
-}
-
-function installPackages() {
-  console.log('Installing the packages. The first time this can take a minute or two.')
-  // Where a package cannot fetch its ready-made part, it builds it: with the headers that came with Node, if any did.
-  const node = join(dirname(process.execPath), '..')
-  if (existsSync(join(node, 'include/node/node.h'))) process.env.npm_config_nodedir ??= node
-  run('npm ci --include=dev --no-audit --no-fund')
 }
 
 /** The system's programs that are needed and not there, by the names of their Debian packages. */
@@ -71,12 +72,13 @@ function missingForTests() {
 
 const canInstall = () => process.getuid?.() === 0 && Boolean(findProgram('apt-get'))
 
-function installPrograms(/** @type {string[]} */ missing) {
+async function installPrograms(/** @type {string[]} */ missing) {
   const names = missing.join(' ')
   if (canInstall()) {
-    console.log(`Installing what this computer lacks: ${names}.`)
     const install = 'DEBIAN_FRONTEND=noninteractive apt-get install -y --no-install-recommends'
-    run(`apt-get update -qq && ${install} ${names} >/dev/null`)
+    await step(`Installing what this computer lacks: ${names}…`, () =>
+      run(`apt-get update -qq && ${install} ${names}`, root),
+    )
   } else if (process.platform === 'linux') {
     stop(`This computer lacks what the program needs (${names}). To install it, type:\n\n  ${installCommand(names)}\n`)
   } else {
@@ -90,17 +92,4 @@ function installCommand(/** @type {string} */ names) {
   if (findProgram('dnf')) return `sudo dnf install ${names.replace('xvfb', 'xorg-x11-server-Xvfb')}`
   if (findProgram('pacman')) return `sudo pacman -S ${names.replace('xvfb', 'xorg-server-xvfb')}`
   return `sudo apt-get install ${names}`
-}
-
-function run(/** @type {string} */ command) {
-  try {
-    execSync(command, { cwd: root, stdio: ['ignore', 'inherit', 'inherit'] })
-  } catch {
-    stop(`This did not work: ${command}`)
-  }
-}
-
-function stop(/** @type {string} */ sentence) {
-  console.error(sentence)
-  process.exit(1)
 }

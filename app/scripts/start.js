@@ -1,10 +1,10 @@
 // `npm start`: makes the computer ready, builds what has changed, and opens the program.
 import { build } from './build.js'
 import { ensureDisplay, hasDisplay } from './display.js'
+import { whenLeftAlone } from './parent.js'
 import { setUp } from './setup.js'
 
-const startedBy = process.ppid
-setUp()
+await setUp()
 if (!hasDisplay()) console.log('This computer has no display, so the window opens on a virtual one.')
 await Promise.all([build(), ensureDisplay()])
 
@@ -14,8 +14,7 @@ const program = start()
 // Told to end, the program closes the books first; told twice, it ends at once.
 const quit = async () => (await program).quit()
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, quit)
-// When npm is told to end, only the shell in which it runs this does: that passes nothing on.
-if (process.env.npm_command) setInterval(() => process.ppid !== startedBy && quit(), 500).unref()
+whenLeftAlone(quit)
 try {
   const { ended } = await program
   // Tells whoever started it, if it is another program, that the window can be used.

@@ -1,5 +1,5 @@
 // Closes a test run with one plain line that any reader can count on.
-/** @type {import('vitest/reporters').Reporter} */
+/** @type {import('vitest/node').Reporter} */
 export default {
   onTestRunEnd(files) {
     const tests = files.flatMap((file) => [...file.children.allTests()])

@@ -4,7 +4,7 @@ import { spawn } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
 import { setUp } from './setup.js'
 
-setUp({ forTests: true })
+await setUp({ forTests: true })
 const tests = process.argv.slice(2)
 if (tests.length === 0) {
   await Promise.all([run('typescript/bin/tsc'), run('@biomejs/biome/bin/biome', 'check', '--error-on-warnings')])

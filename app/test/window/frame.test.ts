@@ -122,8 +122,9 @@ test('a press made twice in haste neither closes nor confirms what the first has
   const { x, y } = (await row?.boundingBox()) ?? { x: 0, y: 0 }
   await page.mouse.click(x + 9, y + 9)
   await sees('Record payment')
-  await page.mouse.down({ clickCount: 2 })
-  await page.mouse.up({ clickCount: 2 })
+  const again = { button: 'left', clickCount: 2 } as const
+  await page.mouse.down(again)
+  await page.mouse.up(again)
   await frame.focus('.sheet .primary')
   // Down again without having come up: the key repeats.
   await page.keyboard.down('Enter')
