@@ -6,11 +6,10 @@ import { cancelTimer, runningTimer, startTimer, stopTimer } from '../core/payrol
 import { contractorTotals, laborByJob } from '../core/payroll/pay-reports'
 import { createPayRun, deletePayRun, listPayRuns } from '../core/payroll/pay-runs'
 import { postingAccounts } from '../core/payroll/posting-accounts'
-import type { LabelMap } from '../core/payroll/provider-accounts'
-import { applyPayroll, planPayroll } from '../core/payroll/provider-import'
+import { applyPayroll, planPayroll, type ReportAnswers } from '../core/payroll/provider-import'
 import { readPayrollFile } from '../core/payroll/provider-report'
 import { addRunLine, removeRunLine, updateRunLine } from '../core/payroll/run-lines'
-import { postPayRun } from '../core/payroll/run-posting'
+import { postPayRun, voidPayRun } from '../core/payroll/run-posting'
 import { getPayRun } from '../core/payroll/run-view'
 import { payrollSettings, setPayrollSettings } from '../core/payroll/settings'
 import { billTime, unbillTime } from '../core/payroll/time-billing'
@@ -24,10 +23,9 @@ import { readTableText } from '../core/table-files/table-text'
 import { type ById, type Engine, onBooks } from './engine'
 import { pickFile } from './file-picking'
 
-/** A payroll provider's report, as it lies on the disk, and what its labels mean in these books. */
-interface ProviderReport {
+/** A payroll provider's report, as it lies on the disk, with what a person has said about it. */
+interface ProviderReport extends ReportAnswers {
   path: string
-  labelMap?: LabelMap
 }
 
 interface ByWorkerId {
@@ -53,12 +51,12 @@ export const payroll = {
       kind: 'Payroll journals',
       extensions: ['csv', 'txt', 'xlsx'],
     }),
-  'payroll:importPreview': onBooks((db, { path, labelMap }: ProviderReport) => {
-    const { runs, ...plan } = planPayroll(db, readPayrollFile(readTableText(path)), labelMap)
+  'payroll:importPreview': onBooks((db, { path, ...answers }: ProviderReport) => {
+    const { runs, ...plan } = planPayroll(db, readPayrollFile(readTableText(path)), answers)
     return { ...plan, runs: runs.map(({ posting, ...run }) => run) }
   }),
-  'payroll:importApply': onBooks((db, { path, labelMap }: ProviderReport) =>
-    applyPayroll(db, readTableText(path), { sourceName: basename(path), labelMap }),
+  'payroll:importApply': onBooks((db, { path, ...answers }: ProviderReport) =>
+    applyPayroll(db, readTableText(path), { ...answers, sourceName: basename(path) }),
   ),
 
   'payrun:list': onBooks(listPayRuns),
@@ -69,6 +67,7 @@ export const payroll = {
   'payrun:updateLine': onBooks(updateRunLine),
   'payrun:removeLine': onBooks((db, { id }: ById) => removeRunLine(db, id)),
   'payrun:post': onBooks(postPayRun),
+  'payrun:void': onBooks(voidPayRun),
 
   'time:workers': onBooks((db) => timeWorkers(db)),
   'time:list': onBooks(listTime),

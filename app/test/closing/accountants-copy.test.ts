@@ -196,3 +196,38 @@ test('whoever may read the books reads and writes no file outside the company fo
   await accountant.ask('accountant:changes', { path: inside })
   expect(await accountant.ask('accountant:inspect', { path: 'changes.json' })).toMatchObject({ entries: 0 })
 })
+
+test.each([
+  ['this program', false],
+  ['an older program, which does not say what an entry replaces', true],
+])('a pay run stays posted when the accountant moves its wages to another account, with %s', async (_, isOlder) => {
+  const { ask } = owner
+  const workerId = await ask('workers:create', { name: 'Cay', kind: 'contractor', payBasis: 'day', rate: 50_000 })
+  const period = { periodStart: '2025-12-01', periodEnd: '2025-12-07', payDate: '2025-12-08' }
+  const posted: number[] = []
+  for (const _ of [1, 2]) {
+    const runId = await ask('payrun:create', period)
+    await ask('payrun:addLine', { runId, workerId, units: 1000 })
+    posted.push((await ask('payrun:post', { runId })).entryId)
+  }
+  const [moved = 0, reversed = 0] = posted
+  await cut(join(accountant.home, 'copy.orvane'))
+  await accountant.ask('company:open')
+  const lines = [
+    { code: '6800', debit: 50_000 },
+    { code: '1000', credit: 50_000 },
+  ]
+  await accountant.ask('entries:reverse', { id: reversed, date: DIVIDING })
+  await accountant.ask('entries:correct', { id: moved, date: DIVIDING, lines })
+  const changes = await accountant.ask('accountant:changes')
+  if ('cancelled' in changes) throw new Error('Nobody was asked for a folder')
+  const { payload } = changes
+  expect(payload.entries.map(({ replaces }) => replaces)).toEqual([null, null, { existing: moved }])
+  if (isOlder) for (const entry of payload.entries) delete entry.replaces
+
+  const { entries } = await ask('accountant:import', { payload })
+  expect(await ask('payrun:list')).toMatchObject([
+    { status: 'void', entryId: reversed },
+    { status: 'posted', entryId: entries[2]?.id },
+  ])
+})

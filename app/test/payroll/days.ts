@@ -123,7 +123,6 @@ export const tieBacks: RoomDays['tieBacks'] = {
   ],
   'employer payroll taxes': (db, asOf) => [standing(db, paid(BURDEN), asOf), ledgerOf(db, '6820', asOf)],
   subcontractors: (db, asOf) => [standing(db, paid(`${GROSS} * (worker_id = 3)`), asOf), ledgerOf(db, '5100', asOf)],
-  // A run that is taken back still counts for its jobs.
   'what jobs brought and cost, with what belongs to none': (db) => {
     const { totals, untagged } = jobList(db)
     const linesOf = (kind: string, status: string) =>
@@ -136,7 +135,12 @@ export const tieBacks: RoomDays['tieBacks'] = {
       [
         linesOf('invoice', 'issued'),
         linesOf('bill', 'entered'),
-        sum(db, `SELECT SUM(${GROSS} + ${BURDEN}) FROM pay_run_lines`),
+        // A run that is taken back has cost nothing.
+        sum(
+          db,
+          `SELECT SUM(${GROSS} + ${BURDEN}) FROM pay_run_lines JOIN pay_runs r ON r.id = run_id
+           WHERE r.entry_id NOT IN (SELECT reverses_id FROM journal_entries WHERE reverses_id IS NOT NULL)`,
+        ),
       ],
     ]
   },

@@ -1,16 +1,17 @@
 import { beforeEach, expect, test } from 'vitest'
 import { createJob } from '../../src/core/jobs/jobs'
 import { type Books, change, row, value } from '../../src/core/ledger/books'
-import { getEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { correctEntry, getEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
+import { ytdGross } from '../../src/core/payroll/paid-lines'
 import { contractorTotals, laborByJob } from '../../src/core/payroll/pay-reports'
 import { createPayRun, deletePayRun, listPayRuns, type NewPayRun } from '../../src/core/payroll/pay-runs'
 import { postingAccounts } from '../../src/core/payroll/posting-accounts'
 import { addRunLine, type LineRequest, removeRunLine, updateRunLine } from '../../src/core/payroll/run-lines'
-import { type PostingOptions, postPayRun } from '../../src/core/payroll/run-posting'
+import { type PostingOptions, postPayRun, voidPayRun } from '../../src/core/payroll/run-posting'
 import { getPayRun } from '../../src/core/payroll/run-view'
 import { setPayrollSettings } from '../../src/core/payroll/settings'
-import { logTime } from '../../src/core/payroll/time-entries'
+import { getTime, logTime } from '../../src/core/payroll/time-entries'
 import { payFromTime, payrollHours } from '../../src/core/payroll/timesheet-pay'
 import { createWorker, setWorkerRate } from '../../src/core/payroll/workers'
 import { newBooks } from '../books'
@@ -202,7 +203,55 @@ test('a run tells what to know before it is posted', () => {
   ])
 })
 
-test('what was paid is told by contractor and by job, also once its entry is reversed', () => {
+test('a run that is taken back pays nobody, and its hours can be paid again', () => {
+  const period = { workerId: ANN, from: '2026-03-02', to: '2026-03-15' }
+  const entry = logTime(db, { workerId: ANN, date: '2026-03-03', hours: 8000 })
+  const runId = run()
+  payFromTime(db, { ...period, runId })
+  expect(() => voidPayRun(db, { id: runId })).toThrow('That pay run has not been posted. Throw it away instead.')
+  const { entryId } = post(runId)
+  expect(() => voidPayRun(db, { id: runId, date: '2026-03-15' })).toThrow('cannot be taken back before that day')
+  expect([ytdGross(db, ANN, '2026'), getTime(db, entry)?.paid]).toEqual([18_000, 1])
+
+  const reversalId = voidPayRun(db, { id: runId })
+  const reversal = { id: reversalId, entry_date: '2026-03-16', memo: 'Void pay run 2026-03-02 to 2026-03-15' }
+  expect(getPayRun(db, runId)).toMatchObject({ status: 'void', entryId, reversal, totals: { gross: 18_000 } })
+  expect([ytdGross(db, ANN, '2026'), laborByJob(db).rows]).toEqual([0, []])
+  expect(() => voidPayRun(db, { id: runId })).toThrow('That pay run was taken back already')
+  expect(() => deletePayRun(db, runId)).toThrow('It stays to show what was posted.')
+
+  const again = run()
+  payFromTime(db, { ...period, runId: again })
+  expect(payrollHours(db, period)).toMatchObject({ totalMilli: 0, onDraftMilli: 8000 })
+  post(again)
+  expect(getTime(db, entry)).toMatchObject({ paid: 1, pay_run_id: again })
+})
+
+test('a run goes on with the entry that replaces its own, and is void once that is reversed', () => {
+  const runId = run()
+  pay(runId, CAY, { units: 1000 })
+  const state = () => {
+    const { status, entryId } = getPayRun(db, runId)
+    return [status, entryId, contractorTotals(db, { year: 2026 }).total]
+  }
+  const lines = [
+    { code: '6800', debit: 50_000 },
+    { code: '1000', credit: 50_000 },
+  ]
+  let { entryId } = post(runId)
+  for (const date of ['2026-03-17', '2026-03-18']) {
+    const { replacementId } = correctEntry(db, entryId, { date, lines })
+    expect(getEntry(db, replacementId)).toMatchObject({ replaces: entryId, source: 'payroll' })
+    expect(state()).toEqual(['posted', replacementId, 50_000])
+    entryId = replacementId
+  }
+  const reversalId = reverseEntry(db, entryId)
+  expect(state()).toEqual(['void', entryId, 0])
+  const restoringId = reverseEntry(db, reversalId)
+  expect(state()).toEqual(['posted', restoringId, 50_000])
+})
+
+test('what was paid is told by contractor and by job', () => {
   const jobId = createJob(db, { code: 'roof', name: 'New roof' })
   const runId = run()
   pay(runId, CAY, { units: 1200, jobId })
@@ -210,7 +259,7 @@ test('what was paid is told by contractor and by job, also once its entry is rev
   pay(runId, ANN, { bonus: 1000 })
   expect(getPayRun(db, runId).lines.map(({ job }) => job)).toEqual(['ROOF', 'ROOF New roof', ''])
   expect(contractorTotals(db, { year: 2026 }).rows).toEqual([])
-  reverseEntry(db, post(runId).entryId)
+  post(runId)
 
   const later = run({ payDate: '2027-01-02' })
   pay(later, CAY, { units: 1199 })

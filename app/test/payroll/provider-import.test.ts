@@ -27,7 +27,7 @@ beforeEach(() => {
   db = newBooks()
 })
 
-const plan = (text: string, labelMap: LabelMap = {}) => planPayroll(db, readPayrollFile(text), labelMap)
+const plan = (text: string, labelMap: LabelMap = {}) => planPayroll(db, readPayrollFile(text), { labelMap })
 const apply = (text: string, labelMap: LabelMap = LABELS) =>
   applyPayroll(db, text, { sourceName: 'journal.csv', labelMap })
 /** A report of some rows under the usual headings. */
@@ -52,7 +52,6 @@ test.each([
     ['2300', 'Taxes withheld & due', -138_250],
     ['1000', 'Net pay', -400_000],
   ])
-  reverseEntry(db, entry?.id ?? 0)
   // The same pay runs are known again from whatever file, and the labels from the last one.
   const again = apply(text === JOURNAL ? WORKBOOK : JOURNAL, {})
   expect([again.posted, again.skipped]).toEqual([[], 2])
@@ -119,4 +118,23 @@ test('a date that the books refuse fails alone, and can be brought in later', ()
   expect(posted).toMatchObject([{ date: '2026-01-30', entryId: 1 }])
   change(db, "DELETE FROM meta WHERE key = 'lock_date'")
   expect(apply(JOURNAL)).toMatchObject({ posted: [{ date: '2026-01-16' }], skipped: 1 })
+})
+
+test('another report of a pay date that is there is posted only when somebody says so, and a reversed one is not there', () => {
+  const [first, reworded] = ['Wages', 'Gross pay'].map((label) =>
+    report(`2026-01-16,${label},50,`, '2026-01-16,Net pay,,50', '2026-01-30,Wages,7,', ',Net pay,,7'),
+  ) as [string, string]
+  const labelMap = { Wages: '6810', 'Gross pay': '6810', 'Net pay': '1000' }
+  const [entryId = 0] = apply(first, labelMap).posted.map((posted) => posted.entryId)
+  const asked = apply(reworded, labelMap)
+  expect(asked).toMatchObject({ posted: [], skipped: 1, refused: [{ date: '2026-01-16', entryId }] })
+  expect(asked.refused[0]?.why).toBe(`wages of this date are there already, in entry ${entryId} from journal.csv`)
+  const again = ['2026-01-16', '2026-01-30']
+  const said = applyPayroll(db, reworded, { sourceName: 'later.csv', labelMap, again })
+  expect(said).toMatchObject({ posted: [{ date: '2026-01-16' }], skipped: 1, refused: [] })
+
+  reverseEntry(db, entryId)
+  expect(apply(first, labelMap).refused).toMatchObject([{ entryId: said.posted[0]?.entryId }])
+  reverseEntry(db, said.posted[0]?.entryId ?? 0)
+  expect(apply(first, labelMap).posted).toMatchObject([{ date: '2026-01-16' }])
 })

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expect } from 'vitest'
-import { dayOf, today } from '../../src/core/dates'
+import { addDays, dayOf, today } from '../../src/core/dates'
 import { test } from './program'
 
 test('a week of work is logged, invoiced and paid, and its job tells what it made', async ({ program }) => {
@@ -103,7 +103,7 @@ test('a week of work is logged, invoiced and paid, and its job tells what it mad
     .toEqual([
       ['6810 Wages and Salaries', '350.34', ''],
       ['6820 Employer Payroll Taxes', '28.90', ''],
-      ['1000, out of the bank', '', '320.34'],
+      ['1000 Cash in Bank', '', '320.34'],
       ['2300 Payroll Liabilities', '', '58.90'],
     ])
 
@@ -115,6 +115,16 @@ test('a week of work is logged, invoiced and paid, and its job tells what it mad
   await expect
     .poll(async () => (await rows('Jobs'))[0])
     .toEqual(['ROOF', 'New roof', 'Harbour Rowing Club', '—', '375.00', '216.50', '0.00', '158.50', '42%', 'open'])
+
+  await click('Journal')
+  await click(`Pay run ${addDays(today(), -6)} to ${today()}`)
+  await click('Pay run')
+  await click('Take it back')
+  await click('Take it back')
+  await sees('Taken back. Its people can be paid anew.')
+  await sees('reverses entry')
+  await click('Jobs')
+  await expect.poll(async () => (await rows('Jobs'))[0]?.[5]).toBe('0.00')
 })
 
 test('somebody is paid without the mouse', async ({ program }) => {

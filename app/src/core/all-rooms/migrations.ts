@@ -7,6 +7,7 @@ import { tables as customers } from '../customers/tables'
 import { tables as documents } from '../documents/tables'
 import { tables as jobs } from '../jobs/tables'
 import { type Books, transact } from '../ledger/books'
+import { followEntries } from '../ledger/replacements'
 import { makeTables } from '../ledger/schema'
 import { tables as localApi } from '../local-api/tables'
 import { tables as mail } from '../mail/tables'
@@ -48,6 +49,7 @@ const tables = {
 export function migrateAll(db: Books): void {
   transact(db, () => {
     makeTables(db, tables)
+    followEntries(db)
     ensureUndeposited(db)
     seedSettings(db)
   })

@@ -18,14 +18,18 @@ export interface ChangedLine {
   memo: string
 }
 
+/** An entry that both files have, by its id, or one of the change file, by its place in it. */
+export type EntryReference = { existing: number } | { within: number }
+
 export interface ChangedEntry {
   /** Its id in the copy. */
   copyId: number
   date: string
   memo: string
   source: string
-  /** An entry that both files have, by its id, or one of this file, by its place in it. */
-  reverses: { existing: number } | { within: number } | null
+  reverses: EntryReference | null
+  /** What it stands in place of. A file of an older program says nothing of that. */
+  replaces?: EntryReference | null
   lines: ChangedLine[]
 }
 
@@ -73,22 +77,25 @@ function changeFileOf(db: Books, { token, dividingDate, createdAt, highWater = 0
 function entriesSince(db: Books, highWater: number): ChangedEntry[] {
   const entries = rows<EntryRow>(db, 'SELECT * FROM journal_entries WHERE id > ? ORDER BY id', highWater)
   const placeOf = new Map(entries.map(({ id }, place) => [id, place]))
-  return entries.map(({ id, entry_date, memo, source, reverses_id }) => {
-    const within = placeOf.get(reverses_id ?? 0)
-    return {
-      copyId: id,
-      date: entry_date,
-      memo,
-      source,
-      reverses: reverses_id === null ? null : within === undefined ? { existing: reverses_id } : { within },
-      lines: rows<ChangedLine>(
-        db,
-        `SELECT code, debit_cents AS debit, credit_cents AS credit, memo
-         FROM journal_lines l JOIN accounts a ON a.id = account_id WHERE entry_id = ? ORDER BY l.id`,
-        id,
-      ),
-    }
-  })
+  const referTo = (id: number | null): EntryReference | null => {
+    if (id === null) return null
+    const within = placeOf.get(id)
+    return within === undefined ? { existing: id } : { within }
+  }
+  return entries.map(({ id, entry_date, memo, source, reverses_id, replaces }) => ({
+    copyId: id,
+    date: entry_date,
+    memo,
+    source,
+    reverses: referTo(reverses_id),
+    replaces: referTo(replaces),
+    lines: rows<ChangedLine>(
+      db,
+      `SELECT code, debit_cents AS debit, credit_cents AS credit, memo
+       FROM journal_lines l JOIN accounts a ON a.id = account_id WHERE entry_id = ? ORDER BY l.id`,
+      id,
+    ),
+  }))
 }
 
 /** A change file that has come back: already read, or still to be read from the disk. */
@@ -103,7 +110,9 @@ export function readChanges({ path, payload }: SentChanges): ChangeFile {
   if (Number(file.version) !== VERSION) {
     throw new Error(`That change file is version ${file.version}; this program reads version ${VERSION}`)
   }
-  const isWhole = (entry?: ChangedEntry) => Array.isArray(entry?.lines) && typeof (entry.reverses ?? null) === 'object'
+  const isWhole = (entry?: ChangedEntry) =>
+    Array.isArray(entry?.lines) &&
+    [entry.reverses, entry.replaces].every((other) => typeof (other ?? null) === 'object')
   if (!Array.isArray(file.entries) || !file.entries.every(isWhole)) {
     throw new Error('That change file is damaged. Ask for it to be sent once more.')
   }

@@ -3,8 +3,9 @@ import { sentenceOf } from '../failures'
 import { type Books, setMeta, transact, value } from '../ledger/books'
 import { postEntry, type Source } from '../ledger/journal'
 import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
+import { followEntries, nameReplacements } from '../ledger/replacements'
 import { type CopyOut, copyOut } from './accountants-copy'
-import type { ChangedEntry, SentChanges } from './change-file'
+import type { ChangedEntry, EntryReference, SentChanges } from './change-file'
 import { type ChangeInspection, inspectChanges, lateEntries } from './change-review'
 
 export interface ChangeImport extends SentChanges {
@@ -55,10 +56,21 @@ interface Posted {
 
 function postAll(db: Books, entries: ChangedEntry[]): Posted[] {
   const posted: Posted[] = []
-  for (const { copyId, date, memo, source, reverses, lines } of entries) {
-    const reversesId = reversedBy(db, reverses, posted)
-    const id = postEntry(db, { date, memo, lines }, { source: sourceOf(source, date), reversesId })
+  for (const { copyId, date, memo, source, reverses, replaces, lines } of entries) {
+    const id = postEntry(
+      db,
+      { date, memo, lines },
+      {
+        source: sourceOf(source, date),
+        reversesId: entryNamed(db, reverses, posted),
+        replaces: entryNamed(db, replaces, posted),
+      },
+    )
     posted.push({ copyId, id, date, memo })
+  }
+  if (entries.some(({ replaces }) => replaces === undefined)) {
+    nameReplacements(db)
+    followEntries(db)
   }
   return posted
 }
@@ -67,10 +79,10 @@ function postAll(db: Books, entries: ChangedEntry[]): Posted[] {
 const sourceOf = (source: string, date: string): Source =>
   source === 'year_end' && date.endsWith('-12-31') ? 'year_end' : 'accountant'
 
-function reversedBy(db: Books, reverses: ChangedEntry['reverses'], posted: Posted[]): number | undefined {
-  if (!reverses) return undefined
-  if ('within' in reverses) return posted[reverses.within]?.id
-  return value<number>(db, 'SELECT id FROM journal_entries WHERE id = ?', reverses.existing) ?? undefined
+function entryNamed(db: Books, other: EntryReference | null | undefined, posted: Posted[]): number | undefined {
+  if (!other) return undefined
+  if ('within' in other) return posted[other.within]?.id
+  return value<number>(db, 'SELECT id FROM journal_entries WHERE id = ?', other.existing) ?? undefined
 }
 
 const importOf = ({ changeId, entries }: ChangeInspection, out: CopyOut | null) => ({

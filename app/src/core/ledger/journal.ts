@@ -6,6 +6,7 @@ import { authorIn } from './authorship'
 import { type Books, insert, row, rows, transact, value } from './books'
 import { checkOpenOn, mendingDay } from './open-period'
 import { endsOf, type Period } from './ranges'
+import { followEntries } from './replacements'
 import { CLOSING_ENTRIES } from './totals'
 
 export interface PostingRequest {
@@ -30,6 +31,8 @@ export interface Origin {
   source?: Source
   /** The entry that this one takes back. */
   reversesId?: number
+  /** The entry that this one stands in place of. */
+  replaces?: number
 }
 
 /** One line: an account by id or by number, and a debit or a credit in whole cents. */
@@ -56,6 +59,8 @@ export interface EntryRow {
   posted_by: number | null
   /** The entry that has taken it back, if one has. */
   reversed_by: number | null
+  /** The entry that this one stands in place of. */
+  replaces: number | null
 }
 
 /** Entries with who took them back, for a query to select from. */
@@ -98,8 +103,10 @@ export function postEntry(db: Books, request: PostingRequest, origin: Origin = {
       source: origin.source ?? labelOf(request),
       reverses_id: origin.reversesId ?? null,
       posted_by: authorIn(db),
+      replaces: origin.replaces ?? null,
     })
     for (const line of checked) insert(db, 'journal_lines', { entry_id: entryId, dated: date, ...line })
+    if (origin.reversesId || origin.replaces) followEntries(db)
     return entryId
   })
 }
@@ -194,7 +201,8 @@ export function reverseEntry(db: Books, id: number, { date, memo }: Reversal = {
   return postEntry(
     db,
     { date: date ?? today(), memo: memo ?? withMemo(`Reversal of entry ${entry.id}`, entry), lines: mirrored(entry) },
-    { source: 'reversal', reversesId: entry.id },
+    // Whoever takes a reversal back has the entry again that it took back.
+    { source: 'reversal', reversesId: entry.id, replaces: entry.reverses_id ?? undefined },
   )
 }
 
@@ -228,7 +236,7 @@ export function correctEntry(db: Books, id: number, { date, reverseOn, lines, me
       memo: withMemo(`Correction of entry ${entry.id}`, entry),
     })
     const replacement = { date: on, memo: memo ?? entry.memo, lines }
-    const replacementId = postEntry(db, replacement, { source: entry.source as Source })
+    const replacementId = postEntry(db, replacement, { source: entry.source as Source, replaces: entry.id })
     return { reversalId, replacementId, originalId: entry.id }
   })
 }

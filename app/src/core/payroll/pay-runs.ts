@@ -13,8 +13,10 @@ export interface PayRun {
   /** The date of its entry. */
   payDate: string
   remit: Remit
+  /** Void once its entry was reversed. */
   status: 'draft' | 'posted' | 'void'
   memo: string
+  /** What it posted, or what has replaced that. */
   entryId: number | null
   postedAt: string | null
 }
@@ -53,7 +55,8 @@ export function createPayRun(db: Books, run: NewPayRun): number {
 /** Throws a draft away. The hours on it can be paid on another run. */
 export function deletePayRun(db: Books, id: number): true {
   const run = existingRun(db, id)
-  if (run.status !== 'draft') throw new Error('A posted pay run cannot be deleted. Reverse its entry instead.')
+  if (run.status === 'void') throw new Error('That pay run was taken back. It stays to show what was posted.')
+  if (run.status === 'posted') throw new Error('A posted pay run cannot be deleted. Reverse its entry instead.')
   return transact(db, () => {
     releaseHours(db, 'run_id', run.id)
     change(db, 'DELETE FROM pay_runs WHERE id = ?', run.id)
@@ -73,15 +76,18 @@ export const releaseHours = (db: Books, of: 'id' | 'run_id', id: number): number
 export interface PayRunListOptions {
   /** Only the runs paid in this calendar year. */
   year?: number | string | null
+  /** Only the run that an entry belongs to. */
+  entryId?: number | null
   limit?: number | null
 }
 
 /** The runs with the latest pay dates, latest first. */
-export const listPayRuns = (db: Books, { year, limit }: PayRunListOptions = {}): (PayRun & { lineCount: number })[] =>
+export const listPayRuns = (db: Books, options: PayRunListOptions = {}): (PayRun & { lineCount: number })[] =>
   rows(
     db,
     `SELECT ${COLUMNS}, (SELECT COUNT(*) FROM pay_run_lines WHERE run_id = pay_runs.id) AS lineCount
-     FROM pay_runs WHERE @year = '' OR substr(pay_date, 1, 4) = @year
+     FROM pay_runs
+     WHERE (@year = '' OR substr(pay_date, 1, 4) = @year) AND (@entryId IS NULL OR entry_id = @entryId)
      ORDER BY pay_date DESC, id DESC LIMIT @limit`,
-    { year: textOf(year), limit: limit ?? 200 },
+    { year: textOf(options.year), entryId: options.entryId ?? null, limit: options.limit ?? 200 },
   )

@@ -6,7 +6,8 @@ import { compareDates } from '../dates'
 import { sentenceOf } from '../failures'
 import { shaOfText } from '../fingerprint'
 import { groupedBy } from '../grouping'
-import { type Books, insert, transact, transactPart, value } from '../ledger/books'
+import { listFrom } from '../input'
+import { type Books, change, insert, row, transact, transactPart, value } from '../ledger/books'
 import { type LineRequest, postEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
 import { accountMatcher, guessAccount, keyOf, type LabelMap, rememberLabels } from './provider-accounts'
@@ -32,6 +33,8 @@ export interface PayrollRunPlan {
   status: 'ready' | 'skip' | 'problem'
   /** Why it is not ready. */
   why?: string
+  /** The entry that holds wages of the same date, out of another report. */
+  entryId?: number
   /** What is posted for it when it is. */
   posting?: Posting
 }
@@ -51,12 +54,21 @@ export interface PayrollPlan {
   refused: number
 }
 
+/** What a person has said about a report. */
+export interface ReportAnswers {
+  /** What the provider's labels mean. */
+  labelMap?: LabelMap
+  /** The pay dates to post although there are wages of that date from another report. */
+  again?: string[] | null
+}
+
 /** Tells what would become of each pay date. */
-export function planPayroll(db: Books, { rows, problems }: PayrollFileRead, labelMap: LabelMap = {}): PayrollPlan {
-  const accountOf = accountMatcher(db, labelMap)
+export function planPayroll(db: Books, { rows, problems }: PayrollFileRead, answers: ReportAnswers = {}): PayrollPlan {
+  const accountOf = accountMatcher(db, answers.labelMap ?? {})
+  const again = listFrom(answers.again ?? [], 'The pay dates to post again have to be a list', 0)
   const runs = [...groupedBy(rows, ({ date }) => date)]
     .sort(([one], [other]) => compareDates(one, other))
-    .map(([date, ofDate]) => planRun(db, date, ofDate, accountOf))
+    .map(([date, ofDate]) => askedAgain(db, planRun(db, date, ofDate, accountOf), again))
   const count = (status: PayrollRunPlan['status']) => runs.filter((run) => run.status === status).length
   return {
     runs,
@@ -75,7 +87,7 @@ function planRun(db: Books, date: string, rows: PayrollRow[], accountOf: Matcher
   const credit = sumOf(rows, ({ amount }) => Math.max(0, -amount))
   const run = { date, debit, credit, lines: rows.length }
   const hash = shaOfText([date, ...rows.map(({ label, amount }) => `${keyOf(label)}|${amount}`).sort()].join('\0'))
-  if (value(db, 'SELECT 1 FROM payroll_imports WHERE hash = ?', hash) !== null) {
+  if (value(db, "SELECT 1 FROM payroll_imports WHERE hash = ? AND status = 'posted'", hash) !== null) {
     return { ...run, status: 'skip', why: 'already brought in' }
   }
   if (debit !== credit) {
@@ -92,6 +104,23 @@ function planRun(db: Books, date: string, rows: PayrollRow[], accountOf: Matcher
     return { ...run, status: 'problem', why: 'some of its lines are not matched to an account yet' }
   }
   return { ...run, status: 'ready', posting: { hash, lines } }
+}
+
+/** A later report that has a date once more mostly has the same wages, only worded anew: so somebody has to say otherwise. */
+function askedAgain(db: Books, run: PayrollRunPlan, again: string[]): PayrollRunPlan {
+  const there =
+    run.status === 'ready' &&
+    row<{ entryId: number; file: string }>(
+      db,
+      `SELECT entry_id AS entryId, source_file AS file FROM payroll_imports
+       WHERE pay_date = ? AND status = 'posted' ORDER BY entry_id DESC`,
+      run.date,
+    )
+  if (!there) return run
+  const { posting, ...asked } = { ...run, entryId: there.entryId }
+  if (again.includes(run.date)) return { ...asked, posting }
+  const why = `wages of this date are there already, in entry ${there.entryId} from ${there.file}`
+  return { ...asked, status: 'problem', why }
 }
 
 function labelsOf(db: Books, rows: PayrollRow[], accountOf: Matcher): PayrollLabel[] {
@@ -118,13 +147,13 @@ export interface PayrollImportResult {
 export function applyPayroll(
   db: Books,
   text: string,
-  { sourceName, labelMap = {} }: { sourceName: string; labelMap?: LabelMap },
+  { sourceName, ...answers }: ReportAnswers & { sourceName: string },
 ): PayrollImportResult {
-  const plan = planPayroll(db, readPayrollFile(text), labelMap)
+  const plan = planPayroll(db, readPayrollFile(text), answers)
   const posted: PayrollImportResult['posted'] = []
   const failed: PayrollImportResult['failed'] = []
   transact(db, () => {
-    rememberLabels(db, labelMap)
+    rememberLabels(db, answers.labelMap ?? {})
     for (const { date, debit, posting } of plan.runs) {
       if (!posting) continue
       try {
@@ -143,6 +172,8 @@ export function applyPayroll(
 function post(db: Books, date: string, { hash, lines }: Posting, sourceName: string): number {
   const memo = `Payroll for ${date}, from ${sourceName}`
   const entryId = postEntry(db, { date, memo, lines }, { source: 'payroll-import' })
+  // One that was taken back may have come in before.
+  change(db, 'DELETE FROM payroll_imports WHERE hash = ?', hash)
   insert(db, 'payroll_imports', { hash, pay_date: date, entry_id: entryId, source_file: sourceName })
   return entryId
 }

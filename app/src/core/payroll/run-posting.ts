@@ -1,11 +1,12 @@
-/** Posting a pay run: one entry, and the figures of every line frozen as they were paid. */
+/** Posting a pay run: one entry, and the figures of every line frozen as they were paid. Reversing the entry takes it back. */
 import { now } from '../dates'
 import { groupedBy } from '../grouping'
-import { textOf } from '../input'
+import { dayFrom, textOf } from '../input'
 import { pickAccount } from '../ledger/accounts'
 import { type Books, transact, update } from '../ledger/books'
-import { type LineRequest, postEntry } from '../ledger/journal'
+import { existingEntry, type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { sumOf } from '../ledger/money'
+import { existingRun } from './pay-runs'
 import { postingAccount } from './posting-accounts'
 import { checkWithheld } from './run-lines'
 import { type FrozenPayLine, getPayRun, type PayRunLine, type PayRunView } from './run-view'
@@ -74,4 +75,21 @@ function freeze(db: Books, line: PayRunLine, { settings }: PayRunView): void {
   const { pay, burden, ytdBefore, loaded, net } = line
   const frozen: FrozenPayLine = { pay, burden, ytdBefore, loaded, net, settingsUsed: settings }
   update(db, 'pay_run_lines', line.id, { frozen_json: JSON.stringify(frozen) })
+}
+
+export interface TakingBack {
+  id: number
+  /** The day from which it counts no longer; that of its entry when nobody says. */
+  date?: string | null
+}
+
+/** Takes a posted run back, and gives the entry that does it. The run is void from then on, and its hours can be paid again. */
+export function voidPayRun(db: Books, { id, date }: TakingBack): number {
+  const { status, entryId, periodStart, periodEnd } = existingRun(db, id)
+  if (status === 'void') throw new Error('That pay run was taken back already')
+  if (entryId === null) throw new Error('That pay run has not been posted. Throw it away instead.')
+  const { entry_date: posted } = existingEntry(db, entryId)
+  const on = dayFrom(date ?? posted, 'The day to take it back on has to be a date, as YYYY-MM-DD')
+  if (on < posted) throw new Error(`A pay run posted on ${posted} cannot be taken back before that day`)
+  return reverseEntry(db, entryId, { date: on, memo: `Void pay run ${periodStart} to ${periodEnd}` })
 }

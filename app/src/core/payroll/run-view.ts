@@ -5,6 +5,7 @@
 import { counted } from '../counted'
 import { parsed } from '../input'
 import { type Books, rows } from '../ledger/books'
+import { type EntryView, getEntry } from '../ledger/journal'
 import { sumOf } from '../ledger/money'
 import { employerBurden, type PayrollBurden } from './employer-burden'
 import { computeLine, type GrossPay, type Work, type WorkWeek } from './gross-pay'
@@ -70,11 +71,16 @@ export interface PayRunView extends PayRun {
   /** As they are now, also of a posted run. */
   settings: PayrollSettings
   warnings: string[]
+  /** What it posted, or what has replaced that; null for a draft. */
+  entry: EntryView | null
+  /** The entry that took it back, if any. */
+  reversal: EntryView | null
 }
 
 export function getPayRun(db: Books, id: number): PayRunView {
   const run = existingRun(db, id)
   const settings = payrollSettings(db)
+  const entry = getEntry(db, run.entryId ?? 0)
   const lines = rows<PayRunLineRow>(
     db,
     'SELECT * FROM pay_run_lines WHERE run_id = ? ORDER BY sort_order, id',
@@ -87,6 +93,8 @@ export function getPayRun(db: Books, id: number): PayRunView {
     totals: totalsOf(lines, run.remit),
     settings,
     warnings: runWarnings(run, lines, settings),
+    entry,
+    reversal: getEntry(db, entry?.reversed_by ?? 0),
   }
 }
 

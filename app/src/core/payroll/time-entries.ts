@@ -49,7 +49,7 @@ export interface TimeEntryView extends TimeEntryRow {
   /** Whether it is on a pay run that was posted. */
   paid: 0 | 1
   pay_run_id: number | null
-  /** Whether it is on any pay run. */
+  /** Whether it is on a pay run that is not void. */
   on_run: 0 | 1
   value_cents: number
 }
@@ -57,14 +57,13 @@ export interface TimeEntryView extends TimeEntryRow {
 /** What became of an entry: the one place that says when it is billed and when it is paid. */
 const STATE_SQL = `
   LEFT JOIN invoices i ON i.id = t.invoice_id AND i.status <> 'void'
-  LEFT JOIN pay_run_lines l ON l.id = t.pay_run_line_id
-  LEFT JOIN pay_runs r ON r.id = l.run_id AND r.status = 'posted'`
+  LEFT JOIN (pay_run_lines l JOIN pay_runs r ON r.id = l.run_id AND r.status <> 'void') ON l.id = t.pay_run_line_id`
 
 /** The entries with whom and what they are for, and what became of them, for a query to select from. */
 export const TIME = `(
   SELECT t.*, w.name AS worker_name, w.kind AS worker_kind, j.code AS job_code, c.name AS customer_name,
     s.code AS item_code, s.name AS item_name, i.id IS NOT NULL AS billed, i.number AS invoice_number,
-    r.id IS NOT NULL AS paid, r.id AS pay_run_id, l.id IS NOT NULL AS on_run,
+    r.status IS 'posted' AS paid, IIF(r.status = 'posted', r.id, NULL) AS pay_run_id, r.id IS NOT NULL AS on_run,
     t.hours_milli * t.rate_cents / 1000 AS value_cents
   FROM time_entries t JOIN workers w ON w.id = t.worker_id LEFT JOIN jobs j ON j.id = t.job_id
     LEFT JOIN customers c ON c.id = t.customer_id LEFT JOIN items s ON s.id = t.item_id ${STATE_SQL})`

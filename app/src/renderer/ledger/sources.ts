@@ -29,7 +29,10 @@ const SOURCES: Record<string, Source> = {
   build: { words: 'assembly', instead: 'Take apart what was built, and build it again.' },
   depreciation: { words: 'depreciation', instead: MOVE_THE_COST },
   disposal: { words: 'disposal', instead: MOVE_THE_MONEY },
-  payroll: { words: 'pay run', instead: MOVE_THE_COST },
+  payroll: {
+    words: 'pay run',
+    instead: 'If somebody was paid wrongly, take the pay run back instead, and pay them anew.',
+  },
   'payroll-import': { words: 'payroll' },
   iif: { words: 'import' },
   year_end: { words: 'year end' },

@@ -7,6 +7,7 @@ import {
   card,
   confirmBox,
   counted,
+  dateField,
   deed,
   done,
   empty,
@@ -36,27 +37,37 @@ type Accounts = Answer<'payroll:accounts'>
 
 export async function payRunPage(id: number): Promise<Page> {
   const [run, accounts] = await Promise.all([api('payrun:get', { id }), api('payroll:accounts')])
-  const { periodStart, periodEnd, payDate, entryId, status, warnings } = run
+  const { periodStart, periodEnd, status, warnings } = run
   const isDraft = status === 'draft'
   return {
     title: `Pay run · ${periodStart} to ${periodEnd}`,
     buttons: html`${button('Back to payroll', here(leave))}
       ${isDraft && deed('payrun:delete', 'Throw this run away', () => throwAway(run), 'danger')}
-      ${isDraft && button('Confirm pay and record it', opens(confirmRun, id), 'primary')}`,
+      ${isDraft && button('Confirm pay and record it', opens(confirmRun, id), 'primary')}
+      ${status === 'posted' && button('Take it back', opens(takeBack, run), 'danger')}`,
     body: html`${figures(run)}
       ${warnings.length > 0 && note(html`${warnings.map((warning) => html`<div>${warning}</div>`)}`, 'warn')}
       ${isDraft && missingAccounts(run, accounts)}
       ${isDraft && (await addingPanel(run))} ${panel('On this run', linesOf(run))} ${entryPanel(run, accounts)}
-      ${
-        isDraft
-          ? note(`Dated ${payDate}. Nothing is posted until you press it.`, 'plain')
-          : note(
-              html`<b>Posted, dated ${payDate}.</b> Entry ${entryId} in the Journal. Its figures are frozen: changing a rate
-                now cannot restate what was already paid. To undo it, reverse that entry.`,
-              'ok',
-            )
-      }`,
+      ${standing(run)}`,
   }
+}
+
+/** Where it stands in the books. */
+function standing({ payDate, status, entryId, reversal }: PayRunView): Markup {
+  if (status === 'draft') return note(`Dated ${payDate}. Nothing is posted until you press it.`, 'plain')
+  if (reversal) {
+    return note(
+      html`<b>Taken back on ${reversal.entry_date}.</b> Entry ${reversal.id} in the Journal reverses entry ${entryId}. Nobody
+        counts as paid by this run, and its timesheet hours can go on another.`,
+      'warn',
+    )
+  }
+  return note(
+    html`<b>Posted, dated ${payDate}.</b> Entry ${entryId} in the Journal. Its figures are frozen: changing a rate now cannot
+      restate what was already paid. A run that was wrong is taken back as a whole, and its people are paid anew.`,
+    'ok',
+  )
 }
 
 const leave = (): void => show('payroll')
@@ -169,7 +180,7 @@ async function remove(id: number): Promise<void> {
 const entryPanel = (run: PayRunView, accounts: Accounts): Markup =>
   panel(
     run.status === 'draft' ? 'What this will post' : 'What this posted',
-    html`<table aria-label="The entry">${entryPreview(run, accounts)}</table>
+    html`<table aria-label="The entry">${entryTable(run, accounts)}</table>
       <p class="panel-foot dim">
         ${
           run.remit === 'self'
@@ -179,26 +190,39 @@ const entryPanel = (run: PayRunView, accounts: Accounts): Markup =>
       </p>`,
   )
 
-/** The entry in the accounts of today. */
-function entryPreview({ lines, totals, remit }: PayRunView, accounts: Accounts): Markup {
+/** A line of the entry. What is credited is below 0. */
+type Posted = [account: string, cents: number]
+
+function entryTable(run: PayRunView, accounts: Accounts): Markup {
+  const posted = run.entry?.lines.map(
+    ({ code, name, debit_cents, credit_cents }): Posted => [`${code} ${name}`, debit_cents - credit_cents],
+  )
+  const lines = posted ?? entryPreview(run, accounts)
   if (!lines.length) return html`<tbody><tr><td class="dim">Nothing yet.</td></tr></tbody>`
+  return html`<thead><tr><th>Account</th><th class="n">Debit</th><th class="n">Credit</th></tr></thead>
+    <tbody>
+      ${lines.map(([account, cents]) =>
+        cents < 0
+          ? html`<tr><td>\u2003${account}</td><td></td><td class="n">${money(-cents)}</td></tr>`
+          : html`<tr><td>${account}</td><td class="n">${money(cents)}</td><td></td></tr>`,
+      )}
+    </tbody>`
+}
+
+/** What a draft would post, in the accounts of today. */
+function entryPreview({ lines, totals, remit }: PayRunView, accounts: Accounts): Posted[] {
+  if (!lines.length) return []
   const wages = new Map<string, number>()
   for (const { worker, pay } of lines) {
     const account = `${worker.expenseCode} ${worker.expenseName}`
     wages.set(account, (wages.get(account) ?? 0) + pay.gross)
   }
-  const held = totals.withheld + totals.burden
-  const debited = (account: string, cents: number) =>
-    html`<tr><td>${account}</td><td class="n">${money(cents)}</td><td></td></tr>`
-  const credited = (account: string, cents: number) =>
-    html`<tr><td>\u2003${account}</td><td></td><td class="n">${money(cents)}</td></tr>`
-  return html`<thead><tr><th>Account</th><th class="n">Debit</th><th class="n">Credit</th></tr></thead>
-    <tbody>
-      ${[...wages].map(([account, gross]) => debited(account, gross))}
-      ${totals.burden !== 0 && debited(named(accounts.taxesCode, 'Employer Payroll Taxes'), totals.burden)}
-      ${credited(`${accounts.payFromCode ?? 'Paid'}, out of the bank`, totals.cash)}
-      ${remit === 'self' && held > 0 && credited(named(accounts.liabilityCode, 'Payroll Liabilities'), held)}
-    </tbody>`
+  const rest: Posted[] = [
+    [named(accounts.taxesCode, 'Employer Payroll Taxes'), totals.burden],
+    [`${accounts.payFromCode ?? 'Paid'}, out of the bank`, -totals.cash],
+    [named(accounts.liabilityCode, 'Payroll Liabilities'), remit === 'self' ? -totals.withheld - totals.burden : 0],
+  ]
+  return [...wages, ...rest].filter(([, cents]) => cents !== 0)
 }
 
 function named(code: string | null, usualName: string): string {
@@ -213,6 +237,25 @@ async function throwAway({ id, lines }: PayRunView): Promise<void> {
   leave()
   toast('Thrown away. Nothing was posted.')
 }
+
+/** Comes after a question, since everything that counts the run changes with it. */
+async function takeBack({ id, entry, totals }: PayRunView): Promise<void> {
+  const date = dateField('From which day', entry?.mendOn, {
+    hint: entry?.mendOn === entry?.entry_date && 'On the day it was posted for, it is as if it had never been.',
+  })
+  await form({
+    title: 'Take this pay run back?',
+    body: html`<p>Its entry is reversed: ${money(totals.cash)} goes back to the bank account in your books, the wages leave
+        every total of the year, and the timesheet hours on it can be paid again.</p>
+      ${date}
+      ${note('This moves no money. What people have received already is between you and them.')}`,
+    yes: 'Take it back',
+    isDanger: true,
+    submit: () => api('payrun:void', { id, date: date.value }),
+    done: 'Taken back. Its people can be paid anew.',
+  })
+}
+takeBack.comesTo = 'payrun:void' as const
 
 /** Asks with the figures that the run has now: somebody else may have changed a rate since it was drawn. */
 async function confirmRun(runId: number): Promise<void> {

@@ -4,9 +4,11 @@ import {
   accountField,
   actions,
   api,
+  checkField,
   counted,
   type Dialog,
   type Drawable,
+  type Field,
   follow,
   form,
   html,
@@ -33,17 +35,30 @@ type Label = Plan['labels'][number]
 export async function payrollImportForm(): Promise<void> {
   const file = await api('payroll:importPick')
   if (!file) return
-  const report = { path: file.path, labelMap: {} as Record<string, string> }
+  const report = { path: file.path, labelMap: {} as Record<string, string>, again: [] as string[] }
   const preview = () => api('payroll:importPreview', report)
   // What is likely stands there to be confirmed, and counts from then on.
   for (const { label, suggestion } of (await preview()).labels) if (suggestion) report.labelMap[label] = suggestion
 
   let plan = await preview()
+  const postToo = new Map<string, Field<boolean>>()
+  /** Asks whether a date is posted although there are wages of it. The answer stays while the plan changes. */
+  const postTooField = (date: string): Drawable => {
+    const asked = postToo.get(date)
+    if (asked) return asked
+    const field = checkField(`Post ${date} too`).whenChanged(() => {
+      report.again = [...postToo].flatMap(([day, { value: isWanted }]) => (isWanted ? day : []))
+      return planned.refresh()
+    })
+    postToo.set(date, field)
+    return field
+  }
+  const draw = () => outcomeOf(plan, postTooField)
   const planned = part(async () => {
     plan = await preview()
     follow()
-    return outcomeOf(plan)
-  }, outcomeOf(plan))
+    return draw()
+  }, draw())
   const accountOf = ({ label, account }: Label) =>
     optional(
       accountField(label, report.labelMap[label] ?? account, state.accounts, { placeholder: 'Pick an account' }),
@@ -91,10 +106,33 @@ const labelsPanel = (labels: (Label & { code: Drawable })[]): Markup =>
       })}`,
   )
 
-const outcomeOf = ({ runs: rows, ...plan }: Plan): Markup =>
+/** A later report often has an older date once more: the same wages, or others that were paid on that day. */
+const therePanel = (runs: Plan['runs'], postToo: (date: string) => Drawable): Markup | false =>
+  runs.length > 0 &&
+  panel(
+    'There already',
+    html`<p class="panel-lead">Wages of these dates came in with another report. Post a date too if it is about other
+        wages. If this report corrects the other one, reverse that entry first.</p>
+      ${table({
+        label: 'There already',
+        rows: runs,
+        columns: [
+          { head: 'Pay date', class: 'mono', cell: ({ date }) => date },
+          { head: 'In your books', cell: ({ entryId }) => `entry ${entryId}` },
+          { head: 'In this report', class: 'n', cell: ({ debit }) => money(debit) },
+          { head: '', cell: ({ date }) => postToo(date) },
+        ],
+      })}`,
+  )
+
+const outcomeOf = ({ runs: rows, ...plan }: Plan, postToo: (date: string) => Drawable): Markup =>
   importPreview({
     ...plan,
     rows,
+    asked: therePanel(
+      rows.filter(({ entryId }) => entryId !== undefined),
+      postToo,
+    ),
     become: `pay run${plan.ready === 1 ? '' : 's'}, one entry each`,
     columns: [
       { head: 'Pay date', class: 'mono', cell: ({ date }) => date },
