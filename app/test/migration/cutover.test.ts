@@ -78,6 +78,21 @@ test('a company comes over with what its old books said of every account, custom
   ])
 })
 
+test('behind the equity of a trial balance, what no name explains is income or expense', () => {
+  const { accounts } = planOf({
+    trialBalance:
+      'Account,Debit,Credit\nChecking,60.00,\nGoodwill,50.00,\nOwner Capital,,30.00\nConsulting,,100.00\nAdvertising,15.00,\nBank Service Charges,5.00,',
+  })
+  expect(Object.fromEntries(accounts.map(({ name, type }) => [name, type]))).toMatchObject({
+    Checking: 'asset',
+    Goodwill: 'asset',
+    'Owner Capital': 'equity',
+    Consulting: 'revenue',
+    Advertising: 'expense',
+    'Bank Service Charges': 'expense',
+  })
+})
+
 test('the books that a company has come over with can be worked in, from the day after', () => {
   applyPlan(db, buildPlan(BAKERY, { cutover: CUTOVER }))
   expect(listCustomers(db)[0]).toMatchObject({

@@ -121,6 +121,29 @@ test('what is no whole transaction is told by its line, and the rest goes in', (
   ])
 })
 
+test.each<[string, (file: string) => string]>([
+  ['commas', (file) => file.replaceAll('Sales', '"Sales, food"').replaceAll('\t', ',')],
+  ['quotation marks around every cell', (file) => file.replace(/[^\t\n]+/g, '"$&"')],
+  ['quotation marks around every row', (file) => file.replace(/.+/g, '"$&"')],
+  ['bare carriage returns', (file) => file.replaceAll('\n', '\r')],
+])('a file with %s is read', (_, written) => {
+  const file = fileOf(transaction(['Cash in Bank 3.20', 'Sales -3.20'], { name: 'Ann' }))
+  expect(readIifTransactions(written(file))).toMatchObject({
+    transactions: [
+      { line: 4, name: 'Ann', splits: [{ amount: 320 }, { account: expect.stringContaining('Sales'), amount: -320 }] },
+    ],
+    problems: [],
+  })
+})
+
+test.each([
+  ['!ACCNT\tNAME\nACCNT\tSales', 'this file holds lists, and no transactions'],
+  ['Date,Amount\n2026-03-13,5', 'no row begins with TRNS'],
+  ['', 'no row begins with TRNS'],
+])('of the file %j is told why nothing comes of it', (file, why) => {
+  expect(plan(file)).toMatchObject({ ready: 0, problems: [{ line: 1, what: expect.stringContaining(why) }] })
+})
+
 test.each([
   [['11/05/2026'], ['2026-11-05']],
   [

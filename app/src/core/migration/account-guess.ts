@@ -10,6 +10,8 @@ const CONTROL: [name: RegExp, kind: PostedKind][] = [
 
 /** Pieces of names. The first that fits decides. */
 const PIECES: [pieces: RegExp, kind: PostedKind][] = [
+  // Those of a bank are no money in it.
+  [/charges/, { type: 'expense', band: 6000 }],
   [/sales tax|vat|gst|hst/, { type: 'liability', band: 2200 }],
   [/receivable/, { type: 'asset', band: 1250 }],
   [/payable/, { type: 'liability', band: 2300 }],
@@ -21,9 +23,15 @@ const PIECES: [pieces: RegExp, kind: PostedKind][] = [
   [/expense|rent|wages|salar|insurance|fuel|utilit|supplies|repair/, { type: 'expense', band: 6000 }],
 ]
 
-export function guessTypeFromName(name: string, isDebit: boolean): PostedKind {
+/**
+ * A trial balance begins with what a company has and owes. Behind its equity stand income and expenses, whatever they are
+ * called.
+ */
+export function guessTypeFromName(name: string, isDebit: boolean, isBehindEquity = false): PostedKind {
   const words = normalise(name.replace(/\d/g, ' '))
   const text = name.toLowerCase().replace(/\s+/g, ' ')
   const [, kind] = CONTROL.find(([whole]) => whole.test(words)) ?? PIECES.find(([pieces]) => pieces.test(text)) ?? []
-  return kind ?? (isDebit ? { type: 'asset', band: 1700 } : { type: 'liability', band: 2300 })
+  if (kind) return kind
+  if (isBehindEquity) return isDebit ? { type: 'expense', band: 6000 } : { type: 'revenue', band: 4000 }
+  return isDebit ? { type: 'asset', band: 1700 } : { type: 'liability', band: 2300 }
 }

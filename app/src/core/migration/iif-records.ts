@@ -1,5 +1,5 @@
 /** Reads the records of an IIF file: rows of cells between tabs, whose columns are named by heading rows among them. */
-import { hasText } from '../table-files/delimited-text'
+import { type Delimiter, hasText, parseDelimited } from '../table-files/delimited-text'
 
 export interface IifRecord {
   line: number
@@ -11,13 +11,16 @@ export interface IifRecord {
   cell(column: string): string
 }
 
-export function* iifRecords(text: string): Generator<IifRecord> {
+export function* iifRecords(file: string): Generator<IifRecord> {
+  const text = file.replace(/^\uFEFF/, '')
   const columnsOf = new Map<string, string[]>()
+  const cellsOf = cellReader(text)
   let line = 0
-  for (const row of text.replace(/^\uFEFF/, '').split('\n')) {
+  // Old programs end a line with a carriage return alone.
+  for (const row of text.split(text.includes('\n') ? '\n' : '\r')) {
     line += 1
     if (!hasText(row)) continue
-    const cells = row.split('\t')
+    const cells = cellsOf(row.trimEnd())
     const kind = bare(cells[0]).toUpperCase()
     const columns = columnsOf.get(kind)
     if (kind.startsWith('!')) {
@@ -27,6 +30,17 @@ export function* iifRecords(text: string): Generator<IifRecord> {
       const cell = (column: string) => bare(cells[columns?.indexOf(column, 1) ?? -1])
       yield { line, kind, isDeclared: columns !== undefined, cell }
     }
+  }
+}
+
+/** Spreadsheets save the same file with other delimiters, and some put a whole row into quotation marks. */
+function cellReader(text: string): (row: string) => string[] {
+  const [, found = '\t'] = /^ *"?!\w+"? *([\t,;|])/m.exec(text) ?? []
+  const delimiter = found as Delimiter
+  return (row) => {
+    const [, whole] = /^"((?:[^"]|"")*)"$/.exec(row) ?? []
+    const plain = whole?.includes(delimiter) ? whole.replaceAll('""', '"') : row
+    return delimiter === '\t' ? plain.split(delimiter) : (parseDelimited(plain, { delimiter })[0] ?? [])
   }
 }
 

@@ -43,8 +43,10 @@ export function readIifTransactions(text: string): IifRead {
   const transactions: IifTransaction[] = []
   const problems: RowProblem[] = []
   let open: IifTransaction | null = null
+  const kinds = new Set<string>()
   for (const record of iifRecords(text)) {
     const { kind, line, isDeclared } = record
+    kinds.add(kind)
     if (kind === 'TRNS') {
       if (open) problems.push(withoutEnd('the transaction starting here', open))
       open = isDeclared ? transactionOf(record) : null
@@ -59,9 +61,18 @@ export function readIifTransactions(text: string): IifRead {
     }
   }
   if (open) problems.push(withoutEnd('the last transaction', open))
+  if (!transactions.length && !problems.length) problems.push({ line: 1, what: whyNone(kinds) })
   readDates(transactions)
   return { transactions, problems }
 }
+
+const LISTS = ['ACCNT', 'CUST', 'VEND', 'INVITEM', 'EMP', 'OTHERNAME', 'CLASS']
+
+/** Why a file has no transactions: a plan of nothing would tell nobody what to do. */
+const whyNone = (kinds: Set<string>): string =>
+  LISTS.some((kind) => kinds.has(kind))
+    ? 'this file holds lists, and no transactions. Lists come over with a whole company, “From QuickBooks”'
+    : 'no row begins with TRNS, as every transaction of an IIF file does. Export the file once more, as IIF'
 
 const withoutEnd = (which: string, { line }: IifTransaction): RowProblem => ({
   line,

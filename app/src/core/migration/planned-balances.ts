@@ -28,8 +28,11 @@ export function addUpPostings(postings: QbPosting[], cutover: string): TrialBala
 /** Lines that land on one account are added up. An account that no list names is planned as what it looks like. */
 export function planBalances(plan: AccountPlan, lines: TrialBalanceLine[], warnings: string[]): Balances {
   const balances: Balances = new Map()
+  let isBehindEquity = false
   for (const line of lines) {
-    const account = plan.of(line) ?? planUnlisted(plan, line, warnings)
+    const account: PlannedAccount = plan.of(line) ?? planUnlisted(plan, line, isBehindEquity, warnings)
+    // What was added up from postings stands in no order.
+    isBehindEquity ||= account.type === 'equity' && line.line > 0
     const { debit, credit } = balances.get(account) ?? { debit: 0, credit: 0 }
     balances.set(account, { debit: debit + line.debit, credit: credit + line.credit })
   }
@@ -45,9 +48,10 @@ export function planBalances(plan: AccountPlan, lines: TrialBalanceLine[], warni
 function planUnlisted(
   plan: AccountPlan,
   { code, name, debit, line }: TrialBalanceLine,
+  isBehindEquity: boolean,
   warnings: string[],
 ): PlannedAccount {
-  const guess = guessTypeFromName(name, debit > 0)
+  const guess = guessTypeFromName(name, debit > 0, isBehindEquity)
   const account = plan.place({ ...guess, code, name, qbType: '', line })
   warnings.push(
     `"${name}" has a balance but was not in the chart of accounts, so it has been created as ${account.type} ${account.code}. Check that is right.`,
