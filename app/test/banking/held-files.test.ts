@@ -42,6 +42,25 @@ test('a file with semicolons from an old program is checked and imported as its 
   expect(() => commitStatement(db, reading)).toThrow(CLOSED)
 })
 
+test.each([
+  ['in UTF-16', Buffer.from('\uFEFFDate\tPayee\tAmount\n2026-10-05\tŁucja\t-5.00', 'utf16le'), 'Łucja'],
+  // Each of these bytes is another letter in the west of Europe.
+  ['of Central Europe', Buffer.from('Data;Opis;Kwota\n2026-10-05;\xa3ucja;-5,00', 'latin1'), 'Łucja'],
+  [
+    'of Japan',
+    Buffer.from(
+      '\x93\xfa\x95t,\x93E\x97v,\x8b\xe0\x8az\n2026/10/05,\x83p\x83\x93\x89\xae\x82\xb3\x82\xf1,-500',
+      'latin1',
+    ),
+    'パン屋さん',
+  ],
+])('a statement %s is read with its letters', (_, bytes, payee) => {
+  expect(pickStatement(newBooks(), fileOf('letters.csv', bytes))).toMatchObject({
+    sample: [expect.arrayContaining([payee])],
+    mapping: { date: 0, description: 1, amount: 2 },
+  })
+})
+
 test('a workbook and an OFX file under another name are known by what they are', () => {
   const db = newBooks()
   const sheet = pickStatement(db, join(import.meta.dirname, '../table-files/libreoffice.xlsx'))
