@@ -102,15 +102,17 @@ export const secretOr = ({ company, host }: Engine, typed?: string | null): stri
 
 /** Asks for the folder that restored books go into. One that holds books already is refused, whatever they are. */
 export async function restoreInto(
-  { host }: Engine,
+  engine: Engine,
   restore: (dest: string) => Promise<Restored>,
 ): Promise<(Restored & { folder: string }) | null> {
-  const folder = await host.chooseFolder({
+  const folder = await engine.host.chooseFolder({
     title: 'Where should the restored books go?',
     buttonLabel: 'Restore here',
     createDirectory: true,
   })
   if (!folder) return null
   if (hasBooks(folder)) throw new Error(`There is already a company file in ${folder}. Choose an empty folder.`)
-  return { ...(await restore(join(folder, COMPANY_FILE))), folder }
+  const restored = await restore(join(folder, COMPANY_FILE))
+  engine.restoredDir = folder
+  return { ...restored, folder }
 }

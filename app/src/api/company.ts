@@ -28,8 +28,10 @@ export const company = {
     return engine.openCompanyFolder(dir, (db) => startBooks(db, basename(dir)))
   },
 
-  async 'company:open'(engine: Engine): Promise<CompanyInfo | null> {
-    const dir = await chooseFolder(engine, { title: 'Open a company', buttonLabel: 'Open' })
+  async 'company:open'(engine: Engine, { restored }: { restored?: boolean | null }): Promise<CompanyInfo | null> {
+    const dir = restored
+      ? engine.restoredDir
+      : await chooseFolder(engine, { title: 'Open a company', buttonLabel: 'Open' })
     if (!dir) return null
     if (hasBooks(dir)) return engine.openCompanyFolder(dir)
 

@@ -17,6 +17,8 @@ export interface Engine {
   /** Which links of any company work on this computer. */
   links: AllowedLinks
   company: OpenCompany | null
+  /** Where a backup was restored to last, so that it can be opened without being looked for. */
+  restoredDir: string | null
   /** Where the open books were, when what lies there by now could not be opened. */
   lostDir: string | null
   localApi: LocalApi

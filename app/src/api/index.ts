@@ -116,6 +116,7 @@ export function createApi(host: Host, folders?: FolderKeeper) {
     installationId: installationId(host),
     links: linksAllowedHere(host),
     company: null,
+    restoredDir: null,
     lostDir: null,
     localApi: createLocalApi({
       company: () => engine.company,

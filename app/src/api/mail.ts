@@ -2,11 +2,12 @@
 
 import type { Addressee } from '../core/customers/customers'
 import { textOf } from '../core/input'
-import { getMeta } from '../core/ledger/books'
 import { type OutgoingMail, sendMailMessage, sentFor } from '../core/mail/sending'
 import { forgetMailPassword, guessServer, mailSettings, setMailPassword, setMailSettings } from '../core/mail/settings'
 import { invoiceMessage, quoteMessage, type Words } from '../core/mail/words'
 import { linkFor } from '../core/pay-links/links'
+import { letterheadOf } from '../core/printing/letterhead'
+import { sendEstimate } from '../core/quotes/estimate-decisions'
 import { getEstimate } from '../core/quotes/estimates'
 import { type PrintedDocuments, renderInvoiceHtml } from '../core/sales/document-page'
 import { existingInvoice } from '../core/sales/invoices'
@@ -56,9 +57,13 @@ export const mail = {
   },
 
   async 'mail:quote'(engine: Engine, { id, to, acceptUrl }: Mailing & { acceptUrl?: string | null }) {
-    const quote = getEstimate(engine.requireCompany().db, id)
+    const { db } = engine.requireCompany()
+    const quote = getEstimate(db, id)
     if (!quote) throw new Error(`No quote ${id}`)
-    return sendDocument(engine, 'estimate', quote, to, (who) => quoteMessage(quote, who, acceptUrl))
+    const sent = await sendDocument(engine, 'estimate', quote, to, (who) => quoteMessage(quote, who, acceptUrl))
+    // A draft that has been mailed counts as sent. The books may have been closed while it went out.
+    if (db.open && getEstimate(db, id)?.status === 'draft') sendEstimate(db, { estimateId: id })
+    return sent
   },
 }
 
@@ -78,8 +83,7 @@ async function sendDocument<Kind extends 'invoice' | 'estimate'>(
     throw new Error(`${customer_name} has no email address on file, so there is nowhere to send this.`)
   }
   const name = companyNameOf(company)
-  const letterhead = { name, address: getMeta(db, 'company_address') }
-  const content = await host.renderPdf(renderInvoiceHtml(document, letterhead, kind))
+  const content = await host.renderPdf(renderInvoiceHtml(document, { ...letterheadOf(db), name }, kind))
   const word: OutgoingMail['kind'] = kind === 'invoice' ? 'invoice' : 'quote'
   return sendMailMessage(
     db,

@@ -41,4 +41,6 @@ async function begin(opened: () => Promise<Answer<'company:current'>>): Promise<
 const HOSTING_ENDED = 'Hosting has ended, because the others were working in the company before.'
 
 export const newCompany = () => begin(() => api('company:new'))
-export const openCompany = () => begin(() => api('company:open'))
+export const openCompany = () => begin(() => api('company:open', {}))
+/** Opens what was restored last. */
+export const openRestored = () => begin(() => api('company:open', { restored: true }))

@@ -36,6 +36,14 @@ test.each([
   expect(checkEntry(db, { date: inDays(days) }).map(({ key, severity }) => `${key} ${severity}`)).toEqual(expected)
 })
 
+test('what is owed without a document is told apart from an invoice, unless an entry is only corrected', () => {
+  expect(checkEntry(db, draft(['1200', '3000'], 5000))).toMatchObject([
+    { key: 'no_document', message: expect.stringContaining('belongs to no invoice') },
+  ])
+  expect(keysOf(draft(['3000', '2000'], 5000))).toEqual(['no_document'])
+  expect(keysOf(draft(['1200', '3000'], 5000, { excludeEntryId: 1 }))).toEqual([])
+})
+
 test.each([null, '', '2026-5-1', '2020-02-30'])('%s is no date yet', (date) => {
   setLockDate(db, today())
   expect(checkEntry(db, { date })).toEqual([])

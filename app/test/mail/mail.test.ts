@@ -81,7 +81,7 @@ Any questions, just reply to this message.`,
   })
   expect(mail?.html).toContain('<a href="https://pay.example/1?a&amp;b"')
   expect(mail?.html).not.toContain('1,000.00')
-  expect(printed[0]).not.toContain('555 0100')
+  expect(printed[0]).toContain('555 0100')
 
   const payLink = {
     invoice_id: Number(id),
@@ -108,6 +108,7 @@ test('a quote goes out whatever has become of it, and a test goes to the busines
     lines: [work(5_000)],
   })
   await api.call('mail:quote', { id, acceptUrl: 'https://accept.example/' })
+  expect(await api.call('estimates:get', { id })).toMatchObject({ status: 'sent' })
   await api.call('mail:test')
   const [quote, trial] = server.received
   expect(quote?.mail.text).toContain(

@@ -61,7 +61,7 @@ export function documentCoverage(db: Books, request: CoverageRequest = {}): Cove
 
 /**
  * Names the spending of a period `spending`, for a query that follows. Money that moves or comes in is none, nor is what
- * was taken back, nor what the books reckon by themselves. The lines are passed over once, in an index that holds all that
+ * was taken back, what the owner has brought in, or what the books reckon by themselves. The lines are passed over once, in an index that holds all that
  * is asked of them: the plus keeps SQLite from going account by account.
  */
 const spendingIn = ({ from }: Period): string => `
@@ -80,6 +80,8 @@ const spendingIn = ({ from }: Period): string => `
       AND e.source NOT IN ('payment', 'deposit', 'writeoff', 'reversal', 'cogs', 'stock', 'build',
                            'depreciation', 'disposal', 'year_end')
       AND e.id NOT IN (SELECT reverses_id FROM journal_entries WHERE reverses_id IS NOT NULL)
+      AND NOT EXISTS (SELECT 1 FROM journal_lines JOIN accounts a ON a.id = account_id
+                      WHERE entry_id = e.id AND credit_cents > 0 AND a.type = 'equity')
   )`
 
 /** Entries are posted roughly in the order of their dates, so a month is a short stretch of them. */

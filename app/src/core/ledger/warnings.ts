@@ -6,6 +6,7 @@ import { type AccountRow, accountByCode, everyAccount, isIncome } from './accoun
 import { type Books, rows } from './books'
 import { plainMoney, shareHalfUp, sumOf } from './money'
 import { getLockDate } from './open-period'
+import { codeIfAny } from './own-accounts'
 
 export interface EntryDraft {
   date?: string | null
@@ -24,7 +25,14 @@ export interface DraftLine {
 }
 
 export interface EntryWarning {
-  key: 'locked_period' | 'future_date' | 'long_ago' | 'possible_duplicate' | 'unusual_amount' | 'unusual_coding'
+  key:
+    | 'locked_period'
+    | 'future_date'
+    | 'long_ago'
+    | 'possible_duplicate'
+    | 'unusual_amount'
+    | 'unusual_coding'
+    | 'no_document'
   severity: 'high' | 'medium' | 'low'
   message: string
   detail: string
@@ -49,6 +57,7 @@ export function checkEntry(db: Books, typed: EntryDraft): EntryWarning[] {
   const draft = readDraft(db, typed)
   const warnings = [
     ...dateWarnings(db, draft),
+    ...documentWarnings(db, draft),
     ...duplicateWarnings(db, draft),
     ...amountWarnings(db, draft),
     ...codingWarnings(db, draft),
@@ -105,6 +114,32 @@ function dateWarnings(db: Books, { date }: Draft): EntryWarning[] {
     })
   }
   return warnings
+}
+
+/** Finds money that somebody owes, or is owed, without a document to say who. */
+function documentWarnings(db: Books, { lines, excluded }: Draft): EntryWarning[] {
+  // A corrected entry may well have one.
+  if (excluded !== null) return []
+  const accounts = accountsById(db)
+  return (
+    [
+      ['receivables', 'invoice', 'owes it'],
+      ['payables', 'bill', 'is owed it'],
+    ] as const
+  ).flatMap(([purpose, document, owing]): EntryWarning[] => {
+    const code = codeIfAny(db, purpose)
+    const line = lines.find(({ accountId }) => accounts.get(accountId)?.code === code)
+    if (!line) return []
+    return [
+      {
+        key: 'no_document',
+        severity: 'medium',
+        message: `What stands on ${code} here belongs to no ${document}, so nobody is shown as the one who ${owing}.`,
+        detail: `Write each unpaid ${document} as one of its own, with its own date, and leave it out of this entry. A payment finds it then.`,
+        accountId: line.accountId,
+      },
+    ]
+  })
 }
 
 /** Finds entries of the same amount, on one of the same accounts, within three days. */

@@ -20,7 +20,7 @@ import {
 } from '../frame'
 import { askPassphrase, checkRecorded } from './passphrase'
 import { strip } from './pieces'
-import { wordOn } from './restoring'
+import { showRestored } from './restoring'
 
 type Listing = Answer<'cloud:list'>
 type Copy = Listing['backups'][number]
@@ -119,11 +119,12 @@ async function removeOld(count: number): Promise<void> {
 /** A copy from before the last change of the passphrase needs an older one than this computer remembers. */
 async function restore({ key, uploaded }: Copy, { remembered, keySetAt }: Key): Promise<void> {
   const submit = (secret?: string) => api('cloud:restore', { key, secret })
-  if (remembered && Date.parse(uploaded) > Date.parse(keySetAt)) return done(wordOn(await submit()))
-  await askPassphrase({
+  if (remembered && Date.parse(uploaded) > Date.parse(keySetAt)) return showRestored(await submit())
+  const restored = await askPassphrase({
     title: 'Passphrase for this backup',
     note: 'If this copy was made before you changed your passphrase, it needs the older one.',
     submit,
-    done: wordOn,
+    done: () => null,
   })
+  await showRestored(restored)
 }

@@ -12,12 +12,18 @@ interface Prompt<Result> {
   done(result: Result): string | { warning: string } | null
 }
 
-export async function askPassphrase<Result>({ title, note, check, submit, done }: Prompt<Result>): Promise<void> {
+export async function askPassphrase<Result>({
+  title,
+  note,
+  check,
+  submit,
+  done,
+}: Prompt<Result>): Promise<Result | null> {
   const secret = secretField('Passphrase', { placeholder: 'XXXX-XXXX-XXXX-XXXX-XXXX-XXXX' })
   const isShown = checkField('Show it').whenChanged(({ value }) => {
     secret.isShown = value
   })
-  await form({
+  return form({
     title,
     body: html`<p>${note}</p>${secret} ${isShown}`,
     yes: 'Continue',

@@ -5,13 +5,14 @@ import {
   ago,
   api,
   button,
+  counted,
   type Dialog,
   deed,
-  done,
   html,
   list,
   modal,
   note,
+  openRestored,
   opens,
   pill,
   size,
@@ -71,8 +72,8 @@ restoreFile.comesTo = 'backup:restore' as const
 /** A copy made before the passphrase was changed opens only with the one before, which nothing remembers. */
 async function restore(path: string): Promise<void> {
   const backup = await api('backup:inspect', { path })
-  if (!backup.encrypted || backup.secretMatches) return done(wordOn(await api('backup:restore', { path })))
-  await askPassphrase({
+  if (!backup.encrypted || backup.secretMatches) return showRestored(await api('backup:restore', { path }))
+  const restored = await askPassphrase({
     title: 'Passphrase for this backup',
     note: 'This backup is encrypted. If it was made before you changed your passphrase, it needs the one that was in force then.',
     async check(secret) {
@@ -80,9 +81,18 @@ async function restore(path: string): Promise<void> {
       if (!secretMatches) throw new Error('That is not the passphrase this backup was made with.')
     },
     submit: (secret) => api('backup:restore', { path, secret }),
-    done: wordOn,
+    done: () => null,
   })
+  await showRestored(restored)
 }
 
-export const wordOn = (restored: Answer<'backup:restore'>) =>
-  restored && `Restored ${restored.entries} entries into ${restored.folder}. Open it from File to look at it.`
+/** Says where the restored books lie, and opens them. Null when nobody has chosen a folder for them. */
+export async function showRestored(restored: Answer<'backup:restore'>): Promise<void> {
+  if (!restored) return
+  const { entries, folder } = restored
+  await modal(() => ({
+    title: 'Restored',
+    body: html`<p>Restored ${counted(entries, 'entry', 'entries')} into ${folder}.</p>`,
+    buttons: deed('company:open', 'Open it', openRestored, 'primary'),
+  }))
+}

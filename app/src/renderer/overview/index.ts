@@ -65,11 +65,19 @@ screens.dashboard = async () => {
   return { body }
 }
 
+const howToBegin = note(
+  html`<b>Nothing is in the books yet.</b> A new business can begin with its first invoice or bill. One with a history
+    begins with what it has: write each unpaid invoice and each unpaid bill as one of its own, with its own date, and all
+    the rest as a first entry in the journal. Books from another program come in on the chart of accounts, before anything
+    is posted.`,
+)
+
 /**
  * Says nothing of books that don't balance: they head the list of what needs somebody. Through when they are closed is
  * undefined for a person who may not know.
  */
 function balanceNote({ balanced, totalDebit }: Answer<'reports:trialBalance'>, closedThrough?: string | null): Markup {
+  if (balanced && totalDebit === 0) return howToBegin
   const closed = closedThrough ? `Closed through ${closedThrough}.` : 'No period has been closed yet.'
   return html`${
     balanced &&
