@@ -5,6 +5,7 @@ import {
   apiIfMay,
   html,
   type Markup,
+  mayAsk,
   money,
   monthStart,
   note,
@@ -77,7 +78,7 @@ const howToBegin = note(
  * undefined for a person who may not know.
  */
 function balanceNote({ balanced, totalDebit }: Answer<'reports:trialBalance'>, closedThrough?: string | null): Markup {
-  if (balanced && totalDebit === 0) return howToBegin
+  if (balanced && totalDebit === 0 && mayAsk('entries:post')) return howToBegin
   const closed = closedThrough ? `Closed through ${closedThrough}.` : 'No period has been closed yet.'
   return html`${
     balanced &&
