@@ -10,6 +10,8 @@ import {
   transferOwner,
   userById,
 } from '../core/access/users'
+import { copyMark } from '../core/closing/accountants-copy'
+import type { Books } from '../core/ledger/books'
 import { type ById, type Engine, onBooks } from './engine'
 
 /** The session that the call is about. Whoever holds it on the window's behalf puts it there. */
@@ -17,9 +19,12 @@ interface BySession {
   token?: string | null
 }
 
+/** Whether people have to sign in. In an accountant's copy nobody does: there they only stand behind their entries. */
+export const isShared = (db: Books): boolean => countUsers(db) > 0 && !copyMark(db)
+
 export const access = {
   /** Whether anybody has to sign in. */
-  'users:needed': ({ company }: Engine) => ({ shared: company !== null && countUsers(company.db) > 0 }),
+  'users:needed': ({ company }: Engine) => ({ shared: company !== null && isShared(company.db) }),
   'users:signIn': onBooks(signIn),
   'users:signOut': onBooks((db, { token }: BySession) => signOut(db, token)),
   'users:whoAmI': onBooks((db, { token }: BySession) => whoIs(db, token)),

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Answer, OperationName, Payload } from '../../src/api'
 import { createApi } from '../../src/api'
 import type { ChangeFile } from '../../src/core/closing/change-file'
-import { type Books, change, getMeta } from '../../src/core/ledger/books'
+import { type Books, change, getMeta, value } from '../../src/core/ledger/books'
 import { hostWith } from '../host'
 
 const folder = { now: '' }
@@ -230,4 +230,29 @@ test.each([
     { status: 'void', entryId: reversed },
     { status: 'posted', entryId: entries[2]?.id },
   ])
+})
+
+test('a copy takes along nothing that lets anybody in or opens anything, and nobody signs in to it', async () => {
+  const { api, ask, db } = owner
+  await ask('users:create', { username: 'maya', display: 'Maya Lind', password: 'nine lives' })
+  const { token: session } = (await api.call('users:signIn', { username: 'maya', password: 'nine lives' })) as {
+    token: string
+  }
+  const asMaya = (name: string, payload: object) => api.call(name, payload, session)
+  await asMaya('api:issue', { name: 'The till', scopes: ['sales.read'] })
+  await asMaya('hooks:create', { url: 'https://example.com/hook', events: ['bill.paid'], secret: 'whsec_mine' })
+  await asMaya('cloud:settings', { endpoint: 'https://services.example' })
+  const kept = [
+    ...[value(db(), 'SELECT password FROM users'), value(db(), 'SELECT token FROM sessions')],
+    ...[value(db(), 'SELECT token_hash FROM api_tokens'), 'whsec_mine', 'https://services.example'],
+  ]
+  const path = join(accountant.home, 'copy.orvane')
+  await asMaya('accountant:export', { dividingDate: DIVIDING, path })
+  const bytes = readFileSync(path, 'latin1')
+  expect(kept.filter((secret) => !secret || bytes.includes(String(secret)))).toEqual([])
+
+  await accountant.ask('company:open')
+  expect(await accountant.ask('users:needed')).toEqual({ shared: false })
+  await accountant.post('2025-08-31', ['6850', '1510'], 50_000)
+  expect(value(accountant.db(), 'SELECT display FROM users')).toBe('Maya Lind')
 })

@@ -13,6 +13,7 @@ export const tables: Tables = {
       created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
       last_seen: 'TEXT',
     },
+    secrets: { password: '' },
   },
   sessions: {
     columns: {
@@ -23,5 +24,6 @@ export const tables: Tables = {
       last_seen: "TEXT NOT NULL DEFAULT (datetime('now'))",
     },
     indexes: { sessions_user: '(user_id)' },
+    secrets: 'rows',
   },
 }

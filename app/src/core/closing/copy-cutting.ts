@@ -7,9 +7,10 @@ import { verifyBackup } from '../folder/backup-check'
 import { vacuumInto } from '../folder/books-copy'
 import { removeAbandoned, takeFreePlace, withScratch } from '../folder/files'
 import { calendarDayFrom, textFrom, textOf } from '../input'
-import { type Books, setMeta, transact, value } from '../ledger/books'
+import { type Books, rows, setMeta, transact, value } from '../ledger/books'
 import { openCompany } from '../ledger/company-file'
 import { getLockDate, setLockDate, setPostCeiling } from '../ledger/open-period'
+import { removeSecrets } from '../ledger/schema'
 import { type Cut, copyMark, copyOut } from './accountants-copy'
 
 export interface CopyRequest {
@@ -37,7 +38,7 @@ export async function exportCopy(db: Books, asked: CopyRequest) {
     let isInPlace = false
     try {
       const verified = await verifyBackup(scratch)
-      const highWater = prepare(scratch, cut)
+      const highWater = prepare(scratch, cut, db)
       // At once, so that no copy lies there of which the books know nothing.
       transact(db, () => {
         lockOwner(db, { ...cut, highWater }, path)
@@ -75,13 +76,18 @@ function checkNothingInTheWay(db: Books, dividingDate: string): void {
   }
 }
 
+/** How far the owner has closed, and what the owner's computer seals, sends and lets in. */
+const OWNERS_SETTINGS = /^(lock_date|accountant_(out|last)|(api|backup|cloud|gdrive|mail|pay_key|share)_.*)$/
+
 /** Opens the copy's whole past, and shuts what follows the dividing date. Gives the last entry that it came with. */
-function prepare(path: string, cut: Cut): number {
+function prepare(path: string, cut: Cut, owner: Books): number {
   const copy = openCompany(path)
   try {
     const highWater = lastEntry(copy)
+    removeSecrets(copy, { tablesOf: owner })
     transact(copy, () => {
-      for (const setting of ['lock_date', 'accountant_out', 'accountant_last']) setMeta(copy, setting, null)
+      const settings = rows<{ key: string }>(copy, 'SELECT key FROM meta').map(({ key }) => key)
+      for (const setting of settings.filter((key) => OWNERS_SETTINGS.test(key))) setMeta(copy, setting, null)
       setMeta(copy, 'accountant_copy', JSON.stringify({ ...cut, highWater }))
       setPostCeiling(copy, cut.dividingDate)
     })
