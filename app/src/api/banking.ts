@@ -19,6 +19,7 @@ import {
 import { cardStatus, ensureClearing, linkProcessor, listCardLinks, unlinkProcessor } from '../core/banking/card-links'
 import { clearingCheck, clearingChecks, settlePayout } from '../core/banking/clearing-check'
 import { ignoreBankRow, postBankRow, restoreBankRow } from '../core/banking/deciding'
+import { doubtsAbout } from '../core/banking/doubts'
 import { chooseOfxStatement, commitStatement, pickStatement, previewStatement } from '../core/banking/held-files'
 import { importBatches, importQueue, rowsToReview } from '../core/banking/review-queue'
 import type { Books } from '../core/ledger/books'
@@ -43,6 +44,7 @@ export const banking = {
   'import:rows': onBooks(rowsToReview),
   'import:batches': onBooks(importBatches),
   'import:queue': onBooks((db) => importQueue(db)),
+  'import:check': onBooks(doubtsAbout),
   'import:post': onBooks(postBankRow),
   'import:ignore': onBooks(ignoreBankRow),
   'import:restore': onBooks(restoreBankRow),

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { ignoreBankRow, postBankRow, restoreBankRow } from '../../src/core/banking/deciding'
 import { commitImport, previewImport } from '../../src/core/banking/importing'
-import { importBatches, importQueue, listBankRows, rowsToReview } from '../../src/core/banking/review-queue'
+import { importBatches, importQueue, listBankRows } from '../../src/core/banking/review-queue'
 import type { StatementRow } from '../../src/core/banking/statement-rows'
 import { accountByCode } from '../../src/core/ledger/accounts'
 import { type Books, insert, update, value } from '../../src/core/ledger/books'
@@ -85,29 +85,6 @@ test('a preview points at money that somebody has typed in already', () => {
   expect(counts).toMatchObject({ toImport: 4, looksLikeExisting: 1 })
 })
 
-test('a row says which entry has its money already, until it is decided; what a statement brought stands for itself', () => {
-  spend('Rent, typed', '6600', 90_000, '2026-10-04')
-  reverseEntry(db, spend('Gone', '6600', 70_000, '2026-10-02'), { date: '2026-10-02' })
-  bring([
-    row('2026-10-01', 'COFFEE', -300),
-    row('2026-10-02', 'COFFEE', -300),
-    row('2026-10-02', 'LANDLORD', -90_000),
-    row('2026-10-02', 'NEW OVEN', -70_000),
-  ])
-  bring([row('2026-10-02', 'CARD PAYMENT', -90_000)], accountByCode(db, '2100')?.id)
-  postBankRow(db, { rowId: 1, categoryCode: '6950' })
-  const known = () => rowsToReview(db, { status: '' }).map(({ id, booked_as }) => [id, booked_as])
-  expect(known()).toEqual([
-    [1, null],
-    [2, null],
-    [3, 'Rent, typed'],
-    [4, null],
-    [5, null],
-  ])
-  ignoreBankRow(db, { rowId: 3, reason: 'typed by hand' })
-  expect(known()[2]).toEqual([3, null])
-})
-
 const FUEL = ['Shell Oakfield 12', 'SHELL', 'shell oakfield', 'Shell']
 
 test.each([
@@ -120,7 +97,7 @@ test.each([
   // A card's own side of each entry tells nothing either.
   ['they were paid by card', '2100', ['6950', '6950'], '2 of the last 2 like this went to 6950 Travel and Meals'],
   ['they went both ways', '1000', ['6950', '6950', '6400', '6400'], ''],
-  ['there was only one', '1000', ['6950'], ''],
+  ['only one was typed', '1000', ['6950'], ''],
   ['money was only moved', '1000', ['1010', '1010'], ''],
 ])('an account is suggested by how others like it were coded: %s', (_, from, codes, reason) => {
   for (const [at, code] of codes.entries()) spend(FUEL[at] ?? '', code, 5000, '2026-09-01', from)
@@ -133,9 +110,15 @@ test('what is coded from a statement is suggested for the rest of it', () => {
   bring([...days.map((day) => row(day, `SHELL ${day}`, -5420)), row('2026-10-05', 'Rent', -90_000)])
   const suggested = () => listBankRows(db).map((each) => each.suggested_code)
   postBankRow(db, { rowId: 1, categoryCode: '6950' })
-  expect(suggested()).toEqual([null, null, null, null])
-  postBankRow(db, { rowId: 2, categoryCode: '6950' })
-  expect(suggested()).toEqual(['6950', '6950', null])
+  expect(suggested()).toEqual(['6950', '6950', '6950', null])
+  expect(listBankRows(db)[0]?.suggestion_reason).toBe('The last one like this went to 6950 Travel and Meals')
+  // What somebody has taken back again is no example.
+  const drawn = postBankRow(db, { rowId: 5, categoryCode: '3100' })
+  bring([row('2026-11-05', 'Rent', -90_000)])
+  expect(suggested().at(-1)).toBe('3100')
+  reverseEntry(db, drawn.entryId)
+  bring([row('2026-12-05', 'Rent', -90_000)])
+  expect(suggested().at(-1)).toBeNull()
 })
 
 test('a row becomes an entry on the side that its money moved, and its receipt goes with it', () => {

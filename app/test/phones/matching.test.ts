@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { postBankRow } from '../../src/core/banking/deciding'
 import { commitImport } from '../../src/core/banking/importing'
+import { words } from '../../src/core/banking/merchant-words'
 import { insert } from '../../src/core/ledger/books'
-import { judge, words } from '../../src/core/phones/matching'
+import { judge } from '../../src/core/phones/matching'
 import { attachToRow, detachFromRow, suggestFor, unmatchedReceipts } from '../../src/core/phones/placing'
 import { newBooks } from '../books'
 

@@ -82,3 +82,71 @@ test('a statement is checked, imported and coded, and what comes in again adds n
   await click('Check it')
   await sees('Nothing new in this file.')
 })
+
+test('money that the books know of is recorded where it belongs, in one press, or set aside without a word', async ({
+  program,
+}) => {
+  const { click, sees, rows, ask, answers } = program
+  await program.createCompany()
+  const customerId = await ask('customers:create', { name: 'Grand Pier Hotel' })
+  for (const [unitPrice, issueDate] of [
+    [50_000, '2026-10-01'],
+    [12_000, '2026-10-02'],
+  ] as const) {
+    const lines = [{ description: 'Pastries', unitPrice, revenueAccountCode: '4000' }]
+    await ask('invoices:issue', { id: await ask('invoices:create', { customerId, issueDate, lines }) })
+  }
+  const held = { invoiceId: 2, date: '2026-10-05', depositAccountCode: '1100' }
+  for (const amount of [7000, 5000]) await ask('invoices:payment', { ...held, amount })
+  const vendorId = await ask('vendors:create', { name: 'City Power' })
+  const lines = [{ accountCode: '6990', amount: 8430 }]
+  await ask('bills:enter', { id: await ask('bills:create', { vendorId, billDate: '2026-10-03', lines }) })
+  await ask('entries:post', {
+    date: '2026-10-04',
+    memo: 'Rent, typed',
+    lines: [
+      { code: '6600', debit: 90_000 },
+      { code: '1000', credit: 90_000 },
+    ],
+  })
+
+  await click('Bank and card')
+  answers.files = [
+    statement(
+      program,
+      '2026-10-05;LANDLORD;-900.00;',
+      '2026-10-06;TRANSFER GRAND PIER HOTEL;500.00;',
+      '2026-10-07;DIRECT DEBIT CITY POWER;-84.30;',
+      '2026-10-08;COUNTER CREDIT;120.00;',
+      '2026-10-13;CAFE;-12.50;',
+    ),
+  ]
+  await click('Import a statement')
+  await sees('5 new, 0 already here')
+  await click('Import')
+  await sees('5 rows waiting for review.')
+  await sees('looks like invoice 1001, Grand Pier Hotel')
+
+  await click('Set aside')
+  await sees('Set aside: your books have it.')
+  await click('Record it')
+  await click('Record')
+  await expect.poll(() => rows('Waiting for review').then(({ length }) => length)).toBe(3)
+  await click('Record it')
+  await click('Record payment')
+  await expect.poll(() => rows('Waiting for review').then(({ length }) => length)).toBe(2)
+  await click('Record it')
+  await click('Bank 120.00')
+  await expect.poll(() => rows('Waiting for review').then((rows) => rows.map(([day]) => day))).toEqual(['2026-10-13'])
+  expect((await ask('invoices:list')).map(({ totals }) => totals.balance)).toEqual([0, 0])
+  expect((await ask('bills:list')).map(({ totals }) => totals.balance)).toEqual([0])
+
+  await click('Show them')
+  expect((await rows('Set aside')).map(([, words, , why]) => [words, why])).toContainEqual([
+    'LANDLORD',
+    'In the books as “Rent, typed”.',
+  ])
+  await click('Put back')
+  await click('Close')
+  await expect.poll(() => rows('Waiting for review').then(({ length }) => length)).toBe(2)
+})

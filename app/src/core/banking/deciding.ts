@@ -2,10 +2,12 @@
 import { linkDocument } from '../documents/links'
 import { textFrom } from '../input'
 import { type AccountRow, accountByCode, accountById } from '../ledger/accounts'
-import { type Books, rows, transact, update } from '../ledger/books'
-import { postEntry, reversalOf } from '../ledger/journal'
+import { type Books, change, rows, transact, update } from '../ledger/books'
+import { type EntryView, existingEntry, postEntry, reversalOf } from '../ledger/journal'
+import { plainMoney } from '../ledger/money'
+import { type BankRow, existingBankRow } from './bank-rows'
+import { isBookedIn } from './booked'
 import { feeReference } from './feeds'
-import { type BankRow, existingBankRow } from './review-queue'
 import { suggestForAlike } from './suggestions'
 
 export interface Coding {
@@ -41,6 +43,7 @@ export function postBankRow(db: Books, { rowId, memo, ...coding }: Coding): Post
   return transact(db, () => {
     const entryId = postEntry(db, { date: row.txn_date, memo: memo ?? row.description, lines }, { source: 'import' })
     update(db, 'bank_rows', row.id, { status: 'posted', entry_id: entryId })
+    answerForSame(db, row, entryId)
     const receiptDocumentId = row.receipt_document_id
     if (receiptDocumentId) linkDocument(db, receiptDocumentId, { targetType: 'entry', targetId: entryId })
     suggestForAlike(db, row)
@@ -53,20 +56,63 @@ function categoryOf(db: Books, { categoryCode, categoryAccountId }: Omit<Coding,
   return categoryAccountId == null ? null : accountById(db, categoryAccountId)
 }
 
+export interface SettingAside {
+  rowId: number
+  /** Needed where nothing else says why. */
+  reason?: string | null
+  /** The entry that has the row's money. */
+  entryId?: number | null
+  /** Another row that tells of the same movement. */
+  sameRowId?: number | null
+}
+
 /** Setting a row aside once more gives it another reason. */
-export function ignoreBankRow(db: Books, { rowId, reason }: { rowId: number; reason: string }): true {
+export function ignoreBankRow(db: Books, { rowId, reason, entryId, sameRowId }: SettingAside): true {
   const row = existingBankRow(db, rowId)
   if (row.status === 'posted') throw new Error('That row is already in the books. Reverse the entry instead.')
-  const note = textFrom(reason, 'Setting a row aside needs a reason.').trim()
-  update(db, 'bank_rows', row.id, { status: 'ignored', note })
-  return true
+  const same = sameRowId == null ? null : sameMovement(db, row, sameRowId)
+  const entry = entryId == null ? null : entryOf(db, row, entryId)
+  const known = entry ? `In the books as “${entry.memo}”.` : same && `The same as the row of ${same.txn_date}.`
+  const note = known && !reason ? known : textFrom(reason, 'Setting a row aside needs a reason.').trim()
+  return transact(db, () => {
+    update(db, 'bank_rows', row.id, {
+      status: 'ignored',
+      note,
+      entry_id: entry?.id ?? same?.entry_id ?? null,
+      same_row_id: same?.id ?? null,
+    })
+    answerForSame(db, row, entry?.id ?? null)
+    return true
+  })
 }
+
+function entryOf(db: Books, row: BankRow, entryId: number): EntryView {
+  const entry = existingEntry(db, entryId)
+  if (isBookedIn(db, entry.id, row)) return entry
+  throw new Error(
+    `Entry ${entry.id} does not have the ${plainMoney(Math.abs(row.amount_cents))} of that row. Set it aside with a reason instead.`,
+  )
+}
+
+function sameMovement(db: Books, row: BankRow, sameRowId: number): BankRow {
+  const same = existingBankRow(db, sameRowId)
+  const isSame = same.id !== row.id && same.account_id === row.account_id && same.amount_cents === row.amount_cents
+  if (isSame) return same
+  throw new Error('That is another movement. Set the row aside with a reason instead.')
+}
+
+/** A row that was set aside for this one has its money in the same entry, or in none. */
+const answerForSame = (db: Books, { id }: BankRow, entryId: number | null): number =>
+  change(db, 'UPDATE bank_rows SET entry_id = ? WHERE same_row_id = ?', entryId, id)
 
 export function restoreBankRow(db: Books, { rowId }: { rowId: number }): true {
   const row = existingBankRow(db, rowId)
   if (row.status !== 'ignored') throw new Error('Only a row that was set aside can be put back.')
-  update(db, 'bank_rows', row.id, { status: 'new', note: '' })
-  return true
+  return transact(db, () => {
+    update(db, 'bank_rows', row.id, { status: 'new', note: '', entry_id: null, same_row_id: null })
+    answerForSame(db, row, null)
+    return true
+  })
 }
 
 /**

@@ -1,15 +1,12 @@
 /** Brings the rows of a statement in, each once, and tells before what that would do. */
-import { addDays, compareDates } from '../dates'
-import { groupedBy } from '../grouping'
 import { textOf } from '../input'
 import { type AccountRow, accountById } from '../ledger/accounts'
 import { type Books, change, insert, rows, transact, update } from '../ledger/books'
 import { sumOf } from '../ledger/money'
+import { bookedFor } from './booked'
+import { pairUp } from './counterparts'
 import { type KnownRow, type ReadRows, type RowProblem, type StatementRow, withOccurrences } from './statement-rows'
-import { codedBefore, suggestionsFrom } from './suggestions'
-
-/** How far a bank's day may lie from the day that somebody has typed. */
-export const DAYS_APART = 3
+import { historyFor, suggestionsFrom } from './suggestions'
 
 /** A row that the books may hold already, typed by hand. */
 interface LookAlike extends StatementRow {
@@ -37,11 +34,12 @@ export interface ImportPreview {
 
 /** Writes nothing. */
 export function previewImport(db: Books, accountId: number, { rows, errors }: ReadRows): ImportPreview {
-  const { id, code, name } = statementAccount(db, accountId)
+  const account = statementAccount(db, accountId)
+  const { id, code, name } = account
   const read = withOccurrences(id, rows)
   const known = knownAmong(db, read)
   const toImport = read.filter(({ hash }) => !known.has(hash))
-  const looksLikeExisting = lookAlikes(db, id, toImport)
+  const looksLikeExisting = lookAlikes(db, account, toImport)
   const [first, last] = [toImport[0], toImport.at(-1)]
   return {
     account: { id, code, name },
@@ -76,37 +74,11 @@ function statementAccount(db: Books, accountId: number): AccountRow {
   return account
 }
 
-interface BookedLine {
-  dated: string
-  amount: number
-  entryId: number
-  entryMemo: string
-}
-
-/** The rows for whose money the account has an entry within a few days. */
-function lookAlikes(db: Books, accountId: number, found: KnownRow[]): LookAlike[] {
-  const days = found.map(({ date }) => date).sort(compareDates)
-  const [first, last] = [days[0], days.at(-1)]
-  if (!first || !last) return []
-  const booked = groupedBy(
-    rows<BookedLine>(
-      db,
-      `SELECT l.dated, l.debit_cents - l.credit_cents AS amount, e.id AS entryId, e.memo AS entryMemo
-       FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
-       WHERE l.account_id = ? AND l.dated BETWEEN ? AND ? AND e.reverses_id IS NULL`,
-      accountId,
-      addDays(first, -DAYS_APART) ?? first,
-      addDays(last, DAYS_APART) ?? last,
-    ),
-    ({ amount }) => amount,
-  )
-  return found.flatMap((row) => {
-    const sameMoney = booked.get(row.amount)
-    if (!sameMoney) return []
-    const [earliest, latest] = [addDays(row.date, -DAYS_APART) ?? row.date, addDays(row.date, DAYS_APART) ?? row.date]
-    const line = sameMoney.find(({ dated }) => earliest <= dated && dated <= latest)
-    return line ? { ...row, entryId: line.entryId, entryMemo: line.entryMemo } : []
-  })
+/** The rows whose money the books have already. */
+function lookAlikes(db: Books, account: AccountRow, found: KnownRow[]): LookAlike[] {
+  const movements = found.map((row) => ({ ...row, accountId: account.id, accountType: account.type, isFed: false }))
+  const booked = pairUp(movements, bookedFor(db, movements))
+  return [...booked].map(([row, { id, memo }]) => ({ ...row, entryId: id, entryMemo: memo }))
 }
 
 export interface NewBatch {
@@ -129,7 +101,7 @@ export interface ImportResult {
 export function commitImport(db: Books, { accountId, rows, sourceName, fileSha = '', note }: NewBatch): ImportResult {
   const { id: account } = statementAccount(db, accountId)
   if (!rows.length) throw new Error('There is nothing to import.')
-  const suggest = suggestionsFrom(codedBefore(db, account))
+  const suggest = suggestionsFrom(historyFor(db, account))
 
   return transact(db, () => {
     const batchId = insert(db, 'import_batches', {

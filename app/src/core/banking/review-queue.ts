@@ -1,27 +1,8 @@
 /** The rows that came from the bank, as they are listed: those that wait for a person, and what became of the others. */
-import { addDays } from '../dates'
-import { type Books, row, rows, value } from '../ledger/books'
+import { type Books, row, rows } from '../ledger/books'
 import type { RowRange } from '../ledger/ranges'
-import { DAYS_APART } from './importing'
-
-export interface BankRow {
-  id: number
-  batch_id: number
-  account_id: number
-  txn_date: string
-  description: string
-  reference: string
-  amount_cents: number
-  row_sha256: string
-  /** "ignored" is a row that was set aside. */
-  status: 'new' | 'posted' | 'ignored'
-  suggested_account_id: number | null
-  suggestion_reason: string
-  entry_id: number | null
-  note: string
-  created_at: string
-  receipt_document_id: number | null
-}
+import type { BankRow } from './bank-rows'
+import { type Belonging, belongings } from './belonging'
 
 export interface ListedBankRow extends BankRow {
   account_code: string
@@ -30,7 +11,7 @@ export interface ListedBankRow extends BankRow {
   suggested_name: string | null
 }
 
-export interface BankRowOptions extends Pick<RowRange, 'limit'> {
+export interface BankRowOptions extends RowRange {
   /** Those that wait when nobody says; all when it is empty. */
   status?: BankRow['status'] | '' | null
   accountId?: number | null
@@ -39,7 +20,7 @@ export interface BankRowOptions extends Pick<RowRange, 'limit'> {
 
 /** In the order of their days. */
 export function listBankRows(db: Books, options: BankRowOptions = {}): ListedBankRow[] {
-  const { status = 'new', accountId, batchId, limit } = options
+  const { status = 'new', accountId, batchId, limit, offset } = options
   // Only a plain comparison is answered by an index.
   return rows(
     db,
@@ -47,43 +28,26 @@ export function listBankRows(db: Books, options: BankRowOptions = {}): ListedBan
      FROM bank_rows r JOIN accounts a ON a.id = r.account_id LEFT JOIN accounts s ON s.id = r.suggested_account_id
      WHERE ${status ? 'r.status = @status' : 'TRUE'} AND ${accountId ? 'r.account_id = @accountId' : 'TRUE'}
        AND ${batchId ? 'r.batch_id = @batchId' : 'TRUE'}
-     ORDER BY r.txn_date, r.id LIMIT @limit`,
+     ORDER BY r.txn_date, r.id LIMIT @limit OFFSET @offset`,
     {
       status: status || null,
       accountId: accountId ?? null,
       batchId: batchId ?? null,
       limit: limit ?? 500,
+      offset: offset ?? 0,
     },
   )
 }
 
 export interface RowToReview extends ListedBankRow {
-  /** The memo of the entry that has the money of a waiting row already. */
-  booked_as: string | null
+  /** What a waiting row seems to be; null when nothing in the books speaks for anything. */
+  belongsTo: Belonging | null
 }
 
-export const rowsToReview = (db: Books, options?: BankRowOptions): RowToReview[] =>
-  listBankRows(db, options).map((row) => ({ ...row, booked_as: row.status === 'new' ? bookedAs(db, row) : null }))
-
-/** Somebody has typed it, or a document made it. What a statement brought before is another movement, however alike. */
-const bookedAs = (db: Books, { account_id, txn_date, amount_cents }: BankRow): string | null =>
-  value(
-    db,
-    `SELECT e.memo FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
-     WHERE l.account_id = ? AND l.dated BETWEEN ? AND ? AND l.debit_cents - l.credit_cents = ?
-       AND e.source <> 'import' AND e.reverses_id IS NULL
-       AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)
-     LIMIT 1`,
-    account_id,
-    addDays(txn_date, -DAYS_APART),
-    addDays(txn_date, DAYS_APART),
-    amount_cents,
-  )
-
-export function existingBankRow(db: Books, id: number): BankRow {
-  const found = row<BankRow>(db, 'SELECT * FROM bank_rows WHERE id = ?', id)
-  if (!found) throw new Error(`No imported row ${id}`)
-  return found
+export function rowsToReview(db: Books, options?: BankRowOptions): RowToReview[] {
+  const listed = listBankRows(db, options)
+  const known = listed.some(({ status }) => status === 'new') ? belongings(db) : new Map<number, Belonging>()
+  return listed.map((row) => ({ ...row, belongsTo: known.get(row.id) ?? null }))
 }
 
 export interface ListedBatch {

@@ -1,10 +1,13 @@
 /** Suggests what a row of a statement was, from how others that read like it were coded before. */
+import { groupedBy } from '../grouping'
 import type { AccountRow } from '../ledger/accounts'
 import { type Books, rows, update } from '../ledger/books'
 import { mostCommon, normalizeMemo } from '../ledger/warnings'
-import type { BankRow } from './review-queue'
+import type { BankRow } from './bank-rows'
 
 const LINES_READ = 600
+/** Some years of them, so that what is paid once a year is still known. */
+const CHOICES_READ = 5000
 /** Fewer letters than this tell nothing. */
 const LEAST_LETTERS = 4
 const LEAST_ALIKE = 2
@@ -21,9 +24,21 @@ export interface CodedLine extends Pick<AccountRow, 'id' | 'code' | 'name'> {
   memo: string
 }
 
-/** The newest lines that can tell something about the rows of an account. A whole batch goes by the same ones. */
-export const codedBefore = (db: Books, statementAccountId: number): CodedLine[] =>
-  rows<CodedLine>(
+/** What can tell something about the rows of an account. A whole batch goes by the same. */
+export interface History {
+  /** The newest lines of the books. */
+  coded: CodedLine[]
+  /** What somebody has chosen for earlier rows of the account, the newest first. */
+  chosen: CodedLine[]
+}
+
+export const historyFor = (db: Books, statementAccountId: number): History => ({
+  coded: codedBefore(db, statementAccountId),
+  chosen: chosenBefore(db, statementAccountId),
+})
+
+const codedBefore = (db: Books, statementAccountId: number): CodedLine[] =>
+  comparable(
     db,
     `SELECT a.id, a.code, a.name, e.memo
      FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id CROSS JOIN accounts a ON a.id = l.account_id
@@ -31,26 +46,50 @@ export const codedBefore = (db: Books, statementAccountId: number): CodedLine[] 
      ORDER BY e.entry_date DESC, e.id DESC LIMIT ?`,
     statementAccountId,
     LINES_READ,
-  ).map((line) => ({ ...line, memo: normalizeMemo(line.memo) }))
+  )
+
+const chosenBefore = (db: Books, statementAccountId: number): CodedLine[] =>
+  comparable(
+    db,
+    `SELECT a.id, a.code, a.name, r.description AS memo
+     FROM bank_rows r CROSS JOIN journal_lines l ON l.entry_id = r.entry_id CROSS JOIN accounts a ON a.id = l.account_id
+     WHERE r.status = 'posted' AND r.account_id = ? AND a.id <> r.account_id AND a.cash_like = 0 AND a.archived_at IS NULL
+       AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = r.entry_id)
+     ORDER BY r.txn_date DESC, r.id DESC LIMIT ?`,
+    statementAccountId,
+    CHOICES_READ,
+  )
+
+/** Without those whose words are too few to tell anything. */
+const comparable = (db: Books, sql: string, ...values: number[]): CodedLine[] =>
+  rows<CodedLine>(db, sql, ...values)
+    .map((line) => ({ ...line, memo: normalizeMemo(line.memo) }))
+    .filter(({ memo }) => memo.length >= LEAST_LETTERS)
 
 /** Gives the account that most of those alike went to, or null where they don't agree. */
-export function suggestionsFrom(before: CodedLine[]): (description: string) => Suggestion | null {
-  const telling = before.filter(({ memo }) => memo.length >= LEAST_LETTERS)
+export function suggestionsFrom({ coded, chosen }: History): (description: string) => Suggestion | null {
   // The rows of a statement say the same few things again and again.
+  const choices = [...groupedBy(chosen, ({ memo }) => memo).values()].map(([newest]) => newest)
   const known = new Map<string, Suggestion | null>()
   return (description) => {
     const words = normalizeMemo(description)
-    if (!known.has(words)) known.set(words, suggest(telling, words))
+    if (!known.has(words)) known.set(words, suggest({ coded, chosen: choices }, words))
     return known.get(words) ?? null
   }
 }
 
-function suggest(telling: CodedLine[], words: string): Suggestion | null {
+function suggest({ coded, chosen }: History, words: string): Suggestion | null {
   if (words.length < LEAST_LETTERS) return null
-  const alike = telling.filter(({ memo }) => memo.includes(words) || words.includes(memo))
+  const isAlike = ({ memo }: CodedLine) => memo.includes(words) || words.includes(memo)
+  const alike = coded.filter(isAlike)
+  if (alike.length < LEAST_ALIKE) {
+    // What somebody has chosen on purpose for such a row needs no second to confirm it.
+    const last = chosen.find(isAlike)
+    return last ? { accountId: last.id, reason: `The last one like this went to ${last.code} ${last.name}` } : null
+  }
   const [accountId, times] = mostCommon(alike.map(({ id }) => id))
   const account = alike.find(({ id }) => id === accountId)
-  if (!account || alike.length < LEAST_ALIKE || times / alike.length < LEAST_SHARE) return null
+  if (!account || times / alike.length < LEAST_SHARE) return null
   return {
     accountId,
     reason: `${times} of the last ${alike.length} like this went to ${account.code} ${account.name}`,
@@ -68,7 +107,7 @@ export function suggestForAlike(
     "SELECT id, description FROM bank_rows WHERE status = 'new' AND suggested_account_id IS NULL AND account_id = ?",
     account_id,
   ).filter((row) => normalizeMemo(row.description) === words)
-  const suggestion = alike.length > 0 && suggestionsFrom(codedBefore(db, account_id))(description)
+  const suggestion = alike.length > 0 && suggestionsFrom(historyFor(db, account_id))(description)
   if (!suggestion) return
   const { accountId: suggested_account_id, reason: suggestion_reason } = suggestion
   for (const { id } of alike) update(db, 'bank_rows', id, { suggested_account_id, suggestion_reason })

@@ -30,17 +30,22 @@ export const tables: Tables = {
       status: "TEXT NOT NULL DEFAULT 'new' CHECK (status IN ('new', 'posted', 'ignored'))",
       suggested_account_id: 'INTEGER REFERENCES accounts (id)',
       suggestion_reason: "TEXT NOT NULL DEFAULT ''",
+      /** What the row became, or what has its money already and it was set aside for. */
       entry_id: 'INTEGER REFERENCES journal_entries (id)',
       /** Why the row was set aside. */
       note: "TEXT NOT NULL DEFAULT ''",
       created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
       /** The document that will belong to the row's entry. */
       receipt_document_id: 'INTEGER',
+      /** The row that it was set aside for: both tell of one movement. */
+      same_row_id: 'INTEGER REFERENCES bank_rows (id)',
     },
     indexes: {
       ix_bank_rows_status: '(status, txn_date)',
       ix_bank_rows_batch: '(batch_id, status)',
       ix_bank_rows_reference: "(reference) WHERE reference <> ''",
+      ix_bank_rows_entry: '(entry_id) WHERE entry_id IS NOT NULL',
+      ix_bank_rows_same: '(same_row_id) WHERE same_row_id IS NOT NULL',
       ix_bank_rows_receipt: '(receipt_document_id) WHERE receipt_document_id IS NOT NULL',
     },
   },

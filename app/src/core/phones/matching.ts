@@ -2,6 +2,7 @@
  * Finds the rows of a statement that a receipt may be: both tell of one purchase, and entered twice it would count twice.
  * It gives plain evidence and never decides.
  */
+import { sharedWords } from '../banking/merchant-words'
 import { listBankRows } from '../banking/review-queue'
 import { counted } from '../counted'
 import { daysBetween } from '../dates'
@@ -100,24 +101,4 @@ function apart(driftDays: number): string {
   if (driftDays === 0) return 'same day'
   const days = Math.abs(driftDays)
   return `${counted(days, 'day')} ${driftDays < 0 ? 'earlier' : 'later'}`
-}
-
-/** What banks and card processors write before every merchant, and small words. */
-const NOISE = new Set(
-  `pos purchase payment debit credit card visa mastercard amex txn transaction ref reference auth authorisation
-   authorization pending online www com inc llc ltd the and of at on to for sq sumup paypal tst store shop no nr`.split(
-    /\s+/,
-  ),
-)
-
-/** The words that tell a merchant: no numbers, and nothing that stands in every row. */
-export const words = (text: string): string[] =>
-  text
-    .toLowerCase()
-    .split(/[^a-z\d]+/)
-    .filter((word) => word.length > 2 && !NOISE.has(word) && !/^\d+$/.test(word))
-
-function sharedWords(text: string, other: string): string[] {
-  const known = new Set(words(text))
-  return [...new Set(words(other))].filter((word) => known.has(word))
 }

@@ -1,5 +1,5 @@
 /** Puts filed receipts on the rows of a statement that they belong to. With the row, the receipt enters the books. */
-import { existingBankRow } from '../banking/review-queue'
+import { existingBankRow } from '../banking/bank-rows'
 import { today } from '../dates'
 import type { DocumentRow } from '../documents/filing'
 import { wholeNumber } from '../input'

@@ -1,8 +1,10 @@
 /** The rows that came from the bank and wait for a person to say what each one was. */
 import type { Answer } from '../../api'
 import {
+  actions,
   api,
   ask,
+  button,
   byCode,
   type Choice,
   comboField,
@@ -11,8 +13,11 @@ import {
   done,
   type Field,
   html,
+  leadsTo,
   type Markup,
   money,
+  type Offer,
+  opens,
   optional,
   panel,
   pill,
@@ -21,6 +26,7 @@ import {
 } from '../frame'
 
 type Row = Answer<'import:rows'>[number]
+type Belonging = NonNullable<Row['belongsTo']>
 type AccountChoice = Field<string | null>
 
 const ROWS_SHOWN = 200
@@ -36,8 +42,9 @@ export async function reviewPanel(waiting: number): Promise<Markup> {
   const isMixed = rows.some(({ account_id: id }) => id !== rows[0]?.account_id)
   return panel(
     'Waiting for review',
-    html`<p class="panel-lead">None of these are in your books yet. Choose what each one was and press Post. Where the same
-        description has been coded before, the account is filled in already and says what that is based on.</p>
+    html`<p class="panel-lead">${rows.some(({ belongsTo }) => belongsTo) ? SOME_ARE_KNOWN : NONE_IS_KNOWN} Choose what each
+        one was and press Post. Where the same description has been coded before, the account is filled in
+        already and says what that is based on.</p>
       ${table({
         label: 'Waiting for review',
         rows,
@@ -46,28 +53,28 @@ export async function reviewPanel(waiting: number): Promise<Markup> {
           { head: 'What the bank said', cell: (row) => whatTheBankSaid(row, isMixed) },
           { head: 'Amount', class: 'n', cell: (row) => money(row.amount_cents) },
           { head: 'Account', cell: choiceOf },
-          {
-            head: '',
-            class: 'acts',
-            cell: (row) =>
-              html`${deed('import:ignore', 'Set aside', () => setAside(row), 'sm')}
-                ${deed('import:post', 'Post', () => post(row, choiceOf(row)), 'sm primary')}`,
-          },
+          { head: '', class: 'acts', cell: (row) => deedsFor(row, choiceOf(row)) },
         ],
       })}
       ${waiting > rows.length && html`<p class="panel-lead">Showing the first ${rows.length} of ${waiting}.</p>`}`,
   )
 }
 
+const NONE_IS_KNOWN = 'None of these are in your books yet.'
+const SOME_ARE_KNOWN =
+  'Where your books know the money, the row says what it looks like: record it there, or set it aside. The others are not in your books yet.'
+
 /** Where rows of several accounts wait, each says which it belongs to. */
-function whatTheBankSaid(
-  { description, suggestion_reason: reason, account_name: account, booked_as: booked }: Row,
-  isMixed: boolean,
-): Markup {
-  const about = [isMixed && account, reason, booked !== null && `matches “${booked}”`].filter(Boolean).join(' · ')
-  return html`${description || '(no description)'} ${booked !== null && pill('in the books?', 'warn')}
+function whatTheBankSaid({ description, belongsTo, ...row }: Row, isMixed: boolean): Markup {
+  const about = [isMixed && row.account_name, belongsTo ? `looks like ${belongsTo.name}` : row.suggestion_reason]
+    .filter(Boolean)
+    .join(' · ')
+  return html`${description || '(no description)'} ${belongsTo && isKnown(belongsTo) && pill('in the books', 'ok')}
     ${about && html`<br><span class="small dim">${about}</span>`}`
 }
+
+/** Whether nothing has to be recorded any more, here or elsewhere. */
+const isKnown = ({ kind, entryId }: Belonging): boolean => entryId !== null || kind === 'row'
 
 function choiceFor(row: Row, accounts: Choice<string>[]): AccountChoice {
   const known = chosen.get(row.id) ?? row.suggested_code
@@ -76,31 +83,49 @@ function choiceFor(row: Row, accounts: Choice<string>[]): AccountChoice {
   )
 }
 
-/** What is owed for documents: their payments are recorded on them, or they would go on owing. */
-const OWED = { receivables: 'invoice', payables: 'bill' } as const
-
-async function mayPostTo(code: string): Promise<boolean> {
-  const account = state.accounts.find((each) => each.code === code)
-  const owed = account?.does.find((duty) => duty === 'receivables' || duty === 'payables')
-  if (!owed) return true
-  const document = OWED[owed]
-  const question = `Posted here, this money pays no ${document}: they all stay owing. To pay one, record the payment on the ${document}, then set this row aside.`
-  return confirmBox(question, { yes: 'Post it all the same', danger: true })
+/** What the row looks like decides which deed is the main one. */
+function deedsFor(row: Row, choice: AccountChoice): Markup {
+  const { belongsTo } = row
+  const isDone = belongsTo !== null && isKnown(belongsTo)
+  return html`${deed('import:ignore', 'Set aside', () => setAside(row), isDone ? 'sm primary' : 'sm')}
+    ${deed('import:post', 'Post', () => post(row, choice), belongsTo ? 'sm' : 'sm primary')}
+    ${belongsTo && !isDone && button('Record it', recording(row, belongsTo), 'sm primary')}`
 }
 
 async function post(row: Row, choice: AccountChoice): Promise<void> {
   const categoryCode = choice.value ?? row.suggested_code
   if (!categoryCode) throw new Error('Choose what this was before posting it.')
-  if (!(await mayPostTo(categoryCode))) return
+  const doubts = await api('import:check', { rowId: row.id, categoryCode })
+  if (doubts.length && !(await confirmBox(doubts.join(' '), { yes: 'Post it all the same', danger: true }))) return
   await api('import:post', { rowId: row.id, categoryCode })
   await done('Posted.')
   // Whoever posts by the keyboard is at the next row's account now, and can type over what is suggested there.
   if (document.activeElement instanceof HTMLInputElement) document.activeElement.select()
 }
 
-async function setAside({ id: rowId }: Row): Promise<void> {
+/** What the books know already says by itself why the row is set aside. */
+async function setAside({ id: rowId, belongsTo }: Row): Promise<void> {
+  if (belongsTo && isKnown(belongsTo)) {
+    const { entryId, ids } = belongsTo
+    await api('import:ignore', entryId === null ? { rowId, sameRowId: ids[0] } : { rowId, entryId })
+    return done('Set aside: your books have it.')
+  }
   const reason = await ask('Why is this one being set aside? A transfer, a duplicate, already typed by hand?')
   if (reason === null) return
   await api('import:ignore', { rowId, reason })
   await done('Set aside, with the reason recorded.')
+}
+
+/** Leads to where the money is recorded, with the bank's day and amount. Once it is, the row has gone from the list. */
+function recording(row: Row, { kind, ids }: Belonging): Offer {
+  const [first = 0] = ids
+  const told = {
+    date: row.txn_date,
+    amountCents: Math.abs(row.amount_cents),
+    accountCode: row.account_code,
+    booked: (entryId: number) => api('import:ignore', { rowId: row.id, entryId }),
+  }
+  if (kind === 'invoice') return opens(actions.recordInvoicePayment, first, told)
+  if (kind === 'bill') return opens(actions.recordBillPayment, first, told)
+  return kind === 'deposit' ? opens(actions.bankPayments, ids, told) : leadsTo('payroll', first)
 }

@@ -1,10 +1,11 @@
 /** The screen of bank and card: what has come in, and all the ways in which it does. */
 import type { Answer } from '../../api'
-import { actions, apiIfMay, button, card, empty, html, list, type Markup, opens, panel, screens } from '../frame'
+import { actions, apiIfMay, button, card, empty, html, linky, list, type Markup, opens, panel, screens } from '../frame'
 import { bankFeedForm } from './bank-feeds'
 import { cardFeedForm } from './card-feeds'
 import { importWizard } from './import-wizard'
 import { reviewPanel } from './review'
+import { setAsideSheet } from './set-aside'
 
 type Queue = Answer<'import:queue'>
 
@@ -32,7 +33,7 @@ const waysIn =
 const reviewOf = async (queue: Queue): Promise<Markup> => html`<div class="cards">
     ${card('Waiting on you', String(queue.waiting), 'rows with no category yet')}
     ${card('Posted', String(queue.posted), 'now in the books')}
-    ${card('Set aside', String(queue.ignored), 'with a reason recorded')}
+    ${card('Set aside', String(queue.ignored), html`with a reason recorded ${queue.ignored > 0 && linky('Show them', opens(setAsideSheet))}`)}
   </div>
   ${queue.waiting ? await reviewPanel(queue.waiting) : nothingWaits(queue)}`
 

@@ -1,15 +1,42 @@
 /** The dialog that pays a bill: it records a payment that was made, or writes a cheque. */
 import type { BillView } from '../../core/purchasing/bills'
-import { accountField, accountsOf, api, bankAccounts, form, html, note, read, usualBank } from '../frame'
-import { paymentFields } from '../trade/payment'
+import {
+  accountField,
+  accountsOf,
+  actions,
+  api,
+  bankAccounts,
+  type Dialog,
+  form,
+  html,
+  note,
+  read,
+  usualBank,
+} from '../frame'
+import { paymentFields, type ToldMoney } from '../trade/payment'
 
-export async function payBillForm({ id, vendor_name, reference, totals }: BillView): Promise<void> {
+declare module '../screens' {
+  interface Actions {
+    /** Records what the bank has told of as the payment of a bill. */
+    recordBillPayment: Dialog<[billId: number, told: ToldMoney]>
+  }
+}
+
+actions.recordBillPayment = recordTold
+
+async function recordTold(id: number, told: ToldMoney): Promise<void> {
+  const bill = await api('bills:get', { id })
+  if (bill) await payBillForm(bill, told)
+}
+recordTold.comesTo = 'bills:pay' as const
+
+export async function payBillForm({ id, vendor_name, reference, totals }: BillView, told?: ToldMoney): Promise<void> {
   // What is owed to vendors is no place that money comes out of.
   const cards = accountsOf('liability').filter(({ does }) => !does.includes('payables'))
   const payers = [...bankAccounts(), ...cards]
   const typed = {
-    ...paymentFields(totals.balance, 'check number'),
-    payAccountCode: accountField('Out of', usualBank()?.code, payers),
+    ...paymentFields(totals.balance, { reference: 'check number', told }),
+    payAccountCode: accountField('Out of', told?.accountCode ?? usualBank()?.code, payers),
   }
   const writeCheque = async () => {
     const { date, payAccountCode, reference: memo, amount } = typed
@@ -27,15 +54,26 @@ export async function payBillForm({ id, vendor_name, reference, totals }: BillVi
       ${typed.payAccountCode}
       <div class="row2">${typed.method} ${typed.reference}</div>
       ${note('This records that you paid it. It does not move any money: nothing here talks to your bank.')}`,
-    also: {
-      'Write a cheque': {
-        submit: writeCheque,
-        done: (number) => `Cheque ${number} written. It is waiting to be printed.`,
-      },
-    },
+    // What has left the bank needs no cheque any more.
+    also: told
+      ? {}
+      : {
+          'Write a cheque': {
+            submit: writeCheque,
+            done: (number) => `Cheque ${number} written. It is waiting to be printed.`,
+          },
+        },
     yes: 'Record payment',
     submit: () => api('bills:pay', { billId: id, ...read(typed) }),
-    done: 'Payment recorded.',
+    done: async (paymentId) => {
+      await told?.booked(await entryOf(id, paymentId))
+      return 'Payment recorded.'
+    },
   })
 }
 payBillForm.comesTo = 'bills:pay' as const
+
+async function entryOf(billId: number, paymentId: number): Promise<number> {
+  const bill = await api('bills:get', { id: billId })
+  return bill?.payments.find(({ id }) => id === paymentId)?.entry_id as number
+}

@@ -1,0 +1,30 @@
+/** The rows that statements and feeds have brought, as their table keeps them. */
+import { type Books, row } from '../ledger/books'
+
+export interface BankRow {
+  id: number
+  batch_id: number
+  account_id: number
+  txn_date: string
+  description: string
+  reference: string
+  amount_cents: number
+  row_sha256: string
+  /** "ignored" is a row that was set aside. */
+  status: 'new' | 'posted' | 'ignored'
+  suggested_account_id: number | null
+  suggestion_reason: string
+  /** What the row became, or what has its money and it was set aside for. */
+  entry_id: number | null
+  note: string
+  created_at: string
+  receipt_document_id: number | null
+  /** The row that it was set aside for: both tell of one movement. */
+  same_row_id: number | null
+}
+
+export function existingBankRow(db: Books, id: number): BankRow {
+  const found = row<BankRow>(db, 'SELECT * FROM bank_rows WHERE id = ?', id)
+  if (!found) throw new Error(`No imported row ${id}`)
+  return found
+}

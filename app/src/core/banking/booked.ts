@@ -1,0 +1,94 @@
+/**
+ * Finds the entries that have a movement's money already: somebody has typed it, a document has made it, or it was posted
+ * from another statement.
+ */
+import { addDays, compareDates } from '../dates'
+import { groupedBy } from '../grouping'
+import { type Books, rows, value } from '../ledger/books'
+import type { BankRow } from './bank-rows'
+import { type Counterpart, DAYS_APART, isNear, type Movement } from './counterparts'
+
+/** Where a feed and files bring the same account, both tell of all its movements: an entry then answers once for each. */
+const SAME_WAY = "(b.file_sha256 = '') = @isFed"
+
+/** What the entry of a line has moved on its account, up or down, and no row has answered for yet. */
+const LEFT = `(
+  (SELECT SUM(debit_cents + credit_cents) FROM journal_lines
+   WHERE entry_id = l.entry_id AND account_id = l.account_id AND (debit_cents > 0) = (l.debit_cents > 0))
+  - (SELECT IFNULL(SUM(ABS(amount_cents)), 0) FROM bank_rows r JOIN import_batches b ON b.id = r.batch_id
+     WHERE entry_id = l.entry_id AND r.account_id = l.account_id AND (amount_cents > 0) = (l.debit_cents > 0)
+       AND ${SAME_WAY} AND r.id IS NOT @except))`
+
+const STANDS = 'reverses_id IS NULL AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)'
+
+/**
+ * What was posted from a statement stands for a movement of its own, however alike, unless another account or the other
+ * way tells of it too.
+ */
+const IS_TOLD_TWICE = `(source <> 'import' OR EXISTS (
+  SELECT 1 FROM bank_rows r JOIN import_batches b ON b.id = r.batch_id
+  WHERE entry_id = e.id AND NOT (r.account_id = l.account_id AND ${SAME_WAY})))`
+
+export interface BookedCounterpart extends Counterpart {
+  memo: string
+}
+
+interface BookedLine {
+  day: string
+  amount: number
+  entryId: number
+  memo: string
+}
+
+/** The entries that may have the money of these movements. Pay runs speak for themselves, since they are paid in parts. */
+export const bookedFor = (db: Books, movements: Movement[]): BookedCounterpart[] =>
+  [...groupedBy(movements, ({ accountId, isFed }) => `${accountId} ${isFed}`).values()].flatMap((group) => {
+    const { accountId, isFed } = group[0]
+    const days = group.map(({ date }) => date).sort(compareDates)
+    const [first, last] = [days[0] as string, days.at(-1) as string]
+    return rows<BookedLine>(
+      db,
+      `SELECT l.dated AS day, l.debit_cents - l.credit_cents AS amount, e.id AS entryId, e.memo
+       FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
+       WHERE l.account_id = @accountId AND l.dated BETWEEN @first AND @last
+         AND l.debit_cents - l.credit_cents IN (SELECT value FROM json_each(@amounts))
+         AND ${STANDS} AND ${IS_TOLD_TWICE} AND ${LEFT} >= l.debit_cents + l.credit_cents
+         AND NOT EXISTS (SELECT 1 FROM pay_runs WHERE entry_id = e.id)
+       ORDER BY l.dated, l.id`,
+      {
+        accountId,
+        isFed: Number(isFed),
+        except: null,
+        first: addDays(first, -DAYS_APART) ?? first,
+        last: addDays(last, DAYS_APART) ?? last,
+        amounts: JSON.stringify([...new Set(group.map(({ amount }) => amount))]),
+      },
+    ).map(({ day, amount, entryId, memo }) => ({
+      kind: 'entry',
+      id: entryId,
+      name: `${memo ? `“${memo}”` : `entry ${entryId}`} of ${day}`,
+      party: memo,
+      memo,
+      entryId,
+      amount,
+      day,
+      purse: { left: Math.abs(amount) },
+      fits: (movement) => movement.accountId === accountId && movement.isFed === isFed && isNear(day, movement),
+    }))
+  })
+
+/** Whether an entry has the money of a row, and no other row has answered for that. */
+export const isBookedIn = (db: Books, entryId: number, row: BankRow): boolean =>
+  value(
+    db,
+    `SELECT 1 FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
+     WHERE e.id = @entryId AND l.account_id = @accountId AND (l.debit_cents > 0) = (@amount > 0)
+       AND ${STANDS} AND ${LEFT} >= ABS(@amount)`,
+    {
+      entryId,
+      accountId: row.account_id,
+      amount: row.amount_cents,
+      isFed: value<number>(db, "SELECT file_sha256 = '' FROM import_batches WHERE id = ?", row.batch_id),
+      except: row.id,
+    },
+  ) !== null

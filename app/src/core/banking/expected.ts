@@ -1,0 +1,127 @@
+/** What the books expect to see at the bank: documents that are owed, payments that wait to be banked, and pay runs. */
+import { addDays } from '../dates'
+import { type Books, rows } from '../ledger/books'
+import { LAST_DATE } from '../ledger/ranges'
+import { type PaidOut, paidOutNear } from '../payroll/paid-out'
+import { nameOf } from '../purchasing/bills'
+import { BILL_SUMS } from '../purchasing/totals'
+import { INVOICE_SUMS } from '../sales/totals'
+import type { HeldPayment } from '../sales/undeposited'
+import { BALANCE, IS_OWED } from '../trade/settling'
+import { type Counterpart, DAYS_APART, isNear, type Movement } from './counterparts'
+
+interface OwedDocument {
+  id: number
+  number: string
+  party: string
+  day: string
+  balance: number
+}
+
+export const owedInvoices = (db: Books, received: Movement[]): Counterpart[] =>
+  owedAmong(
+    db,
+    received,
+    `SELECT i.id, number, c.name AS party, issue_date AS day, ${BALANCE} AS balance
+     FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
+     WHERE status = 'issued' AND ${IS_OWED} AND ${BALANCE} IN (SELECT value FROM json_each(@amounts))
+     ORDER BY due_date, i.id`,
+  ).map(({ balance, ...invoice }) => ({
+    ...invoice,
+    kind: 'invoice',
+    name: `invoice ${invoice.number}, ${invoice.party}`,
+    entryId: null,
+    amount: balance,
+    purse: { left: balance },
+    fits: (movement) => movement.accountType === 'asset' && isWritten(invoice.day, movement),
+  }))
+
+export const owedBills = (db: Books, paid: Movement[]): Counterpart[] =>
+  owedAmong(
+    db,
+    paid,
+    `SELECT b.id, reference AS number, v.name AS party, bill_date AS day, ${BALANCE} AS balance
+     FROM ${BILL_SUMS} b JOIN vendors v ON v.id = b.vendor_id
+     WHERE status = 'entered' AND ${IS_OWED} AND ${BALANCE} IN (SELECT value FROM json_each(@amounts))
+     ORDER BY due_date, b.id`,
+  ).map(({ balance, ...bill }) => ({
+    ...bill,
+    kind: 'bill',
+    name: `the bill of ${nameOf({ vendor_name: bill.party, reference: bill.number })}`,
+    entryId: null,
+    amount: -balance,
+    purse: { left: balance },
+    fits: (movement) => isWritten(bill.day, movement),
+  }))
+
+/** The documents with a balance of one of the amounts. All that are owed are passed over for them, so never for none. */
+const owedAmong = (db: Books, movements: Movement[], sql: string): OwedDocument[] =>
+  movements.length
+    ? rows(db, sql, {
+        asOf: LAST_DATE,
+        amounts: JSON.stringify([...new Set(movements.map(({ amount }) => Math.abs(amount)))]),
+      })
+    : []
+
+/** A document may be written, or come, some time after its money has moved. */
+const DAYS_AHEAD = 31
+
+const isWritten = (day: string, { date }: Movement): boolean => day <= (addDays(date, DAYS_AHEAD) ?? date)
+
+/** Each of the payments that wait to be banked, by itself. */
+export const heldPayments = (held: HeldPayment[]): Counterpart[] =>
+  held.map((payment) => ({
+    kind: 'deposit',
+    id: payment.id,
+    name: `the payment of ${payment.customer_name} that waits to be banked`,
+    party: payment.customer_name,
+    number: payment.invoice_number,
+    entryId: null,
+    amount: payment.amount_cents,
+    day: payment.paid_date,
+    purse: { left: payment.amount_cents },
+    fits: ({ accountType, date }) => accountType === 'asset' && payment.paid_date <= date,
+  }))
+
+/** The pay runs near these movements, each as a whole and in the parts in which it may be paid. */
+export function paidWages(db: Books, movements: Movement[]): Counterpart[] {
+  const days = new Set(movements.filter(({ amount }) => amount < 0).map(({ date }) => date))
+  const runs = days.size ? paidOutNear(db, [...days], DAYS_APART) : []
+  return runs.flatMap((run) => [true, false].flatMap((isFed) => wagesOf(db, run, isFed)))
+}
+
+/** Both a feed and files tell of all that was paid. */
+function wagesOf(db: Books, { id, payDate, entryId, accountId, total, parts, people }: PaidOut, isFed: boolean) {
+  const purse = { left: total }
+  const unpaid = [total, ...parts]
+  for (const paid of entryId === null ? [] : answeredFor(db, entryId, isFed)) {
+    purse.left -= paid
+    if (unpaid.includes(paid)) unpaid.splice(unpaid.indexOf(paid), 1)
+  }
+  return unpaid.map(
+    (part): Counterpart => ({
+      kind: 'payrun',
+      id,
+      name: `the pay run of ${payDate}`,
+      party: people,
+      entryId,
+      amount: -part,
+      day: payDate,
+      purse,
+      fits: (movement) =>
+        movement.isFed === isFed &&
+        isNear(payDate, movement) &&
+        (entryId === null ? movement.accountType === 'asset' : movement.accountId === accountId),
+    }),
+  )
+}
+
+/** What rows that were brought in one way have said of an entry's money. */
+const answeredFor = (db: Books, entryId: number, isFed: boolean): number[] =>
+  rows<{ paid: number }>(
+    db,
+    `SELECT ABS(amount_cents) AS paid FROM bank_rows r JOIN import_batches b ON b.id = r.batch_id
+     WHERE entry_id = ? AND (b.file_sha256 = '') = ?`,
+    entryId,
+    Number(isFed),
+  ).map(({ paid }) => paid)

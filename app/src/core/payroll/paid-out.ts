@@ -1,0 +1,52 @@
+/** What pay runs take out of the bank, as its statement will show it. */
+import { groupedBy } from '../grouping'
+import { type Books, rows, value } from '../ledger/books'
+import { sumOf } from '../ledger/money'
+import type { PayRun } from './pay-runs'
+import { getPayRun, type PayRunView } from './run-view'
+
+export interface PaidOut extends Pick<PayRun, 'id' | 'payDate' | 'entryId'> {
+  /** Where it was paid from; null as long as it is a draft. */
+  accountId: number | null
+  total: number
+  /** The single payments that the total may come to the bank in. */
+  parts: number[]
+  /** The names of those who were paid. */
+  people: string
+}
+
+/** The pay runs, drafts among them, whose pay date lies at most so far from one of some days. */
+export const paidOutNear = (db: Books, days: string[], daysApart: number): PaidOut[] =>
+  rows<{ id: number }>(
+    db,
+    `SELECT id FROM pay_runs r
+     WHERE status <> 'void' AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = r.entry_id)
+       AND EXISTS (SELECT 1 FROM json_each(?) WHERE ABS(julianday(value) - julianday(pay_date)) <= ?)
+     ORDER BY pay_date, id`,
+    JSON.stringify(days),
+    daysApart,
+  )
+    .map(({ id }) => getPayRun(db, id))
+    .map((run) => ({
+      id: run.id,
+      payDate: run.payDate,
+      entryId: run.entryId,
+      accountId: value<number>(
+        db,
+        'SELECT account_id FROM journal_lines WHERE entry_id = ? AND credit_cents = ? ORDER BY id LIMIT 1',
+        run.entryId,
+        run.totals.cash,
+      ),
+      total: run.totals.cash,
+      parts: partsOf(run),
+      people: run.lines.map(({ worker }) => worker.name).join(' '),
+    }))
+
+/** Each person gets their own; or all do in one sum, with the taxes that a provider takes as another. */
+function partsOf({ lines, totals }: PayRunView): number[] {
+  const people = [...groupedBy(lines, ({ workerId }) => workerId).values()]
+  const wages = people.map((theirs) => sumOf(theirs, ({ net }) => net))
+  return [...wages, ...(people.length > 1 ? [totals.net] : []), totals.cash - totals.net].filter(
+    (part) => part > 0 && part < totals.cash,
+  )
+}

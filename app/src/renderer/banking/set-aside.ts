@@ -1,0 +1,29 @@
+/** The rows that were set aside, each with its reason. What was set aside by mistake is put back from here. */
+import type { Answer } from '../../api'
+import { api, deed, done, empty, inParts, list, modal, money } from '../frame'
+
+export function setAsideSheet(): Promise<void> {
+  const parts = inParts((part) => api('import:rows', { status: 'ignored', ...part }))
+  return modal(async () => ({
+    title: 'Set aside',
+    body: list<Answer<'import:rows'>[number]>({
+      label: 'Set aside',
+      rows: await parts.first(),
+      more: parts.more,
+      columns: [
+        { head: 'Date', class: 'mono', cell: (row) => row.txn_date },
+        { head: 'What the bank said', cell: (row) => row.description || '(no description)' },
+        { head: 'Amount', class: 'n', cell: (row) => money(row.amount_cents) },
+        { head: 'Why', class: 'dim', cell: (row) => row.note },
+        { head: '', class: 'acts', cell: ({ id }) => deed('import:restore', 'Put back', () => putBack(id), 'sm') },
+      ],
+      empty: empty('Nothing is set aside.'),
+    }),
+  }))
+}
+setAsideSheet.comesTo = 'import:rows' as const
+
+async function putBack(rowId: number): Promise<void> {
+  await api('import:restore', { rowId })
+  await done('Put back. It waits for review again.')
+}

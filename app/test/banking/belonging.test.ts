@@ -1,0 +1,231 @@
+/** What a row that waits seems to be, and how it leaves the queue once the books have its money. */
+import { beforeEach, expect, test } from 'vitest'
+import { ignoreBankRow, postBankRow, restoreBankRow } from '../../src/core/banking/deciding'
+import { doubtsAbout } from '../../src/core/banking/doubts'
+import { commitImport, previewImport } from '../../src/core/banking/importing'
+import { listBankRows, rowsToReview } from '../../src/core/banking/review-queue'
+import { createCustomer } from '../../src/core/customers/customers'
+import { accountByCode } from '../../src/core/ledger/accounts'
+import { type Books, value } from '../../src/core/ledger/books'
+import { postEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { createPayRun } from '../../src/core/payroll/pay-runs'
+import { addRunLine } from '../../src/core/payroll/run-lines'
+import { postPayRun } from '../../src/core/payroll/run-posting'
+import { createWorker } from '../../src/core/payroll/workers'
+import { enterBill } from '../../src/core/purchasing/bill-entering'
+import { createBill } from '../../src/core/purchasing/bill-writing'
+import { createVendor } from '../../src/core/purchasing/vendors'
+import { createDeposit } from '../../src/core/sales/depositing'
+import { issueInvoice } from '../../src/core/sales/invoice-issuing'
+import { createInvoice } from '../../src/core/sales/invoice-writing'
+import { recordPayment } from '../../src/core/sales/payments'
+import { newBooks, work } from '../books'
+
+let db: Books
+
+beforeEach(() => {
+  db = newBooks()
+})
+
+type Told = [date: string, description: string, amount: number]
+
+/** Brings rows in: from a file, or from a feed. */
+function bring(rows: Told[], { code = '1000', fileSha = 'f0' } = {}): void {
+  commitImport(db, {
+    accountId: accountByCode(db, code)?.id ?? 0,
+    rows: rows.map(([date, description, amount], n) => ({ date, description, amount, reference: `${fileSha}${n}` })),
+    sourceName: fileSha ? 'march.csv' : 'Harbour feed',
+    fileSha,
+  })
+}
+
+const invoiceFor = (customer: string, amount: number, issueDate = '2026-03-01'): number => {
+  const known = value<number>(db, 'SELECT id FROM customers WHERE name = ?', customer)
+  const customerId = known ?? createCustomer(db, { name: customer })
+  const id = createInvoice(db, { customerId, issueDate, lines: [work(amount)] })
+  issueInvoice(db, id)
+  return id
+}
+
+const billOf = (vendor: string, amount: number, reference = ''): number => {
+  const vendorId = createVendor(db, { name: vendor })
+  const lines = [{ accountCode: '6990', amount }]
+  const id = createBill(db, { vendorId, reference, billDate: '2026-03-01', lines })
+  enterBill(db, id)
+  return id
+}
+
+const typed = (memo: string, amount: number, date: string, code = '1000'): number =>
+  postEntry(db, {
+    date,
+    memo,
+    lines: [
+      { code: '6600', debit: amount },
+      { code, credit: amount },
+    ],
+  })
+
+/** What each waiting row looks like, in the order of their days. */
+const seen = () => rowsToReview(db).map(({ belongsTo }) => belongsTo && [belongsTo.kind, ...belongsTo.ids])
+
+test('money that an invoice or a bill expects belongs there, and a name decides between several', () => {
+  const [first, second] = [invoiceFor('Miller Garden', 50_000), invoiceFor('Oakfield School', 50_000)]
+  const power = billOf('City Power', 12_345, 'P-77')
+  bring([
+    ['2026-03-09', 'TRANSFER OAKFIELD SCHOOL', 50_000],
+    ['2026-03-10', 'TRANSFER 4471', 50_000],
+    ['2026-03-11', 'TRANSFER', 50_000],
+    ['2026-03-12', 'DIRECT DEBIT', -12_345],
+    ['2026-03-13', 'COFFEE', -12_346],
+  ])
+  expect(seen()).toEqual([['invoice', second], ['invoice', first], null, ['bill', power], null])
+  // A card has no customers' money on it, and is no bank that a payment could land in.
+  bring([['2026-03-09', 'Miller Garden', 50_000]], { code: '2100' })
+  expect(seen()[0]).toEqual(['invoice', second])
+})
+
+test('the number of an invoice tells it from others of the same customer, and without any the oldest is paid first', () => {
+  const [january, february, march] = ['2026-01-01', '2026-02-01', '2026-03-01'].map((day) =>
+    invoiceFor('Miller', 9000, day),
+  )
+  bring([
+    ['2026-03-05', 'MILLER INV 1003', 9000],
+    ['2026-03-06', 'MILLER', 9000],
+    ['2026-03-07', 'MILLER', 9000],
+  ])
+  expect(seen()).toEqual([
+    ['invoice', march],
+    ['invoice', january],
+    ['invoice', february],
+  ])
+})
+
+test('a payment that is recorded has the money in its entry, and the row leaves the queue for it', () => {
+  const invoiceId = invoiceFor('Miller', 50_000)
+  bring([['2026-03-09', 'MILLER', 50_000]])
+  recordPayment(db, { invoiceId, date: '2026-03-09', amount: 50_000 })
+  const entryId = value<number>(db, 'SELECT entry_id FROM payments') as number
+  expect(rowsToReview(db)[0]?.belongsTo).toMatchObject({ kind: 'entry', ids: [entryId], entryId })
+
+  ignoreBankRow(db, { rowId: 1, entryId })
+  expect(listBankRows(db, { status: 'ignored' })).toMatchObject([
+    { entry_id: entryId, note: expect.stringContaining('Payment on invoice 1001') },
+  ])
+  // The same money is there once: another row like it is another transfer.
+  bring([['2026-03-10', 'MILLER', 50_000]], { fileSha: 'f1' })
+  expect(seen()).toEqual([null])
+  expect(() => ignoreBankRow(db, { rowId: 2, entryId })).toThrow(
+    `Entry ${entryId} does not have the 500.00 of that row`,
+  )
+  restoreBankRow(db, { rowId: 1 })
+  expect(listBankRows(db)[0]).toMatchObject({ status: 'new', entry_id: null, note: '' })
+  expect(seen()).toEqual([['entry', entryId], null])
+})
+
+test('payments that wait are known as the slip on which they were banked', () => {
+  const invoiceId = invoiceFor('Miller', 100_000)
+  const held = [10_000, 2550, 40_000, 7025].map((amount, n) =>
+    recordPayment(db, { invoiceId, date: `2026-03-0${n + 1}`, amount, depositAccountCode: '1100' }),
+  )
+  const [first = 0, , third = 0, last = 0] = held
+  bring([
+    ['2026-03-03', 'COUNTER CREDIT', 7025],
+    ['2026-03-05', 'COUNTER CREDIT', 40_000],
+    ['2026-03-05', 'COUNTER CREDIT', 17_025],
+  ])
+  // The first one came to the bank before the payment of that amount did.
+  expect(seen()).toEqual([null, ['deposit', third], ['deposit', first, last]])
+  createDeposit(db, { date: '2026-03-05', paymentIds: [first, last] })
+  expect(seen()).toEqual([null, ['deposit', third], ['entry', expect.any(Number)]])
+})
+
+test('a pay run is paid as a whole or to each worker, and answers for no more than it was', () => {
+  const runId = createPayRun(db, {
+    periodStart: '2026-03-02',
+    periodEnd: '2026-03-15',
+    payDate: '2026-03-16',
+    remit: 'self',
+  })
+  for (const name of ['Ann', 'Ben', 'Cay']) {
+    const workerId = createWorker(db, { name, kind: 'contractor', payBasis: 'day', rate: 50_000 })
+    addRunLine(db, { runId, workerId, units: name === 'Cay' ? 2000 : 1000 })
+  }
+  bring([
+    ['2026-03-16', 'WAGES', -50_000],
+    ['2026-03-16', 'WAGES', -50_000],
+    ['2026-03-17', 'WAGES', -100_000],
+    ['2026-03-17', 'RENT', -50_000],
+    ['2026-03-25', 'WAGES', -50_000],
+  ])
+  const wages = [['payrun', runId], ['payrun', runId], ['payrun', runId], null, null]
+  expect(seen()).toEqual(wages)
+  const { entryId } = postPayRun(db, { runId })
+  expect(seen()).toEqual(wages)
+  for (const rowId of [1, 2]) ignoreBankRow(db, { rowId, entryId })
+  expect(seen()).toEqual([['payrun', runId], null, null])
+})
+
+test('an entry that somebody has typed is known, also beside open documents, until it is reversed', () => {
+  const rent = typed('Rent, typed', 90_000, '2026-03-04')
+  billOf('Harbour Street Rent', 90_000)
+  bring([['2026-03-02', 'LANDLORD', -90_000]])
+  expect(seen()).toEqual([['entry', rent]])
+  reverseEntry(db, rent)
+  expect(seen()).toEqual([['bill', 1]])
+})
+
+test('what one statement brought is a movement of its own there, and the same money on the account it came from', () => {
+  bring([
+    ['2026-03-02', 'COFFEE', -300],
+    ['2026-03-03', 'COFFEE', -300],
+    ['2026-03-04', 'CARD PAYMENT', -90_000],
+  ])
+  postBankRow(db, { rowId: 1, categoryCode: '6950' })
+  const { entryId } = postBankRow(db, { rowId: 3, categoryCode: '2100' })
+  bring([['2026-03-05', 'PAYMENT THANK YOU', 90_000]], { code: '2100' })
+  expect(seen()).toEqual([null, ['entry', entryId]])
+})
+
+test('where a feed and files bring one account, the later row is the earlier one again, one for one', () => {
+  bring([['2026-03-02', 'COFFEE', -300]])
+  bring(
+    [
+      ['2026-03-03', 'Coffee Harbour', -300],
+      ['2026-03-04', 'Coffee Harbour', -300],
+    ],
+    { fileSha: '' },
+  )
+  expect(seen()).toEqual([null, ['row', 1], null])
+  ignoreBankRow(db, { rowId: 2, sameRowId: 1 })
+  expect(seen()).toEqual([null, null])
+  const { entryId } = postBankRow(db, { rowId: 1, categoryCode: '6950' })
+  expect(seen()).toEqual([null])
+  expect(listBankRows(db, { status: 'ignored' })).toMatchObject([{ entry_id: entryId }])
+  // What the file brought is in the books by now, and the feed's row says so.
+  restoreBankRow(db, { rowId: 2 })
+  expect(seen()).toEqual([['entry', entryId], null])
+})
+
+test('whoever posts such a row to an account all the same is asked, and so for a twin that was paid elsewhere', () => {
+  invoiceFor('Miller', 50_000)
+  typed('Rent', 90_000, '2026-03-04', '1010')
+  bring([
+    ['2026-03-02', 'COFFEE', -300],
+    ['2026-03-03', 'COFFEE', -300],
+    ['2026-03-04', 'HARBOUR STREET', -90_000],
+    ['2026-03-09', 'MILLER', 50_000],
+  ])
+  postBankRow(db, { rowId: 1, categoryCode: '6950' })
+  const doubts = (rowId: number, categoryCode: string) => doubtsAbout(db, { rowId, categoryCode })
+  expect(doubts(2, '6950')).toEqual([])
+  expect(doubts(3, '6600')).toEqual(['Entry #2 on 2026-03-04 is also 900.00 and touches the same account.'])
+  expect(doubts(4, '4000')).toEqual(['This looks like invoice 1001, Miller. Posted here, it counts twice.'])
+  expect(doubts(4, '1200')).toEqual([expect.stringContaining('this money pays no invoice')])
+})
+
+test('a preview points at money that the books have, with each entry once', () => {
+  typed('Rent, typed', 90_000, '2026-03-04')
+  const rows = ['2026-03-02', '2026-03-03'].map((date) => ({ date, description: 'X', reference: '', amount: -90_000 }))
+  const bank = accountByCode(db, '1000')?.id ?? 0
+  expect(previewImport(db, bank, { rows, errors: [] }).looksLikeExisting).toMatchObject([{ date: '2026-03-03' }])
+})
