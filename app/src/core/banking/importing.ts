@@ -1,11 +1,12 @@
 /** Brings the rows of a statement in, each once, and tells before what that would do. */
 import { textOf } from '../input'
 import { type AccountRow, accountById } from '../ledger/accounts'
-import { type Books, change, insert, rows, transact, update } from '../ledger/books'
+import { type Books, insert, transact, update } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { bookedFor } from './booked'
 import { pairUp } from './counterparts'
-import { type KnownRow, type ReadRows, type RowProblem, type StatementRow, withOccurrences } from './statement-rows'
+import { identified } from './row-identity'
+import type { ReadRows, RowProblem, StatementRow } from './statement-rows'
 import { historyFor, suggestionsFrom } from './suggestions'
 
 /** A row that the books may hold already, typed by hand. */
@@ -25,6 +26,8 @@ export interface ImportPreview {
     toImport: number
     alreadyImported: number
     looksLikeExisting: number
+    /** New rows with a number that the bank has given to another transaction before. */
+    numberedAgain: number
     unreadable: number
   }
   /** The days of the first and the last new row, in the order of the file. */
@@ -36,9 +39,7 @@ export interface ImportPreview {
 export function previewImport(db: Books, accountId: number, { rows, errors }: ReadRows): ImportPreview {
   const account = statementAccount(db, accountId)
   const { id, code, name } = account
-  const read = withOccurrences(id, rows)
-  const known = knownAmong(db, read)
-  const toImport = read.filter(({ hash }) => !known.has(hash))
+  const toImport = identified(db, id, rows, false).filter(({ isKnown }) => !isKnown)
   const looksLikeExisting = lookAlikes(db, account, toImport)
   const [first, last] = [toImport[0], toImport.at(-1)]
   return {
@@ -51,22 +52,13 @@ export function previewImport(db: Books, accountId: number, { rows, errors }: Re
       toImport: toImport.length,
       alreadyImported: rows.length - toImport.length,
       looksLikeExisting: looksLikeExisting.length,
+      numberedAgain: toImport.filter(({ isNumberedAgain }) => isNumberedAgain).length,
       unreadable: errors.length,
     },
     range: first && last ? { from: first.date, to: last.date } : null,
     netCents: sumOf(toImport, ({ amount }) => amount),
   }
 }
-
-/** What has come in before, of all the rows at once: one by one they are many. */
-const knownAmong = (db: Books, read: KnownRow[]): Set<string> =>
-  new Set(
-    rows<{ hash: string }>(
-      db,
-      'SELECT row_sha256 AS hash FROM json_each(?) CROSS JOIN bank_rows ON row_sha256 = value',
-      JSON.stringify(read.map(({ hash }) => hash)),
-    ).map(({ hash }) => hash),
-  )
 
 function statementAccount(db: Books, accountId: number): AccountRow {
   const account = accountById(db, accountId)
@@ -75,7 +67,7 @@ function statementAccount(db: Books, accountId: number): AccountRow {
 }
 
 /** The rows whose money the books have already. */
-function lookAlikes(db: Books, account: AccountRow, found: KnownRow[]): LookAlike[] {
+function lookAlikes(db: Books, account: AccountRow, found: StatementRow[]): LookAlike[] {
   const movements = found.map((row) => ({ ...row, accountId: account.id, accountType: account.type, isFed: false }))
   const booked = pairUp(movements, bookedFor(db, movements))
   return [...booked].map(([row, { id, memo }]) => ({ ...row, entryId: id, entryMemo: memo }))
@@ -110,25 +102,22 @@ export function commitImport(db: Books, { accountId, rows, sourceName, fileSha =
       file_sha256: fileSha,
       note: textOf(note),
     })
-    const imported = sumOf(withOccurrences(account, rows), (row) => {
+    const fresh = identified(db, account, rows, !fileSha).filter(({ isKnown }) => !isKnown)
+    for (const row of fresh) {
       const suggestion = suggest(row.description)
-      return change(
-        db,
-        `INSERT INTO bank_rows (batch_id, account_id, txn_date, description, reference, amount_cents, row_sha256,
-           suggested_account_id, suggestion_reason)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT (row_sha256) DO NOTHING`,
-        batchId,
-        account,
-        row.date,
-        textOf(row.description),
-        textOf(row.reference),
-        row.amount,
-        row.hash,
-        suggestion?.accountId ?? null,
-        suggestion?.reason ?? '',
-      )
-    })
-    const skipped = rows.length - imported
+      insert(db, 'bank_rows', {
+        batch_id: batchId,
+        account_id: account,
+        txn_date: row.date,
+        description: textOf(row.description),
+        reference: textOf(row.reference),
+        amount_cents: row.amount,
+        row_sha256: row.hash,
+        suggested_account_id: suggestion?.accountId ?? null,
+        suggestion_reason: suggestion?.reason ?? '',
+      })
+    }
+    const [imported, skipped] = [fresh.length, rows.length - fresh.length]
     update(db, 'import_batches', batchId, { row_count: imported, skipped })
     return { batchId, imported, skipped }
   })

@@ -1,6 +1,4 @@
 /** The rows of a statement, in the one shape in which they come into the books, and what each is known by for good. */
-import { shaOfText } from '../fingerprint'
-import { normalizeMemo } from '../ledger/warnings'
 import type { DateOrder } from '../table-files/dates'
 import type { TableRow } from '../table-files/delimited-text'
 import { amountsIn, balancesIn, isOneSided } from './moved-amounts'
@@ -76,26 +74,3 @@ export function normalizeRows(body: TableRow[], mapping: ColumnMapping, { dateOr
     isOneSided: isOneSided(dated, mapping),
   }
 }
-
-export type KnownRow = StatementRow & { hash: string }
-
-/**
- * Gives each row what it is known by, so that the same statement can come in again and adds nothing. Equal rows of one
- * statement are counted: two coffees on one day are two rows, today and when they come again.
- */
-export function withOccurrences(accountId: number, rows: StatementRow[]): KnownRow[] {
-  const times = new Map<string, number>()
-  return rows.map((row) => {
-    const content = contentOf(row)
-    const occurrence = (times.get(content) ?? 0) + 1
-    times.set(content, occurrence)
-    return { ...row, hash: rowHash(accountId, row, occurrence) }
-  })
-}
-
-/** The hashes in the books decide what has come in already, so this never changes. */
-export const rowHash = (accountId: number, row: StatementRow, occurrence: number): string =>
-  shaOfText([accountId, contentOf(row), ...(row.fitid ? [] : [occurrence])].join('\0'))
-
-const contentOf = ({ fitid, date, description, amount, reference }: StatementRow): string =>
-  (fitid ? ['fitid', fitid] : [date, normalizeMemo(description), amount, reference]).join('\0')

@@ -25,6 +25,7 @@ import {
   toast,
   whenDrawn,
 } from '../frame'
+import { tellUnreadable } from './unreadable'
 
 type Link = Answer<'bank:links'>[number]
 type Bank = Answer<'bank:connected'>['items'][number]
@@ -96,6 +97,7 @@ async function checkNow({ id: linkId }: Link, close: Close): Promise<void> {
   const left = skipped.pending ? `, ${skipped.pending} still pending at the bank` : ''
   if (imported) close()
   await done(imported ? `${counted(imported, 'new transaction')} waiting for review${left}.` : `Nothing new${left}.`)
+  await tellUnreadable(skipped.unreadable)
 }
 
 async function stop({ id: linkId }: Link): Promise<void> {

@@ -44,6 +44,11 @@ export function outcomeOf(preview: Preview): Markup {
       )
     }
     ${
+      counts.numberedAgain > 0 &&
+      note(html`<b>${counts.numberedAgain} of these have a number that your bank has used before.</b> They differ from those
+          transactions in their amount, or by more than ten days, so they come in as transactions of their own.`)
+    }
+    ${
       errorsTotal > 0 &&
       note(html`<b>${counted(errorsTotal, 'row')} could not be read, and will be left out.</b>
         ${errors.slice(0, PROBLEMS_SHOWN).map(({ line, problem }) => html`<br>line ${line}: ${problem}`)}

@@ -1,0 +1,60 @@
+/** What makes a row of a statement the one that has come in before, and what makes it another. */
+import { beforeEach, expect, test } from 'vitest'
+import { commitImport, previewImport } from '../../src/core/banking/importing'
+import { listBankRows } from '../../src/core/banking/review-queue'
+import type { StatementRow } from '../../src/core/banking/statement-rows'
+import { accountByCode } from '../../src/core/ledger/accounts'
+import type { Books } from '../../src/core/ledger/books'
+import { newBooks } from '../books'
+
+let db: Books
+let bank: number
+
+beforeEach(() => {
+  db = newBooks()
+  bank = accountByCode(db, '1000')?.id ?? 0
+})
+
+const numbered = (fitid: string, date: string, amount: number, description = 'Coffee'): StatementRow => ({
+  fitid,
+  date,
+  amount,
+  description,
+  reference: '',
+})
+const bring = (...rows: StatementRow[]) =>
+  commitImport(db, { accountId: bank, rows, sourceName: 'bank.ofx', fileSha: 'f0' }).imported
+
+test('a bank that begins its numbers anew loses no transaction, and none comes in twice', () => {
+  const january = [numbered('1', '2026-01-05', -300), numbered('2', '2026-01-06', -90_000, 'Rent')]
+  // The rent is the same each month, and has the same number: only its day tells that it is another.
+  const february = [numbered('1', '2026-02-05', -750), numbered('2', '2026-02-06', -90_000, 'Rent')]
+  expect(bring(...january)).toBe(2)
+  const { counts } = previewImport(db, bank, { rows: [...january, ...february], errors: [] })
+  expect(counts).toMatchObject({ toImport: 2, alreadyImported: 2, numberedAgain: 2 })
+  expect(bring(...february)).toBe(2)
+  expect(bring(...january, ...february)).toBe(0)
+  const settled = [numbered('1', '2026-02-12', -750, 'Café Solvej'), numbered('2', '2026-01-16', -90_000, 'RENT')]
+  expect(bring(...settled)).toBe(0)
+  expect(bring(numbered('2', '2026-03-06', -90_000, 'Rent'))).toBe(1)
+  expect(listBankRows(db)).toHaveLength(5)
+})
+
+test('one file may use a number twice', () => {
+  const rows = [numbered('7', '2026-01-05', -300), numbered('7', '2026-01-05', -400), numbered('7', '2026-01-05', -400)]
+  expect(bring(...rows)).toBe(2)
+  expect(bring(...rows)).toBe(0)
+})
+
+test('in a feed the number says all, however the bank words the transaction next time', () => {
+  const fed = (reference: string, description: string, amount = -300) => ({
+    ...numbered('', '2026-01-05', amount, description),
+    reference,
+  })
+  const feed = (...rows: StatementRow[]) => commitImport(db, { accountId: bank, rows, sourceName: 'Feed' }).imported
+  expect(feed(fed('t-1', 'PENDING CAFE'), fed('t-2', 'PENDING CAFE'), fed('t-2', 'CAFE'))).toBe(2)
+  expect(feed(fed('t-1', 'Café Solvej', -350), fed('t-3', 'PENDING CAFE'))).toBe(1)
+  // Another account of the same bank numbers its own.
+  const card = accountByCode(db, '2100')?.id ?? 0
+  expect(commitImport(db, { accountId: card, rows: [fed('t-1', 'CAFE')], sourceName: 'Feed' }).imported).toBe(1)
+})
