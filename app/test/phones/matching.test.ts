@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { postBankRow } from '../../src/core/banking/deciding'
+import { ignoreBankRow, postBankRow } from '../../src/core/banking/deciding'
 import { commitImport } from '../../src/core/banking/importing'
 import { words } from '../../src/core/banking/merchant-words'
 import { insert } from '../../src/core/ledger/books'
@@ -59,13 +59,19 @@ test('a receipt is put on its row, and enters the books with it', () => {
   expect(ask(fuel, 5419)).toMatchObject({ best: null, message: expect.stringContaining('looks like a new purchase') })
   expect(() => ask(fuel, 0)).toThrow('Type what the receipt came to, and this will look for it.')
   expect(() => ask(9, 5)).toThrow('No document 9')
+  expect(suggestFor(db, { amountCents: 5420, date: '2026-10-15' })).toMatchObject({ candidates: { length: 3 } })
 
   const attach = (documentId: number, rowId: number) => () => attachToRow(db, { documentId, rowId })
   attach(fuel, 1)()
   attach(fuel, 1)()
   expect(unmatchedReceipts(db).map(({ id }) => id)).toEqual([other])
   expect(attach(other, 1)).toThrow('That row already has a receipt against it. Take the other one off first.')
+  // The row that is taken is offered to no other receipt.
+  expect(ask(other, 5420).candidates.map(({ rowId }) => rowId)).not.toContain(1)
   detachFromRow(db, { rowId: 1 })
+  attach(fuel, 2)()
+  ignoreBankRow(db, { rowId: 2, reason: 'paid in cash' })
+  expect(unmatchedReceipts(db)).toHaveLength(2)
   attach(other, 1)()
   postBankRow(db, { rowId: 1, categoryCode: '6950' })
   expect(unmatchedReceipts(db).map(({ id }) => id)).toEqual([fuel])

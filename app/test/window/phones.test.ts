@@ -65,6 +65,15 @@ test('a phone is paired by a square, and its receipt finds its row and goes into
   await sees('No phone is paired to these books yet.')
   await press('Escape')
 
+  // It was the other purchase of that amount: what is taken off can be matched again, and keeps the amount.
+  await sees('with a receipt')
+  await click('Take it off')
+  await click('Receipt capture')
+  await click('Find it')
+  await click('That one')
+  await program.hides('Receipts waiting to be matched')
+  await press('Escape')
+
   await fill('Account', '6950')
   await click('Post')
   await sees('Posted.')

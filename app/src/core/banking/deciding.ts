@@ -80,7 +80,12 @@ export function ignoreBankRow(db: Books, { rowId, reason, entryId, sameRowId }: 
       note,
       entry_id: entry?.id ?? same?.entry_id ?? null,
       same_row_id: same?.id ?? null,
+      receipt_document_id: null,
     })
+    // A receipt goes with the money. Where the money is in no entry, it waits to be matched again.
+    if (entry && row.receipt_document_id) {
+      linkDocument(db, row.receipt_document_id, { targetType: 'entry', targetId: entry.id })
+    }
     answerForSame(db, row, entry?.id ?? null)
     return true
   })

@@ -182,6 +182,8 @@ export interface PayLinkPayment {
 }
 
 export interface WaitingPayment extends PayLinkPayment {
+  /** Its invoice again. */
+  inv_id: number
   number: string
   invoice_status: string
   customer_name: string
@@ -192,7 +194,7 @@ export interface WaitingPayment extends PayLinkPayment {
 export const payWaiting = (db: Books): WaitingPayment[] =>
   rows(
     db,
-    `SELECT p.*, i.number, i.status AS invoice_status, c.name AS customer_name, gross_cents - fee_cents AS netCents
+    `SELECT p.*, i.id AS inv_id, i.number, i.status AS invoice_status, c.name AS customer_name, gross_cents - fee_cents AS netCents
      FROM pay_link_payments p JOIN invoices i ON i.id = p.invoice_id JOIN customers c ON c.id = i.customer_id
      WHERE p.entry_id IS NULL ORDER BY p.paid_on, p.id`,
   )

@@ -50,6 +50,7 @@ export interface Candidate {
 
 export function matchReceipt(db: Books, receipt: Receipt) {
   const candidates = listBankRows(db, { limit: ROWS_READ })
+    .filter(({ receipt_document_id }) => receipt_document_id === null)
     .flatMap((row) => judge(receipt, row) ?? [])
     // The rows come in the order of their days, which equals keep.
     .sort((one, other) => other.rank - one.rank)

@@ -26,7 +26,8 @@ function existingDocument(db: Books, id: number): DocumentRow {
 }
 
 export interface ReceiptQuestion {
-  documentId: number
+  /** None for a receipt that is not filed yet. */
+  documentId?: number | null
   /** What the receipt came to: a photograph does not say. */
   amountCents: number
   date?: string | null
@@ -34,13 +35,13 @@ export interface ReceiptQuestion {
 
 /** The rows that the receipt may be. */
 export function suggestFor(db: Books, { documentId, amountCents, date }: ReceiptQuestion) {
-  const { note, original_name: name, dated_on: datedOn } = existingDocument(db, documentId)
+  const document = documentId == null ? null : existingDocument(db, documentId)
   const amount = wholeNumber(amountCents)
   if (!amount) throw new Error('Type what the receipt came to, and this will look for it.')
   return matchReceipt(db, {
     amountCents: amount,
-    date: date || datedOn || today(),
-    description: [note, name].filter(Boolean).join(' '),
+    date: date || document?.dated_on || today(),
+    description: [document?.note, document?.original_name].filter(Boolean).join(' '),
   })
 }
 

@@ -42,6 +42,8 @@ export interface TakenReceipt extends WaitingReceipt {
   duplicate: boolean
   date: string
   memo: string
+  /** Nothing reads what a photograph shows, so no row is known to be its purchase yet. */
+  match: null
   /** Set when the service would not forget it: it then comes again, and is known. */
   stillWaiting?: true
 }
@@ -92,7 +94,7 @@ function file(db: Books, companyDir: string, waiting: WaitingReceipt, receipt: S
       date,
     }),
   )
-  return { ...waiting, documentId: id, relPath, duplicate: dedup, date, memo }
+  return { ...waiting, documentId: id, relPath, duplicate: dedup, date, memo, match: null }
 }
 
 /** The name comes from the phone, and the file is opened by its ending: it is a picture's, whatever the phone says. */

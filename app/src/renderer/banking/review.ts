@@ -14,9 +14,11 @@ import {
   type Field,
   html,
   leadsTo,
+  linky,
   type Markup,
   money,
   type Offer,
+  offer,
   opens,
   optional,
   panel,
@@ -65,13 +67,21 @@ const SOME_ARE_KNOWN =
   'Where your books know the money, the row says what it looks like: record it there, or set it aside. The others are not in your books yet.'
 
 /** Where rows of several accounts wait, each says which it belongs to. */
-function whatTheBankSaid({ description, belongsTo, ...row }: Row, isMixed: boolean): Markup {
+function whatTheBankSaid(row: Row, isMixed: boolean): Markup {
+  const { id, description, belongsTo, receipt_document_id: receipt } = row
   const about = [isMixed && row.account_name, belongsTo ? `looks like ${belongsTo.name}` : row.suggestion_reason]
     .filter(Boolean)
     .join(' · ')
   return html`${description || '(no description)'} ${belongsTo && isKnown(belongsTo) && pill('in the books', 'ok')}
-    ${about && html`<br><span class="small dim">${about}</span>`}`
+    ${about && html`<br><span class="small dim">${about}</span>`}
+    ${receipt !== null && html`<br><span class="small">with a receipt ${linky('Take it off', takesOffReceipt(id))}</span>`}`
 }
+
+const takesOffReceipt = (rowId: number): Offer =>
+  offer('phone:detach', async () => {
+    await api('phone:detach', { rowId })
+    await done('Taken off. It waits under Receipt capture to be matched again.')
+  })
 
 /** Whether nothing has to be recorded any more, here or elsewhere. */
 const isKnown = ({ kind, entryId }: Belonging): boolean => entryId !== null || kind === 'row'

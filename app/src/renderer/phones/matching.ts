@@ -29,6 +29,9 @@ export const receiptsToMatch = (
     <tbody>${receipts.map(receiptRows)}</tbody>
   </table>`
 
+/** The amounts that were typed for receipts not yet matched: the list is drawn anew after every deed, and every refusal. */
+const typed = new Map<number, number | null>()
+
 /** The row of a receipt, and the one under it, which shows what was found. */
 function receiptRows({
   id: documentId,
@@ -37,7 +40,9 @@ function receiptRows({
   dated_on: date,
   rel_path: relPath,
 }: Receipt): Markup {
-  const amount = amountField('Amount', null, { placeholder: '0.00' })
+  const amount = amountField('Amount', typed.get(documentId) ?? null, { placeholder: '0.00' }).whenChanged(
+    ({ valueIfAny }) => typed.set(documentId, valueIfAny),
+  )
   let show: (found: Drawable) => void
 
   async function find(): Promise<void> {
