@@ -1,6 +1,6 @@
 /** The operations that make, open and describe the company. */
 import { readFile } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { type ArrivedCopy, accountantCopiesIn } from '../core/closing/arrived-copies'
 import { today } from '../core/dates'
 import { COMPANY_FILE, replaceFile } from '../core/folder/files'
@@ -11,7 +11,7 @@ import { type Books, getMeta, setMeta, transact, value } from '../core/ledger/bo
 import { getLockDate } from '../core/ledger/open-period'
 import { DEFAULT_COA } from '../core/ledger/seed-coa'
 import { changeLetterhead, type Letterhead, letterheadOf } from '../core/printing/letterhead'
-import { type CompanyInfo, type Engine, onBooks } from './engine'
+import { type CompanyInfo, type Engine, folderName, onBooks } from './engine'
 import { hasBooks, refreshCompany } from './folder'
 
 export const company = {
@@ -25,7 +25,7 @@ export const company = {
     if (hasBooks(dir)) {
       throw new Error('That folder already holds a company file. Open it instead.')
     }
-    return engine.openCompanyFolder(dir, (db) => startBooks(db, basename(dir)))
+    return engine.openCompanyFolder(dir, (db) => startBooks(db, folderName(dir)))
   },
 
   async 'company:open'(engine: Engine, { restored }: { restored?: boolean | null }): Promise<CompanyInfo | null> {

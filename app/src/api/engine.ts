@@ -44,7 +44,10 @@ export interface OpenCompany {
 }
 
 /** What a company is called. As long as it has no name, it is known by its folder. */
-export const companyNameOf = ({ db, dir }: OpenCompany): string => getMeta(db, 'company_name') || basename(dir)
+export const companyNameOf = ({ db, dir }: OpenCompany): string => getMeta(db, 'company_name') || folderName(dir)
+
+/** The top of a drive has no name. */
+export const folderName = (dir: string): string => basename(dir) || 'My company'
 
 /** With what keeps the books from being written to, when something does. */
 export interface CompanyInfo extends Partial<Obstacle> {

@@ -3,11 +3,12 @@ import { mkdirSync, rmSync, type Stats, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { migrateAll } from '../core/all-rooms/migrations'
 import { copyBooks, removeCopy } from '../core/folder/books-copy'
-import { COMPANY_FILE, moveIntoPlace } from '../core/folder/files'
+import { COMPANY_FILE } from '../core/folder/files'
 import type { Obstacle } from '../core/folder/keeper'
 import { type Books, value } from '../core/ledger/books'
 import { openCompany } from '../core/ledger/company-file'
 import { closeAsTheyAre, emptyJournal, isOverwritten, journalOf } from '../core/ledger/file-journal'
+import { moveIntoPlace } from '../core/moving'
 import { type CompanyInfo, companyNameOf, type Engine, type OpenCompany } from './engine'
 
 /**

@@ -53,7 +53,7 @@ export function addDocument(db: Books, document: NewDocument): FiledDocument {
   const { companyDir, sourcePath = '', buffer, originalName = basename(sourcePath), note, date } = document
   const kind = oneOf(document.kind ?? 'receipt', DOCUMENT_KINDS, `Unknown document kind: ${document.kind}`)
   if (!companyDir) throw new Error('A company folder is required')
-  const name = nameFrom(originalName, 'A document needs a filename')
+  const name = nameFrom(originalName, 'A document needs a filename').normalize()
   const bytes = buffer ?? readFileSync(sourcePath)
   if (!bytes.length) throw new Error(`${name} is empty`)
 

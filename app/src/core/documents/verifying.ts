@@ -1,7 +1,7 @@
 /** Checks that every filed document is still where it was put, and unchanged. */
 import { stat } from 'node:fs/promises'
-import { join } from 'node:path'
 import { shaOfFile } from '../fingerprint'
+import { asSpelledIn } from '../folder/files'
 import { type Books, rows } from '../ledger/books'
 import type { DocumentRow } from './filing'
 
@@ -17,7 +17,7 @@ export async function verifyDocuments(db: Books, companyDir: string): Promise<Ve
   const missing: DocumentRow[] = []
   const altered: DocumentRow[] = []
   for (const document of filed) {
-    const path = join(companyDir, document.rel_path)
+    const path = asSpelledIn(companyDir, document.rel_path)
     const found = await stat(path).catch(() => null)
     if (!found) missing.push(document)
     else if (found.size !== document.bytes || (await shaOfFile(path)) !== document.sha256) altered.push(document)

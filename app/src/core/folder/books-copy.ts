@@ -24,7 +24,8 @@ import type { Host } from '../host'
 import type { Books } from '../ledger/books'
 import { isAlone } from '../ledger/company-file'
 import { journalOf, markAnew, saltsOf } from '../ledger/file-journal'
-import { COMPANY_FILE, moveIntoPlace } from './files'
+import { moveIntoPlace } from '../moving'
+import { COMPANY_FILE } from './files'
 
 const FLUSH_PAUSE_MS = 1
 

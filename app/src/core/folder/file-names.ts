@@ -14,6 +14,8 @@ const cut = (name: string): string => name.slice(0, LONGEST).replace(/\p{Cs}$/u,
 
 const spelled = (text: unknown): string =>
   textOf(text)
+    // One form on every system: a Mac hands over "é" as an "e" and an accent.
+    .normalize()
     .replace(/[\\/:*?"<>|]/g, '-')
     // Marks that turn the direction of writing would show the rest of the name backwards.
     .replace(/\p{Bidi_Control}/gu, '')

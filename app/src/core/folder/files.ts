@@ -8,11 +8,12 @@ import {
   closeSync,
   existsSync,
   fsyncSync,
+  lstatSync,
   mkdirSync,
   openSync,
   readFileSync,
+  readlinkSync,
   realpathSync,
-  renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs'
@@ -20,6 +21,7 @@ import { mkdir, open, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { inBackground } from '../background'
 import { nameFrom } from '../input'
+import { moveIntoPlace } from '../moving'
 
 /** The company file's name in every company folder. */
 export const COMPANY_FILE = 'company.orvane'
@@ -27,10 +29,19 @@ export const COMPANY_FILE = 'company.orvane'
 /** A path in the folder, relative to it or whole, made whole. One that leads out is refused, also through a link. */
 export function pathInside(folder: string, relPath: string): string {
   const path = resolve(folder, nameFrom(relPath, 'The name of a file is needed.'))
-  if (!leadsInto(folder, path) || !isInside(folder, path)) {
-    throw new Error(`${relPath} is not inside the company folder.`)
-  }
-  return path
+  const found = leadsInto(folder, path) && asSpelledIn(folder, relative(folder, path))
+  if (!found || !isInside(folder, found)) throw new Error(`${relPath} is not inside the company folder.`)
+  return found
+}
+
+/**
+ * The path of a file that may lie there under another spelling: Macs have long written "é" as an "e" and an accent, and a
+ * folder that was copied from one keeps that.
+ */
+export function asSpelledIn(folder: string, relPath: string): string {
+  const path = join(folder, relPath)
+  const spellings = [path, ...['NFC', 'NFD'].map((form) => join(folder, relPath.normalize(form)))]
+  return spellings.find((spelling) => existsSync(spelling)) ?? path
 }
 
 /** Whether a path is a folder or leads into it, also through a link. */
@@ -42,13 +53,20 @@ function leadsInto(folder: string, path: string): boolean {
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
 }
 
+const LINKS_MAX = 40
+
 /** Follows the links on a path as far as it exists. */
-function realPath(path: string): string {
+function realPath(path: string, links = 0): string {
   try {
     return realpathSync.native(path)
-  } catch (error) {
-    if (dirname(path) === path) throw error
-    return join(realPath(dirname(path)), basename(path))
+  } catch {
+    // Nothing is there yet, or it lies on one of the drives that Windows knows no real paths of.
+    const folder = dirname(path)
+    if (folder === path) return path
+    const here = join(realPath(folder, links), basename(path))
+    if (!lstatSync(here, { throwIfNoEntry: false })?.isSymbolicLink()) return here
+    if (links === LINKS_MAX) throw new Error(`The links at ${path} lead in a circle.`)
+    return realPath(resolve(dirname(here), readlinkSync(here)), links + 1)
   }
 }
 
@@ -64,7 +82,8 @@ export function textOfFile(path: string): string {
 
 /** Writes beside the file and then takes its place, so that a full disk costs no good copy. */
 export async function replaceFile(path: string, bytes: Uint8Array): Promise<void> {
-  await mkdir(dirname(path), { recursive: true })
+  const folder = dirname(path)
+  await mkdir(folder, { recursive: true }).catch(unlessThere(folder))
   await takeItsPlace(path, bytes)
 }
 
@@ -92,16 +111,24 @@ export async function makeFolderIn(folder: string, relPath: string): Promise<str
   let path = folder
   for (const name of relPath.split(/[/\\]/)) {
     path = join(path, name)
-    await mkdir(path).catch((error) => {
-      if (error.code !== 'EEXIST') throw error
-    })
+    await mkdir(path).catch(unlessThere(path))
   }
   return path
 }
 
+/** Why a folder could not be made matters only where there is none: Windows refuses to make the top of a drive. */
+const unlessThere = (folder: string) => (error: unknown) => {
+  if (!existsSync(folder)) throw error
+}
+
 /** `replaceFile` at once, for what is written within a transaction. `mode` says who may read the file. */
 export function replaceFileSync(path: string, bytes: Uint8Array, mode?: number): void {
-  mkdirSync(dirname(path), { recursive: true })
+  const folder = dirname(path)
+  try {
+    mkdirSync(folder, { recursive: true })
+  } catch (error) {
+    unlessThere(folder)(error)
+  }
   const arriving = join(dirname(path), `.${randomUUID()}.part`)
   try {
     writeFileSync(arriving, bytes, { flush: true, mode })
@@ -186,22 +213,4 @@ export function takeFreePlace(arriving: string, path: string): void {
   fsyncSync(file)
   closeSync(file)
   moveIntoPlace(arriving, path)
-}
-
-const TRIED_FOR_MS = 2000
-const TRIED_EVERY_MS = 50
-
-/**
- * Gives a file that is whole the name that it is to have. On Windows, a virus scanner or a synchronising folder looks
- * into each new file, and keeps it from being renamed for a moment.
- */
-export function moveIntoPlace(arriving: string, path: string, triedUntil = Date.now() + TRIED_FOR_MS): void {
-  try {
-    renameSync(arriving, path)
-  } catch (error) {
-    const isHeld = /^(EPERM|EACCES|EBUSY)$/.test((error as NodeJS.ErrnoException).code ?? '')
-    if (process.platform !== 'win32' || !isHeld || Date.now() > triedUntil) throw error
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, TRIED_EVERY_MS)
-    moveIntoPlace(arriving, path, triedUntil)
-  }
 }

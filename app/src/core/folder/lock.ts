@@ -5,7 +5,8 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { parsed } from '../input'
-import { moveIntoPlace, textOfFile } from './files'
+import { moveIntoPlace } from '../moving'
+import { textOfFile } from './files'
 
 export const LOCK_FILE = '.open-by'
 export const STALE_AFTER_MS = 120_000

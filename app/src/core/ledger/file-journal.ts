@@ -13,13 +13,13 @@ import {
   openSync,
   readFileSync,
   readSync,
-  renameSync,
   type Stats,
   statSync,
   truncateSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import Database from 'better-sqlite3'
+import { moveIntoPlace } from '../moving'
 import type { Books } from './books'
 
 /** How long changes may stay in the journal that come right after another one, and how many at most. */
@@ -148,7 +148,7 @@ export function closeAsTheyAre(db: Books): void {
   copyFileSync(journal, kept)
   truncateSync(journal)
   db.close()
-  renameSync(kept, journal)
+  moveIntoPlace(kept, journal)
 }
 
 /** Takes away a journal that does not continue the file beside it, and gives the name that it has by now. */
@@ -160,7 +160,7 @@ function setForeignJournalAside(file: string): string | null {
   if (!marks.length || (mark !== null && marks.includes(mark))) return null
   const time = new Date().toISOString().slice(0, -1).replace('T', ' ').replaceAll(':', '.')
   const name = `Changes to other books ${time}.wal`
-  renameSync(journal, join(dirname(file), name))
+  moveIntoPlace(journal, join(dirname(file), name))
   return name
 }
 
