@@ -14,6 +14,14 @@ import { changeLetterhead, type Letterhead, letterheadOf } from '../core/printin
 import { type CompanyInfo, type Engine, folderName, onBooks } from './engine'
 import { hasBooks, refreshCompany } from './folder'
 
+/** Nobody is asked for a folder that the program knows already. */
+interface WhichCompany {
+  /** What was restored last. */
+  restored?: boolean | null
+  /** What was refused last, without the parts that it was refused for. */
+  refused?: boolean | null
+}
+
 export const company = {
   async 'company:new'(engine: Engine): Promise<CompanyInfo | null> {
     const dir = await chooseFolder(engine, {
@@ -28,7 +36,8 @@ export const company = {
     return engine.openCompanyFolder(dir, (db) => startBooks(db, folderName(dir)))
   },
 
-  async 'company:open'(engine: Engine, { restored }: { restored?: boolean | null }): Promise<CompanyInfo | null> {
+  async 'company:open'(engine: Engine, { restored, refused }: WhichCompany): Promise<CompanyInfo | null> {
+    if (refused) return engine.openRefused()
     const dir = restored
       ? engine.restoredDir
       : await chooseFolder(engine, { title: 'Open a company', buttonLabel: 'Open' })
@@ -45,6 +54,9 @@ export const company = {
     }
     return { ...engine.openCompanyFolder(await homeOf(copy, dir)), openedFrom: copy.name }
   },
+
+  /** Whether the folder that was chosen last was refused for what acts by itself in it, and can be opened without that. */
+  'company:isRefused': ({ refusedDir }: Engine): boolean => refusedDir !== null,
 
   'company:current': (engine: Engine): CompanyInfo | null => refreshCompany(engine),
 

@@ -21,6 +21,8 @@ export interface Engine {
   restoredDir: string | null
   /** Where the open books were, when what lies there by now could not be opened. */
   lostDir: string | null
+  /** The folder that was just refused, because its company file holds more than data. */
+  refusedDir: string | null
   localApi: LocalApi
   /** What the program can do, as other programs are told of it. */
   describe(): ApiDescription
@@ -31,6 +33,8 @@ export interface Engine {
    * was open closes first.
    */
   openCompanyFolder(dir: string, begin?: (db: Books) => void): CompanyInfo
+  /** Opens the folder that was just refused, without what would act by itself there. */
+  openRefused(): CompanyInfo
   /** True when a company was open. */
   closeCompany(): boolean
 }

@@ -5,19 +5,27 @@ import { migrateAll } from '../core/all-rooms/migrations'
 import { copyBooks, removeCopy } from '../core/folder/books-copy'
 import { COMPANY_FILE } from '../core/folder/files'
 import type { Obstacle } from '../core/folder/keeper'
+import { ActsByItself } from '../core/ledger/acting-parts'
 import { type Books, value } from '../core/ledger/books'
 import { openCompany } from '../core/ledger/company-file'
 import { closeAsTheyAre, emptyJournal, isOverwritten, journalOf } from '../core/ledger/file-journal'
 import { moveIntoPlace } from '../core/moving'
 import { type CompanyInfo, companyNameOf, type Engine, type OpenCompany } from './engine'
 
+interface HowToOpen {
+  begin?: (db: Books) => void
+  /** Takes out of the company file what would act by itself. */
+  cleans?: boolean
+}
+
 /**
  * Opens the books of a folder; one that has none gets new ones, with what `begin` writes into them. While another
  * machine has the folder, a copy of its books is opened, so that nothing is written beside it.
  */
-export function openCompanyFolder(engine: Engine, dir: string, begin?: (db: Books) => void): CompanyInfo {
+export function openCompanyFolder(engine: Engine, dir: string, { begin, cleans }: HowToOpen = {}): CompanyInfo {
   closeCompany(engine, dir)
   engine.lostDir = null
+  engine.refusedDir = null
   const file = join(dir, COMPANY_FILE)
   const isNew = !hasBooks(dir)
   const obstacle = engine.folders?.hold(dir)
@@ -26,7 +34,7 @@ export function openCompanyFolder(engine: Engine, dir: string, begin?: (db: Book
   const opened = obstacle ? copyBooks(dir, engine.host) : file
   try {
     if (isNew) makeBooks(file, begin)
-    const db = openCompany(opened)
+    const db = openCompany(opened, { cleans })
     db.links = engine.links
     engine.company = { db, dir, fileId: fileIdIn(dir) }
     migrateAll(db)
@@ -37,6 +45,7 @@ export function openCompanyFolder(engine: Engine, dir: string, begin?: (db: Book
     if (obstacle) removeCopy(opened)
     // Not what lies beside it: that may be the journal of a file that was here before.
     if (isNew) rmSync(file, { force: true })
+    if (error instanceof ActsByItself) engine.refusedDir = dir
     throw error
   }
   // What is written into a copy is lost with it, and the log of the calls belongs to the books.

@@ -10,7 +10,7 @@ export const CALL_PATH = '/orvane/call'
 const OF_THIS_COMPUTER = [
   // Its own settings, and what is on its own screen.
   /^app:/,
-  /^company:(new|open|reveal|allow)$/,
+  /^company:(new|open|reveal|allow|isRefused)$/,
   /^docs:(attach|open)$/,
   // Its own AI apps, and the programs that speak with the books on it.
   /^api:(apps|connect\w*|addToClaude|serverStart|serverStop)$/,

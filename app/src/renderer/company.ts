@@ -5,6 +5,7 @@ import { makeWay } from './dialog'
 import { need } from './dom'
 import { beginAnew } from './notice'
 import { drawRefusal, show } from './page'
+import { confirmBox } from './question'
 import { actions } from './screens'
 import { refreshAccounts, state } from './state'
 
@@ -35,12 +36,26 @@ export function nameCompany(info: Answer<'company:current'>): void {
 async function begin(opened: () => Promise<Answer<'company:current'>>): Promise<void> {
   if (!(await makeWay())) return
   const isHosting = (await api('host:status').catch(() => null))?.hosting
-  if (await opened()) beginAnew(isHosting ? HOSTING_ENDED : '')
+  if (await opened().catch(openWithout)) beginAnew(isHosting ? HOSTING_ENDED : '')
 }
 
 const HOSTING_ENDED = 'Hosting has ended, because the others were working in the company before.'
 
 export const newCompany = () => begin(() => api('company:new'))
 export const openCompany = () => begin(() => api('company:open', {}))
+
+/** Offers to open a company file without what was put into it and would act by itself. */
+async function openWithout(refusal: Error): Promise<Answer<'company:open'>> {
+  const isOffered = await api('company:isRefused').catch(() => false)
+  if (!isOffered) throw refusal
+  const isWanted = await confirmBox(`${refusal.message} It can be opened without them: the entries stay as they are.`, {
+    yes: 'Open without them',
+  })
+  if (isWanted) return api('company:open', { refused: true })
+  // The company that this page shows was closed for it.
+  beginAnew()
+  return null
+}
+
 /** Opens what was restored last. */
 export const openRestored = () => begin(() => api('company:open', { restored: true }))

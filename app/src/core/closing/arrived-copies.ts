@@ -3,6 +3,7 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { COMPANY_FILE } from '../folder/files'
+import { isStored } from '../ledger/acting-parts'
 import { type Cut, readMark } from './accountants-copy'
 
 export interface ArrivedCopy {
@@ -37,6 +38,7 @@ function markIn(file: string): Partial<Cut> | null {
   try {
     // Opened for reading only, it would leave two files of its own beside the copy.
     db = new Database(file, { fileMustExist: true })
+    if (!isStored(db, 'meta')) return null
     return readMark(db.prepare("SELECT value FROM meta WHERE key = 'accountant_copy'").pluck().get() as string)
   } catch {
     return null

@@ -2,6 +2,7 @@
 import { closeSync, openSync, readSync, statSync } from 'node:fs'
 import Database from 'better-sqlite3'
 import { inBackground } from '../background'
+import { isStored } from '../ledger/acting-parts'
 
 const SQLITE_MAGIC = 'SQLite format 3\0'
 
@@ -44,6 +45,7 @@ function soundEntries(path: string): number {
     db.pragma('query_only = ON')
     const verdict = db.pragma('integrity_check', { simple: true })
     if (verdict !== 'ok') throw new Error(String(verdict))
+    if (!isStored(db, 'journal_entries')) throw new Error('there are no entries in it')
     return db.prepare('SELECT COUNT(*) FROM journal_entries').pluck().get() as number
   } catch (error) {
     throw new Error(`The copy did not pass SQLite's own check: ${(error as Error).message}`)

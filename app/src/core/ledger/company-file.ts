@@ -2,12 +2,21 @@
 import { closeSync, openSync } from 'node:fs'
 import Database from 'better-sqlite3'
 import { allowedLinks } from '../links'
+import { refuseActingParts, removeActingParts } from './acting-parts'
 import { type Books, transact } from './books'
-import { emptyJournal, journalFor } from './file-journal'
+import { emptyJournal, type FileJournal, journalFor } from './file-journal'
 import { migrateLedger } from './tables'
 
+interface Opening {
+  /** Takes out what would act by itself. Without this, a file that holds such parts is refused. */
+  cleans?: boolean
+  journal?: FileJournal
+  isAlone?: boolean
+}
+
 /** Opens a company file, making it when it does not exist, with the ledger's own tables in place. */
-export function openCompany(path: string, journal = journalFor(path), isAlone = false): Books {
+export function openCompany(path: string, opening: Opening = {}): Books {
+  const { journal = journalFor(path), isAlone = false, cleans = false } = opening
   const db: Books = Object.assign(new Database(path), {
     prepared: new Map(),
     writers: new Map(),
@@ -29,7 +38,7 @@ export function openCompany(path: string, journal = journalFor(path), isAlone = 
     if (isAlone) db.pragma('locking_mode = EXCLUSIVE')
     if (!keepsLog(db) && !isAlone) {
       db.close()
-      return openCompany(path, journal, true)
+      return openCompany(path, { ...opening, journal, isAlone: true })
     }
     // The program empties the log itself, and so knows whenever the file has changed without it.
     db.pragma('wal_autocheckpoint = 0')
@@ -42,6 +51,8 @@ export function openCompany(path: string, journal = journalFor(path), isAlone = 
     // Room for the index that reports sum, also after ten busy years.
     db.pragma('cache_size = -48000')
     teachLetters(db)
+    if (cleans) removeActingParts(db)
+    refuseActingParts(db)
     transact(db, () => migrateLedger(db))
     emptyJournal(db)
     return db
