@@ -76,7 +76,7 @@ const WINDOW: Record<string, string[]> = {
   'local-api': [],
   assistants: ['local-api'],
   mail: [],
-  migration: [],
+  migration: ['ledger'],
   'pay-links': [],
   sharing: [],
   connections: ['backups', 'banking', 'mail', 'migration', 'pay-links', 'sharing'],

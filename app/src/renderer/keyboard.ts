@@ -11,8 +11,10 @@ const TOP = '.sheet:not([hidden])'
 export function enterSheet(): void {
   const body = $(`${TOP} .sheet-body`)
   if (!body) return
-  const first =
-    $(':is(input, select, textarea):not([hidden], :disabled)', body) ?? $(`${TOP}.form .btn.primary:enabled`)
+  const field = $(':is(input, select, textarea):not([hidden], :disabled)', body)
+  // Whoever were led to a field further down would not see what stands above it.
+  const isFurtherDown = field && field.getBoundingClientRect().top > body.getBoundingClientRect().bottom
+  const first = isFurtherDown ? null : (field ?? $(`${TOP}.form .btn.primary:enabled`))
   if (!first) body.tabIndex = 0
   enter(first ?? body)
 }

@@ -156,6 +156,8 @@ export interface OverviewPart {
 
 /** Who adds to the Overview, in the order in which it shows them. Each is asked at every drawing. */
 export const overview = {} as {
+  /** Comes before what is late: it is told once. */
+  accounts: () => Promise<OverviewPart>
   backups: () => Promise<OverviewPart>
   links: () => Promise<OverviewPart>
   /** They are counted over all the years, which takes a while: the screen is drawn before. */

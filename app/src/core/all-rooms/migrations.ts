@@ -11,6 +11,7 @@ import { followEntries } from '../ledger/replacements'
 import { makeTables } from '../ledger/schema'
 import { tables as localApi } from '../local-api/tables'
 import { tables as mail } from '../mail/tables'
+import { matchEarlierArrival } from '../migration/earlier-arrivals'
 import { tables as migration } from '../migration/tables'
 import { tables as payLinks } from '../pay-links/tables'
 import { seedSettings } from '../payroll/settings'
@@ -52,5 +53,6 @@ export function migrateAll(db: Books): void {
     followEntries(db)
     ensureUndeposited(db)
     seedSettings(db)
+    matchEarlierArrival(db)
   })
 }

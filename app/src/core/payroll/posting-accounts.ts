@@ -1,7 +1,7 @@
 /** The accounts that a pay run posts to beside those of the wages: what the settings name, or else the usual ones. */
 import type { AccountRow } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
-import { codeIfAny, findFor, pickFor, type Sought } from '../ledger/own-accounts'
+import { codeFor, codeIfAny, findFor, pickFor, type Sought } from '../ledger/own-accounts'
 import { USUAL } from '../ledger/seed-coa'
 import { type PayrollSettings, payrollSettings } from './settings'
 
@@ -17,10 +17,16 @@ const PURPOSES: Record<PurposeKey, Sought> = {
 export const postingAccount = (db: Books, key: PurposeKey, settings: PayrollSettings): AccountRow =>
   pickFor(db, soughtBy(db, key, settings))
 
-/** The code of each as a run would find it now, and null for one that these books do not have. */
+/**
+ * The code of each as a run would find it now, and null for one that these books do not have. A run is looked at before it
+ * is posted, so what it would make is made here.
+ */
 export function postingAccounts(db: Books): Record<PurposeKey, string | null> {
   const settings = payrollSettings(db)
-  const codeOf = (key: PurposeKey) => findFor(db, soughtBy(db, key, settings))?.code ?? null
+  const codeOf = (key: PurposeKey) => {
+    codeFor(db, PURPOSES[key].purpose)
+    return findFor(db, soughtBy(db, key, settings))?.code ?? null
+  }
   return { payFromCode: codeOf('payFromCode'), taxesCode: codeOf('taxesCode'), liabilityCode: codeOf('liabilityCode') }
 }
 

@@ -4,7 +4,6 @@ import {
   api,
   apiIfMay,
   button,
-  form,
   html,
   list,
   money,
@@ -12,13 +11,11 @@ import {
   opens,
   panel,
   pill,
-  read,
   screens,
-  selectField,
   state,
   tagged,
-  textField,
 } from '../frame'
+import { newAccount } from './account-form'
 import { showLedger } from './account-ledger'
 import { classesForm } from './classes'
 
@@ -59,34 +56,3 @@ screens.accounts = async () => {
 
 /** Whether a company can still come over from elsewhere. Whoever may not know is offered nothing. */
 const areBooksUnused = async () => (await apiIfMay('qb:available'))?.canImport
-
-const TYPES = [
-  { value: 'expense' as const, words: 'Expense' },
-  { value: 'revenue' as const, words: 'Revenue' },
-  { value: 'asset' as const, words: 'Asset' },
-  { value: 'liability' as const, words: 'Liability' },
-  { value: 'equity' as const, words: 'Equity' },
-]
-
-const IS_MONEY = [
-  { value: false, words: 'No, it is something you bought or owe' },
-  { value: true, words: 'Yes, a bank account or receivable' },
-]
-
-function newAccount(): Promise<number | null> {
-  const typed = {
-    code: textField('Number', '', { placeholder: '6150' }),
-    name: textField('Name', '', { placeholder: 'Software' }),
-    type: selectField('Type', TYPES),
-    cashLike: selectField('Is it money itself?', IS_MONEY),
-  }
-  return form({
-    title: 'New account',
-    body: html`<div class="row2">${typed.code} ${typed.name}</div>
-      ${typed.type} ${typed.cashLike}`,
-    yes: 'Create',
-    submit: () => api('accounts:create', read(typed)),
-    done: 'Account created.',
-  })
-}
-newAccount.comesTo = 'accounts:create' as const

@@ -25,20 +25,23 @@ let receipts: OverviewPart = {}
 screens.dashboard = async () => {
   const asOf = today()
   const ends = monthEnds(asOf)
-  const [receivables, payables, history, month, drafts, closedThrough, links, backups = {}] = await Promise.all([
-    // Read beside the books: what is asked for after them is there by the time that they have come.
-    api('reports:aging', { asOf }),
-    api('reports:apAging', { asOf }),
-    api('reports:history', { dates: ends }),
-    api('reports:income', { from: monthStart(asOf), to: asOf }),
-    apiIfMay('invoices:list', { status: 'draft' }),
-    apiIfMay('lock:get'),
-    overview.links(),
-    overview.backups(),
-  ])
+  const [receivables, payables, history, month, drafts, closedThrough, links, accounts, backups = {}] =
+    await Promise.all([
+      // Read beside the books: what is asked for after them is there by the time that they have come.
+      api('reports:aging', { asOf }),
+      api('reports:apAging', { asOf }),
+      api('reports:history', { dates: ends }),
+      api('reports:income', { from: monthStart(asOf), to: asOf }),
+      apiIfMay('invoices:list', { status: 'draft' }),
+      apiIfMay('lock:get'),
+      overview.links(),
+      overview.accounts(),
+      overview.backups(),
+    ])
   const { trialBalance: books, cash } = history
   const waiting = [
     ...outOfBalance(books),
+    ...(accounts.waiting ?? []),
     ...lateInvoices(receivables),
     ...billsDue(payables),
     ...draftInvoices(drafts ?? []),

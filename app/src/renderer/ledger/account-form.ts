@@ -1,0 +1,66 @@
+/** The dialogs that add an account, and that say what one is for. */
+import { api, checkField, form, html, read, selectField, type state, textField } from '../frame'
+import { ASSIGNABLE, type Assignable, DUTIES } from './duties'
+
+const TYPES = [
+  { value: 'expense' as const, words: 'Expense' },
+  { value: 'revenue' as const, words: 'Revenue' },
+  { value: 'asset' as const, words: 'Asset' },
+  { value: 'liability' as const, words: 'Liability' },
+  { value: 'equity' as const, words: 'Equity' },
+]
+
+const IS_MONEY = [
+  { value: false, words: 'No, it is something you bought or owe' },
+  { value: true, words: 'Yes, a bank account or receivable' },
+]
+
+export function newAccount(): Promise<number | null> {
+  const typed = {
+    code: textField('Number', '', { placeholder: '6150' }),
+    name: textField('Name', '', { placeholder: 'Software' }),
+    type: selectField('Type', TYPES),
+    cashLike: selectField('Is it money itself?', IS_MONEY),
+  }
+  return form({
+    title: 'New account',
+    body: html`<div class="row2">${typed.code} ${typed.name}</div>
+      ${typed.type} ${typed.cashLike}`,
+    yes: 'Create',
+    submit: () => api('accounts:create', read(typed)),
+    done: 'Account created.',
+  })
+}
+newAccount.comesTo = 'accounts:create' as const
+
+/** What an account does for the program, whether it is money, and its type. */
+export async function accountForm({ id, code, name, type, cash_like, does }: (typeof state.accounts)[number]) {
+  const typed = {
+    type: selectField('Type', TYPES, type),
+    cashLike: selectField('Is it money itself?', IS_MONEY, cash_like === 1),
+  }
+  const boxes = (Object.keys(DUTIES) as Assignable[]).map((duty) => {
+    const hidden = () => !ASSIGNABLE[typed.type.value].includes(duty)
+    return {
+      duty,
+      hidden,
+      box: checkField(
+        DUTIES[duty],
+        does.some((done) => done === duty),
+        { hidden },
+      ),
+    }
+  })
+  const chosen = () => boxes.filter(({ box, hidden }) => box.value && !hidden()).map(({ duty }) => duty)
+  const settled = does.filter((duty) => duty === 'receivables' || duty === 'payables')
+  await form({
+    title: `What ${code} ${name} is for`,
+    body: html`<div class="row2">${typed.type} ${typed.cashLike}</div>
+      <p class="dim">The program posts here when nobody names another account:</p>
+      ${boxes.map(({ box }) => box)}`,
+    yes: 'Save',
+    submit: () => api('accounts:change', { id, ...read(typed), does: [...settled, ...chosen()] }),
+    done: 'Saved. It holds from now on; what is posted stays where it is.',
+  })
+}
+accountForm.comesTo = 'accounts:change' as const

@@ -1,0 +1,36 @@
+/** What accounts do for the program, in words. */
+import type { AccountType } from '../../core/ledger/accounts'
+import type { Purpose } from '../../core/ledger/seed-coa'
+
+/** In the order in which they are shown. What customers owe and what vendors are owed stays where it is. */
+export const DUTIES: Record<Exclude<Purpose, 'receivables' | 'payables'>, string> = {
+  bank: 'Money paid in and out',
+  inventory: 'Goods in stock',
+  equipment: 'Things you own for years',
+  accumulatedDepreciation: 'What those have worn out so far',
+  salesTax: 'Sales tax you hold',
+  payrollLiabilities: 'Payroll tax you hold',
+  capital: 'Opening balances',
+  retainedEarnings: 'Profits of earlier years',
+  sales: 'Sales',
+  services: 'Hours you bill',
+  otherIncome: 'Gains, losses and interest',
+  costOfSales: 'Cost of what you sold',
+  subcontractors: 'Subcontractors',
+  bankCharges: 'Card fees',
+  badDebts: 'Invoices that are never paid',
+  wages: 'Wages',
+  payrollTaxes: 'Your payroll taxes',
+  depreciation: 'Depreciation',
+}
+
+export type Assignable = keyof typeof DUTIES
+
+/** Those that an account of a type can have. */
+export const ASSIGNABLE: Record<AccountType, Assignable[]> = {
+  asset: ['bank', 'inventory', 'equipment', 'accumulatedDepreciation'],
+  liability: ['salesTax', 'payrollLiabilities'],
+  equity: ['capital', 'retainedEarnings'],
+  revenue: ['sales', 'services', 'otherIncome'],
+  expense: ['costOfSales', 'subcontractors', 'bankCharges', 'badDebts', 'wages', 'payrollTaxes', 'depreciation'],
+}

@@ -1,0 +1,56 @@
+import { beforeEach, expect, test } from 'vitest'
+import { changeAccount, OPENING_MEMO } from '../../src/core/ledger/account-changing'
+import { accountByCode } from '../../src/core/ledger/accounts'
+import type { Books } from '../../src/core/ledger/books'
+import { postEntry } from '../../src/core/ledger/journal'
+import { codeFor, codeIfAny } from '../../src/core/ledger/own-accounts'
+import { createItem } from '../../src/core/sales/items'
+import { newBooks } from '../books'
+
+let db: Books
+beforeEach(() => {
+  db = newBooks()
+})
+
+const idOf = (code: string) => accountByCode(db, code)?.id ?? 0
+const opening = (memo: string, source?: 'import') =>
+  postEntry(
+    db,
+    {
+      date: '2026-03-31',
+      memo,
+      lines: [
+        { code: 6600, debit: 5 },
+        { code: 3000, credit: 5 },
+      ],
+    },
+    { source },
+  )
+
+test('an account does what is named from now on, and what it did before no account does', () => {
+  changeAccount(db, { id: idOf('6600'), does: ['badDebts', 'bankCharges'] })
+  expect([codeFor(db, 'badDebts'), codeFor(db, 'bankCharges')]).toEqual(['6600', '6600'])
+  changeAccount(db, { id: idOf('6600'), does: ['badDebts'], cashLike: false })
+  expect([codeFor(db, 'badDebts'), codeIfAny(db, 'bankCharges')]).toEqual(['6600', ''])
+})
+
+test('the type of an account can be mended until somebody has worked with it', () => {
+  opening(`${OPENING_MEMO} as at 2026-03-31`, 'import')
+  expect(changeAccount(db, { id: idOf('6600'), type: 'asset', cashLike: true })).toMatchObject({ cash_like: 1 })
+  expect(accountByCode(db, '6600')?.type).toBe('asset')
+  opening('Rent')
+  expect(() => changeAccount(db, { id: idOf('6600'), type: 'expense' })).toThrow('6600 Rent has been used')
+  createItem(db, { code: 'HOUR', name: 'An hour', unitPrice: 1, revenueAccountCode: '4100' })
+  expect(() => changeAccount(db, { id: idOf('4100'), type: 'expense', does: [] })).toThrow('4100 Service Income has')
+})
+
+test.each([
+  [{ does: ['salesTax'] }, '6600 Rent is expense, so it cannot do the work of Sales Tax Payable, which is liability.'],
+  [{ does: ['tea'] }, 'No account does tea.'],
+  [{ does: ['receivables'] }, 'Accounts Receivable stays on the account that invoices and bills are posted to.'],
+  [{ type: 'money' }, 'Unknown account type: money'],
+])('%o is refused', (change, sentence) => {
+  expect(() => changeAccount(db, { id: idOf('6600'), ...change } as Parameters<typeof changeAccount>[1])).toThrow(
+    sentence,
+  )
+})
