@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import type { AccountType } from '../../src/core/ledger/accounts'
 import { createAccount } from '../../src/core/ledger/accounts'
+import { cashHistory } from '../../src/core/ledger/cash-history'
 import { cashFlow, classify } from '../../src/core/ledger/cashflow'
+import { postEntry } from '../../src/core/ledger/journal'
 import { newBooks } from '../books'
 import { post } from './posting'
 
@@ -64,6 +66,38 @@ test('income becomes the change in the bank, step by step', () => {
     difference: 0,
   })
   expect(report.unsure.map(({ code }) => code)).toEqual(['750'])
+})
+
+test('where accounts are marked as money, they are the cash and no others', () => {
+  const db = newBooks()
+  createAccount(db, { code: '1150', name: 'Savings', type: 'asset', cashLike: true })
+  createAccount(db, { code: '1020', name: 'Vouchers', type: 'asset' })
+  post(db, '2026-03-01', ['1000', '4000'], 5000)
+  post(db, '2026-03-02', ['1150', '1000'], 2000)
+  post(db, '2026-03-03', ['1020', '1000'], 100)
+  const report = cashFlow(db, march)
+  expect(report).toMatchObject({ operatingRows: [{ code: '1020', cash: -100 }], investingRows: [], reconciles: true })
+  expect(report.cash.closing).toBe(cashHistory(db, { dates: [march.to] }).cash[0])
+})
+
+test('an asset that was sold brings what it was sold for, and no depreciation', () => {
+  const db = newBooks()
+  post(db, '2026-02-01', ['1500', '3000'], 50_000)
+  post(db, '2026-03-01', ['6850', '1510'], 10_000)
+  const sale = [
+    { code: '1510', debit: 10_000 },
+    { code: '1000', debit: 45_000 },
+    { code: '1500', credit: 50_000 },
+    { code: '4900', credit: 5000 },
+  ]
+  postEntry(db, { date: '2026-03-20', memo: 'Disposal, van', lines: sale }, { source: 'disposal' })
+  const report = cashFlow(db, march)
+  expect(report).toMatchObject({
+    ...{ netIncome: -5000, depreciation: 10_000, workingCapital: -5000, operating: 0, investing: 45_000 },
+    operatingRows: [{ code: '4900', cash: -5000, label: 'Less the gain on assets sold' }],
+    investingRows: [{ code: '1500', cash: 45_000 }],
+    reconciles: true,
+  })
 })
 
 test.each([

@@ -67,8 +67,8 @@ export async function figuresOf(ask: Ask): Promise<Record<string, number>> {
 export const FIGURES: Record<string, [startedHere: number, movedIn: number]> = {
   'profit of 2025': [-825_838, -358_338],
   'profit of 2026': [-1_608_236, -1_621_569],
-  'profit of 2025 by money received and paid': [-956_374, -653_874],
-  'profit of 2026 by money received and paid': [-1_667_544, -1_654_877],
+  'profit of 2025 by money received and paid': [-940_329, -637_829],
+  'profit of 2026 by money received and paid': [-1_658_336, -1_671_669],
   'profit of class SHOP': [77_500, 77_500],
   'profit of class SITE': [223_380, 223_380],
   'profit of class SITE-N': [0, 0],

@@ -3,6 +3,7 @@
  * works in the books meanwhile does not wait for it.
  */
 import { inBackground } from '../background'
+import { incomeStatementCash } from '../cash-basis/income'
 import { closeChecklist } from '../closing/checklist'
 import { findDifference } from '../closing/difference'
 import { taxTrialBalance } from '../closing/tax-trial-balance'
@@ -46,6 +47,7 @@ const reports = {
   documentCoverage,
   classifyPreview,
   listEntries,
+  incomeStatementCash,
   findDifference: (db: Books, { id }: { id: number }) => findDifference(db, id),
   missingReceipts,
   salesTaxReport,

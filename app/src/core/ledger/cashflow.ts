@@ -1,10 +1,15 @@
 /** The statement of cash flows: from the income of a period to what happened to the money in the bank. */
+
+import { groupedBy } from '../grouping'
 import { periodFrom } from '../input'
-import { type AccountRow, isIncome, NORMAL_SIDE } from './accounts'
+import { type AccountRow, everyAccount, isIncome, NORMAL_SIDE } from './accounts'
 import type { Books } from './books'
+import { type DisposalLine, disposalLines } from './disposals'
 import { sumOf } from './money'
+import { codeIfAny } from './own-accounts'
 import type { Period } from './ranges'
 import { incomeOf, type StatementRow } from './reports'
+import type { Purpose } from './seed-coa'
 import { type AccountTotal, accountTotalsBeforeClosing, balanceBefore } from './totals'
 
 export const SECTIONS = ['operating', 'investing', 'financing'] as const
@@ -54,19 +59,17 @@ export function cashFlow(db: Books, period: Period): CashFlowReport {
   if (to < from) throw new Error('That period ends before it starts')
 
   const totals = accountTotalsBeforeClosing(db, { from, to })
-  const classified = totals.map(({ balance, ...account }) => ({
-    ...account,
-    movement: balance,
-    section: classify(account),
-    guessed: isGuess(account),
-  }))
-  const moved = classified.filter(({ movement }) => movement !== 0)
+  const classified = classifiedIn(db, totals)
+  const sold = soldAssets(disposalLines(db, { from, to }), classified)
   const rowsOf = (section: Section): CashFlowRow[] =>
-    moved.filter((account) => account.section === section).map((account) => ({ ...account, cash: -account.movement }))
+    classified
+      .filter((account) => account.section === section)
+      .map((account) => ({ ...account, cash: (sold.byAccount.get(account.id) ?? 0) - account.movement }))
+      .filter(({ cash }) => cash !== 0)
 
   const { netIncome } = incomeOf(totals)
   const depreciation = cashOf(rowsOf('depreciation'))
-  const operatingRows = rowsOf('operating').map((row) => ({ ...row, label: labelOf(row) }))
+  const operatingRows = [...rowsOf('operating').map((row) => ({ ...row, label: labelOf(row) })), ...sold.gains]
   const workingCapital = cashOf(operatingRows)
   const operating = netIncome + depreciation + workingCapital
   const investingRows = rowsOf('investing')
@@ -93,8 +96,64 @@ export function cashFlow(db: Books, period: Period): CashFlowReport {
     reconciles: netChange === cash.actual,
     difference: netChange - cash.actual,
     classified,
-    unsure: moved.filter(({ guessed }) => guessed),
+    unsure: classified.filter(({ guessed, movement }) => guessed && movement !== 0),
   }
+}
+
+/**
+ * The accounts with their sections: first by whether they are marked as money, then by what they do for the program, and
+ * else by their numbers. Where some are marked, no other is cash.
+ */
+function classifiedIn(db: Books, totals: AccountTotal[]): ClassifiedAccount[] {
+  const marked = new Set(everyAccount(db).flatMap(({ id, cash_like }) => (cash_like ? id : [])))
+  const duties = new Map(DUTIES.map(([purpose, section]) => [codeIfAny(db, purpose), section]))
+  return totals.map(({ balance, ...account }) => {
+    const known = marked.has(account.id) ? 'cash' : isIncome(account) ? 'income' : duties.get(account.code)
+    const byNumber = classify(account)
+    const section = known ?? (byNumber === 'cash' && marked.size > 0 ? 'operating' : byNumber)
+    return { ...account, movement: balance, section, guessed: !known && isGuess(account) }
+  })
+}
+
+const DUTIES: [Purpose, Section][] = [
+  ['receivables', 'operating'],
+  ['inventory', 'operating'],
+  ['equipment', 'investing'],
+  ['accumulatedDepreciation', 'depreciation'],
+  ['payables', 'operating'],
+  ['salesTax', 'operating'],
+  ['payrollLiabilities', 'operating'],
+  ['capital', 'financing'],
+  ['retainedEarnings', 'financing'],
+]
+
+/**
+ * Gathers what each sale of an asset brought on the account of the asset: there, its depreciation and the gain or loss are
+ * taken into what left the books. Depreciation keeps only what was charged, and the income gives the gain back in a row of
+ * its own.
+ */
+function soldAssets(lines: DisposalLine[], classified: ClassifiedAccount[]) {
+  const accounts = new Map(classified.map((account) => [account.id, account]))
+  const byAccount = new Map<number, number>()
+  const gains = new Map<number, number>()
+  const add = (sums: Map<number, number>, id: number, cents: number) => sums.set(id, (sums.get(id) ?? 0) + cents)
+  for (const entry of groupedBy(lines, ({ entry_id }) => entry_id).values()) {
+    const sectionOf = ({ account_id }: DisposalLine) => accounts.get(account_id)?.section
+    const asset = entry.find((line) => sectionOf(line) === 'investing')
+    if (!asset) continue
+    for (const line of entry) {
+      const section = sectionOf(line)
+      if (section !== 'depreciation' && section !== 'income') continue
+      add(byAccount, asset.account_id, -line.moved)
+      add(section === 'income' ? gains : byAccount, line.account_id, line.moved)
+    }
+  }
+  const gainRows = [...gains].flatMap(([id, cash]) => {
+    const account = accounts.get(id)
+    const label = cash < 0 ? 'Less the gain on assets sold' : 'Add back the loss on assets sold'
+    return account && cash !== 0 ? { ...account, cash, label } : []
+  })
+  return { byAccount, gains: gainRows }
 }
 
 type Numbered = Pick<AccountRow, 'code' | 'name' | 'type'>

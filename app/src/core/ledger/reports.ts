@@ -1,10 +1,9 @@
 /** The financial statements. Nothing is stored for them: each sums the journal afresh. */
-import { type AccountRow, accountByCode, NORMAL_SIDE, onSide, type Side } from './accounts'
+import { type AccountRow, NORMAL_SIDE, onSide } from './accounts'
 import type { Books } from './books'
 import { sumOf } from './money'
-import { codeIfAny } from './own-accounts'
 import { bothEnds, isGiven, type Period } from './ranges'
-import { type AccountTotal, accountTotals, accountTotalsBeforeClosing, balanceBefore, balanceThrough } from './totals'
+import { type AccountTotal, accountTotals, accountTotalsBeforeClosing } from './totals'
 
 /** An account's amount, positive on its normal side. */
 export interface StatementRow {
@@ -125,69 +124,3 @@ function statementRows(totals: AccountTotal[], type: AccountRow['type']): Statem
 }
 
 const totalOf = (found: StatementRow[]): number => sumOf(found, ({ amount }) => amount)
-
-/** How far an account that income passes through moved in a period: a rise is income not yet received or paid. */
-export interface CashAdjustment {
-  opening: number
-  closing: number
-  change: number
-  /** True when no account has the code. */
-  missing: boolean
-  code: string
-  label: string
-}
-
-export interface CashIncomeStatementReport extends IncomeStatementReport {
-  basis: 'cash'
-  accrual: Pick<IncomeFigures, 'totalRevenue' | 'totalExpenses' | 'netIncome'>
-  adjustments: { receivables: CashAdjustment; payables: CashAdjustment }
-}
-
-export interface CashIncomeOptions extends Period {
-  arCode?: string | null
-  apCode?: string | null
-}
-
-/** The income statement by money received and paid: the rows stay as earned, the totals are adjusted. */
-export function incomeStatementCash(db: Books, { arCode, apCode, ...asked }: CashIncomeOptions) {
-  const period = bothEnds(asked, 'A cash basis income statement needs a period: from and to')
-  const { totalRevenue, totalExpenses, netIncome, ...statement } = incomeStatement(db, period)
-  const receivables = riseOf(db, period, {
-    code: String(arCode ?? codeIfAny(db, 'receivables')),
-    label: 'Less the increase in receivables',
-    side: 'debit',
-  })
-  const payables = riseOf(db, period, {
-    code: String(apCode ?? codeIfAny(db, 'payables')),
-    label: 'Less the increase in payables',
-    side: 'credit',
-  })
-  const cashRevenue = totalRevenue - receivables.change
-  const cashExpenses = totalExpenses - payables.change
-  return {
-    basis: 'cash',
-    ...statement,
-    accrual: { totalRevenue, totalExpenses, netIncome },
-    adjustments: { receivables, payables },
-    totalRevenue: cashRevenue,
-    totalExpenses: cashExpenses,
-    netIncome: cashRevenue - cashExpenses,
-  } satisfies CashIncomeStatementReport
-}
-
-interface Adjusted {
-  code: string
-  label: string
-  side: Side
-}
-
-function riseOf(
-  db: Books,
-  { from, to }: Record<'from' | 'to', string>,
-  { code, label, side }: Adjusted,
-): CashAdjustment {
-  const account = accountByCode(db, code)
-  const opening = account ? onSide(side, balanceBefore(db, [account.id], from)) : 0
-  const closing = account ? onSide(side, balanceThrough(db, account.id, to)) : 0
-  return { opening, closing, change: closing - opening, missing: !account, code, label }
-}

@@ -47,6 +47,7 @@ export const tables: Tables = {
       ix_entries_reverses: '(reverses_id) WHERE reverses_id IS NOT NULL',
       ix_entries_replaces: '(replaces) WHERE replaces IS NOT NULL',
       ix_entries_year_end: "(id) WHERE source = 'year_end'",
+      ix_entries_disposal: "(id) WHERE source = 'disposal'",
     },
   },
   journal_lines: {

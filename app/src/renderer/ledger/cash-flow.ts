@@ -84,9 +84,9 @@ function doubts({ reconciles, difference, unsure }: CashFlowReport): Markup {
 
 const explanation = ({ cash }: CashFlowReport): Markup =>
   html`${note(
-    html`<b>How this is worked out.</b> Cash accounts are those numbered 1000–1099. Equipment and anything else from 1500
-      up is investing; loans from 2700 up and all equity are financing; receivables, stock, payables, cards and tax are
-      trading. The bottom line always equals the movement in the bank by construction, so it is not a check. What matters
+    html`<b>How this is worked out.</b> Cash accounts are those marked as money itself. Equipment and any other asset
+      from 1500 up is investing; loans from 2700 up and all equity are financing; receivables, stock, payables, cards and
+      tax are trading. The bottom line always equals the movement in the bank by construction, so it is not a check. What matters
       is that each account is in the right section, which is why they are all listed above.`,
   )}
   <p class="dim">Cash: ${named(cash.accounts).join(', ') || 'none found'}</p>`

@@ -60,6 +60,6 @@ async function statementsOf(period: { from: string; to: string }, basis: Basis, 
     api('reports:summary', { asOf: period.to }),
     budgetId && api('budgets:vsActual', { budgetId, ...period }),
   ])
-  return html`${isCashBasis(income) && cashNote(income)} ${comparison && budgetPanel(comparison)}
+  return html`${isCashBasis(income) && cashNote} ${comparison && budgetPanel(comparison)}
     <div class="statement-columns">${incomeStatement(income)} ${balanceSheet(balance)} ${trialBalance(trial, period.to)}</div>`
 }

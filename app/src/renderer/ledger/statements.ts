@@ -1,7 +1,7 @@
 /** How the financial statements are laid out. Each is a panel of its own. */
+import type { CashAdjustment, CashIncomeStatementReport } from '../../core/cash-basis/income'
 import type {
   BalanceSheetReport,
-  CashIncomeStatementReport,
   IncomeStatementReport,
   StatementRow,
   TrialBalanceReport,
@@ -12,24 +12,26 @@ type IncomeReport = IncomeStatementReport | CashIncomeStatementReport
 
 export const isCashBasis = (report: IncomeReport): report is CashIncomeStatementReport => 'basis' in report
 
-/** Why the account rows of a cash basis statement don't add up to its totals. */
-export function cashNote({ accrual, adjustments, totalRevenue, totalExpenses }: CashIncomeStatementReport): Markup {
-  const { receivables, payables } = adjustments
-  return note(
-    html`<b>Cash basis.</b> Revenue when the money arrived, expenses when it left.
-      Accrual revenue of ${money(accrual.totalRevenue)} less ${money(receivables.change)} of invoices issued and not yet
-      collected gives ${money(totalRevenue)}. Accrual expenses of ${money(accrual.totalExpenses)} less
-      ${money(payables.change)} of bills entered and not yet paid gives ${money(totalExpenses)}.`,
-  )
-}
+export const cashNote = note(
+  html`<b>Cash basis.</b> Revenue when the money arrived, expenses when it left. The accounts stand as earned and spent, and
+    below them what has not been received or paid yet, or was earned and spent before.`,
+)
+
+/** What leads from the accounts of a cash basis statement to its total. */
+const adjusted = ({ change }: CashAdjustment, more: string, less: string): Markup | false =>
+  change !== 0 && amountRow(change > 0 ? more : less, 0 - change)
 
 export function incomeStatement(report: IncomeReport): Markup {
   return html`<section class="panel">
     <h3>Income statement${isCashBasis(report) && ', cash basis'} · ${report.from} to ${report.to}</h3>
     <table class="statement" aria-label="Income statement">
       <tbody>
-        ${group('Revenue')} ${accountsOrNone(report.revenue)} ${total('Total revenue', report.totalRevenue)}
-        ${group('Expenses')} ${accountsOrNone(report.expenses)} ${total('Total expenses', report.totalExpenses)}
+        ${group('Revenue')} ${accountsOrNone(report.revenue)}
+        ${isCashBasis(report) && adjusted(report.adjustments.receivables, 'Earned, but not received yet', 'Received now, earned before')}
+        ${total('Total revenue', report.totalRevenue)}
+        ${group('Expenses')} ${accountsOrNone(report.expenses)}
+        ${isCashBasis(report) && adjusted(report.adjustments.payables, 'Spent, but not paid yet', 'Paid now, spent before')}
+        ${total('Total expenses', report.totalExpenses)}
       </tbody>
       <tfoot>${amountRow('Net income', report.netIncome)}</tfoot>
     </table>

@@ -1,0 +1,80 @@
+/**
+ * What invoices, bills and credit notes that are open on a day hold for accounts which are neither income nor expense:
+ * sales tax, an asset, goods, a loan. Of one that is settled in part, the same part of it is left.
+ */
+import { type Books, rows, value } from '../ledger/books'
+import { shareHalfAway, sumOf } from '../ledger/money'
+import { BILL_SUMS } from '../purchasing/totals'
+import { CREDIT_SUMS } from '../sales/credit-totals'
+import { INVOICE_SUMS, TAX } from '../sales/totals'
+
+interface OpenDocument {
+  total: number
+  open: number
+  /** What of its total is neither income nor expense. */
+  aside: number
+}
+
+/** Of the open invoices, less that of the credit notes which wait to be used. */
+export const asideOfReceivables = (db: Books, asOf: string): number =>
+  asideOf(db, INVOICES, asOf) - asideOf(db, CREDIT_NOTES, asOf)
+
+/** Of the unpaid bills, less that of the vendors' credits which wait to be used. */
+export const asideOfPayables = (db: Books, asOf: string): number =>
+  asideOf(db, BILLS, asOf) - asideOf(db, VENDOR_CREDITS, asOf)
+
+const asideOf = (db: Books, documents: string, asOf: string): number =>
+  sumOf(
+    rows<OpenDocument>(db, `SELECT * FROM (${documents}) WHERE open > 0 AND aside > 0`, { asOf }),
+    ({ total, open, aside }) => shareHalfAway(aside, open, total),
+  )
+
+/** What had been written off by a day. */
+export const writtenOff = (db: Books, asOf: string): number =>
+  value(
+    db,
+    `SELECT SUM(amount_cents) FROM credit_memos d JOIN credit_memo_lines l ON l.credit_id = d.id
+     WHERE kind = 'writeoff' AND memo_date <= @asOf AND ${inBooks('issued')}`,
+    { asOf },
+  ) ?? 0
+
+/** Whether a document `d` was in the books on @asOf, in SQL. One that is void was there until its entry was reversed. */
+const inBooks = (status: string): string =>
+  `(status = '${status}' OR status = 'void' AND EXISTS (
+     SELECT 1 FROM journal_entries WHERE reverses_id = d.entry_id AND entry_date > @asOf))`
+
+/** What the lines of a document `d` come to on accounts that are neither income nor expense, in SQL. */
+const onOtherAccounts = (lines: string, document: string, account: string): string =>
+  `(SELECT IFNULL(SUM(amount_cents), 0) FROM ${lines} JOIN accounts a ON a.id = ${account}
+    WHERE ${document} = d.id AND a.type NOT IN ('revenue', 'expense'))`
+
+// A write-off pays nothing: its invoice counts as open for good.
+const INVOICES = `
+  SELECT total, total - subtotal + ${onOtherAccounts('invoice_lines', 'invoice_id', 'revenue_account_id')} AS aside,
+    total - paid - credited + IFNULL(
+      (SELECT SUM(a.amount_cents) FROM credit_applications a JOIN credit_memos n ON n.id = a.credit_id
+       WHERE a.invoice_id = d.id AND applied_date <= @asOf AND n.kind = 'writeoff'), 0) AS open
+  FROM ${INVOICE_SUMS} d WHERE issue_date <= @asOf AND total > paid AND ${inBooks('issued')}`
+
+const CREDIT_NOTES = `
+  SELECT subtotal + ${TAX} AS total, subtotal + ${TAX} - applied - refunded AS open,
+    ${TAX} + ${onOtherAccounts('credit_memo_lines', 'credit_id', 'revenue_account_id')} AS aside
+  FROM ${CREDIT_SUMS} d WHERE memo_date <= @asOf AND kind <> 'writeoff' AND ${inBooks('issued')}`
+
+// A payment that was taken back later, with its cheque, had been made by then.
+const BILLS = `
+  SELECT total, ${onOtherAccounts('bill_lines', 'bill_id', 'account_id')} AS aside,
+    total - paid - credited - IFNULL(
+      (SELECT SUM(amount_cents) FROM bill_payments p WHERE bill_id = d.id AND voided = 1 AND paid_date <= @asOf
+         AND EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = p.entry_id AND entry_date > @asOf)), 0) AS open
+  FROM ${BILL_SUMS} d WHERE bill_date <= @asOf AND total > paid AND ${inBooks('entered')}`
+
+const VENDOR_CREDITS = `
+  SELECT total, ${onOtherAccounts('vendor_credit_lines', 'credit_id', 'account_id')} AS aside,
+    total - IFNULL((SELECT SUM(amount_cents) FROM vendor_credit_applications
+                    WHERE credit_id = d.id AND applied_date <= @asOf), 0)
+      - IFNULL((SELECT SUM(amount_cents) FROM vendor_credit_refunds
+                WHERE credit_id = d.id AND refund_date <= @asOf), 0) AS open
+  FROM (SELECT *, (SELECT SUM(amount_cents) FROM vendor_credit_lines WHERE credit_id = vendor_credits.id) AS total
+        FROM vendor_credits) d
+  WHERE credit_date <= @asOf AND ${inBooks('entered')}`
