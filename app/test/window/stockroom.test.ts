@@ -120,3 +120,66 @@ test('a product gets its recipe, is built and taken apart again', async ({ progr
       ['Total', '20.00', '', ''],
     ])
 })
+
+test('goods are counted in at what they cost, bought on an order, and counted again when a credit brings some back', async ({
+  program,
+}) => {
+  const { createCompany, click, fill, press, sees, rows, ask } = program
+  await createCompany()
+  await ask('items:create', { code: 'KEG', name: 'A keg', unitPrice: 12_000, revenueAccountCode: '4000' })
+  await ask('stock:track', { itemCode: 'KEG' })
+  await ask('lots:create', { itemId: 1, code: 'B-1' })
+  await ask('lots:create', { itemId: 1, code: 'B-2' })
+  const vendorId = await ask('vendors:create', { name: 'Brewer' })
+  const lines = [{ description: 'Kegs', accountCode: '1300', qty: 20_000, unitPrice: 5000 }]
+  await ask('po:create', { vendorId, orderDate: today(), lines })
+  const customerId = await ask('customers:create', { name: 'Grand Pier Hotel' })
+
+  await click('Stock')
+  await click('Count')
+  await sees('These are the first that the books hear of.')
+  await fill('Counted', '10')
+  await fill('What one of them cost', '60')
+  await fill('Why', 'Opening stock')
+  await click('Record the count')
+  await sees('600.00')
+
+  await click('Purchase orders')
+  await click('Brewer')
+  await click('Enter the bill')
+  await fill('Enter it into the books now', 'Yes, post it to Accounts Payable now')
+  await click('Create the bill')
+  await sees('Bill entered.')
+  await click('Close')
+  await click('Close')
+  await click('Stock')
+  await expect
+    .poll(async () => (await rows('Stock'))[0]?.slice(0, 5))
+    .toEqual(['KEG', 'A keg', '30', '53.33', '1,600.00'])
+
+  await ask('invoices:create', { customerId, issueDate: today(), lines: [{ itemCode: 'KEG', qty: 5000 }], issue: true })
+  await click('A keg')
+  await click('sold')
+  await fill('Lot or serial', 'B-1')
+  await fill('How many', '3')
+  await click('Another lot')
+  await fill('Lot or serial', 'B-2', 1)
+  await click('Save')
+  await sees('3 of B-1, 2 of B-2')
+  await press('Escape')
+
+  await click('Credit notes')
+  await click('Credit to a customer')
+  await fill('Why, in your own words', 'One came back')
+  await fill('Item', 'keg')
+  await click('Issue it')
+  await sees('A credit note moves no goods.')
+  await click('Count')
+  await fill('Counted', '26')
+  await fill('Why', 'One came back')
+  await click('Record the count')
+  await sees('Counted.')
+  await expect.poll(() => rows('Goods to count')).toEqual([['KEG', 'A keg', '26', 'Count']])
+  const { agrees } = await ask('stock:check', { asOf: today() })
+  expect(agrees).toBe(true)
+})

@@ -1,9 +1,12 @@
 /** The dialog that enters the bill for an order, at whatever price it came. */
+import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
-import type { PurchaseOrderView } from '../../core/purchasing/purchase-orders'
+import type { PurchaseOrderLine, PurchaseOrderView } from '../../core/purchasing/purchase-orders'
 import {
   amountField,
   api,
+  byCode,
+  comboField,
   dateField,
   form,
   html,
@@ -12,12 +15,27 @@ import {
   note,
   optional,
   panel,
+  quantityField,
   read,
   selectField,
   table,
   textField,
 } from '../frame'
 import { showBill } from './bill-view'
+
+/** A line of the order, and what is billed of it. */
+type Billed = ReturnType<typeof newLine>
+
+const newLine = (line: PurchaseOrderLine, items: Answer<'items:list'>) => ({
+  line,
+  now: {
+    poLineId: line.id,
+    description: line.description,
+    accountCode: line.account_code,
+    amount: amountField('Billed at', line.amount_cents, { least: 0, blank: 0 }),
+    ...goodsOf(line, items),
+  },
+})
 
 export async function orderBillForm({ id, number, lines, totals }: PurchaseOrderView): Promise<void> {
   const typed = {
@@ -29,15 +47,9 @@ export async function orderBillForm({ id, number, lines, totals }: PurchaseOrder
       { value: true, words: 'Yes, post it to Accounts Payable now' },
     ]),
   }
-  const billed = lines.map((line) => ({
-    line,
-    now: {
-      poLineId: line.id,
-      description: line.description,
-      accountCode: line.account_code,
-      amount: amountField('Billed at', line.amount_cents, { least: 0, blank: 0 }),
-    },
-  }))
+  const items = await api('items:list')
+  const billed = lines.map((line) => newLine(line, items))
+  const hasGoods = billed.some(({ now }) => now.itemCode)
   const total = () => sumOf(billed, ({ now }) => now.amount.valueIfAny ?? 0)
   const made = await form({
     title: `Bill against ${number}`,
@@ -55,13 +67,19 @@ export async function orderBillForm({ id, number, lines, totals }: PurchaseOrder
               cell: ({ line }) => money(line.amount_cents),
               total: money(totals.ordered),
             },
+            ...(hasGoods
+              ? [
+                  { head: 'Goods', class: 'typed', cell: ({ now }: Billed) => now.itemCode, total: '' },
+                  { head: 'How many', class: 'n typed', cell: ({ now }: Billed) => now.qty, total: '' },
+                ]
+              : []),
             { head: 'Billed at', class: 'n typed', cell: ({ now }) => now.amount, total: live(() => money(total())) },
           ],
         }),
       )}
       ${live(() => difference(total() - totals.ordered))} ${typed.enter}`,
     yes: 'Create the bill',
-    submit: () => api('po:bill', { poId: id, ...read(typed), lines: billed.map(({ now }) => read(now)) }),
+    submit: () => api('po:bill', { poId: id, ...read(typed), lines: billed.map(({ now }) => readLine(now)) }),
     done: ({ match }) => {
       if (!match.agrees) return { warning: match.notes.map(({ what }) => what).join(' ') }
       return typed.enter.value ? 'Bill entered.' : 'Draft bill created. Nothing posted yet.'
@@ -70,6 +88,24 @@ export async function orderBillForm({ id, number, lines, totals }: PurchaseOrder
   if (made) await showBill(made.billId)
 }
 orderBillForm.comesTo = 'po:bill' as const
+
+/**
+ * Which goods a line on a stock account is, and how many, as far as the order tells: they come onto the shelf with the
+ * bill. Other lines are asked for neither.
+ */
+function goodsOf({ account_id, description, qty_milli }: PurchaseOrderLine, items: Answer<'items:list'>) {
+  const goods = items.filter(({ tracked, inventory_account_id }) => tracked && inventory_account_id === account_id)
+  if (!goods.length) return { itemCode: null, qty: null }
+  const words = description.toLowerCase()
+  const named = goods.filter(({ code, name }) => [code, name].some((each) => words.includes(each.toLowerCase())))
+  const [told, ...others] = named.length ? named : goods
+  const choices = [...byCode(goods), { value: '', words: 'No goods: it only adds to what they cost' }]
+  const itemCode = comboField('Goods', choices, others.length ? null : told?.code)
+  return { itemCode, qty: quantityField('How many', qty_milli, { disabled: () => itemCode.valueIfAny === '' }) }
+}
+
+/** What is not billed needs no goods. */
+const readLine = (line: Billed['now']) => (line.amount.value ? read(line) : { poLineId: line.poLineId, amount: 0 })
 
 const difference = (cents: number) =>
   cents !== 0 &&

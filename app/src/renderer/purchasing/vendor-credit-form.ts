@@ -2,8 +2,10 @@
 import {
   accountField,
   accountsOf,
+  actions,
   amountField,
   api,
+  apiIfMay,
   dateField,
   form,
   html,
@@ -49,8 +51,8 @@ export async function vendorCreditForm(): Promise<void> {
       ${typed.reason} ${lines}
       ${note(
         html`Code it back to whatever the original bill was coded to. Entering it reduces what you owe them; setting it
-          against one of their bills comes next and posts nothing. For goods that you count and sent back, code it to 5000
-          Cost of Goods Sold and count the stock down.`,
+          against one of their bills comes next and posts nothing. It moves no goods: what you sent back leaves the shelf when you
+          count it.`,
       )}`,
     hint: 'Ctrl+Enter to enter it',
     also: { 'Save as a draft': { submit: async () => write(false), done: 'Saved as a draft. Nothing posted.' } },
@@ -58,6 +60,19 @@ export async function vendorCreditForm(): Promise<void> {
     submit: async () => write(true),
     done: 'Entered and posted.',
   })
-  if (id) await showVendorCredit(id)
+  if (!id) return
+  await actions.countGoods(
+    await goodsOn(lines.typed.map(({ accountCode }) => accountCode)),
+    'A credit moves no goods. If you sent any of these back, count what is left: then they are off the shelf.',
+  )
+  await showVendorCredit(id)
 }
 vendorCreditForm.comesTo = 'vcredits:create' as const
+
+/** The goods whose value sits on some accounts, or whose cost does. */
+async function goodsOn(accountCodes: string[]) {
+  const stock = (await apiIfMay('stock:list')) ?? []
+  return stock.filter(({ inventory_code, cogs_code }) =>
+    [inventory_code, cogs_code].some((code) => code !== null && accountCodes.includes(code)),
+  )
+}

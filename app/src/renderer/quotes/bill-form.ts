@@ -30,6 +30,11 @@ export async function billForm({ estimateId, number }: ProgressView, toBill: ToB
     submit: () => api('progress:bill', { estimateId, stageId, ...read(typed) }),
     done: ({ warnings }) => (warnings.length ? { warning: warnings.join(' ') } : invoicedWord(typed.issue.value)),
   })
-  if (made) await actions.showInvoice(made.invoiceId)
+  if (!made) return
+  await actions.countGoods(
+    made.goods,
+    'This quote is billed in full, and invoices for stages move no goods. Count what has gone out.',
+  )
+  await actions.showInvoice(made.invoiceId)
 }
 billForm.comesTo = 'progress:bill' as const

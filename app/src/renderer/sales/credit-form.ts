@@ -1,7 +1,20 @@
 /** The dialog that credits a customer: for what came back or was charged wrongly, or for what will never be paid. */
 
 import { customerField, customersToChoose } from '../customers'
-import { api, dateField, form, html, live, money, note, percentField, read, selectField, textField } from '../frame'
+import {
+  actions,
+  api,
+  dateField,
+  form,
+  html,
+  live,
+  money,
+  note,
+  percentField,
+  read,
+  selectField,
+  textField,
+} from '../frame'
 import { badDebts, showCredit } from './credit-view'
 import { documentLines } from './document-lines'
 
@@ -21,7 +34,7 @@ const EXPLANATIONS = {
 }
 
 export async function creditForm(): Promise<void> {
-  const customers = await customersToChoose()
+  const [customers, items] = [await customersToChoose(), await api('items:list')]
   if (!customers.length) return
   const kind = selectField('What kind', kinds())
   const isWriteOff = () => kind.value === 'writeoff'
@@ -33,6 +46,7 @@ export async function creditForm(): Promise<void> {
     reason: textField('Why, in your own words', '', { placeholder: 'Returned a damaged sod pallet' }),
   }
   const lines = documentLines({
+    items,
     placeholder: 'What is being credited',
     taxRateBp: typed.taxRateBp,
     goesTo: () => (isWriteOff() ? `goes to ${badDebts()}` : null),
@@ -56,6 +70,12 @@ export async function creditForm(): Promise<void> {
     submit: () => write(true),
     done: 'Issued and posted.',
   })
-  if (id) await showCredit(id)
+  if (!id) return
+  const returned = isWriteOff() ? [] : lines.typed.map(({ itemCode }) => itemCode)
+  await actions.countGoods(
+    items.filter(({ code, tracked }) => tracked && returned.includes(code)),
+    'A credit note moves no goods. If any of these came back, count them: then they are on the shelf again.',
+  )
+  await showCredit(id)
 }
 creditForm.comesTo = 'credits:create' as const

@@ -40,8 +40,14 @@ actions.invoiceForm = invoiceForm
 /** Saves the page of an invoice that has been issued. It is issued all the same when that fails. */
 export async function filed(id: number): Promise<Word> {
   try {
-    return `Issued. PDF saved to ${(await api('invoices:savePdf', { id })).relPath}`
+    return await withShortages(id, `Issued. PDF saved to ${(await api('invoices:savePdf', { id })).relPath}`)
   } catch (failure) {
     return { warning: `Issued, but its PDF could not be saved: ${(failure as Error).message}` }
   }
+}
+
+/** The word on an invoice that was issued, with what to know about the goods on it: they may not have been there. */
+export async function withShortages(id: number, word: string): Promise<Word> {
+  const { warnings } = await api('invoices:check', { id })
+  return warnings.length ? { warning: [word, ...warnings].join(' ') } : word
 }

@@ -25,6 +25,7 @@ export async function buildForm({ id: assemblyId, item_code }: { id: number; ite
     builds: numberField('How many builds', 1, { least: 1, typing: () => plan.refresh() }),
     date: dateField('Date').whenChanged(() => plan.refresh()),
     lotCode: optional(textField('Lot number', '', { placeholder: 'optional' })),
+    lotExpiry: optional(dateField('Lot expires', null, { placeholder: 'optional' })),
   }
   const plan = part(async () => {
     const [builds, asOf] = [typed.builds.valueIfAny, typed.date.valueIfAny]
@@ -35,7 +36,8 @@ export async function buildForm({ id: assemblyId, item_code }: { id: number; ite
   })
   await form({
     title: `Build ${item_code}`,
-    body: html`<div class="row3">${typed.builds} ${typed.date} ${typed.lotCode}</div>
+    body: html`<div class="row2">${typed.builds} ${typed.date}</div>
+      <div class="row2">${typed.lotCode} ${typed.lotExpiry}</div>
       ${plan}
       ${note(
         'A build that cannot happen on the bench does not happen in the books: if a part is short, this refuses and says which. An entry is posted only for value that really changed account. Parts and product in the same stock account post nothing at all.',

@@ -1,2 +1,3 @@
 /** Stock in the window. */
+import './goods-to-count'
 import './stock'

@@ -1,6 +1,8 @@
 /** Everything that moved an item's stock, with where it stood and which lot it was. */
 import type { Answer } from '../../api'
 import { api, button, type Column, empty, html, list, mayAsk, modal, money, opens, qty, signed } from '../frame'
+import { countForm } from './count-form'
+import { keepingForm } from './keeping-form'
 import { type Places, placeForm } from './place-form'
 import { showRecipe } from './recipe'
 
@@ -12,6 +14,14 @@ const KINDS: Record<string, string> = {
   sale: 'sold',
   adjust: 'counted',
   return: 'put back',
+}
+
+/** What became of the goods, in a word. */
+function whatHappened({ kind, isTransfer, build_id, note, qty_milli }: Move): string {
+  if (isTransfer) return 'moved'
+  if (build_id === null) return KINDS[kind] ?? kind
+  if (note === `unbuild ${build_id}`) return 'taken apart'
+  return qty_milli > 0 ? 'built' : 'built in'
 }
 
 export const showItemLedger = (stocked: { id: number; code: string }): Promise<void> =>
@@ -35,7 +45,7 @@ export const showItemLedger = (stocked: { id: number; code: string }): Promise<v
           rows: moves,
           columns: [
             { head: 'Date', class: 'mono', cell: (move) => move.moved_on },
-            { head: 'What', class: 'state dim', cell: (move) => KINDS[move.kind] ?? move.kind },
+            { head: 'What', class: 'state dim', cell: whatHappened },
             { head: 'Note', class: 'dim', cell: (move) => move.note || '—' },
             ...placed({ locations, lots }),
             { head: 'Quantity', class: 'n', cell: (move) => signed(move.qty_milli, qty) },
@@ -46,7 +56,8 @@ export const showItemLedger = (stocked: { id: number; code: string }): Promise<v
           open: canPlace ? (move) => opens(placeForm, move, { locations, lots }) : undefined,
           empty: empty('Nothing has moved yet.', 'Buying some on a bill is what puts it on the shelf.'),
         })}`,
-      buttons: button('Recipe', opens(showRecipe, stocked)),
+      buttons: html`${button('How it is kept', opens(keepingForm, stocked))} ${button('Recipe', opens(showRecipe, stocked))}
+        ${button('Count', opens(countForm, stocked), 'primary')}`,
     }
   })
 showItemLedger.comesTo = 'stock:ledger' as const
@@ -55,7 +66,11 @@ showItemLedger.comesTo = 'stock:ledger' as const
 function placed({ locations, lots }: Places): Column<Move>[] {
   const codeIn = (records: { id: number; code: string }[], id: number | null) =>
     records.find((record) => record.id === id)?.code ?? '—'
+  const lotsOf = (move: Move) =>
+    move.lot_id === null && move.lots.length
+      ? move.lots.map(({ lotId, qtyMilli }) => `${qty(qtyMilli)} of ${codeIn(lots, lotId)}`).join(', ')
+      : codeIn(lots, move.lot_id)
   const where = { head: 'Where', class: 'code dim', cell: (move: Move) => codeIn(locations, move.location_id) }
-  const lot = { head: 'Lot', class: 'code dim', cell: (move: Move) => codeIn(lots, move.lot_id) }
+  const lot = { head: 'Lot', class: 'code dim', cell: lotsOf }
   return [...(locations.length ? [where] : []), ...(lots.length ? [lot] : [])]
 }

@@ -1,7 +1,22 @@
-/** The dialog that says where a movement stood, and which lot it was. */
+/** The dialog that says where a movement stood, and which lots it was. */
 import type { Answer } from '../../api'
-import type { StockMove } from '../../core/stockroom/moves'
-import { api, byId, type Choice, form, html, note, qty, read, selectField } from '../frame'
+import { sumOf } from '../../core/ledger/money'
+import type { PartOfLot } from '../../core/stockroom/move-lots'
+import type { LedgerMove } from '../../core/stockroom/stock'
+import {
+  api,
+  byId,
+  type Choice,
+  type Field,
+  form,
+  html,
+  note,
+  qty,
+  quantityField,
+  selectField,
+  type TypedLines,
+  typedLines,
+} from '../frame'
 
 /** What a movement can be put down to. */
 export interface Places {
@@ -9,30 +24,57 @@ export interface Places {
   lots: Answer<'lots:list'>
 }
 
-export async function placeForm(move: StockMove, { locations, lots }: Places): Promise<void> {
-  const { id: moveId, moved_on, qty_milli, location_id, lot_id } = move
+export async function placeForm(move: LedgerMove, { locations, lots }: Places): Promise<void> {
+  const { id: moveId, moved_on, qty_milli, location_id } = move
   const inUse = locations.filter(({ id, archived_at }) => !archived_at || id === location_id)
-  const batches = lots.map(({ id, code, expiry }) => ({
-    value: id,
-    words: expiry ? `${code}, expires ${expiry}` : code,
-  }))
-  const typed = {
-    locationId: selectField('Where', orNone(byId(inUse), location_id, 'Nobody has said: at the default'), location_id),
-    lotId: selectField('Lot or serial', orNone(batches, lot_id, 'None'), lot_id),
-  }
+  const where = selectField('Where', orNone(byId(inUse), location_id), location_id)
+  const parts = lotsOf(move, lots)
   await form({
     title: `${qty(Math.abs(qty_milli))} ${qty_milli < 0 ? 'out' : 'in'} on ${moved_on}`,
-    body: html`${locations.length > 0 && typed.locationId} ${lots.length > 0 && typed.lotId}
+    body: html`${locations.length > 0 && where} ${lots.length > 0 && parts}
       ${note(
-        'This says where the goods stood and which lot they were. It changes neither how many there were nor what they were worth.',
+        'This says where the goods stood and which lots they were. It changes neither how many there were nor what they were worth.',
       )}`,
     yes: 'Save',
-    submit: () => api('loc:place', { moveId, ...read(typed) }),
+    submit: () => api('loc:place', { moveId, locationId: where.value, lots: parts.typed }),
     done: 'Saved. Nothing was posted.',
   })
 }
 placeForm.comesTo = 'loc:place' as const
 
 /** What was said once can be said otherwise, but not taken back. */
-const orNone = (choices: Choice<number>[], present: number | null, none: string): Choice<number | null>[] =>
-  present === null ? [{ value: null, words: none }, ...choices] : choices
+const orNone = (choices: Choice<number>[], present: number | null): Choice<number | null>[] =>
+  present === null ? [{ value: null, words: 'Nobody has said: at the default' }, ...choices] : choices
+
+interface Line {
+  lotId: Field<number>
+  qtyMilli: Field<number>
+}
+
+const NONE = { value: 0, words: 'None' }
+
+const isBlank = ({ lotId }: Line): boolean => lotId.value === NONE.value
+
+/** The lots that a movement was of. Another one begins with what those before it have left. */
+function lotsOf({ qty_milli, lots: named }: LedgerMove, lots: Places['lots']): TypedLines<Line, PartOfLot> {
+  const choices = lots.map(({ id, code, expiry }) => ({
+    value: id,
+    words: expiry ? `${code}, expires ${expiry}` : code,
+  }))
+  let lines: TypedLines<Line, PartOfLot> | null = null
+  const left = (): number => {
+    const taken = lines?.lines.filter((line) => !isBlank(line)) ?? []
+    return Math.max(0, Math.abs(qty_milli) - sumOf(taken, ({ qtyMilli }) => qtyMilli.valueIfAny ?? 0))
+  }
+  lines = typedLines({
+    label: 'Lots',
+    add: 'Another lot',
+    presets: named,
+    line: (preset?: PartOfLot): Line => ({
+      lotId: selectField('Lot or serial', [NONE, ...choices], preset?.lotId),
+      qtyMilli: quantityField('How many', preset?.qtyMilli ?? left()),
+    }),
+    isBlank,
+  })
+  return lines
+}

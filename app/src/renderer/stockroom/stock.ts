@@ -25,6 +25,7 @@ import { countForm } from './count-form'
 import { showItemLedger } from './item-ledger'
 import { locationsForm } from './locations'
 import { lotsForm } from './lots'
+import { showRoomCheck } from './room-check'
 import { trackItemForm } from './track-form'
 
 screens.stock = async () => {
@@ -39,7 +40,8 @@ screens.stock = async () => {
   const untracked = items.filter(({ tracked }) => !tracked).length
   return {
     buttons: html`${button('Locations', opens(locationsForm))} ${button('Lots', opens(lotsForm))}
-      ${button('Assemblies', opens(assembliesForm))} ${button('New item', opens(actions.newItem))}
+      ${button('Assemblies', opens(assembliesForm))} ${button('Check', opens(showRoomCheck))}
+      ${button('New item', opens(actions.newItem))}
       ${button('Track an item', opens(trackItemForm), 'primary')}`,
     body: html`<div class="cards">
         ${card('Stock on hand', money(worth), counted(stock.length, 'tracked item'))}
@@ -80,6 +82,6 @@ const disagreement = ({ code, name, ledger, listed, difference }: StockCheckRow)
     html`<b>${code} ${name} does not agree with this list.</b>
       The ledger says ${money(ledger)}; the items below come to ${money(listed)}, a difference of
       ${money(Math.abs(difference))}. Something reached that account other than a bill or a sale, most likely a journal
-      entry.`,
+      entry. ${difference > 0 && 'If it stands for goods that were there from the start, count them: then it is taken for them.'}`,
     'bad',
   )
