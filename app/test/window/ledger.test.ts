@@ -56,6 +56,40 @@ test('an entry is typed by the keyboard alone, and corrected without losing what
   await sees('Taken back by')
 })
 
+test('what an entry was for goes along when it is corrected and taken back', async ({ program }) => {
+  const { createCompany, click, fill, press, sees, ask } = program
+  await createCompany()
+  const jobId = await ask('jobs:create', { code: 'ROOF', name: 'New roof' })
+  const classId = await ask('classes:create', { code: 'NORTH', name: 'Northern yard' })
+  await post(program, '3/7/26', 'Oak', '5000', '80', 'cash in', '')
+  await click('Journal')
+  await click('Oak')
+  await click('Put it on a job or in a class')
+  await fill('Job', 'roof')
+  await fill('Class', 'north')
+  await click('Save')
+  await sees('For the job ROOF New roof. Counts in NORTH.')
+
+  /** What the job and the class have borne so far. */
+  const costs = async () => {
+    const { other } = await ask('jobs:profit', { jobId })
+    const period = { from: '2026-03-01', to: '2026-03-31' }
+    return [other, (await ask('reports:classIncome', { classId, ...period })).totalExpenses]
+  }
+  expect(await costs()).toEqual([8000, 8000])
+  await click('Correct')
+  await fill('Debit', '90')
+  await fill('Credit', '90', 1)
+  await press('Control+Enter')
+  await sees('Corrected.')
+  await expect.poll(costs).toEqual([9000, 9000])
+  await click('#3')
+  await click('Reverse')
+  await click('Reverse it')
+  await sees('Reversed.')
+  await expect.poll(costs).toEqual([0, 0])
+})
+
 test('a year is planned, and held against what happened', async ({ program }) => {
   const { click, fill, press, sees, hides, rows } = program
   await program.createCompany()

@@ -23,15 +23,19 @@ import { jobForm } from './job-form'
 type Document = Answer<'jobs:taggable'>['invoices'][number]
 type Line = ReturnType<typeof newLine>
 
-/** A document, and the job that somebody gives it. */
-const newLine = (table: Payload<'jobs:tag'>['table'], document: Document, jobs: Job[]) => ({
+/** A document, and the job that somebody gives it: at first the one of the quote or the hours that it was made from. */
+const newLine = (table: Payload<'jobs:tag'>['table'], document: Document, jobs: Job[], from?: Job) => ({
   document,
   tag: {
     table,
     id: document.id,
-    jobId: optional(comboField('Job', byId(jobs), null, { placeholder: 'Leave it as it is' })),
+    jobId: optional(comboField('Job', byId(jobs), proposed(document, from), { placeholder: 'Leave it as it is' })),
   },
 })
+
+/** Opened from a job, only what that one has led to is proposed. */
+const proposed = ({ fromJobId }: Document, from?: Job): number | null =>
+  !from || from.id === fromJobId ? fromJobId : null
 
 /** Opened from a job, that one stands first among the choices. */
 export async function tagSweep(from?: Job): Promise<void> {
@@ -46,9 +50,9 @@ export async function tagSweep(from?: Job): Promise<void> {
     return jobForm()
   }
   const kinds = {
-    Invoices: invoices.map((each) => newLine('invoices', each, jobs)),
-    Bills: bills.map((each) => newLine('bills', each, jobs)),
-    Quotes: estimates.map((each) => newLine('estimates', each, jobs)),
+    Invoices: invoices.map((each) => newLine('invoices', each, jobs, from)),
+    Bills: bills.map((each) => newLine('bills', each, jobs, from)),
+    Quotes: estimates.map((each) => newLine('estimates', each, jobs, from)),
   }
   const lines = Object.values(kinds).flat()
   if (!lines.length) return nothingToTag()

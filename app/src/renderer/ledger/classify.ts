@@ -65,6 +65,9 @@ classifySweep.comesTo = 'classify:byMemo' as const
 function whatWouldHappen(preview: Answer<'classify:preview'> | null): Markup | null {
   if (!preview) return null
   const { would, alreadyOtherClass } = preview
+  if (!would && alreadyOtherClass) {
+    return note('All that match carry a different class already, and would be left alone.', 'warn')
+  }
   if (!would) return note('Nothing matches that.', 'warn')
   const others =
     alreadyOtherClass > 0 &&

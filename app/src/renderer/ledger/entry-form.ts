@@ -1,6 +1,9 @@
 /** The form for typing a journal entry without touching the mouse. A posted entry is corrected in the same form. */
+
+import type { Answer } from '../../api'
 import type { EntryLine } from '../../core/ledger/journal'
 import { actions, api, dateField, form, html, read, textField } from '../frame'
+import { handOnJob } from '../jobs/tags'
 import { entryLines, isWhole } from './entry-lines'
 import { entryWarnings } from './entry-warnings'
 
@@ -25,21 +28,30 @@ export async function entryForm(preset?: CorrectionPreset): Promise<boolean> {
   const lines = entryLines(preset?.lines)
   const entry = () => ({
     ...read(head),
-    // What carries no amount is no line of the entry.
-    lines: lines.typed.filter(({ debit, credit }) => debit !== 0 || credit !== 0),
+    lines: lines.typed
+      // What carries no amount is no line of the entry.
+      .filter(({ debit, credit }) => debit !== 0 || credit !== 0)
+      // A line that stays on its account keeps its class.
+      .map(({ was, ...line }) => ({ ...line, classId: line.accountId === was?.account_id ? was.class_id : null })),
   })
-  const posted = await form<unknown>({
+  const posted = await form({
     title: id ? 'Correct entry' : 'New journal entry',
     body: html`<div class="row">${head.date} ${head.memo}</div>
       ${lines} ${entryWarnings(() => ({ ...entry(), excludeEntryId: id }))}`,
     hint: 'Ctrl+Enter to post',
     yes: 'Post',
     isReady: () => isWhole(lines.lines),
-    submit: () => (id ? api('entries:correct', { id, ...entry(), reverseOn }) : api('entries:post', entry())),
-    done: id ? 'Corrected.' : 'Posted.',
+    submit: async () => (id ? api('entries:correct', { id, ...entry(), reverseOn }) : api('entries:post', entry())),
+    done: (result) => (typeof result === 'object' && preset ? corrected(preset, result) : 'Posted.'),
   })
   return posted !== null
 }
+/** What took the entry back, and what stands in its place, are for the same job. */
+async function corrected({ lines }: CorrectionPreset, { reversalId, replacementId }: Answer<'entries:correct'>) {
+  await handOnJob(lines, [reversalId, replacementId])
+  return 'Corrected.'
+}
+
 entryForm.comesTo = 'entries:post' as const
 
 actions.entryForm = entryForm

@@ -32,6 +32,8 @@ function newLine(preset?: EntryLine) {
     memo: textField('Memo', preset?.memo, { placeholder: 'memo' }),
     debit: side('Debit', 'credit', preset?.debit_cents),
     credit: side('Credit', 'debit', preset?.credit_cents),
+    /** The line that it corrects. */
+    was: preset,
   }
   return line
 }

@@ -2,7 +2,7 @@
 import type { EntryRow, EntryView } from '../../core/ledger/journal'
 import { documentsOf } from '../documents/section'
 import { api, button, type Close, deed, html, linky, type Markup, modal, moneyIfAny, opens, table } from '../frame'
-import { jobOf } from '../jobs/entry-job'
+import { tagsOfEntry } from '../jobs/tags'
 import { entryForm } from './entry-form'
 import { runOf } from './entry-run'
 import { reverseForm } from './reverse-form'
@@ -13,15 +13,15 @@ export const showEntry = (id: number): Promise<void> =>
     const entry = await api('entries:get', { id })
     if (!entry) return null
     const { memo, lines, entry_date: date } = entry
-    const [documents, job, payRun] = await Promise.all([
+    const [documents, tags, payRun] = await Promise.all([
       documentsOf({ targetType: 'entry', targetId: id, date }),
-      jobOf(entry),
+      tagsOfEntry(entry),
       runOf(entry),
     ])
     return {
       title: `Entry #${id} · ${date}`,
       body: html`<p>${memo || 'No memo'}</p>
-        ${takenBack(entry)} ${job.words}
+        ${takenBack(entry)} ${tags}
         ${table({
           label: 'Lines',
           rows: lines,
@@ -33,7 +33,7 @@ export const showEntry = (id: number): Promise<void> =>
           ],
         })}
         ${documents.section}`,
-      buttons: html`${documents.attach} ${job.set} ${payRun}
+      buttons: html`${documents.attach} ${payRun}
         ${canReverse(entry) && button('Reverse', opens(reverseForm, entry))}
         ${canCorrect(entry) && deed('entries:correct', 'Correct', () => correct(entry, close))}`,
     }

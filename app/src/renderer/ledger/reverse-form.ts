@@ -1,8 +1,9 @@
 /** The dialog that takes an entry back whole: another stands against it, and the books keep both. */
 import type { EntryView } from '../../core/ledger/journal'
 import { api, dateField, form, html } from '../frame'
+import { handOnJob } from '../jobs/tags'
 
-export async function reverseForm({ id, source, mendOn }: EntryView): Promise<void> {
+export async function reverseForm({ id, source, mendOn, lines }: EntryView): Promise<void> {
   const date = dateField('Date of the reversal', mendOn)
   const closesYear = source === 'year_end'
   await form({
@@ -16,7 +17,10 @@ export async function reverseForm({ id, source, mendOn }: EntryView): Promise<vo
     yes: 'Reverse it',
     isDanger: true,
     submit: () => api('entries:reverse', { id, date: date.value }),
-    done: closesYear ? 'Reversed. The year can be closed anew.' : 'Reversed.',
+    async done(reversalId) {
+      await handOnJob(lines, [reversalId])
+      return closesYear ? 'Reversed. The year can be closed anew.' : 'Reversed.'
+    },
   })
 }
 reverseForm.comesTo = 'entries:reverse' as const

@@ -18,6 +18,7 @@ import {
   table,
   textField,
 } from '../frame'
+import { tagsOfDocument } from '../jobs/tags'
 import { creditNote, creditRows, paymentsOf, settledStrip } from '../trade/settled'
 import { voidingDate } from '../trade/voiding'
 import { payBillForm } from './payment-form'
@@ -28,11 +29,14 @@ export const showBill = (id: number): Promise<void> =>
     const bill = await api('bills:get', { id })
     if (!bill) return null
     const { vendor_name, reference, bill_date, due_date, memo, status, totals, entry_id } = bill
-    const documents = await documentsOfBill(bill)
+    const [documents, tags] = await Promise.all([
+      documentsOfBill(bill),
+      tagsOfDocument('bills', reference ? `bill ${reference}` : `the bill from ${vendor_name}`, bill),
+    ])
     return {
       title: reference ? `${vendor_name} · ${reference}` : vendor_name,
       body: html`<p class="dim">Bill date ${bill_date}, due ${due_date}</p>
-        ${status === 'draft' && draftNote(bill)} ${memo && html`<p>${memo}</p>`} ${linesOf(bill)}
+        ${tags} ${status === 'draft' && draftNote(bill)} ${memo && html`<p>${memo}</p>`} ${linesOf(bill)}
         ${paymentsOf(bill.payments, 'Out of', (payment) => `${payment.pay_account_code} ${payment.pay_account_name}`)}
         ${creditNote(bill, 'bill')} ${settledStrip(bill)}
         ${documents?.section ?? (status === 'draft' && undocumented)}`,

@@ -1,0 +1,89 @@
+/** What money moved for: the job and the class of an entry or a document, told where that is seen, and changed there. */
+import type { EntryView } from '../../core/ledger/journal'
+import { api, apiIfMay, byId, comboField, form, html, linky, type Markup, note, opens, optional } from '../frame'
+import { jobField } from './choices'
+import { jobForm } from './job-form'
+
+/** Something that a job and a class can be put on. */
+interface Tagged {
+  /** How a sentence calls it: "entry #5". */
+  words: string
+  jobId: number | null
+  /** Several when its lines differ. */
+  classIds: number[]
+  putOnJob(jobId: number | null): Promise<unknown>
+  putInClass(classId: number | null): Promise<unknown>
+}
+
+export const tagsOfEntry = ({ id, lines }: EntryView): Promise<Markup> =>
+  tagsOf({
+    words: `entry #${id}`,
+    jobId: jobOf(lines),
+    classIds: [...new Set(lines.flatMap(({ class_id }) => class_id ?? []))],
+    putOnJob: (jobId) => api('jobs:tagEntry', { entryId: id, jobId }),
+    putInClass: (classId) => api('classify:entry', { entryId: id, classId }),
+  })
+
+/** An invoice, or a bill: the entry that it has posted takes its class too. */
+export const tagsOfDocument = (
+  table: 'invoices' | 'bills',
+  words: string,
+  { id, job_id, class_id }: { id: number; job_id: number | null; class_id?: number | null },
+): Promise<Markup> =>
+  tagsOf({
+    words,
+    jobId: job_id,
+    classIds: class_id == null ? [] : [class_id],
+    putOnJob: (jobId) => api('jobs:tag', { table, id, jobId }),
+    putInClass: (classId) => api('classify:tag', { table, id, classId }),
+  })
+
+const jobOf = (lines: EntryView['lines']): number | null => lines.find(({ job_id }) => job_id !== null)?.job_id ?? null
+
+async function tagsOf(tagged: Tagged): Promise<Markup> {
+  const { jobId, classIds } = tagged
+  const [job, ...classes] = await Promise.all([
+    jobId === null ? null : apiIfMay('jobs:get', { id: jobId }),
+    ...classIds.map((id) => apiIfMay('classes:get', { id })),
+  ])
+  const codes = classes.flatMap((found) => found?.code ?? [])
+  return html`<p class="dim">
+    ${job && `For the job ${job.code} ${job.name}.`} ${codes.length > 0 && `Counts in ${codes.join(' and ')}.`}
+    ${linky(job || codes.length ? 'Change that' : 'Put it on a job or in a class', opens(tagForm, tagged))}
+  </p>`
+}
+
+async function tagForm(tagged: Tagged): Promise<void> {
+  const [{ rows }, classes] = await Promise.all([api('jobs:list', { briefly: true }), apiIfMay('classes:list', {})])
+  const jobs = rows.map(({ job }) => job)
+  const before = { jobId: tagged.jobId, classId: tagged.classIds.length === 1 ? (tagged.classIds[0] ?? null) : null }
+  const job = jobField(jobs, before.jobId)
+  const classField = classes?.length
+    ? optional(comboField('Class', byId(classes), before.classId, { placeholder: 'None' }))
+    : null
+  if (!job && !classField) return jobForm()
+  await form({
+    title: `What ${tagged.words} was for`,
+    body: html`${job} ${classField}
+      ${note(
+        'Neither posts anything. A job tells what a piece of work made, and a class what a part of the business did. The expenses of an entry count for its job, unless a bill or a pay run has posted them: those carry jobs of their own.',
+      )}`,
+    yes: 'Save',
+    async submit() {
+      if (job && job.value !== before.jobId) await tagged.putOnJob(job.value)
+      if (classField && classField.value !== before.classId) await tagged.putInClass(classField.value)
+    },
+    done: 'Saved. Nothing was posted.',
+  })
+}
+tagForm.comesTo = 'jobs:tag' as const
+
+/**
+ * Hands the job of an entry on to what takes it back, and to what stands in its place: whoever reverses or corrects one
+ * calls it. Classes go along by themselves.
+ */
+export async function handOnJob(lines: EntryView['lines'], successors: number[]): Promise<void> {
+  const jobId = jobOf(lines)
+  if (jobId === null) return
+  for (const entryId of successors) await api('jobs:tagEntry', { entryId, jobId })
+}
