@@ -1,8 +1,9 @@
 /** Changing what an account is for: what it does for the program, whether it is money, and its type. */
 import { idFrom, listFrom, oneOf } from '../input'
 import { ACCOUNT_TYPES, type AccountRow, type AccountType, accountById } from './accounts'
-import { type Books, rows, transact, update, value } from './books'
+import { type Books, transact, update, value } from './books'
 import { codeIfAny, setAccountFor } from './own-accounts'
+import { columnsNaming } from './schema'
 import { type Purpose, USUAL, usualAccount } from './seed-coa'
 
 /** How the memos of the entries begin that a company came over with from another program. */
@@ -60,8 +61,6 @@ function checkUnused(db: Books, { id, code, name }: AccountRow): void {
 
 /** Whether a row of any room names an account, such as an item that earns into it. */
 const isPointedAt = (db: Books, id: number): boolean =>
-  rows<{ place: string; column: string }>(
-    db,
-    `SELECT t.name AS place, f."from" AS "column" FROM sqlite_schema t JOIN pragma_foreign_key_list(t.name) f
-     WHERE t.type = 'table' AND f."table" = 'accounts' AND t.name NOT IN ('journal_lines', 'usual_accounts')`,
-  ).some(({ place, column }) => value(db, `SELECT 1 FROM "${place}" WHERE "${column}" = ? LIMIT 1`, id) !== null)
+  columnsNaming(db, 'accounts')
+    .filter(({ table }) => table !== 'journal_lines' && table !== 'usual_accounts')
+    .some(({ table, column }) => value(db, `SELECT 1 FROM ${table} WHERE ${column} = ? LIMIT 1`, id) !== null)

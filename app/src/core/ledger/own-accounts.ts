@@ -113,8 +113,12 @@ const SETTINGS = { undeposited: 'undeposited_code', cardClearing: 'card_clearing
 /** What an account may do for the program. */
 export type Duty = Purpose | keyof typeof SETTINGS
 
+export interface AccountAtWork extends AccountRow {
+  does: Duty[]
+}
+
 /** The chart, with what each account does here. */
-export function chartWithDuties(db: Books): (AccountRow & { does: Duty[] })[] {
+export function chartWithDuties(db: Books): AccountAtWork[] {
   const duties = [
     ...keysOf(USUAL).map((duty) => ({ duty, code: codeIfAny(db, duty) })),
     ...keysOf(SETTINGS).map((duty) => ({ duty, code: getMeta(db, SETTINGS[duty]) })),

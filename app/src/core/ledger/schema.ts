@@ -3,7 +3,7 @@
  * it lacks of them, whatever its age.
  */
 import { ownValue } from '../input'
-import { type Books, change, define, transact, value } from './books'
+import { type Books, change, define, rows, transact, value } from './books'
 
 export interface Table {
   /** Each column with its SQL. One that joins later has a plain value for its default, or none at all. */
@@ -69,6 +69,15 @@ export const partsOf = (db: Books): ReadonlySet<string> =>
            SELECT sql FROM sqlite_schema WHERE type = 'index')`,
       ) ?? '[]',
     ),
+  )
+
+/** The columns of all rooms that name the rows of a table. */
+export const columnsNaming = (db: Books, table: string): { table: string; column: string }[] =>
+  rows(
+    db,
+    `SELECT t.name AS "table", f."from" AS "column" FROM sqlite_schema t JOIN pragma_foreign_key_list(t.name) f
+     WHERE t.type = 'table' AND f."table" = ? ORDER BY t.name`,
+    table,
   )
 
 /**

@@ -1,8 +1,8 @@
 /** Matches the names in an IIF file to the accounts of the company. */
 import { textOf } from '../input'
-import { type AccountRow, listAccounts } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
-import { USUAL } from '../ledger/seed-coa'
+import { type AccountAtWork, chartWithDuties } from '../ledger/own-accounts'
+import type { Purpose } from '../ledger/seed-coa'
 
 /** The codes of accounts by the names that a file has for them, as a person has chosen them. */
 export type AccountMap = Record<string, string>
@@ -18,22 +18,24 @@ const lettersOf = (name: string): string =>
     .trim()
 
 /** The accounts that every QuickBooks file has, under whatever name they have here. */
-const ALIASES: Record<string, string> = {
-  'accounts receivable': USUAL.receivables,
-  'accounts receivable a r': USUAL.receivables,
-  'a r': USUAL.receivables,
-  'accounts payable': USUAL.payables,
-  'accounts payable a p': USUAL.payables,
-  'a p': USUAL.payables,
-  'sales tax payable': USUAL.salesTax,
+const ALIASES: Record<string, Purpose> = {
+  'accounts receivable': 'receivables',
+  'accounts receivable a r': 'receivables',
+  'a r': 'receivables',
+  'accounts payable': 'payables',
+  'accounts payable a p': 'payables',
+  'a p': 'payables',
+  'sales tax payable': 'salesTax',
 }
 
 /** Gives the function that finds the account of a name, or null when nothing says which it is. */
-export function accountMatcher(db: Books, accountMap: AccountMap): (name: string) => AccountRow | null {
-  const accounts = listAccounts(db)
+export function accountMatcher(db: Books, accountMap: AccountMap): (name: string) => AccountAtWork | null {
+  const accounts = chartWithDuties(db)
   const byCode = new Map(accounts.map((account) => [account.code, account]))
   const byName = new Map([
-    ...Object.entries(ALIASES).map(([name, code]) => [name, byCode.get(code)] as const),
+    ...Object.entries(ALIASES).map(
+      ([name, purpose]) => [name, accounts.find(({ does }) => does.includes(purpose))] as const,
+    ),
     ...accounts.map((account) => [lettersOf(`${account.code} ${account.name}`), account] as const),
     ...accounts.map((account) => [lettersOf(account.name), account] as const),
   ])
@@ -41,7 +43,7 @@ export function accountMatcher(db: Books, accountMap: AccountMap): (name: string
   byName.delete('')
   const chosen = new Map(Object.entries(accountMap).map(([name, code]) => [keyOf(name), textOf(code)]))
 
-  function find(name: string): AccountRow | undefined {
+  function find(name: string): AccountAtWork | undefined {
     if (!name) return undefined
     const choice = chosen.get(keyOf(name))
     if (choice !== undefined) return byCode.get(choice)
@@ -51,7 +53,7 @@ export function accountMatcher(db: Books, accountMap: AccountMap): (name: string
     const [whole, part] = [lettersOf(name), lettersOf(last)]
     return byCode.get(name) ?? byName.get(whole) ?? byName.get(part) ?? byCode.get(number)
   }
-  const found = new Map<string, AccountRow | null>()
+  const found = new Map<string, AccountAtWork | null>()
   return (name) => {
     if (!found.has(name)) found.set(name, find(name) ?? null)
     return found.get(name) ?? null

@@ -7,6 +7,7 @@ import { postEntry } from '../ledger/journal'
 import { createBill } from '../purchasing/bill-writing'
 import { createVendor } from '../purchasing/vendors'
 import { createInvoice } from '../sales/invoice-writing'
+import { bankSlip } from './iif-deposits'
 import { applyMoney } from './iif-payments'
 import { People } from './iif-people'
 import { type IifOptions, type IifPlan, type IifPlanRow, planIif } from './iif-plan'
@@ -87,7 +88,7 @@ interface Posted {
 function post(db: Books, posting: Posting, { customers, vendors }: PeopleOfBooks): Posted {
   switch (posting.kind) {
     case 'entry':
-      return { ref: String(postEntry(db, posting, { source: 'iif' })) }
+      return { ref: String(bankSlip(db, posting) ?? postEntry(db, posting, { source: 'iif' })) }
     case 'invoice':
       return writeFor(customers, posting.customer, (customerId) =>
         createInvoice(db, { ...posting, customerId, issue: true }),

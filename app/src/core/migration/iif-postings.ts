@@ -1,8 +1,7 @@
 /** What each kind of transaction in an IIF file becomes here. A transaction that would have to be guessed at is refused. */
-import type { AccountRow } from '../ledger/accounts'
 import { debitOf, type LineRequest } from '../ledger/journal'
 import { shareHalfUp, sumOf, taxAmount } from '../ledger/money'
-import { USUAL } from '../ledger/seed-coa'
+import type { AccountAtWork, Duty } from '../ledger/own-accounts'
 import type { BillLineInput } from '../purchasing/lines'
 import type { LineInput } from '../sales/lines'
 import type { IifSplit, IifTransaction } from './iif-transactions'
@@ -14,14 +13,33 @@ export interface Matched extends IifTransaction {
 }
 
 interface MatchedSplit extends IifSplit {
-  to: AccountRow
+  to: AccountAtWork
 }
 
-interface EntryPosting {
+const does = ({ does }: AccountAtWork, duty: Duty): boolean => does.includes(duty)
+
+export interface EntryPosting {
   kind: 'entry'
   date: string
   memo: string
   lines: LineRequest[]
+  /** What went to the bank together, where that is all that happened. */
+  slip: Slip | null
+}
+
+interface Slip {
+  bankCode: string
+  reference: string
+  lines: SlipLine[]
+}
+
+/** Where a part of it came from. */
+export interface SlipLine {
+  code: string
+  amount: number
+  /** The customer; may be empty. */
+  name: string
+  memo: string
 }
 
 interface InvoicePosting {
@@ -64,16 +82,18 @@ type Planner = (transaction: Matched, owed: MatchedSplit) => Posting | string
 /** Plans a transaction by what it does to what is owed. */
 export function planPosting(transaction: Matched): Posting | string {
   const { type, splits } = transaction
-  const [owed, ...others] = splits.filter(({ to }) => to.code === USUAL.receivables || to.code === USUAL.payables)
+  const [owed, ...others] = splits.filter(({ to }) => does(to, 'receivables') || does(to, 'payables'))
   if (!owed) return planEntry(transaction)
-  const planner = others.length === 0 ? PLANNERS[`${type} on ${owed.to.code}`] : undefined
+  const side = does(owed.to, 'receivables') ? 'receivables' : 'payables'
+  const planner = others.length === 0 ? PLANNERS[`${type} on ${side}`] : undefined
   return (
     planner?.(transaction, owed) ??
     `a ${type.toLowerCase()} that changes what is owed has to be entered on its own screen, so it was not guessed at`
   )
 }
 
-function planEntry({ date, type, docNum, name, memo, splits }: Matched): Posting | string {
+function planEntry(transaction: Matched): Posting | string {
+  const { date, type, docNum, name, memo, splits } = transaction
   const lines = splits.filter(hasAmount).map((split) => ({
     code: split.to.code,
     ...debitOf(split.amount),
@@ -82,7 +102,14 @@ function planEntry({ date, type, docNum, name, memo, splits }: Matched): Posting
   if (lines.length === 0) return 'it is for nothing'
   const words = type === 'GENERAL JOURNAL' ? '' : type.toLowerCase().replace(/\b\w/g, (letter) => letter.toUpperCase())
   const told = [words, docNum, name, memo].filter(Boolean).join(' ')
-  return { kind: 'entry', date, memo: told.slice(0, MEMO_MAX), lines }
+  return { kind: 'entry', date, memo: told.slice(0, MEMO_MAX), lines, slip: slipOf(transaction) }
+}
+
+function slipOf({ type, docNum, splits }: Matched): Slip | null {
+  const [bank, ...others] = splits.filter(hasAmount)
+  if (type !== 'DEPOSIT' || !bank || bank.amount < 0 || others.some(({ amount }) => amount > 0)) return null
+  const lines = others.map(({ to, amount, name, memo }) => ({ code: to.code, amount: -amount, name, memo }))
+  return { bankCode: bank.to.code, reference: docNum, lines }
 }
 
 const hasAmount = ({ amount }: IifSplit): boolean => amount !== 0
@@ -93,8 +120,8 @@ const planInvoice: Planner = (transaction, owed) => {
   const customer = transaction.name || owed.name
   if (!customer) return 'the invoice names no customer'
   const others = othersOf(transaction, owed).filter(hasAmount)
-  const taxes = others.filter(({ to }) => to.code === USUAL.salesTax)
-  const sold = others.filter(({ to }) => to.code !== USUAL.salesTax)
+  const taxes = others.filter(({ to }) => does(to, 'salesTax'))
+  const sold = others.filter(({ to }) => !does(to, 'salesTax'))
   if (sold.some(({ to }) => to.type !== 'revenue')) {
     return 'an invoice line goes to an account that is not income; enter it by hand'
   }
@@ -158,7 +185,7 @@ const planBill: Planner = (transaction, owed) => {
 
 const planPayment: Planner = (transaction, owed) => {
   const { date, docNum } = transaction
-  const isCustomers = owed.to.code === USUAL.receivables
+  const isCustomers = does(owed.to, 'receivables')
   const [money, ...more] = othersOf(transaction, owed)
   if (!money || more.length > 0) return 'a payment split across more than one bank account; enter it by hand'
   const { code, name: account, cash_like } = money.to
@@ -175,11 +202,11 @@ const planPayment: Planner = (transaction, owed) => {
 
 /** By the type of a transaction and the account of what is owed that it moves. */
 const PLANNERS: Record<string, Planner> = {
-  [`INVOICE on ${USUAL.receivables}`]: planInvoice,
-  [`PAYMENT on ${USUAL.receivables}`]: planPayment,
-  [`BILL on ${USUAL.payables}`]: planBill,
-  [`BILLPMT on ${USUAL.payables}`]: planPayment,
-  [`BILL PMT on ${USUAL.payables}`]: planPayment,
+  'INVOICE on receivables': planInvoice,
+  'PAYMENT on receivables': planPayment,
+  'BILL on payables': planBill,
+  'BILLPMT on payables': planPayment,
+  'BILL PMT on payables': planPayment,
 }
 
 const othersOf = ({ splits }: Matched, owed: MatchedSplit): MatchedSplit[] => splits.filter((split) => split !== owed)

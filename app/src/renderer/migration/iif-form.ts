@@ -12,6 +12,7 @@ import {
   html,
   importPreview,
   type Markup,
+  modal,
   note,
   optional,
   panel,
@@ -65,7 +66,7 @@ export async function iifImportForm(): Promise<void> {
     })
   const planned = part(async () => draw(), draw())
 
-  await form({
+  const result = await form({
     title: `Bring in ${file.name}`,
     body: html`${planned}
       ${note('Invoices are issued and bills entered, so they show up on Invoices and Bills like any other. Customers and vendors the file names are added if they are new. Nothing that is already in comes in twice.')}`,
@@ -74,6 +75,7 @@ export async function iifImportForm(): Promise<void> {
     submit: () => api('iif:apply', asked),
     done: wordOn,
   })
+  if (result && result.failed.length > 1) await showFailed(result)
 }
 iifImportForm.comesTo = 'iif:apply' as const
 
@@ -144,6 +146,24 @@ function pickedPanel(accountMap: Record<string, string>, takeBack: (name: string
 function wordOn({ imported, created, failed }: Result): string | { warning: string } {
   const newNames = created.customers.length + created.vendors.length
   const words = `Brought in ${counted(imported, 'transaction')}${newNames > 0 ? `, and added ${counted(newNames, 'new name')}` : ''}.`
-  const [first] = failed
-  return first ? { warning: `${words} ${failed.length} could not go in: ${first.why}` } : words
+  const [first, ...others] = failed
+  if (!first) return words
+  return { warning: `${words} ${failed.length} could not go in${others.length > 0 ? '.' : `: ${first.why}`}` }
 }
+
+/** Several have a reason each. */
+const showFailed = ({ failed }: Result): Promise<void> =>
+  modal(() => ({
+    title: 'What could not go in',
+    body: html`<p>Nothing of these was posted. Once the reason is gone, bring in the same file again: it brings only what is
+        missing.</p>
+      ${table({
+        label: 'What could not go in',
+        rows: failed,
+        columns: [
+          { head: 'Line', class: 'mono', cell: ({ line }) => line },
+          { head: 'What', cell: ({ type }) => type.toLowerCase() },
+          { head: 'Why', cell: ({ why }) => why },
+        ],
+      })}`,
+  }))

@@ -1,0 +1,42 @@
+/** Banks the payments that a deposit in an IIF file is made of, so that they wait no more. */
+import { groupedBy } from '../grouping'
+import type { Books } from '../ledger/books'
+import { sumOf } from '../ledger/money'
+import { createDeposit } from '../sales/depositing'
+import { existingDeposit } from '../sales/deposits'
+import { type HeldPayment, listUndeposited } from '../sales/undeposited'
+import { keyOf } from './iif-accounts'
+import type { EntryPosting, SlipLine } from './iif-postings'
+
+/** Gives the entry of the deposit, or null where no payment that waits is in it. */
+export function bankSlip(db: Books, { date, memo, slip }: EntryPosting): number | null {
+  if (!slip) return null
+  const { account, rows: waiting } = listUndeposited(db, { asOf: date })
+  const taken: HeldPayment[] = []
+  const others = slip.lines.filter((line) => {
+    const left = waiting.filter((payment) => !taken.includes(payment))
+    const found = line.code === account.code ? paymentsOf(line, left) : []
+    taken.push(...found)
+    return found.length === 0
+  })
+  if (taken.length === 0) return null
+  const id = createDeposit(db, {
+    date,
+    memo,
+    bankCode: slip.bankCode,
+    reference: slip.reference,
+    paymentIds: taken.map(({ id }) => id),
+    others: others.map(({ code, amount, memo: description }) => ({ accountCode: code, amount, description })),
+  })
+  return existingDeposit(db, id).entry_id
+}
+
+/** The oldest of just this amount, which may have paid several invoices of one customer together. */
+function paymentsOf({ amount, name }: SlipLine, waiting: HeldPayment[]): HeldPayment[] {
+  const able = waiting.filter(({ customer_name }) => !name || keyOf(customer_name) === keyOf(name))
+  const together = groupedBy(able, ({ customer_name, paid_date, reference }) =>
+    JSON.stringify([customer_name, paid_date, reference]),
+  )
+  const found = [...able.map((payment) => [payment]), ...together.values()]
+  return found.find((payments) => sumOf(payments, ({ amount_cents }) => amount_cents) === amount) ?? []
+}
