@@ -38,6 +38,29 @@ test.each<[what: string, Paid, Partial<Work>, figures: number[]]>([
   ['a little more has', HOURLY, hours(40.03), [80_060, 0, 30, 2000]],
   ['given overtime counts', HOURLY, { weeks: [{ hours: 38_000, overtime: 6000 }] }, [76_000, 0, 6000, 2000]],
   ['also when it is none', HOURLY, { weeks: [{ hours: 50_000, overtime: 0 }] }, [100_000, 0, 0, 2000]],
+  [
+    'hours paid elsewhere count for the forty',
+    HOURLY,
+    {
+      weeks: [
+        { hours: 25_000, before: 25_000 },
+        { hours: 5000, before: 60_000 },
+      ],
+    },
+    [60_000, 0, 15_000, 2000, 2000],
+  ],
+  [
+    'and for what an hour of a salary is worth',
+    SALARY,
+    { weeks: [{ hours: 20_000, before: 30_000 }] },
+    [230_000, 0, 39_808, 2654],
+  ],
+  [
+    'beside them, days fall on the weeks by the hours',
+    DAY,
+    { weeks: [{ hours: 10_000, before: 40_000 }, { hours: 40_000 }], units: 5000 },
+    [140_000, 0, 14_000, 2800, 2800],
+  ],
   ['no weeks, and still a bonus', HOURLY, { bonus: 5 }, [0, 5, 0]],
 ])('%s', (_, worker, given, [straight = 0, bonus = 0, premium = 0, ...rates]) => {
   const pay = computeLine(worker, work(given))

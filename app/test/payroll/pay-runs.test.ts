@@ -92,7 +92,7 @@ test.each<[NewPayRun['remit'], lines: [string, number][], cash: number]>([
 })
 
 test('a draft follows the rates, and a posted run never does', () => {
-  const [runId, next] = [run(), run()]
+  const [runId, next] = [run(), run({ periodStart: '2026-03-16', periodEnd: '2026-03-29' })]
   const lineId = pay(runId, ANN, TWO_WEEKS)
   pay(next, ANN, TWO_WEEKS)
   const gross = (id: number) => getPayRun(db, id).totals.gross
@@ -293,4 +293,112 @@ test('runs are listed by their pay dates, latest first', () => {
     [ids[0], 1],
   ])
   expect(listed({ limit: 1 })).toEqual([[ids[2], 0]])
+})
+
+/** A week from Monday to Sunday. */
+const WEEK = { periodStart: '2026-03-02', periodEnd: '2026-03-08', payDate: '2026-03-09' }
+const premiums = (runId: number) =>
+  getPayRun(db, runId).lines.map(({ pay: { overtimeHours, premium } }) => [overtimeHours, premium])
+
+test.each<[what: string, workerId: number, lines: Partial<LineRequest>[], premiums: [hours: number, cents: number][]]>([
+  [
+    'two jobs of 25 hours have ten of overtime, on the second',
+    ANN,
+    [{ weeks: [{ hours: 25_000 }] }, { weeks: [{ hours: 25_000 }] }],
+    [
+      [0, 0],
+      [10_000, 11_250],
+    ],
+  ],
+  [
+    'overtime that is given is not paid once more',
+    ANN,
+    [{ weeks: [{ hours: 25_000, overtime: 4000 }] }, { weeks: [{ hours: 25_000 }] }, { weeks: [{ hours: 5000 }] }],
+    [
+      [4000, 4500],
+      [6000, 6750],
+      [5000, 5625],
+    ],
+  ],
+  [
+    'a contractor earns a premium only on hours that are given as overtime',
+    CAY,
+    [
+      { weeks: [{ hours: 50_000 }], units: 5000 },
+      { weeks: [{ hours: 10_000, overtime: 5000 }], units: 1000 },
+    ],
+    [
+      [0, 0],
+      [5000, 12_500],
+    ],
+  ],
+])('of one workweek on a run, %s', (_, workerId, lines, expected) => {
+  const runId = run(WEEK)
+  for (const line of lines) pay(runId, workerId, line)
+  expect(premiums(runId)).toEqual(expected)
+})
+
+test('a regular Sunday belongs to the week that it ends, where periods run from Monday', () => {
+  for (const day of [2, 3, 4, 5, 6, 8]) logTime(db, { workerId: ANN, date: `2026-03-0${day}`, hours: 8000 })
+  const runId = run(WEEK)
+  const { periodStart: from, periodEnd: to } = WEEK
+  expect(payFromTime(db, { runId, workerId: ANN, from, to })).toMatchObject({ weeks: 1, hoursMilli: 48_000 })
+  expect(premiums(runId)).toEqual([[8000, 9000]])
+})
+
+test('a workweek that two runs share has its overtime once, typed or from the timesheet', () => {
+  const march = { periodStart: '2026-03-01', periodEnd: '2026-03-31', payDate: '2026-03-31' }
+  const april = { periodStart: '2026-04-01', periodEnd: '2026-04-30', payDate: '2026-04-30' }
+  // Ten hours a day from Sunday the 29th: thirty of the week lie in March, and twenty in April.
+  const fromTime = ({ periodStart: from, periodEnd: to, ...others }: NewPayRun) => {
+    const runId = run({ periodStart: from, periodEnd: to, ...others })
+    payFromTime(db, { runId, workerId: ANN, from, to })
+    return runId
+  }
+  for (const date of ['2026-03-29', '2026-03-30', '2026-03-31', '2026-04-01', '2026-04-02']) {
+    logTime(db, { workerId: ANN, date, hours: 10_000 })
+  }
+  const ofMarch = fromTime(march)
+  expect(premiums(ofMarch)).toEqual([[0, 0]])
+  const ofApril = fromTime(april)
+  // A draft may never be posted.
+  expect(premiums(ofApril)).toEqual([[0, 0]])
+  post(ofMarch)
+  expect(premiums(ofApril)).toEqual([[10_000, 11_250]])
+  expect(getPayRun(db, ofApril).lines[0]?.pay.weeks).toMatchObject([{ start: '2026-03-29', before: 30_000 }])
+  post(ofApril)
+
+  const late = run(april)
+  pay(late, ANN, { weeks: [{ start: '2026-03-29', hours: 1000 }, { hours: 1000 }] })
+  pay(late, ANN, { weeks: [{ hours: 1000 }] })
+  expect(premiums(late)).toEqual([
+    [1000, 1125],
+    [1000, 1125],
+  ])
+  post(late)
+  voidPayRun(db, { id: ofApril })
+  voidPayRun(db, { id: ofMarch })
+  const last = run(april)
+  pay(last, ANN, { weeks: [{ hours: 39_000 }] })
+  expect(premiums(last)).toEqual([[1000, 1125]])
+  expect(() => pay(last, ANN, { weeks: [{ start: 'Monday', hours: 1 }] })).toThrow('A workweek begins on a day')
+})
+
+test('the lines of one person share a wage base', () => {
+  setPayrollSettings(db, { futaBp: 10_000, futaBaseCents: 700_000 })
+  const runId = run()
+  for (const bonus of [500_000, 500_000, 500_000]) pay(runId, ANN, { bonus })
+  expect(getPayRun(db, runId).lines.map(({ ytdBefore, burden }) => [ytdBefore, burden.futa])).toEqual([
+    [0, 500_000],
+    [500_000, 200_000],
+    [1_000_000, 0],
+  ])
+})
+
+test('whoever is paid by the day says how many days the hours on the timesheet were', () => {
+  logTime(db, { workerId: CAY, date: '2026-03-03', hours: 12_000 })
+  const hours = { runId: run(), workerId: CAY, from: '2026-03-02', to: '2026-03-15' }
+  expect(() => payFromTime(db, hours)).toThrow('Cay is paid by the day. Say how many days those hours were.')
+  payFromTime(db, { ...hours, units: 1500 })
+  expect(getPayRun(db, hours.runId).totals).toMatchObject({ hours: 12_000, gross: 75_000 })
 })

@@ -16,7 +16,11 @@ const USUAL_PERIODS_PER_YEAR = 26
 
 /** One workweek, as it is typed. */
 export interface WorkWeek {
+  /** Its first day. */
+  start?: string | null
   hours?: number | null
+  /** Hours of the same workweek that are paid elsewhere. They count for the forty. */
+  before?: number | null
   /** Takes the place of what the hours over forty come to. */
   overtime?: number | null
   /** Cents earned in that week. */
@@ -32,7 +36,7 @@ export interface Work {
   bonus: number
 }
 
-type CheckedWeek = Record<'hours' | 'overtime' | 'bonus', number>
+type CheckedWeek = Record<'hours' | 'overtime' | 'bonus', number> & Pick<WorkWeek, 'start' | 'before'>
 
 export interface PaidWeek extends CheckedWeek {
   straight: number
@@ -65,7 +69,9 @@ export function computeLine(worker: Paid, work: Work): GrossPay {
   const units = strictly(work.units, 'Units have to be a whole number of thousandths')
   const checked = work.weeks.map((week, place) => checkWeek(week, `Week ${place + 1}`, exempt))
   const hours = sumOf(checked, (week) => week.hours)
-  const weeks = checked.map((week) => payWeek(worker, week, { units, lineBonus, weekCount: checked.length }))
+  const isPart = hours > 0 && checked.some(({ before }) => before)
+  const line = { units, lineBonus, weekCount: checked.length, hours: isPart ? hours : null }
+  const weeks = checked.map((week) => payWeek(worker, week, line))
 
   const paidFor = { hourly: hours, day: units, piece: units, salary: 1000 }[basis]
   const pay = {
@@ -93,14 +99,15 @@ const strictly = (given: unknown, refusal: string): number =>
 
 function checkWeek(week: WorkWeek, name: string, exempt: boolean): CheckedWeek {
   const hours = strictly(week.hours ?? 0, `${name}: hours have to be a whole number of thousandths`)
+  const before = strictly(week.before ?? 0, `${name}: hours paid elsewhere have to be a whole number of thousandths`)
   const given = strictly(
-    week.overtime ?? Math.max(0, hours - FLSA_WEEK_MILLI),
+    week.overtime ?? Math.min(hours, Math.max(0, before + hours - FLSA_WEEK_MILLI)),
     `${name}: overtime hours have to be a whole number of thousandths`,
   )
   const bonus = strictly(week.bonus ?? 0, `${name}: a bonus has to be whole cents, zero or more`)
   const overtime = exempt ? 0 : given
   if (overtime > hours) throw new Error(`${name}: overtime cannot be more hours than were worked`)
-  return { hours, overtime, bonus }
+  return { ...(week.start && { start: week.start }), hours, ...(before && { before }), overtime, bonus }
 }
 
 /** What the whole line has, and each of its weeks a share in. */
@@ -108,10 +115,12 @@ interface Shared {
   units: number
   lineBonus: number
   weekCount: number
+  /** Those of all its weeks, where one is only a part of its workweek: then days and units fall on the weeks by them. */
+  hours: number | null
 }
 
 function payWeek(worker: Paid, week: CheckedWeek, line: Shared): PaidWeek {
-  const { straight, covered } = straightTime(worker, week.hours, line)
+  const { straight, covered } = straightTime(worker, week, line)
   const earned = straight + week.bonus * 1000 + (line.lineBonus * 1000) / line.weekCount
   // Straight time has paid an hour of overtime once already, but for a salary: that pays for a normal week.
   const halves = worker.payBasis === 'salary' ? 3 : 1
@@ -124,11 +133,14 @@ function payWeek(worker: Paid, week: CheckedWeek, line: Shared): PaidWeek {
 }
 
 /** What a week earned before bonus and premium, and the hours that this has paid for. */
-function straightTime({ payBasis, rate, periodsPerYear }: Paid, hours: number, { units, weekCount }: Shared) {
+function straightTime({ payBasis, rate, periodsPerYear }: Paid, { hours, before }: CheckedWeek, line: Shared) {
   if (payBasis === 'hourly') return { straight: rate * hours, covered: hours }
-  if (payBasis !== 'salary') return { straight: (rate * units) / weekCount, covered: hours }
+  if (payBasis !== 'salary') {
+    const straight = line.hours ? (rate * line.units * hours) / line.hours : (rate * line.units) / line.weekCount
+    return { straight, covered: hours }
+  }
   return {
     straight: (rate * (periodsPerYear || USUAL_PERIODS_PER_YEAR) * 1000) / WEEKS_PER_YEAR,
-    covered: Math.min(hours, FLSA_WEEK_MILLI) || FLSA_WEEK_MILLI,
+    covered: Math.min((before ?? 0) + hours, FLSA_WEEK_MILLI) || FLSA_WEEK_MILLI,
   }
 }

@@ -8,13 +8,13 @@ import { type Books, rows } from '../ledger/books'
 import { type EntryView, getEntry } from '../ledger/journal'
 import { sumOf } from '../ledger/money'
 import { employerBurden, type PayrollBurden } from './employer-burden'
-import { computeLine, type GrossPay, type Work, type WorkWeek } from './gross-pay'
-import { ytdGross } from './paid-lines'
+import { computeLine, type GrossPay, type WorkWeek } from './gross-pay'
+import { paidBefore } from './paid-before'
 import { existingRun, type PayRun, type Remit } from './pay-runs'
 import { type PayRunLineRow, weeksOf } from './run-lines'
 import { type PayrollSettings, payrollSettings } from './settings'
 import { existingWorker, type WorkerView } from './workers'
-import { weeksInPeriod } from './workweeks'
+import { weeksInPeriod, workweeksIn } from './workweeks'
 
 /** What a line comes to. Cents. */
 interface LineFigures {
@@ -66,6 +66,8 @@ export interface PayRunTotals {
 export interface PayRunView extends PayRun {
   /** How many workweeks the period is taken for. */
   weekCount: number
+  /** The first days of the workweeks that the period has a part in. */
+  workweeks: string[]
   lines: PayRunLine[]
   totals: PayRunTotals
   /** As they are now, also of a posted run. */
@@ -81,14 +83,17 @@ export function getPayRun(db: Books, id: number): PayRunView {
   const run = existingRun(db, id)
   const settings = payrollSettings(db)
   const entry = getEntry(db, run.entryId ?? 0)
+  const isDraft = run.status === 'draft'
+  const figuresOf = isDraft ? draftFigures(db, run, settings) : frozenFigures(settings)
   const lines = rows<PayRunLineRow>(
     db,
     'SELECT * FROM pay_run_lines WHERE run_id = ? ORDER BY sort_order, id',
     run.id,
-  ).map((line) => viewLine(db, run, line, settings))
+  ).map((line) => ({ ...viewLine(existingWorker(db, line.worker_id), line, figuresOf), frozen: !isDraft }))
   return {
     ...run,
     weekCount: weeksInPeriod(run.periodStart, run.periodEnd),
+    workweeks: workweeksIn(run.periodStart, run.periodEnd),
     lines,
     totals: totalsOf(lines, run.remit),
     settings,
@@ -98,35 +103,44 @@ export function getPayRun(db: Books, id: number): PayRunView {
   }
 }
 
-function viewLine(db: Books, run: PayRun, line: PayRunLineRow, settings: PayrollSettings): PayRunLine {
-  const worker = existingWorker(db, line.worker_id)
-  const work = { weeks: weeksOf(line), units: line.units_milli, bonus: line.bonus_cents }
-  const withheld = line.withheld_cents
-  const isDraft = run.status === 'draft'
-  const figures = isDraft
-    ? figuresOf(worker, work, { withheld, settings, ytdBefore: ytdGross(db, worker.id, run.payDate.slice(0, 4)) })
-    : frozenFigures(worker, line, settings)
-  return { id: line.id, workerId: worker.id, worker, job: line.job, ...work, withheld, ...figures, frozen: !isDraft }
+type FiguresOf = (worker: WorkerView, line: PayRunLineRow) => LineFigures
+
+const viewLine = (worker: WorkerView, line: PayRunLineRow, figuresOf: FiguresOf): Omit<PayRunLine, 'frozen'> => ({
+  id: line.id,
+  workerId: worker.id,
+  worker,
+  job: line.job,
+  weeks: weeksOf(line),
+  units: line.units_milli,
+  bonus: line.bonus_cents,
+  withheld: line.withheld_cents,
+  ...figuresOf(worker, line),
+})
+
+/** Works out the lines of a draft in their order: what one of them pays counts for those below it. */
+function draftFigures(db: Books, run: PayRun, settings: PayrollSettings): FiguresOf {
+  const paid = paidBefore(db, run)
+  return (worker, line) => {
+    const ytdBefore = paid.grossOf(worker.id)
+    const pay = computeLine(worker, {
+      weeks: paid.weeksOf(worker, line),
+      units: line.units_milli,
+      bonus: line.bonus_cents,
+    })
+    paid.add(worker.id, pay.gross)
+    const burden = employerBurden(pay.gross, ytdBefore, worker.kind, settings)
+    return { pay, burden, ytdBefore, loaded: pay.gross + burden.total, net: pay.gross - line.withheld_cents }
+  }
 }
 
-interface Circumstances {
-  withheld: number
-  ytdBefore: number
-  settings: PayrollSettings
-}
-
-function figuresOf(worker: WorkerView, work: Work, { withheld, ytdBefore, settings }: Circumstances): LineFigures {
-  const pay = computeLine(worker, work)
-  const burden = employerBurden(pay.gross, ytdBefore, worker.kind, settings)
-  return { pay, burden, ytdBefore, loaded: pay.gross + burden.total, net: pay.gross - withheld }
-}
-
-/** What posting wrote into a line. Whatever of it cannot be read counts as nothing. */
-function frozenFigures(worker: WorkerView, { frozen_json }: PayRunLineRow, settings: PayrollSettings): LineFigures {
-  const noWork = { weeks: [], units: 0, bonus: 0 }
-  const nothing = figuresOf({ ...worker, rate: 0 }, noWork, { withheld: 0, ytdBefore: 0, settings })
-  return { ...nothing, ...Object(parsed(frozen_json ?? '')) }
-}
+/** Reads what posting wrote into a line. Whatever of it cannot be read counts as nothing. */
+const frozenFigures =
+  (settings: PayrollSettings): FiguresOf =>
+  (worker, { frozen_json }) => {
+    const pay = computeLine({ ...worker, rate: 0 }, { weeks: [], units: 0, bonus: 0 })
+    const burden = employerBurden(0, 0, worker.kind, settings)
+    return { pay, burden, ytdBefore: 0, loaded: 0, net: 0, ...Object(parsed(frozen_json ?? '')) }
+  }
 
 function totalsOf(lines: PayRunLine[], remit: Remit): PayRunTotals {
   const sum = (figureOf: (line: PayRunLine) => number) => sumOf(lines, figureOf)

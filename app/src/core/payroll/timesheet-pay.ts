@@ -5,13 +5,13 @@ import type { WorkWeek } from './gross-pay'
 import { addRunLine } from './run-lines'
 import { hoursOf, TIME, type TimeEntryView } from './time-entries'
 import { existingWorker } from './workers'
-import { workweekOf } from './workweeks'
+import { weekStartIn, workweekOf } from './workweeks'
 
 export interface TimesheetPeriod {
   workerId: number
   from: string
   to: string
-  /** 0 is Sunday. */
+  /** 0 is Sunday. Without it, workweeks start as the period does where it has whole weeks, and otherwise on Sunday. */
   weekStartsOn?: number | null
 }
 
@@ -36,7 +36,13 @@ export interface PayrollHoursReport {
 export function payrollHours(db: Books, asked: TimesheetPeriod): PayrollHoursReport {
   const worker = existingWorker(db, asked.workerId)
   const period = periodFrom(asked, 'A pay period needs a from and a to, as YYYY-MM-DD')
-  const weekStartsOn = wholeFrom(asked.weekStartsOn ?? 0, 'The week starts on a day 0 (Sunday) to 6 (Saturday)', 0, 6)
+  const usual = weekStartIn(period.from, period.to)
+  const weekStartsOn = wholeFrom(
+    asked.weekStartsOn ?? usual,
+    'The week starts on a day 0 (Sunday) to 6 (Saturday)',
+    0,
+    6,
+  )
   const entries = rows<TimeEntryView>(
     db,
     `SELECT * FROM ${TIME} WHERE worker_id = ? AND entry_date BETWEEN ? AND ? ORDER BY entry_date, id`,
@@ -51,7 +57,7 @@ export function payrollHours(db: Books, asked: TimesheetPeriod): PayrollHoursRep
   return {
     ...period,
     weekStartsOn,
-    weeks: detail.map(({ hours }) => ({ hours })),
+    weeks: detail.map(({ start, hours }) => ({ start, hours })),
     detail,
     timeIds: payable.map(({ id }) => id),
     totalMilli: hoursOf(payable),
@@ -80,17 +86,25 @@ function workweeksOf(entries: TimeEntryView[], weekStartsOn: number): PayrollHou
 
 export interface TimesheetPay extends TimesheetPeriod {
   runId: number
+  /** Thousandths of the days or units that those hours were, for whoever is paid by them. */
+  units?: number | null
   /** Cents. */
   bonus?: number | null
   withheld?: number | null
 }
 
 /** Puts somebody's unpaid hours of a period on a draft pay run, as one line. */
-export function payFromTime(db: Books, { runId, bonus, withheld, ...period }: TimesheetPay) {
+export function payFromTime(db: Books, { runId, units, bonus, withheld, ...period }: TimesheetPay) {
+  const { name, payBasis } = existingWorker(db, period.workerId)
+  const isByUnit = payBasis === 'day' || payBasis === 'piece'
   const { weeks, timeIds, totalMilli, ...others } = payrollHours(db, period)
   if (!timeIds.length) throw new Error(whyNone(others))
+  if (isByUnit && !units) {
+    const what = payBasis === 'day' ? 'days' : 'units'
+    throw new Error(`${name} is paid by the ${what.slice(0, -1)}. Say how many ${what} those hours were.`)
+  }
   return transact(db, () => {
-    const lineId = addRunLine(db, { runId, workerId: period.workerId, weeks, bonus, withheld })
+    const lineId = addRunLine(db, { runId, workerId: period.workerId, weeks, units, bonus, withheld })
     change(
       db,
       'UPDATE time_entries SET pay_run_line_id = ? WHERE id IN (SELECT value FROM json_each(?))',

@@ -18,6 +18,7 @@ import {
   part,
   qty,
   quantityField,
+  read,
   suggestField,
 } from '../frame'
 import { openJobs } from '../jobs/choices'
@@ -34,9 +35,10 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
   })
   const isByUnit = () => ['day', 'piece'].includes(worker.valueIfAny?.payBasis ?? '')
   const units = quantityField('Days or units', null, { placeholder: '2', blank: 0, hidden: () => !isByUnit() })
-  const weeks = Array.from({ length: run.weekCount }, (_, week) =>
-    hoursField(run.weekCount === 1 ? 'Hours worked' : `Week ${week + 1} worked`, null, { placeholder: '40', blank: 0 }),
-  )
+  const weeks = run.workweeks.map((start, place) => ({
+    start,
+    hours: hoursField(weekCaption(run, place), null, { placeholder: '40', blank: 0 }),
+  }))
   const bonus = amountField('Bonus, if any', null, { placeholder: '0.00', blank: 0 })
   const withheld = amountField('Tax withheld', null, { placeholder: '0.00', blank: 0 })
   const isSelf = run.remit === 'self'
@@ -45,6 +47,7 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
     workerId: worker.value.id,
     bonus: bonus.value,
     withheld: isSelf ? withheld.value : 0,
+    units: isByUnit() ? units.value : 0,
   })
 
   const addTyped = async () => {
@@ -52,8 +55,7 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
     await api('payrun:addLine', {
       ...pay(),
       ...(typeof chosen === 'number' ? { jobId: chosen } : { job: chosen }),
-      weeks: weeks.map((week) => ({ hours: week.value })),
-      units: isByUnit() ? units.value : 0,
+      weeks: weeks.map((week) => read(week)),
     })
     await done('Added.')
   }
@@ -68,13 +70,21 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
     'Add somebody to this run',
     html`<div class="panel-body">
         <div class="row">${worker} ${job} ${units}</div>
-        <div class="row">${weeks} ${bonus} ${isSelf && withheld}</div>
+        <div class="row">${weeks.map(({ hours }) => hours)} ${bonus} ${isSelf && withheld}</div>
         <p class="dim">
           ${live(() => hintOn(worker.valueIfAny, run))} ${!isSelf && 'Your provider handles withholding.'}
         </p>
       </div>
       <div class="panel-foot">${timesheet} ${deed('payrun:addLine', 'Add to run', addTyped, 'primary')}</div>`,
   )
+}
+
+/** Overtime is counted by whole workweeks. One that the period cuts is told by its first day. */
+function weekCaption({ periodStart, workweeks, weekCount }: PayRunView, place: number): string {
+  const start = workweeks[place] ?? ''
+  const isCut = workweeks[0] !== periodStart || workweeks.length !== weekCount
+  if (isCut) return `Week of ${start.slice(5)}`
+  return weekCount === 1 ? 'Hours worked' : `Week ${place + 1} worked`
 }
 
 const periodOf = ({ periodStart, periodEnd }: PayRunView) => ({ from: periodStart, to: periodEnd })

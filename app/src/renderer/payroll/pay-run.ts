@@ -1,5 +1,6 @@
 /** One pay run: who is on it, what that costs, and the entry it makes. */
 import type { Answer } from '../../api'
+import { sumOf } from '../../core/ledger/money'
 import type { PayRunLine, PayRunView } from '../../core/payroll/run-view'
 import {
   api,
@@ -117,7 +118,7 @@ const linesOf = ({ status, remit, lines, totals }: PayRunView): Markup =>
       {
         head: 'Overtime',
         class: 'n',
-        cell: ({ pay }) => (pay.overtimeHours ? qty(pay.overtimeHours) : DASH),
+        cell: ({ pay }) => (pay.overtimeHours ? html`${whyOvertime(pay)} ${qty(pay.overtimeHours)}` : DASH),
         total: qty(totals.overtimeHours),
       },
       { head: 'Regular rate', class: 'n', cell: ({ pay }) => regularRateCell(pay.weeks), total: '', isSpare: true },
@@ -169,6 +170,12 @@ const linesOf = ({ status, remit, lines, totals }: PayRunView): Markup =>
       'Pick a name above. The list is searched, and it shows what each person is on so you do not have to remember.',
     ),
   })
+
+/** Hours that a person was paid for elsewhere in the same workweek: without them the overtime would look like a mistake. */
+function whyOvertime({ weeks }: PayRunLine['pay']): Markup | false {
+  const before = sumOf(weeks, (week) => (week.overtime > 0 ? (week.before ?? 0) : 0))
+  return before > 0 && html`<span class="dim">after ${qty(before)} elsewhere</span>`
+}
 
 const DASH = html`<span class="dim">—</span>`
 

@@ -1,0 +1,78 @@
+/**
+ * What people have been paid before a line of a pay run is worked out: by runs that were posted, and by the lines above it.
+ * Wage bases stop by a person's pay of the year, and overtime begins after their forty hours of a workweek, whatever the job
+ * and the run.
+ */
+import { type Books, rows, value } from '../ledger/books'
+import { sumOf } from '../ledger/money'
+import type { WorkWeek } from './gross-pay'
+import { ytdGross } from './paid-lines'
+import type { PayRun } from './pay-runs'
+import { type PayRunLineRow, weeksOf } from './run-lines'
+import { TIME } from './time-entries'
+import type { WorkerView } from './workers'
+import { firstWorkweek, workweekAfter } from './workweeks'
+
+export function paidBefore(db: Books, run: PayRun) {
+  /** What each person has on this run so far, in cents, and the hours of each of their workweeks. */
+  const [onRun, hours] = [new Map<number, number>(), new Map<string, number>()]
+  return {
+    /** In the calendar year of the run. */
+    grossOf: (workerId: number): number => ytdGross(db, workerId, run.payDate.slice(0, 4)) + (onRun.get(workerId) ?? 0),
+
+    /** The weeks of a line, with the hours that are paid elsewhere. The line then counts for those below it. */
+    weeksOf(worker: WorkerView, line: PayRunLineRow): WorkWeek[] {
+      return datedWeeks(line, run).map((week) => {
+        const place = `${worker.id} ${week.start}`
+        const before = week.before ?? hours.get(place) ?? postedHours(db, worker.id, week.start)
+        hours.set(place, before + countedHours(week))
+        // Nobody owes a contractor a premium by law. Hours that somebody gives as overtime were agreed on.
+        const overtime = week.overtime ?? (worker.kind === 'contractor' ? 0 : null)
+        return { ...week, before, overtime }
+      })
+    },
+
+    add: (workerId: number, gross: number) => void onRun.set(workerId, (onRun.get(workerId) ?? 0) + gross),
+  }
+}
+
+type DatedWeek = WorkWeek & { start: string }
+
+/** Weeks that name no first day are those of the period, one after the other. */
+function datedWeeks(
+  line: PayRunLineRow,
+  { periodStart, periodEnd }: Pick<PayRun, 'periodStart' | 'periodEnd'>,
+): DatedWeek[] {
+  const first = firstWorkweek(periodStart, periodEnd)
+  return weeksOf(line).map((week, place) => ({ ...week, start: week.start ?? workweekAfter(first, place) }))
+}
+
+/** The hours of a week that count for its forty. What was given as overtime is paid as that already, and not once more. */
+const countedHours = ({ hours, overtime }: WorkWeek): number => (hours ?? 0) - (overtime ?? 0)
+
+/** What posted runs have paid of a workweek: from the timesheet by its days, and what was typed by its first one. */
+function postedHours(db: Books, workerId: number, start: string): number {
+  const logged = value<number>(
+    db,
+    `SELECT SUM(hours_milli) FROM ${TIME} WHERE worker_id = ? AND entry_date BETWEEN ? AND date(?, '+6 days') AND paid`,
+    workerId,
+    start,
+    start,
+  )
+  const typed = rows<PayRunLineRow & Pick<PayRun, 'periodStart' | 'periodEnd'>>(
+    db,
+    `SELECT l.*, r.period_start AS periodStart, r.period_end AS periodEnd
+     FROM pay_run_lines l JOIN pay_runs r ON r.id = l.run_id
+     WHERE l.worker_id = ? AND r.status = 'posted' AND MAX(r.period_end, r.pay_date) >= ?
+       AND NOT EXISTS (SELECT 1 FROM time_entries WHERE pay_run_line_id = l.id)`,
+    workerId,
+    start,
+  ).flatMap((line) => datedWeeks(line, line))
+  return (
+    (logged ?? 0) +
+    sumOf(
+      typed.filter((week) => week.start === start),
+      countedHours,
+    )
+  )
+}
