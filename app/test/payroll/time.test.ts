@@ -15,6 +15,8 @@ import { payFromTime } from '../../src/core/payroll/timesheet-pay'
 import { unbilledTime } from '../../src/core/payroll/unbilled-time'
 import { timeWorkers, weekSheet } from '../../src/core/payroll/week-sheet'
 import { archiveWorker, createWorker } from '../../src/core/payroll/workers'
+import { applyCredit } from '../../src/core/sales/credit-using'
+import { createCreditMemo } from '../../src/core/sales/credit-writing'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { getInvoice } from '../../src/core/sales/invoices'
 import { createItem } from '../../src/core/sales/items'
@@ -282,6 +284,26 @@ test('named hours are billed together, whatever their dates, or none of them is'
   expect(bill({ dueDate: null }).entries).toBe(1)
   expect(() => bill({ group: 'week' as 'day' })).toThrow('Not a way to group time: week')
 })
+
+test.each([
+  ['credit', 0, '4000'],
+  ['writeoff', 1, '6450'],
+] as const)(
+  'once a %s has settled their whole invoice, hours count as billed: %i',
+  (kind, billed, revenueAccountCode) => {
+    const id = log({ customerId: 1, rate: 100 })
+    const { invoiceId } = bill()
+    issueInvoice(db, invoiceId)
+    const settle = (amount: number) => {
+      const note = { customerId: 1, memoDate: DAY, kind, reason: 'Agreed', issue: true }
+      const lines = [{ description: 'Work', unitPrice: amount, revenueAccountCode }]
+      applyCredit(db, { creditId: createCreditMemo(db, { ...note, lines }), invoiceId, amount })
+      return seen(id).billed
+    }
+    expect([settle(60), settle(40)]).toEqual([1, billed])
+    expect(listTime(db, { state: 'unbilled' })).toHaveLength(1 - billed)
+  },
+)
 
 test('a timesheet is paid by workweeks, and once', () => {
   for (const date of ['2026-03-06', '2026-03-07', '2026-03-08']) log({ date, hours: 15_000 })

@@ -8,6 +8,7 @@ import { calendarDayFrom, oneOf, priceFrom, quantityFrom, textOf } from '../inpu
 import { existingJob } from '../jobs/jobs'
 import { type Books, change, insert, row, rows, update, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
+import { TAKEN_BACK } from '../sales/totals'
 import { BAD_RATE, rateFor } from './billing-rates'
 import { existingWorker, type WorkerKind } from './workers'
 
@@ -43,7 +44,7 @@ export interface TimeEntryView extends TimeEntryRow {
   customer_name: string | null
   item_code: string | null
   item_name: string | null
-  /** Whether it is on an invoice that is not void. */
+  /** Whether it is on an invoice that is neither void nor credited whole. */
   billed: 0 | 1
   invoice_number: string | null
   /** Whether it is on a pay run that was posted. */
@@ -56,7 +57,7 @@ export interface TimeEntryView extends TimeEntryRow {
 
 /** What became of an entry: the one place that says when it is billed and when it is paid. */
 const STATE_SQL = `
-  LEFT JOIN invoices i ON i.id = t.invoice_id AND i.status <> 'void'
+  LEFT JOIN invoices i ON i.id = t.invoice_id AND i.id NOT IN ${TAKEN_BACK}
   LEFT JOIN (pay_run_lines l JOIN pay_runs r ON r.id = l.run_id AND r.status <> 'void') ON l.id = t.pay_run_line_id`
 
 /** The entries with whom and what they are for, and what became of them, for a query to select from. */
@@ -105,7 +106,7 @@ export const isWanted = (filters: TimeFilters): string =>
 
 /** Finds the billable entries `t` that are not billed without passing over all that ever were. */
 export const IS_UNBILLED = `t.billable = 1
-  AND (t.invoice_id IS NULL OR t.invoice_id IN (SELECT id FROM invoices WHERE status = 'void'))`
+  AND (t.invoice_id IS NULL OR t.invoice_id IN ${TAKEN_BACK})`
 
 const STATES = {
   unbilled: IS_UNBILLED,

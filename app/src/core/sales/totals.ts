@@ -35,6 +35,10 @@ const taxOn = (taxableBase: string): string => `CAST((${taxableBase} * tax_rate_
 
 export const TAX = taxOn('taxable_base')
 
+/** What an invoice asks for, by its `id` and its `tax_rate_bp`. */
+const TOTAL = `(
+  SELECT SUM(amount_cents) + ${taxOn('SUM(amount_cents * taxable)')} FROM invoice_lines WHERE invoice_id = invoices.id)`
+
 /**
  * The invoices with their sums, for a query to select from; payments and credit count through @asOf. Each sum is one
  * look-up in a covering index, made only where the query asks for it: quicker than grouping whole tables, also for
@@ -45,13 +49,24 @@ export const INVOICE_SUMS = `(
     (SELECT COALESCE(SUM(amount_cents), 0) FROM invoice_lines WHERE invoice_id = invoices.id) AS subtotal,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM invoice_lines WHERE invoice_id = invoices.id AND taxable = 1)
       AS taxable_base,
-    (SELECT SUM(amount_cents) + ${taxOn('SUM(amount_cents * taxable)')} FROM invoice_lines
-     WHERE invoice_id = invoices.id) AS total,
+    ${TOTAL} AS total,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM payments WHERE invoice_id = invoices.id AND paid_date <= @asOf)
       AS paid,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_applications
      WHERE invoice_id = invoices.id AND applied_date <= @asOf) AS credited
   FROM invoices)`
+
+/**
+ * The ids of the invoices whose work is charged to nobody: the void ones, and those that credit notes have taken back whole.
+ * What is written off was charged all the same.
+ */
+export const TAKEN_BACK = `(
+  SELECT id FROM invoices WHERE status = 'void'
+  UNION ALL
+  SELECT id FROM invoices
+  WHERE id IN (SELECT invoice_id FROM credit_applications) AND ${TOTAL} <= (
+    SELECT SUM(amount_cents) FROM credit_applications a JOIN credit_memos n ON n.id = a.credit_id AND n.kind = 'credit'
+    WHERE a.invoice_id = invoices.id))`
 
 export function invoiceTotals(db: Books, id: number): InvoiceTotals {
   const sums = row<InvoiceSums>(db, `SELECT * FROM ${INVOICE_SUMS} WHERE id = @id`, { id, asOf: LAST_DATE })
