@@ -1,6 +1,7 @@
 /** The operations of work and pay: workers, pay runs and logged hours. */
 import { basename } from 'node:path'
 
+import { taggablePay } from '../core/job-costing/job-tagging'
 import { rateFor, setBillRate } from '../core/payroll/billing-rates'
 import { cancelTimer, runningTimer, startTimer, stopTimer } from '../core/payroll/clock'
 import { contractorTotals, laborByJob } from '../core/payroll/pay-reports'
@@ -61,6 +62,7 @@ export const payroll = {
 
   'payrun:list': onBooks(listPayRuns),
   'payrun:get': onBooks((db, { id }: ById) => getPayRun(db, id)),
+  'payrun:taggable': onBooks(taggablePay),
   'payrun:create': onBooks(createPayRun),
   'payrun:delete': onBooks((db, { id }: ById) => deletePayRun(db, id)),
   'payrun:addLine': onBooks(addRunLine),

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { createCustomer } from '../../src/core/customers/customers'
 import { today } from '../../src/core/dates'
 import { jobList, jobProfit } from '../../src/core/job-costing/job-profit'
-import { type JobTag, tagEntryToJob, taggable, tagToJob } from '../../src/core/job-costing/job-tagging'
+import { type JobTag, tagEntryToJob, taggable, taggablePay, tagToJob } from '../../src/core/job-costing/job-tagging'
 import { createJob, getJob, jobByCode, type NewJob, setJobStatus } from '../../src/core/jobs/jobs'
 import { type Books, change, value } from '../../src/core/ledger/books'
 import { getEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
@@ -11,6 +11,7 @@ import { addRunLine } from '../../src/core/payroll/run-lines'
 import { postPayRun } from '../../src/core/payroll/run-posting'
 import { billTime } from '../../src/core/payroll/time-billing'
 import { logTime } from '../../src/core/payroll/time-entries'
+import { payFromTime } from '../../src/core/payroll/timesheet-pay'
 import { createWorker } from '../../src/core/payroll/workers'
 import { enterBill, voidBill } from '../../src/core/purchasing/bill-entering'
 import { createBill } from '../../src/core/purchasing/bill-writing'
@@ -191,6 +192,28 @@ test('what was made from a quote, a stage or logged hours is offered with the jo
   invoice(100)
   const offered = taggable(db).invoices.sort((one, other) => one.id - other.id)
   expect(offered.map(({ fromJobId }) => fromJobId)).toEqual([roof, roof, shed, null, null])
+})
+
+test('the pay of posted runs is offered too, with the job of the hours that it paid', () => {
+  const roof = job()
+  payWages(null)
+  const runId = createPayRun(db, { periodStart: '2026-03-09', periodEnd: '2026-03-15', payDate: '2026-03-16' })
+  const take = (date: string) => payFromTime(db, { runId, workerId: 1, from: date, to: date }).lineId
+  const log = (date: string, jobId?: number) => logTime(db, { workerId: 1, date, hours: 1000, jobId })
+  log('2026-03-09', roof)
+  log('2026-03-10', roof)
+  log('2026-03-10')
+  const [onRoof, mixed] = [take('2026-03-09'), take('2026-03-10')]
+  expect(taggablePay(db)).toHaveLength(1)
+  postPayRun(db, { runId })
+  const words = `Pay run ${runId}`
+  expect(taggablePay(db).map(({ id, number, amount, fromJobId }) => [id, number, amount, fromJobId])).toEqual([
+    [mixed, words, 4330, null],
+    [onRoof, words, 2165, roof],
+    [1, 'ROOF', 21_650, null],
+  ])
+  tag('pay_run_lines', onRoof, roof)
+  expect(taggablePay(db, { limit: 1 })).toMatchObject([{ id: mixed, date: '2026-03-16', who: 'Ben' }])
 })
 
 test('an order takes its job to the invoices that it raises', () => {

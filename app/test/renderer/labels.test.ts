@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { ordinal } from '../../src/renderer/closing/labels'
 import { regularRateCell, weekOf } from '../../src/renderer/payroll/labels'
+import { nextPeriod } from '../../src/renderer/payroll/next-period'
 
 test.each([
   ['2026-08-31', '2026-08-31'],
@@ -19,4 +20,16 @@ test('a pay run shows the range of its rates, leaving out weeks without hours', 
   expect(regularRateCell([week(40, 2000), week(40, 2250)])).toBe('20.00–22.50')
   expect(regularRateCell([week(40, 2000), week(0, 0)])).toBe('20.00')
   expect(regularRateCell([])).toBe('')
+})
+
+test.each([
+  ['2026-03-02 to 2026-03-08, paid 2026-03-10', 'posted', '2026-03-09 to 2026-03-15, paid 2026-03-17'],
+  ['2026-02-01 to 2026-02-28, paid 2026-02-28', 'posted', '2026-03-01 to 2026-03-31, paid 2026-03-31'],
+  ['2026-02-01 to 2026-02-15, paid 2026-02-16', 'draft', '2026-02-16 to 2026-02-28, paid 2026-03-01'],
+  ['2026-02-16 to 2026-02-28, paid 2026-02-28', 'posted', '2026-03-01 to 2026-03-15, paid 2026-03-15'],
+  ['2026-03-02 to 2026-03-08, paid 2026-03-10', 'void', '2026-03-02 to 2026-03-08, paid 2026-03-10'],
+] as const)('after a pay run from %s that is %s comes one from %s', (last, status, next) => {
+  const [periodStart = '', periodEnd = '', payDate = ''] = last.split(/ to |, paid /)
+  const run = nextPeriod({ periodStart, periodEnd, payDate, status })
+  expect(`${run.periodStart} to ${run.periodEnd}, paid ${run.payDate}`).toBe(next)
 })

@@ -41,7 +41,7 @@ test('a week of work is logged, invoiced and paid, and its job tells what it mad
   await fill('Job', 'roof')
   await click('Log it')
   await sees('Logged.')
-  await sees('1 billable hour has no rate.')
+  await sees('7.5 billable hours have no rate.')
   await click('Start the clock')
   await click('Start')
   await sees('Clock running')

@@ -6,6 +6,7 @@ import { oneOf } from '../input'
 import { existingJob } from '../jobs/jobs'
 import { type Books, rows, update } from '../ledger/books'
 import { type LinesOfEntry, tagLines } from '../ledger/tagging'
+import { PAID_LINES } from '../payroll/paid-lines'
 
 export const JOB_TAGGED = ['estimates', 'invoices', 'bills', 'journal_lines', 'pay_run_lines'] as const
 
@@ -74,3 +75,19 @@ export function taggable(db: Books, { limit }: { limit?: number | null } = {}) {
   }
   return { invoices: newest('invoice'), bills: newest('bill'), estimates: newest('estimate') }
 }
+
+/** The newest lines of pay runs without a job. They tell what people are paid, so they are asked for by themselves. */
+export const taggablePay = (db: Books, { limit }: { limit?: number | null } = {}): TaggableDocument[] =>
+  rows(
+    db,
+    `SELECT p.id, IIF(p.job = '', 'Pay run ' || p.run_id, p.job) AS number, p.pay_date AS date, w.name AS who,
+       gross + burden AS amount,
+       (SELECT IIF(MIN(job_id) = MAX(job_id) AND COUNT(job_id) = COUNT(*), MIN(job_id), NULL) FROM time_entries
+        WHERE pay_run_line_id = p.id) AS fromJobId
+     FROM ${PAID_LINES} p JOIN workers w ON w.id = p.worker_id
+     WHERE p.id IN (
+       SELECT l.id FROM pay_run_lines l JOIN pay_runs r ON r.id = l.run_id
+       WHERE l.job_id IS NULL AND r.status = 'posted' ORDER BY r.pay_date DESC, l.id DESC LIMIT ?)
+     ORDER BY p.pay_date DESC, p.id DESC`,
+    limit ?? 100,
+  )

@@ -7,7 +7,7 @@ const frozen = (path: string): string =>
 
 /** The lines of posted runs, for a query to select from. Cents, and thousandths of an hour. */
 export const PAID_LINES = `(
-  SELECT l.worker_id, l.job_id, l.job, r.pay_date, ${frozen('$.pay.gross')} AS gross,
+  SELECT l.id, l.run_id, l.worker_id, l.job_id, l.job, r.pay_date, ${frozen('$.pay.gross')} AS gross,
     ${frozen('$.pay.hours')} AS hours, ${frozen('$.burden.total')} AS burden
   FROM pay_run_lines l JOIN pay_runs r ON r.id = l.run_id WHERE r.status = 'posted')`
 

@@ -1,5 +1,6 @@
 /** One job seen whole: what it was quoted, what it earned, and what that cost. */
 import type { JobProfitReport } from '../../core/job-costing/job-profit'
+import type { Job } from '../../core/jobs/jobs'
 import {
   acct,
   api,
@@ -28,7 +29,7 @@ export const showJob = (jobId: number): Promise<void> =>
     const { job, variance } = profit
     return {
       title: `${job.code} · ${job.name}`,
-      body: html`${figures(profit)} ${variance !== null && variance !== 0 && noteOn(variance)} ${statement(profit)}
+      body: html`${figures(profit)} ${variance !== null && variance !== 0 && noteOn(variance, job)} ${statement(profit)}
         ${documents(profit)}
         ${note(
           "Labour is at loaded cost: wages plus the employer's own payroll tax on them. A job that looks profitable on wages alone is how a business prices itself out of existence slowly.",
@@ -56,17 +57,18 @@ const figures = ({ invoiced, quoted, cost, labourHours, margin, marginPct }: Job
     ${card('Margin', money(margin), wholePercent(marginPct))}
   </div>`
 
-const noteOn = (variance: number): Markup =>
-  variance > 0
-    ? note(
-        html`<b>Billed ${money(variance)} more than quoted.</b> Usually a variation. Worth checking the customer agreed to
-          it.`,
-      )
-    : note(
-        html`<b>Billed ${money(-variance)} less than quoted.</b> Usually a scope cut, and sometimes a concession nobody
-          recorded.`,
-        'warn',
-      )
+function noteOn(variance: number, { status }: Job): Markup {
+  if (variance > 0) {
+    return note(
+      html`<b>Billed ${money(variance)} more than quoted.</b> Usually a variation. Worth checking the customer agreed to
+        it.`,
+    )
+  }
+  const less = `${money(-variance)} less than quoted`
+  // As long as the work goes on, the rest may simply not be due yet.
+  if (status === 'open') return note(`Billed ${less} so far.`)
+  return note(html`<b>Billed ${less}.</b> Usually a scope cut, and sometimes a concession nobody recorded.`, 'warn')
+}
 
 const statement = ({ invoiced, labour, materials, other, margin }: JobProfitReport): Markup =>
   panel(

@@ -1,20 +1,25 @@
 /** The dialog that begins a pay run. */
 import type { Remit } from '../../core/payroll/pay-runs'
 import { addDays, api, type Choice, dateField, form, html, note, read, selectField, textField, today } from '../frame'
+import { nextPeriod } from './next-period'
 
 const REMITS: Choice<Remit>[] = [
   { value: 'provider', words: 'My payroll provider does (they debit one amount and remit it)' },
   { value: 'self', words: 'I do (hold the tax on the balance sheet until I deposit it)' },
 ]
 
+const thisWeek = () => ({ periodStart: addDays(today(), -6), periodEnd: today(), payDate: today() })
+
 /** Comes back with the new run, or with null when it was left. */
-export function payRunForm(): Promise<number | null> {
+export async function payRunForm(): Promise<number | null> {
+  const [last] = await api('payrun:list', { limit: 1 })
+  const { periodStart, periodEnd, payDate } = last ? nextPeriod(last) : thisWeek()
   const typed = {
-    periodStart: dateField('Period from', addDays(today(), -6)),
-    periodEnd: dateField('to'),
-    payDate: dateField('Pay date'),
-    remit: selectField('Who sends the tax to the government', REMITS),
-    memo: textField('Note', '', { placeholder: `Week ending ${today()}` }),
+    periodStart: dateField('Period from', periodStart),
+    periodEnd: dateField('to', periodEnd),
+    payDate: dateField('Pay date', payDate),
+    remit: selectField('Who sends the tax to the government', REMITS, last?.remit),
+    memo: textField('Note', '', { placeholder: `Week ending ${periodEnd}` }),
   }
   return form({
     title: 'New pay run',

@@ -4,6 +4,7 @@ import {
   api,
   button,
   card,
+  deed,
   empty,
   html,
   leadsTo,
@@ -23,7 +24,7 @@ import { payRunPage } from './pay-run'
 import { payRunForm } from './pay-run-form'
 import { payrollImportForm } from './provider-import'
 import { ratesForm } from './rates-form'
-import { rateForm, workerForm } from './worker-form'
+import { archive, rateForm, workerForm } from './worker-form'
 
 type Run = Answer<'payrun:list'>[number]
 
@@ -122,7 +123,8 @@ const workersOf = (workers: Answer<'workers:list'>): Markup =>
       {
         head: '',
         class: 'acts',
-        cell: (worker) => button('Change rate', opens(rateForm, worker), 'sm'),
+        cell: (worker) =>
+          html`${button('Change rate', opens(rateForm, worker), 'sm')} ${deed('workers:archive', 'Archive', () => archive(worker), 'sm')}`,
       },
     ],
     empty: empty(

@@ -124,7 +124,7 @@ async function fieldsOf(entry: TimeEntryView | null, day: string) {
   // Else hours that go to another job would be billed to whom they were for before.
   jobId?.whenChanged(({ valueIfAny }) => {
     const job = jobs.find(({ id }) => id === valueIfAny)
-    if (job && customerId) customerId.value = job.customer_id
+    if (job?.customer_id && customerId) customerId.value = job.customer_id
   })
   return {
     date: dateField('Date', day, { disabled }),

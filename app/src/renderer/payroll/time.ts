@@ -64,7 +64,7 @@ async function weekOfWorker({ id: workerId }: Worker, workers: Worker[]): Promis
     api('time:missing', { from: monthStart(), to: today() }),
     api('timer:running', { workerId }),
   ])
-  return html`${figures(sheet, unbilled, gaps)} ${unbilled.noRate.length > 0 && noRateNote(unbilled.noRate.length)}
+  return html`${figures(sheet, unbilled, gaps)} ${unbilled.noRate.length > 0 && noRateNote(unbilled.noRate)}
     <section class="panel">
       <div class="panel-bar">${weekChoice(workers)}<span class="grow"></span>${clockOf(workerId, clock)}</div>
       ${weekTable(sheet)}
@@ -94,9 +94,9 @@ const figures = (sheet: Sheet, unbilled: Answer<'time:unbilled'>, gaps: Answer<'
   </div>`
 }
 
-const noRateNote = (count: number): Markup =>
+const noRateNote = (entries: Answer<'time:unbilled'>['noRate']): Markup =>
   note(
-    html`<b>${counted(count, 'billable hour has', 'billable hours have')} no rate.</b> They are not in the figure
+    html`<b>${counted(sumOf(entries, ({ hours_milli }) => hours_milli) / 1000, 'billable hour has', 'billable hours have')} no rate.</b> They are not in the figure
       above, because an hour priced at nothing is a free hour nobody meant to give away. Set a rate on the item, the worker
       or the entry.`,
     'warn',

@@ -1,5 +1,6 @@
-/** The dialogs that add somebody who is paid, and change what they are paid. */
+/** The dialogs that add somebody who is paid, change what they are paid, and archive whoever has left. */
 import type { Answer } from '../../api'
+import { sumOf } from '../../core/ledger/money'
 import type { PayBasis, WorkerKind, WorkerView } from '../../core/payroll/workers'
 import {
   accountField,
@@ -8,9 +9,12 @@ import {
   amountField,
   api,
   type Choice,
+  confirmBox,
+  done,
   form,
   html,
   note,
+  qty,
   read,
   selectField,
   textField,
@@ -123,3 +127,18 @@ export async function rateForm(worker: Answer<'workers:list'>[number]): Promise<
   })
 }
 rateForm.comesTo = 'workers:setRate' as const
+
+/** For somebody who has left. */
+export async function archive({ id, name, payBasis }: Answer<'workers:list'>[number]): Promise<void> {
+  const [clock, unpaid] = await Promise.all([
+    api('timer:running', { workerId: id }),
+    payBasis === 'salary' ? [] : api('time:list', { workerId: id, state: 'unpaid', limit: -1 }),
+  ])
+  if (clock) throw new Error(`The clock of ${name} is still running. Stop it on the Time screen first.`)
+  const hours = sumOf(unpaid, ({ hours_milli }) => hours_milli)
+  const due = hours > 0 && `\n\n${qty(hours)} hours on their timesheet are not paid yet. Pay them first.`
+  const question = `Has ${name} left? Nobody is asked for their timesheet any more, and no pay run offers them. There is no way back: if they return, add them anew. What they were paid stays.${due || ''}`
+  if (!(await confirmBox(question, { yes: 'Archive', danger: true }))) return
+  await api('workers:archive', { id })
+  await done(`${name} is archived.`)
+}

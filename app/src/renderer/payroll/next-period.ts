@@ -1,0 +1,26 @@
+/** What the next pay run will be like, going by the last one. */
+import { addDays, daysBetween, monthEnd } from '../../core/dates'
+import type { PayRun } from '../../core/payroll/pay-runs'
+
+type Dates = Pick<PayRun, 'periodStart' | 'periodEnd' | 'payDate'>
+
+/** The period that follows: as many days, or the next month or half of one. A run that was taken back is made anew. */
+export function nextPeriod({ periodStart, periodEnd, payDate, status }: Dates & Pick<PayRun, 'status'>): Dates {
+  if (status === 'void') return { periodStart, periodEnd, payDate }
+  const start = dayAfter(periodEnd, 1)
+  const end = endOf(start, periodStart, periodEnd)
+  return { periodStart: start, periodEnd: end, payDate: dayAfter(end, daysBetween(periodEnd, payDate) ?? 0) }
+}
+
+function endOf(start: string, lastStart: string, lastEnd: string): string {
+  const month = (date: string) => date.slice(0, 7)
+  const day = (date: string) => date.slice(8)
+  const isMonthEnd = lastEnd === monthEnd(month(lastEnd))
+  if (month(lastStart) === month(lastEnd)) {
+    if (day(lastStart) === '16' && isMonthEnd) return `${month(start)}-15`
+    if (day(lastStart) === '01' && (isMonthEnd || day(lastEnd) === '15')) return monthEnd(month(start)) ?? start
+  }
+  return dayAfter(start, daysBetween(lastStart, lastEnd) ?? 0)
+}
+
+const dayAfter = (date: string, days: number): string => addDays(date, days) ?? date
