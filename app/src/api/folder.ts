@@ -8,7 +8,7 @@ import type { Obstacle } from '../core/folder/keeper'
 import { ActsByItself } from '../core/ledger/acting-parts'
 import { type Books, value } from '../core/ledger/books'
 import { openCompany } from '../core/ledger/company-file'
-import { closeAsTheyAre, emptyJournal, isOverwritten, journalOf } from '../core/ledger/file-journal'
+import { checkBooksFiles, closeAsTheyAre, emptyJournal, isOverwritten, journalOf } from '../core/ledger/file-journal'
 import { moveIntoPlace } from '../core/moving'
 import { type CompanyInfo, companyNameOf, type Engine, type OpenCompany } from './engine'
 
@@ -73,7 +73,10 @@ export function closeCompany(engine: Engine, next?: string): boolean {
 /** Fails when the folder does not answer. Taken for one without books, it would get new ones in place of its own. */
 export function hasBooks(dir: string): boolean {
   const holds = (file: string) => statSync(join(dir, file), { throwIfNoEntry: false }) !== undefined
-  if (holds(COMPANY_FILE)) return true
+  if (holds(COMPANY_FILE)) {
+    checkBooksFiles(join(dir, COMPANY_FILE))
+    return true
+  }
   // What a Mac leaves in the place of a file that it has moved out to its cloud.
   if (holds(`.${COMPANY_FILE}.icloud`)) {
     throw new Error(

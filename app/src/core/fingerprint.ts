@@ -1,6 +1,6 @@
 /** Tells texts and files apart by their content. */
 import { createHash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
+import { openOrdinary } from './ordinary-files'
 
 export const shaOfText = (text: unknown): string => createHash('sha256').update(String(text)).digest('hex')
 
@@ -9,6 +9,6 @@ export const shaOfBytes = (bytes: Uint8Array): string => createHash('sha256').up
 /** Reads the file piece by piece, so that it may be of any size and others are answered meanwhile. */
 export async function shaOfFile(path: string): Promise<string> {
   const hash = createHash('sha256')
-  for await (const piece of createReadStream(path)) hash.update(piece)
+  for await (const piece of (await openOrdinary(path)).createReadStream()) hash.update(piece)
   return hash.digest('hex')
 }

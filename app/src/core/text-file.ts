@@ -1,15 +1,15 @@
 /** Reads the files that a person brings in from another program. */
-import { readFileSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
+import { readOrdinary } from './ordinary-files'
 
 const FILE_MAX_BYTES = 100_000_000
 export const FILE_TOO_LARGE = 'That file is too large to read. Export a shorter period, and choose that one.'
 
 export function readChosenFile(path: unknown): Buffer {
   if (!path || typeof path !== 'string') throw new Error('Choose a file first.')
-  const file = statSync(path, { throwIfNoEntry: false })
-  if (!file) throw new Error('That file is no longer where it was chosen. Choose it again.')
-  if (file.size > FILE_MAX_BYTES) throw new Error(FILE_TOO_LARGE)
-  return readFileSync(path)
+  const isThere = statSync(path, { throwIfNoEntry: false })
+  if (!isThere) throw new Error('That file is no longer where it was chosen. Choose it again.')
+  return readOrdinary(path, FILE_MAX_BYTES, FILE_TOO_LARGE)
 }
 
 export const readChosenText = (path: unknown): string => textIn(readChosenFile(path))

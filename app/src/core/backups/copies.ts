@@ -1,6 +1,6 @@
 /** The copies of a company's books that lie in folders: how they are named, which there are, and which may go. */
 import { existsSync } from 'node:fs'
-import { readdir, rm, stat } from 'node:fs/promises'
+import { lstat, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { wholeFrom } from '../input'
 import type { Books } from '../ledger/books'
@@ -55,7 +55,8 @@ const BACKUP = /^company-.*\.orvane(\.gz|\.vxb)?$/s
 
 /** The backups in a folder, the newest first. A name that was only taken is none. */
 export async function listBackups(folder: string | null): Promise<BackupEntry[]> {
-  if (!folder) return []
+  // A link may lead to anybody's files.
+  if (!folder || (await lstat(folder).catch(() => null))?.isSymbolicLink()) return []
   const names = (await readdir(folder).catch(() => [])).filter((name) => BACKUP.test(name))
   const found = await Promise.all(
     names
@@ -68,7 +69,7 @@ export async function listBackups(folder: string | null): Promise<BackupEntry[]>
 
 async function entryOf(folder: string, file: string): Promise<BackupEntry | null> {
   const path = join(folder, file)
-  const found = await stat(path).catch(() => null)
+  const found = await lstat(path).catch(() => null)
   if (!found?.isFile()) return null
   return { file, path, bytes: found.size, modified: found.mtime.toISOString(), encrypted: file.endsWith(EXT) }
 }

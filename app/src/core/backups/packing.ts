@@ -1,10 +1,10 @@
 /** Copies files of any size while packing or unpacking them with gzip. */
-import { createReadStream } from 'node:fs'
 import { PassThrough } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { createGunzip, createGzip } from 'node:zlib'
 import { inBackground } from '../background'
 import { makeFile } from '../folder/files'
+import { openOrdinary } from '../ordinary-files'
 
 export const GZ = '.gz'
 
@@ -21,8 +21,8 @@ export const copyFile = (way: Way, source: string, dest: string): Promise<void> 
 
 /** `copyFile` on the thread that does it. */
 export const copyThrough = (way: Way, source: string, dest: string): Promise<void> =>
-  makeFile(dest, (write) =>
-    pipeline(createReadStream(source), WAYS[way](), async (pieces: AsyncIterable<Buffer>) => {
+  makeFile(dest, async (write) =>
+    pipeline((await openOrdinary(source)).createReadStream(), WAYS[way](), async (pieces: AsyncIterable<Buffer>) => {
       for await (const piece of pieces) await write(piece)
     }),
   )

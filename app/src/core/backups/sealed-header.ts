@@ -3,8 +3,9 @@
  *
  *     "VXBACKUP", the version (1 byte), the length of the JSON (4 bytes, the highest first), the JSON
  */
-import { type FileHandle, open } from 'node:fs/promises'
+import type { FileHandle } from 'node:fs/promises'
 import { parsed } from '../input'
+import { openOrdinary } from '../ordinary-files'
 import { type KeySettings, MEMORY_MAX_BYTES, SALT_BYTES, VERIFIER_BYTES } from './sealed-keys'
 
 export const EXT = '.vxb'
@@ -21,7 +22,7 @@ const beginsSealed = (bytes: Buffer): boolean => bytes.toString('latin1', 0, MAG
 
 /** Whether a file is a sealed backup, by its beginning. */
 export async function isSealed(path: string): Promise<boolean> {
-  const file = await open(path)
+  const file = await openOrdinary(path)
   try {
     const { buffer } = await file.read(Buffer.alloc(MAGIC.length))
     return beginsSealed(buffer)

@@ -1,11 +1,12 @@
 /** Opens sealed backups: what their header says, what their passphrase tells about the books, and the books themselves. */
 import { timingSafeEqual } from 'node:crypto'
-import { type FileHandle, open, stat } from 'node:fs/promises'
+import { type FileHandle, stat } from 'node:fs/promises'
 import { PassThrough } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { createGunzip } from 'node:zlib'
 import { inBackground } from '../background'
 import { makeFile } from '../folder/files'
+import { openOrdinary } from '../ordinary-files'
 import { FRAME_HEAD, type FramePlace, isLast, openFrame, type Seal, TAG_BYTES } from './sealed-frames'
 import { type FoundHeader, readHeader } from './sealed-header'
 import { deriveKeys, type KeySettings } from './sealed-keys'
@@ -91,7 +92,7 @@ export const unsealFile = ({ source, dest, secret }: Unsealing): Promise<Unseale
   })
 
 async function withFile<Result>(path: string, work: (file: FileHandle) => Promise<Result>): Promise<Result> {
-  const file = await open(path)
+  const file = await openOrdinary(path)
   try {
     return await work(file)
   } finally {

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { COMPANY_FILE } from '../folder/files'
 import { isStored } from '../ledger/acting-parts'
+import { checkBooksFiles } from '../ledger/file-journal'
 import { type Cut, readMark } from './accountants-copy'
 
 export interface ArrivedCopy {
@@ -36,6 +37,7 @@ function companyFilesIn(folder: string): string[] {
 function markIn(file: string): Partial<Cut> | null {
   let db: Database.Database | undefined
   try {
+    checkBooksFiles(file)
     // Opened for reading only, it would leave two files of its own beside the copy.
     db = new Database(file, { fileMustExist: true })
     if (!isStored(db, 'meta')) return null

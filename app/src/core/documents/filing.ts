@@ -2,7 +2,7 @@
  * Files papers in the company folder, as ordinary files that people find without the program. A document is known by the
  * SHA-256 of its bytes, so the same paper is kept once, however often it comes in.
  */
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { basename, parse } from 'node:path'
 import { today } from '../dates'
 import { shaOfBytes } from '../fingerprint'
@@ -10,6 +10,7 @@ import { safeFileName } from '../folder/file-names'
 import { pathInside, replaceFileSync } from '../folder/files'
 import { dayFrom, nameFrom, oneOf, textOf } from '../input'
 import { type Books, insert, row } from '../ledger/books'
+import { readOrdinary } from '../ordinary-files'
 import { mimeOf } from './file-types'
 
 export const DOCUMENT_KINDS = ['receipt', 'bill', 'statement', 'contract', 'other'] as const
@@ -49,12 +50,16 @@ export interface DocumentRow {
   dated_on: string
 }
 
+const PAPER_MAX_BYTES = 200 * 2 ** 20
+
 export function addDocument(db: Books, document: NewDocument): FiledDocument {
   const { companyDir, sourcePath = '', buffer, originalName = basename(sourcePath), note, date } = document
   const kind = oneOf(document.kind ?? 'receipt', DOCUMENT_KINDS, `Unknown document kind: ${document.kind}`)
   if (!companyDir) throw new Error('A company folder is required')
   const name = nameFrom(originalName, 'A document needs a filename').normalize()
-  const bytes = buffer ?? readFileSync(sourcePath)
+  const bytes =
+    buffer ??
+    readOrdinary(sourcePath, PAPER_MAX_BYTES, `${name} is too large to be filed: a paper can have 200 MB at most.`)
   if (!bytes.length) throw new Error(`${name} is empty`)
 
   const sha256 = shaOfBytes(bytes)
@@ -93,11 +98,14 @@ function filedName(name: string): string {
   return `${safeFileName(stem) || 'document'}${ending && `.${ending}`}`
 }
 
+const isSame = (path: string, bytes: Uint8Array): boolean =>
+  statSync(path).size === bytes.length && readOrdinary(path, bytes.length).equals(bytes)
+
 /** No filed document is ever replaced. One whose record was refused lies in its place already. */
 function keep(companyDir: string, relPath: string, bytes: Uint8Array): void {
   const path = pathInside(companyDir, relPath)
   if (!existsSync(path)) replaceFileSync(path, bytes)
-  else if (!readFileSync(path).equals(bytes)) {
+  else if (!isSame(path, bytes)) {
     throw new Error(`${relPath} was changed after it had been filed. Rename that file, and try again.`)
   }
 }

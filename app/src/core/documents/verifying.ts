@@ -1,7 +1,7 @@
 /** Checks that every filed document is still where it was put, and unchanged. */
 import { stat } from 'node:fs/promises'
 import { shaOfFile } from '../fingerprint'
-import { asSpelledIn } from '../folder/files'
+import { asSpelledIn, isInside } from '../folder/files'
 import { type Books, rows } from '../ledger/books'
 import type { DocumentRow } from './filing'
 
@@ -19,7 +19,7 @@ export async function verifyDocuments(db: Books, companyDir: string): Promise<Ve
   for (const document of filed) {
     const path = asSpelledIn(companyDir, document.rel_path)
     const found = await stat(path).catch(() => null)
-    if (!found) missing.push(document)
+    if (!found || !isInside(companyDir, path)) missing.push(document)
     else if (found.size !== document.bytes || (await shaOfFile(path)) !== document.sha256) altered.push(document)
   }
   return { checked: filed.length, missing, altered, ok: !missing.length && !altered.length }

@@ -11,7 +11,6 @@ import {
   lstatSync,
   mkdirSync,
   openSync,
-  readFileSync,
   readlinkSync,
   realpathSync,
   rmSync,
@@ -22,6 +21,7 @@ import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'nod
 import { inBackground } from '../background'
 import { nameFrom } from '../input'
 import { moveIntoPlace } from '../moving'
+import { readOrdinary } from '../ordinary-files'
 
 /** The company file's name in every company folder. */
 export const COMPANY_FILE = 'company.orvane'
@@ -70,10 +70,12 @@ function realPath(path: string, links = 0): string {
   }
 }
 
+const SMALL_FILE_BYTES = 50 * 2 ** 20
+
 /** A small file's text, empty when there is no such file. One that is there and cannot be read fails. */
 export function textOfFile(path: string): string {
   try {
-    return readFileSync(path, 'utf8')
+    return readOrdinary(path, SMALL_FILE_BYTES).toString()
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
     throw error
@@ -112,6 +114,11 @@ export async function makeFolderIn(folder: string, relPath: string): Promise<str
   for (const name of relPath.split(/[/\\]/)) {
     path = join(path, name)
     await mkdir(path).catch(unlessThere(path))
+    if (!isInside(folder, path)) {
+      throw new Error(
+        `${name} leads out of the folder that it lies in, so nothing is written there. Take that link away, and try again.`,
+      )
+    }
   }
   return path
 }

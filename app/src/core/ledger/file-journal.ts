@@ -6,20 +6,11 @@
  * and a file that bears neither is not its own.
  */
 import { randomInt } from 'node:crypto'
-import {
-  closeSync,
-  copyFileSync,
-  fstatSync,
-  openSync,
-  readFileSync,
-  readSync,
-  type Stats,
-  statSync,
-  truncateSync,
-} from 'node:fs'
+import { closeSync, copyFileSync, fstatSync, openSync, readSync, type Stats, statSync, truncateSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import Database from 'better-sqlite3'
 import { moveIntoPlace } from '../moving'
+import { checkOrdinary } from '../ordinary-files'
 import type { Books } from './books'
 
 /** How long changes may stay in the journal that come right after another one, and how many at most. */
@@ -44,10 +35,16 @@ export interface FileJournal {
 
 /** The journal of a file that is about to be opened. */
 export function journalFor(file: string): FileJournal {
+  checkBooksFiles(file)
   // SQLite takes an empty file for a new one, and books that somebody has cut off would begin again from nothing.
   if (exists(file) && markOf(file) === null) throw new Database.SqliteError('No company file', 'SQLITE_NOTADB')
   const setAside = setForeignJournalAside(file)
   return { isAhead: true, isEmpty: false, next: null, changes: 0, file: null, written: null, setAside }
+}
+
+/** Refuses a company file beside which something lies that SQLite would open, and that is no ordinary file. */
+export function checkBooksFiles(file: string): void {
+  for (const ending of ['', '-wal', '-shm', '-journal']) checkOrdinary(`${file}${ending}`)
 }
 
 export const journalOf = (file: string): string => `${file}-wal`
@@ -168,17 +165,17 @@ function setForeignJournalAside(file: string): string | null {
 export const markOf = (path: string): number | null => reading(path, markIn)
 
 function markIn(file: number): number | null {
-  const page = beginningOf(file, 100)
+  const page = bytesAt(file, 0, 100)
   return page.toString('latin1', 0, 15) === 'SQLite format 3' ? page.readInt32BE(MARK.at) : null
 }
 
 /** What tells a journal from every other that this file had or will have; null when there is nothing in it. */
 export const saltsOf = (journal: string): string | null =>
-  reading(journal, (file) => beginningOf(file, 24).toString('hex', 16) || null)
+  reading(journal, (file) => bytesAt(file, 0, 24).toString('hex', 16) || null)
 
-function beginningOf(file: number, length: number): Buffer {
+function bytesAt(file: number, at: number, length: number): Buffer {
   const bytes = Buffer.alloc(length)
-  return bytes.subarray(0, readSync(file, bytes, 0, length, 0))
+  return bytes.subarray(0, readSync(file, bytes, 0, length, at))
 }
 
 /** Fails when nobody can tell: a file that is taken for none would be given up. */
@@ -199,14 +196,18 @@ function reading<Found>(path: string, read: (file: number) => Found): Found | nu
 function marksIn(journal: string): number[] {
   const salts = saltsOf(journal)
   if (!salts) return []
-  const bytes = readFileSync(journal)
-  const [headBytes, pageHeadBytes, pageBytes] = [32, 24, bytes.readUInt32BE(8)]
   const marks: number[] = []
-  for (let at = headBytes; at + pageHeadBytes + pageBytes <= bytes.length; at += pageHeadBytes + pageBytes) {
-    // What follows was left by an earlier journal.
-    if (bytes.toString('hex', at + 8, at + 16) !== salts) break
-    if (bytes.readUInt32BE(at) !== 1) continue
-    marks.push(...[MARK, MARK_BEFORE].map((mark) => bytes.readInt32BE(at + pageHeadBytes + mark.at)))
-  }
+  // Piece by piece: after a crash it may be longer than there is memory.
+  reading(journal, (file) => {
+    const { size } = fstatSync(file)
+    const [headBytes, pageHeadBytes, pageBytes] = [32, 24, bytesAt(file, 8, 4).readUInt32BE()]
+    for (let at = headBytes; at + pageHeadBytes + pageBytes <= size; at += pageHeadBytes + pageBytes) {
+      const bytes = bytesAt(file, at, pageHeadBytes + 100)
+      // What follows was left by an earlier journal.
+      if (bytes.toString('hex', 8, 16) !== salts) break
+      if (bytes.readUInt32BE() !== 1) continue
+      marks.push(...[MARK, MARK_BEFORE].map((mark) => bytes.readInt32BE(pageHeadBytes + mark.at)))
+    }
+  })
   return marks
 }
