@@ -7,8 +7,11 @@ import { bringOnce, installPackages, kept } from './packages.js'
 import { whenLeftAlone } from './parent.js'
 import { stop } from './steps.js'
 
-/** The oldest version that the program runs on, as `engines` in package.json says. */
-const OLDEST = { major: 22, minor: 19 }
+/** The oldest of each line that the program runs on, as `engines` in package.json says. Later lines all do. */
+const OLDEST = new Map([
+  [22, 19],
+  [24, 5],
+])
 
 const GET_ANOTHER = 'Install the newest one from https://nodejs.org and start again.'
 
@@ -49,7 +52,7 @@ const own = fileURLToPath(new URL(program, kept))
 /** Goes on where the Node that runs is new enough. Else the whole command runs on the program's own, and ends with it. */
 export async function ensureNode() {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
-  if (major > OLDEST.major || (major === OLDEST.major && minor >= OLDEST.minor)) return
+  if (major > Math.max(...OLDEST.keys()) || minor >= (OLDEST.get(major) ?? Number.POSITIVE_INFINITY)) return
   await bringOnce(isThere, bringNode)
   if (!isThere()) stop(`This computer does not run Node.js ${VERSION}. ${GET_ANOTHER}`)
   process.exit(await goOn())

@@ -47,12 +47,17 @@ export function fail(/** @type {unknown} */ failure) {
   const words = failure instanceof Error ? failure.message : String(failure)
   const reason = REASONS.find(([pattern]) => pattern.test(words))
   const said = words.trim().split('\n').slice(0, 2).join(' ')
-  stop(reason?.[1] ?? `This did not work: ${said}. Get the program anew and start again.`)
+  stop(
+    reason?.[1] ??
+      `This did not work: ${said}. Install the newest Node.js from https://nodejs.org, get the program anew, and start again.`,
+  )
 }
 
 /** Runs another program in silence. What it says against its work is the failure. */
 export async function run(/** @type {string} */ command, /** @type {URL} */ folder) {
-  const program = spawn(command, { cwd: folder, shell: true, stdio: ['ignore', 'ignore', 'pipe'] })
+  // A virus scanner may open the connection: then the system's certificates count, as far as this Node can ask for them.
+  const env = { ...process.env, NODE_USE_SYSTEM_CA: '1' }
+  const program = spawn(command, { cwd: folder, env, shell: true, stdio: ['ignore', 'ignore', 'pipe'] })
   let words = ''
   program.stderr.on('data', (piece) => {
     words += piece

@@ -86,7 +86,7 @@ describe.skipIf(process.platform === 'win32')('the set-up', () => {
     npm(`grep -q sha512- package-lock.json && for part in $(grep -o 'node-[a-z0-9-]*' package.json); do
            mkdir -p node_modules/$part/bin && cp '${join(root, 'node')}' node_modules/$part/bin/
          done`)
-    for (const old of ['20.20.2', '22.18.0', '18.0.0']) {
+    for (const old of ['20.20.2', '22.18.0', '23.11.1', '24.4.1']) {
       expect(setUp(old)).toMatchObject({ status: 7, stdout: expect.stringContaining('went on with given'), stderr: '' })
     }
     expect(timesAsked()).toBe(1)

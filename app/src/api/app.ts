@@ -1,4 +1,5 @@
 /** The operations of the installation, which work with or without a company. */
+import { believing } from '../core/certificates'
 import { textOf } from '../core/input'
 import { readSettings, readTheme, writeSettings, writeTheme } from '../core/installation/settings'
 import { DOWNLOAD_URL, FEED_URL } from '../core/installation/sites'
@@ -40,10 +41,9 @@ export const TOUCHES_NO_BOOKS = Object.keys(app)
 
 async function releaseFeed(host: Engine['host']): Promise<unknown> {
   try {
-    const reply = await (host.fetch ?? fetch)(FEED_URL, {
-      headers: { accept: 'application/json' },
-      signal: AbortSignal.timeout(FEED_PATIENCE_MS),
-    })
+    const signal = AbortSignal.timeout(FEED_PATIENCE_MS)
+    const ask = host.fetch ?? fetch
+    const reply = await believing(() => ask(FEED_URL, { headers: { accept: 'application/json' }, signal }))
     return reply.ok ? await reply.json() : null
   } catch {
     return null

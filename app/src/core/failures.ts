@@ -1,4 +1,5 @@
 /** Puts what the machine says when something cannot be done into a sentence for the person at the keyboard. */
+import { doubtIn } from './certificates'
 
 /** A Mac asks its people once whether a program may use their folders, and keeps it out for good when they say no. */
 const KEPT_OUT: [codes: RegExp, sentence: string] = [
@@ -63,5 +64,9 @@ export function inPlainWords(failure: unknown): unknown {
 export const sentenceOf = (failure: unknown): string => (inPlainWords(failure) as Error).message
 
 /** Why a server could not be reached. The platform's own "fetch failed" hides the cause behind it. */
-export const reasonOf = ({ cause, message }: Error): string =>
-  (cause instanceof Error ? cause.message : message) || 'the connection failed'
+export function reasonOf(failure: Error): string {
+  const { cause, message } = failure
+  const doubt = doubtIn(failure)
+  if (doubt) return `this computer does not believe its certificate (${doubt})`
+  return (cause instanceof Error ? cause.message : message) || 'the connection failed'
+}

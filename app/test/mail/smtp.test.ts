@@ -71,7 +71,12 @@ test('a plain message is text alone', () => {
 })
 
 test.each<[string, Partial<Mail>, SMTPServerOptions, string]>([
-  ['whose certificate nobody vouches for', { tls: {} }, {}, 'self-signed certificate'],
+  [
+    'whose certificate nobody vouches for',
+    { tls: {} },
+    {},
+    'does not believe its certificate (self-signed certificate)',
+  ],
   ['that goes by another name', { host: '127.0.0.1' }, {}, "IP: 127.0.0.1 is not in the cert's list"],
   [
     'that does not know the password',

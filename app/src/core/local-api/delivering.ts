@@ -1,6 +1,7 @@
 /** Sends the queued messages to their webhooks, each signed with the webhook's own secret. */
 import { createHmac } from 'node:crypto'
 import { setInterval as every } from 'node:timers/promises'
+import { believing } from '../certificates'
 import { reasonOf } from '../failures'
 import { type Host, secretIn } from '../host'
 import type { Books } from '../ledger/books'
@@ -60,7 +61,7 @@ async function send(delivery: DueDelivery, { timeoutMs = PATIENCE_MS, ...sending
   if (secret === null) return 'this computer cannot read its secret; delete the webhook and add it again'
   const signal = AbortSignal.timeout(timeoutMs)
   try {
-    const { status } = await post({ ...delivery, secret }, sending.fetch ?? fetch, signal)
+    const { status } = await believing(() => post({ ...delivery, secret }, sending.fetch ?? fetch, signal))
     return status >= 200 && status < 300 ? null : `answered ${status}`
   } catch (error) {
     return signal.aborted ? `no answer in ${timeoutMs}ms` : reasonOf(error as Error)

@@ -5,6 +5,8 @@
 import { once } from 'node:events'
 import { connect, isIP, type Socket } from 'node:net'
 import { type ConnectionOptions, connect as connectEncrypted } from 'node:tls'
+import { believing, doubtIn } from '../certificates'
+import { reasonOf } from '../failures'
 import { Conversation } from './conversation'
 
 const PATIENCE_MS = 20_000
@@ -36,7 +38,7 @@ export async function sendMail(mail: Mail): Promise<void> {
   if (!to.length) throw new Error('There is nobody to send this to.')
   if (!mail.from) throw new Error('There is no address to send it from.')
 
-  const talk = await beginEncrypted(mail)
+  const talk = await believing(() => beginEncrypted(mail))
   // What a server could do before it was encrypted may have been somebody else's word.
   const abilities = await introduce(talk)
   if (mail.user) await signIn(talk, abilities, mail)
@@ -76,7 +78,10 @@ async function begun(socket: Socket, event: string, { host, timeout = PATIENCE_M
     return talk
   } catch (error) {
     const { message, code } = error as NodeJS.ErrnoException
-    throw new Error(`Could not connect to ${host}: ${message || code}. Check the server and port.`)
+    const sentence = doubtIn(error)
+      ? `${reasonOf(error as Error)}. Check the server's name, and whether a virus scanner reads your mail: it has to leave that to this program.`
+      : `${message || code}. Check the server and port.`
+    throw new Error(`Could not connect to ${host}: ${sentence}`, { cause: error })
   }
 }
 

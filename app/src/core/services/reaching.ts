@@ -1,4 +1,5 @@
 /** Reaches a server over the network. None keeps the program waiting for ever, and no sentence repeats a secret. */
+import { believing } from '../certificates'
 import { reasonOf } from '../failures'
 import type { Host } from '../host'
 import { typedPartOf } from '../input'
@@ -28,7 +29,7 @@ export async function reach(address: string, request: RequestInit, way: Way): Pr
   const signal = AbortSignal.timeout(patienceMs)
   try {
     // Another address would get the secret too.
-    const reply = await (host.fetch ?? fetch)(address, { ...request, redirect: 'manual', signal })
+    const reply = await believing(() => (host.fetch ?? fetch)(address, { ...request, redirect: 'manual', signal }))
     return { status: reply.status, headers: reply.headers, bytes: await bytesOf(reply) }
   } catch (error) {
     const reason = signal.aborted ? 'it did not answer in time' : withoutSecret(reasonOf(error as Error), secret)
