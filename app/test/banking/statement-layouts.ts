@@ -232,7 +232,7 @@ tx_02,15/10/2026,10:00:00,Faster payment,Ann Reed,,Income,50.00,GBP,50.00,GBP,,,
   {
     name: 'NZ: year first, below a preamble with an opening balance of its own',
     text: `Created date / time : 31 October 2026 / 10:11:12
-Bank 12; Branch 3456; Account 0123456-50 (Streamline)
+Bank 12; Branch 3456; Account 0123456-50 (Everyday)
 From date 20261001
 To date 20261031
 Avail Bal : 975.00 as of 20261031
@@ -458,8 +458,8 @@ ANNA NOWAK;;;
 01.10.2026;31.10.2026;
 
 #Data operacji;#Opis operacji;#Rachunek;#Kategoria;#Kwota;#Saldo po operacji;
-2026-10-13;"PIEKARNIA                       ";"eKonto 0011";"Zakupy";-4,20 PLN;1 245,80 PLN;
-2026-10-14;"PRZELEW KLIENT SP ZOO";"eKonto 0011";"Wpływy";1 250,00 PLN;2 495,80 PLN;`,
+2026-10-13;"PIEKARNIA                       ";"Konto 0011";"Zakupy";-4,20 PLN;1 245,80 PLN;
+2026-10-14;"PRZELEW KLIENT SP ZOO";"Konto 0011";"Wpływy";1 250,00 PLN;2 495,80 PLN;`,
     due: [
       ['2026-10-13', -420],
       ['2026-10-14', 125000],
@@ -761,6 +761,339 @@ Transaction Date,Reference,Debit Amount,Credit Amount,Transaction Ref1,Transacti
       ['2026-10-13', -420],
       ['2026-10-14', 125000],
       ['2026-10-15', -90000],
+    ],
+  },
+  {
+    name: 'US: a broker, with quantities, prices and fees before the amount, and a footer',
+    text: `Run Date,Action,Symbol,Description,Type,Quantity,Price ($),Commission ($),Fees ($),Accrued Interest ($),Amount ($),Cash Balance ($),Settlement Date
+10/14/2026,YOU BOUGHT,ABC,ABC CORP,Cash,10,25.50,1.00,0.05,,-256.05,743.95,10/16/2026
+10/13/2026,DIVIDEND,XYZ,XYZ CORP,Cash,0,,,,,12.00,1000.00,
+
+"The data and information in this spreadsheet is provided to you solely for your use."
+Date downloaded 10/31/2026 10:11 am`,
+    due: [
+      ['2026-10-14', -25605],
+      ['2026-10-13', 1200],
+    ],
+  },
+  {
+    name: 'CA: a card number in apostrophes, and a heading far above the rows',
+    text: `Following data is valid as of 20261031101112 (Year/Month/Day/Hour/Minute/Second)
+
+First Bank Card,Transaction Type,Date Posted, Transaction Amount,Description
+
+'5007660123456789',DEBIT,20261014,-45.10,[PR]GROCER
+'5007660123456789',CREDIT,20261015,1200.00,[DN]PAY`,
+    due: [
+      ['2026-10-14', -4510],
+      ['2026-10-15', 120000],
+    ],
+  },
+  {
+    name: 'GB: a card without signs, whose rows say "Debit" or "Credit"',
+    text: `Transaction Date,Posting Date,Billing Amount,Merchant,Merchant City,Merchant State,Merchant Postcode,Reference Number,Debit or Credit,SICMCC
+14/10/2026,15/10/2026,£45.10,GROCER,LEEDS,,LS1,0123,Debit,5411
+15/10/2026,15/10/2026,£300.00,PAYMENT,,,,0124,Credit,`,
+    due: [
+      ['2026-10-14', -4510],
+      ['2026-10-15', 30000],
+    ],
+  },
+  {
+    name: 'DE: a letter for debit or credit under a blank heading, and the balances below the rows',
+    text: `Bank Irgendwo eG
+
+Umsatzanzeige
+
+BLZ:;"12345678";;Datum:;"31.10.2026"
+Konto:;"1234567";;Uhrzeit:;"10:11:12"
+Abfrage von:;"Ann Reed";;Kontoinhaber:;"Ann Reed"
+
+Zeitraum:;;von:;"01.10.2026";bis:;"31.10.2026"
+Betrag in EUR:;;von:;" ";bis:;" "
+
+"Buchungstag";"Valuta";"Auftraggeber/Zahlungsempfänger";"Empfänger/Zahlungspflichtiger";"Konto-Nr.";"IBAN";"BLZ";"BIC";"Vorgang/Verwendungszweck";"Kundenreferenz";"Währung";"Umsatz";" "
+
+"14.10.2026";"14.10.2026";"Ann Reed";"Stadtwerke";"";"DE1";"";"X";"Lastschrift Strom";"";"EUR";"80,00";"S"
+"13.10.2026";"13.10.2026";"Ann Reed";"Kunde GmbH";"";"DE2";"";"X";"Gutschrift Rechnung";"";"EUR";"1.250,00";"H"
+
+"01.10.2026";;;;;;;;;"Anfangssaldo";"EUR";"1.000,00";"H"
+"31.10.2026";;;;;;;;;"Endsaldo";"EUR";"2.170,00";"H"`,
+    due: [
+      ['2026-10-14', -8000],
+      ['2026-10-13', 125000],
+    ],
+  },
+  {
+    name: 'DE: whole amounts, where 1.250 is a thousand',
+    text: `"Girokonto";"DE001"
+"Kontostand vom 31.10.2026:";"1.170,00 €"
+""
+"Buchungsdatum";"Wertstellung";"Status";"Zahlungspflichtige*r";"Zahlungsempfänger*in";"Verwendungszweck";"Umsatztyp";"IBAN";"Betrag (€)";"Gläubiger-ID";"Mandatsreferenz";"Kundenreferenz"
+"14.10.26";"14.10.26";"Gebucht";"Ann Reed";"Stadtwerke";"Strom";"Ausgang";"DE2";"-80";"DE98";"M1";""
+"13.10.26";"13.10.26";"Gebucht";"Kunde GmbH";"Ann Reed";"Rechnung";"Eingang";"DE3";"1.250";"";"";""`,
+    due: [
+      ['2026-10-14', -8000],
+      ['2026-10-13', 125000],
+    ],
+  },
+  {
+    name: 'FR: no headings, below a line about the account that looks like a row',
+    text: `Compte de chèques;Compte de chèques;****1234;31/10/2026;;1 234,56
+14/10/2026;ACHAT CARTE;;CARTE 13/10 BOULANGERIE;-4,20
+13/10/2026;VIREMENT RECU;;SARL DUPONT;1 250,00`,
+    due: [
+      ['2026-10-14', -420],
+      ['2026-10-13', 125000],
+    ],
+  },
+  {
+    name: 'FR: every amount in two currencies',
+    text: `Numéro Compte   ;0123456A012
+Type         ;CCP
+Compte tenu en  ;euros
+Date            ;31/10/2026
+Solde (EUROS)   ;1245,80
+Solde (FRANCS)   ;8171,91
+
+Date;Libellé;Montant(EUROS);Montant(FRANCS)
+14/10/2026;"ACHAT CB BOULANGERIE 13.10.26";-4,20;-27,55
+13/10/2026;"VIREMENT DE SARL DUPONT";1250,00;8199,46`,
+    due: [
+      ['2026-10-14', -420],
+      ['2026-10-13', 125000],
+    ],
+  },
+  {
+    name: 'BE: a payment that was refused',
+    text: `Volgnummer;Uitvoeringsdatum;Valutadatum;Bedrag;Valuta rekening;Rekeningnummer;Type verrichting;Tegenpartij;Naam van de tegenpartij;Mededeling;Details;Status;Reden van weigering
+2026-00002;14/10/2026;13/10/2026;-4,20;EUR;BE1;Kaartbetaling;;BAKKER;;BETALING 13/10/2026;Geaccepteerd;
+2026-00003;14/10/2026;14/10/2026;-500,00;EUR;BE1;Domiciliëring;;HUUR;;;Geweigerd;Saldo ontoereikend
+2026-00001;13/10/2026;13/10/2026;1250,00;EUR;BE1;Overschrijving;BE2;Klant;Factuur;;Geaccepteerd;`,
+    due: [
+      ['2026-10-14', -420],
+      ['2026-10-13', 125000],
+    ],
+  },
+  {
+    name: 'NL: no headings, the balance before each amount, and a date in every third column',
+    text: `13-10-2026,NL01,NL02,klant,,,,EUR,1000.00,EUR,1250.00,13-10-2026,13-10-2026,1234,OVB,5678,,'factuur 1004',1
+14-10-2026,NL01,NL03,bakker,,,,EUR,2250.00,EUR,-4.20,14-10-2026,14-10-2026,1235,BEA,5679,,'bakkerij',1`,
+    due: [
+      ['2026-10-13', 125000],
+      ['2026-10-14', -420],
+    ],
+  },
+  {
+    name: 'NL: no headings, and a word for debit or credit behind the amount',
+    text: `"13-10-2026","NL01","1.250,00","Credit","Klant BV","NL02","ET","Factuur 1004","2.250,00"
+"14-10-2026","NL01","4,20","Debet","Bakkerij","","BA","Betaalautomaat","2.245,80"`,
+    due: [
+      ['2026-10-13', 125000],
+      ['2026-10-14', -420],
+    ],
+  },
+  {
+    name: 'PL: the amount of the purchase before that of the account',
+    text: `Data transakcji;Data księgowania;Nazwa nadawcy;Nazwa odbiorcy;Szczegóły transakcji;Kwota operacji;Waluta operacji;Kwota w walucie rachunku;Waluta rachunku;Numer rachunku nadawcy;Numer rachunku odbiorcy
+13-10-2026;14-10-2026;ANNA;HOTEL;Hotel;-100,00;EUR;-431,20;PLN;1;2
+13-10-2026;13-10-2026;KLIENT;ANNA;Faktura;1250,00;PLN;1250,00;PLN;2;1`,
+    due: [
+      ['2026-10-13', -43120],
+      ['2026-10-13', 125000],
+    ],
+  },
+  {
+    name: 'CL: pesos in thousands, with a dot and no decimals',
+    text: `Fecha;Descripción;Canal;Cargos;Abonos;Saldo
+14/10/2026;PANADERIA;Internet;$4.200;;$95.800
+15/10/2026;CLIENTE;Internet;;$125.000;$220.800`,
+    due: [
+      ['2026-10-14', -420000],
+      ['2026-10-15', 12500000],
+    ],
+  },
+  {
+    name: 'ZA: money in before money out, and a fee that only the balance contains',
+    text: `Nr,Account,Posting Date,Transaction Date,Description,Original Description,Parent Category,Category,Money In,Money Out,Fee,Balance
+1,1234567890,2026-10-13,2026-10-13,Client,Payment Received: Client,Income,Other,1250.00,,,2250.00
+2,1234567890,2026-10-14,2026-10-13,ATM,Cash Withdrawal,Cash,Cash,,-200.00,-10.00,2040.00
+3,1234567890,2026-10-31,2026-10-31,Monthly Fee,Monthly Account Admin Fee,Fees,Fees,,,-7.50,2032.50`,
+    due: [
+      ['2026-10-13', 125000],
+      ['2026-10-14', -21000],
+      ['2026-10-31', -750],
+    ],
+  },
+  {
+    name: 'ZA: no headings, the opening and the closing balance among the rows',
+    text: `0,5678,BRANCH,0
+ALL,0,123456789,0,0,0
+OPEN,20261001,,1000.00,OPEN BALANCE,,0,0
+HIST,20261013,,-42.00,PURCHASE,BAKERY,1234,0
+HIST,20261014,##,1250.00,CREDIT TRANSFER,CLIENT,1234,0
+CLOSE,20261031,,2208.00,CLOSE BALANCE,,0,0`,
+    due: [
+      ['2026-10-13', -4200],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'JP: one signed column whose heading says in and out',
+    text: `取引日,入出金(円),取引後残高(円),入出金内容
+20261013,-420,99580,パン
+20261014,125000,224580,振込`,
+    due: [
+      ['2026-10-13', -42000],
+      ['2026-10-14', 12500000],
+    ],
+  },
+  {
+    name: 'a marketplace, whose fees lead to a total',
+    text: `"Includes all transactions"
+"All amounts in USD, unless specified"
+"date/time","settlement id","type","order id","sku","description","quantity","marketplace","product sales","selling fees","fba fees","other","total"
+"Oct 14, 2026 9:08:10 AM PDT","123456","Order","111-1","SKU1","Bread","1","US","45","-6.75","-3","0","35.25"
+"Oct 15, 2026 9:08:10 AM PDT","123456","Transfer","","","To account ending in: 123","","","0","0","0","-1,000.50","-1,000.50"`,
+    due: [
+      ['2026-10-14', 3525],
+      ['2026-10-15', -100050],
+    ],
+  },
+  {
+    name: 'an app bank, with a payment that was taken back',
+    text: `Type,Product,Started Date,Completed Date,Description,Amount,Fee,Currency,State,Balance
+CARD_PAYMENT,Current,2026-10-13 10:11:12,2026-10-14 09:00:00,Bakery,-4.20,0.00,GBP,COMPLETED,995.80
+CARD_PAYMENT,Current,2026-10-14 10:11:12,,Hotel,-500.00,0.00,GBP,REVERTED,
+TOPUP,Current,2026-10-15 10:11:12,2026-10-15 10:11:13,Top-up,250.00,0.00,GBP,COMPLETED,1245.80`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-15', 25000],
+    ],
+  },
+  {
+    name: 'a till, with gross and net sales before the net total',
+    text: `Date,Time,Time Zone,Gross Sales,Discounts,Service Charges,Net Sales,Gift Card Sales,Tax,Tip,Partial Refunds,Total Collected,Source,Card,Cash,Fees,Net Total,Transaction ID,Description
+2026-10-14,10:11:12,Eastern Time,$10.00,$0.00,$0.00,$10.00,$0.00,$0.80,$1.00,$0.00,$11.80,Register,$11.80,$0.00,-$0.41,$11.39,abc,Coffee
+2026-10-13,10:11:12,Eastern Time,$20.00,$0.00,$0.00,$20.00,$0.00,$1.60,$0.00,$0.00,$21.60,Register,$21.60,$0.00,-$0.66,$20.94,abd,Bread`,
+    due: [
+      ['2026-10-14', 1139],
+      ['2026-10-13', 2094],
+    ],
+  },
+  {
+    name: 'NL: a card, with the amount in its own currency after the foreign one',
+    text: `"Transactiedatum";"Boekdatum";"Omschrijving";"Kaartnummer";"Debet / Credit";"Valuta";"Bedrag";"Bedrag in EUR"
+"13-10-2026";"14-10-2026";"HOTEL";"1234";"D";"USD";"100,00";"92,34"
+"14-10-2026";"14-10-2026";"GEINCASSEERD";"";"C";"EUR";"300,00";"300,00"`,
+    due: [
+      ['2026-10-13', -9234],
+      ['2026-10-14', 30000],
+    ],
+  },
+  {
+    name: 'FI: a dash in every column without a value',
+    text: `Kirjauspäivä;Maksupäivä;Summa;Tapahtumalaji;Maksaja;Saajan nimi;Saajan tilinumero;Saajan BIC-tunnus;Viitenumero;Viesti;Arkistointitunnus
+14.10.2026;13.10.2026;-4,20;KORTTIOSTO;ANN;LEIPOMO;-;-;-;-;20261014/593619/000001
+13.10.2026;13.10.2026;+1250,00;TILISIIRTO;ASIAKAS;ANN;FI1;SBAN;1009;-;20261013/593619/000002`,
+    due: [
+      ['2026-10-14', -420],
+      ['2026-10-13', 125000],
+    ],
+  },
+  {
+    name: 'CH: the days of the period on every row',
+    text: `Date de valorisation;Banking relationship;Portefeuille;Produit;IBAN;Monn.;Date du;Au;Description;Date de transaction;Date de comptabilisation;Date de valeur;Description 1;Description 2;Description 3;N° de transaction;Cours de devises de la transaction;Sous-montant;Débit;Crédit;Solde
+31.10.2026;0243 00123456;;0243 00123456.01;CH1;CHF;01.10.2026;31.10.2026;Compte;14.10.2026;14.10.2026;13.10.2026;"BOULANGERIE";"Achat";"";9930287TI1;;;4.20;;1'245.80
+31.10.2026;0243 00123456;;0243 00123456.01;CH1;CHF;01.10.2026;31.10.2026;Compte;13.10.2026;13.10.2026;13.10.2026;"CLIENT SA";"Virement";"";9930287TI2;;;;1'250.00;1'250.00`,
+    due: [
+      ['2026-10-14', -420],
+      ['2026-10-13', 125000],
+    ],
+  },
+  {
+    name: 'two-digit years that change while the day stays',
+    text: `Date,Text,Amount\n15/11/25,Interest,1.00\n15/12/25,Interest,1.00\n15/01/26,Interest,1.00`,
+    due: [
+      ['2025-11-15', 100],
+      ['2025-12-15', 100],
+      ['2026-01-15', 100],
+    ],
+  },
+  {
+    name: 'two-digit years before the month',
+    text: `26-10-13;0;;;Bread;-4,20;Food;\n26-10-14;0;;;Pay;1250,00;Pay;`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'money in before money out without headings, as the balance tells',
+    text: `20/10/2026,Pay,100.00,,1100.00\n21/10/2026,Shop,,50.00,1050.00\n22/10/2026,Pay,25.00,,1075.00`,
+    due: [
+      ['2026-10-20', 10000],
+      ['2026-10-21', -5000],
+      ['2026-10-22', 2500],
+    ],
+  },
+  {
+    name: 'amounts without signs, and no balance before the first: that one is left to the person',
+    text: `Date,Description,Amount,Balance\n20/10/2026,Shop,5.75,1250.00\n21/10/2026,Shop,5.00,1245.00\n22/10/2026,Shop,45.00,1200.00`,
+    due: [
+      ['2026-10-21', -500],
+      ['2026-10-22', -4500],
+    ],
+  },
+  {
+    name: 'whole lines in quotation marks',
+    text: `"Date,Description,Amount"\n"10/13/2026,""Bakery, the"",-4.20"\n"10/14/2026,Client,1250.00"`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'a column of plus and minus',
+    text: `Datum;+/-;Bedrag;Omschrijving\n13-10-2026;-;4,20;Bakker\n14-10-2026;+;1250,00;Klant`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'a typographic minus',
+    text: `Datum;Text;Belopp\n2026-10-13;Bageri;−42,00\n2026-10-14;Kund;1 250,00`,
+    due: [
+      ['2026-10-13', -4200],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'a card that marks only what came in',
+    text: `Date,Description,Amount\n13/10/2026,SHOP,45.00\n14/10/2026,PAYMENT THANK YOU,500.00CR`,
+    due: [
+      ['2026-10-13', -4500],
+      ['2026-10-14', 50000],
+    ],
+  },
+  {
+    name: 'a reference with decimals before the amount',
+    text: `Date,Reference,Description,Value
+20/10/2026,100234.50,Hotel,-92.34
+21/10/2026,100235.50,Shop,-10.00`,
+    due: [
+      ['2026-10-20', -9234],
+      ['2026-10-21', -1000],
+    ],
+  },
+  {
+    name: 'a row number that grows by the exchange rate',
+    text: `Nr;Datum;Text;Betrag;Kurs\n1;13.10.2026;Abo;-5,00;1,0\n2;14.10.2026;Abo;-5,00;1,0\n3;15.10.2026;Abo;-5,00;1,0`,
+    due: [
+      ['2026-10-13', -500],
+      ['2026-10-14', -500],
+      ['2026-10-15', -500],
     ],
   },
 ]

@@ -37,20 +37,19 @@ export function findMoney(movements: Movements): MoneyPlaces {
     ...unnamedPairs(withMoney),
   ].sort((one, other) => one.rank - other.rank)
 
-  const [named = null] = placesOf('balance')
-  const unnamed = withMoney
-    .filter(({ kind, hasDecimals }) => kind === 'unnamed' && hasDecimals)
-    .map(({ place }) => place)
-  const balances = [...placesOf('balance'), ...unnamed]
+  const named = placesOf('balance')
+  // Where headings say anything of money, they say what the balance is too.
+  const unnamed = withMoney.every(({ kind }) => kind === 'unnamed')
+    ? withMoney.filter(({ hasDecimals }) => hasDecimals)
+    : []
+  const balances = [...named, ...unnamed.map(({ place }) => place)]
   // Only a balance can prove that a fee comes off, or tell by its changes which way the money went.
-  const lessFees = ways
-    .filter(({ places }) => places.amount !== undefined)
-    .flatMap((way) => placesOf('fee').map((fee) => ({ ...way, places: { ...way.places, fee } })))
+  const lessFees = ways.flatMap((way) => placesOf('fee').map((fee) => ({ ...way, places: { ...way.places, fee } })))
   const byChanges = ways
-    .filter(({ isTold }) => !isTold)
+    .filter(({ places, isTold }) => !isTold && places.amount !== undefined)
     .flatMap((way) => balances.map((balance) => ({ ...way, places: { ...way.places, direction: balance, balance } })))
   const assumed = [...ways, ...lessFees, ...byChanges]
-  return proven(assumed, balances, movements) ?? { ...NOWHERE, balance: named, ...ways[0]?.places }
+  return proven(assumed, balances, movements) ?? { ...NOWHERE, balance: named[0] ?? null, ...ways[0]?.places }
 }
 
 /** The first of some ways that explains a balance. */
@@ -75,15 +74,13 @@ function proven(ways: Way[], balances: number[], { rows, courses }: Movements): 
 }
 
 /** How much speaks for a column that has the whole amount, by its heading. Others have a part of it. */
-const RANKS: Partial<Record<MoneyKind, number>> = { net: 0, amount: 1, unnamed: 5, beside: 8 }
+const RANKS: Partial<Record<MoneyKind, number>> = { own: 0, priced: 0.9, amount: 1, unnamed: 5, beside: 8 }
 
 function singleWay({ place, kind, cells, share, isSigned, hasDecimals }: MoneyColumn, sides?: SideColumn): Way[] {
   const rank = RANKS[kind]
   if (rank === undefined) return []
   const isMarked = !isSigned && cells.some((cell) => cell?.side)
-  // Where money out has a minus already, a word beside it says nothing new.
-  const isWorded = !isSigned || sides?.sides.some((side, at) => side === 'out' && (cells[at]?.cents ?? 0) > 0)
-  const direction = isMarked ? place : isWorded && sides ? sides.place : null
+  const direction = isMarked ? place : sides && (!isSigned || isNews(sides, cells)) ? sides.place : null
   const doubts = (isSigned ? 0 : direction === null ? 3.5 : 0.5) + (share < 0.5 ? 6 : 0)
   const looksLikeNumber = kind === 'unnamed' && !isSigned && !hasDecimals
   return [
@@ -93,6 +90,12 @@ function singleWay({ place, kind, cells, share, isSigned, hasDecimals }: MoneyCo
       isTold: isSigned || direction !== null,
     },
   ]
+}
+
+/** Whether words tell more than the signs do: among signs, "Debit" on every row is a kind of card. */
+function isNews({ sides }: SideColumn, cells: MoneyColumn['cells']): boolean {
+  const out = cells.filter((cell, at) => cell && sides[at] === 'out')
+  return sides.includes('in') && out.filter((cell) => cell?.sign !== '-').length > out.length / 2
 }
 
 /** Money out and money in, under headings of their own. One of them may never have any. */
@@ -115,8 +118,8 @@ function unnamedPairs(columns: MoneyColumn[]): Way[] {
     const isInFirst = second.isSigned && !first.isSigned
     const [out, into] = [first.place, second.place]
     return [
-      { rank: isInFirst ? 6.5 : 6, places: { debit: out, credit: into }, isTold: true },
-      { rank: isInFirst ? 6 : 6.5, places: { debit: into, credit: out }, isTold: true },
+      { rank: isInFirst ? 6.5 : 6, places: { debit: out, credit: into }, isTold: false },
+      { rank: isInFirst ? 6 : 6.5, places: { debit: into, credit: out }, isTold: false },
     ]
   })
 }

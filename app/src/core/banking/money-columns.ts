@@ -23,7 +23,7 @@ export function moneyColumn(place: number, heading: string, rows: string[][]): M
   const kind = moneyKind(heading)
   const cells = texts.map(amountReader(filled))
   const isMoney = cells.filter((cell) => cell !== null).length >= 0.8 * filled.length
-  const isOther = filled.some((text) => holdsDate(text) || (kind !== 'amount' && NAMES_SOMETHING.test(text)))
+  const isOther = filled.some((text) => holdsDate(text) || (!IS_AMOUNT.has(kind) && NAMES_SOMETHING.test(text)))
   if (!isMoney || isOther) return null
   return {
     place,
@@ -35,6 +35,8 @@ export function moneyColumn(place: number, heading: string, rows: string[][]): M
   }
 }
 
+const IS_AMOUNT = new Set<MoneyKind>(['own', 'priced', 'amount'])
+
 /** The number of an account, a cheque or a booking. */
 const NAMES_SOMETHING = /^\s*(\d{8,}|0\d+)\s*$/
 
@@ -43,10 +45,11 @@ export interface SideColumn {
   sides: (Side | undefined)[]
 }
 
-/** The first column that holds nothing but which way money went. */
+/** The first column that holds nothing but which way money went. One of dashes alone holds nothing at all. */
 export function sideColumn(places: number[], rows: string[][]): SideColumn | undefined {
   const columns = places.map((place) => ({ place, texts: rows.map((cells) => cells[place] ?? '') }))
-  return columns
-    .filter(({ texts }) => texts.every((text) => sideOf(text)))
-    .map(({ place, texts }) => ({ place, sides: texts.map(sideOf) }))[0]
+  const found = columns.find(
+    ({ texts }) => texts.every((text) => sideOf(text)) && (/\p{L}/u.test(texts[0] ?? '') || new Set(texts).size > 1),
+  )
+  return found && { place: found.place, sides: found.texts.map(sideOf) }
 }

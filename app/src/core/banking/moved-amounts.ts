@@ -31,21 +31,18 @@ type Amounts = (WrittenAmount | null)[]
 /** For each row the cents that the account gains, or in words why that cannot be told. */
 export function amountsIn(rows: string[][], places: MoneyPlaces, reading: MoneyReading): (number | string)[] {
   const { amount, debit, credit, fee } = places
-  if (amount === null) {
-    const [out = [], into = []] = moneyIn(rows, [debit, credit])
-    return rows.map((_, at) => between(out[at]?.cents ?? 0, into[at]?.cents ?? 0, reading))
-  }
-  const [amounts = [], fees = []] = moneyIn(rows, [amount, fee])
-  const signed = signedAmounts(rows, amounts, places, reading)
-  return amounts.map((written, at) => {
-    if (!written) return 'could not read the amount'
-    const moved = signed[at] ?? null
-    if (moved === null) return 'nothing tells whether it came in or went out'
-    return moved - Math.abs(fees[at]?.cents ?? 0) || ZERO
+  const [amounts = [], out = [], into = [], fees = []] = moneyIn(rows, [amount, debit, credit, fee])
+  const signed = amount === null ? [] : signedAmounts(rows, amounts, places, reading)
+  return rows.map((_, at) => {
+    const moved =
+      amount === null
+        ? between(out[at]?.cents ?? 0, into[at]?.cents ?? 0, reading)
+        : amounts[at]
+          ? (signed[at] ?? 'nothing tells whether it came in or went out')
+          : 'could not read the amount'
+    return typeof moved === 'string' ? moved : moved - Math.abs(fees[at]?.cents ?? 0) || 'the amount is zero'
   })
 }
-
-const ZERO = 'the amount is zero'
 
 /** Whether all that moved is written without a minus, and nothing else tells which way it went. */
 export const isOneSided = (rows: string[][], { amount, direction }: MoneyPlaces): boolean =>
@@ -70,7 +67,7 @@ function moneyIn(rows: string[][], places: (number | null)[]): Amounts[] {
 
 function between(out: number, into: number, { flipSign }: MoneyReading): number | string {
   if (out && into) return 'both the debit and the credit column have a value'
-  return (Math.abs(into) - Math.abs(out)) * (flipSign ? -1 : 1) || ZERO
+  return (Math.abs(into) - Math.abs(out)) * (flipSign ? -1 : 1)
 }
 
 /** The amounts with the signs of the account; null where nothing tells them. */
@@ -87,9 +84,12 @@ function signedAmounts(
     return ways.find((signed) => signed !== null) ?? []
   }
   const sides = direction === amount ? marksOf(amounts) : rows.map((cells) => sideOf(cells[direction] ?? ''))
+  const out = amounts.filter((written, at) => written && sides[at] === 'out')
+  // Some write a minus before money out as well. Where they mostly don't, it takes a movement back.
+  const isSigned = out.filter((written) => written?.sign === '-').length > out.length / 2
   return amounts.map((written, at) => {
-    const size = Math.abs(written?.cents ?? 0)
-    return sides[at] ? (sides[at] === 'in' ? size : -size) : null
+    if (!written || !sides[at]) return null
+    return sides[at] === 'out' && !isSigned ? -written.cents : written.cents
   })
 }
 

@@ -24,7 +24,7 @@ export function guessMapping(columns: string[], sample: string[][] = []): Column
   const dates = sample.map((cells) => (date === null ? '' : (cells[date] ?? '')))
   const { order } = statementDateOrder(dates)
   const money = findMoney({
-    headings: new Map([...headings.entries()].filter(([place]) => place !== date)),
+    headings: new Map([...columns.entries()].filter(([place]) => place !== date)),
     rows: date === null ? sample : sample.filter((_, at) => holdsDate(dates[at] ?? '')),
     courses: coursesOf(order ? dates.map((day) => statementDate(day, order)) : []),
   })

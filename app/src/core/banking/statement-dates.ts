@@ -3,7 +3,13 @@ import { type DateOrder, type DateOrderGuess, detectDateOrder, toIsoDate } from 
 import { plainWords } from './statement-words'
 
 /** "2026-10-05", or null for what is no day. An ambiguous date is read month first but for "dmy". */
-export const statementDate = (cell: string, order?: DateOrder): string | null => toIsoDate(plainDate(cell), order)
+export function statementDate(cell: string, order?: DateOrder): string | null {
+  const date = plainDate(cell)
+  return toIsoDate(order === 'ymd' ? date.replace(SHORT, '20$&') : date, order)
+}
+
+/** Two digits for each part: "26-10-05" may begin with the year. */
+const SHORT = /^(\d\d)[-/.](\d\d)[-/.](\d\d)$/
 
 /** Whether a cell holds a date, in whatever order. */
 export const holdsDate = (cell: string): boolean =>
@@ -12,10 +18,18 @@ export const holdsDate = (cell: string): boolean =>
 /** What a column tells of the order in which it writes day and month. */
 export function statementDateOrder(cells: string[]): DateOrderGuess {
   const dates = cells.map(plainDate)
+  if (isShortYearFirst(dates)) return { order: 'ymd', reason: 'the dates are written year first' }
   const dotted = dates.filter((date) => /^\d\d?\.\d\d?\.\d+$/.test(date))
   const guess = detectDateOrder(dates)
   if (guess.order === 'dmy' || !dotted.length || !dotted.every((date) => toIsoDate(date, 'dmy'))) return guess
   return { order: 'dmy', reason: 'dates with dots begin with the day' }
+}
+
+/** Whether years of this century stand first, and days that change more often than those do behind them. */
+function isShortYearFirst(dates: string[]): boolean {
+  const short = dates.map((date) => SHORT.exec(date)).filter((parts) => parts !== null)
+  const [firsts = [], thirds = []] = [1, 3].map((part) => [...new Set(short.map((parts) => Number(parts[part])))])
+  return firsts.length <= thirds.length && firsts.every((year) => year >= 20) && thirds.some((day) => day < 20)
 }
 
 /** The date in a form that every table's dates have. */
@@ -24,6 +38,7 @@ function plainDate(cell: string): string {
   if (/^[\d/-]+$/.test(written) && written.length !== 8) return written
   const date = written
     .replace(/^[='"]+|["']+$/g, '')
+    .replace(/ as of .*$/i, '')
     .replace(TIME, '')
     .replace(/[年月]/g, '-')
     .replace(/(?<=[./-])\s+|\s+(?=[./-])|\.$|日$/g, '')

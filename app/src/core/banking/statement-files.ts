@@ -1,10 +1,10 @@
 /** What the file of a bank or card statement tells by itself, before a person has said which column is which. */
 import { shaOfText } from '../fingerprint'
 import type { DateOrderGuess } from '../table-files/dates'
-import { type Delimiter, hasText, parseRows, type TableRow } from '../table-files/delimited-text'
+import { type Delimiter, hasText, type TableRow } from '../table-files/delimited-text'
 import { type ColumnMapping, guessMapping } from './statement-columns'
 import { statementDateOrder } from './statement-dates'
-import { type Movements, movementsOf, statementDelimiter } from './statement-table'
+import { delimitedRows, type Movements, movementsOf } from './statement-table'
 
 export interface StatementTable extends Movements {
   mapping: ColumnMapping
@@ -21,8 +21,8 @@ export interface StatementInspection extends StatementTable {
 }
 
 export function inspectFile(text: string, { sourceName = '' } = {}): StatementInspection {
-  const delimiter = statementDelimiter(text)
-  return { sourceName, delimiter, ...inspectRows(parseRows(text, { delimiter })), fileSha: shaOfText(text) }
+  const { delimiter, rows } = delimitedRows(text)
+  return { sourceName, delimiter, ...inspectRows(rows), fileSha: shaOfText(text) }
 }
 
 /** The same for the rows of a sheet. */

@@ -5,7 +5,7 @@ import { amountsIn, balancesIn, isOneSided } from './moved-amounts'
 import { closingBalance, coursesOf } from './running-balance'
 import type { ColumnMapping } from './statement-columns'
 import { statementDate } from './statement-dates'
-import { tellsABalance } from './statement-words'
+import { whyNoMovement } from './statement-words'
 
 /** One movement of an account as the bank tells it, in a file of whatever kind or through a feed. */
 export interface StatementRow {
@@ -58,11 +58,16 @@ export function normalizeRows(body: TableRow[], mapping: ColumnMapping, { dateOr
   for (const [at, { line, cells }] of body.entries()) {
     const refuse = (problem: string) => read.errors.push({ line, problem, raw: cells })
     const [date, amount = ''] = [days[at], amounts[at]]
-    const description = cellIn(cells, mapping.description).trim()
     if (!date) refuse(`could not read the date ${JSON.stringify(cellIn(cells, mapping.date))}`)
     else if (typeof amount === 'string') refuse(amount)
-    else if (tellsABalance(description)) refuse('it tells a balance, and no movement')
-    else read.rows.push({ line, date, description, reference: cellIn(cells, mapping.reference).trim(), amount })
+    else {
+      const why = whyNoMovement(cells)
+      const [description = '', reference = ''] = [mapping.description, mapping.reference].map((column) =>
+        cellIn(cells, column).trim(),
+      )
+      if (why) refuse(why)
+      else read.rows.push({ line, date, description, reference, amount })
+    }
   }
   return {
     ...read,

@@ -7,6 +7,7 @@ import {
   parseRows,
   sniffDelimiter,
   type TableRow,
+  unwrapped,
 } from '../table-files/delimited-text'
 import { type Table, tableOf } from '../table-files/headings'
 import { amountReader } from './statement-amounts'
@@ -17,13 +18,29 @@ export type Movements = Pick<Table, 'columns' | 'rows'>
 /** No bank says more than this before the first movement. */
 const HEAD_ROWS = 200
 
-/** The delimiter under which the most rows are movements. */
-export function statementDelimiter(text: string): Delimiter {
-  const head = text.split('\n', HEAD_ROWS).join('\n')
-  const usual = sniffDelimiter(text)
-  const counts = DELIMITERS.map((delimiter) => parseRows(head, { delimiter }).filter(isMovement).length)
-  const most = Math.max(...counts)
-  return counts[DELIMITERS.indexOf(usual)] === most ? usual : (DELIMITERS[counts.indexOf(most)] ?? usual)
+/** The rows of a text under the delimiter that makes the most movements of them. */
+export function delimitedRows(text: string): { delimiter: Delimiter; rows: TableRow[] } {
+  // Old programs end a line with a carriage return alone.
+  const lines = (text.includes('\n') ? text : text.replaceAll('\r', '\n')).split('\n')
+  const [written, unpacked] = [bestReading(lines), bestReading(lines.slice(0, HEAD_ROWS).map(unwrapped))]
+  return unpacked.count > written.count
+    ? rowsOf(lines.map(unwrapped), unpacked.delimiter)
+    : rowsOf(lines, written.delimiter)
+}
+
+const rowsOf = (lines: string[], delimiter: Delimiter) => ({
+  delimiter,
+  rows: parseRows(lines.join('\n'), { delimiter }),
+})
+
+function bestReading(lines: string[]): { delimiter: Delimiter; count: number } {
+  const head = lines.slice(0, HEAD_ROWS).join('\n')
+  const usual = sniffDelimiter(head)
+  const readings = [usual, ...DELIMITERS].map((delimiter) => ({
+    delimiter,
+    count: parseRows(head, { delimiter }).filter(isMovement).length,
+  }))
+  return readings.reduce((best, reading) => (reading.count > best.count ? reading : best))
 }
 
 /** The table of the movements. Where the first row is one already, the columns are called by their places. */

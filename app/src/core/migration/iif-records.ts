@@ -1,5 +1,5 @@
 /** Reads the records of an IIF file: rows of cells between tabs, whose columns are named by heading rows among them. */
-import { type Delimiter, hasText, parseDelimited } from '../table-files/delimited-text'
+import { type Delimiter, hasText, parseDelimited, unwrapped } from '../table-files/delimited-text'
 
 export interface IifRecord {
   line: number
@@ -20,7 +20,7 @@ export function* iifRecords(file: string): Generator<IifRecord> {
   for (const row of text.split(text.includes('\n') ? '\n' : '\r')) {
     line += 1
     if (!hasText(row)) continue
-    const cells = cellsOf(row.trimEnd())
+    const cells = cellsOf(row)
     const kind = bare(cells[0]).toUpperCase()
     const columns = columnsOf.get(kind)
     if (kind.startsWith('!')) {
@@ -33,15 +33,13 @@ export function* iifRecords(file: string): Generator<IifRecord> {
   }
 }
 
-/** Spreadsheets save the same file with other delimiters, and some put a whole row into quotation marks. */
+/** Spreadsheets save the same file with other delimiters. */
 function cellReader(text: string): (row: string) => string[] {
   const [, found = '\t'] = /^ *"?!\w+"? *([\t,;|])/m.exec(text) ?? []
   const delimiter = found as Delimiter
-  return (row) => {
-    const [, whole] = /^"((?:[^"]|"")*)"$/.exec(row) ?? []
-    const plain = whole?.includes(delimiter) ? whole.replaceAll('""', '"') : row
-    return delimiter === '\t' ? plain.split(delimiter) : (parseDelimited(plain, { delimiter })[0] ?? [])
-  }
+  return delimiter === '\t'
+    ? (row) => unwrapped(row).split(delimiter)
+    : (row) => parseDelimited(unwrapped(row), { delimiter })[0] ?? []
 }
 
 /** Without the space around it, and without the quotes that spreadsheets put around some cells. */

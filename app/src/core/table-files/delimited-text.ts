@@ -64,6 +64,12 @@ const piecesBetween = (delimiter: Delimiter): RegExp => {
 
 export const hasText = (cell: string): boolean => /\S/.test(cell)
 
+/** A line that a spreadsheet has put into quotation marks as a whole, without these. */
+export function unwrapped(line: string): string {
+  const [, whole] = /^"((?:[^"]|"")*)"\s*$/.exec(line) ?? []
+  return whole && DELIMITERS.some((delimiter) => whole.includes(delimiter)) ? whole.replaceAll('""', '"') : line
+}
+
 /** The same rows without their lines. */
 export const parseDelimited = (text: string, options?: TextOptions): string[][] =>
   parseRows(text, options).map(({ cells }) => cells)
