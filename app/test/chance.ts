@@ -43,8 +43,8 @@ export interface Happening {
   earns?: string[]
 }
 
-/** What whoever posts may be told. */
-export const POSTING = ['closed through', 'account is archived']
+/** What whoever posts, or takes something back, may be told. */
+export const POSTING = ['closed through', 'account is archived', 'so it cannot be voided on']
 
 /** One of the latest documents in a state; 0 when there is none. */
 export const anyId = (db: Books, { pick }: Chance, table: string, status: string): number =>

@@ -49,17 +49,10 @@ export function monthFrom(value: unknown, refusal: string): string {
   return value
 }
 
-/** A day, "2026-03-31". Only its shape is checked. */
+/** A day of the calendar, "2026-03-31". */
 export function dayFrom(value: unknown, refusal: string): string {
-  if (!isDate(value)) throw new Error(refusal)
+  if (!isDate(value) || addDays(value, 0) === null) throw new Error(refusal)
   return value
-}
-
-/** A day that the calendar has, for what counts days from it. */
-export function calendarDayFrom(value: unknown, refusal: string): string {
-  const day = dayFrom(value, refusal)
-  if (addDays(day, 0) === null) throw new Error(refusal)
-  return day
 }
 
 /** Both ends of a period, as days. */

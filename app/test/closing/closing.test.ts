@@ -31,11 +31,12 @@ test.each<[lock: string | null, entries: string[], today: string, offered: strin
   [null, [], '2027-01-09', ['2026-12-31']],
   ['2026-09-30', ['2026-08-02', '2026-09-02', '2026-11-02', '2026-11-03'], '2026-12-05', ['2026-11-30']],
   ['2026-11-30', ['2026-12-03'], '2026-12-10', ['2026-12-31']],
-  // Typed "13/5" and never to be deleted, an entry stands in a month that no calendar has.
+  // Older programs took a date such as "13/5": its entry stands in a month that no calendar has.
   [null, ['2028-02-01', '2026-13-05', '2026-00-05'], '2026-12-10', ['2026-11-30', '2028-02-29']],
   ['2026-11-30', [], '2026-12-10', []],
 ])('closed through %s, with entries of %s, on %s the months offered are %s', (lock, entries, today, offered) => {
-  for (const date of entries) spend(date)
+  for (const date of entries)
+    change(db, 'UPDATE journal_entries SET entry_date = ? WHERE id = ?', date, spend('2026-01-01'))
   unlockThrough(db, lock)
   expect(closeOptions(db, today)).toMatchObject({ months: offered, lock, next: offered[0] ?? null })
 })

@@ -90,13 +90,7 @@ test('the months that a period touches are compared whole with what moved in it'
 test.each([
   ['2026-05-10', '2026-05-01', ['2026-05'], 1],
   ['2026-06-01', '2026-05-31', [], 0],
-  [
-    '2026-05-01',
-    '2026-13-01',
-    ['2026-05', '2026-06', '2026-07', '2026-08', '2026-09', '2026-10', '2026-11', '2026-12'],
-    1,
-  ],
-  ['9999-12-01', '9999-99-99', ['9999-12'], 0],
+  ['9999-12-01', '9999-12-31', ['9999-12'], 0],
 ])('from %s to %s are the months %j', (from, to, months, count) => {
   set('4000', '2026-05', 1)
   const report = budgetVsActual(db, { budgetId, from, to })

@@ -56,6 +56,7 @@ test('amounts may arrive as plain digits, and an id goes before a number', () =>
 
 test.each<[string, Partial<PostingRequest>, string]>([
   ['a date of another shape', { date: '2026-5-1' }, 'Entry date must be YYYY-MM-DD'],
+  ['a day that no calendar has', { date: '2026-02-30' }, 'Entry date must be YYYY-MM-DD'],
   ['one line', { lines: [{ code: '1000', debit: 1 }] }, 'An entry needs at least two lines'],
   ['half a cent', against({ code: '6600', debit: 12.5 }), 'Line 1: amounts must be whole cents'],
   ['true', against({ code: '6600', debit: true }), 'Line 1: amounts must be whole cents'],

@@ -148,6 +148,7 @@ test('an invoice that is written and issued in one step is both, or neither', ()
 
 test('voiding reverses the entry and keeps the rest', () => {
   const id = issued()
+  expect(() => voidInvoice(db, id, { date: '2025-12-31' })).toThrow('so it cannot be voided on 2025-12-31')
   voidInvoice(db, id, { date: '2026-02-10', reason: 'Wrong price' })
   const invoice = getInvoice(db, id)
   expect(invoice).toMatchObject({ number: '1001', derivedStatus: 'void', totals: { balance: 1000 } })

@@ -3,7 +3,7 @@ import { createCustomer } from '../../src/core/customers/customers'
 import { type Books, change } from '../../src/core/ledger/books'
 import { postEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { issueCreditMemo } from '../../src/core/sales/credit-issuing'
-import { applyCredit } from '../../src/core/sales/credit-using'
+import { applyCredit, refundCredit } from '../../src/core/sales/credit-using'
 import { createCreditMemo, type NewCreditMemo } from '../../src/core/sales/credit-writing'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
@@ -101,6 +101,21 @@ test('by what was paid, each period has its share, and together they make the wh
     { number: '1002', collected: 1050, settled: false, ...figures(1000, 500, 500, 50) },
   ])
   expect(april.totals).toEqual({ collected: 1633, ...figures(1538, 1038, 500, 95) })
+})
+
+test('money that is refunded takes its tax back with it, in the period in which it went out', () => {
+  const invoiceId = invoice('2026-03-01')
+  recordPayment(db, { invoiceId, date: '2026-03-31', amount: 1083 })
+  const creditId = credit('2026-03-05', { taxRateBp: 825, lines: [work(1000)] })
+  refundCredit(db, { creditId, date: '2026-04-02', amount: 500 })
+  refundCredit(db, { creditId, date: '2026-04-20', amount: 583 })
+  expect(salesTaxReportCash(db, MARCH)).toMatchObject({ refundRows: [], totals: figures(1000, 1000, 0, 83) })
+  const april = salesTaxReportCash(db, APRIL)
+  expect(april.refundRows).toMatchObject([
+    { number: 'CM1001', date: '2026-04-02', refunded: 500, ...figures(462, 462, 0, 38) },
+    { number: 'CM1001', date: '2026-04-20', refunded: 583, ...figures(538, 538, 0, 45) },
+  ])
+  expect(april.totals).toEqual({ collected: -1083, ...figures(-1000, -1000, 0, -83) })
 })
 
 test.each([

@@ -1,5 +1,5 @@
 /** Recording a fixed asset. It posts nothing: its purchase reached the books when it was paid for. */
-import { amountFrom, calendarDayFrom, nameFrom, oneOf, priceFrom, textOf, wholeFrom } from '../input'
+import { amountFrom, dayFrom, nameFrom, oneOf, priceFrom, textOf, wholeFrom } from '../input'
 import { type AccountType, accountByCode } from '../ledger/accounts'
 import { type Books, insert } from '../ledger/books'
 import { codeFor } from '../ledger/own-accounts'
@@ -26,7 +26,7 @@ export interface NewAsset {
 
 export function createAsset(db: Books, asset: NewAsset): number {
   const name = nameFrom(asset.name, 'An asset needs a name')
-  const acquired_date = calendarDayFrom(asset.acquiredDate, 'The date it was acquired must be YYYY-MM-DD')
+  const acquired_date = dayFrom(asset.acquiredDate, 'The date it was acquired must be YYYY-MM-DD')
   const cost_cents = amountFrom(asset.cost, 'Cost must be a positive whole number of cents')
   const salvage_cents = priceFrom(asset.salvage ?? 0, 'Salvage value must be whole cents, zero or more')
   if (salvage_cents >= cost_cents) throw new Error('Salvage value has to be less than what it cost')

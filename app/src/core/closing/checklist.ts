@@ -2,7 +2,7 @@
 import { counted } from '../counted'
 import { compareDates } from '../dates'
 import { documentCoverage, missingReceipts, THRESHOLD_CENTS } from '../documents/coverage'
-import { calendarDayFrom } from '../input'
+import { dayFrom } from '../input'
 import { type Books, rows } from '../ledger/books'
 import { plainMoney } from '../ledger/money'
 import { getLockDate } from '../ledger/open-period'
@@ -53,7 +53,7 @@ export interface ChecklistRequest {
 }
 
 export function closeChecklist(db: Books, asked: ChecklistRequest): CloseChecklist {
-  const through = calendarDayFrom(asked.through, 'A closing date is needed, as YYYY-MM-DD')
+  const through = dayFrom(asked.through, 'A closing date is needed, as YYYY-MM-DD')
   const lockDate = getLockDate(db)
   const blockers = [
     ...unbalanced(db, through),

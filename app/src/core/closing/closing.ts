@@ -1,5 +1,5 @@
 /** Closing the books through a date and opening them again. The log keeps who wanted what, and what was unfinished then. */
-import { calendarDayFrom, parsed, textFrom, textOf } from '../input'
+import { dayFrom, parsed, textFrom, textOf } from '../input'
 import { type Books, insert, rows, transact } from '../ledger/books'
 import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
 import { type ChecklistRequest, type CloseFinding, closeChecklist } from './checklist'
@@ -41,7 +41,7 @@ export function reopenBooks(db: Books, asked: Reopening): { through: string | nu
   const reason = textFrom(asked.reason, 'Re-opening a closed period needs a reason. It goes in the log.').trim()
   const previous = getLockDate(db)
   if (!previous) throw new Error('Nothing is closed.')
-  const through = asked.through == null ? null : calendarDayFrom(asked.through, 'A re-opening date must be YYYY-MM-DD')
+  const through = asked.through == null ? null : dayFrom(asked.through, 'A re-opening date must be YYYY-MM-DD')
   if (through && through >= previous) {
     throw new Error(`The books are closed through ${previous}. Re-opening means moving that date back, not forward.`)
   }

@@ -6,7 +6,7 @@ import { sentenceOf } from '../failures'
 import { verifyBackup } from '../folder/backup-check'
 import { vacuumInto } from '../folder/books-copy'
 import { removeAbandoned, takeFreePlace, withScratch } from '../folder/files'
-import { calendarDayFrom, textFrom, textOf } from '../input'
+import { dayFrom, textFrom, textOf } from '../input'
 import { type Books, rows, setMeta, transact, value } from '../ledger/books'
 import { openCompany } from '../ledger/company-file'
 import { getLockDate, setLockDate, setPostCeiling } from '../ledger/open-period'
@@ -25,7 +25,7 @@ export async function exportCopy(db: Books, asked: CopyRequest) {
   if (copyMark(db)) {
     throw new Error("This is already an accountant's copy. A copy of a copy has nothing to merge back into.")
   }
-  const dividingDate = calendarDayFrom(asked.dividingDate, 'A dividing date is needed, as YYYY-MM-DD')
+  const dividingDate = dayFrom(asked.dividingDate, 'A dividing date is needed, as YYYY-MM-DD')
   const path = textFrom(asked.path, 'Say where the copy should be written')
   if (existsSync(path)) throw new Error(`There is already a file at ${path}`)
   checkNothingInTheWay(db, dividingDate)

@@ -1,7 +1,7 @@
 /** What recurs and is due: every time that nobody has dealt with yet, each under its own date. */
 import { compareText } from '../collation'
 import { compareDates, daysBetween, today } from '../dates'
-import { calendarDayFrom } from '../input'
+import { dayFrom } from '../input'
 import { type Books, rows } from '../ledger/books'
 import { listRecurring, type RecurringTemplate, scheduleOf } from './recurring'
 import { nextOccurrence } from './schedule'
@@ -27,7 +27,7 @@ const MOST_PER_TEMPLATE = 24
 
 /** Every time that was due by a date and is not dealt with, the oldest first. */
 export function dueList(db: Books, { asOf, limitPerTemplate }: DueRequest = {}): DueItem[] {
-  const day = calendarDayFrom(asOf ?? today(), 'A date is needed, as YYYY-MM-DD')
+  const day = dayFrom(asOf ?? today(), 'A date is needed, as YYYY-MM-DD')
   return listRecurring(db, { includeInactive: false })
     .flatMap((template) =>
       dueDates(db, template, day, limitPerTemplate ?? MOST_PER_TEMPLATE).map((dueDate) => ({

@@ -1,5 +1,5 @@
 /** Setting up what recurs. Its accounts are looked up now; whether they can still be posted to shows each time. */
-import { amountFrom, calendarDayFrom, listFrom, nameFrom, oneOf, priceFrom, textOf, wholeFrom } from '../input'
+import { amountFrom, dayFrom, listFrom, nameFrom, oneOf, priceFrom, textOf, wholeFrom } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, insert } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
@@ -26,8 +26,8 @@ export function createRecurring(db: Books, asked: NewRecurring): number {
   const name = nameFrom(asked.name, 'A recurring transaction needs a name')
   const kind = oneOf(asked.kind ?? 'entry', KINDS, `Not something that can recur: ${asked.kind}`)
   const frequency = frequencyFrom(asked.frequency)
-  const startDate = calendarDayFrom(asked.startDate, 'A start date is needed, as YYYY-MM-DD')
-  const endDate = asked.endDate == null ? null : calendarDayFrom(asked.endDate, 'An end date must be YYYY-MM-DD')
+  const startDate = dayFrom(asked.startDate, 'A start date is needed, as YYYY-MM-DD')
+  const endDate = asked.endDate == null ? null : dayFrom(asked.endDate, 'An end date must be YYYY-MM-DD')
   if (endDate && endDate < startDate) throw new Error('A recurring transaction cannot end before it starts')
   const given = listFrom(asked.lines, 'A recurring transaction needs at least one line')
   const day = asked.dayOfMonth ?? Number(startDate.slice(8))

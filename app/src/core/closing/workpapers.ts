@@ -1,5 +1,5 @@
 /** The workpapers of a period: the schedules that an accountant works with, as one workbook. */
-import { calendarDayFrom, textOf } from '../input'
+import { dayFrom, textOf } from '../input'
 import { type Books, getMeta } from '../ledger/books'
 import { workbook } from '../table-files/workbook-writing'
 import { ledgerSheet, payablesSheet, receivablesSheet } from './detail-sheets'
@@ -35,7 +35,7 @@ const NO_PERIOD = 'Workpapers need a period: from and to, as YYYY-MM-DD.'
 
 /** Gives the workbook's bytes, and how many sheets it has. */
 export async function buildWorkpapers(db: Books, asked: WorkpaperRequest): Promise<{ bytes: Buffer; sheets: number }> {
-  const period = { from: calendarDayFrom(asked.from, NO_PERIOD), to: calendarDayFrom(asked.to, NO_PERIOD) }
+  const period = { from: dayFrom(asked.from, NO_PERIOD), to: dayFrom(asked.to, NO_PERIOD) }
   if (period.to < period.from) throw new Error('The period ends before it starts.')
   const wanted = asked.schedules ?? KNOWN.map(({ key }) => key)
   if (!wanted.length) throw new Error('Choose at least one schedule.')

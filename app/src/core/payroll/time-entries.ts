@@ -4,7 +4,7 @@
  */
 
 import { existingCustomer } from '../customers/customers'
-import { calendarDayFrom, oneOf, priceFrom, quantityFrom, textOf } from '../input'
+import { dayFrom, oneOf, priceFrom, quantityFrom, textOf } from '../input'
 import { existingJob } from '../jobs/jobs'
 import { type Books, change, insert, row, rows, update, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
@@ -157,7 +157,7 @@ const BAD_HOURS = 'Hours have to be a positive whole number of thousandths'
 export function logTime(db: Books, entry: NewTime): number {
   const worker = existingWorker(db, entry.workerId)
   if (!worker.active) throw new Error(`${worker.name} is not active. Re-activate them before logging time.`)
-  const date = calendarDayFrom(entry.date, BAD_DATE)
+  const date = dayFrom(entry.date, BAD_DATE)
   const hours = hoursFrom(entry.hours, `${BAD_HOURS}, so 7.5 hours is 7500`)
   const job = entry.jobId == null ? null : existingJob(db, entry.jobId)
   if (job?.status === 'cancelled') {
@@ -204,7 +204,7 @@ export type TimeChange = Partial<Omit<NewTime, 'workerId'>>
 export function editTime(db: Books, id: number, patch: TimeChange): true {
   const entry = unfrozen(db, id, 'changed')
   const keeping = <Value>(given: Value | undefined, kept: Value): Value => (given === undefined ? kept : given)
-  const date = calendarDayFrom(patch.date ?? entry.entry_date, BAD_DATE)
+  const date = dayFrom(patch.date ?? entry.entry_date, BAD_DATE)
   const hours = hoursFrom(patch.hours ?? entry.hours_milli, BAD_HOURS)
   const customerId = keeping(patch.customerId, entry.customer_id)
   const billable = billableFrom(keeping(patch.billable, entry.billable === 1), customerId)

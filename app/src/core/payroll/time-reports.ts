@@ -1,6 +1,6 @@
 /** Reports on logged hours: for each job, for each worker, and the weekdays on which somebody logged none. */
 import { addDays, daysBetween } from '../dates'
-import { calendarDayFrom, wholeFrom } from '../input'
+import { dayFrom, wholeFrom } from '../input'
 import type { JobStatus } from '../jobs/jobs'
 import { type Books, rows } from '../ledger/books'
 import { bothEnds, type Period } from '../ledger/ranges'
@@ -78,7 +78,7 @@ const MOST_DAYS = 3653
 
 /** The employees who logged less than that on some weekday, with those days. A day off looks the same. */
 export function missingTimesheets(db: Books, asked: { from: string; to: string; minMilli?: number | null }) {
-  const days = weekdaysIn(calendarDayFrom(asked.from, BAD_PERIOD), calendarDayFrom(asked.to, BAD_PERIOD))
+  const days = weekdaysIn(dayFrom(asked.from, BAD_PERIOD), dayFrom(asked.to, BAD_PERIOD))
   const minMilli = wholeFrom(asked.minMilli ?? 1, 'The least hours of a day have to be whole thousandths')
   const logged = rows<{ worker_id: number; name: string; days: string }>(
     db,

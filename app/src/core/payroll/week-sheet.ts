@@ -1,6 +1,6 @@
 /** The people who log time, and the week of one of them, day by day. */
 import { addDays } from '../dates'
-import { calendarDayFrom } from '../input'
+import { dayFrom } from '../input'
 import { type Books, rows, value } from '../ledger/books'
 import { FLSA_WEEK_MILLI } from './gross-pay'
 import { hoursOf, listTime, type TimeEntryView } from './time-entries'
@@ -26,7 +26,7 @@ export interface WeekSheet {
 /** The seven days from a date on, whatever weekday that is. */
 export function weekSheet(db: Books, asked: { workerId: number; weekStart: string }): WeekSheet {
   const { id, name, kind } = existingWorker(db, asked.workerId)
-  const weekStart = calendarDayFrom(asked.weekStart, 'A week starts on a date, as YYYY-MM-DD')
+  const weekStart = dayFrom(asked.weekStart, 'A week starts on a date, as YYYY-MM-DD')
   const days = Array.from({ length: 7 }, (_, day) => addDays(weekStart, day) ?? weekStart)
   const found = listTime(db, { workerId: id, from: weekStart, to: days[6], limit: -1 })
   const totalMilli = hoursOf(found)

@@ -5,7 +5,7 @@ import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, row, transact, update } from '../ledger/books'
 import { reverseEntry } from '../ledger/journal'
 import { codeFor } from '../ledger/own-accounts'
-import type { VoidOptions } from '../trade/voiding'
+import { type VoidOptions, voidingDay } from '../trade/voiding'
 import { type BillPaymentRow, existingBill } from './bills'
 import { chequeNumberFrom, goOnAfter, nextCheckNumber, refuseUsedNumber } from './cheque-numbers'
 import { existingCheque } from './cheques'
@@ -65,7 +65,7 @@ export function voidCheck(db: Books, id: number, options: VoidOptions = {}) {
   const payment = row<BillPaymentRow>(db, 'SELECT * FROM bill_payments WHERE id = ?', cheque.payment_id)
   if (!payment?.entry_id) throw new Error('That cheque has no payment behind it to reverse.')
   const reversal = {
-    date: options.date ?? cheque.check_date,
+    date: voidingDay(cheque.check_date, options.date, cheque.check_date),
     memo: `Cheque ${number} to ${cheque.payee} voided: ${reason}`,
   }
   const { id: paymentId, entry_id: entryId } = payment

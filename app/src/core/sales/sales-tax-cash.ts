@@ -2,6 +2,7 @@
 import { addDays } from '../dates'
 import { type Books, rows } from '../ledger/books'
 import { shareHalfAway, sumOf } from '../ledger/money'
+import { CREDIT_SUMS } from './credit-totals'
 import {
   BAD_DATES,
   figuresOf,
@@ -18,6 +19,11 @@ export interface CollectedInvoice extends TaxedInvoice {
   collected: number
   /** Whether payments alone have settled it. */
   settled: boolean
+}
+
+/** Money that went back to a customer, positive. It takes its part of the credit note's tax along. */
+export interface RefundedCredit extends TaxedInvoice {
+  refunded: number
 }
 
 const CASH_NOTE =
@@ -40,13 +46,18 @@ export function salesTaxReportCash(db: Books, period: TaxPeriodInput) {
     const collected = collect(invoice, whole)
     if (collected.tax || collected.gross) found.push(collected)
   }
+  const refundRows = refundsIn(db, period)
   const difference = reconcile.recognisedToDate + reconcile.stillInsideUnpaid - reconcile.chargedToDate
   return {
     basis: 'cash' as const,
     from,
     to,
     rows: found,
-    totals: { ...sumFigures(found), collected: sumOf(found, ({ collected }) => collected) },
+    refundRows,
+    totals: {
+      ...sumFigures(found, refundRows),
+      collected: sumOf(found, ({ collected }) => collected) - sumOf(refundRows, ({ refunded }) => refunded),
+    },
     reconcile: { ...reconcile, difference, agrees: difference === 0 },
     payable: { code, name },
     note: CASH_NOTE,
@@ -76,20 +87,48 @@ function paidInvoices(db: Books, { from, to }: TaxPeriodInput): PaidInvoice[] {
   )
 }
 
-/** Shares are taken of all that was paid by a date, so that the periods of a paid invoice add up to it exactly. */
 function collect(invoice: PaidInvoice, whole: TaxFigures): CollectedInvoice {
   const { id, number, date, customer, rateBp, paid, paidBefore } = invoice
-  const inPeriod = (figure: number): number => partOf(whole, figure, paid) - partOf(whole, figure, paidBefore)
-  const [taxable, exempt, tax] = [inPeriod(whole.taxable), inPeriod(whole.exempt), inPeriod(whole.tax)]
   return {
-    ...{ id, number, date, customer, rateBp, taxable, exempt, tax },
-    gross: taxable + exempt,
+    ...{ id, number, date, customer, rateBp },
+    ...partBetween(whole, paidBefore, paid),
     collected: paid - paidBefore,
     settled: paid >= whole.gross + whole.tax,
   }
 }
 
-/** The part of one of an invoice's figures that so much money brings. */
+interface Refund extends Omit<RefundedCredit, keyof TaxFigures>, LineSums {
+  /** What of the same note had been refunded earlier. */
+  refundedBefore: number
+}
+
+const refundsIn = (db: Books, { from, to }: TaxPeriodInput): RefundedCredit[] =>
+  rows<Refund>(
+    db,
+    `SELECT n.id, number, r.refund_date AS date, c.name AS customer, tax_rate_bp AS rateBp, tax_rate_bp, subtotal,
+       taxable_base, r.amount_cents AS refunded,
+       (SELECT IFNULL(SUM(amount_cents), 0) FROM credit_refunds
+        WHERE credit_id = n.id AND (refund_date, id) < (r.refund_date, r.id)) AS refundedBefore
+     FROM credit_refunds r JOIN ${CREDIT_SUMS} n ON n.id = r.credit_id JOIN customers c ON c.id = n.customer_id
+     WHERE r.refund_date BETWEEN @from AND @asOf ORDER BY r.refund_date, r.id`,
+    { from, asOf: to },
+  ).map((refund) => {
+    const { id, number, date, customer, rateBp, refunded, refundedBefore } = refund
+    const figures = partBetween(figuresOf(refund), refundedBefore, refundedBefore + refunded)
+    return { id, number, date, customer, rateBp, refunded, ...figures }
+  })
+
+/**
+ * The part of a document's figures that its money from one sum to another brings. Shares are taken of all the money by
+ * then, so that the parts of a settled document add up to it exactly.
+ */
+function partBetween(whole: TaxFigures, before: number, money: number): TaxFigures {
+  const between = (figure: number): number => partOf(whole, figure, money) - partOf(whole, figure, before)
+  const [taxable, exempt, tax] = [between(whole.taxable), between(whole.exempt), between(whole.tax)]
+  return { gross: taxable + exempt, taxable, exempt, tax }
+}
+
+/** The part of one of a document's figures that so much money brings. */
 function partOf({ gross, tax }: TaxFigures, figure: number, money: number): number {
   const total = gross + tax
   if (total <= 0 || money <= 0) return 0

@@ -131,9 +131,10 @@ function count(sum: TaxFigures, { gross, taxable, exempt, tax }: TaxFigures, sig
   sum.tax += sign * tax
 }
 
-export function sumFigures(documents: TaxFigures[]): TaxFigures {
+export function sumFigures(documents: TaxFigures[], less: TaxFigures[] = []): TaxFigures {
   const sum = { ...NOTHING }
   for (const figures of documents) count(sum, figures)
+  for (const figures of less) count(sum, figures, -1)
   return sum
 }
 

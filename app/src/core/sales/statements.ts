@@ -4,7 +4,7 @@
  */
 import { type CustomerRow, existingCustomer, listCustomers } from '../customers/customers'
 import { compareDates } from '../dates'
-import { calendarDayFrom, dayFrom } from '../input'
+import { dayFrom } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, rows, value } from '../ledger/books'
 import { codeIfAny } from '../ledger/own-accounts'
@@ -78,7 +78,7 @@ export function customerStatement(db: Books, request: StatementRequest): Stateme
 }
 
 function checkPeriod({ asOf, from }: StatementPeriod): void {
-  const last = calendarDayFrom(asOf, 'A statement needs an as-of date, as YYYY-MM-DD')
+  const last = dayFrom(asOf, 'A statement needs an as-of date, as YYYY-MM-DD')
   if (from != null && dayFrom(from, 'The from date must be YYYY-MM-DD') > last) {
     throw new Error('That period ends before it starts')
   }

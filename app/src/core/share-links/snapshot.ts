@@ -1,5 +1,5 @@
 /** What a share link shows: the reports as they stand at one date, and nothing by which people could be reached. */
-import { calendarDayFrom, dayFrom, textOf } from '../input'
+import { dayFrom, textOf } from '../input'
 import type { Books } from '../ledger/books'
 import {
   type BalanceSheetReport,
@@ -47,7 +47,7 @@ export interface SnapshotRequest {
 }
 
 export function buildSnapshot(db: Books, request: SnapshotRequest, company: string): ShareSnapshot {
-  const asOf = calendarDayFrom(request.asOf, 'A share needs an as-of date, as YYYY-MM-DD')
+  const asOf = dayFrom(request.asOf, 'A share needs an as-of date, as YYYY-MM-DD')
   const from = dayFrom(request.from ?? `${asOf.slice(0, 4)}-01-01`, 'The period start must be YYYY-MM-DD')
   if (from > asOf) throw new Error('The period cannot start after the as-of date')
   const trial = trialBalance(db, { to: asOf })

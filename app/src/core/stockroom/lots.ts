@@ -3,7 +3,7 @@
  * that name it, and it is worth its share of what its item is.
  */
 import { addDays, today } from '../dates'
-import { calendarDayFrom, dayFrom, daysFrom, nameFrom, textOf } from '../input'
+import { dayFrom, daysFrom, nameFrom, textOf } from '../input'
 import { type Books, insert, row, rows, update, value } from '../ledger/books'
 import { shareHalfUp, sumOf } from '../ledger/money'
 import { LAST_DATE } from '../ledger/ranges'
@@ -136,7 +136,7 @@ const NO_DAY = 'A report of expiring lots needs a date, as YYYY-MM-DD'
 
 /** The lots in stock that have expired, and those that soon will. */
 export function expiringLots(db: Books, { asOf: asked, withinDays }: ExpiryAsked = {}) {
-  const asOf = calendarDayFrom(asked ?? today(), NO_DAY)
+  const asOf = dayFrom(asked ?? today(), NO_DAY)
   const horizon = addDays(asOf, daysFrom(withinDays ?? 30, NO_DAY))
   if (horizon === null) throw new Error(NO_DAY)
   const lots = listLots(db, { withStockOnly: true, expiringBefore: horizon })

@@ -1,5 +1,5 @@
 /** How late money is: what customers owe the business, and what it owes its vendors. */
-import { calendarDayFrom } from '../input'
+import { dayFrom } from '../input'
 import { sumOf } from '../ledger/money'
 
 export const AGING_BUCKETS = ['current', '1-30', '31-60', '61-90', '90+'] as const
@@ -22,7 +22,7 @@ export interface Owed {
 export const DAYS_LATE = 'MAX(0, COALESCE(CAST(julianday(@asOf) - julianday(due_date) AS INTEGER), 0))'
 
 /** The day that a report is asked for: lateness is counted from it. */
-export const asOfFrom = (asOf: unknown): string => calendarDayFrom(asOf, 'An ageing report needs an as-of date')
+export const asOfFrom = (asOf: unknown): string => dayFrom(asOf, 'An ageing report needs an as-of date')
 
 export function ageingReport<Row extends Owed>(asOf: string, owed: Row[]): AgingReport<Row> {
   const buckets = { current: 0, '1-30': 0, '31-60': 0, '61-90': 0, '90+': 0 }

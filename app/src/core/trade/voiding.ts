@@ -15,9 +15,15 @@ export interface Voiding {
   memo: string
 }
 
+/** The day of a voiding. Before a document's own day there was nothing to take back. */
+export function voidingDay(dated: string, date: string | null | undefined, usual = laterOf(dated, today())): string {
+  const day = date ?? usual
+  if (day < dated) throw new Error(`This is dated ${dated}, so it cannot be voided on ${day}.`)
+  return day
+}
+
 export const voidingOf = (document: string, dated: string, { date, reason }: VoidOptions): Voiding => ({
-  // One dated ahead cannot be taken back before it was there.
-  date: date ?? laterOf(dated, today()),
+  date: voidingDay(dated, date),
   memo: `Void ${document}${reason ? `: ${textOf(reason)}` : ''}`,
 })
 

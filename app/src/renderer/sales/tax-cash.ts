@@ -2,7 +2,7 @@
 import type { CashTaxReturn } from '../../core/sales/sales-tax-cash'
 import { html, list, type Markup, money, note, panel, sumLine } from '../frame'
 
-export const cashReturn = ({ rows, totals, reconcile }: CashTaxReturn): Markup => html`${note(
+export const cashReturn = ({ rows, refundRows, totals, reconcile }: CashTaxReturn): Markup => html`${note(
   html`<b>Counted when the money arrived.</b> An invoice issued in one period and paid in another belongs to the period it
     was paid in, and an invoice settled by a credit note or written off is never counted at all, because no tax was
     collected on it.`,
@@ -15,12 +15,28 @@ export const cashReturn = ({ rows, totals, reconcile }: CashTaxReturn): Markup =
   )}
   <table class="statement" aria-label="The return">
     <tbody>
-      ${sumLine('Collected in the period', money(totals.collected))} ${sumLine('Sales recognised', money(totals.gross))}
+      ${sumLine(refundRows.length ? 'Collected in the period, less refunds' : 'Collected in the period', money(totals.collected))}
+      ${sumLine('Sales recognised', money(totals.gross))}
       ${sumLine('of which exempt', money(totals.exempt), 'dim')} ${sumLine('Taxable sales', money(totals.taxable))}
       ${sumLine('Tax to report', money(totals.tax), 'total')}
     </tbody>
   </table>
-  ${rows.length ? panel('', invoicesOf(rows)) : html`<p class="dim">No money came in against a taxable invoice in this period.</p>`}`
+  ${rows.length ? panel('', invoicesOf(rows)) : html`<p class="dim">No money came in against a taxable invoice in this period.</p>`}
+  ${refundRows.length > 0 && panel('Refunded in this period', refundsOf(refundRows))}`
+
+const refundsOf = (rows: CashTaxReturn['refundRows']): Markup =>
+  list({
+    label: 'The credit notes that were refunded',
+    rows,
+    columns: [
+      { head: 'Credit note', class: 'mono', cell: (refund) => refund.number },
+      { head: 'Refunded', class: 'mono', cell: (refund) => refund.date },
+      { head: 'Customer', cell: (refund) => refund.customer },
+      { head: 'Amount', class: 'n', cell: ({ refunded }) => money(refunded) },
+      { head: 'Taxable', class: 'n', cell: ({ taxable }) => money(taxable) },
+      { head: 'Tax', class: 'n', cell: ({ tax }) => money(tax) },
+    ],
+  })
 
 const invoicesOf = (rows: CashTaxReturn['rows']): Markup =>
   list({
