@@ -1,5 +1,5 @@
 /** The lines of a pay run that is still a draft: who is paid, for what work, and what is withheld. */
-import { calendarDayFrom, priceFrom, textOf } from '../input'
+import { dayFrom, priceFrom, textOf } from '../input'
 import { existingJob } from '../jobs/jobs'
 import { type Books, change, insert, type NamedValues, row, transact, update, value } from '../ledger/books'
 import { computeLine, type WorkWeek } from './gross-pay'
@@ -97,7 +97,7 @@ function checkLine(db: Books, line: LineRequest): NamedValues {
   }
   const weeks = Array.isArray(line.weeks) ? line.weeks.map((week) => week ?? {}) : []
   for (const { start } of weeks) {
-    if (start != null) calendarDayFrom(start, 'A workweek begins on a day of the calendar, as YYYY-MM-DD')
+    if (start != null) dayFrom(start, 'A workweek begins on a day of the calendar, as YYYY-MM-DD')
   }
   const work = { weeks, units: line.units ?? 0, bonus: line.bonus ?? 0 }
   checkWithheld(withheld, computeLine(worker, work).gross)
