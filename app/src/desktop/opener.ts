@@ -1,8 +1,10 @@
 /** Hands files, folders and web addresses over to the desktop's own programs. */
-import { spawn } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { dirname } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { promisify } from 'node:util'
 import { OPENED_DOMAINS } from '../core/installation/sites'
+import { findBrowser } from './browser-path'
 
 /** Opens a file or folder with its default program. */
 export function reveal(path: string): void {
@@ -40,8 +42,29 @@ export async function openExternal(address: string): Promise<void> {
   if (!OPENED_DOMAINS.some((domain) => hostname === domain || hostname.endsWith(`.${domain}`))) {
     throw new Error(`This program will not open ${hostname}.`)
   }
-  await open(href)
+  await (process.platform === 'darwin' ? openOnMac(href) : open(href))
 }
+
+/**
+ * A Mac hands an address to any copy of the person's browser that runs, also to the one that draws the window, which
+ * reaches no site. Where that is the same browser, a copy of its own is started, which finds the person's by itself.
+ */
+async function openOnMac(address: string): Promise<void> {
+  const { stdout: app } = await promisify(execFile)('osascript', [
+    '-l',
+    'JavaScript',
+    '-e',
+    BROWSER_FOR,
+    address,
+  ]).catch(() => ({ stdout: '' }))
+  const drawsWindow = app.trim() !== '' && findBrowser()?.startsWith(`${app.trim()}/`)
+  await run('open', drawsWindow ? ['-n', '-a', app.trim(), '--args', address] : [address])
+}
+
+const BROWSER_FOR = `ObjC.import('AppKit')
+function run([address]) {
+  return $.NSWorkspace.sharedWorkspace.URLForApplicationToOpenURL($.NSURL.URLWithString(address)).path.js
+}`
 
 /** Explorer reads its line by itself: without quotes, a name would end at a comma. */
 const explorer = (argument: string) => run('explorer.exe', [argument], { windowsVerbatimArguments: true })

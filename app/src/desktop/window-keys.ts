@@ -62,7 +62,8 @@ export function keepWindow(shortcuts: Shortcut[], isMac: boolean, tell: (event: 
     // With both, a Mac's keys are its system's: F fills the screen.
     if (isMac ? !metaKey || ctrlKey : !ctrlKey) return false
     const isPassed = (shiftKey ? /^[vz]$/i : passed).test(key)
-    return (/^[a-z]$/i.test(key) && !isPassed) || key === 'F5' || (shiftKey && key === 'Delete')
+    const opensSettings = isMac && key === ','
+    return (/^[a-z]$/i.test(key) && !isPassed) || opensSettings || key === 'F5' || (shiftKey && key === 'Delete')
   }
   addEventListener('keydown', (event) => isBrowserKey(event) && event.preventDefault(), true)
   const editable = (target: EventTarget | null) =>

@@ -1,6 +1,7 @@
 /** Texts that the person takes elsewhere: a link to send, or a few characters to type. */
 import { html, type Markup, Piece } from '../core/html'
 import { whenDrawn } from './dom'
+import { CTRL } from './keys'
 import { toast } from './notice'
 import { button } from './pieces'
 import { here } from './rights'
@@ -48,6 +49,6 @@ async function copy(text: string, select: () => void, done: string): Promise<voi
     await navigator.clipboard.writeText(text)
     toast(done)
   } catch {
-    toast('It is selected. Press Ctrl+C to copy it.', true)
+    toast(`It is selected. Press ${CTRL}+C to copy it.`, true)
   }
 }

@@ -99,6 +99,7 @@ export {
 } from './format'
 export { icon } from './icons'
 export { importPreview } from './import-preview'
+export { CTRL, IS_MAC } from './keys'
 export { reckoned, type TypedLines, typedLines } from './lines'
 export { list, table } from './list'
 export { follow, live, part, whenTyped } from './live'

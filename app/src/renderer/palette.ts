@@ -3,6 +3,7 @@ import { html } from '../core/html'
 import { makeWay } from './dialog'
 import { $, draw, need } from './dom'
 import { icon } from './icons'
+import { CTRL } from './keys'
 import { closeCoMenu } from './menu'
 import { show } from './page'
 import { type Dialog, isOffered, mayPress } from './rights'
@@ -10,9 +11,9 @@ import { actions, type Findable, type Finder, finders, SCREENS, type ScreenKey, 
 import { state } from './state'
 
 const deeds = (): [words: string, dialog: Dialog, note?: string][] => [
-  ['New invoice', actions.invoiceForm, 'Ctrl+I'],
-  ['New bill', actions.billForm, 'Ctrl+B'],
-  ['New journal entry', actions.entryForm, 'Ctrl+J'],
+  ['New invoice', actions.invoiceForm, `${CTRL}+I`],
+  ['New bill', actions.billForm, `${CTRL}+B`],
+  ['New journal entry', actions.entryForm, `${CTRL}+J`],
   ['New estimate', actions.estimateForm],
   ['New customer', actions.newCustomer],
   ['New vendor', actions.newVendor],
@@ -166,6 +167,7 @@ function pressKey(event: KeyboardEvent): void {
 
 export function wirePalette(): void {
   need('#openPalette').addEventListener('click', openPalette)
+  need('#openPalette kbd').textContent = `${CTRL} K`
   need('#palQ').addEventListener('keydown', pressKey)
   need('#palQ').addEventListener('input', () => {
     on = 0

@@ -7,12 +7,18 @@ import { openExternal } from '../../src/desktop/opener'
 /** Stands in for the system's opener, and writes down what it was asked to open. */
 const folder = mkdtempSync(join(tmpdir(), 'orvane-opener-'))
 const opened = join(folder, 'opened')
-const opener = join(folder, process.platform === 'darwin' ? 'open' : 'xdg-open')
-writeFileSync(opener, `#!/bin/sh\nprintf '%s' "$*" > '${opened}'\n`)
-chmodSync(opener, 0o755)
+for (const opener of ['open', 'xdg-open']) standIn(opener, `printf '%s' "$*" > '${opened}'`)
+
+function standIn(program: string, script: string) {
+  writeFileSync(join(folder, program), `#!/bin/sh\n${script}\n`)
+  chmodSync(join(folder, program), 0o755)
+}
 
 beforeEach(() => void vi.stubEnv('PATH', `${folder}:${process.env.PATH}`))
-afterEach(() => vi.unstubAllEnvs())
+afterEach(() => {
+  vi.unstubAllEnvs()
+  vi.unstubAllGlobals()
+})
 afterAll(() => rmSync(folder, { recursive: true }))
 
 test.each([
@@ -34,3 +40,14 @@ test.skipIf(process.platform === 'win32')(
     expect(readFileSync(opened, 'utf8')).toBe('https://secure.plaid.com/link?a=1&b=$(id)%20c')
   },
 )
+
+test.skipIf(process.platform === 'win32').each([
+  ['Google Chrome', '-n -a /Applications/Google Chrome.app --args https://plaid.com/'],
+  ['Safari', 'https://plaid.com/'],
+])('on a Mac whose links go to %s, they never go to the copy that draws the window', async (browser, asked) => {
+  vi.stubGlobal('process', { ...process, platform: 'darwin' })
+  vi.stubEnv('ORVANE_BROWSER', '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome')
+  standIn('osascript', `echo '/Applications/${browser}.app'`)
+  await openExternal('https://plaid.com')
+  expect(readFileSync(opened, 'utf8')).toBe(asked)
+})

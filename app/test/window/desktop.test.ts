@@ -4,8 +4,10 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type AppWindow, type Desktop, openDesktop } from '../../src/desktop'
+import { keepWindow } from '../../src/desktop/window-keys'
 import { installBridge } from '../../src/main/bridge'
 
 const home = mkdtempSync(join(tmpdir(), 'orvane-desktop-'))
@@ -137,19 +139,29 @@ test('menu entries answer to their keys and to the keyboard alone, and edit the 
 })
 
 test('the keys that would open something of the browser do nothing, and those that edit a text still do', async () => {
-  const kept = (keys: string[]) =>
-    window.frame.evaluate(
+  const kept = (keys: string[], where: Pick<Page, 'evaluate'> = window.frame) =>
+    where.evaluate(
       (keys) =>
         keys.filter((written) => {
           const [key = '', ...held] = written.split('+').reverse()
-          const event = { key, ctrlKey: held.includes('Control'), shiftKey: held.includes('Shift'), cancelable: true }
-          return document.body.dispatchEvent(new KeyboardEvent('keydown', event))
+          const [ctrlKey, shiftKey, metaKey] = ['Control', 'Shift', 'Meta'].map((name) => held.includes(name))
+          const event = new KeyboardEvent('keydown', { key, ctrlKey, shiftKey, metaKey, cancelable: true })
+          return document.body.dispatchEvent(event)
         }),
       keys,
     )
   expect(await kept(['F1', 'Shift+Escape', 'Control+Shift+Delete', 'Control+f', 'Control+s', 'Control+F5'])).toEqual([])
   const editing = ['Escape', 'Delete', 'Control+Delete', 'Control+c', 'Control+Shift+z', 'Control+ArrowLeft']
   expect(await kept(editing)).toEqual(editing)
+
+  const mac = await window.page.browser().newPage()
+  await mac.evaluate(`(${keepWindow})([], true, () => {})`)
+  expect(await kept(['Meta+,', 'Meta+t', 'Meta+c', 'Meta+h', 'Control+f'], mac)).toEqual([
+    'Meta+c',
+    'Meta+h',
+    'Control+f',
+  ])
+  await mac.close()
 })
 
 test('the window stays on the program’s page, which has its bridge again after a reload', async () => {

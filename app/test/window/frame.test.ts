@@ -6,7 +6,7 @@ import { test } from './program'
 test('the window stays with the company it shows, whatever the folder dialog brings, and finds it after a reload', async ({
   program,
 }) => {
-  const { click, press, sees, hides, answers, ask, frame, home } = program
+  const { click, press, sees, hides, answers, ask, frame, page, home } = program
   const reload = () => Promise.all([frame.waitForNavigation(), frame.evaluate(() => location.reload()).catch(() => {})])
   answers.folder = null
   await click('Create a company')
@@ -21,9 +21,11 @@ test('the window stays with the company it shows, whatever the folder dialog bri
   await sees('Needs you')
   await press('Control+Shift+N')
   await sees('That folder already holds a company file. Open it instead.')
+  await page.evaluateOnNewDocument(() => Object.defineProperty(navigator, 'platform', { value: 'MacIntel' }))
   await reload()
   await sees('Needs you')
   await hides('Open your books')
+  await sees('Cmd K')
 
   await ask('users:create', { username: 'maya', display: 'Maya Lind', password: 'harbour-1' })
   await reload()

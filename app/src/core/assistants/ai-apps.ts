@@ -54,6 +54,13 @@ const serverEntry = ({ runtime, script, token }: Connection) => ({
 
 const mcpServers = (connection: Connection) => ({ mcpServers: { orvane: serverEntry(connection) } })
 
+const IS_MAC = process.platform === 'darwin'
+const QUIT_IT = IS_MAC ? 'go to it and press Cmd+Q' : 'right-click its icon by the clock and choose Quit'
+const endEvery = (name: string): string =>
+  IS_MAC
+    ? `press Cmd+Option+Esc, choose ${name} and press Force Quit`
+    : `press Ctrl+Shift+Esc to open Task Manager, end every ${name} in the list`
+
 export const CLIENTS: readonly AiClient[] = [
   {
     id: 'claude',
@@ -67,8 +74,7 @@ export const CLIENTS: readonly AiClient[] = [
       key: 'mcpServers',
       found: ({ appData, localAppData }) => [join(appData, 'Claude'), join(localAppData, 'Claude-Data')],
       files: ({ appData }) => [join(appData, 'Claude', 'claude_desktop_config.json')],
-      restart:
-        'Quit Claude completely and open it again. Closing its window is not enough: right-click its icon by the clock and choose Quit. If Orvane still says Waiting, press Ctrl+Shift+Esc to open Task Manager, end every Claude in the list, then open Claude again.',
+      restart: `Quit Claude completely and open it again. Closing its window is not enough: ${QUIT_IT}. If Orvane still says Waiting, ${endEvery('Claude')}, then open Claude again.`,
     },
   },
   {
@@ -88,8 +94,7 @@ export const CLIENTS: readonly AiClient[] = [
         join(localAppData, 'Programs', 'ChatGPT'),
       ],
       files: ({ home }) => [join(home, '.codex', 'config.toml')],
-      restart:
-        'Quit the ChatGPT desktop app completely and open it again. If Orvane still says Waiting, press Ctrl+Shift+Esc to open Task Manager, end every ChatGPT in the list, then open it again. ChatGPT in a browser or on a phone cannot reach your computer, so use the desktop app.',
+      restart: `Quit the ChatGPT desktop app completely and open it again. If Orvane still says Waiting, ${endEvery('ChatGPT')}, then open it again. ChatGPT in a browser or on a phone cannot reach your computer, so use the desktop app.`,
     },
   },
   {

@@ -9,6 +9,7 @@ import {
   deed,
   here,
   html,
+  IS_MAC,
   linky,
   type Markup,
   note,
@@ -64,5 +65,6 @@ async function configurationOf(client: string, token: string): Promise<Drawable>
 async function addToClaude(token: string): Promise<void> {
   const { files } = await api('api:addToClaude', { token })
   const kept = files.some(({ backedUp }) => backedUp) ? ', with a backup of its old settings beside them' : ''
-  toast(`Added to Claude${kept}. Quit Claude completely, from its icon by the clock, and open it again.`)
+  const way = IS_MAC ? 'with Cmd+Q' : 'from its icon by the clock'
+  toast(`Added to Claude${kept}. Quit Claude completely, ${way}, and open it again.`)
 }

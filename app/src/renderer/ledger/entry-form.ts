@@ -2,7 +2,7 @@
 
 import type { Answer } from '../../api'
 import type { EntryLine } from '../../core/ledger/journal'
-import { actions, api, dateField, form, html, read, textField } from '../frame'
+import { actions, api, CTRL, dateField, form, html, read, textField } from '../frame'
 import { handOnJob } from '../jobs/tags'
 import { entryLines, isWhole } from './entry-lines'
 import { entryWarnings } from './entry-warnings'
@@ -38,7 +38,7 @@ export async function entryForm(preset?: CorrectionPreset): Promise<boolean> {
     title: id ? 'Correct entry' : 'New journal entry',
     body: html`<div class="row">${head.date} ${head.memo}</div>
       ${lines} ${entryWarnings(() => ({ ...entry(), excludeEntryId: id }))}`,
-    hint: 'Ctrl+Enter to post',
+    hint: `${CTRL}+Enter to post`,
     yes: 'Post',
     isReady: () => isWhole(lines.lines),
     submit: async () => (id ? api('entries:correct', { id, ...entry(), reverseOn }) : api('entries:post', entry())),

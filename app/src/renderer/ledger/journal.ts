@@ -3,6 +3,7 @@ import type { EntryRow } from '../../core/ledger/journal'
 import {
   api,
   button,
+  CTRL,
   empty,
   finders,
   html,
@@ -24,7 +25,7 @@ const MOST_SHOWN = 300
 screens.journal = async () => {
   const entries = await api('entries:list', { limit: MOST_SHOWN })
   return {
-    buttons: button(html`New entry <span class="dim">Ctrl+J</span>`, opens(entryForm), 'primary'),
+    buttons: button(html`New entry <span class="dim">${CTRL}+J</span>`, opens(entryForm), 'primary'),
     body: panel(
       '',
       list({
@@ -41,7 +42,7 @@ screens.journal = async () => {
           { head: '', class: 'n dim', cell: (entry) => `#${entry.id}` },
         ],
         open: (entry) => opens(showEntry, entry.id),
-        empty: empty('No entries yet.', 'Press Ctrl+J to record the first one.'),
+        empty: empty('No entries yet.', `Press ${CTRL}+J to record the first one.`),
       }),
     ),
   }

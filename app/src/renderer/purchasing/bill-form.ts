@@ -7,6 +7,7 @@ import {
   amountField,
   api,
   byCode,
+  CTRL,
   comboField,
   dateField,
   form,
@@ -43,7 +44,7 @@ export async function billForm(): Promise<void> {
     body: html`<div class="row2">${typed.vendorId} ${typed.reference}</div>
       <div class="row3">${typed.billDate} ${typed.dueDate} ${typed.memo}</div>
       ${lines}`,
-    hint: 'Ctrl+Enter to enter it',
+    hint: `${CTRL}+Enter to enter it`,
     isReady: () => totalOf(lines.lines) > 0 || lines.lines.some(isUnreadable),
     also: {
       'Save as draft': { submit: () => write(false), done: 'Saved as a draft. Nothing is in the books yet.' },

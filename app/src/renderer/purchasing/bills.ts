@@ -3,6 +3,7 @@ import type { Answer } from '../../api'
 import {
   api,
   button,
+  CTRL,
   card,
   counted,
   empty,
@@ -50,7 +51,7 @@ screens.bills = async () => {
   const opensAt = first ? bills.rows.findIndex(({ id }) => id === first.id) : bills.opensAt
   return {
     buttons: html`${button('New vendor', opens(newVendor))}
-      ${button(html`Enter a bill <span class="dim">Ctrl+B</span>`, opens(billForm), 'primary')}`,
+      ${button(html`Enter a bill <span class="dim">${CTRL}+B</span>`, opens(billForm), 'primary')}`,
     body: html`<div class="cards">
         ${card('You owe', money(ageing.total), counted(unpaid.length, 'unpaid bill'))}
         ${card('Overdue', money(ageing.total - ageing.buckets.current), 'past the due date')}

@@ -5,6 +5,7 @@ import {
   accountsOf,
   amountField,
   api,
+  CTRL,
   dateField,
   form,
   html,
@@ -46,7 +47,7 @@ export async function newOrderForm(): Promise<void> {
     body: html`<div class="row">${typed.vendorId} ${typed.orderDate} ${typed.expectedDate}</div>
       ${typed.memo} ${lines}
       ${note('Nothing is posted. An order is a record of what you asked for; the books do not move until the bill arrives.')}`,
-    hint: 'Ctrl+Enter to create it',
+    hint: `${CTRL}+Enter to create it`,
     yes: 'Create the order',
     async submit() {
       if (!lines.typed.length) throw new Error('An order needs at least one line with a description.')

@@ -6,6 +6,7 @@ import {
   amountField,
   api,
   apiIfMay,
+  CTRL,
   dateField,
   form,
   html,
@@ -54,7 +55,7 @@ export async function vendorCreditForm(): Promise<void> {
           against one of their bills comes next and posts nothing. It moves no goods: what you sent back leaves the shelf when you
           count it.`,
       )}`,
-    hint: 'Ctrl+Enter to enter it',
+    hint: `${CTRL}+Enter to enter it`,
     also: { 'Save as a draft': { submit: async () => write(false), done: 'Saved as a draft. Nothing posted.' } },
     yes: 'Enter it',
     submit: async () => write(true),

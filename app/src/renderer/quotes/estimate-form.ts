@@ -2,7 +2,19 @@
 import { daysBetween } from '../../core/dates'
 import type { EstimateView } from '../../core/quotes/estimates'
 import { customerField, customersToChoose } from '../customers'
-import { api, dateField, form, html, money, notesField, numberField, optional, percentField, read } from '../frame'
+import {
+  api,
+  CTRL,
+  dateField,
+  form,
+  html,
+  money,
+  notesField,
+  numberField,
+  optional,
+  percentField,
+  read,
+} from '../frame'
 import { type DocumentForm, documentLines } from '../sales/document-lines'
 
 /** Comes back with the id of what was written. */
@@ -36,7 +48,7 @@ export async function estimateForm(draft?: EstimateView): Promise<number | null>
       <p class="dim small">Leave the days blank and the quote never expires.</p>
       ${lines}
       <div class="row2">${typed.memo} ${typed.terms}</div>`,
-    hint: 'Ctrl+Enter to save',
+    hint: `${CTRL}+Enter to save`,
     yes: 'Save the quote',
     submit() {
       // The days decide, also where an earlier last day stands.

@@ -1,7 +1,7 @@
 /** The dialog that takes a sales order. */
 
 import { customerField, customersToChoose } from '../customers'
-import { api, dateField, form, html, money, note, optional, read, selectField, textField } from '../frame'
+import { api, CTRL, dateField, form, html, money, note, optional, read, selectField, textField } from '../frame'
 import { jobField, openJobs } from '../jobs/choices'
 import { documentLines } from '../sales/document-lines'
 import { showSalesOrder } from './order-view'
@@ -35,7 +35,7 @@ export async function salesOrderForm(): Promise<void> {
       ${note(
         'An order posts nothing and commits no stock until it is open. A draft is a quote you have written down; an open order is a promise the back-order list will chase.',
       )}`,
-    hint: 'Ctrl+Enter to take it',
+    hint: `${CTRL}+Enter to take it`,
     yes: 'Take the order',
     submit: () => api('orders:create', { ...read(typed), lines: lines.typed }),
     done: 'Order taken.',

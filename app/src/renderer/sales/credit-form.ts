@@ -4,6 +4,7 @@ import { customerField, customersToChoose } from '../customers'
 import {
   actions,
   api,
+  CTRL,
   dateField,
   form,
   html,
@@ -64,7 +65,7 @@ export async function creditForm(): Promise<void> {
     body: html`<div class="row">${typed.customerId} ${typed.memoDate} ${typed.taxRateBp}</div>
       <div class="row2">${typed.kind} ${typed.reason}</div>
       ${lines} ${live(() => note(EXPLANATIONS[kind.value]()))}`,
-    hint: 'Ctrl+Enter to issue',
+    hint: `${CTRL}+Enter to issue`,
     also: { 'Save as a draft': { submit: () => write(false), done: 'Saved as a draft. Nothing posted.' } },
     yes: 'Issue it',
     submit: () => write(true),

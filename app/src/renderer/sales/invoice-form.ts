@@ -1,7 +1,7 @@
 /** The dialog that writes an invoice, as a draft or right into the books. */
 
 import { customerField, customersToChoose } from '../customers'
-import { actions, api, dateField, form, html, money, notesField, percentField, read, type Word } from '../frame'
+import { actions, api, CTRL, dateField, form, html, money, notesField, percentField, read, type Word } from '../frame'
 import { documentLines } from './document-lines'
 
 export async function invoiceForm(): Promise<void> {
@@ -26,7 +26,7 @@ export async function invoiceForm(): Promise<void> {
     title: 'New invoice',
     body: html`<div class="row">${typed.customerId} ${typed.issueDate} ${typed.taxRateBp}</div>
       ${lines} ${typed.memo}`,
-    hint: 'Ctrl+Enter to issue',
+    hint: `${CTRL}+Enter to issue`,
     also: { 'Save draft': { submit: () => write(false), done: 'Draft saved.' } },
     yes: 'Issue and save PDF',
     submit: () => write(true),

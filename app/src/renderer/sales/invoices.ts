@@ -4,6 +4,7 @@ import { newCustomer } from '../customers'
 import {
   api,
   button,
+  CTRL,
   empty,
   finders,
   html,
@@ -31,7 +32,7 @@ screens.invoices = async () => {
   const invoices = await parts.first()
   return {
     buttons: html`${button('Items', opens(itemsForm))} ${button('New customer', opens(newCustomer))} ${button('Statements', opens(statementForm))}
-      ${button(html`New invoice <span class="dim">Ctrl+I</span>`, opens(invoiceForm), 'primary')}`,
+      ${button(html`New invoice <span class="dim">${CTRL}+I</span>`, opens(invoiceForm), 'primary')}`,
     body: panel(
       '',
       list({
@@ -49,7 +50,7 @@ screens.invoices = async () => {
           { head: 'PDF', class: 'state dim', cell: ({ pdf_path }) => pdf_path && 'saved', isSpare: true },
         ],
         open: (invoice) => opens(showInvoice, invoice.id),
-        empty: empty('No invoices yet.', 'Press Ctrl+I to write one.'),
+        empty: empty('No invoices yet.', `Press ${CTRL}+I to write one.`),
       }),
     ),
   }
