@@ -43,7 +43,7 @@ const ROOMS: Record<string, string[]> = {
   purchasing: ['folder', 'printing', 'trade', 'jobs', 'stockroom'],
   payroll: ['table-files', 'customers', 'jobs', 'stockroom', 'sales'],
   banking: ['services', 'trade', 'table-files', 'customers', 'sales', 'documents', 'purchasing', 'payroll'],
-  'pay-links': ['installation', 'services', 'customers', 'sales', 'banking'],
+  'pay-links': ['installation', 'services', 'trade', 'customers', 'sales', 'banking'],
   phones: ['services', 'documents', 'banking'],
   'job-costing': ['jobs', 'sales', 'quotes', 'purchasing', 'payroll'],
   'cash-basis': ['sales', 'purchasing'],

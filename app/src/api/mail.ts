@@ -5,7 +5,7 @@ import { textOf } from '../core/input'
 import { type OutgoingMail, sendMailMessage, sentFor } from '../core/mail/sending'
 import { forgetMailPassword, guessServer, mailSettings, setMailPassword, setMailSettings } from '../core/mail/settings'
 import { invoiceMessage, quoteMessage, type Words } from '../core/mail/words'
-import { linkFor } from '../core/pay-links/links'
+import { addressToPay } from '../core/pay-links/making'
 import { letterheadOf } from '../core/printing/letterhead'
 import { sendEstimate } from '../core/quotes/estimate-decisions'
 import { getEstimate } from '../core/quotes/estimates'
@@ -52,7 +52,7 @@ export const mail = {
     const invoice = existingInvoice(db, id)
     const { number, status } = invoice
     if (status !== 'issued') throw new Error(`Invoice ${number} is ${status}. Only an issued invoice can be sent.`)
-    const payAt = payUrl ?? linkFor(db, { invoiceId: invoice.id })?.url
+    const payAt = payUrl ?? (await addressToPay(db, invoice.id, engine))
     return sendDocument(engine, 'invoice', invoice, to, (who) => invoiceMessage(invoice, who, payAt))
   },
 

@@ -1,8 +1,11 @@
 /** The operations of pay links: the pages at Stripe on which customers pay an invoice by card. */
+import { checkPayments } from '../core/pay-links/checking'
 import { forgetPayKey, payStatus, setPayKey } from '../core/pay-links/key'
-import { cancelLink, createLink, linkFor, listPayLinks } from '../core/pay-links/links'
-import { checkPayments, payWaiting } from '../core/pay-links/payments'
+import { linkFor, listPayLinks } from '../core/pay-links/links'
+import { createLink } from '../core/pay-links/making'
+import { payWaiting } from '../core/pay-links/payments'
 import { payLinkCheck, recordPayLink } from '../core/pay-links/recording'
+import { cancelLink } from '../core/pay-links/switching-off'
 import { type Engine, onBooks, reachingOut } from './engine'
 
 export const payLinks = {

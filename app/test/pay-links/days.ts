@@ -26,7 +26,7 @@ export const happenings: RoomDays['happenings'] = {
   'a payment on a link recorded': {
     often: 2,
     happen(db) {
-      const paymentId = value<number>(db, 'SELECT MAX(id) FROM pay_link_payments WHERE entry_id IS NULL') ?? 0
+      const paymentId = value<number>(db, 'SELECT MAX(id) FROM pay_link_payments WHERE recorded_at IS NULL') ?? 0
       try {
         recordPayLink(db, { paymentId })
       } catch (refusal) {
@@ -40,11 +40,13 @@ export const happenings: RoomDays['happenings'] = {
   },
 }
 
-export const counts = ['SELECT COUNT(*) FROM pay_link_payments WHERE entry_id IS NOT NULL']
+export const counts = ['SELECT COUNT(*) FROM pay_link_payments WHERE recorded_at IS NOT NULL']
 
 export const tieBacks: RoomDays['tieBacks'] = {
   'card settlements in transit': (db, asOf) => [
-    sum(db, 'SELECT SUM(gross_cents) FROM pay_link_payments WHERE entry_id IS NOT NULL AND paid_on <= @asOf', { asOf }),
+    sum(db, 'SELECT SUM(gross_cents) FROM pay_link_payments WHERE recorded_at IS NOT NULL AND paid_on <= @asOf', {
+      asOf,
+    }),
     ledgerOf(db, '1150', asOf),
   ],
 }

@@ -9,10 +9,13 @@ import { type Books, getMeta } from '../../src/core/ledger/books'
 import { getEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { balanceThrough } from '../../src/core/ledger/totals'
+import { checkPayments } from '../../src/core/pay-links/checking'
 import { forgetPayKey, type Machine, payStatus, setPayKey } from '../../src/core/pay-links/key'
-import { cancelLink, createLink, linkFor, listPayLinks } from '../../src/core/pay-links/links'
-import { checkPayments, isPaidByLink, payWaiting } from '../../src/core/pay-links/payments'
+import { linkFor, listPayLinks } from '../../src/core/pay-links/links'
+import { addressToPay, createLink } from '../../src/core/pay-links/making'
+import { isPaidByLink, payWaiting } from '../../src/core/pay-links/payments'
 import { payLinkCheck, recordPayLink } from '../../src/core/pay-links/recording'
+import { cancelLink } from '../../src/core/pay-links/switching-off'
 import { voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { getInvoice } from '../../src/core/sales/invoices'
@@ -129,6 +132,24 @@ test('a link for another amount gives way to a new one, unless it was paid in th
   account.visit(second.linkId)
   await expect(createLink(db, { invoiceId }, by)).rejects.toThrow('Invoice 1001 has just been paid by card.')
   expect([linkFor(db, { invoiceId }), payWaiting(db)]).toMatchObject([null, [{ gross_cents: 6000 }]])
+})
+
+test('a mail about an invoice leads to what it owes by now, or nowhere', async () => {
+  const invoiceId = invoice()
+  const address = () => addressToPay(db, invoiceId, by)
+  const owed = () => linkFor(db, { invoiceId })?.amount_cents
+  expect(await address()).toBeNull()
+  const { url } = await createLink(db, { invoiceId }, by)
+  expect(await address()).toBe(url)
+  recordPayment(db, { invoiceId, date: '2026-10-02', amount: 4000 })
+  expect([await address(), owed()]).toEqual([expect.stringMatching(/^https:/), 6000])
+  recordPayment(db, { invoiceId, date: '2026-10-02', amount: 1000 })
+  service.trouble.set('POST /v1/prices', 'cut')
+  expect(await address()).toBeNull()
+  service.trouble.clear()
+  expect([await address(), owed()]).toEqual([expect.stringMatching(/^https:/), 5000])
+  await cancelLink(db, { linkId: 3 }, by)
+  expect(await address()).toBeNull()
 })
 
 test('whoever switches a link off loses no payment, even when Stripe falls silent half way', async () => {

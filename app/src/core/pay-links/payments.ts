@@ -2,12 +2,14 @@
 import { addDays, today } from '../dates'
 import { wholeNumber } from '../input'
 import { type Books, change, rows, transact, update, value } from '../ledger/books'
+import { mendingDay } from '../ledger/open-period'
+import { LAST_DATE } from '../ledger/ranges'
+import { INVOICE_SUMS } from '../sales/totals'
 import { listIn, textIn, unreadable } from '../services/reaching'
-import { type Machine, stripeOf } from './key'
+import { BALANCE } from '../trade/settling'
 import type { PayLinkRow } from './links'
 import type { Stripe } from './stripe'
 
-const LINKS_ASKED = 20
 const SECONDS_A_DAY = 86_400
 
 export interface FoundPayment {
@@ -25,39 +27,7 @@ export interface PayProblem {
   why: string
 }
 
-export interface PayCheck {
-  /** How many links were asked about. */
-  checked: number
-  found: number
-  payments: FoundPayment[]
-  problems: PayProblem[]
-  note?: string
-}
-
-/** Asks about some of the links that can be paid, first those that nobody has asked about for longest. */
-export async function checkPayments(db: Books, { limit }: { limit?: number | null }, by: Machine): Promise<PayCheck> {
-  const stripe = stripeOf(db, by)
-  const check: PayCheck = { checked: 0, found: 0, payments: [], problems: [] }
-  if (!stripe) return { ...check, note: 'No Stripe key is connected.' }
-  const links = rows<PayLinkRow>(
-    db,
-    "SELECT * FROM pay_links WHERE state = 'live' ORDER BY asked_at, id LIMIT ?",
-    wholeNumber(limit) ?? LINKS_ASKED,
-  )
-  for (const link of links) {
-    check.checked += 1
-    try {
-      const { payments, problems } = await findPayments(db, link, stripe)
-      check.payments.push(...payments)
-      check.problems.push(...problems)
-    } catch (failure) {
-      check.problems.push(problemOf(link, (failure as Error).message))
-    }
-  }
-  return { ...check, found: check.payments.length }
-}
-
-const problemOf = ({ id, invoice_id: invoiceId }: PayLinkRow, why: string): PayProblem => ({
+export const problemOf = ({ id, invoice_id: invoiceId }: PayLinkRow, why: string): PayProblem => ({
   linkId: id,
   invoiceId,
   why,
@@ -161,7 +131,8 @@ function keep(db: Books, link: PayLinkRow, payment: FoundPayment, balanceTxn: st
 
 /** What was paid on an invoice and waits to be recorded. */
 export const waitingOn = (db: Books, invoiceId: number): number =>
-  value(db, 'SELECT SUM(gross_cents) FROM pay_link_payments WHERE invoice_id = ? AND entry_id IS NULL', invoiceId) ?? 0
+  value(db, 'SELECT SUM(gross_cents) FROM pay_link_payments WHERE invoice_id = ? AND recorded_at IS NULL', invoiceId) ??
+  0
 
 /** Whether a charge, by what the card feed knows it by, is a payment that came in on a link. */
 export const isPaidByLink = (db: Books, balanceTxn: string): boolean =>
@@ -186,15 +157,21 @@ export interface WaitingPayment extends PayLinkPayment {
   inv_id: number
   number: string
   invoice_status: string
+  /** What the invoice still owes, and so can take of it. */
+  owedCents: number
+  /** The day to record it on: its own, unless that is closed. */
+  recordOn: string
   customer_name: string
   netCents: number
 }
 
 /** The payments that somebody has still to record, in the order of their days. */
 export const payWaiting = (db: Books): WaitingPayment[] =>
-  rows(
+  rows<Omit<WaitingPayment, 'recordOn'>>(
     db,
-    `SELECT p.*, i.id AS inv_id, i.number, i.status AS invoice_status, c.name AS customer_name, gross_cents - fee_cents AS netCents
-     FROM pay_link_payments p JOIN invoices i ON i.id = p.invoice_id JOIN customers c ON c.id = i.customer_id
-     WHERE p.entry_id IS NULL ORDER BY p.paid_on, p.id`,
-  )
+    `SELECT p.*, i.id AS inv_id, i.number, i.status AS invoice_status, c.name AS customer_name,
+       gross_cents - fee_cents AS netCents, CASE i.status WHEN 'issued' THEN ${BALANCE} ELSE 0 END AS owedCents
+     FROM pay_link_payments p JOIN ${INVOICE_SUMS} i ON i.id = p.invoice_id JOIN customers c ON c.id = i.customer_id
+     WHERE p.recorded_at IS NULL ORDER BY p.paid_on, p.id`,
+    { asOf: LAST_DATE },
+  ).map((payment) => ({ ...payment, recordOn: mendingDay(db, payment.paid_on) }))

@@ -1,23 +1,28 @@
 /** Brings a payment that was made on a link into the books, and tells what such payments have come to. */
 import { ensureClearing } from '../banking/card-links'
 import { passOverCharge } from '../banking/deciding'
+import { feeReference } from '../banking/feeds'
+import { commitImport } from '../banking/importing'
 import { now } from '../dates'
 import { dayFrom } from '../input'
-import { accountByCode } from '../ledger/accounts'
+import { type AccountRow, accountByCode } from '../ledger/accounts'
 import { type Books, row, transact, update, value } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { codeFor } from '../ledger/own-accounts'
 import { LAST_DATE } from '../ledger/ranges'
-import { existingInvoice } from '../sales/invoices'
+import { existingInvoice, type InvoiceView } from '../sales/invoices'
 import { recordPayment } from '../sales/payments'
 import type { PayLinkPayment } from './payments'
 
 export interface RecordedPayment {
-  entryId: number
+  /** Null when the invoice could take nothing of it. */
+  entryId: number | null
   feeEntryId: number | null
   grossCents: number
   feeCents: number
   netCents: number
+  /** What waits in the clearing account's queue for a person to say what it was. */
+  queuedCents: number
   /** The number of the clearing account, where the money waits for its payout. */
   clearing: string
   /** The number of the invoice. */
@@ -29,15 +34,18 @@ export interface Recording {
   /** The day that it was paid when nobody says. */
   date?: string | null
   feeCode?: string | null
+  /** Whether what the invoice does not owe goes to the queue, with the fee. Otherwise such a payment is refused. */
+  toQueue?: boolean | null
 }
 
 /** Records a payment, and its fee as an entry of its own. */
-export function recordPayLink(db: Books, { paymentId, date, feeCode }: Recording): RecordedPayment {
+export function recordPayLink(db: Books, { paymentId, date, feeCode, toQueue }: Recording): RecordedPayment {
   const payment = row<PayLinkPayment>(db, 'SELECT * FROM pay_link_payments WHERE id = ?', paymentId)
   if (!payment) throw new Error(`No pay-link payment ${paymentId}`)
-  if (payment.entry_id) throw new Error('That payment has already been recorded.')
-  const { id: invoiceId, number, status } = existingInvoice(db, payment.invoice_id)
-  if (status === 'void') {
+  if (payment.recorded_at) throw new Error('That payment has already been recorded.')
+  const invoice = existingInvoice(db, payment.invoice_id)
+  const { number, status, totals } = invoice
+  if (status === 'void' && !toQueue) {
     throw new Error(
       `Invoice ${number} is void, and this is money that actually arrived. Refund it in Stripe, or raise an invoice it belongs to.`,
     )
@@ -47,34 +55,80 @@ export function recordPayLink(db: Books, { paymentId, date, feeCode }: Recording
   if (!fees) throw new Error(`No account numbered ${feesTo} to put the processing fee on`)
   const on = dayFrom(date ?? payment.paid_on, 'A date must be YYYY-MM-DD')
   const { gross_cents: grossCents, fee_cents: feeCents } = payment
+  const takenCents = !toQueue ? grossCents : status === 'issued' ? Math.min(grossCents, totals.balance) : 0
+  const queuedCents = grossCents - takenCents
 
   return transact(db, () => {
     // The card feed may have seen the charge before anybody knew that it was this payment.
     passOverCharge(db, payment.balance_txn, `Recorded as the payment of invoice ${number}.`)
     const clearing = ensureClearing(db)
-    const recorded = recordPayment(db, {
-      invoiceId,
-      date: on,
-      amount: grossCents,
-      method: 'card',
-      reference: payment.session_id,
-      depositAccountCode: clearing.code,
-    })
-    const entryId = value<number>(db, 'SELECT entry_id FROM payments WHERE id = ?', recorded) as number
-    const feeEntryId =
-      feeCents > 0
-        ? postEntry(db, {
-            date: on,
-            memo: `Card processing fee on invoice ${number}`,
-            lines: [
-              { accountId: fees.id, debit: feeCents },
-              { accountId: clearing.id, credit: feeCents },
-            ],
-          })
-        : null
+    const entryId = takenCents > 0 ? recordTaken(db, payment, { on, takenCents, clearing }) : null
+    const feeEntryId = feeCents > 0 && queuedCents === 0 ? postFee(db, feeCents, { on, clearing, fees, number }) : null
+    if (queuedCents > 0) queueRest(db, payment, { on, queuedCents, clearing, invoice })
     update(db, 'pay_link_payments', payment.id, { entry_id: entryId, recorded_at: now() })
     const netCents = grossCents - feeCents
-    return { entryId, feeEntryId, grossCents, feeCents, netCents, clearing: clearing.code, invoice: number }
+    const { code } = clearing
+    return { entryId, feeEntryId, grossCents, feeCents, netCents, queuedCents, clearing: code, invoice: number }
+  })
+}
+
+interface Taken {
+  on: string
+  takenCents: number
+  clearing: AccountRow
+}
+
+function recordTaken(db: Books, payment: PayLinkPayment, { on, takenCents, clearing }: Taken): number {
+  const recorded = recordPayment(db, {
+    invoiceId: payment.invoice_id,
+    date: on,
+    amount: takenCents,
+    method: 'card',
+    reference: payment.session_id,
+    depositAccountCode: clearing.code,
+  })
+  return value<number>(db, 'SELECT entry_id FROM payments WHERE id = ?', recorded) as number
+}
+
+interface Fee {
+  on: string
+  clearing: AccountRow
+  fees: AccountRow
+  number: string
+}
+
+const postFee = (db: Books, feeCents: number, { on, clearing, fees, number }: Fee): number =>
+  postEntry(db, {
+    date: on,
+    memo: `Card processing fee on invoice ${number}`,
+    lines: [
+      { accountId: fees.id, debit: feeCents },
+      { accountId: clearing.id, credit: feeCents },
+    ],
+  })
+
+interface Rest {
+  on: string
+  queuedCents: number
+  clearing: AccountRow
+  invoice: InvoiceView
+}
+
+/** Brings what the invoice could not take, and the fee of it all, among the rows that a person decides about. */
+function queueRest(db: Books, payment: PayLinkPayment, { on, queuedCents, clearing, invoice }: Rest): void {
+  const { session_id: reference, fee_cents: feeCents } = payment
+  const about = `invoice ${invoice.number}, ${invoice.customer_name}`
+  const rest = { date: on, description: `Paid by card beyond ${about}`, reference, amount: queuedCents }
+  const fee = {
+    date: on,
+    description: `Card processing fee on ${about}`,
+    reference: feeReference(reference),
+    amount: -feeCents,
+  }
+  commitImport(db, {
+    accountId: clearing.id,
+    rows: feeCents > 0 ? [rest, fee] : [rest],
+    sourceName: 'Pay links',
   })
 }
 
@@ -94,9 +148,9 @@ export function payLinkCheck(db: Books, { asOf }: { asOf?: string | null } = {})
     `SELECT COUNT(*) FILTER (WHERE is_recorded) AS recorded, IFNULL(SUM(gross_cents) FILTER (WHERE is_recorded), 0) AS grossCents,
        IFNULL(SUM(fee_cents) FILTER (WHERE is_recorded), 0) AS feeCents,
        IFNULL(SUM(gross_cents - fee_cents) FILTER (WHERE is_recorded), 0) AS netCents,
-       COUNT(*) FILTER (WHERE entry_id IS NULL) AS waiting,
-       IFNULL(SUM(gross_cents) FILTER (WHERE entry_id IS NULL), 0) AS waitingCents
-     FROM (SELECT *, entry_id IS NOT NULL AND paid_on <= ? AS is_recorded FROM pay_link_payments)`,
+       COUNT(*) FILTER (WHERE recorded_at IS NULL) AS waiting,
+       IFNULL(SUM(gross_cents) FILTER (WHERE recorded_at IS NULL), 0) AS waitingCents
+     FROM (SELECT *, recorded_at IS NOT NULL AND paid_on <= ? AS is_recorded FROM pay_link_payments)`,
     asOf || LAST_DATE,
   ) as PayLinkSums
   return {

@@ -16,7 +16,7 @@ export interface Params {
 type Param = string | number | Param[] | Params
 
 export const stripeWith =
-  (key: string, host: Pick<Host, 'fetch'>): Stripe =>
+  (key: string, host: Pick<Host, 'fetch'>, patienceMs?: number): Stripe =>
   async <Answer>(method: 'GET' | 'POST', path: string, params?: Params) => {
     const { status, bytes } = await reach(
       `${STRIPE_API}/v1${path}`,
@@ -29,7 +29,7 @@ export const stripeWith =
         },
         body: params && encoded(params),
       },
-      { host, who: 'Stripe', secret: key },
+      { host, who: 'Stripe', secret: key, patienceMs },
     )
     const answer = Object(parsed(withoutSecret(bytes.toString(), key)))
     if (status >= 200 && status < 300) return answer as Answer

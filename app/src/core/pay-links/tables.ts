@@ -17,6 +17,8 @@ export const tables: Tables = {
       created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
       /** When Stripe was last asked whether it was paid. */
       asked_at: "TEXT NOT NULL DEFAULT ''",
+      /** Whether the invoice has come to owe something else: it is to be switched off, and a mail renews it. */
+      is_outdated: 'INTEGER NOT NULL DEFAULT 0',
     },
     indexes: { ix_pay_links_invoice: '(invoice_id)' },
   },
@@ -33,8 +35,9 @@ export const tables: Tables = {
       gross_cents: 'INTEGER NOT NULL',
       fee_cents: 'INTEGER NOT NULL DEFAULT 0',
       payer_email: "TEXT NOT NULL DEFAULT ''",
-      /** The entry of the payment, once somebody has recorded it. */
+      /** The entry of the payment. There is none where its invoice could take nothing of it. */
       entry_id: 'INTEGER REFERENCES journal_entries (id)',
+      /** Until somebody has recorded it, it waits. */
       recorded_at: 'TEXT',
       created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
     },

@@ -6,6 +6,7 @@ import {
   button,
   counted,
   type Dialog,
+  dateField,
   deed,
   done,
   empty,
@@ -19,6 +20,7 @@ import {
   note,
   opens,
   panel,
+  read,
   table,
   toast,
 } from '../frame'
@@ -93,7 +95,26 @@ async function checkStripe(): Promise<void> {
   await done(found ? `${counted(found, 'payment')} found.` : `Nothing new. ${counted(checked, 'link')} checked.`)
 }
 
-async function recordForm({ id: paymentId, number, gross_cents: gross, fee_cents: fee }: Payment): Promise<void> {
+async function recordForm(payment: Payment): Promise<void> {
+  const { id: paymentId, number, paid_on: paidOn, recordOn, gross_cents: gross, owedCents } = payment
+  const isClosed = recordOn !== paidOn
+  const date = dateField('Date', recordOn, { hint: `It was paid on ${paidOn}, and that month is closed.` })
+  const rest = gross - owedCents
+  await form({
+    title: `Record ${money(gross)} on ${number}`,
+    body: html`${isClosed && date} ${rest > 0 ? whatIsQueued(payment, rest) : whatIsPosted(payment)}`,
+    yes: rest > 0 ? 'Put the rest in the queue' : 'Post it',
+    no: 'Back',
+    submit: () => api('pay:record', { paymentId, ...(isClosed && read({ date })), toQueue: rest > 0 }),
+    done: ({ invoice, netCents, queuedCents, clearing }) =>
+      queuedCents
+        ? `${money(queuedCents)} of it waits for review.`
+        : `${invoice} settled. ${money(netCents)} into ${clearing}.`,
+  })
+}
+recordForm.comesTo = 'pay:record' as const
+
+function whatIsPosted({ gross_cents: gross, fee_cents: fee }: Payment): Markup {
   const inTransit = nameFor('cardClearing', '1150 Card settlements in transit')
   const lines = [
     { account: inTransit, debit: gross },
@@ -105,26 +126,27 @@ async function recordForm({ id: paymentId, number, gross_cents: gross, fee_cents
         ]
       : []),
   ]
-  await form({
-    title: `Record ${money(gross)} on ${number}`,
-    body: html`${table({
-      label: 'What is posted',
-      rows: lines,
-      columns: [
-        { head: 'Account', cell: ({ account }) => account },
-        { head: 'Debit', class: 'n', cell: ({ debit }) => money(debit) },
-        { head: 'Credit', class: 'n', cell: ({ credit }) => money(credit) },
-      ],
-    })}
-      ${note(
-        fee > 0
-          ? 'Two entries: the payment, and the fee. The fee is its own entry because it answers a different question (what the processor charged you), and an entry that answers two is one nobody can read.'
-          : 'Stripe did not report a fee on this one, so none is posted. A plausible percentage would read as a fact on a profit and loss, and it would be an invented one.',
-      )}`,
-    yes: 'Post it',
-    no: 'Back',
-    submit: () => api('pay:record', { paymentId }),
-    done: ({ invoice, netCents, clearing }) => `${invoice} settled. ${money(netCents)} into ${clearing}.`,
-  })
+  return html`${table({
+    label: 'What is posted',
+    rows: lines,
+    columns: [
+      { head: 'Account', cell: ({ account }) => account },
+      { head: 'Debit', class: 'n', cell: ({ debit }) => money(debit) },
+      { head: 'Credit', class: 'n', cell: ({ credit }) => money(credit) },
+    ],
+  })}
+    ${note(
+      fee > 0
+        ? 'Two entries: the payment, and the fee. The fee is its own entry because it answers a different question (what the processor charged you), and an entry that answers two is one nobody can read.'
+        : 'Stripe did not report a fee on this one, so none is posted. A plausible percentage would read as a fact on a profit and loss, and it would be an invented one.',
+    )}`
 }
-recordForm.comesTo = 'pay:record' as const
+
+/** The invoice was settled, credited or voided another way before the customer paid by card. */
+function whatIsQueued({ number, invoice_status, owedCents, fee_cents: fee }: Payment, rest: number): Markup {
+  const why =
+    invoice_status === 'void' ? 'is void' : owedCents ? `owes only ${money(owedCents)}` : 'owes nothing any more'
+  return html`<p>Invoice ${number} ${why}. The ${owedCents ? `other ${money(rest)}` : money(rest)}${fee > 0 && `, and the fee of ${money(fee)},`}
+      will wait for review on the Bank and card screen, where you say what it was.</p>
+    ${note('If you pay it back in Stripe, the refund waits beside it: post both to the same account.')}`
+}

@@ -1,0 +1,25 @@
+/** What has to happen outside the books once they have changed. Whoever has changed them waits for it only a moment. */
+import { setTimeout as pause } from 'node:timers/promises'
+import { needs } from '../core/access/permissions'
+import { markOutdated } from '../core/pay-links/links'
+import { switchOffAll } from '../core/pay-links/switching-off'
+import { GLANCE_MS } from '../core/services/asking'
+import type { Engine } from './engine'
+
+const MOMENT_MS = 2000
+
+/**
+ * Switches off the pay links of invoices that were paid, credited or voided, whichever operation did it. It never fails:
+ * what Stripe does not answer now is tried again at each check.
+ */
+export async function afterChange({ company, host }: Engine, operation: string): Promise<void> {
+  if (!company || needs(operation)?.endsWith('.read')) return
+  try {
+    const outdated = markOutdated(company.db)
+    if (!outdated.length) return
+    const off = switchOffAll(company.db, outdated, { host, patienceMs: GLANCE_MS })
+    await Promise.race([off, pause(MOMENT_MS, null, { ref: false })])
+  } catch {
+    // The books were closed meanwhile, or are only looked at.
+  }
+}

@@ -1,0 +1,47 @@
+/** Asks Stripe what was paid on the links that are out. */
+import { wholeNumber } from '../input'
+import { type Books, rows } from '../ledger/books'
+import { type Machine, stripeOf } from './key'
+import { markOutdated, type PayLinkRow } from './links'
+import { type FoundPayment, findPayments, type PayProblem, problemOf } from './payments'
+import { inTurn, switchOff } from './switching-off'
+
+const LINKS_ASKED = 20
+
+export interface PayCheck {
+  /** How many links were asked about. */
+  checked: number
+  found: number
+  payments: FoundPayment[]
+  problems: PayProblem[]
+  note?: string
+}
+
+/**
+ * Asks about some of the links that can be paid, first those that nobody has asked about for longest. Those that are
+ * outdated and could not be switched off yet come before them, to be tried again.
+ */
+export async function checkPayments(db: Books, { limit }: { limit?: number | null }, by: Machine): Promise<PayCheck> {
+  const stripe = stripeOf(db, by)
+  const check: PayCheck = { checked: 0, found: 0, payments: [], problems: [] }
+  if (!stripe) return { ...check, note: 'No Stripe key is connected.' }
+  markOutdated(db)
+  const links = rows<PayLinkRow>(
+    db,
+    "SELECT * FROM pay_links WHERE state = 'live' ORDER BY is_outdated DESC, asked_at, id LIMIT ?",
+    wholeNumber(limit) ?? LINKS_ASKED,
+  )
+  for (const link of links) {
+    check.checked += 1
+    try {
+      const { payments, problems } = link.is_outdated
+        ? await inTurn(db, link.invoice_id, () => switchOff(db, link, stripe))
+        : await findPayments(db, link, stripe)
+      check.payments.push(...payments)
+      check.problems.push(...problems)
+    } catch (failure) {
+      check.problems.push(problemOf(link, (failure as Error).message))
+    }
+  }
+  return { ...check, found: check.payments.length }
+}

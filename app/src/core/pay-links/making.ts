@@ -1,0 +1,116 @@
+/** Makes the links on which customers pay an invoice by card: at most one for each invoice can be paid at any time. */
+import { textOf } from '../input'
+import { type Books, insert } from '../ledger/books'
+import { existingInvoice, type InvoiceView } from '../sales/invoices'
+import { GLANCE_MS } from '../services/asking'
+import { type Machine, stripeOf } from './key'
+import { lastLinkOf, markOutdated, type PayLinkRow } from './links'
+import { waitingOn } from './payments'
+import { checkMade, type Stripe } from './stripe'
+import { inTurn, switchOff } from './switching-off'
+
+export interface GivenLink {
+  id: number
+  invoiceId: number
+  url: string
+  linkId: string
+  amountCents: number
+  currency: string
+  /** Whether it was there already. */
+  reused: boolean
+}
+
+export interface LinkRequest {
+  invoiceId: number
+  /** Thanks the customer, in place of the usual words. */
+  message?: string | null
+}
+
+/** Gives the link for what an invoice still owes. One for another amount is switched off before. */
+export const createLink = (db: Books, { invoiceId, message }: LinkRequest, by: Machine): Promise<GivenLink> =>
+  inTurn(db, invoiceId, async () => {
+    const stripe = stripeOf(db, by)
+    if (!stripe) {
+      throw new Error('No Stripe key is connected, or this computer cannot read the one that is stored.')
+    }
+    const invoice = existingInvoice(db, invoiceId)
+    const owed = owedOn(db, invoice)
+    const last = lastLinkOf(db, invoice.id)
+    if (last?.state === 'live' && last.amount_cents === owed && !last.is_outdated) return given(last, true)
+    if (last?.state === 'live' && (await switchOff(db, last, stripe)).payments.length > 0) {
+      throw new Error(
+        `Invoice ${invoice.number} has just been paid by card. Record that payment under Money in, on the Bank and card screen.`,
+      )
+    }
+    return given(await makeLink(db, invoice, owed, textOf(message), stripe), false)
+  })
+
+/** What is paid and waits to be recorded is owed no more. */
+function owedOn(db: Books, { id, number, status, totals }: InvoiceView): number {
+  if (status === 'draft') throw new Error(`Invoice ${number} is a draft. Issue it before asking for payment.`)
+  if (status === 'void') throw new Error(`Invoice ${number} is void.`)
+  const owed = totals.balance - waitingOn(db, id)
+  if (owed <= 0) throw new Error(`Invoice ${number} has nothing left to pay.`)
+  return owed
+}
+
+async function makeLink(
+  db: Books,
+  { id, number }: InvoiceView,
+  amountCents: number,
+  message: string,
+  stripe: Stripe,
+): Promise<PayLinkRow> {
+  const price = checkMade(
+    await stripe('POST', '/prices', {
+      currency: 'usd',
+      unit_amount: amountCents,
+      product_data: { name: `Invoice ${number}` },
+    }),
+  )
+  const link = checkMade(
+    await stripe('POST', '/payment_links', {
+      line_items: [{ price: price.id, quantity: 1 }],
+      // Stripe itself refuses a second payment, whether or not this program runs.
+      restrictions: { completed_sessions: { limit: 1 } },
+      metadata: { orvane_invoice: number, orvane_invoice_id: id },
+      after_completion: {
+        type: 'hosted_confirmation',
+        hosted_confirmation: { custom_message: message || `Thank you. Invoice ${number} is paid.` },
+      },
+    }),
+  )
+  insert(db, 'pay_links', {
+    invoice_id: id,
+    link_id: link.id,
+    price_id: price.id,
+    url: link.url,
+    amount_cents: amountCents,
+  })
+  return lastLinkOf(db, id) as PayLinkRow
+}
+
+const given = (link: PayLinkRow, reused: boolean): GivenLink => ({
+  id: link.id,
+  invoiceId: link.invoice_id,
+  url: link.url,
+  linkId: link.link_id,
+  amountCents: link.amount_cents,
+  currency: link.currency,
+  reused,
+})
+
+/**
+ * The address at which the customer can pay what the invoice still owes, for a mail about it; null when there is none. A
+ * link for another amount is renewed. One that a person has switched off stays so.
+ */
+export async function addressToPay(db: Books, invoiceId: number, by: Machine): Promise<string | null> {
+  markOutdated(db)
+  const link = lastLinkOf(db, invoiceId)
+  if (!link?.is_outdated) return link?.state === 'live' ? link.url : null
+  // Without an answer from Stripe the mail goes out without a link: one for another amount would be worse than none.
+  return createLink(db, { invoiceId }, { ...by, patienceMs: GLANCE_MS }).then(
+    ({ url }) => url,
+    () => null,
+  )
+}
