@@ -165,10 +165,10 @@ test.skipIf(process.platform === 'win32')('a folder leads nowhere else, and no p
   expect(readdirSync(elsewhere)).toEqual(['company-2026-01-01T00-00-00.orvane'])
   rmSync(elsewhere, { recursive: true })
 
-  const receipt = join(folder, 'receipt.pdf')
-  pipeAt(receipt)
-  await expect(ask('backup:restore', { path: receipt })).rejects.toThrow('is no ordinary file')
-  await expect(ask('payroll:importPreview', { path: receipt })).rejects.toThrow('is no ordinary file')
+  const pipe = join(folder, 'report.vxb')
+  pipeAt(pipe)
+  await expect(ask('backup:inspect', { path: pipe })).rejects.toThrow('is no ordinary file')
+  await expect(ask('payroll:importPreview', { path: pipe })).rejects.toThrow('is no ordinary file')
   api.closeCompany()
   for (const name of ['company.orvane-wal', 'company.orvane-journal', 'company.orvane']) {
     rmSync(join(folder, name), { force: true })
