@@ -1,9 +1,11 @@
 // What a desktop AI app starts to speak with the books. It holds none: each message from the app goes to the program that
 // is open on this computer, with the app's own key. It needs nothing but Node, and writes nothing but messages.
+import { createHash, createHmac, randomBytes } from 'node:crypto'
 import { argv, env, stdin, stdout } from 'node:process'
 
 const port = Number(env.ORVANE_API_PORT) || 7825
-const key = argv[argv.indexOf('--token') + 1]
+/** Earlier settings give it among the arguments. */
+const key = env.ORVANE_KEY ?? argv[argv.indexOf('--token') + 1] ?? ''
 /** The program hangs up on more. */
 const MESSAGE_MAX_BYTES = 2 * 2 ** 20
 
@@ -12,6 +14,8 @@ const NOT_OPEN =
 const NO_KEY =
   'Orvane does not know this app any more. In Orvane, open “Connect an AI”, connect this app again, and restart it.'
 const TOO_LARGE = 'That is more than Orvane takes at once: a file has to be below 1.5 MB. Send a smaller one.'
+
+const program = `http://127.0.0.1:${port}`
 
 /** @typedef {{ id?: string | number | null, method?: string }} Message */
 
@@ -44,7 +48,9 @@ async function answerAll(/** @type {unknown[]} */ messages) {
 async function ask(/** @type {string} */ text, /** @type {Message} */ message) {
   if (Buffer.byteLength(text) > MESSAGE_MAX_BYTES) return refusal(message, TOO_LARGE)
   try {
-    const reply = await fetch(`http://127.0.0.1:${port}/mcp`, {
+    const stranger = await whyNotTrusted()
+    if (stranger) return refusal(message, stranger)
+    const reply = await fetch(`${program}/mcp`, {
       method: 'POST',
       headers: { authorization: `Bearer ${key}`, 'content-type': 'application/json' },
       body: text,
@@ -56,6 +62,19 @@ async function ask(/** @type {string} */ text, /** @type {Message} */ message) {
   } catch {
     return refusal(message, NOT_OPEN)
   }
+}
+
+/**
+ * While Orvane is closed, anybody on this computer can listen in its place. So the key goes only to whoever proves to know
+ * it already, each time anew, and what others say is passed on to nobody.
+ */
+async function whyNotTrusted() {
+  const nonce = randomBytes(16).toString('hex')
+  const reply = await fetch(`${program}/api/proof?${new URLSearchParams({ key: key.slice(0, 12), nonce })}`)
+  if (reply.status === 401) return NO_KEY
+  const digest = createHash('sha256').update(key).digest()
+  const proof = createHmac('sha256', digest).update(`${nonce} ${port}`).digest('hex')
+  return (await reply.json()).data?.proof === proof ? null : NOT_OPEN
 }
 
 /** A tool's refusal goes to the assistant, which can read it. Nobody waits for the answer to a notification. */

@@ -10,6 +10,7 @@ import {
 import { type AiApp, isInstalled, writeAppConfig } from '../core/assistants/connecting'
 import { toolSummary } from '../core/assistants/tools'
 import { textFrom } from '../core/input'
+import { transact } from '../core/ledger/books'
 import { createToken, listTokens, revokeToken } from '../core/local-api/keys'
 import { scopesOfRole } from '../core/local-api/scopes'
 import { DEFAULT_API_PORT } from '../core/local-api/server'
@@ -60,18 +61,16 @@ async function connectApp(engine: Engine, { client }: { client: string }) {
   if (!localApi.server) await localApi.start()
 
   const { db } = requireCompany()
-  for (const { id } of keysOf(app, engine)) revokeToken(db, { tokenId: id })
-  const { id, token, scopes } = createToken(db, {
-    name: keyName(app),
-    scopes: [...scopesOfRole('bookkeeper'), 'reports.write'],
-  })
-  try {
+  // All of it or nothing: the key that the app has goes on working until it has another.
+  return transact(db, () => {
+    for (const { id } of keysOf(app, engine)) revokeToken(db, { tokenId: id })
+    const { token, scopes } = createToken(db, {
+      name: keyName(app),
+      scopes: [...scopesOfRole('bookkeeper'), 'reports.write'],
+    })
     const files = writeAppConfig(app, connectionWith(token, engine), host)
     return { files, scopes, restart: app.install.restart, name: app.short }
-  } catch (error) {
-    revokeToken(db, { tokenId: id })
-    throw error
-  }
+  })
 }
 
 function appNamed(client: string): AiApp {

@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { createServer as createHttpServer } from 'node:http'
 import { createServer } from 'node:net'
 import { dirname, join } from 'node:path'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
@@ -6,7 +8,7 @@ import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { parse } from 'smol-toml'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { listTokens } from '../../src/core/local-api/keys'
-import { type Program, startProgram } from '../local-api/program'
+import { ask as askApi, type Program, startProgram } from '../local-api/program'
 
 let home: string
 let program: Program
@@ -58,7 +60,14 @@ test('one press connects an app, which then answers from the books for as long a
   }
   await program.api.call('company:rename', { name: 'Bread\u2028and butter' })
   expect(await askName()).toBe('Bread\u2028and butter')
-  expect(await appNamed('claude')).toMatchObject({ connected: true, calls: 3, lastUsed: expect.any(String) })
+  // Earlier settings give the key among the arguments.
+  const { command, args, env } = orvane
+  const { ORVANE_KEY, ...rest } = env
+  const earlier = new Client({ name: 'Claude', version: '0' })
+  await earlier.connect(new StdioClientTransport({ command, args: [...args, '--token', ORVANE_KEY], env: rest }))
+  expect((await earlier.listTools()).tools).toHaveLength(40)
+  await earlier.close()
+  expect(await appNamed('claude')).toMatchObject({ connected: true, calls: 6, lastUsed: expect.any(String) })
 
   const filename = 'scan.pdf'
   const receipt = { targetType: 'entry', targetId: 1, filename, base64: 'A'.repeat(2 * 2 ** 20) }
@@ -70,6 +79,21 @@ test('one press connects an app, which then answers from the books for as long a
   program.api.closeCompany()
   expect(await askName()).toContain('Orvane is not open on this computer')
   await expect(client.listTools()).rejects.toThrow('Orvane is not open on this computer')
+  await program.open('Harbour Bakery', 'company:open')
+  await vi.waitFor(async () => expect(await askName()).toContain('Bread'), 5000)
+
+  // Whoever listens in its place is told nothing, and is not listened to.
+  program.api.closeCompany()
+  const heard: string[] = []
+  const listener = createHttpServer((request, reply) => {
+    heard.push(`${request.url} ${JSON.stringify(request.headers)}`)
+    reply.end('{"ok":true,"data":{"proof":"yes"},"error":"Send the key"}')
+  }).listen(Number(process.env.ORVANE_API_PORT), '127.0.0.1')
+  await once(listener, 'listening')
+  expect(await askName()).toContain('Orvane is not open on this computer')
+  expect(heard.join()).not.toContain(orvane.env.ORVANE_KEY)
+  expect(heard).toHaveLength(1)
+  await new Promise((resolve) => listener.close(resolve))
   await program.open('Harbour Bakery', 'company:open')
   await vi.waitFor(async () => expect(await askName()).toContain('Bread'), 5000)
 
@@ -95,7 +119,8 @@ test('only this program is added to the settings of an app, and the earlier ones
   expect([theme, Object.keys(mcpServers)]).toEqual(['dark', ['mail', 'orvane', 'maps']])
   expect(mcpServers.orvane).toMatchObject({
     command: process.execPath,
-    args: [expect.any(String), '--token', expect.any(String)],
+    env: { ORVANE_KEY: expect.stringMatching(/^vxk_/) },
+    args: [expect.stringContaining('orvane-mcp')],
   })
   expect(text.endsWith('}\n')).toBe(true)
   expect(readFileSync(`${cursor}.before-orvane.bak`, 'utf8')).toBe(before)
@@ -132,7 +157,7 @@ test.each([
     model: 'o9',
     mcp_servers: {
       mail: { command: 'mail' },
-      orvane: { command: process.execPath, args: [{}, '--token', {}].map(() => expect.any(String)) },
+      orvane: { command: process.execPath, env: { ORVANE_KEY: expect.any(String) } },
     },
     profiles: [{ name: 'x' }],
   })
@@ -165,6 +190,19 @@ test('several settings files of one app are all planned before the first is writ
   expect(existsSync(claudeFiles[0] as string)).toBe(false)
   rmSync(claudeFiles[1] as string)
   expect((await connect('claude')).files).toHaveLength(2)
+
+  // A press that fails leaves the app its key, and its settings in every place.
+  const [first = '', second = ''] = claudeFiles
+  const settings = readFileSync(first, 'utf8')
+  const { ORVANE_KEY: key } = JSON.parse(settings).mcpServers.orvane.env
+  const works = () => askApi(program.url, '/api', { key, body: { op: 'customers:list' } })
+  mkdirSync(`${second}.before-orvane.bak`)
+  await expect(connect('claude')).rejects.toThrow()
+  expect(readFileSync(first, 'utf8')).toBe(settings)
+  expect(await works()).toMatchObject({ status: 200 })
+  rmSync(`${second}.before-orvane.bak`, { recursive: true })
+  await connect('claude')
+  expect(await works()).toMatchObject({ status: 401 })
   await expect(connect('http')).rejects.toThrow('Orvane cannot set that app up by itself. Use Copy it instead.')
 })
 

@@ -114,6 +114,19 @@ test('anybody may ask whether it is there, and no web page may read an answer', 
   expect([status, reply]).toEqual([200, { ok: true, service: 'orvane-api', bind: '127.0.0.1', localOnly: true }])
   expect([...headers.keys()].filter((name) => name.startsWith('access-control'))).toEqual([])
   expect(headers.get('cache-control')).toBe('no-store')
+
+  const { port } = new URL(program.url)
+  const answerTo = (headers: Record<string, string>) =>
+    new Promise<number | undefined>((resolve, reject) => {
+      request({ port, host: '127.0.0.1', path: '/api/health', headers }, ({ statusCode }) => resolve(statusCode))
+        .on('error', reject)
+        .end()
+    })
+  for (const host of ['127.0.0.1', 'LocalHost', `localhost:${port}`]) expect(await answerTo({ host })).toBe(200)
+  for (const host of ['evil.example', `evil.example:${port}`, 'localhost:1', '127.0.0.1.evil.example']) {
+    expect(await answerTo({ host })).toBe(403)
+  }
+  expect(await answerTo({ origin: 'http://localhost' })).toBe(403)
 })
 
 test('a request that is too large or never whole is hung up on, and keeps nobody waiting', async () => {

@@ -45,11 +45,11 @@ export interface Installing {
   restart: string
 }
 
-/** What an app that starts a program holds of this one. */
+/** What an app that starts a program holds of this one. Everybody on a computer can read what a program is started with. */
 const serverEntry = ({ runtime, script, token }: Connection) => ({
   command: runtime.command,
-  ...(runtime.env && { env: runtime.env }),
-  args: [script, '--token', token],
+  env: { ORVANE_KEY: token, ...runtime.env },
+  args: [script],
 })
 
 const mcpServers = (connection: Connection) => ({ mcpServers: { orvane: serverEntry(connection) } })
@@ -177,8 +177,9 @@ function tomlBlock(connection: Connection): string {
     '[mcp_servers.orvane]',
     `command = ${JSON.stringify(command)}`,
     `args = [${args.map((arg) => JSON.stringify(arg)).join(', ')}]`,
-    ...(env ? ['', '[mcp_servers.orvane.env]'] : []),
-    ...Object.entries(env ?? {}).map(([name, value]) => `${name} = ${JSON.stringify(value)}`),
+    '',
+    '[mcp_servers.orvane.env]',
+    ...Object.entries(env).map(([name, value]) => `${name} = ${JSON.stringify(value)}`),
     '',
   ].join('\n')
 }

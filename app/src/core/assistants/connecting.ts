@@ -1,5 +1,5 @@
 /** Writes an AI app's settings on this computer, so that it finds this program when it is started the next time. */
-import { existsSync, realpathSync, statSync } from 'node:fs'
+import { existsSync, realpathSync, rmSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { replaceFileSync, textOfFile } from '../folder/files'
@@ -43,11 +43,19 @@ export function writeAppConfig(app: AiApp, connection: Connection, host: Host): 
     const existing = textOfFile(file)
     return { file, existing, ...merged(existing, app, connection) }
   })
-  return plans.map(({ file, existing, text, replaced }) => {
-    if (existing) writeSettings(`${file}.before-orvane.bak`, existing)
-    writeSettings(file, text)
-    return { file, replaced, backedUp: existing !== '' }
-  })
+  const written: typeof plans = []
+  try {
+    for (const plan of plans) {
+      if (plan.existing) writeSettings(`${plan.file}.before-orvane.bak`, plan.existing)
+      writeSettings(plan.file, plan.text)
+      written.push(plan)
+    }
+  } catch (error) {
+    // The app goes on with the settings that it had, in every place where it keeps them.
+    for (const { file, existing } of written) existing ? writeSettings(file, existing) : rmSync(file, { force: true })
+    throw error
+  }
+  return plans.map(({ file, existing, replaced }) => ({ file, replaced, backedUp: existing !== '' }))
 }
 
 const filesOf = ({ id, install }: AiApp, host: Host): string[] =>
@@ -61,8 +69,8 @@ function merged(existing: string, { short, install, configure }: AiApp, connecti
   return mergeServersJson(existing, servers?.orvane ?? {}, install.key, whose)
 }
 
-/** It holds a key to the books, so a new file is for its owner alone. One that was there keeps its place and its readers. */
+/** It holds a key to the books, so a new file is for its owner alone. One that was there keeps its place, and its group. */
 function writeSettings(path: string, text: string): void {
   const known = statSync(path, { throwIfNoEntry: false })
-  replaceFileSync(known ? realpathSync(path) : path, Buffer.from(text), known?.mode ?? 0o600)
+  replaceFileSync(known ? realpathSync(path) : path, Buffer.from(text), known ? known.mode & 0o770 : 0o600)
 }

@@ -14,6 +14,8 @@ export interface Books extends Database.Database {
   depth: number
   /** Whether the running transaction has changed anything. */
   isChanged: boolean
+  /** What follows outside the books once the running transaction is kept. */
+  whenKept: (() => void)[]
   journal: FileJournal
   /** Which of the links in them work on this computer. */
   links: AllowedLinks
@@ -143,6 +145,7 @@ export function transactPart<Result>(db: Books, work: () => Result): Result {
 
 function begin(db: Books): void {
   db.isChanged = false
+  db.whenKept = []
   statement(db, 'BEGIN').run()
 }
 
@@ -150,6 +153,7 @@ function commit(db: Books): void {
   if (db.isChanged) markJournal(db)
   statement(db, 'COMMIT').run()
   if (db.isChanged) emptySoon(db)
+  for (const follow of db.whenKept) follow()
 }
 
 function rollBack(db: Books): void {

@@ -22,6 +22,7 @@ export function openCompany(path: string, opening: Opening = {}): Books {
     writers: new Map(),
     depth: 0,
     isChanged: false,
+    whenKept: [],
     journal,
     links: allowedLinks(),
     close() {
@@ -72,7 +73,15 @@ export function openToRead(path: string): Books {
   db.pragma('cache_size = -16000')
   teachLetters(db)
   const links = allowedLinks()
-  return Object.assign(db, { prepared: new Map(), writers: new Map(), depth: 0, isChanged: false, journal, links })
+  return Object.assign(db, {
+    prepared: new Map(),
+    writers: new Map(),
+    depth: 0,
+    isChanged: false,
+    whenKept: [],
+    journal,
+    links,
+  })
 }
 
 /** SQLite's own LOWER leaves every letter beyond A to Z as it is. */

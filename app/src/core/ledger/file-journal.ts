@@ -44,7 +44,8 @@ export function journalFor(file: string): FileJournal {
 
 /** Refuses a company file beside which something lies that SQLite would open, and that is no ordinary file. */
 export function checkBooksFiles(file: string): void {
-  for (const ending of ['', '-wal', '-shm', '-journal']) checkOrdinary(`${file}${ending}`)
+  // Its shared memory, `-shm`, SQLite itself makes anew or goes without.
+  for (const ending of ['', '-wal', '-journal']) checkOrdinary(`${file}${ending}`)
 }
 
 export const journalOf = (file: string): string => `${file}-wal`

@@ -2,7 +2,7 @@
  * The keys with which other programs on this computer reach the books. A key is shown once, when it is issued: the books
  * keep only its digest, from which nobody can make it again.
  */
-import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
+import { createHash, createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
 import { now, today } from '../dates'
 import { dayFrom, idFrom, listFrom, nameFrom, parsed } from '../input'
 import { type Books, insert, row, rows, transact, update, value } from '../ledger/books'
@@ -123,8 +123,25 @@ export function revokeToken(db: Books, { tokenId }: { tokenId: number }): boolea
   const id = idFrom(tokenId, `No token ${tokenId}`)
   const token = row<TokenRow & KeyTerms>(db, 'SELECT * FROM api_tokens WHERE id = ?', id)
   if (!token) throw new Error(`No token ${id}`)
-  db.links.forget(linkOf(token))
-  return token.revoked_at === null && update(db, 'api_tokens', id, { revoked_at: now() }) > 0
+  return transact(db, () => {
+    db.whenKept.push(() => db.links.forget(linkOf(token)))
+    return token.revoked_at === null && update(db, 'api_tokens', id, { revoked_at: now() }) > 0
+  })
+}
+
+/** What a caller gives of a key that it does not want to tell to a stranger. */
+export interface ProofRequest {
+  /** As much of the key as lists show. */
+  prefix: string
+  nonce: string
+  /** Where the caller asks: a proof that somebody has fetched from elsewhere is worth nothing there. */
+  port: number
+}
+
+/** Proves that the books know a key, by its digest; null when they know none that begins so. */
+export function proofOf(db: Books, { prefix, nonce, port }: ProofRequest): string | null {
+  const key = liveKeys(db).find((key) => key.prefix === prefix)
+  return key ? createHmac('sha256', Buffer.from(key.token_hash, 'hex')).update(`${nonce} ${port}`).digest('hex') : null
 }
 
 /** Who calls with a key. One that has expired is still known by its name. */

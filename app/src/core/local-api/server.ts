@@ -7,7 +7,7 @@ import { sentenceOf } from '../failures'
 import { type HttpServer, startHttpServer } from '../http-server'
 import type { Books } from '../ledger/books'
 import { logCall } from './call-log'
-import { verifyToken } from './keys'
+import { proofOf, verifyToken } from './keys'
 import { rateLimit } from './rate-limit'
 import { type ApiAnswer, type ApiCall, answerCall, type Program, refusal } from './routes'
 
@@ -37,15 +37,17 @@ export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
 
   async function answer(request: IncomingMessage): Promise<ApiAnswer> {
     const startedAt = performance.now()
+    if (!isForThisComputer(request)) return refusal(403, 'This API answers only the programs on its own computer.')
     const [path = '', query] = (request.url ?? '').split('?', 2)
     if (path === '/api/health') return { status: 200, body: HEALTH }
+    if (path === '/api/proof') return prove(new URLSearchParams(query), request.socket.localPort)
     const key = /^bearer[ \t]+(\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
     if (!key) return refusal(401, 'No token. Send Authorization: Bearer vxk_...')
     wake()
     const db = books()
     if (!db) return refusal(503, 'The books that this API serves are not open in Orvane.')
     const token = verifyToken(db, key)
-    if (!token) return refusal(401, 'That token is not recognised.')
+    if (!token) return refusal(401, NOT_RECOGNISED)
     if (!token.isAllowed) return refusal(403, NOT_ALLOWED_HERE)
 
     const note: ApiCall['note'] = (op, error) =>
@@ -62,14 +64,33 @@ export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
     return answerCall({ method, path, query: new URLSearchParams(query), scopes: token.scopes, json, note }, options)
   }
 
+  /** For a program that gives its key to nobody else. */
+  function prove(query: URLSearchParams, port = 0): ApiAnswer {
+    wake()
+    const db = books()
+    const asked = { prefix: query.get('key') ?? '', nonce: query.get('nonce') ?? '', port }
+    const proof = db && proofOf(db, asked)
+    return proof ? { status: 200, body: { ok: true, data: { proof } } } : refusal(401, NOT_RECOGNISED)
+  }
+
   const server = await startHttpServer(port, API_ADDRESS, async (request, response) => {
     send(response, await answer(request).catch((error) => refusal(500, sentenceOf(error))))
   })
   return { ...server, url: `http://${API_ADDRESS}:${server.port}` }
 }
 
+const NOT_RECOGNISED = 'That token is not recognised.'
 const NOT_ALLOWED_HERE =
   'This key came with the books from another computer and is off on this one. Somebody has to allow it on the Connections screen of Orvane first.'
+
+/**
+ * Whether a request was meant for this computer, and sent by a program. A web page can lead its own name to this address,
+ * and a browser names the page that it asks for.
+ */
+function isForThisComputer({ headers, socket }: IncomingMessage): boolean {
+  const [name = '', port = String(socket.localPort)] = (headers.host ?? '').toLowerCase().split(':')
+  return [API_ADDRESS, 'localhost'].includes(name) && port === String(socket.localPort) && headers.origin === undefined
+}
 
 const HEALTH = { ok: true, service: 'orvane-api', bind: API_ADDRESS, localOnly: true }
 
