@@ -7,7 +7,7 @@ import { listBankRows, rowsToReview } from '../../src/core/banking/review-queue'
 import { createCustomer } from '../../src/core/customers/customers'
 import { accountByCode } from '../../src/core/ledger/accounts'
 import { type Books, value } from '../../src/core/ledger/books'
-import { postEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { correctEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { createPayRun } from '../../src/core/payroll/pay-runs'
 import { addRunLine } from '../../src/core/payroll/run-lines'
 import { postPayRun } from '../../src/core/payroll/run-posting'
@@ -184,6 +184,20 @@ test('what one statement brought is a movement of its own there, and the same mo
   const { entryId } = postBankRow(db, { rowId: 3, categoryCode: '2100' })
   bring([['2026-03-05', 'PAYMENT THANK YOU', 90_000]], { code: '2100' })
   expect(seen()).toEqual([null, ['entry', entryId]])
+})
+
+test('a row goes on with the entry that replaces its own', () => {
+  bring([['2026-03-02', 'COFFEE', -300]])
+  const { entryId } = postBankRow(db, { rowId: 1, categoryCode: '6600' })
+  const lines = [
+    { code: '6950', debit: 300 },
+    { code: '1000', credit: 300 },
+  ]
+  const { replacementId } = correctEntry(db, entryId, { date: '2026-03-02', lines })
+  expect(listBankRows(db, { status: 'posted' })).toMatchObject([{ entry_id: replacementId }])
+  // Another coffee is another row: the corrected entry has been answered for.
+  bring([['2026-03-03', 'COFFEE', -300]], { fileSha: 'f1' })
+  expect(seen()).toEqual([null])
 })
 
 test('where a feed and files bring one account, the later row is the earlier one again, one for one', () => {

@@ -21,14 +21,6 @@ const LEFT = `(
 
 const STANDS = 'reverses_id IS NULL AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)'
 
-/**
- * What was posted from a statement stands for a movement of its own, however alike, unless another account or the other
- * way tells of it too.
- */
-const IS_TOLD_TWICE = `(source <> 'import' OR EXISTS (
-  SELECT 1 FROM bank_rows r JOIN import_batches b ON b.id = r.batch_id
-  WHERE entry_id = e.id AND NOT (r.account_id = l.account_id AND ${SAME_WAY})))`
-
 export interface BookedCounterpart extends Counterpart {
   memo: string
 }
@@ -52,7 +44,7 @@ export const bookedFor = (db: Books, movements: Movement[]): BookedCounterpart[]
        FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
        WHERE l.account_id = @accountId AND l.dated BETWEEN @first AND @last
          AND l.debit_cents - l.credit_cents IN (SELECT value FROM json_each(@amounts))
-         AND ${STANDS} AND ${IS_TOLD_TWICE} AND ${LEFT} >= l.debit_cents + l.credit_cents
+         AND ${STANDS} AND ${LEFT} >= l.debit_cents + l.credit_cents
          AND NOT EXISTS (SELECT 1 FROM pay_runs WHERE entry_id = e.id)
        ORDER BY l.dated, l.id`,
       {

@@ -17,6 +17,8 @@ export const tables: Tables = {
     },
   },
   bank_rows: {
+    // What became of a row stays said when its entry is reversed: the bank has moved the money all the same.
+    followsEntry: 'asItIs',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       batch_id: 'INTEGER NOT NULL REFERENCES import_batches (id)',

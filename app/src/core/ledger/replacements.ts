@@ -6,16 +6,17 @@ import { type Books, change } from './books'
 import { followers } from './schema'
 
 /**
- * Brings the rows that follow an entry in step with the journal: they go on with the entry that replaces theirs, and are void
- * once it is reversed.
+ * Brings the rows that follow an entry in step with the journal: they go on with the entry that replaces theirs, and those
+ * that stand for it are void once it is reversed.
  */
 export function followEntries(db: Books): void {
-  for (const table of followers(db)) {
+  for (const { table, isVoidWithIt } of followers(db)) {
     const goOn = `UPDATE ${table}
-      SET status = 'posted', entry_id = (SELECT MIN(id) FROM journal_entries WHERE replaces = entry_id)
+      SET ${isVoidWithIt ? "status = 'posted'," : ''} entry_id = (SELECT MIN(id) FROM journal_entries WHERE replaces = entry_id)
       WHERE EXISTS (SELECT 1 FROM journal_entries WHERE replaces = entry_id)`
     // An entry may have been corrected more than once.
     while (change(db, goOn) > 0);
+    if (!isVoidWithIt) continue
     change(
       db,
       `UPDATE ${table} SET status = 'void'

@@ -22,8 +22,8 @@ export interface Table {
   secrets?: 'rows' | Record<string, string>
   /** The other entries that follow a document, such as the cost of what it sold, in SQL: their ids for the document `?`. */
   alsoPosted?: string
-  /** Its rows follow their `entry_id`: see `followEntries`. */
-  followsEntry?: true
+  /** Its rows go on with whatever replaces their `entry_id`, and some are void once that is reversed: see `followEntries`. */
+  followsEntry?: 'orIsVoid' | 'asItIs'
 }
 
 export type Tables = Record<string, Table>
@@ -33,9 +33,11 @@ const declared = new WeakMap<Books, Tables>()
 /** A table as its room declares it. A name that comes from outside finds nothing else, and may then stand in a query. */
 export const declaredTable = (db: Books, name: string): Table | null => ownValue(declared.get(db) ?? {}, name) ?? null
 
-/** The tables whose rows follow their entries. */
-export const followers = (db: Books): string[] =>
-  Object.entries(declared.get(db) ?? {}).flatMap(([name, { followsEntry }]) => (followsEntry ? name : []))
+/** The tables whose rows follow their entries, and whether those are void with them. */
+export const followers = (db: Books): { table: string; isVoidWithIt: boolean }[] =>
+  Object.entries(declared.get(db) ?? {}).flatMap(([table, { followsEntry }]) =>
+    followsEntry ? { table, isVoidWithIt: followsEntry === 'orIsVoid' } : [],
+  )
 
 /** Takes out of a copy of the books what the tables of the books declare as secret, down to its last byte. */
 export function removeSecrets(copy: Books, { tablesOf }: { tablesOf: Books }): void {

@@ -42,7 +42,7 @@ export const tables: Tables = {
     },
   },
   pay_runs: {
-    followsEntry: true,
+    followsEntry: 'orIsVoid',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       period_start: "TEXT NOT NULL CHECK (period_start LIKE '____-__-__')",
@@ -80,7 +80,7 @@ export const tables: Tables = {
     },
   },
   payroll_imports: {
-    followsEntry: true,
+    followsEntry: 'orIsVoid',
     columns: {
       hash: 'TEXT PRIMARY KEY',
       pay_date: 'TEXT NOT NULL',
