@@ -28,6 +28,9 @@ interface Serving extends Program, Pick<Host, 'fetch' | 'secrets'> {
   wake(): void
 }
 
+/** Whoever is cut off does again what was done. The longest calls copy large books. */
+const CALLS_END_WITHIN_MS = 60_000
+
 /** A second copy of the program on one computer needs a port of its own, which ORVANE_API_PORT names. */
 export const usualPort = (): number => Number(process.env.ORVANE_API_PORT) || DEFAULT_API_PORT
 
@@ -72,7 +75,7 @@ export function createLocalApi({ company, wake, fetch, secrets, ...program }: Se
   const openIn = (dir: string): OpenCompany | null => (company()?.dir === dir ? company() : null)
 
   async function serve(dir: string, port: number): Promise<ApiServer> {
-    await stop()
+    await stop(CALLS_END_WITHIN_MS)
     const books = () => openIn(dir)?.db ?? null
     // A call takes its time to arrive, and another company may be open by now.
     const handle: Program['handle'] = async (op, payload) =>
@@ -109,7 +112,7 @@ export function createLocalApi({ company, wake, fetch, secrets, ...program }: Se
       return running?.server ?? null
     },
     start,
-    stop: () => inTurn(() => stop()),
+    stop: () => inTurn(() => stop(CALLS_END_WITHIN_MS)),
     startIfWanted() {
       const db = company()?.db
       // The company is open, whether or not its API can start.

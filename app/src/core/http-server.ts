@@ -47,6 +47,8 @@ export async function startHttpServer(port: number, address: string, answer: Req
     async stop(patienceMs = LAST_ANSWERS_WITHIN_MS) {
       const stopped = once(server, 'close')
       server.close()
+      // Of these nothing was done yet.
+      for (const socket of unheard) socket.destroy()
       if (!patienceMs) server.closeAllConnections()
       const impatience = setTimeout(() => server.closeAllConnections(), patienceMs)
       await stopped

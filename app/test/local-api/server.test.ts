@@ -1,6 +1,7 @@
-import { renameSync } from 'node:fs'
+import { readdirSync, renameSync } from 'node:fs'
 import { request } from 'node:http'
 import { connect } from 'node:net'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getMeta, row, rows, value } from '../../src/core/ledger/books'
@@ -57,7 +58,7 @@ test('without a key that may, a caller gets a sentence and nothing else', async 
   const all = program.key()
   const revoked = program.key()
   revokeToken(books(), { tokenId: value(books(), 'SELECT MAX(id) FROM api_tokens') ?? 0 })
-  const expired = createToken(books(), { name: 'Old', scopes: ['ledger.write'], expiresOn: '2020-02-30' }).token
+  const expired = createToken(books(), { name: 'Old', scopes: ['ledger.write'], expiresOn: '2020-02-29' }).token
   const list = { op: 'entries:list' }
 
   const cases: [key: string, path: string, body: unknown, status: number, error: string][] = [
@@ -65,10 +66,13 @@ test('without a key that may, a caller gets a sentence and nothing else', async 
     ['two words', '/api', SALE, 401, 'No token. Send Authorization: Bearer vxk_...'],
     ['vxk_nobody', '/api', SALE, 401, 'That token is not recognised.'],
     [revoked, '/api', SALE, 401, 'That token is not recognised.'],
-    [expired, '/api', SALE, 401, 'That token expired on 2020-02-30.'],
+    [expired, '/api', SALE, 401, 'That token expired on 2020-02-29.'],
     [writer, '/api', list, 403, 'entries:list needs the ledger.read scope, and this token has ledger.write.'],
     [all, '/api', { op: 'api:issue' }, 403, 'api:issue needs the company.manage scope, and this token has '],
     [all, '/api', { op: 'users:signIn' }, 403, 'users:signIn is not available over the API.'],
+    [all, '/api', { op: 'backup:key:set' }, 403, 'It is done in the window of Orvane alone.'],
+    [all, '/api', { op: 'backup:settings' }, 403, 'It is done in the window of Orvane alone.'],
+    [all, '/api', { op: 'share:create' }, 403, 'It is done in the window of Orvane alone.'],
     [all, '/api', { op: 'constructor' }, 403, 'constructor is not available over the API.'],
     [all, '/api', { op: 'entries:__proto__' }, 400, 'Unknown operation: entries:__proto__'],
     [all, '/api', null, 400, 'Send {"op": "invoices:list", "payload": {}}.'],
@@ -97,6 +101,7 @@ test('without a key that may, a caller gets a sentence and nothing else', async 
     ['entries:list', expect.stringContaining('needs the ledger.read scope')],
     ['api:issue', expect.stringContaining('needs the company.manage scope')],
     ['users:signIn', expect.stringContaining('not classified')],
+    ...['backup:key:set', 'backup:settings', 'share:create'].map((op) => [op, expect.stringContaining('window')]),
     ['constructor', expect.stringContaining('not classified')],
     ['entries:__proto__', 'Unknown operation: entries:__proto__'],
     ['call:constructor', 'no such tool'],
@@ -216,7 +221,7 @@ test('too many calls of one key are refused without a word to the disk, and anot
 })
 
 test('the switch is remembered, moves the API to another port, and waits for no idle caller', async () => {
-  const { api, url, books } = program
+  const { api, url, books, folder } = program
   expect(getMeta(books(), 'api_autostart')).toBe('1')
   expect(await api.call('api:serverStatus')).toMatchObject({ running: true, url, tools: 40, writingTools: 16 })
   const idle = connect(Number(new URL(url).port), '127.0.0.1').on('error', () => {})
@@ -231,8 +236,12 @@ test('the switch is remembered, moves the API to another port, and waits for no 
   expect(await other.api.call('api:serverStatus')).toMatchObject({ running: false })
   await other.shutDown()
 
+  // A call that is running ends as it would have, however its caller might do it again.
+  const backingUp = ask(moved.url, '/api', { key: program.key(), body: { op: 'company:backup' } })
+  await vi.waitFor(() => expect(readdirSync(join(folder, 'Harbour Bakery', 'Backups'))).not.toEqual([]))
   const startedAt = Date.now()
   await api.call('api:serverStop')
+  expect(await backingUp).toMatchObject({ status: 200, reply: { ok: true } })
   expect(Date.now() - startedAt).toBeLessThan(4000)
   expect(getMeta(books(), 'api_autostart')).toBe('0')
   await expect(ask(moved.url, '/api/health')).rejects.toThrow()

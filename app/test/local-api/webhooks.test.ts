@@ -69,6 +69,16 @@ test.each<[string, string, RequestListener]>([
     'Plain http is only allowed to localhost.',
     (_, reply) => reply.writeHead(302, { location: 'http://192.0.2.1/' }).end(),
   ],
+  [
+    'leads into the office',
+    'it leads into this computer or its network',
+    (_, reply) => reply.writeHead(302, { location: 'https://[::ffff:192.168.1.1]/admin' }).end(),
+  ],
+  [
+    'leads to another door of this computer',
+    'it leads into this computer or its network',
+    (_, reply) => reply.writeHead(307, { location: 'http://localhost:1/' }).end(),
+  ],
   ['leads in a circle', 'without an end', (_, reply) => reply.writeHead(307, { location: '/hook' }).end()],
 ])(
   'a message to one that %s is tried again, at last given up, and sent when somebody asks for it',

@@ -1,10 +1,12 @@
 /** Sends the queued messages to their webhooks, each signed with the webhook's own secret. */
 import { createHmac } from 'node:crypto'
+import { lookup } from 'node:dns/promises'
 import { setInterval as every } from 'node:timers/promises'
 import { believing } from '../certificates'
 import { reasonOf } from '../failures'
 import { type Host, secretIn } from '../host'
 import type { Books } from '../ledger/books'
+import { isWithinOffice } from '../networks'
 import { type DueDelivery, dueDeliveries, markDelivered, markFailed } from './webhook-queue'
 import { webhookAddress } from './webhooks'
 
@@ -82,16 +84,30 @@ async function post({ url, event, body_json, secret }: DueDelivery, ask: typeof 
     redirect: 'manual',
     signal,
   }
-  let address = url
+  let address = webhookAddress(url)
   for (let moves = 0; moves <= REDIRECTS_MAX; moves++) {
     const reply = await ask(address, request)
     // Nobody reads it, and it may have no end.
     await reply.body?.cancel()
     const next = reply.status >= 300 && reply.status < 400 && reply.headers.get('location')
     if (!next) return reply
-    address = webhookAddress(new URL(next, address).href)
+    address = await movedTo(new URL(next, address), url)
   }
   throw new Error('it is moved from one address to another without an end')
+}
+
+/**
+ * Where a webhook has moved to. It may stay on its own computer, and go anywhere on the internet: whoever is told of the
+ * books does not decide what this program asks for within the office.
+ */
+async function movedTo({ href, origin, hostname }: URL, from: string): Promise<string> {
+  const address = webhookAddress(href)
+  if (origin === new URL(from).origin) return address
+  const places = await lookup(hostname.replace(/^\[|\]$/g, ''), { all: true })
+  if (places.some(({ address }) => isWithinOffice(address))) {
+    throw new Error('it leads into this computer or its network, where no webhook may lead')
+  }
+  return address
 }
 
 /** Signs a message as it is sent at a moment, in seconds. Whoever knows the secret can check both. */

@@ -1,5 +1,6 @@
 /** What the local API says of itself to the programs that call it. */
-import { type Capability, needs } from '../access/permissions'
+import type { Capability } from '../access/permissions'
+import { keyNeeds } from './scopes'
 import { EVENTS } from './webhooks'
 
 const byName = new Intl.Collator('en').compare
@@ -8,7 +9,7 @@ const byName = new Intl.Collator('en').compare
 export function describeApi(names: readonly string[]) {
   const operations = names
     .toSorted(byName)
-    .flatMap((name) => ({ name, needs: needs(name) }))
+    .flatMap((name) => ({ name, needs: keyNeeds(name) }))
     .filter((operation): operation is { name: string; needs: Capability } => operation.needs !== null)
   const scopes = [...new Set(operations.map((operation) => operation.needs))].sort(byName)
   return {
@@ -21,7 +22,7 @@ export function describeApi(names: readonly string[]) {
       operations: operations.filter((operation) => operation.needs === scope).map(({ name }) => name),
     })),
     events: EVENTS,
-    unavailable: names.filter((name) => !needs(name)).sort(),
+    unavailable: names.filter((name) => !keyNeeds(name)).sort(),
   }
 }
 
