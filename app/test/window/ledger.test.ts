@@ -88,6 +88,17 @@ test('what an entry was for goes along when it is corrected and taken back', asy
   await click('Reverse it')
   await sees('Reversed.')
   await expect.poll(costs).toEqual([0, 0])
+
+  for (const _ of ['the reversal', 'what it took back']) await press('Escape')
+  await click('Chart of accounts')
+  await click('Cost of Goods Sold')
+  await click('Archive')
+  await sees('Say first which account does that')
+  await press('Escape')
+  await click('Advertising')
+  await click('Archive')
+  await click('Archive it')
+  await sees('6000 is gone: nothing was ever posted to it.')
 })
 
 test('a year is planned, and held against what happened', async ({ program }) => {

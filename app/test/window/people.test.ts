@@ -44,7 +44,7 @@ test('an owner shares the books, and each person meets what their role allows', 
     .toEqual([
       ['Ben Okafor\nben', 'Bookkeeper', '', 'Password Role Switch off'],
       ['Ida Holm\nida', 'Sales', '', 'Password Role Switch off'],
-      ['Maya Lind\nmaya', 'Owner', 'yes', 'Password'],
+      ['Maya Lind\nmaya', 'Owner', 'yes', 'Password Hand over'],
     ])
   await click('Password', 2)
   await fill('Password', 'harbour-3')
@@ -86,4 +86,17 @@ test('an owner shares the books, and each person meets what their role allows', 
   await hides('New invoice')
   await press('Control+I')
   await sees('Your role in these books does not do that.')
+
+  // An owner who leaves hands the books over, and is a bookkeeper from then on.
+  await click('Sign out')
+  await signIn('maya', 'harbour-3')
+  await click('Harbour Bakery')
+  await click('People')
+  await click('Hand over')
+  await fill('To', 'Eva Berg')
+  await click('Hand them over')
+  await sees('Handed over. You are a bookkeeper now.')
+  await click('Harbour Bakery')
+  await sees('Other computers in the office')
+  await hides('People')
 })

@@ -120,6 +120,23 @@ test('a vendor who is missing is added from the bill, which goes to their usual 
   expect(await ask('bills:get', { id: 1 })).toMatchObject({ vendor_name: 'Harbour Power', lines: [{ code: '6990' }] })
 })
 
+test('a vendor is archived once nothing is owed to them', async ({ program }) => {
+  const { createCompany, click, sees, rows, ask } = program
+  await createCompany()
+  for (const name of ['Mill', 'Dairy']) await ask('vendors:create', { name })
+  const lines = [{ accountCode: '5000', amount: 100 }]
+  await ask('bills:create', { vendorId: 1, billDate: '2026-03-02', lines, enter: true })
+  await click('Bills')
+  await click('Vendors')
+  await click('Archive', 1)
+  await click('Archive them')
+  await sees('That vendor still has 1 unpaid bill(s).')
+  await click('Archive')
+  await click('Archive them')
+  await sees('Dairy is archived.')
+  expect((await rows('Vendors')).map(([name]) => name)).toEqual(['Mill'])
+})
+
 test('years of paid bills lie above the first that is owed, and are there for whoever scrolls up', async ({
   program,
 }) => {

@@ -97,7 +97,9 @@ const webhooksPanel = (webhooks: Webhook[], { delivered, pending, gaveUp }: Queu
               {
                 head: '',
                 class: 'acts',
-                cell: (webhook) => deed('hooks:delete', 'Remove', () => remove(webhook), 'sm'),
+                cell: (webhook) =>
+                  html`${deed('hooks:active', webhook.active ? 'Switch off' : 'Switch on', () => turn(webhook), 'sm')}
+                    ${deed('hooks:delete', 'Remove', () => remove(webhook), 'sm')}`,
               },
             ],
           })
@@ -111,6 +113,11 @@ const webhooksPanel = (webhooks: Webhook[], { delivered, pending, gaveUp }: Queu
 
 const waitingFor = ({ pending, gaveUp }: Webhook) =>
   html`${pending}${gaveUp > 0 && html` <span class="neg">+${gaveUp} given up</span>`}`
+
+async function turn({ id, active }: Webhook): Promise<void> {
+  await api('hooks:active', { webhookId: id, active: !active })
+  await done(active ? 'Switched off. What happens meanwhile is not told.' : 'Switched on.')
+}
 
 async function remove({ id }: Webhook): Promise<void> {
   await api('hooks:delete', { webhookId: id })

@@ -32,6 +32,7 @@ import {
 } from '../frame'
 import { regularRateCell } from './labels'
 import { addingPanel } from './pay-run-adding'
+import { payRunLineForm } from './pay-run-line-form'
 import { ratesForm } from './rates-form'
 
 type Accounts = Answer<'payroll:accounts'>
@@ -103,10 +104,12 @@ const figures = ({ totals, remit }: PayRunView): Markup => html`<div class="card
   )}
 </div>`
 
-const linesOf = ({ status, remit, lines, totals }: PayRunView): Markup =>
-  list<PayRunLine>({
+const linesOf = (run: PayRunView): Markup => {
+  const { status, remit, lines, totals } = run
+  return list<PayRunLine>({
     label: 'On this run',
     rows: lines,
+    open: status === 'draft' ? (line) => opens(payRunLineForm, line, run) : undefined,
     columns: [
       {
         head: 'Who',
@@ -170,6 +173,7 @@ const linesOf = ({ status, remit, lines, totals }: PayRunView): Markup =>
       'Pick a name above. The list is searched, and it shows what each person is on so you do not have to remember.',
     ),
   })
+}
 
 /** Hours that a person was paid for elsewhere in the same workweek: without them the overtime would look like a mistake. */
 function whyOvertime({ weeks }: PayRunLine['pay']): Markup | false {

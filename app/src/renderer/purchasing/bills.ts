@@ -26,6 +26,7 @@ import {
 import { billForm } from './bill-form'
 import { showBill } from './bill-view'
 import { chequeBook } from './cheque-book'
+import { vendorsForm } from './vendor-list'
 import { newVendor } from './vendors'
 
 type Listed = Answer<'bills:list'>[number]
@@ -50,7 +51,7 @@ screens.bills = async () => {
   const bills = await parts.open(isDrawnAgain('bills') ? null : (first?.due_date ?? today()))
   const opensAt = first ? bills.rows.findIndex(({ id }) => id === first.id) : bills.opensAt
   return {
-    buttons: html`${button('New vendor', opens(newVendor))}
+    buttons: html`${button('Vendors', opens(vendorsForm))} ${button('New vendor', opens(newVendor))}
       ${button(html`Enter a bill <span class="dim">${CTRL}+B</span>`, opens(billForm), 'primary')}`,
     body: html`<div class="cards">
         ${card('You owe', money(ageing.total), counted(unpaid.length, 'unpaid bill'))}

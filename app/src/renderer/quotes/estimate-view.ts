@@ -5,7 +5,9 @@ import {
   actions,
   api,
   button,
+  type Close,
   card,
+  confirmBox,
   deed,
   done,
   html,
@@ -40,7 +42,7 @@ const QUESTIONS: { [State in EstimateView['derivedStatus']]?: { question: string
 }
 
 export const showEstimate = (id: number): Promise<void> =>
-  modal(async () => {
+  modal(async (close) => {
     const estimate = await api('estimates:get', { id })
     if (!estimate) {
       toast('That estimate is gone.', true)
@@ -63,7 +65,7 @@ export const showEstimate = (id: number): Promise<void> =>
         ${linesOf(estimate)} ${notesOn(estimate)}
         ${isUntouched && note('Nothing on this quote has touched the books.')}`,
       buttons: html`${button('Email it', email(estimate))}
-        ${deed('estimates:savePdf', 'Save the PDF', () => savePdf(id))} ${steps(estimate, progress)}`,
+        ${deed('estimates:savePdf', 'Save the PDF', () => savePdf(id))} ${steps(estimate, progress, close)}`,
     }
   })
 showEstimate.comesTo = 'estimates:get' as const
@@ -72,12 +74,13 @@ showEstimate.comesTo = 'estimates:get' as const
 const canGoBack = ({ derivedStatus, invoice_status }: EstimateView): boolean =>
   derivedStatus !== 'converted' || invoice_status === 'void'
 
-function steps(estimate: EstimateView, progress: ProgressView): Markup {
+function steps(estimate: EstimateView, progress: ProgressView, close: Close): Markup {
   const { id, derivedStatus, invoice_id } = estimate
   const isDraft = derivedStatus === 'draft'
   const isBilled = progress.invoices.length > 0
   const { left } = standing(progress)
-  return html`${isDraft && button('Edit', opens(estimateForm, estimate))}
+  return html`${isDraft && !isBilled && deed('estimates:delete', 'Throw it away', () => throwAway(estimate, close), 'danger')}
+    ${isDraft && button('Edit', opens(estimateForm, estimate))}
     ${!isDraft && canGoBack(estimate) && button('Pull back and revise', opens(reviseForm, estimate))}
     ${invoice_id === null && button('Bill in stages', opens(progressForm, id))}
     ${isBilled && left > 0 && button('Bill what is left', opens(billForm, progress, { amountCents: left }), 'primary')}
@@ -86,6 +89,13 @@ function steps(estimate: EstimateView, progress: ProgressView): Markup {
 
 const email = ({ id, number, customer_name: who, customer_email: to }: EstimateView) =>
   opens(actions.emailForm, { kind: 'quote', id, number, who, to })
+
+async function throwAway({ id, number }: EstimateView, close: Close): Promise<void> {
+  if (!(await confirmBox(`Throw ${number} away, with its lines?`, { yes: 'Throw it away', danger: true }))) return
+  await api('estimates:delete', { estimateId: id })
+  close()
+  await done(`${number} is gone.`)
+}
 
 async function savePdf(id: number): Promise<void> {
   const { relPath } = await api('estimates:savePdf', { id, open: true })

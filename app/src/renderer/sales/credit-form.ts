@@ -37,6 +37,7 @@ const EXPLANATIONS = {
 export async function creditForm(): Promise<void> {
   const [customers, items] = [await customersToChoose(), await api('items:list')]
   if (!customers.length) return
+  const hasGoods = items.some(({ tracked }) => tracked)
   const kind = selectField('What kind', kinds())
   const isWriteOff = () => kind.value === 'writeoff'
   const typed = {
@@ -64,7 +65,13 @@ export async function creditForm(): Promise<void> {
     title: 'Credit note to a customer',
     body: html`<div class="row">${typed.customerId} ${typed.memoDate} ${typed.taxRateBp}</div>
       <div class="row2">${typed.kind} ${typed.reason}</div>
-      ${lines} ${live(() => note(EXPLANATIONS[kind.value]()))}`,
+      ${lines} ${live(() => note(EXPLANATIONS[kind.value]()))}
+      ${live(
+        () =>
+          hasGoods &&
+          !isWriteOff() &&
+          note('It moves no goods. Choose the item that came back, and you are led to counting it.', 'plain'),
+      )}`,
     hint: `${CTRL}+Enter to issue`,
     also: { 'Save as a draft': { submit: () => write(false), done: 'Saved as a draft. Nothing posted.' } },
     yes: 'Issue it',
