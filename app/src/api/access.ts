@@ -4,6 +4,7 @@ import {
   countUsers,
   createUser,
   disableUser,
+  existingUser,
   listUsers,
   setPassword,
   setRole,
@@ -12,7 +13,7 @@ import {
 } from '../core/access/users'
 import { copyMark } from '../core/closing/accountants-copy'
 import type { Books } from '../core/ledger/books'
-import { type ById, type Engine, onBooks } from './engine'
+import { type ById, type Engine, onBooks, rewriting } from './engine'
 
 /** The session that the call is about. Whoever holds it on the window's behalf puts it there. */
 interface BySession {
@@ -32,7 +33,7 @@ export const access = {
   'users:list': onBooks(listUsers),
   'users:get': onBooks((db, { id }: ById) => userById(db, id)),
   'users:create': onBooks(createUser),
-  'users:setRole': onBooks(setRole),
+  'users:setRole': rewriting((db, { id }) => ({ role: existingUser(db, id).role }), setRole),
   'users:setPassword': onBooks(setPassword),
   'users:disable': onBooks(disableUser),
   'users:transferOwner': onBooks(transferOwner),

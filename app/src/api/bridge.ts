@@ -17,6 +17,8 @@ export type MenuCommand =
 export interface BridgeError extends Error {
   /** Whether the person has to sign in first. */
   needsSignIn: boolean
+  /** What somebody else has put into the fields meanwhile, by their names. */
+  changed?: Record<string, unknown>
   /** Whether no answer has come from another computer, which may have done it all the same. */
   isUnanswered: boolean
 }

@@ -11,7 +11,7 @@ import { type Books, getMeta, setMeta, transact, value } from '../core/ledger/bo
 import { getLockDate } from '../core/ledger/open-period'
 import { DEFAULT_COA } from '../core/ledger/seed-coa'
 import { changeLetterhead, type Letterhead, letterheadOf } from '../core/printing/letterhead'
-import { type CompanyInfo, type Engine, folderName, onBooks } from './engine'
+import { type CompanyInfo, type Engine, editing, folderName, onBooks } from './engine'
 import { hasBooks, refreshCompany } from './folder'
 
 /** Nobody is asked for a folder that the program knows already. */
@@ -72,7 +72,7 @@ export const company = {
   /** What its printed pages say of it. */
   'company:describe': onBooks((db) => letterheadOf(db)),
 
-  'company:rename': onBooks((db, letterhead: Partial<Letterhead>) => {
+  'company:rename': editing(letterheadOf, (db, letterhead: Partial<Letterhead>) => {
     changeLetterhead(db, letterhead)
     return true
   }),

@@ -1,6 +1,7 @@
 /** What every operation has at hand: the open company and the machine's services. */
 import { basename } from 'node:path'
 import { type Asked, type LongReport, readBeside } from '../core/all-rooms/long-reports'
+import { type Edited, refuseIfChanged } from '../core/changed-meanwhile'
 import type { FolderKeeper, Obstacle } from '../core/folder/keeper'
 import type { Host } from '../core/host'
 import { type Books, getMeta } from '../core/ledger/books'
@@ -72,6 +73,32 @@ export const onBooks =
   <Payload, Result>(work: (db: Books, payload: Payload) => Result) =>
   (engine: Engine, payload: Payload): Result =>
     work(engine.requireCompany().db, payload)
+
+/**
+ * The same for one that edits what is there. `standing` gives the fields as they stand: whoever says how those were that
+ * they have changed undoes nobody else's change to them.
+ */
+export const editing =
+  <Payload extends object, Result>(
+    standing: (db: Books, payload: Payload) => object,
+    work: (db: Books, payload: Payload) => Result,
+  ) =>
+  (engine: Engine, { was, ...given }: Payload & Edited): Result => {
+    const { db } = engine.requireCompany()
+    const payload = given as unknown as Payload
+    refuseIfChanged(was, () => standing(db, payload))
+    return work(db, payload)
+  }
+
+/** The same for one that writes the whole record anew: what the person has left alone stays as it stands. */
+export const rewriting = <Payload extends object, Result>(
+  standing: (db: Books, payload: Payload) => Partial<Payload>,
+  work: (db: Books, payload: Payload) => Result,
+) => {
+  const edit = editing(standing, work)
+  return (engine: Engine, given: Payload & Edited): Result =>
+    edit(engine, given.was ? { ...standing(engine.requireCompany().db, given), ...given } : given)
+}
 
 /** The same for a report that passes over all the years: it is read beside the books. */
 export const besideBooks = <Name extends LongReport>(name: Name) =>

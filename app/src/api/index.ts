@@ -1,6 +1,7 @@
 /** The one door into the books: every caller names an operation here, and there is no second way in. */
 import { ANSWERED_BEFORE_SIGN_IN } from '../core/access/permissions'
 import { gate } from '../core/access/users'
+import { ChangedMeanwhile } from '../core/changed-meanwhile'
 import { inPlainWords } from '../core/failures'
 import type { FolderKeeper } from '../core/folder/keeper'
 import type { Host } from '../core/host'
@@ -102,6 +103,8 @@ export type Envelope<Data = unknown> =
       error: string
       /** Tells a wish for a sign-in from a plain refusal. */
       needsSignIn?: true
+      /** What somebody else has put into the fields that this call would have changed, by their names. */
+      changed?: Record<string, unknown>
       /** Another computer has not answered, and may have done it all the same. */
       isUnanswered?: true
     }
@@ -199,7 +202,12 @@ async function inEnvelope(result: Promise<unknown>): Promise<Envelope> {
     return { ok: true, data: (await result) ?? null }
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error)
-    return { ok: false, error: message, ...(error instanceof SignInNeeded && { needsSignIn: true }) }
+    return {
+      ok: false,
+      error: message,
+      ...(error instanceof SignInNeeded && { needsSignIn: true }),
+      ...(error instanceof ChangedMeanwhile && { changed: error.changed }),
+    }
   }
 }
 

@@ -1,8 +1,8 @@
 /** The operations of jobs: what they are for, what carries them, and what they made. */
 import { jobProfit } from '../core/job-costing/job-profit'
-import { tagEntryToJob, taggable, tagToJob } from '../core/job-costing/job-tagging'
+import { jobOfEntry, jobOn, tagEntryToJob, taggable, tagToJob } from '../core/job-costing/job-tagging'
 import { createJob, getJob, jobByCode, setJobStatus } from '../core/jobs/jobs'
-import { type ById, besideBooks, onBooks } from './engine'
+import { type ById, besideBooks, onBooks, rewriting } from './engine'
 
 export const jobs = {
   'jobs:list': besideBooks('jobList'),
@@ -11,7 +11,7 @@ export const jobs = {
   'jobs:create': onBooks(createJob),
   'jobs:setStatus': onBooks(setJobStatus),
   'jobs:profit': onBooks(jobProfit),
-  'jobs:tag': onBooks(tagToJob),
-  'jobs:tagEntry': onBooks(tagEntryToJob),
+  'jobs:tag': rewriting((db, row) => ({ jobId: jobOn(db, row) }), tagToJob),
+  'jobs:tagEntry': rewriting((db, { entryId }) => ({ jobId: jobOfEntry(db, entryId) }), tagEntryToJob),
   'jobs:taggable': onBooks(taggable),
 }

@@ -10,6 +10,7 @@ import {
   createBudget,
   deleteBudget,
   listBudgets,
+  plannedYear,
   setBudgetLine,
   setBudgetYear,
 } from '../core/ledger/budgets'
@@ -19,6 +20,7 @@ import {
   classByCode,
   classFamily,
   createClass,
+  existingClass,
   getClass,
   listClasses,
   renameClass,
@@ -36,10 +38,18 @@ import {
 import { getLockDate, setLockDate, unlockThrough } from '../core/ledger/open-period'
 import { chartWithDuties } from '../core/ledger/own-accounts'
 import { incomeStatement } from '../core/ledger/reports'
-import { classifyByMemo, type MemoRule, reclassify, tagEntryToClass, tagToClass } from '../core/ledger/tagging'
+import {
+  classifyByMemo,
+  classOf,
+  classOfEntry,
+  type MemoRule,
+  reclassify,
+  tagEntryToClass,
+  tagToClass,
+} from '../core/ledger/tagging'
 import { checkEntry } from '../core/ledger/warnings'
 import { forgetMovedDuties, movedDuties } from '../core/migration/earlier-arrivals'
-import { type ById, besideBooks, type Engine, onBooks } from './engine'
+import { type ById, besideBooks, type Engine, editing, onBooks, rewriting } from './engine'
 
 export const ledger = {
   'accounts:list': onBooks((db) => chartWithDuties(db)),
@@ -79,7 +89,7 @@ export const ledger = {
   'budgets:delete': onBooks((db, { id }: ById) => deleteBudget(db, id)),
   'budgets:lines': onBooks((db, { id }: ById) => budgetLines(db, id)),
   'budgets:setLine': onBooks(setBudgetLine),
-  'budgets:setYear': onBooks(setBudgetYear),
+  'budgets:setYear': rewriting((db, asked) => ({ annual: plannedYear(db, asked) }), setBudgetYear),
   'budgets:copy': onBooks(copyBudget),
   'budgets:vsActual': onBooks(budgetVsActual),
 
@@ -88,11 +98,11 @@ export const ledger = {
   'classes:byCode': onBooks((db, { code }: { code: string }) => classByCode(db, code)),
   'classes:family': onBooks((db, { id }: ById) => classFamily(db, id)),
   'classes:create': onBooks(createClass),
-  'classes:rename': onBooks(renameClass),
+  'classes:rename': editing((db, { classId }) => existingClass(db, classId), renameClass),
   'classes:archive': onBooks((db, { id, on }: ById & { on?: string | null }) => archiveClass(db, id, on)),
   'classes:unarchive': onBooks((db, { id }: ById) => unarchiveClass(db, id)),
-  'classify:tag': onBooks(tagToClass),
-  'classify:entry': onBooks(tagEntryToClass),
+  'classify:tag': rewriting((db, row) => ({ classId: classOf(db, row) }), tagToClass),
+  'classify:entry': rewriting((db, { entryId }) => ({ classId: classOfEntry(db, entryId) }), tagEntryToClass),
   // Whatever the payload says of applying, the first only looks and the second always acts.
   'classify:preview': besideBooks('classifyPreview'),
   'classify:byMemo': onBooks((db, rule: MemoRule) => classifyByMemo(db, { ...rule, apply: true })),

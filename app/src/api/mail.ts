@@ -11,7 +11,7 @@ import { sendEstimate } from '../core/quotes/estimate-decisions'
 import { getEstimate } from '../core/quotes/estimates'
 import { type PrintedDocuments, renderInvoiceHtml } from '../core/sales/document-page'
 import { existingInvoice } from '../core/sales/invoices'
-import { type ById, companyNameOf, type Engine, onBooks } from './engine'
+import { type ById, companyNameOf, type Engine, onBooks, rewriting } from './engine'
 
 interface Mailing extends ById {
   /** Another address than the customer's own. */
@@ -24,7 +24,7 @@ export const mail = {
     canStore: host.secrets?.available() === true,
   }),
   'mail:guess': (_: Engine, { address }: { address: string }) => guessServer(address),
-  'mail:save': onBooks(setMailSettings),
+  'mail:save': rewriting(mailSettings, setMailSettings),
   'mail:password': ({ host, requireCompany }: Engine, { password }: { password: string }) =>
     setMailPassword(requireCompany().db, password, host.secrets),
   'mail:forget': onBooks(forgetMailPassword),

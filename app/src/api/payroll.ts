@@ -12,16 +12,32 @@ import { readPayrollFile } from '../core/payroll/provider-report'
 import { addRunLine, removeRunLine, updateRunLine } from '../core/payroll/run-lines'
 import { postPayRun, voidPayRun } from '../core/payroll/run-posting'
 import { getPayRun } from '../core/payroll/run-view'
-import { payrollSettings, setPayrollSettings } from '../core/payroll/settings'
+import { payrollSettings, type SettingsChange, setPayrollSettings } from '../core/payroll/settings'
 import { billTime, unbillTime } from '../core/payroll/time-billing'
-import { deleteTime, editTime, getTime, listTime, logTime, type TimeChange } from '../core/payroll/time-entries'
+import {
+  deleteTime,
+  editTime,
+  getTime,
+  listTime,
+  logTime,
+  type TimeChange,
+  timeAsGiven,
+} from '../core/payroll/time-entries'
 import { missingTimesheets, timeByJob, utilisation } from '../core/payroll/time-reports'
 import { payFromTime, payrollHours } from '../core/payroll/timesheet-pay'
 import { unbilledTime } from '../core/payroll/unbilled-time'
 import { timeWorkers, weekSheet } from '../core/payroll/week-sheet'
-import { archiveWorker, createWorker, getWorker, listWorkers, setWorkerRate } from '../core/payroll/workers'
+import {
+  archiveWorker,
+  createWorker,
+  existingWorker,
+  getWorker,
+  listWorkers,
+  payOf,
+  setWorkerRate,
+} from '../core/payroll/workers'
 import { readTableText } from '../core/table-files/table-text'
-import { type ById, type Engine, onBooks } from './engine'
+import { type ById, type Engine, editing, onBooks, rewriting } from './engine'
 import { pickFile } from './file-picking'
 
 /** A payroll provider's report, as it lies on the disk, with what a person has said about it. */
@@ -37,11 +53,14 @@ export const payroll = {
   'workers:list': onBooks(listWorkers),
   'workers:get': onBooks((db, { id }: ById) => getWorker(db, id)),
   'workers:create': onBooks(createWorker),
-  'workers:setRate': onBooks(setWorkerRate),
+  'workers:setRate': rewriting((db, { workerId }) => payOf(existingWorker(db, workerId)), setWorkerRate),
   'workers:archive': onBooks((db, { id }: ById) => archiveWorker(db, id)),
 
   'payroll:settings': onBooks((db) => payrollSettings(db)),
-  'payroll:setSettings': onBooks(setPayrollSettings),
+  'payroll:setSettings': editing(
+    (db) => ({ ...payrollSettings(db), ...postingAccounts(db) }),
+    (db, change: SettingsChange) => setPayrollSettings(db, change),
+  ),
   'payroll:accounts': onBooks((db) => postingAccounts(db)),
   'payroll:contractorTotals': onBooks(contractorTotals),
   'payroll:byJob': onBooks(laborByJob),
@@ -76,10 +95,13 @@ export const payroll = {
   'time:get': onBooks((db, { id }: ById) => getTime(db, id)),
   'time:week': onBooks(weekSheet),
   'time:log': onBooks(logTime),
-  'time:edit': onBooks((db, { id, ...patch }: ById & TimeChange) => editTime(db, id, patch)),
+  'time:edit': editing(
+    (db, { id }: ById & TimeChange) => timeAsGiven(db, id),
+    (db, { id, ...patch }) => editTime(db, id, patch),
+  ),
   'time:delete': onBooks((db, { id }: ById) => deleteTime(db, id)),
   'time:rate': onBooks(rateFor),
-  'time:setRate': onBooks(setBillRate),
+  'time:setRate': rewriting((db, { workerId }) => ({ rate: rateFor(db, { workerId }).rate }), setBillRate),
   'time:unbilled': onBooks(unbilledTime),
   'time:bill': onBooks(billTime),
   'time:unbill': onBooks(unbillTime),

@@ -8,7 +8,7 @@ import {
   sendEstimate,
 } from '../core/quotes/estimate-decisions'
 import { convertEstimate } from '../core/quotes/estimate-invoicing'
-import { createEstimate, updateEstimate } from '../core/quotes/estimate-writing'
+import { createEstimate, estimateAsGiven, updateEstimate } from '../core/quotes/estimate-writing'
 import { estimateSummary, existingEstimate, getEstimate, listEstimates } from '../core/quotes/estimates'
 import { fulfilment } from '../core/quotes/order-fulfilment'
 import { invoiceFromOrder, unlinkInvoice } from '../core/quotes/order-invoicing'
@@ -16,9 +16,9 @@ import { listSalesOrders, openOrders } from '../core/quotes/order-lists'
 import { cancelSalesOrder, closeSalesOrder, openSalesOrder } from '../core/quotes/order-steps'
 import { createSalesOrder, getSalesOrder, fromEstimate as orderFromEstimate, soTotals } from '../core/quotes/orders'
 import { billProgress, estimateProgress } from '../core/quotes/progress'
-import { listStages, type StageInput, setStages } from '../core/quotes/stages'
+import { listStages, type StageInput, setStages, stagesAsGiven } from '../core/quotes/stages'
 import { estimatePdfPath } from '../core/sales/pdf-paths'
-import { type ById, onBooks } from './engine'
+import { type ById, editing, onBooks, rewriting } from './engine'
 import { savePage } from './printing'
 
 interface ByEstimateId {
@@ -29,7 +29,7 @@ export const quotes = {
   'estimates:list': onBooks(listEstimates),
   'estimates:get': onBooks((db, { id }: ById) => getEstimate(db, id)),
   'estimates:create': onBooks(createEstimate),
-  'estimates:update': onBooks(updateEstimate),
+  'estimates:update': editing((db, { id }) => estimateAsGiven(db, id), updateEstimate),
   'estimates:revise': onBooks(reviseEstimate),
   'estimates:send': onBooks(sendEstimate),
   'estimates:decide': onBooks(decideEstimate),
@@ -55,8 +55,9 @@ export const quotes = {
   'orders:outstanding': onBooks(openOrders),
 
   'progress:stages': onBooks((db, { estimateId }: ByEstimateId) => listStages(db, estimateId)),
-  'progress:setStages': onBooks((db, { estimateId, stages }: ByEstimateId & { stages: StageInput[] }) =>
-    setStages(db, estimateId, stages),
+  'progress:setStages': rewriting(
+    (db, { estimateId }: ByEstimateId & { stages: StageInput[] }) => ({ stages: stagesAsGiven(db, estimateId) }),
+    (db, { estimateId, stages }) => setStages(db, estimateId, stages),
   ),
   'progress:of': onBooks((db, { estimateId }: ByEstimateId) => estimateProgress(db, estimateId)),
   'progress:bill': onBooks(billProgress),

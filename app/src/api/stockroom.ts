@@ -4,7 +4,7 @@ import { adjustStock, stockToCount } from '../core/stockroom/adjusting'
 import { assemblyFor, getAssembly, listAssemblies } from '../core/stockroom/assemblies'
 import { assemblyCost } from '../core/stockroom/build-costing'
 import { buildAssembly } from '../core/stockroom/building'
-import { archiveAssembly, defineAssembly } from '../core/stockroom/defining'
+import { archiveAssembly, defineAssembly, recipeAsGiven } from '../core/stockroom/defining'
 import { fifoCost, fifoLayers } from '../core/stockroom/fifo'
 import { locationStock } from '../core/stockroom/holdings'
 import { itemByCode } from '../core/stockroom/items'
@@ -16,13 +16,13 @@ import {
   setDefaultLocation,
 } from '../core/stockroom/locations'
 import { createLot, expiringLots, listLots, setLotTracked } from '../core/stockroom/lots'
-import { placeMove, transferStock } from '../core/stockroom/placing'
+import { placeMove, placeOf, transferStock } from '../core/stockroom/placing'
 import { itemLedger, listStock, stockCheck } from '../core/stockroom/stock'
 import { traceLot } from '../core/stockroom/tracing'
 import { costMethodOf, setCostMethod, trackItem, untrackItem } from '../core/stockroom/tracking'
 import { unbuild } from '../core/stockroom/unbuilding'
 import { fromBase, setUnits, toBase } from '../core/stockroom/units'
-import { type ById, besideBooks, onBooks } from './engine'
+import { type ById, besideBooks, editing, onBooks, rewriting } from './engine'
 
 interface ByItemCode {
   itemCode: string
@@ -57,7 +57,7 @@ export const stockroom = {
   'loc:archive': onBooks(archiveLocation),
   'loc:stock': onBooks(locationStock),
   'loc:transfer': onBooks(transferStock),
-  'loc:place': onBooks(placeMove),
+  'loc:place': editing((db, { moveId }) => placeOf(db, moveId), placeMove),
 
   'lots:list': onBooks(listLots),
   'lots:create': onBooks(createLot),
@@ -68,7 +68,7 @@ export const stockroom = {
   'asm:list': onBooks(listAssemblies),
   'asm:get': onBooks((db, { id }: ById) => getAssembly(db, id)),
   'asm:for': onBooks((db, { itemCode }: ByItemCode) => assemblyFor(db, itemCode)),
-  'asm:define': onBooks(defineAssembly),
+  'asm:define': rewriting((db, { itemCode }) => recipeAsGiven(db, itemCode), defineAssembly),
   'asm:archive': onBooks(archiveAssembly),
   'asm:cost': onBooks(assemblyCost),
   'asm:build': onBooks(buildAssembly),

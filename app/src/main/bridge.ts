@@ -9,8 +9,10 @@ export function installBridge(channel: PageChannel): void {
     override name = 'BridgeError'
     needsSignIn: boolean
     isUnanswered: boolean
-    constructor({ error, needsSignIn, isUnanswered }: Extract<Envelope, { ok: false }>) {
+    changed: Record<string, unknown> | undefined
+    constructor({ error, needsSignIn, isUnanswered, changed }: Extract<Envelope, { ok: false }>) {
       super(error)
+      this.changed = changed
       this.isUnanswered = isUnanswered === true
       this.needsSignIn = needsSignIn === true
     }

@@ -45,6 +45,10 @@ class ComboField<Value> extends Field<Value> {
     this.choose(this.choices.find((choice) => choice.value === value))
   }
 
+  protected wordsOf(value: Value): string {
+    return this.choices.find((choice) => choice.value === value)?.words ?? String(value)
+  }
+
   protected drawControl(): Markup {
     return html`<input role="combobox" aria-expanded="false" aria-controls="comboList" aria-autocomplete="list" autocomplete="off" value="${this.#typed}" ${this.wired(
       (control) => this.#listen(control as HTMLInputElement),

@@ -87,6 +87,22 @@ export class TypedLines<Line extends object, Preset> extends Piece {
     })
   }
 
+  /** Says below the lines which ones somebody else has put in their place. They are as a payload has them. */
+  tellTheirs(theirs: object[]): void {
+    const table = this.#body?.closest('table')
+    if (!table) return
+    const words = theirs.map((line) =>
+      fieldsOf(this.form.line(line as Preset))
+        .map(({ held }) => held)
+        .filter(Boolean)
+        .join(', '),
+    )
+    const place = table.nextElementSibling?.matches('.theirs') ? table.nextElementSibling : document.createElement('p')
+    place.className = 'theirs'
+    draw(place, html`Now: ${words.length ? words.map((line) => html`<br>${line}`) : 'none'}`)
+    table.after(place)
+  }
+
   override draw(): Markup {
     const { label, line, add, beside } = this.form
     const heading = (column: Column) =>

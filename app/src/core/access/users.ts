@@ -103,7 +103,7 @@ export function transferOwner(db: Books, { toId }: { toId: number }): true {
   return true
 }
 
-function existingUser(db: Books, id: number): Person {
+export function existingUser(db: Books, id: number): Person {
   const person = userById(db, id)
   if (!person) throw new Error('No such person.')
   return person

@@ -4,7 +4,7 @@
  */
 import { oneOf } from '../input'
 import { existingJob } from '../jobs/jobs'
-import { type Books, rows, update } from '../ledger/books'
+import { type Books, rows, update, value } from '../ledger/books'
 import { type LinesOfEntry, tagLines } from '../ledger/tagging'
 import { PAID_LINES } from '../payroll/paid-lines'
 
@@ -17,12 +17,22 @@ export interface JobTag {
   jobId: number | null
 }
 
+const tableOf = (given: JobTag['table']) => oneOf(given, JOB_TAGGED, `Nothing on ${given} can carry a job`)
+
+/** The job that a document or a line is for, or null. */
+export const jobOn = (db: Books, { table, id }: Pick<JobTag, 'table' | 'id'>): number | null =>
+  value(db, `SELECT job_id FROM ${tableOf(table)} WHERE id = ?`, id)
+
 export function tagToJob(db: Books, { table: given, id, jobId }: JobTag): true {
-  const table = oneOf(given, JOB_TAGGED, `Nothing on ${given} can carry a job`)
+  const table = tableOf(given)
   const found = update(db, table, id, { job_id: idOf(db, jobId) })
   if (!found) throw new Error(`No ${table.replace(/s$/, '')} ${id}`)
   return true
 }
+
+/** The job that an entry is for, or null. */
+export const jobOfEntry = (db: Books, entryId: number): number | null =>
+  value(db, 'SELECT job_id FROM journal_lines WHERE entry_id = ? AND job_id IS NOT NULL ORDER BY id LIMIT 1', entryId)
 
 /** Puts a job on the lines of an entry, and tells how many those are. */
 export const tagEntryToJob = (db: Books, { jobId, ...entry }: LinesOfEntry & { jobId: number | null }): number =>

@@ -16,6 +16,21 @@ export interface Tag {
   classId: number | null
 }
 
+/** The class that a row of a table carries, or null. */
+export function classOf(db: Books, { table, id }: Pick<Tag, 'table' | 'id'>): number | null {
+  const canCarry = declaredTable(db, table)?.takesClass && hasTable(db, table)
+  return canCarry ? value(db, `SELECT class_id FROM ${table} WHERE id = ?`, id) : null
+}
+
+/** The one class that an entry counts in; null when its lines carry none, or several. */
+export const classOfEntry = (db: Books, entryId: number): number | null =>
+  value(
+    db,
+    `SELECT MAX(class_id) FROM journal_lines WHERE entry_id = ? AND class_id IS NOT NULL
+     HAVING COUNT(DISTINCT class_id) = 1`,
+    entryId,
+  )
+
 /** Tags one row of a table, and with a document the entry that it posted. */
 export function tagToClass(db: Books, { table, id, classId }: Tag): { tagged: true; linesReclassified: number } {
   if (!declaredTable(db, table)?.takesClass) throw new Error(`Nothing on ${table} can carry a class`)

@@ -201,6 +201,23 @@ function billableFrom(given: boolean | null | undefined, customerId: number | nu
 /** Only what it carries is changed. Null takes off the job, the customer, the item or the class. */
 export type TimeChange = Partial<Omit<NewTime, 'workerId'>>
 
+/** Hours as `logTime` would be given them. */
+export function timeAsGiven(db: Books, id: number): NewTime {
+  const entry = existingEntry(db, id)
+  return {
+    workerId: entry.worker_id,
+    date: entry.entry_date,
+    hours: entry.hours_milli,
+    jobId: entry.job_id,
+    customerId: entry.customer_id,
+    itemId: entry.item_id,
+    description: entry.description,
+    billable: entry.billable === 1,
+    rate: entry.rate_cents,
+    classId: entry.class_id,
+  }
+}
+
 export function editTime(db: Books, id: number, patch: TimeChange): true {
   const entry = unfrozen(db, id, 'changed')
   const keeping = <Value>(given: Value | undefined, kept: Value): Value => (given === undefined ? kept : given)

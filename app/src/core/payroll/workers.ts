@@ -146,6 +146,14 @@ function expenseAccount(db: Books, kind: WorkerKind, code?: string | null): Acco
   return code ? pickAccount(db, [code], what, type) : pickFor(db, EXPENSES[kind])
 }
 
+/** What somebody is paid, as `setWorkerRate` would be given it. */
+export const payOf = ({ rate, payBasis, periodsPerYear, otExempt }: WorkerView): Pay => ({
+  rate,
+  payBasis,
+  periodsPerYear,
+  otExempt,
+})
+
 export interface RateChange extends Pay {
   workerId: number
 }

@@ -3,7 +3,7 @@
 import { existingCustomer } from '../customers/customers'
 import { addDays } from '../dates'
 import { dayFrom, daysFrom, listFrom, textOf } from '../input'
-import { type Books, change, insert, transact, update } from '../ledger/books'
+import { type Books, change, insert, rows, transact, update } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { type LineInput, readLines, taxRateFrom } from '../sales/lines'
 import { insertLines } from '../trade/lines'
@@ -57,6 +57,28 @@ export interface EstimateChange {
   id: number
   /** Only what it carries is changed. */
   patch?: Partial<NewEstimate> | null
+}
+
+/** A quote as `createEstimate` would be given it. An item that is no longer sold has left its line. */
+export function estimateAsGiven(db: Books, id: number): NewEstimate {
+  const estimate = existingEstimate(db, id)
+  return {
+    customerId: estimate.customer_id,
+    estimateDate: estimate.estimate_date,
+    validUntil: estimate.valid_until,
+    taxRateBp: estimate.tax_rate_bp,
+    memo: estimate.memo,
+    terms: estimate.terms,
+    lines: rows<LineInput & { isTaxable: 0 | 1 }>(
+      db,
+      `SELECT i.code AS itemCode, l.description, l.qty_milli AS qty, l.unit_price_cents AS unitPrice,
+         l.taxable AS isTaxable, a.code AS revenueAccountCode
+       FROM estimate_lines l JOIN accounts a ON a.id = l.revenue_account_id
+         LEFT JOIN items i ON i.id = l.item_id AND i.archived_at IS NULL
+       WHERE l.estimate_id = ? ORDER BY l.sort_order, l.id`,
+      id,
+    ).map(({ isTaxable, ...line }) => ({ ...line, taxable: isTaxable === 1 })),
+  }
 }
 
 export function updateEstimate(db: Books, { id, patch: given }: EstimateChange): number {

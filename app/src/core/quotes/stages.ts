@@ -71,6 +71,16 @@ export interface StageInput {
   dueNote?: string | null
 }
 
+/** A quote's schedule as `setStages` would be given it. */
+export const stagesAsGiven = (db: Books, estimateId: number): StageInput[] =>
+  listStages(db, estimateId).map(({ id, name, basis, amount_cents, percent_bp, due_note }) => ({
+    id,
+    name,
+    basis,
+    ...(basis === 'amount' ? { amount: amount_cents } : { percentBp: percent_bp }),
+    dueNote: due_note,
+  }))
+
 type CheckedStage = Pick<StageRow, 'name' | 'basis' | 'amount_cents' | 'percent_bp' | 'due_note'>
 
 /** Replaces the schedule. Of a stage that was billed only its name, its note and its place can change. */

@@ -4,7 +4,7 @@ import { now } from '../dates'
 import { listFrom, nameFrom, priceFrom, quantityFrom, textOf } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, change, insert, row, transact, update } from '../ledger/books'
-import { type Component, checkCounted, existingAssembly, recipeInForce } from './assemblies'
+import { assemblyFor, type Component, checkCounted, existingAssembly, recipeInForce } from './assemblies'
 import { existingItem, type ItemRow, itemByCode } from './items'
 
 /** Names an item, or else an expense account. */
@@ -24,6 +24,23 @@ export interface NewAssembly {
   components: ComponentInput[]
   yieldQty?: number | null
   note?: string | null
+}
+
+/** The recipe in force as `defineAssembly` would be given it; nothing when there is none. */
+export function recipeAsGiven(db: Books, itemCode: string): Partial<NewAssembly> {
+  const recipe = assemblyFor(db, itemCode)
+  if (!recipe) return {}
+  return {
+    yieldQty: recipe.yield_milli,
+    note: recipe.note,
+    components: recipe.components.map((part) => ({
+      itemCode: part.item_code,
+      accountCode: part.account_code,
+      description: part.description,
+      qty: part.qty_milli,
+      cost: part.cost_cents,
+    })),
+  }
 }
 
 /** Gives an item its recipe, in place of one that was never built, and gives the recipe's id. */

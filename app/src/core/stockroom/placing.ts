@@ -6,7 +6,7 @@ import { locationStock } from './holdings'
 import { existingItemById } from './items'
 import { existingLocation, type LocationRow, locationById } from './locations'
 import { existingLot } from './lots'
-import type { PartOfLot } from './move-lots'
+import { lotsOfMoves, type PartOfLot } from './move-lots'
 import { recordMove, type StockMove } from './moves'
 
 export interface Transfer {
@@ -69,10 +69,21 @@ export interface Placing {
   lots?: PartOfLot[] | null
 }
 
-/** Says where a movement stood, or which lots it was of. Of the two, what isn't given stays as it is. */
-export function placeMove(db: Books, { moveId, locationId, lotId, lots }: Placing): true {
+/** Where a movement stood, and which lots it was of, as `placeMove` would be given them. */
+export function placeOf(db: Books, moveId: number): Omit<Placing, 'moveId'> {
+  const move = existingMove(db, moveId)
+  return { locationId: move.location_id, lots: lotsOfMoves(db, move.item_id)(move) }
+}
+
+function existingMove(db: Books, moveId: number): StockMove {
   const move = row<StockMove>(db, 'SELECT * FROM stock_moves WHERE id = ?', moveId)
   if (!move) throw new Error(`No stock movement ${moveId}`)
+  return move
+}
+
+/** Says where a movement stood, or which lots it was of. Of the two, what isn't given stays as it is. */
+export function placeMove(db: Books, { moveId, locationId, lotId, lots }: Placing): true {
+  const move = existingMove(db, moveId)
   const whole = lotId == null ? null : [{ lotId, qtyMilli: Math.abs(move.qty_milli) }]
   const parts = lots == null ? whole : listFrom(lots, 'The lots of a movement are a list', 0)
   return transact(db, () => {

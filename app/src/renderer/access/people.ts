@@ -7,6 +7,7 @@ import {
   closeAll,
   deed,
   done,
+  editing,
   form,
   html,
   type Markup,
@@ -125,11 +126,12 @@ passwordForm.comesTo = 'users:setPassword' as const
 
 async function roleForm(person: Person): Promise<void> {
   const role = selectField('Role', ROLE_LIST, person.role)
+  const edit = editing(() => read({ role }), { role })
   await form({
     title: `Role for ${nameOf(person)}`,
     body: role,
     yes: 'Change it',
-    submit: () => api('users:setRole', { id: person.id, role: role.value }),
+    submit: () => edit.save((changes) => api('users:setRole', { id: person.id, ...changes })),
     done: 'Role changed.',
   })
 }

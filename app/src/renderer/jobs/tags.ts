@@ -1,6 +1,20 @@
 /** What money moved for: the job and the class of an entry or a document, told where that is seen, and changed there. */
 import type { EntryView } from '../../core/ledger/journal'
-import { api, apiIfMay, byId, comboField, form, html, linky, type Markup, note, opens, optional } from '../frame'
+import {
+  api,
+  apiIfMay,
+  byId,
+  type Changes,
+  comboField,
+  editing,
+  form,
+  html,
+  linky,
+  type Markup,
+  note,
+  opens,
+  optional,
+} from '../frame'
 import { jobField } from './choices'
 import { jobForm } from './job-form'
 
@@ -11,8 +25,8 @@ interface Tagged {
   jobId: number | null
   /** Several when its lines differ. */
   classIds: number[]
-  putOnJob(jobId: number | null): Promise<unknown>
-  putInClass(classId: number | null): Promise<unknown>
+  putOnJob(change: Changes<{ jobId: number | null }>): Promise<unknown>
+  putInClass(change: Changes<{ classId: number | null }>): Promise<unknown>
 }
 
 export const tagsOfEntry = ({ id, lines }: EntryView): Promise<Markup> =>
@@ -20,8 +34,8 @@ export const tagsOfEntry = ({ id, lines }: EntryView): Promise<Markup> =>
     words: `entry #${id}`,
     jobId: jobOf(lines),
     classIds: [...new Set(lines.flatMap(({ class_id }) => class_id ?? []))],
-    putOnJob: (jobId) => api('jobs:tagEntry', { entryId: id, jobId }),
-    putInClass: (classId) => api('classify:entry', { entryId: id, classId }),
+    putOnJob: (change) => api('jobs:tagEntry', { entryId: id, ...change }),
+    putInClass: (change) => api('classify:entry', { entryId: id, ...change }),
   })
 
 /** An invoice, or a bill: the entry that it has posted takes its class too. */
@@ -34,8 +48,8 @@ export const tagsOfDocument = (
     words,
     jobId: job_id,
     classIds: class_id == null ? [] : [class_id],
-    putOnJob: (jobId) => api('jobs:tag', { table, id, jobId }),
-    putInClass: (classId) => api('classify:tag', { table, id, classId }),
+    putOnJob: (change) => api('jobs:tag', { table, id, ...change }),
+    putInClass: (change) => api('classify:tag', { table, id, ...change }),
   })
 
 const jobOf = (lines: EntryView['lines']): number | null => lines.find(({ job_id }) => job_id !== null)?.job_id ?? null
@@ -62,6 +76,8 @@ async function tagForm(tagged: Tagged): Promise<void> {
     ? optional(comboField('Class', byId(classes), before.classId, { placeholder: 'None' }))
     : null
   if (!job && !classField) return jobForm()
+  const ofJob = editing(() => ({ jobId: job?.value ?? null }), { jobId: job })
+  const ofClass = editing(() => ({ classId: classField?.value ?? null }), { classId: classField })
   await form({
     title: `What ${tagged.words} was for`,
     body: html`${job} ${classField}
@@ -70,8 +86,8 @@ async function tagForm(tagged: Tagged): Promise<void> {
       )}`,
     yes: 'Save',
     async submit() {
-      if (job && job.value !== before.jobId) await tagged.putOnJob(job.value)
-      if (classField && classField.value !== before.classId) await tagged.putInClass(classField.value)
+      if (job && job.value !== before.jobId) await ofJob.save(tagged.putOnJob)
+      if (classField && classField.value !== before.classId) await ofClass.save(tagged.putInClass)
     },
     done: 'Saved. Nothing was posted.',
   })

@@ -4,6 +4,7 @@ import {
   api,
   button,
   done,
+  editing,
   empty,
   form,
   html,
@@ -101,6 +102,7 @@ newClass.comesTo = 'classes:create' as const
 
 function renameForm({ id, code, name }: ClassListRow): Promise<true | null> {
   const typed = { code: textField('Code', code), name: textField('Name', name) }
+  const edit = editing(() => read(typed), typed)
   return form({
     title: `Rename ${code}`,
     body: html`<div class="row2">${typed.code} ${typed.name}</div>
@@ -108,7 +110,7 @@ function renameForm({ id, code, name }: ClassListRow): Promise<true | null> {
         'Every figure already reported under this class stays attached to it. A class is never deleted for the same reason an account with history is not.',
       )}`,
     yes: 'Save',
-    submit: () => api('classes:rename', { classId: id, ...read(typed) }),
+    submit: () => edit.save((changes) => api('classes:rename', { classId: id, ...changes })),
     done: 'Renamed.',
   })
 }

@@ -1,6 +1,7 @@
 /** Keeps the business's mail account, and tries it out. */
 import {
   api,
+  editing,
   follow,
   form,
   html,
@@ -26,6 +27,7 @@ export async function mailSetupForm(): Promise<boolean> {
     host: textField('Mail server', settings.host, { placeholder: 'smtp.gmail.com' }),
     port: numberField('Port', settings.port, { blank: 587 }),
   }
+  const edit = editing(() => read(account), account)
   const password = secretField('Password', {
     placeholder: settings.hasPassword ? '•••••• (already stored, leave blank to keep it)' : 'your mail password',
   })
@@ -62,7 +64,7 @@ export async function mailSetupForm(): Promise<boolean> {
     also: settings.hasPassword ? { 'Forget password': { submit: forgetPassword, done: 'Forgotten.' } } : {},
     yes: 'Save',
     async submit() {
-      await api('mail:save', read(account))
+      await edit.save((changes) => api('mail:save', changes))
       if (password.value) await api('mail:password', { password: password.value })
       return (await api('mail:settings')).hasPassword
     },

@@ -4,6 +4,7 @@ import {
   accountsOf,
   amountField,
   api,
+  editing,
   form,
   html,
   note,
@@ -34,6 +35,7 @@ export async function ratesForm(): Promise<void> {
     liabilityCode: account('Tax held until you deposit it', accounts.liabilityCode, 'liability'),
     payFromCode: account('Paid out of', accounts.payFromCode, 'asset'),
   }
+  const edit = editing(() => read(typed), typed)
   await form({
     title: 'What the employer pays on top',
     body: html`${note(
@@ -47,7 +49,7 @@ export async function ratesForm(): Promise<void> {
       <h3>The accounts of a pay run</h3>
       <div class="row3">${typed.taxesCode} ${typed.liabilityCode} ${typed.payFromCode}</div>`,
     yes: 'Save',
-    submit: () => api('payroll:setSettings', { ...read(typed), reviewedOn: today() }),
+    submit: () => edit.save((changes) => api('payroll:setSettings', { ...changes, reviewedOn: today() })),
     done: 'Rates saved.',
   })
 }

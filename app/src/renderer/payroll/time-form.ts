@@ -9,6 +9,7 @@ import {
   type Choice,
   comboField,
   dateField,
+  editing,
   form,
   hoursField,
   html,
@@ -54,17 +55,18 @@ export async function showTime(id: number): Promise<void> {
   const who = selectField('Who', [{ value: workerId, words }], workerId, { disabled: true })
   const typed = await fieldsOf(entry, entry.entry_date)
   if (billed || paid) return showFrozen(entry, bodyOf({ workerId: who, ...typed }))
+  // What a blank rate stands for. An hour that had none finds one by now, if there is any.
+  let usualRate = entry.rate_cents
+  const edit = editing(() => ({ ...read(typed), rate: typed.rate.value ?? usualRate }), typed)
   await form({
     title: 'Time entry',
     body: bodyOf({ workerId: who, ...typed }),
     also: { Delete: { submit: () => deleteTime(id), done: 'Deleted.', isDanger: true } },
     yes: 'Save',
     async submit() {
-      const { rate, ...changed } = read(typed)
-      // An hour that had no rate finds one by now, if there is any.
-      const kept = entry.rate_cents || (await api('time:rate', { workerId, itemId: changed.itemId })).rate
-      await api('time:edit', { id, ...changed, rate: rate ?? kept })
-      showWeekOf(workerId, changed.date)
+      if (!usualRate) usualRate = (await api('time:rate', { workerId, itemId: typed.itemId?.value })).rate
+      await edit.save((changes) => api('time:edit', { id, ...changes }))
+      showWeekOf(workerId, typed.date.value)
     },
     done: 'Saved.',
   })

@@ -11,6 +11,7 @@ import {
   type Choice,
   confirmBox,
   done,
+  editing,
   form,
   html,
   note,
@@ -56,6 +57,7 @@ function payFields(kind: () => WorkerKind, worker?: WorkerView) {
   const otExempt = selectField('Exempt from overtime', EXEMPTIONS, worker?.otExempt, { hidden: () => !isExemptable() })
   return {
     fields: html`<div class="row2">${payBasis} ${rate} ${periods} ${otExempt}</div>`,
+    shown: { payBasis, rate, periodsPerYear: periods, otExempt },
     get value() {
       return {
         ...read({ payBasis, rate }),
@@ -111,6 +113,8 @@ export async function rateForm(worker: Answer<'workers:list'>[number]): Promise<
     least: 0,
     blank: 0,
   })
+  const edit = editing(() => pay.value, pay.shown)
+  const billing = editing(() => read({ rate }), { rate })
   await form({
     title: `What ${name} is paid`,
     body: html`${pay.fields} ${rate}
@@ -119,9 +123,8 @@ export async function rateForm(worker: Answer<'workers:list'>[number]): Promise<
       )}`,
     yes: 'Save',
     async submit() {
-      const billedAt = rate.value
-      await api('workers:setRate', { workerId, ...pay.value })
-      if (billedAt !== billed.rate) await api('time:setRate', { workerId, rate: billedAt })
+      await edit.save((changes) => api('workers:setRate', { workerId, ...changes }))
+      if (rate.value !== billed.rate) await billing.save((changes) => api('time:setRate', { workerId, ...changes }))
     },
     done: 'Rate changed, from now on.',
   })

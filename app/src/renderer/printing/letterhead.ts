@@ -1,5 +1,5 @@
 /** The dialog with the company's name, and with what its printed pages say below it. */
-import { actions, api, emailField, form, html, nameCompany, notesField, read, textField } from '../frame'
+import { actions, api, editing, emailField, form, html, nameCompany, notesField, read, textField } from '../frame'
 
 actions.letterheadForm = letterheadForm
 
@@ -11,13 +11,14 @@ async function letterheadForm(): Promise<void> {
     email: emailField('Email', email),
     phone: textField('Phone', phone),
   }
+  const edit = editing(() => read(typed), typed)
   const isChanged = await form({
     title: 'Name and address',
     body: html`<p class="dim">This stands at the top of every invoice, quote, credit note and statement.</p>
       ${typed.name} ${typed.address}
       <div class="row2">${typed.email} ${typed.phone}</div>`,
     yes: 'Save',
-    submit: () => api('company:rename', read(typed)),
+    submit: () => edit.save((changes) => api('company:rename', changes)),
     done: 'Saved. The next page that you print says so.',
   })
   if (isChanged) nameCompany(await api('company:current'))

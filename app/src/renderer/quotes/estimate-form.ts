@@ -3,9 +3,11 @@ import { daysBetween } from '../../core/dates'
 import type { EstimateView } from '../../core/quotes/estimates'
 import { customerField, customersToChoose } from '../customers'
 import {
+  addDays,
   api,
   CTRL,
   dateField,
+  editing,
   form,
   html,
   money,
@@ -24,7 +26,7 @@ export async function estimateForm(draft?: EstimateView): Promise<number | null>
   const typed = {
     customerId: customerField(customers, draft?.customer_id),
     estimateDate: dateField('Date', draft?.estimate_date),
-    validDays: optional(numberField('Price holds for, days', draft ? daysHeld(draft) : 30)),
+    validDays: optional(numberField('Price holds for, days', draft ? daysHeld(draft) : 30, { least: 1 })),
     taxRateBp: percentField('Sales tax %', draft?.tax_rate_bp ?? 0, { blank: 0 }),
     memo: notesField('Note to the customer', draft?.memo, { placeholder: 'Includes haul-away of the old slab.' }),
     terms: notesField('Terms they are agreeing to', draft?.terms, {
@@ -40,6 +42,15 @@ export async function estimateForm(draft?: EstimateView): Promise<number | null>
       html`<span>Subtotal <b>${money(subtotal)}</b></span>
         ${tax !== 0 && html`<span>Tax <b>${money(tax)}</b></span>`} <span>Quote total <b>${money(total)}</b></span>`,
   })
+  const estimate = () => {
+    const { validDays, ...rest } = read(typed)
+    return {
+      ...rest,
+      validUntil: validDays === null ? null : addDays(rest.estimateDate, validDays),
+      lines: lines.typed,
+    }
+  }
+  const edit = editing(estimate, { ...typed, validUntil: typed.validDays, lines })
   return form({
     title: draft ? `Edit ${draft.number}` : 'New estimate',
     body: html`<div class="row">
@@ -50,11 +61,10 @@ export async function estimateForm(draft?: EstimateView): Promise<number | null>
       <div class="row2">${typed.memo} ${typed.terms}</div>`,
     hint: `${CTRL}+Enter to save`,
     yes: 'Save the quote',
-    submit() {
-      // The days decide, also where an earlier last day stands.
-      const estimate = { ...read(typed), validUntil: null, lines: lines.typed }
-      return draft ? api('estimates:update', { id: draft.id, patch: estimate }) : api('estimates:create', estimate)
-    },
+    submit: () =>
+      draft
+        ? edit.save(({ was, ...patch }) => api('estimates:update', { id: draft.id, patch, was }))
+        : api('estimates:create', estimate()),
     done() {
       if (!draft) return 'Quote saved.'
       const isSameDay = typed.estimateDate.value === draft.estimate_date

@@ -7,6 +7,7 @@ import {
   api,
   byId,
   type Choice,
+  editing,
   type Field,
   form,
   html,
@@ -29,6 +30,7 @@ export async function placeForm(move: LedgerMove, { locations, lots }: Places): 
   const inUse = locations.filter(({ id, archived_at }) => !archived_at || id === location_id)
   const where = selectField('Where', orNone(byId(inUse), location_id), location_id)
   const parts = lotsOf(move, lots)
+  const edit = editing(() => ({ locationId: where.value, lots: parts.typed }), { locationId: where, lots: parts })
   await form({
     title: `${qty(Math.abs(qty_milli))} ${qty_milli < 0 ? 'out' : 'in'} on ${moved_on}`,
     body: html`${locations.length > 0 && where} ${lots.length > 0 && parts}
@@ -36,7 +38,7 @@ export async function placeForm(move: LedgerMove, { locations, lots }: Places): 
         'This says where the goods stood and which lots they were. It changes neither how many there were nor what they were worth.',
       )}`,
     yes: 'Save',
-    submit: () => api('loc:place', { moveId, locationId: where.value, lots: parts.typed }),
+    submit: () => edit.save((changes) => api('loc:place', { moveId, ...changes })),
     done: 'Saved. Nothing was posted.',
   })
 }

@@ -7,6 +7,7 @@ import {
   byCode,
   type Choice,
   comboField,
+  editing,
   form,
   html,
   note,
@@ -42,6 +43,11 @@ export async function recipeForm(product: { id: number; code: string }, recipe?:
     presets: recipe?.components,
     line: (preset?: Component) => newComponent(sources, preset),
   })
+  const asked = () => ({
+    ...read(typed),
+    components: components.typed.map(({ source, ...component }) => ({ ...source, ...component })),
+  })
+  const edit = editing(asked, { ...typed, components })
   await form({
     title: `${product.code}: what it is made of`,
     body: html`<div class="row2">${typed.yieldQty} ${typed.note}</div>
@@ -51,11 +57,9 @@ export async function recipeForm(product: { id: number; code: string }, recipe?:
       )}`,
     yes: 'Save the recipe',
     submit: () =>
-      api('asm:define', {
-        itemCode: product.code,
-        ...read(typed),
-        components: components.typed.map(({ source, ...component }) => ({ ...source, ...component })),
-      }),
+      recipe
+        ? edit.save((changes) => api('asm:define', { itemCode: product.code, ...changes }))
+        : api('asm:define', { itemCode: product.code, ...asked() }),
     done: 'Recipe saved.',
   })
 }
