@@ -39,7 +39,7 @@ export async function start(opening: Desktop | Promise<Desktop> = openDesktop())
   })
 
   async function end(): Promise<void> {
-    void office.stopHosting()
+    void office.close()
     // The file is closed by its last user, so nothing but the books themselves stays in the folder.
     api.closeCompany()
     await desktop.close()

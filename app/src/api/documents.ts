@@ -1,12 +1,13 @@
 /** The operations of the filed documents: the receipts, bills and contracts behind the books. */
 import { existsSync } from 'node:fs'
 import { isReadable, USUAL_EXTENSIONS } from '../core/documents/file-types'
-import type { NewDocument } from '../core/documents/filing'
+import { isFiled, type NewDocument } from '../core/documents/filing'
 import { attachDocument, documentsFor, markPaperReceipt, type Target, unlinkDocument } from '../core/documents/links'
 import { readSentFile, type SentFile } from '../core/documents/sent-file'
 import { verifyDocuments } from '../core/documents/verifying'
 import { pathInside } from '../core/folder/files'
 import { type ById, besideBooks, type Engine, onBooks } from './engine'
+import { outsider } from './outsiders'
 
 type Attaching = Target & Pick<NewDocument, 'kind' | 'date'>
 
@@ -38,7 +39,10 @@ export const documents = {
 
   /** Opens a document with the desktop's own program. What might be a program is only shown in its folder. */
   'docs:open'(engine: Engine, { relPath }: { relPath: string }): true {
-    const path = pathInside(engine.requireCompany().dir, relPath)
+    const { db, dir } = engine.requireCompany()
+    // Another computer is sent what is opened for it: only a paper that the books know.
+    if (outsider() === 'guest' && !isFiled(db, relPath)) throw new Error('That is no document of these books.')
+    const path = pathInside(dir, relPath)
     if (!existsSync(path)) {
       throw new Error(`${relPath} is no longer in the company folder. Put it back, or file it once more.`)
     }

@@ -57,6 +57,7 @@ export function openCompanyFolder(engine: Engine, dir: string, { begin, cleans }
 export function closeCompany(engine: Engine, next?: string): boolean {
   const { company, folders, localApi } = engine
   localApi.leaveFor(next)
+  engine.lostDir = null
   if (!company) return false
   const { db, dir, fileId } = company
   // A file that was moved away takes along what its journal holds. While it is in its place, another machine may have it.

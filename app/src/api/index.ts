@@ -33,6 +33,7 @@ import { localApi } from './local-api'
 import { createLocalApi } from './local-api-running'
 import { mail } from './mail'
 import { migration } from './migration'
+import { askedBy } from './outsiders'
 import { payLinks } from './pay-links'
 import { payroll } from './payroll'
 import { phones } from './phones'
@@ -163,7 +164,8 @@ export function createApi(host: Host, folders?: FolderKeeper) {
    * The way of the local API, which has checked what the key of its caller may do: nobody signs in, and nobody is the
    * author. No caller can say that it comes this way.
    */
-  const handleForKey = (name: string, payload: object): Promise<Envelope> => inEnvelope(run(name, payload, () => null))
+  const handleForKey = (name: string, payload: object): Promise<Envelope> =>
+    inEnvelope(askedBy('key', () => run(name, payload, () => null)))
 
   async function run(name: string, payload: object | null | undefined, whoAsks: () => Author | null): Promise<unknown> {
     try {

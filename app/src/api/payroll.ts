@@ -38,7 +38,7 @@ import {
 } from '../core/payroll/workers'
 import { readTableText } from '../core/table-files/table-text'
 import { type ById, type Engine, editing, onBooks, rewriting } from './engine'
-import { pickFile } from './file-picking'
+import { chosenPath, pickFile } from './file-picking'
 
 /** A payroll provider's report, as it lies on the disk, with what a person has said about it. */
 interface ProviderReport extends ReportAnswers {
@@ -72,12 +72,13 @@ export const payroll = {
       extensions: ['csv', 'txt', 'xlsx'],
     }),
   'payroll:importPreview': onBooks((db, { path, ...answers }: ProviderReport) => {
-    const { runs, ...plan } = planPayroll(db, readPayrollFile(readTableText(path)), answers)
+    const { runs, ...plan } = planPayroll(db, readPayrollFile(readTableText(chosenPath(path))), answers)
     return { ...plan, runs: runs.map(({ posting, ...run }) => run) }
   }),
-  'payroll:importApply': onBooks((db, { path, ...answers }: ProviderReport) =>
-    applyPayroll(db, readTableText(path), { ...answers, sourceName: basename(path) }),
-  ),
+  'payroll:importApply': onBooks((db, { path: given, ...answers }: ProviderReport) => {
+    const path = chosenPath(given)
+    return applyPayroll(db, readTableText(path), { ...answers, sourceName: basename(path) })
+  }),
 
   'payrun:list': onBooks(listPayRuns),
   'payrun:get': onBooks((db, { id }: ById) => getPayRun(db, id)),

@@ -10,6 +10,12 @@ export interface Saving {
   open?: boolean | null
 }
 
+/** Hands over a file that was made in the company folder. */
+export function handOver({ host }: Engine, path: string, { open }: Saving, show = host.reveal): void {
+  if (open) show(path)
+  else host.made?.(path)
+}
+
 export interface FiledPage extends Saving {
   html: string
   /** Relative to the company folder, with slashes. */
@@ -25,7 +31,7 @@ export async function filePage(engine: Engine, { html, relPath, record, open }: 
   checkStillOpen(db)
   const absPath = await replaceFileIn(dir, relPath, pdf)
   record?.()
-  if (open) engine.host.reveal(absPath)
+  handOver(engine, absPath, { open })
   return { relPath, absPath }
 }
 

@@ -18,6 +18,7 @@ import { taxPeriods } from '../core/sales/tax-periods'
 import { depositCheck, ensureUndeposited, listUndeposited } from '../core/sales/undeposited'
 import type { VoidOptions } from '../core/trade/voiding'
 import { type ById, besideBooks, type Engine, onBooks } from './engine'
+import { outsider } from './outsiders'
 import { filePage, type Saving, savePage } from './printing'
 
 export const salesDocuments = {
@@ -68,7 +69,9 @@ export const salesDocuments = {
   /** Shows a filed page selected in its folder. */
   'invoices:revealPdf'(engine: Engine, { relPath }: { relPath: string }): true {
     const { dir } = engine.requireCompany()
-    engine.host.showInFolder(pathInside(dir, relPath))
+    const path = pathInside(dir, relPath)
+    // From another computer there is no folder to be seen, and it would be sent whatever it names.
+    if (outsider() !== 'guest') engine.host.showInFolder(path)
     return true
   },
 }

@@ -6,7 +6,7 @@ import { SCHEDULES, type WorkpaperRequest, workpaperPath } from '../core/closing
 import { replaceFileIn } from '../core/folder/files'
 import { documents } from './documents'
 import type { Engine } from './engine'
-import type { Saving } from './printing'
+import { handOver, type Saving } from './printing'
 
 export const workpapers = {
   'workpapers:schedules': (_: Engine) => SCHEDULES,
@@ -16,7 +16,7 @@ export const workpapers = {
     const { bytes, sheets } = await readBeside(db, 'buildWorkpapers', asked)
     const relPath = workpaperPath(asked)
     const absPath = await replaceFileIn(dir, relPath, bytes)
-    if (asked.open) engine.host.reveal(absPath)
+    handOver(engine, absPath, asked)
     return { relPath, absPath, bytes: bytes.length, sheets }
   },
 
@@ -28,7 +28,7 @@ export const workpapers = {
     const report = await readBeside(db, 'taxTrialBalance', { year })
     const relPath = join('Exports', `Tax trial balance ${report.year}.csv`)
     const absPath = await replaceFileIn(dir, relPath, Buffer.from(taxTrialBalanceCsv(report)))
-    if (open) engine.host.showInFolder(absPath)
+    handOver(engine, absPath, { open }, engine.host.showInFolder)
     return { relPath, absPath, accounts: report.rows.length }
   },
 }

@@ -12,6 +12,8 @@ export interface Host {
   reveal(path: string): void
   /** Shows a file selected in its folder. Nobody waits for it. */
   showInFolder(path: string): void
+  /** Is told of a file that was made and is not opened: whoever asked for it may sit at another computer. */
+  made?(path: string): void
   /** Hands an https address of a known service to the person's own browser. */
   openExternal?(address: string): Promise<void>
   secrets?: SecretStore

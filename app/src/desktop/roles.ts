@@ -27,12 +27,20 @@ export const ROLES: Record<MenuRole, Role> = {
   copy: editing('Copy', 'Ctrl+C', 'copy'),
   paste: editing('Paste', 'Ctrl+V', 'paste'),
   selectAll: editing('Select All', 'Ctrl+A', 'selectAll'),
-  reload: { label: 'Reload', keys: 'F5', play: ({ frame }) => frame.evaluate(() => location.reload()) },
+  reload: { label: 'Reload', keys: 'F5', play: reload },
   devTools: { label: 'Toggle Developer Tools', keys: 'Ctrl+Shift+I', play: toggleDevTools },
   actualSize: { label: 'Actual Size', keys: 'Ctrl+0', play: (window) => zoom(window, 0) },
   zoomIn: { label: 'Zoom In', keys: 'Ctrl++', play: (window) => zoom(window, 1.1) },
   zoomOut: { label: 'Zoom Out', keys: 'Ctrl+-', play: (window) => zoom(window, 1 / 1.1) },
   fullScreen: { label: 'Toggle Full Screen', keys: 'F11', play: toggleFullScreen },
+}
+
+/** The page is told, because it asks other things when it goes for good. */
+function reload({ frame }: OpenWindow) {
+  return frame.evaluate(() => {
+    dispatchEvent(new Event('reload'))
+    location.reload()
+  })
 }
 
 /** The page may have something to ask before it goes. */

@@ -15,7 +15,7 @@ export type Answering = (
 /** After these the page that asked still shows the company before. Another page has to take its place. */
 const LEAVING = ['company:new', 'company:open', 'host:join', 'host:leave']
 
-export function requestChannel({ machine, operations, callEngine }: Omit<Office, 'stopHosting'>): Answering {
+export function requestChannel({ machine, operations, callEngine }: Omit<Office, 'close'>): Answering {
   const hostOperations = new Map<string, (payload: object) => unknown>(Object.entries(operations))
   let session: string | null = null
   /** Who is there, as the page knows it that the person sits at. */

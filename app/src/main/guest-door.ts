@@ -2,9 +2,11 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Api, Envelope } from '../api'
+import { askedBy } from '../api/outsiders'
 import { needs } from '../core/access/permissions'
-import type { Host } from '../core/host'
+import type { FilesQuestion, Host } from '../core/host'
 import type { Books } from '../core/ledger/books'
+import type { BroughtFiles, Shown } from './crossing-files'
 import { needsThisComputer } from './remote-calls'
 
 const SIGN_INS_MAX = 10
@@ -12,8 +14,17 @@ const SIGN_INS_OF_ONE_MAX = 3
 const PAUSE_AFTER_REFUSAL_MS = 1000
 const ONLY_HERE = 'That can only be done on the hosting computer.'
 
-/** Holds while the call of another computer runs. */
-const guestCall = new AsyncLocalStorage<true>()
+/** What a call of another computer has to do with files, while it runs. */
+interface Files {
+  /** The files that the person there has chosen for it, once they were asked. */
+  chosen?: string[]
+  /** What they are to choose. */
+  wanted?: FilesQuestion
+  /** What it has made or opened for them. */
+  shown: Shown[]
+}
+
+const guestCall = new AsyncLocalStorage<Files>()
 
 export interface GuestCall {
   name: string
@@ -24,6 +35,15 @@ export interface GuestCall {
   mark?: string
   /** Until when the caller waits, by this computer's clock. */
   until?: number
+  /** The files that were chosen for it, as `BroughtFiles` knows them. */
+  files?: string[]
+}
+
+/** The engine's answer, with what goes with it. */
+export type GuestReply = Envelope & {
+  shown?: Shown[]
+  /** The call comes again with what the person has chosen. */
+  wanted?: FilesQuestion
 }
 
 /** The computer that asks, by its address, and the session of whoever sits there. */
@@ -32,12 +52,16 @@ export interface Caller {
   token?: string
 }
 
-export type GuestDoor = (caller: Caller, call: GuestCall) => Promise<Envelope>
+export type GuestDoor = (caller: Caller, call: GuestCall) => Promise<GuestReply>
 
 /** Lets guests into the company in a folder, and into no other that is opened after it. */
-export function guestDoor(api: Pick<Api, 'handle' | 'db' | 'companyDir'>, hosted: string | null): GuestDoor {
+export function guestDoor(
+  api: Pick<Api, 'handle' | 'db' | 'companyDir'>,
+  hosted: string | null,
+  brought?: BroughtFiles,
+): GuestDoor {
   const inLine = signInLine()
-  return async ({ address, token }, { name, payload, company, mark, until }) => {
+  return async ({ address, token }, { name, payload, company, mark, until, files }) => {
     if (api.companyDir && api.companyDir !== hosted) {
       return refusal('The hosting computer has opened another company, and shares it with nobody.')
     }
@@ -50,12 +74,19 @@ export function guestDoor(api: Pick<Api, 'handle' | 'db' | 'companyDir'>, hosted
     const run = async () => {
       // This computer may have been asleep, and whoever gave up may have done it again by now.
       if (until && Date.now() > until) return refusal('That came too late, so nothing was done.')
-      return guestCall.run(true, () => api.handle(name, payload, token))
+      return withFiles(files && brought?.pathsOf(files), () => api.handle(name, payload, token))
     }
     const begin = () => (name === 'users:signIn' ? inLine(address, run) : run())
     const changes = needs(name)?.endsWith('.read') === false
     return mark && api.db && changes ? doneOnce(api.db, mark, begin) : begin()
   }
+}
+
+/** Runs a call of another computer. What it makes or opens goes there, and what it needs is chosen there. */
+async function withFiles(chosen: string[] | undefined, call: () => Promise<Envelope>): Promise<GuestReply> {
+  const files: Files = { chosen, shown: [] }
+  const reply = await askedBy('guest', () => guestCall.run(files, call))
+  return { ...reply, ...(reply.ok ? { shown: files.shown } : { wanted: files.wanted }) }
 }
 
 /** The machine's services, of which a guest's call opens nothing on this computer's screen. */
@@ -66,16 +97,25 @@ export function guardScreen(host: Host): Host {
       if (guestCall.getStore()) throw new Error(ONLY_HERE)
       return ask(question)
     }
-  const shown = (show: (path: string) => void) => (path: string) => {
-    if (!guestCall.getStore()) show(path)
+  const shown = (show: (path: string) => void, isOpened: boolean) => (path: string) => {
+    const files = guestCall.getStore()
+    if (files) files.shown.push({ path, isOpened })
+    else show(path)
   }
   return {
     ...host,
     chooseFolder: asked(host.chooseFolder),
-    chooseFiles: asked(host.chooseFiles),
+    async chooseFiles(question) {
+      const files = guestCall.getStore()
+      if (!files) return host.chooseFiles(question)
+      if (files.chosen) return files.chosen.length ? files.chosen : null
+      files.wanted = question
+      throw new Error('A file has to be chosen first.')
+    },
     openExternal: host.openExternal && asked(host.openExternal),
-    reveal: shown(host.reveal),
-    showInFolder: shown(host.showInFolder),
+    reveal: shown(host.reveal, true),
+    showInFolder: shown(host.showInFolder, false),
+    made: shown(() => {}, false),
   }
 }
 
@@ -94,7 +134,7 @@ async function isShared({ handle }: Pick<Api, 'handle'>): Promise<boolean> {
 }
 
 /** What was done for others in the books that are open, by the marks of their calls. */
-const done = new WeakMap<Books, Map<string, Promise<Envelope>>>()
+const done = new WeakMap<Books, Map<string, Promise<GuestReply>>>()
 /** More than an office does in a month. */
 const REMEMBERED_MAX = 50_000
 
@@ -102,8 +142,8 @@ const REMEMBERED_MAX = 50_000
  * Does a call once, however often it comes: whoever lost the answer may ask for it much later. What was refused is not
  * remembered, since it may be allowed by then.
  */
-function doneOnce(books: Books, mark: string, begin: () => Promise<Envelope>): Promise<Envelope> {
-  const answers = done.get(books) ?? new Map<string, Promise<Envelope>>()
+function doneOnce(books: Books, mark: string, begin: () => Promise<GuestReply>): Promise<GuestReply> {
+  const answers = done.get(books) ?? new Map<string, Promise<GuestReply>>()
   done.set(books, answers)
   const known = answers.get(mark)
   if (known) return known
@@ -123,7 +163,7 @@ function signInLine() {
   const lines = new Map<string, { length: number; last: Promise<unknown> }>()
   let length = 0
   let checking: Promise<unknown> = Promise.resolve()
-  return async (caller: string, signIn: () => Promise<Envelope>): Promise<Envelope> => {
+  return async (caller: string, signIn: () => Promise<GuestReply>): Promise<GuestReply> => {
     const line = lines.get(caller) ?? { length: 0, last: Promise.resolve() }
     if (length === SIGN_INS_MAX || line.length === SIGN_INS_OF_ONE_MAX) {
       return refusal('Too many sign-ins at once. Try again in a moment.')

@@ -4,10 +4,12 @@
  */
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { text } from 'node:stream/consumers'
-import type { Api, Envelope } from '../api'
+import type { Api } from '../api'
 import { type HttpServer, startHttpServer } from '../core/http-server'
+import { FILE_MAX_BYTES, FILE_TOO_LARGE } from '../core/text-file'
+import { type BroughtFiles, broughtFiles, pack } from './crossing-files'
 import { type GuestCall, type GuestDoor, guestDoor, isKnown, refusal } from './guest-door'
-import { CALL_PATH } from './remote-calls'
+import { CALL_PATH, FILE_PATH, FILE_TYPE, type HostReply } from './remote-calls'
 
 const REQUEST_MAX_BYTES = 4 * 1024 * 1024
 /** Room enough to sign in. */
@@ -27,40 +29,61 @@ export interface HostServer extends HttpServer {
 
 export async function startHost({ api, name, port }: Hosting): Promise<HostServer> {
   const company = api.companyDir
-  const door = guestDoor(api, company)
+  const brought = broughtFiles()
+  const door = guestDoor(api, company, brought)
   // The addresses that are given out are all of this kind, and the other kind is often reachable from outside.
   const server = await startHttpServer(port, '0.0.0.0', async (request, response) => {
     if (request.method === 'GET' && request.url === '/orvane') return send(response, 200, { orvane: true, name })
     try {
-      const { status, reply } = await answer(request, api, door)
+      const { status, reply } = await answer(request, api, door, brought)
       send(response, status, reply)
     } catch {
       // The caller hung up, or sent what is no call at all.
       send(response, 400, refusal('That is no call of this program.'))
     }
   })
-  return { ...server, company }
+  return {
+    ...server,
+    company,
+    async stop(patienceMs) {
+      await server.stop(patienceMs)
+      brought.remove()
+    },
+  }
 }
 
 async function answer(
   request: IncomingMessage,
   api: Hosting['api'],
   door: GuestDoor,
-): Promise<{ status: number; reply: Envelope }> {
+  brought: BroughtFiles,
+): Promise<{ status: number; reply: HostReply }> {
   const { headers, method, url, socket } = request
-  if (method !== 'POST' || url !== CALL_PATH) return { status: 404, reply: refusal('There is nothing here.') }
+  const isFile = url?.startsWith(`${FILE_PATH}?`)
+  if (method !== 'POST' || (url !== CALL_PATH && !isFile))
+    return { status: 404, reply: refusal('There is nothing here.') }
   // A browser names the page that sends a request; this program has none. So no web page can reach the books.
-  if (headers.origin !== undefined || headers['content-type'] !== 'application/json') {
+  if (headers.origin !== undefined || headers['content-type'] !== (isFile ? FILE_TYPE : 'application/json')) {
     return { status: 403, reply: refusal('Only Orvane Viziv may work in these books.') }
   }
   const token = headers.authorization?.replace('Bearer ', '')
   const bytes = Number(headers['content-length'])
-  if (!(bytes <= STRANGERS_REQUEST_MAX_BYTES || (bytes <= REQUEST_MAX_BYTES && (await isKnown(api, token))))) {
-    return { status: 413, reply: refusal('That is too much to send to another computer at once.') }
+  const mostBytes = isFile ? FILE_MAX_BYTES : REQUEST_MAX_BYTES
+  const isSmall = !isFile && bytes <= STRANGERS_REQUEST_MAX_BYTES
+  if (!(isSmall || (bytes <= mostBytes && (await isKnown(api, token))))) {
+    return {
+      status: 413,
+      reply: refusal(isFile ? FILE_TOO_LARGE : 'That is too much to send to another computer at once.'),
+    }
+  }
+  if (isFile) {
+    const name = new URL(url ?? '', 'http://host').searchParams.get('name') ?? ''
+    return { status: 200, reply: { ok: true, data: await brought.take(name, request) } }
   }
   const call: GuestCall = JSON.parse(await text(request))
   if (typeof call.name !== 'string' || typeof (call.payload ?? {}) !== 'object') throw new TypeError('No call')
-  return { status: 200, reply: await door({ address: socket.remoteAddress ?? '', token }, call) }
+  const { shown = [], ...reply } = await door({ address: socket.remoteAddress ?? '', token }, call)
+  return { status: 200, reply: { ...reply, ...(shown.length > 0 && { files: await pack(shown) }) } }
 }
 
 function send(response: ServerResponse, status: number, reply: object): void {

@@ -9,12 +9,13 @@ import type { HostOperations } from '../api/host-operations'
 import { connectedDevices } from '../core/access/sessions'
 import { shaOfText } from '../core/fingerprint'
 import { type Holder, takeOver } from '../core/folder/lock'
-import type { Host } from '../core/host'
+import type { FilesQuestion, Host } from '../core/host'
 import { parsed, textOf } from '../core/input'
 import { installationId, readSettings, writeSettings } from '../core/installation/settings'
+import { receivedFiles } from './crossing-files'
 import { type HostServer, startHost } from './host-server'
 import { findHosts, lanAddresses, probe } from './lan'
-import { type Acquaintance, type Calling, needsThisComputer, remoteHandle } from './remote-calls'
+import { type Acquaintance, type Calling, needsThisComputer, remoteHandle, sendFiles } from './remote-calls'
 
 export const DEFAULT_PORT = 7824
 const JOIN_PROBE_MS = 5000
@@ -25,7 +26,8 @@ export interface Office {
   operations: HostOperations
   /** Runs an operation in the books that this computer works in: its own, or those of the host it has joined. */
   callEngine: Calling
-  stopHosting(): Promise<void>
+  /** Ends the hosting, and removes what another computer has sent. */
+  close(): Promise<void>
 }
 
 interface Place {
@@ -42,10 +44,11 @@ export function thisComputer(host: Pick<Host, 'configDir'>): Holder {
   return { machine, installation: id && shaOfText(known) }
 }
 
-export function openOffice(api: Api, host: Pick<Host, 'configDir'>, computer: Holder): Office {
+export function openOffice(api: Api, host: Host, computer: Holder): Office {
   const { machine } = computer
   let server: HostServer | null = null
   let joinedHost: Acquaintance = {}
+  const received = receivedFiles(host)
 
   const place = (): Place => Object(parsed(readSettings(host, 'multiuser.json')))
   const move = (to: Place) => {
@@ -56,6 +59,10 @@ export function openOffice(api: Api, host: Pick<Host, 'configDir'>, computer: Ho
     server = null
     await stopping?.stop()
   }
+
+  /** Lets the person choose files at this computer for a call that is done on the host. */
+  const chooseFor = async (question: FilesQuestion, address: string, token?: string | null) =>
+    sendFiles(address, (await host.chooseFiles(question)) ?? [], token)
 
   const operations: HostOperations = {
     async 'host:status'() {
@@ -94,6 +101,9 @@ export function openOffice(api: Api, host: Pick<Host, 'configDir'>, computer: Ho
           `Nothing is hosting Orvane at ${typed}. Check the address, and that Orvane is open on that computer with hosting switched on.`,
         )
       }
+      // A computer that works in another one's books keeps none open, so it never has the folder that the host needs.
+      await operations['host:disable']()
+      api.closeCompany()
       move({ joined: { address: typed } })
       joinedHost = {}
       return { address: typed }
@@ -128,10 +138,22 @@ export function openOffice(api: Api, host: Pick<Host, 'configDir'>, computer: Ho
           error: `These books are on ${joined.address}, and that can only be done there. To open books of your own, first choose “Work on my own” under “Other computers in the office” or “Join a computer that is hosting”.`,
         }
       }
-      const reply = await remoteHandle(joined.address, joinedHost)(name, payload, token, mark)
+      const ask = remoteHandle(joined.address, joinedHost)
+      const first = await ask(name, payload, token, mark)
+      const {
+        files = [],
+        wanted,
+        ...reply
+      } = first.wanted
+        ? await ask(name, payload, token, mark, await chooseFor(first.wanted, joined.address, token))
+        : first
+      received.open(files)
       if (reply.ok && name === 'company:current') joinedHost.company = (reply.data as CompanyInfo | null)?.dir
       return reply
     },
-    stopHosting,
+    async close() {
+      received.remove()
+      await stopHosting()
+    },
   }
 }

@@ -1,26 +1,31 @@
 /** How a computer works in the books of another one that hosts. */
 import { randomUUID } from 'node:crypto'
+import { openAsBlob } from 'node:fs'
+import { basename } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Api, Envelope } from '../api'
+import type { FilesQuestion } from '../core/host'
+import type { SentFile } from './crossing-files'
 import { urlOf } from './lan'
 
 export const CALL_PATH = '/orvane/call'
+/** Where a file goes that was chosen on a joined computer. */
+export const FILE_PATH = '/orvane/file'
+export const FILE_TYPE = 'application/octet-stream'
 
 /** What belongs to the computer that somebody sits at. */
 const OF_THIS_COMPUTER = [
   // Its own settings, and what is on its own screen.
   /^app:/,
   /^company:(new|open|reveal|allow|isRefused)$/,
-  /^docs:(attach|open)$/,
   // Its own AI apps, and the programs that speak with the books on it.
   /^api:(apps|connect\w*|addToClaude|serverStart|serverStop)$/,
   // What lets into the business's accounts elsewhere: it would cross the network for all to read.
   /^(mail:password|pay:setKey|card:connectKey)$/,
-  // The files on its disk. Some of these also carry a passphrase, which would cross it as well.
+  // The folders on its disk. Some of these also carry a passphrase, which would cross it as well.
   /^company:backup$/,
   /^accountant:(export|changes|inspect|review|import)$/,
-  /^payroll:import/,
-  /^(qb|iif|backup|cloud|drive):(?!.*\b(available|history|status|list)$)/,
+  /^(backup|cloud|drive):(?!.*\b(available|history|status|list)$)/,
 ]
 
 export const needsThisComputer = (operation: string): boolean => OF_THIS_COMPUTER.some((those) => those.test(operation))
@@ -42,18 +47,29 @@ export interface Acquaintance {
   aheadMs?: number
 }
 
-/** As the engine's own `handle`. Calls with the same mark are one call, which the host does once. */
-export type Calling = (...call: [...Parameters<Api['handle']>, mark?: string]) => Promise<Envelope>
+/** What a host answers: the engine's own reply, and what goes with it. */
+export type HostReply = Envelope & {
+  /** What was made or opened for the person at this computer. */
+  files?: SentFile[]
+  /** What they are to choose before the call can be done. */
+  wanted?: FilesQuestion
+}
+
+/**
+ * As the engine's own `handle`. Calls with the same mark are one call, which the host does once. `files` are those that were
+ * chosen for it.
+ */
+export type Calling = (...call: [...Parameters<Api['handle']>, mark?: string, files?: string[]]) => Promise<HostReply>
 
 /**
  * Sends operations to the computer that hosts at an address, and gives that engine's own replies. An answer that was lost
  * on the way is asked for again, and a host that wakes up too late leaves the call alone.
  */
 export function remoteHandle(address: string, host: Acquaintance, patienceMs = PATIENCE_MS): Calling {
-  return async (name, payload, token, mark = randomUUID()) => {
+  return async (name, payload, token, mark = randomUUID(), files) => {
     const givesUpAt = Date.now() + patienceMs
     const until = host.aheadMs === undefined ? undefined : givesUpAt + host.aheadMs
-    const body = JSON.stringify({ name, payload, company: host.company, mark, until })
+    const body = JSON.stringify({ name, payload, company: host.company, mark, until, files })
     const headers = { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) }
     const signal = AbortSignal.timeout(patienceMs)
     for (let isFirst = true; !signal.aborted; isFirst = false) {
@@ -66,7 +82,7 @@ export function remoteHandle(address: string, host: Acquaintance, patienceMs = P
           signal,
         })
         host.aheadMs = Date.parse(reply.headers.get('date') ?? '') - Date.now()
-        const envelope: Envelope = await reply.json()
+        const envelope: HostReply = await reply.json()
         if (typeof envelope?.ok === 'boolean') return envelope
         break
       } catch (error) {
@@ -88,4 +104,25 @@ export function remoteHandle(address: string, host: Acquaintance, patienceMs = P
       isUnanswered: true,
     }
   }
+}
+
+/** How long a file may take to cross. */
+const FILE_PATIENCE_MS = 300_000
+
+/** Sends the files that somebody has chosen here to the host, and gives what it knows them by. */
+export function sendFiles(address: string, paths: string[], token?: string | null): Promise<string[]> {
+  return Promise.all(
+    paths.map(async (path) => {
+      const reply = await fetch(urlOf(address, `${FILE_PATH}?name=${encodeURIComponent(basename(path))}`), {
+        method: 'POST',
+        headers: { 'content-type': FILE_TYPE, ...(token && { authorization: `Bearer ${token}` }) },
+        body: await openAsBlob(path),
+        redirect: 'error',
+        signal: AbortSignal.timeout(FILE_PATIENCE_MS),
+      })
+      const envelope: Envelope<string> = await reply.json()
+      if (!envelope.ok) throw new Error(envelope.error)
+      return envelope.data
+    }),
+  )
 }

@@ -7,6 +7,7 @@ import { makeWay, wireDialog } from './dialog'
 import { need } from './dom'
 import { wireDoublePress } from './double-press'
 import { wireFieldKeys } from './field-keys'
+import { wireGuests } from './guests'
 import { drawIcons } from './icons'
 import { wireFollowing } from './live'
 import { wireCoMenu, wireThemes } from './menu'
@@ -50,6 +51,7 @@ wireDoublePress()
 wireDialog()
 wireFieldKeys()
 wireFollowing()
+wireGuests()
 wireCoMenu()
 wirePalette()
 wireSidebar(show)

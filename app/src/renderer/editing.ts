@@ -20,8 +20,12 @@ export type Changes<Payload> = Payload & { was: Partial<Payload> }
  *     …
  *     submit: () => edit.save((changes) => api('classes:rename', { classId: id, ...changes }))
  */
-export function editing<Payload extends object>(asked: () => Payload, shown: object) {
-  const was = ifReadable(asked)
+export function editing<Payload extends object>(
+  asked: () => Payload,
+  shown: object,
+  /** What is in the books, where the form proposes something else. */
+  was: Record<string, unknown> = ifReadable(asked),
+) {
   return {
     async save<Result>(send: (changes: Changes<Payload>) => Promise<Result>): Promise<Result> {
       const changed = Object.entries(asked()).filter(

@@ -98,6 +98,7 @@ export {
   sentence,
   size,
 } from './format'
+export { guests, mayCutOff } from './guests'
 export { icon } from './icons'
 export { importPreview } from './import-preview'
 export { CTRL, IS_MAC } from './keys'

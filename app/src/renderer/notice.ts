@@ -23,6 +23,8 @@ export function toast(message: string, bad = false): void {
 /** Begins with a fresh page, which says the word: here nobody could read it any more. */
 export function beginAnew(word = ''): void {
   sessionStorage.setItem(LAST_WORD, word)
+  // As the menu does it: the page asks other things when it goes for good.
+  dispatchEvent(new Event('reload'))
   location.reload()
 }
 

@@ -22,9 +22,9 @@ export const button = (words: Drawable, offered: Offer, kind = '', waits = false
     ? html`<button class="btn ${kind}" ${waits && 'disabled'} ${press(offered)}>${words}</button>`
     : html``
 
-/** A button that asks for an operation right away, with no dialog before it. */
+/** A button that asks for an operation right away, with no dialog before it; null for what only changes the window. */
 export const deed = (
-  operation: OperationName,
+  operation: OperationName | null,
   words: Drawable,
   action: (pressed: HTMLElement) => unknown,
   ...look: [kind?: string, waits?: boolean]

@@ -8,6 +8,7 @@ import { $, $$, whenDrawn } from './dom'
 import { drawAnew } from './done'
 import { goToNamed } from './keyboard'
 import { toast } from './notice'
+import { redraw } from './page'
 import type { Offer } from './rights'
 
 /** Stands in a button's tag. What the button comes to can be read there too. */
@@ -25,7 +26,7 @@ export async function whileBusy(pressed: HTMLElement, action: () => unknown): Pr
   try {
     await action()
   } catch (failure) {
-    showFailure(await besideTheTruth(failure, sheet), sheet)
+    showFailure(await besideTheTruth(failure, pressed), sheet)
   } finally {
     atWork.ariaBusy = null
   }
@@ -36,10 +37,13 @@ export async function whileBusy(pressed: HTMLElement, action: () => unknown): Pr
  * whoever is told that an answer was lost, and to look whether the change is there, finds all as it stands; when that
  * cannot be had either, they are told so in its place.
  */
-async function besideTheTruth(failure: unknown, sheet: HTMLElement | null): Promise<unknown> {
+async function besideTheTruth(failure: unknown, pressed: HTMLElement): Promise<unknown> {
   if (failure instanceof Unreadable) return failure
   if (!(failure as Failure).isUnanswered) {
+    const sheet = pressed.closest<HTMLElement>('.sheet')
+    // What was typed elsewhere on a screen stays. A row's own button only says what is to become of the row.
     if (sheet) await redrawSheets(sheet).catch(() => {})
+    else if (pressed.closest('tbody')) await redraw().catch(() => {})
     return failure
   }
   return drawAnew().then(

@@ -11,9 +11,11 @@ export function isOffered(key: ScreenKey): boolean {
   return SCREENS.some((screen) => screen.key === key && (!held || held.has(`${screen.area}.read`)))
 }
 
-/** What the main process answers itself is about the computer that the person sits at, whatever their role. */
+/** Asks for nothing in the books: it is about the computer that the person sits at, or about who that is. */
+const FOR_ANYBODY = /^(host|app):|^users:(signIn|signOut|whoAmI|needed)$/
+
 export const mayAsk = (name: OperationName): boolean =>
-  !state.me || name.startsWith('host:') || may({ role: state.me.role, disabled: false }, name).ok
+  !state.me || FOR_ANYBODY.test(name) || may({ role: state.me.role, disabled: false }, name).ok
 
 /** What a press does, by the operation or the screen that it comes to; null for what stays where the person is. */
 export interface Offer {

@@ -50,7 +50,7 @@ export function startComputer(machine: string, services: Partial<Host> = {}) {
       return ask(operation)
     },
     async shutDown() {
-      await office.stopHosting()
+      await office.close()
       api.closeCompany()
       rmSync(settings, { recursive: true, force: true })
     },

@@ -88,6 +88,9 @@ export function addDocument(db: Books, document: NewDocument): FiledDocument {
   return { id, relPath, dedup: false }
 }
 
+export const isFiled = (db: Books, relPath: string): boolean =>
+  row(db, 'SELECT 1 FROM documents WHERE rel_path = ?', relPath) !== null
+
 export const documentDate = (date?: string | null): string =>
   dayFrom(date || today(), 'The date of a document must be YYYY-MM-DD')
 

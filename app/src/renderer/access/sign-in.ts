@@ -4,9 +4,9 @@ import {
   actions,
   api,
   beginAnew,
-  button,
   type Close,
   closeAll,
+  deed,
   done,
   draw,
   drawCoMenu,
@@ -77,11 +77,7 @@ async function askToSignIn(): Promise<void> {
     body: html`<p>These books are shared. Sign in to open them.</p>
       ${typed.username} ${typed.password}`,
     leave: null,
-    buttons: button(
-      'Sign in',
-      here(() => signIn(read(typed), close)),
-      'primary',
-    ),
+    buttons: deed('users:signIn', 'Sign in', () => signIn(read(typed), close), 'primary'),
   }))
   isAsking = false
 }

@@ -3,10 +3,9 @@ import type { EntryLine } from '../../core/ledger/journal'
 import { sumOf } from '../../core/ledger/money'
 import {
   amountField,
-  button,
   byId,
   comboField,
-  here,
+  deed,
   html,
   live,
   type Markup,
@@ -54,11 +53,7 @@ export const entryLines = (presets?: EntryLine[]) =>
     presets,
     line: newLine,
     beside: (typed) =>
-      html`${button(
-        'Balance it',
-        here(() => balanceIt(typed)),
-        'sm',
-      )} ${live(() => strip(typed.lines))}`,
+      html`${deed(null, 'Balance it', () => balanceIt(typed), 'sm')} ${live(() => strip(typed.lines))}`,
     enter: (line, field, lines) => {
       if (field === line.debit || field === line.credit) fillIn(line, lines)
     },

@@ -3,12 +3,11 @@ import type { Answer } from '../../api'
 import {
   accountField,
   api,
-  button,
   counted,
   type Drawable,
+  deed,
   follow,
   form,
-  here,
   html,
   importPreview,
   type Markup,
@@ -130,12 +129,7 @@ function pickedPanel(accountMap: Record<string, string>, takeBack: (name: string
           {
             head: '',
             class: 'acts',
-            cell: ([name]) =>
-              button(
-                'Pick another',
-                here(() => takeBack(name)),
-                'sm',
-              ),
+            cell: ([name]) => deed(null, 'Pick another', () => takeBack(name), 'sm'),
           },
         ],
       }),

@@ -112,10 +112,7 @@ function weekChoice(workers: Worker[]): Markup {
   const arrow = (sign: string, name: string, days: number) =>
     html`<button class="btn" aria-label="${name}" ${press(here(() => go({ week: addDays(shownWeek.week, days) })))}>${sign}</button>`
   return html`${who} ${arrow('←', 'Previous week', -7)} <b>week of ${shownWeek.week}</b> ${arrow('→', 'Next week', 7)}
-    ${button(
-      'This week',
-      here(() => go({ week: weekOf() })),
-    )}`
+    ${deed(null, 'This week', () => go({ week: weekOf() }))}`
 }
 
 function clockOf(workerId: number, clock: Answer<'timer:running'>): Markup {

@@ -111,14 +111,7 @@ function openedWords(opening?: Opening): string {
 
 const actsOn = (share: Share): Markup | false =>
   share.state === 'live' &&
-  html`${
-    share.url &&
-    button(
-      'Copy link',
-      here(() => copyLink(share)),
-      'sm',
-    )
-  }
+  html`${share.url && deed(null, 'Copy link', () => copyLink(share), 'sm')}
     ${deed('share:revoke', 'Revoke', () => revoke(share), 'sm danger')}`
 
 const COPIED = 'Copied. Send the whole thing.'

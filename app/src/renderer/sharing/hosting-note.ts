@@ -1,13 +1,25 @@
 /** The word at the foot of the sidebar that this computer hosts, with the address for the others. */
-import { $, actions, api, need } from '../frame'
+import { $, actions, api, guests, need } from '../frame'
 import { hostAddresses } from './addresses'
 
 actions.drawHostingFoot = drawHostingFoot
 
+const LOOK_AGAIN_MS = 20_000
+let lookingAgain: ReturnType<typeof setTimeout> | undefined
+
 export async function drawHostingFoot(): Promise<void> {
+  clearTimeout(lookingAgain)
   const status = await api('host:status').catch(() => null)
   $('#hostingFoot')?.remove()
   if (!status?.hosting) return
+  // Who is there has to be known by the time that somebody closes the window.
+  lookingAgain = setTimeout(
+    () =>
+      guests()
+        .catch(() => {})
+        .then(drawHostingFoot),
+    LOOK_AGAIN_MS,
+  )
   const { office, byName } = hostAddresses(status)
   const button = document.createElement('button')
   Object.assign(button, {

@@ -6,6 +6,7 @@ import {
   beginAnew,
   button,
   type Drawable,
+  deed,
   type Field,
   form,
   here,
@@ -73,11 +74,12 @@ function whatWasFound({ searched, found }: Sweep, address: Field<string>): Drawa
   }
   if (!others.length) address.value = only.address
   return found.map((host) =>
-    button(
+    deed(
+      null,
       html`${host.name || host.address}${host.name && html` <span class="dim">${host.address}</span>`}`,
-      here(() => {
+      () => {
         address.value = host.address
-      }),
+      },
       'sm',
     ),
   )

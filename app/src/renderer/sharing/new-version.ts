@@ -1,6 +1,6 @@
 /** The quiet word at the foot of the sidebar that a newer version is out. */
 import type { Answer } from '../../api'
-import { actions, api, button, type Close, here, html, modal, need, note, toast } from '../frame'
+import { actions, api, type Close, deed, html, modal, need, note, toast } from '../frame'
 
 type Release = Extract<Answer<'app:update'>, { checked: true }>
 
@@ -39,14 +39,7 @@ function releaseSheet({ current, version, notes, url }: Release): Promise<void> 
       ${note(
         html`<b>Nothing has been downloaded and nothing will install itself.</b> The button below opens the download page in your browser. Installing over the top leaves your books and settings where they are. Your company folders are not touched by an install.`,
       )}`,
-    buttons: html`${button(
-      'Not this one',
-      here(() => decline(close)),
-    )}
-      ${button(
-        'Open the download page',
-        here(() => open(close)),
-        'primary',
-      )}`,
+    buttons: html`${deed(null, 'Not this one', () => decline(close))}
+      ${deed(null, 'Open the download page', () => open(close), 'primary')}`,
   }))
 }

@@ -5,11 +5,13 @@ import {
   api,
   beginAnew,
   button,
+  deed,
   done,
   type Field,
   here,
   html,
   type Markup,
+  mayCutOff,
   modal,
   note,
   numberField,
@@ -54,22 +56,10 @@ async function sharingForm(): Promise<void> {
         ${!joined && hostingSection(status, port)}
         ${isAlone && html`<h3>Or join a computer that is hosting</h3>${joinFields(address, status)}`}
         ${joined && leavingSection(joined)}`,
-      buttons: html`${
-        isAlone &&
-        button(
-          'Join',
-          here(() => join(address)),
-        )
-      } ${joined && button('Work on my own', here(leaveHost))}
-        ${
-          isAlone &&
-          button(
-            'Start hosting',
-            here(() => startHosting(port)),
-            'primary',
-          )
-        }
-        ${hosting && button('Stop hosting', here(stopHosting), 'primary')}`,
+      buttons: html`${isAlone && deed('host:join', 'Join', () => join(address))}
+        ${joined && deed('host:leave', 'Work on my own', leaveHost)}
+        ${isAlone && deed('host:enable', 'Start hosting', () => startHosting(port), 'primary')}
+        ${hosting && deed('host:disable', 'Stop hosting', stopHosting, 'primary')}`,
     }
   })
 }
@@ -82,7 +72,7 @@ actions.hostMissing = async (failure) => {
   await modal(() => ({
     title: 'The books are on another computer',
     body: note(failure.message, 'warn'),
-    buttons: html`${button('Work on my own', here(leaveHost))}
+    buttons: html`${deed('host:leave', 'Work on my own', leaveHost)}
       ${button('Try again', here(findHost), 'primary')}`,
   }))
 }
@@ -146,6 +136,7 @@ async function startHosting(port: Field<number>): Promise<void> {
 }
 
 async function stopHosting(): Promise<void> {
+  if (!(await mayCutOff('Stop hosting'))) return
   await api('host:disable')
   await drawHostingFoot()
   await done('Stopped. Nobody else can reach these books now.')
