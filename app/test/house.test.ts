@@ -16,7 +16,14 @@ const FLOORS: Record<string, { code: string[]; types: string[] }> = {
 
 /** Plain facts and pure helpers that every floor shares: no floor's secret. */
 const SHARED = [
-  ...['core/counted', 'core/dates', 'core/html', 'core/ledger/money', 'core/access/permissions'],
+  ...[
+    'core/counted',
+    'core/dates',
+    'core/html',
+    'core/ledger/money',
+    'core/access/permissions',
+    'core/access/own-computer',
+  ],
   ...['core/installation/sites', '../../package.json'],
 ]
 

@@ -3,11 +3,11 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Api, Envelope } from '../api'
 import { askedBy } from '../api/outsiders'
+import { needsThisComputer } from '../core/access/own-computer'
 import { needs } from '../core/access/permissions'
 import type { FilesQuestion, Host } from '../core/host'
 import type { Books } from '../core/ledger/books'
 import type { BroughtFiles, Shown } from './crossing-files'
-import { needsThisComputer } from './remote-calls'
 
 const SIGN_INS_MAX = 10
 const SIGN_INS_OF_ONE_MAX = 3

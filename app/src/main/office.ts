@@ -6,6 +6,7 @@ import { hostname } from 'node:os'
 import type { Api } from '../api'
 import type { CompanyInfo } from '../api/engine'
 import type { HostOperations } from '../api/host-operations'
+import { needsThisComputer } from '../core/access/own-computer'
 import { connectedDevices } from '../core/access/sessions'
 import { shaOfText } from '../core/fingerprint'
 import { type Holder, takeOver } from '../core/folder/lock'
@@ -15,7 +16,7 @@ import { installationId, readSettings, writeSettings } from '../core/installatio
 import { receivedFiles } from './crossing-files'
 import { type HostServer, startHost } from './host-server'
 import { findHosts, lanAddresses, probe } from './lan'
-import { type Acquaintance, type Calling, needsThisComputer, remoteHandle, sendFiles } from './remote-calls'
+import { type Acquaintance, type Calling, remoteHandle, sendFiles } from './remote-calls'
 
 export const DEFAULT_PORT = 7824
 const JOIN_PROBE_MS = 5000

@@ -28,7 +28,9 @@ const inCompany = (action: () => unknown) => async () => {
 const command = (name: 'runBackup' | 'entryForm' | 'invoiceForm' | 'billForm') =>
   inCompany(() => {
     const dialog = actions[name]
-    return mayPress(dialog) ? dialog() : toast('Your role in these books does not do that.', true)
+    return mayPress(dialog)
+      ? dialog()
+      : toast(state.host ? 'That cannot be done from here.' : 'Your role in these books does not do that.', true)
   })
 
 const MENU: Record<MenuCommand, () => unknown> = {

@@ -14,6 +14,7 @@ import { refreshAccounts, state } from './state'
 export async function setCompany(info: Answer<'company:current'>): Promise<void> {
   if (!info) return
   nameCompany(info)
+  state.host = (await api('host:status')).joined?.address ?? null
   need('#noCompany').hidden = true
   need('#shell').hidden = false
   actions.showFolderState()

@@ -126,7 +126,18 @@ export {
 } from './pieces'
 export { press } from './press'
 export { ask, confirmBox } from './question'
-export { apiIfMay, type Dialog, here, isOffered, mayAsk, mayPress, type Offer, offer, opens } from './rights'
+export {
+  apiIfMay,
+  type Dialog,
+  here,
+  isOffered,
+  mayAsk,
+  mayPress,
+  type Offer,
+  offer,
+  opens,
+  refuseUnlessOffered,
+} from './rights'
 export {
   actions,
   finders,
@@ -138,5 +149,5 @@ export {
   type Waiting,
 } from './screens'
 export { drawSidebar } from './sidebar'
-export { accountFor, accountsOf, bankAccounts, nameFor, state, usualBank } from './state'
+export { accountFor, accountsOf, bankAccounts, booksComputer, nameFor, state, usualBank } from './state'
 export { ticks } from './ticks'

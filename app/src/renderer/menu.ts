@@ -53,8 +53,10 @@ export function wireCoMenu(): void {
 /** Shows the items that there are for the person. As long as nobody has signed in, that is what needs no books. */
 export function drawCoMenu(isSomebodyHere: boolean): void {
   for (const [act, offered] of Object.entries(items())) {
+    const item = need(`#coMenu [data-act="${act}"]`)
     const needsBooks = !offered.comesTo?.startsWith('host:')
-    need(`#coMenu [data-act="${act}"]`).hidden = (needsBooks && !isSomebodyHere) || !mayPress(offered)
+    item.hidden = (needsBooks && !isSomebodyHere) || !mayPress(offered)
+    item.dataset.comesTo = String(offered.comesTo)
   }
 }
 

@@ -1,5 +1,6 @@
 /** What there is for the person who is signed in: nobody is led to what their role would only be refused. */
 import type { Answer, OperationName } from '../api'
+import { needsThisComputer } from '../core/access/own-computer'
 import { capabilitiesOf, may } from '../core/access/permissions'
 import { type Asked, api } from './bridge'
 import { SCREENS, type ScreenKey, TITLES } from './screens'
@@ -14,8 +15,10 @@ export function isOffered(key: ScreenKey): boolean {
 /** Asks for nothing in the books: it is about the computer that the person sits at, or about who that is. */
 const FOR_ANYBODY = /^(host|app):|^users:(signIn|signOut|whoAmI|needed)$/
 
+/** Whether an operation is there for the person: their role allows it, and it can be done at this computer. */
 export const mayAsk = (name: OperationName): boolean =>
-  !state.me || FOR_ANYBODY.test(name) || may({ role: state.me.role, disabled: false }, name).ok
+  FOR_ANYBODY.test(name) ||
+  (!(state.host && needsThisComputer(name)) && (!state.me || may({ role: state.me.role, disabled: false }, name).ok))
 
 /** What a press does, by the operation or the screen that it comes to; null for what stays where the person is. */
 export interface Offer {
@@ -32,7 +35,7 @@ export interface Dialog<Given extends unknown[] = []> {
 export const offer = (comesTo: Offer['comesTo'], action: (pressed: HTMLElement) => unknown): Offer =>
   Object.assign((pressed: HTMLElement) => action(pressed), { comesTo })
 
-/** Offers a dialog, with what it is about. */
+/** Offers a dialog, with what it is about: that is settled when the control is drawn. What is still typed then needs a `deed`. */
 export const opens = <Given extends unknown[]>(dialog: Dialog<Given>, ...given: Given): Offer =>
   offer(dialog.comesTo, () => dialog(...given))
 
@@ -43,6 +46,12 @@ export const here = (action: (pressed: HTMLElement) => unknown): Offer => offer(
 export function mayPress({ comesTo }: Pick<Offer, 'comesTo'>): boolean {
   if (!comesTo) return true
   return comesTo in TITLES ? isOffered(comesTo as ScreenKey) : mayAsk(comesTo as OperationName)
+}
+
+/** For a dialog that others open on their way. Whoever may not come to it is told whose it is. */
+export function refuseUnlessOffered(dialog: Pick<Offer, 'comesTo'>): void {
+  if (mayPress(dialog)) return
+  throw new Error('That has to be set up first, by whoever owns these books and at the computer that has them.')
 }
 
 /** Asks for something that a screen can do without; undefined when the person may not see it. */

@@ -12,9 +12,14 @@ interface State {
   accounts: Answer<'accounts:list'>
   /** The person signed in; null when nobody is, or when the books are not shared. */
   me: { username: string; name: string; role: string } | null
+  /** The address of the computer that has the books, when this one has joined it. */
+  host: string | null
 }
 
-export const state: State = { company: null, screen: 'dashboard', accounts: [], me: null }
+export const state: State = { company: null, screen: 'dashboard', accounts: [], me: null, host: null }
+
+/** The computer that has the books, in a sentence: "nothing leaves …". */
+export const booksComputer = (): string => (state.host ? `the computer at ${state.host}` : 'this computer')
 
 export const accountsOf = (...types: AccountType[]): State['accounts'] =>
   state.accounts.filter(({ type }) => types.includes(type))

@@ -3,6 +3,7 @@ import { createRequire } from 'node:module'
 import type { AxeResults, RunOptions } from 'axe-core'
 import { expect, vi } from 'vitest'
 import { type Program, test } from './program'
+import { quiet } from './quiet'
 import { trade } from './trading'
 
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
@@ -74,16 +75,4 @@ async function faults({ frame }: Program, where: string): Promise<string[]> {
 
 interface Axe {
   run(options: RunOptions): Promise<AxeResults>
-}
-
-/** Waits until the page has stopped changing. */
-function quiet(): Promise<void> {
-  return new Promise((resolve) => {
-    let settled = setTimeout(resolve, 100)
-    const watcher = new MutationObserver(() => {
-      clearTimeout(settled)
-      settled = setTimeout(resolve, 100)
-    })
-    watcher.observe(document.body, { subtree: true, childList: true, attributes: true, characterData: true })
-  })
 }

@@ -4,6 +4,8 @@ import {
   actions,
   ago,
   api,
+  apiIfMay,
+  booksComputer,
   button,
   deed,
   done,
@@ -14,6 +16,7 @@ import {
   opens,
   panel,
   pill,
+  state,
   table,
 } from '../frame'
 import { connectingByHand } from './by-hand'
@@ -38,30 +41,31 @@ async function assistantForm(): Promise<void> {
   const byHand = await connectingByHand()
   const [others, abilities] = [folding(), folding()]
   await modal(async () => {
-    const [server, keys, tools, found] = await Promise.all([
+    const [server, keys, tools, apps = []] = await Promise.all([
       api('api:serverStatus'),
       api('api:tokens'),
       api('api:tools'),
-      // They are those of the computer that holds the books, which only answers for itself.
-      api('api:apps').catch(() => null),
+      apiIfMay('api:apps'),
     ])
-    const apps = found ?? []
     const here = apps.filter(({ found, connected }) => found || connected)
     const missing = apps.filter((app) => !here.includes(app))
     return {
       title: 'Connect an AI assistant',
-      body: html`<p>Let the AI you already use read your books and do the typing. It runs in your own app, on your own account. Orvane has no AI of its own, and nothing about your books leaves this computer.</p>
+      body: html`<p>Let the AI you already use read your books and do the typing. It runs in your own app, on your own account. Orvane has no AI of its own, and nothing about your books leaves ${booksComputer()}.</p>
         ${here.length > 0 && appsPanel('On this computer', here)}
         ${missing.length > 0 && appsPanel(here.length ? 'Not found on this computer' : 'Pick your AI', missing)}
         ${apps.length > 0 && html`<p class="dim">One press each. There is nothing to copy or paste.</p>`}
-        ${!found && note('An AI app is connected on the computer that holds these books. Open this dialog there.')}
-        ${others('Another app, or setting it up by hand', byHand(server, keys))}
+        ${
+          state.host
+            ? note(`An AI app works with these books only on ${booksComputer()}. Open this dialog there.`)
+            : others('Another app, or setting it up by hand', byHand(server, keys))
+        }
         ${abilities('What it will be able to do', toolsTable(tools))}`,
       buttons: button('Keys and webhooks', opens(actions.connectionsForm)),
     }
   })
 }
-assistantForm.comesTo = 'api:connectApp' as const
+assistantForm.comesTo = 'api:issue' as const
 
 const appsPanel = (title: string, apps: App[]): Markup =>
   panel(

@@ -11,6 +11,7 @@ import {
   html,
   linky,
   type Markup,
+  mayPress,
   modal,
   note,
   opens,
@@ -70,7 +71,7 @@ export async function serviceNote(): Promise<Markup | false> {
   return (
     status?.endpoint === '' &&
     note(
-      html`<b>No service address is set.</b> This goes through the service, so ${linky('set its address', opens(cloudForm))} first.`,
+      html`<b>No service address is set.</b> This goes through the service${mayPress(cloudForm) ? html`, so ${linky('set its address', opens(cloudForm))} first` : ': whoever owns these books can set its address'}.`,
       'warn',
     )
   )

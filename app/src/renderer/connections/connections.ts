@@ -1,24 +1,29 @@
 /** The Connections screen: what the books are linked to now, and the way to each link. */
-import { api, deed, html, icon, type Markup, pill, redraw, screens } from '../frame'
+import { api, booksComputer, deed, html, icon, type Markup, mayAsk, pill, redraw, screens } from '../frame'
 import { type Link, QUICKBOOKS, SECTIONS, type Status } from './links'
 import { offHere } from './off-here'
 
 /** Not to know is another answer than "not set up". */
 const UNREAD: Status = { word: 'Could not check', line: "Orvane could not read this one's status just now." }
 
+const NOT_TOLD: Status = { word: 'Not for your role', line: 'Whoever owns these books can tell you how this stands.' }
+
+const statusOf = ({ reads, ask }: Link): Promise<Status> | Status =>
+  reads && !mayAsk(reads) ? NOT_TOLD : ask().catch(() => UNREAD)
+
 screens.connections = async () => {
   const links = Object.values(SECTIONS).flat()
   const [waiting, { canImport }, ...found] = await Promise.all([
     api('company:links').catch(() => []),
     api('qb:available').catch(() => ({ canImport: false })),
-    ...links.map((link) => link.ask().catch(() => UNREAD)),
+    ...links.map(statusOf),
   ])
   const statuses = new Map(links.map((link, at) => [link, found[at] ?? UNREAD]))
   if (canImport) statuses.set(QUICKBOOKS, await QUICKBOOKS.ask())
   const sections = Object.entries(canImport ? { ...SECTIONS, 'Coming from QuickBooks': [QUICKBOOKS] } : SECTIONS)
   const inUse = [...statuses.values()].filter(({ tone }) => tone === 'ok').length
   return {
-    body: html`<p class="links-lead">What Orvane can link to, and what is linked now. Your books stay on this computer whatever you connect: each of these either brings something in, or sends out only what you choose. <span class="dim">${inUse} of ${statuses.size} in use.</span></p>
+    body: html`<p class="links-lead">What Orvane can link to, and what is linked now. Your books stay on ${booksComputer()} whatever you connect: each of these either brings something in, or sends out only what you choose. <span class="dim">${inUse} of ${statuses.size} in use.</span></p>
       ${offHere(waiting)}
       ${sections.map(
         ([title, members]) => html`<section class="links">

@@ -1,10 +1,11 @@
 /** Everything that the books can be linked to: what each link is for, how it stands, and the dialog that sets it up. */
+import type { OperationName } from '../../api'
 import { cloudForm } from '../backups/cloud'
 import { driveForm } from '../backups/drive'
 import { backupSettingsForm } from '../backups/places'
 import { bankFeedForm } from '../banking/bank-feeds'
 import { cardFeedForm } from '../banking/card-feeds'
-import { actions, ago, api, counted, type Dialog, sentence, type Tone } from '../frame'
+import { actions, ago, api, booksComputer, counted, type Dialog, sentence, type Tone } from '../frame'
 import type { Icon } from '../icons'
 import { mailSetupForm } from '../mail/mail-setup'
 import { iifImportForm } from '../migration/iif-form'
@@ -22,6 +23,8 @@ export interface Link {
   icon: Icon
   name: string
   about: string
+  /** What tells how it stands. Whoever may not ask for that is told so. */
+  reads?: OperationName
   /** How it stands. What cannot be asked at the moment is neither on nor off. */
   ask(): Promise<Status>
   dialog(): Dialog
@@ -36,6 +39,7 @@ export const SECTIONS: Record<string, Link[]> = {
       icon: 'i-bank',
       name: 'Bank accounts',
       about: 'Import transactions straight from your bank, so you review them instead of typing them.',
+      reads: 'bank:status',
       async ask() {
         const { linked, lastSync } = await api('bank:status')
         if (!linked)
@@ -49,6 +53,7 @@ export const SECTIONS: Record<string, Link[]> = {
       name: 'Card payouts',
       about:
         'Bring in what Stripe, Square, Clover, PayPal or Shopify Payments paid you, with their fees split out where they report them, so card sales reconcile to the bank.',
+      reads: 'card:status',
       async ask() {
         const { links } = await api('card:status')
         if (!links.length) return { word: 'Not set up', line: 'For businesses that take cards or online payments.' }
@@ -61,6 +66,7 @@ export const SECTIONS: Record<string, Link[]> = {
       icon: 'i-card',
       name: 'Pay this invoice by card',
       about: 'A Pay button on the invoices you email, paid through your own Stripe account at your own rate.',
+      reads: 'pay:status',
       async ask() {
         const { connected, liveLinks, waitingToRecord } = await api('pay:status')
         if (!connected) return { word: 'Not set up', line: 'Needs a Stripe account. Orvane takes no cut.' }
@@ -77,13 +83,14 @@ export const SECTIONS: Record<string, Link[]> = {
       name: 'AI assistant',
       about:
         'Let your own ChatGPT desktop app, Claude, Copilot or a model on this computer read your books and do the typing.',
+      reads: 'api:serverStatus',
       async ask() {
         const { running } = await api('api:serverStatus')
         if (!running) {
-          return { word: 'Off', line: 'Your books stay on this computer either way. It only listens here.' }
+          return { word: 'Off', line: `Your books stay on ${booksComputer()} either way. It only listens there.` }
         }
         const keys = await api('api:tokens').catch(() => [])
-        return inUse('On', `Listening on this computer. ${counted(keys.length, 'key')} issued.`)
+        return inUse('On', `Listening on ${booksComputer()}. ${counted(keys.length, 'key')} issued.`)
       },
       dialog: () => actions.assistantForm,
     },
@@ -92,6 +99,7 @@ export const SECTIONS: Record<string, Link[]> = {
       name: 'Files from other programs',
       about:
         'Bring in the IIF files your field-service app, time clock or till makes for QuickBooks Desktop: invoices, bills, payments and checks.',
+      reads: 'iif:history',
       async ask() {
         const [last] = await api('iif:history')
         if (!last) return { word: 'Ready', line: 'Works with anything that exports to QuickBooks Desktop.' }
@@ -112,6 +120,7 @@ export const SECTIONS: Record<string, Link[]> = {
       name: 'Keys and webhooks',
       about:
         'For a till, Zapier, or a script of your own: keys you issue and revoke, and messages sent when things happen.',
+      reads: 'api:tokens',
       async ask() {
         const [keys, webhooks] = await Promise.all([api('api:tokens'), api('hooks:list').catch(() => [])])
         if (!keys.length && !webhooks.length) {
@@ -128,6 +137,7 @@ export const SECTIONS: Record<string, Link[]> = {
       icon: 'i-share',
       name: 'Read-only link',
       about: 'Send your accountant a link to the reports. Encrypted, with an expiry, and you can take it back.',
+      reads: 'share:list',
       async ask() {
         const live = (await api('share:list')).filter(({ state }) => state === 'live').length
         return live
@@ -140,6 +150,7 @@ export const SECTIONS: Record<string, Link[]> = {
       icon: 'i-journal',
       name: "Accountant's copy",
       about: 'Give your accountant a copy to post adjustments in while you carry on, then bring their entries back.',
+      reads: 'accountant:state',
       async ask() {
         const copy = await api('accountant:state')
         if (copy.side === 'accountant') {
@@ -164,6 +175,7 @@ export const SECTIONS: Record<string, Link[]> = {
       icon: 'i-net',
       name: 'Other computers in the office',
       about: 'Work in the same books from more than one computer on your network, the way QuickBooks Desktop does.',
+      reads: 'host:status',
       async ask() {
         const status = await api('host:status')
         if (status.joined) return inUse('Joined', `Working on ${status.joined.address}.`)
@@ -181,10 +193,11 @@ export const SECTIONS: Record<string, Link[]> = {
       name: 'Backup folder',
       about:
         'A copy of your books somewhere other than this drive: a USB stick, a NAS, or a folder Dropbox or OneDrive syncs.',
+      reads: 'backup:status',
       async ask() {
         const { settings, external } = await api('backup:status')
         if (!settings.externalEnabled || !external.count) {
-          return { tone: 'warn', word: 'Not set up', line: 'Nothing is copied off this computer yet.' }
+          return { tone: 'warn', word: 'Not set up', line: `Nothing is copied off ${booksComputer()} yet.` }
         }
         return inUse('Backing up', `Last copy ${ago(external.latest?.modified)}.`)
       },
@@ -194,6 +207,7 @@ export const SECTIONS: Record<string, Link[]> = {
       icon: 'i-cloud',
       name: 'Google Drive',
       about: 'Encrypted backups into your own Drive. Orvane can only see the files it puts there.',
+      reads: 'drive:status',
       async ask() {
         const { connected, enabled, lastUpload, configured } = await api('drive:status')
         if (connected && enabled) return inUse('Connected', uploaded(lastUpload, 'Connected'))
@@ -205,7 +219,8 @@ export const SECTIONS: Record<string, Link[]> = {
     {
       icon: 'i-cloud',
       name: 'Orvane cloud backup',
-      about: 'Encrypted backups to our server, sealed on this computer before they leave it.',
+      about: 'Encrypted backups to our server, sealed before they leave the computer with your books.',
+      reads: 'cloud:status',
       async ask() {
         const { enabled, lastUpload } = await api('cloud:status')
         return enabled
@@ -218,6 +233,7 @@ export const SECTIONS: Record<string, Link[]> = {
       icon: 'i-phone',
       name: 'Receipts from your phone',
       about: 'Photograph a receipt on your phone and it waits here to be matched to the right transaction.',
+      reads: 'phone:status',
       async ask() {
         const { phones, canPair } = await api('phone:status')
         if (phones.length) return inUse('Paired', `${counted(phones.length, 'phone')}.`)
@@ -230,6 +246,7 @@ export const SECTIONS: Record<string, Link[]> = {
       icon: 'i-mail',
       name: 'Email',
       about: 'Send invoices and quotes from your own address, so replies come back to you.',
+      reads: 'mail:settings',
       async ask() {
         const { host, from, hasPassword } = await api('mail:settings')
         if (host && from && hasPassword) return inUse('Set up', `Sends as ${from}.`)

@@ -5,6 +5,7 @@ import {
   apiIfMay,
   button,
   dateField,
+  deed,
   here,
   html,
   monthStart,
@@ -44,7 +45,7 @@ screens.reports = async () => {
   return {
     buttons: html`${button('By class', opens(classReport))} ${button('Cash flow', opens(cashFlowForm))}
       ${button('Sales tax return', opens(actions.salesTaxForm))} ${button('For tax software', opens(actions.taxTrialBalanceForm))}
-      ${button('Export workpapers', opens(actions.workpaperForm, readPeriod(period)), 'primary')}`,
+      ${deed(actions.workpaperForm.comesTo, 'Export workpapers', () => actions.workpaperForm(readPeriod(period)), 'primary')}`,
     body: html`<div class="rp-bar">
         ${period.from} ${period.to} ${basis} ${against} ${budgets && button('New budget', opens(budgetForm))}
         <span class="grow"></span>

@@ -1,6 +1,7 @@
 /** Issuing a key, and the one moment in which it can be copied. */
 import {
   api,
+  booksComputer,
   button,
   checkField,
   copied,
@@ -45,7 +46,7 @@ function showKey(token: string): Promise<void> {
     title: 'Copy it now',
     body: html`${key}
       ${note(
-        html`<b>This is the only time it is shown.</b> It is stored as a hash, the same way a password is, so it cannot be read back out of the company file, or out of a backup of it. Lose it and issue another.`,
+        html`<b>This is the only time it is shown.</b> It is stored as a hash, the same way a password is, so it cannot be read back out of the company file, or out of a backup of it. Lose it and issue another. It works on ${booksComputer()} only.`,
         'warn',
       )}`,
     leave: 'Done',

@@ -4,6 +4,7 @@ import {
   actions,
   ago,
   api,
+  booksComputer,
   button,
   deed,
   done,
@@ -64,7 +65,7 @@ const keysPanel = (keys: Key[], { tokens }: Activity): Markup =>
               { head: '', class: 'acts', cell: (key) => deed('api:revoke', 'Revoke', () => revoke(key), 'sm') },
             ],
           })
-        : html`<p class="panel-lead">No keys yet. A key lets something else on this computer read or write these books: a till, a script, a Zapier agent, an assistant. It is not on the internet: the API listens on this machine only.</p>`
+        : html`<p class="panel-lead">No keys yet. A key lets something else on ${booksComputer()} read or write these books: a till, a script, a Zapier agent, an assistant. It is not on the internet: the API listens on that machine only.</p>`
     }
     <div class="panel-foot">${button('Issue a key', opens(issueKey))}</div>`,
   )

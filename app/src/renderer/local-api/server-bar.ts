@@ -1,12 +1,15 @@
 /** The switch of the local API, through which other programs on this computer reach the books. */
 import type { Answer } from '../../api'
-import { api, deed, done, html, type Markup } from '../frame'
+import { api, booksComputer, deed, done, html, type Markup, state } from '../frame'
 
 export const serverBar = ({ running, url }: Answer<'api:serverStatus'>): Markup => html`<div class="rp-bar">
-  <b>The local API is ${running ? 'on' : 'off'}</b> <span class="dim">${running ? url : 'nothing is listening'}</span>
+  <b>The local API is ${running ? 'on' : 'off'}</b> <span class="dim">${running ? whereOf(url) : 'nothing is listening'}</span>
   <span class="grow"></span>
   ${running ? deed('api:serverStop', 'Turn it off', turnOff) : deed('api:serverStart', 'Turn it on', turnOn, 'primary')}
 </div>`
+
+/** The address leads to it from the computer on which it runs, and from no other. */
+const whereOf = (url: string): string => (state.host ? `on ${booksComputer()}, for programs there` : url)
 
 async function turnOn(): Promise<void> {
   await api('api:serverStart', {})

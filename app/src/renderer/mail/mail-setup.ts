@@ -12,6 +12,7 @@ import {
   offer,
   onWindows,
   read,
+  refuseUnlessOffered,
   secretField,
   textField,
   toast,
@@ -19,6 +20,7 @@ import {
 
 /** Whether mail can be sent from now on. */
 export async function mailSetupForm(): Promise<boolean> {
+  refuseUnlessOffered(mailSetupForm)
   const settings = await api('mail:settings')
   const account = {
     from: textField('Send from', settings.from, { placeholder: 'you@yourbusiness.com' }),
@@ -73,7 +75,7 @@ export async function mailSetupForm(): Promise<boolean> {
   // Without a password it is not done yet.
   return isDone === false ? mailSetupForm() : isDone === true
 }
-mailSetupForm.comesTo = 'mail:save' as const
+mailSetupForm.comesTo = 'mail:password' as const
 
 async function forgetPassword(): Promise<false> {
   await api('mail:forget')

@@ -1,10 +1,11 @@
 /** The dialog that takes the business's own Stripe key. Once it is kept, nothing gives it back to the window. */
-import { api, form, html, note, onWindows, textField, toast } from '../frame'
+import { api, form, html, note, onWindows, refuseUnlessOffered, textField, toast } from '../frame'
 
 const STORE = onWindows("Windows' credential store", "your system's credential store")
 
 /** Whether a key was stored. */
 export async function paySetupForm(): Promise<boolean> {
+  refuseUnlessOffered(paySetupForm)
   const { connected, readable } = await api('pay:status')
   const key = textField('The key', '', { placeholder: 'rk_live_…' })
   const isStored = await form({

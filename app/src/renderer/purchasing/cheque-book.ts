@@ -73,7 +73,7 @@ function waitingPanel(waiting: Cheque[]): Markup {
         const waits = !length
         return html`<span role="status">${length ? `${length} selected, ${money(total)}` : 'nothing ticked'}</span>
           <span class="grow"></span>
-          ${button('Mark as printed', opens(markPrintedForm, run()), '', waits)}
+          ${deed(markPrintedForm.comesTo, 'Mark as printed', () => markPrintedForm(run()), '', waits)}
           ${deed('checks:print', 'Print them', () => print(run()), 'primary', waits)}`
       })}
     </div>

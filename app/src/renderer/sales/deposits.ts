@@ -8,6 +8,7 @@ import {
   button,
   counted,
   type Drawable,
+  deed,
   form,
   html,
   list,
@@ -93,7 +94,7 @@ function waitingPanel({ account, rows, total }: Waiting): Markup {
       ${live(() => {
         const { length } = payments.ticked
         return html`<span role="status">${length ? `${length} of ${rows.length}, ${money(sum())}` : 'nothing ticked'}</span>
-          ${button('Bank these', opens(depositForm, payments.ticked), 'primary', !length)}`
+          ${deed(depositForm.comesTo, 'Bank these', () => depositForm(payments.ticked), 'primary', !length)}`
       })}
     </div>
   </section>`
