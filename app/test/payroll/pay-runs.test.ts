@@ -321,6 +321,15 @@ test.each<[what: string, workerId: number, lines: Partial<LineRequest>[], premiu
     ],
   ],
   [
+    'a day of sickness takes nobody nearer to the forty',
+    ANN,
+    [{ weeks: [{ hours: 8000, absent: true }] }, { weeks: [{ hours: 41_000 }] }],
+    [
+      [0, 0],
+      [1000, 1125],
+    ],
+  ],
+  [
     'a contractor earns a premium only on hours that are given as overtime',
     CAY,
     [

@@ -25,6 +25,8 @@ export interface WorkWeek {
   overtime?: number | null
   /** Cents earned in that week. */
   bonus?: number | null
+  /** Whether its hours are paid without having been worked, as for a day of sickness. They count for no overtime. */
+  absent?: boolean | null
 }
 
 /** What a pay run line pays for. */

@@ -27,7 +27,7 @@ export function paidBefore(db: Books, run: PayRun) {
         const before = week.before ?? hours.get(place) ?? postedHours(db, worker.id, week.start)
         hours.set(place, before + countedHours(week))
         // Nobody owes a contractor a premium by law. Hours that somebody gives as overtime were agreed on.
-        const overtime = week.overtime ?? (worker.kind === 'contractor' ? 0 : null)
+        const overtime = week.overtime ?? (worker.kind === 'contractor' || week.absent ? 0 : null)
         return { ...week, before, overtime }
       })
     },
@@ -47,8 +47,8 @@ function datedWeeks(
   return weeksOf(line).map((week, place) => ({ ...week, start: week.start ?? workweekAfter(first, place) }))
 }
 
-/** The hours of a week that count for its forty. What was given as overtime is paid as that already, and not once more. */
-const countedHours = ({ hours, overtime }: WorkWeek): number => (hours ?? 0) - (overtime ?? 0)
+/** The hours of a week that count for its forty: those that were worked, and are not paid as overtime anyway. */
+const countedHours = ({ hours, overtime, absent }: WorkWeek): number => (absent ? 0 : (hours ?? 0) - (overtime ?? 0))
 
 /** What posted runs have paid of a workweek: from the timesheet by its days, and what was typed by its first one. */
 function postedHours(db: Books, workerId: number, start: string): number {
@@ -59,11 +59,12 @@ function postedHours(db: Books, workerId: number, start: string): number {
     start,
     start,
   )
+  // Few runs are as late as that: their lines are read, and not every line that the person ever had.
   const typed = rows<PayRunLineRow & Pick<PayRun, 'periodStart' | 'periodEnd'>>(
     db,
     `SELECT l.*, r.period_start AS periodStart, r.period_end AS periodEnd
      FROM pay_run_lines l JOIN pay_runs r ON r.id = l.run_id
-     WHERE l.worker_id = ? AND r.status = 'posted' AND MAX(r.period_end, r.pay_date) >= ?
+     WHERE +l.worker_id = ? AND r.status = 'posted' AND MAX(r.period_end, r.pay_date) >= ?
        AND NOT EXISTS (SELECT 1 FROM time_entries WHERE pay_run_line_id = l.id)`,
     workerId,
     start,

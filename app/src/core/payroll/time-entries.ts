@@ -58,7 +58,8 @@ export interface TimeEntryView extends TimeEntryRow {
 /** What became of an entry: the one place that says when it is billed and when it is paid. */
 const STATE_SQL = `
   LEFT JOIN invoices i ON i.id = t.invoice_id AND i.id NOT IN ${TAKEN_BACK}
-  LEFT JOIN (pay_run_lines l JOIN pay_runs r ON r.id = l.run_id AND r.status <> 'void') ON l.id = t.pay_run_line_id`
+  LEFT JOIN pay_run_lines l ON l.id = t.pay_run_line_id
+  LEFT JOIN pay_runs r ON r.id = l.run_id AND r.status <> 'void'`
 
 /** The entries with whom and what they are for, and what became of them, for a query to select from. */
 export const TIME = `(

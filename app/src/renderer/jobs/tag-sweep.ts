@@ -1,8 +1,9 @@
-/** The dialog that puts jobs on what has none: invoices, bills and quotes, many at a time. */
+/** The dialog that puts jobs on what has none: invoices, bills, pay and quotes, many at a time. */
 import type { Answer, Payload } from '../../api'
 import type { Job } from '../../core/jobs/jobs'
 import {
   api,
+  apiIfMay,
   byId,
   comboField,
   empty,
@@ -39,8 +40,9 @@ const proposed = ({ fromJobId }: Document, from?: Job): number | null =>
 
 /** Opened from a job, that one stands first among the choices. */
 export async function tagSweep(from?: Job): Promise<void> {
-  const [{ invoices, bills, estimates }, { rows }] = await Promise.all([
+  const [{ invoices, bills, estimates }, pay = [], { rows }] = await Promise.all([
     api('jobs:taggable', {}),
+    apiIfMay('payrun:taggable', {}),
     api('jobs:list', { briefly: true }),
   ])
   const others = rows.map(({ job }) => job).filter(({ id }) => id !== from?.id)
@@ -52,6 +54,7 @@ export async function tagSweep(from?: Job): Promise<void> {
   const kinds = {
     Invoices: invoices.map((each) => newLine('invoices', each, jobs, from)),
     Bills: bills.map((each) => newLine('bills', each, jobs, from)),
+    Pay: pay.map((each) => newLine('pay_run_lines', each, jobs, from)),
     Quotes: estimates.map((each) => newLine('estimates', each, jobs, from)),
   }
   const lines = Object.values(kinds).flat()

@@ -1,11 +1,14 @@
 /** Putting somebody on a pay run: with the hours that are typed, or with those on their timesheet. */
 import type { Answer } from '../../api'
+import { laterOf } from '../../core/dates'
 import type { PayRunView } from '../../core/payroll/run-view'
 import {
+  addDays,
   amountField,
   api,
   byId,
   type Choice,
+  checkField,
   comboField,
   counted,
   deed,
@@ -39,6 +42,9 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
     start,
     hours: hoursField(weekCaption(run, place), null, { placeholder: '40', blank: 0 }),
   }))
+  const absent = checkField('Not worked: sick or on holiday', false, {
+    hidden: () => worker.valueIfAny?.payBasis === 'salary',
+  })
   const bonus = amountField('Bonus, if any', null, { placeholder: '0.00', blank: 0 })
   const withheld = amountField('Tax withheld', null, { placeholder: '0.00', blank: 0 })
   const isSelf = run.remit === 'self'
@@ -55,7 +61,7 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
     await api('payrun:addLine', {
       ...pay(),
       ...(typeof chosen === 'number' ? { jobId: chosen } : { job: chosen }),
-      weeks: weeks.map((week) => read(week)),
+      weeks: weeks.map((week) => read({ ...week, absent })),
     })
     await done('Added.')
   }
@@ -71,6 +77,7 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
     html`<div class="panel-body">
         <div class="row">${worker} ${job} ${units}</div>
         <div class="row">${weeks.map(({ hours }) => hours)} ${bonus} ${isSelf && withheld}</div>
+        ${absent}
         <p class="dim">
           ${live(() => hintOn(worker.valueIfAny, run))} ${!isSelf && 'Your provider handles withholding.'}
         </p>
@@ -79,12 +86,13 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
   )
 }
 
-/** Overtime is counted by whole workweeks. One that the period cuts is told by its first day. */
-function weekCaption({ periodStart, workweeks, weekCount }: PayRunView, place: number): string {
-  const start = workweeks[place] ?? ''
+/** Overtime is counted by whole workweeks. Where the period cuts some, each is told by its days within. */
+function weekCaption({ periodStart, periodEnd, workweeks, weekCount }: PayRunView, place: number): string {
   const isCut = workweeks[0] !== periodStart || workweeks.length !== weekCount
-  if (isCut) return `Week of ${start.slice(5)}`
-  return weekCount === 1 ? 'Hours worked' : `Week ${place + 1} worked`
+  if (!isCut) return weekCount === 1 ? 'Hours worked' : `Week ${place + 1} worked`
+  const start = workweeks[place] ?? periodStart
+  const [first, last] = [laterOf(start, periodStart), addDays(start, 6)]
+  return `${first.slice(5)} to ${(last > periodEnd ? periodEnd : last).slice(5)}`
 }
 
 const periodOf = ({ periodStart, periodEnd }: PayRunView) => ({ from: periodStart, to: periodEnd })

@@ -1,5 +1,6 @@
 /** One pay run: who is on it, what that costs, and the entry it makes. */
 import type { Answer } from '../../api'
+import type { EntryView } from '../../core/ledger/journal'
 import { sumOf } from '../../core/ledger/money'
 import type { PayRunLine, PayRunView } from '../../core/payroll/run-view'
 import {
@@ -39,7 +40,7 @@ type Accounts = Answer<'payroll:accounts'>
 
 export async function payRunPage(id: number): Promise<Page> {
   const [run, accounts] = await Promise.all([api('payrun:get', { id }), api('payroll:accounts')])
-  const { periodStart, periodEnd, status, warnings } = run
+  const { periodStart, periodEnd, status, warnings, entryId, reversal } = run
   const isDraft = status === 'draft'
   return {
     title: `Pay run · ${periodStart} to ${periodEnd}`,
@@ -48,23 +49,24 @@ export async function payRunPage(id: number): Promise<Page> {
       ${isDraft && button('Confirm pay and record it', opens(confirmRun, id), 'primary')}
       ${status === 'posted' && button('Take it back', opens(takeBack, run), 'danger')}`,
     body: html`${figures(run)}
-      ${warnings.length > 0 && note(html`${warnings.map((warning) => html`<div>${warning}</div>`)}`, 'warn')}
+      ${reversal && takenBack(reversal, entryId)}
+      ${!reversal && warnings.length > 0 && note(html`${warnings.map((warning) => html`<div>${warning}</div>`)}`, 'warn')}
       ${isDraft && missingAccounts(run, accounts)}
       ${isDraft && (await addingPanel(run))} ${panel('On this run', linesOf(run))} ${entryPanel(run, accounts)}
-      ${standing(run)}`,
+      ${!reversal && standing(run)}`,
   }
 }
 
+const takenBack = ({ id, entry_date }: EntryView, entryId: number | null): Markup =>
+  note(
+    html`<b>Taken back on ${entry_date}.</b> Entry ${id} in the Journal reverses entry ${entryId}. Nobody counts as paid by
+      this run, and its timesheet hours can go on another.`,
+    'warn',
+  )
+
 /** Where it stands in the books. */
-function standing({ payDate, status, entryId, reversal }: PayRunView): Markup {
+function standing({ payDate, status, entryId }: PayRunView): Markup {
   if (status === 'draft') return note(`Dated ${payDate}. Nothing is posted until you press it.`, 'plain')
-  if (reversal) {
-    return note(
-      html`<b>Taken back on ${reversal.entry_date}.</b> Entry ${reversal.id} in the Journal reverses entry ${entryId}. Nobody
-        counts as paid by this run, and its timesheet hours can go on another.`,
-      'warn',
-    )
-  }
   return note(
     html`<b>Posted, dated ${payDate}.</b> Entry ${entryId} in the Journal. Its figures are frozen: changing a rate now cannot
       restate what was already paid. A run that was wrong is taken back as a whole, and its people are paid anew.`,
@@ -113,15 +115,14 @@ const linesOf = (run: PayRunView): Markup => {
     columns: [
       {
         head: 'Who',
-        cell: ({ worker: { name, kind } }) =>
-          html`${name} ${kind === 'contractor' && html`<span class="dim">· contractor</span>`}`,
+        cell: (line) => html`${line.worker.name}<span class="dim">${remarksOn(line)}</span>`,
       },
       { head: 'Job', cell: ({ job }) => job },
       { head: 'Hours', class: 'n', cell: ({ pay }) => qty(pay.hours), total: qty(totals.hours) },
       {
         head: 'Overtime',
         class: 'n',
-        cell: ({ pay }) => (pay.overtimeHours ? html`${whyOvertime(pay)} ${qty(pay.overtimeHours)}` : DASH),
+        cell: ({ pay }) => (pay.overtimeHours ? qty(pay.overtimeHours) : DASH),
         total: qty(totals.overtimeHours),
       },
       { head: 'Regular rate', class: 'n', cell: ({ pay }) => regularRateCell(pay.weeks), total: '', isSpare: true },
@@ -175,10 +176,15 @@ const linesOf = (run: PayRunView): Markup => {
   })
 }
 
-/** Hours that a person was paid for elsewhere in the same workweek: without them the overtime would look like a mistake. */
-function whyOvertime({ weeks }: PayRunLine['pay']): Markup | false {
-  const before = sumOf(weeks, (week) => (week.overtime > 0 ? (week.before ?? 0) : 0))
-  return before > 0 && html`<span class="dim">after ${qty(before)} elsewhere</span>`
+/** What would look like a mistake without a word on it. */
+function remarksOn({ worker, weeks, pay }: PayRunLine): string {
+  const before = sumOf(pay.weeks, (week) => (week.overtime > 0 ? (week.before ?? 0) : 0))
+  const remarks = [
+    worker.kind === 'contractor' && 'contractor',
+    weeks.some(({ absent }) => absent) && 'not worked',
+    before > 0 && `after ${qty(before)} other hours`,
+  ]
+  return remarks.map((remark) => (remark ? ` · ${remark}` : '')).join('')
 }
 
 const DASH = html`<span class="dim">—</span>`

@@ -140,7 +140,7 @@ export async function archive({ id, name, payBasis }: Answer<'workers:list'>[num
   if (clock) throw new Error(`The clock of ${name} is still running. Stop it on the Time screen first.`)
   const hours = sumOf(unpaid, ({ hours_milli }) => hours_milli)
   const due = hours > 0 && `\n\n${qty(hours)} hours on their timesheet are not paid yet. Pay them first.`
-  const question = `Has ${name} left? Nobody is asked for their timesheet any more, and no pay run offers them. There is no way back: if they return, add them anew. What they were paid stays.${due || ''}`
+  const question = `Has ${name} left? From now on they are asked for no timesheet and offered on no pay run. There is no way back: if they return, add them anew. What they were paid stays.${due || ''}`
   if (!(await confirmBox(question, { yes: 'Archive', danger: true }))) return
   await api('workers:archive', { id })
   await done(`${name} is archived.`)
