@@ -66,6 +66,28 @@ test.each<[string, Partial<NewAsset>, first: number[], months: number, last: [st
   expect(schedule.reduce((sum, month) => sum + month.amount, bookValue ?? 0)).toBe(asset.cost ?? 1_000_000)
 })
 
+test('what the opening balances hold already is charged no second time', () => {
+  const before = { acquiredDate: '2024-01-15', chargedThrough: '2025-12-31' }
+  const schedule = scheduleOf({ cost: 650_000, ...before })
+  expect(schedule.slice(0, 2)).toMatchObject([
+    { periodEnd: '2025-12-31', amount: 24 * 18_056 },
+    { periodEnd: '2026-01-31', amount: 18_056 },
+  ])
+  expect(schedule.at(-1)).toMatchObject({ periodEnd: '2026-12-31', amount: 18_040, bookValue: 0 })
+  expect(dueDepreciation(db, { asOf: '2026-02-28' }).map(({ periodEnd }) => periodEnd)).toEqual([
+    '2026-01-31',
+    '2026-02-28',
+  ])
+  expect(assetRegister(db, { asOf: '2026-01-31' }).rows[0]).toMatchObject({ accumulated: 433_344, behind: 18_056 })
+
+  // Another amount had been charged: the rest is spread over the year that is left.
+  const other = scheduleOf({ cost: 650_000, ...before, charged: 410_000 })
+  expect(other.slice(0, 2).map(({ amount }) => amount)).toEqual([410_000, 20_000])
+  expect(other.at(-1)).toMatchObject({ periodEnd: '2026-12-31', amount: 20_000, bookValue: 0 })
+  expect(() => record({ ...before, charged: 650_001 })).toThrow('More cannot have been charged than it cost')
+  expect(() => record({ chargedThrough: '2026-01-20' })).toThrow('No month had ended by then')
+})
+
 test('the first month is charged in full, each on its last day', () => {
   const ends = scheduleOf({ acquiredDate: '2024-01-31', lifeMonths: 3 }).map(({ periodEnd }) => periodEnd)
   expect(ends).toEqual(['2024-01-31', '2024-02-29', '2024-03-31'])

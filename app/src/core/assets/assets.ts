@@ -27,6 +27,10 @@ export interface AssetRow {
   note: string
   created_at: string
   class_id: number | null
+  /** The last month end for which it had been depreciated when it was recorded here; null for what was bought since. */
+  charged_through: string | null
+  /** What had been charged of it by then. */
+  charged_cents: number | null
 }
 
 export interface AssetListRow extends AssetRow {

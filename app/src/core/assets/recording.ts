@@ -1,10 +1,10 @@
 /** Recording a fixed asset. It posts nothing: its purchase reached the books when it was paid for. */
 import { amountFrom, dayFrom, nameFrom, oneOf, priceFrom, textOf, wholeFrom } from '../input'
 import { type AccountType, accountByCode } from '../ledger/accounts'
-import { type Books, insert } from '../ledger/books'
+import { type Books, insert, transact } from '../ledger/books'
 import { codeFor } from '../ledger/own-accounts'
 import { type DepreciationMethod, METHODS } from './assets'
-import { addMonthEnd } from './schedule'
+import { accumulatedAt, addMonthEnd, type Depreciable, monthEndsBetween } from './schedule'
 
 export interface NewAsset {
   name: string
@@ -22,6 +22,10 @@ export interface NewAsset {
   accumCode?: string | null
   expenseCode?: string | null
   note?: string | null
+  /** For what the opening balances hold already: the day through which it was depreciated elsewhere. */
+  chargedThrough?: string | null
+  /** What had been charged by then, where that was another amount than the schedule's. */
+  charged?: number | null
 }
 
 export function createAsset(db: Books, asset: NewAsset): number {
@@ -31,9 +35,7 @@ export function createAsset(db: Books, asset: NewAsset): number {
   const salvage_cents = priceFrom(asset.salvage ?? 0, 'Salvage value must be whole cents, zero or more')
   if (salvage_cents >= cost_cents) throw new Error('Salvage value has to be less than what it cost')
   const method = oneOf(asset.method ?? 'straight_line', METHODS, `Not a depreciation method: ${asset.method}`)
-  return insert(db, 'fixed_assets', {
-    name,
-    description: textOf(asset.description),
+  const plan = {
     acquired_date,
     cost_cents,
     salvage_cents,
@@ -43,6 +45,13 @@ export function createAsset(db: Books, asset: NewAsset): number {
       method === 'declining_balance'
         ? wholeFrom(asset.rateBp, 'Declining balance needs a yearly rate between 0 and 100 per cent', 1, 9999)
         : null,
+  }
+  const before = chargedBefore(plan, asset)
+  const row = {
+    name,
+    description: textOf(asset.description),
+    ...plan,
+    ...before,
     asset_account_id: accountFor(db, asset.assetCode ?? codeFor(db, 'equipment'), 'the asset', 'asset'),
     accum_account_id: accountFor(
       db,
@@ -57,7 +66,30 @@ export function createAsset(db: Books, asset: NewAsset): number {
       'expense',
     ),
     note: textOf(asset.note),
+  }
+  return transact(db, () => {
+    const id = insert(db, 'fixed_assets', row)
+    const { charged_through: period_end, charged_cents: amount_cents } = before
+    // The opening balances hold it, so it has no entry of its own.
+    if (period_end) insert(db, 'depreciation_posts', { asset_id: id, period_end, amount_cents })
+    return id
   })
+}
+
+type Plan = Omit<Depreciable, 'charged_through' | 'charged_cents'>
+
+/** What had been charged before the asset was recorded here, through the last month that had ended by then. */
+function chargedBefore(plan: Plan, { chargedThrough, charged }: NewAsset) {
+  const none = { charged_through: null, charged_cents: null }
+  if (chargedThrough == null) return none
+  const through = dayFrom(chargedThrough, 'The date through which it was depreciated must be YYYY-MM-DD')
+  const months = monthEndsBetween(plan.acquired_date, through)
+  if (months < 1) throw new Error('No month had ended by then in which it could have been depreciated')
+  const depreciable = plan.cost_cents - plan.salvage_cents
+  const cents = charged ?? accumulatedAt({ ...plan, ...none }, through)
+  const charged_cents = priceFrom(cents, 'What was charged must be whole cents, zero or more')
+  if (charged_cents > depreciable) throw new Error('More cannot have been charged than it cost, less what it is worth')
+  return { charged_through: addMonthEnd(plan.acquired_date, months - 1), charged_cents }
 }
 
 /** A life has to end while there is a calendar to date its months by. */

@@ -8,7 +8,14 @@ import type { AssetRow } from './assets'
 
 export type Depreciable = Pick<
   AssetRow,
-  'acquired_date' | 'cost_cents' | 'salvage_cents' | 'method' | 'life_months' | 'rate_bp'
+  | 'acquired_date'
+  | 'cost_cents'
+  | 'salvage_cents'
+  | 'method'
+  | 'life_months'
+  | 'rate_bp'
+  | 'charged_through'
+  | 'charged_cents'
 >
 
 export interface DepreciationRow {
@@ -47,14 +54,20 @@ export const rowOf = (
 export const accumulatedAt = (asset: Depreciable, date: string): number =>
   chargesOf(asset, date).at(-1)?.accumulated ?? 0
 
-/** The months that charge something, up to a date when one is given. */
+/**
+ * The months that charge something, up to a date when one is given. What had been charged before an asset was recorded
+ * stands as one charge, and the schedule goes on from there.
+ */
 export function chargesOf(asset: Depreciable, through = LAST_DAY): Charge[] {
   const depreciable = asset.cost_cents - asset.salvage_cents
-  const { months, charge } = planOf(asset, depreciable)
-  const until = Math.min(months, monthEndsBetween(asset.acquired_date, through))
+  const first = asset.charged_through ? monthEndsBetween(asset.acquired_date, asset.charged_through) : 0
+  const { months, charge } = planOf(asset, depreciable, first)
+  const ended = monthEndsBetween(asset.acquired_date, through)
+  const until = Math.min(months, ended)
   const charges: Charge[] = []
-  let accumulated = 0
-  for (let month = 0; month < until && accumulated < depreciable; month++) {
+  let accumulated = first <= ended ? (asset.charged_cents ?? 0) : 0
+  if (accumulated > 0) charges.push({ month: first - 1, amount: accumulated, accumulated })
+  for (let month = first; month < until && accumulated < depreciable; month++) {
     const left = depreciable - accumulated
     const amount = Math.min(charge(left, month), left)
     accumulated += amount
@@ -69,11 +82,18 @@ interface Plan {
   charge(left: number, month: number): number
 }
 
-function planOf({ method, life_months, rate_bp }: Depreciable, depreciable: number): Plan {
+/** `first` is the month from which on the program charges it. */
+function planOf(asset: Depreciable, depreciable: number, first: number): Plan {
+  const { method, life_months, rate_bp, charged_cents } = asset
   if (method === 'straight_line' && life_months) {
     const instalment = shareHalfUp(depreciable, 1, life_months)
+    const months = Math.max(life_months, first + 1)
+    const left = depreciable - (charged_cents ?? 0)
+    // Where another amount had been charged than this would have been, the rest is spread over the rest of the life.
+    const isOnPlan = depreciable - left === Math.min(first * instalment, depreciable)
+    const next = isOnPlan ? instalment : shareHalfUp(left, 1, months - first)
     // The last month takes what rounding has left.
-    return { months: life_months, charge: (left, month) => (month === life_months - 1 ? left : instalment) }
+    return { months, charge: (left, month) => (month === months - 1 ? left : next) }
   }
   if (method === 'declining_balance' && rate_bp) {
     const monthlyRate = rate_bp / 10_000 / 12
@@ -96,7 +116,7 @@ export function addMonthEnd(date: string, months: number): string | null {
 }
 
 /** How many months have ended from the month of one date through another. */
-function monthEndsBetween(date: string, through: string): number {
+export function monthEndsBetween(date: string, through: string): number {
   const hasEnded = through >= (addMonthEnd(through, 0) ?? LAST_DAY)
   return monthNumber(through) - monthNumber(date) + (hasEnded ? 1 : 0)
 }

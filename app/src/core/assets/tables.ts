@@ -22,6 +22,9 @@ export const tables: Tables = {
       note: "TEXT NOT NULL DEFAULT ''",
       created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
       class_id: 'INTEGER REFERENCES classes (id)',
+      /** The last month end for which it had been depreciated when it was recorded here, and what had been charged. */
+      charged_through: 'TEXT',
+      charged_cents: 'INTEGER',
     },
   },
   // A month is charged once, however often anybody asks for it.

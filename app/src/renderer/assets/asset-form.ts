@@ -12,6 +12,7 @@ import {
   type Markup,
   note,
   numberField,
+  optional,
   percentField,
   read,
   selectField,
@@ -37,6 +38,12 @@ export async function assetForm(): Promise<void> {
     accumCode: accountField('Depreciation builds up in', accountFor('accumulatedDepreciation')?.code, owned),
     expenseCode: accountField('Charged to', accountFor('depreciation')?.code, accountsOf('expense')),
   }
+  const before = {
+    chargedThrough: optional(
+      dateField('Depreciated elsewhere through', null, { placeholder: 'if it was, before these books' }),
+    ),
+    charged: optional(amountField('Charged by then', null, { placeholder: 'as the schedule has it' })),
+  }
   const lifeMonths = numberField('Useful life, in months', 36)
   const rateBp = percentField('Rate a year, per cent', 4000)
   const isBy = (method: string) => typed.method.value === method
@@ -53,6 +60,7 @@ export async function assetForm(): Promise<void> {
       </div>
       <div class="row2">${typed.assetCode} ${typed.accumCode}</div>
       ${typed.expenseCode}
+      <div class="row2">${before.chargedThrough} ${before.charged}</div>
       ${note(
         'This records the asset; it does not post anything. The purchase was already posted when you paid for it or entered the bill.',
       )}`,
@@ -60,6 +68,7 @@ export async function assetForm(): Promise<void> {
     submit: () =>
       api('assets:create', {
         ...read(typed),
+        ...read(before),
         // What is out of sight is not asked for.
         lifeMonths: isBy('straight_line') ? lifeMonths.value : null,
         rateBp: isBy('declining_balance') ? rateBp.value : null,

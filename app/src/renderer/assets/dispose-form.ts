@@ -1,15 +1,18 @@
-/** The dialog that records that an asset was sold or scrapped. */
+/** The dialog that records that an asset was sold or scrapped. The depreciation that is due by then is charged first. */
 import type { AssetView } from '../../core/assets/assets'
 import {
   amountField,
   api,
   bankAccounts,
   byCode,
+  counted,
   dateField,
   form,
   html,
+  type Markup,
   money,
   note,
+  part,
   read,
   selectField,
   usualBank,
@@ -23,16 +26,22 @@ export async function disposeForm({ id, name }: AssetView): Promise<void> {
     // Without one, something can still be scrapped.
     proceedsAccountCode: into.length ? selectField('Into', into, usualBank()?.code) : null,
   }
+  const due = part(async () => (typed.date.valueIfAny ? wordsOn(await monthsDue(id, typed.date.valueIfAny)) : ''))
+  typed.date.whenChanged(due.refresh)
   await form({
     title: `Disposing of ${name}`,
     body: html`<div class="row2">${typed.date} ${typed.proceeds}</div>
-      ${typed.proceedsAccountCode}
+      ${typed.proceedsAccountCode} ${due}
       ${note(
         'The cost and the depreciation charged against it both come out of the books, and whatever is left over is the gain or the loss. Nothing is deleted: the entries stay.',
       )}`,
     yes: 'Dispose of it',
     isDanger: true,
-    submit: () => api('assets:dispose', { assetId: id, ...read(typed) }),
+    async submit() {
+      const { open } = await monthsDue(id, typed.date.value)
+      for (const { periodEnd } of open) await api('assets:depreciate', { assetId: id, periodEnd })
+      return api('assets:dispose', { assetId: id, ...read(typed) })
+    },
     done: ({ gain }) =>
       gain === 0
         ? 'Disposed of, with no gain or loss.'
@@ -40,3 +49,22 @@ export async function disposeForm({ id, name }: AssetView): Promise<void> {
   })
 }
 disposeForm.comesTo = 'assets:dispose' as const
+
+/** The months of an asset that wait to be charged by a day, and those of them that lie in the closed period. */
+async function monthsDue(assetId: number, asOf: string) {
+  const [due, lock] = await Promise.all([api('assets:due', { asOf }), api('lock:get')])
+  const mine = due.filter((month) => month.assetId === assetId)
+  const open = mine.filter(({ periodEnd }) => periodEnd > (lock ?? ''))
+  return { open, closed: mine.length - open.length, lock }
+}
+
+const wordsOn = ({ open, closed, lock }: Awaited<ReturnType<typeof monthsDue>>): Markup => html`${
+  open.length > 0 && html`<p>${counted(open.length, 'month')} of depreciation due by then will be charged first.</p>`
+}
+  ${
+    closed > 0 &&
+    note(
+      `${counted(closed, 'month')} that ${closed === 1 ? 'was' : 'were'} never charged ${closed === 1 ? 'lies' : 'lie'} in the closed period, through ${lock}. What they would have charged stays in the gain or the loss.`,
+      'warn',
+    )
+  }`
