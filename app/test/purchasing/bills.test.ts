@@ -56,6 +56,7 @@ test.each<[string, Partial<NewBill> & { line?: Partial<BillLineInput> }]>([
     "Line 1: a bill cannot be coded to 3000 Owner's Capital, which is an equity account.",
     { line: { accountCode: '3000' } },
   ],
+  ['Line 1: 2000 Accounts Payable takes what is owed by itself.', { line: { accountCode: '2000' } }],
   ['Line 1: amount must be a positive whole number of cents', { line: { amount: 0 } }],
   ['Amount is too large', { lines: [2 ** 52, 2 ** 52].map((amount) => ({ accountCode: '6600', amount })) }],
   ['Line 1: BOLT is a tracked item, so it needs a quantity.', { line: { itemCode: 'BOLT' } }],

@@ -47,7 +47,7 @@ export const happenings: RoomDays['happenings'] = {
       issueInvoice(db, id)
     },
     // An invoice for nothing has no lines to post.
-    earns: ['at least two lines', ...POSTING],
+    earns: ['comes to 0.00', ...POSTING],
   },
   'a payment': {
     often: 6,

@@ -131,7 +131,7 @@ test("revenue goes to each line's class, and what is owed to the invoice's", () 
 })
 
 test('what cannot be posted stays a draft', () => {
-  expect(() => issueInvoice(db, draft({ lines: [work(0)] }))).toThrow('An entry needs at least two lines')
+  expect(() => issueInvoice(db, draft({ lines: [work(0)] }))).toThrow('Invoice 1001 comes to 0.00.')
   const id = draft()
   setLockDate(db, '2026-01-31')
   expect(() => issueInvoice(db, id)).toThrow('The books are closed through 2026-01-31.')

@@ -138,6 +138,16 @@ test('a statement lists what is open, how late it is, and what to pay', async ()
   )
 })
 
+test('a statement from a day on lists what has happened since', async () => {
+  const { id, customer_id: customerId } = await invoice()
+  await api.call('invoices:payment', { invoiceId: id, date: '2026-03-20', amount: 100_457, method: 'card' })
+  const statement = customerStatement(books(), { customerId, asOf: '2026-04-30', from: '2026-03-02' })
+  expect(read(renderStatementHtml(statement, letterhead))).toContain(
+    'Balance 2026-03-02 Brought forward 2,004.57 2026-03-20 Payment received, card (1001) 1,004.57 1,000.00 ' +
+      'Total outstanding 1,000.00',
+  )
+})
+
 test('a saved page lies where people look for it, and a failed one leaves the last in its place', async () => {
   const { id } = await invoice()
   const relPath = 'Invoices/2026/1001 Ann- -A- & Sons 2026-03-01.pdf'

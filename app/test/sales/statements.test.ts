@@ -89,7 +89,7 @@ test('a run has a statement for whoever owes enough or holds credit, and ties ba
     ['bob', 1100],
   ])
   expect(run.totals).toMatchObject({ customers: 3, owed: 2200, credit: 500, due: 1700, aging: { '1-30': 2200 } })
-  expect(run.tieBack).toEqual({ statements: 1700, ledger: 1799, difference: -99, agrees: false })
+  expect([run.skipped, run.tieBack]).toEqual([99, { statements: 1799, ledger: 1799, difference: 0, agrees: true }])
   expect(run.rows[1]).toEqual(customerStatement(db, { customerId: zoe as number, asOf: '2026-01-31' }))
 
   expect(statementRun(db, { asOf: '2026-01-31' }).tieBack?.agrees).toBe(true)

@@ -51,9 +51,7 @@ const onOtherAccounts = (lines: string, document: string, account: string): stri
 // A write-off pays nothing: its invoice counts as open for good.
 const INVOICES = `
   SELECT total, total - subtotal + ${onOtherAccounts('invoice_lines', 'invoice_id', 'revenue_account_id')} AS aside,
-    total - paid - credited + IFNULL(
-      (SELECT SUM(a.amount_cents) FROM credit_applications a JOIN credit_memos n ON n.id = a.credit_id
-       WHERE a.invoice_id = d.id AND applied_date <= @asOf AND n.kind = 'writeoff'), 0) AS open
+    total - paid - credited + written_off AS open
   FROM ${INVOICE_SUMS} d WHERE issue_date <= @asOf AND total > paid AND ${inBooks('issued')}`
 
 const CREDIT_NOTES = `

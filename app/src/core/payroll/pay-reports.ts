@@ -1,6 +1,6 @@
 /** Reports on what was paid: to each contractor in a year, and for each job. */
 import { textOf } from '../input'
-import { type Books, rows } from '../ledger/books'
+import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { endsOf, type Period } from '../ledger/ranges'
 import { PAID_LINES, yearOf } from './paid-lines'
@@ -59,6 +59,8 @@ interface LabourFigures {
 export interface LabourByJobReport {
   rows: (LabourFigures & { job: string; jobId: number | null; lines: number })[]
   totals: LabourFigures
+  /** What the payroll provider's reports have brought for the same period, in cents. They name no jobs. */
+  imported: number
 }
 
 /** What the work of a period cost, by what it was for: a job, or else the words on the line. */
@@ -75,5 +77,15 @@ export function laborByJob(db: Books, period: Period = {}): LabourByJobReport {
   return {
     rows: jobs,
     totals: { gross: sum('gross'), burden: sum('burden'), loaded: sum('loaded'), hours: sum('hours') },
+    imported: importedLabour(db, period),
   }
 }
+
+const importedLabour = (db: Books, period: Period): number =>
+  value(
+    db,
+    `SELECT SUM(l.debit_cents - l.credit_cents)
+     FROM payroll_imports i JOIN journal_lines l ON l.entry_id = i.entry_id JOIN accounts a ON a.id = l.account_id
+     WHERE i.status = 'posted' AND i.pay_date BETWEEN ? AND ? AND a.type = 'expense'`,
+    ...endsOf(period),
+  ) ?? 0

@@ -3,7 +3,7 @@ import { periodFrom, wordsOf } from '../input'
 import { type Books, row, rows } from '../ledger/books'
 import { endsOf, FIRST_DATE, LAST_DATE, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
 import type { AppliedCredit } from '../trade/credits'
-import { IS_OWED, settledStatus } from '../trade/settling'
+import { IS_OWED, type SettledStatus, settledStatus } from '../trade/settling'
 import type { BillLineRow } from './lines'
 import { BILL_SUMS, type BillSums, type BillTotals, billTotals, billTotalsOf } from './totals'
 
@@ -25,7 +25,7 @@ export interface BillRow {
   job_id: number | null
 }
 
-export type DerivedBillStatus = 'draft' | 'unpaid' | 'part paid' | 'paid' | 'credited' | 'void'
+export type DerivedBillStatus = Exclude<BillRow['status'], 'entered'> | 'unpaid' | SettledStatus
 
 /** The status people see. */
 export const derivedBillStatus = ({ status, totals }: Pick<BillView, 'status' | 'totals'>): DerivedBillStatus =>

@@ -3,6 +3,7 @@ import { amountFrom, quantityFrom, textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, accountById } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { checkedSize, sumOf } from '../ledger/money'
+import { codeIfAny } from '../ledger/own-accounts'
 import { type ItemRow, itemByCode } from '../stockroom/items'
 import type { VendorRow } from './vendors'
 
@@ -48,7 +49,7 @@ function readLine(db: Books, line: BillLineInput, name: string, vendor: VendorRo
   const item = line.itemCode ? itemByCode(db, line.itemCode) : null
   if (line.itemCode && !item) throw new Error(`${name}: no item ${line.itemCode}`)
   const account = accountOf(db, line, item, vendor)
-  checkBuysFor(account, name, 'a bill')
+  checkBuysFor(db, account, name, 'a bill')
   return {
     amount_cents: amountFrom(line.amount, `${name}: amount must be a positive whole number of cents`),
     qty_milli: item && quantityOf(line, item, name),
@@ -71,6 +72,7 @@ function accountOf(db: Books, line: BillLineInput, item: ItemRow | null, vendor:
 
 /** Refuses an account that nothing is bought for. */
 export function checkBuysFor(
+  db: Books,
   account: AccountRow | null,
   name: string,
   document: 'a bill' | 'an order',
@@ -82,4 +84,11 @@ export function checkBuysFor(
     const kind = type === 'revenue' ? 'a revenue' : 'an equity'
     throw new Error(`${name}: ${document} cannot be coded to ${code} ${account.name}, which is ${kind} account.`)
   }
+  checkNotPayables(db, account, name)
+}
+
+/** What is owed to vendors goes there by itself. A line on the same account would take its document out of the books. */
+export function checkNotPayables(db: Books, { code, name: words }: AccountRow, name: string): void {
+  if (code !== codeIfAny(db, 'payables')) return
+  throw new Error(`${name}: ${code} ${words} takes what is owed by itself. Say what this was for.`)
 }

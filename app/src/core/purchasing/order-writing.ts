@@ -66,7 +66,7 @@ function readLine(
   const description = textFrom(line.description, `${name}: needs a description`).trim()
   const usual = default_account_id === null ? null : accountById(db, default_account_id)
   const account = line.accountCode ? accountByCode(db, line.accountCode) : usual
-  checkBuysFor(account, name, 'an order')
+  checkBuysFor(db, account, name, 'an order')
   const quantity = quantityFrom(line.qty ?? 1000, `${name}: quantity must be a positive whole number of thousandths`)
   const price = priceFrom(line.unitPrice, `${name}: unit price must be whole cents`)
   return {

@@ -5,6 +5,7 @@ import { type Books, insert, transact } from '../ledger/books'
 import { checkedSize, sumOf } from '../ledger/money'
 import { requireReason } from '../trade/credits'
 import { insertLines } from '../trade/lines'
+import { checkNotPayables } from './lines'
 import { enterVendorCredit } from './vendor-credit-entering'
 import type { VendorCreditLineRow } from './vendor-credits'
 import { documentUnder, existingVendor } from './vendors'
@@ -61,6 +62,7 @@ function readLine(
 ): Pick<VendorCreditLineRow, 'account_id' | 'description' | 'amount_cents'> {
   const account = accountByCode(db, line.accountCode)
   if (!account) throw new Error(`${name}: no account numbered ${line.accountCode}`)
+  checkNotPayables(db, account, name)
   return {
     account_id: account.id,
     description: textOf(line.description).trim(),

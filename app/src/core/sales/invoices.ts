@@ -5,7 +5,7 @@ import { wordsOf } from '../input'
 import { type Books, row, rows } from '../ledger/books'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
 import type { AppliedCredit } from '../trade/credits'
-import { settledStatus } from '../trade/settling'
+import { type SettledStatus, settledStatus } from '../trade/settling'
 import type { DocumentLineRow } from './lines'
 import { INVOICE_SUMS, type InvoiceSums, type InvoiceTotals, invoiceTotals, totalsOf } from './totals'
 
@@ -46,7 +46,7 @@ export interface PaymentRow {
   created_at: string
 }
 
-export type DerivedStatus = 'draft' | 'issued' | 'part paid' | 'paid' | 'credited' | 'void'
+export type DerivedStatus = InvoiceRow['status'] | SettledStatus
 
 /** The status people see. */
 export const derivedStatus = ({ status, totals }: Pick<InvoiceView, 'status' | 'totals'>): DerivedStatus =>
@@ -106,6 +106,7 @@ export interface ListedInvoice
   extends Pick<InvoiceRow, 'id' | 'number' | 'issue_date' | 'due_date' | 'status' | 'pdf_path' | 'customer_id'> {
   customer_name: string
   totals: InvoiceTotals
+  derivedStatus: DerivedStatus
 }
 
 export interface InvoiceListOptions extends RowRange {
@@ -123,10 +124,10 @@ export function listInvoices(db: Books, options: InvoiceListOptions = {}): Liste
   // Only a plain comparison is answered by an index.
   const ofCustomer = customerId ? 'customer_id = @customerId' : 'TRUE'
   const inState = status ? 'status = @status' : 'TRUE'
-  return rows<ListedInvoice & InvoiceSums>(
+  return rows<Omit<ListedInvoice, 'totals' | 'derivedStatus'> & InvoiceSums>(
     db,
     `SELECT i.id, number, issue_date, due_date, status, pdf_path, customer_id, c.name AS customer_name,
-       tax_rate_bp, subtotal, taxable_base, paid, credited
+       tax_rate_bp, subtotal, taxable_base, paid, credited, IIF(credited > 0, written_off, 0) AS written_off
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
      WHERE ${ofCustomer} AND ${inState}
        AND (@words IS NULL OR NOT EXISTS (
@@ -139,16 +140,20 @@ export function listInvoices(db: Books, options: InvoiceListOptions = {}): Liste
       words: wordsOf(search),
       ...rowRangeOf(options),
     },
-  ).map((invoice) => ({
-    // Named one by one: on a long list, a rest of the row costs more than the query.
-    id: invoice.id,
-    number: invoice.number,
-    issue_date: invoice.issue_date,
-    due_date: invoice.due_date,
-    status: invoice.status,
-    pdf_path: invoice.pdf_path,
-    customer_id: invoice.customer_id,
-    customer_name: invoice.customer_name,
-    totals: totalsOf(invoice),
-  }))
+  ).map((invoice) => {
+    const totals = totalsOf(invoice)
+    return {
+      // Named one by one: on a long list, a rest of the row costs more than the query.
+      id: invoice.id,
+      number: invoice.number,
+      issue_date: invoice.issue_date,
+      due_date: invoice.due_date,
+      status: invoice.status,
+      pdf_path: invoice.pdf_path,
+      customer_id: invoice.customer_id,
+      customer_name: invoice.customer_name,
+      totals,
+      derivedStatus: derivedStatus({ status: invoice.status, totals }),
+    }
+  })
 }

@@ -2,9 +2,11 @@
 import { html } from '../html'
 import { formatMoney } from '../ledger/money'
 import type { Letterhead } from '../printing/letterhead'
-import { documentPage, kept, strip } from '../printing/page'
+import { type DocumentPage, documentPage, kept, strip } from '../printing/page'
 import type { AgingBucket } from '../trade/ageing'
 import type { StatementOfAccount } from './statements'
+
+type Listing = Pick<DocumentPage, 'columns' | 'rows' | 'empty'>
 
 const BUCKETS: [label: string, bucket: AgingBucket][] = [
   ['Current', 'current'],
@@ -14,31 +16,57 @@ const BUCKETS: [label: string, bucket: AgingBucket][] = [
   ['Over 90 days', '90+'],
 ]
 
+/** What the page lists: what is open, or what has happened since the day that was asked for. */
+const openItems = ({ openItems }: StatementOfAccount): Listing => ({
+  columns: [
+    { head: 'Date' },
+    { head: 'Invoice' },
+    { head: 'Due' },
+    { head: 'Amount', figure: true },
+    { head: 'Settled', figure: true },
+    { head: 'Outstanding', figure: true },
+  ],
+  rows: openItems.map(({ date, number, due, total, paid, credited, balance }) => [
+    date,
+    number,
+    due,
+    formatMoney(total),
+    paid || credited ? formatMoney(paid + credited) : '—',
+    formatMoney(balance),
+  ]),
+  empty: 'Nothing outstanding. Thank you.',
+})
+
+const activity = ({ from, opening, rows }: StatementOfAccount): Listing => ({
+  columns: [
+    { head: 'Date' },
+    { head: 'What happened', width: 40 },
+    { head: 'Charged', figure: true },
+    { head: 'Settled', figure: true },
+    { head: 'Balance', figure: true },
+  ],
+  rows: [
+    [from ?? '', 'Brought forward', '', '', formatMoney(opening)],
+    ...rows.map((event) => [
+      event.date,
+      event.kind === 'invoice' ? `Invoice ${event.ref}, due ${event.due}` : event.detail,
+      event.charge ? formatMoney(event.charge) : '',
+      event.credit ? formatMoney(event.credit) : '',
+      formatMoney(event.balance),
+    ]),
+  ],
+  empty: '',
+})
+
 export function renderStatementHtml(statement: StatementOfAccount, letterhead: Letterhead): string {
-  const { customer, asOf, from, openItems, closing, unappliedCredit, amountDue, aging } = statement
+  const { customer, asOf, from, closing, unappliedCredit, amountDue, aging } = statement
   return documentPage({
     title: `Statement ${customer.name} ${asOf}`,
     word: 'Statement',
     letterhead,
     facts: [html`As at <b>${asOf}</b>`, ...(from ? [html`From ${from}`] : [])],
     party: { label: 'Account', ...customer },
-    columns: [
-      { head: 'Date' },
-      { head: 'Invoice' },
-      { head: 'Due' },
-      { head: 'Amount', figure: true },
-      { head: 'Settled', figure: true },
-      { head: 'Outstanding', figure: true },
-    ],
-    rows: openItems.map(({ date, number, due, total, paid, credited, balance }) => [
-      date,
-      number,
-      due,
-      formatMoney(total),
-      paid || credited ? formatMoney(paid + credited) : '—',
-      formatMoney(balance),
-    ]),
-    empty: 'Nothing outstanding. Thank you.',
+    ...(from ? activity(statement) : openItems(statement)),
     totals: [
       { label: 'Total outstanding', amount: formatMoney(closing) },
       ...(unappliedCredit ? [{ label: 'Credit on your account', amount: formatMoney(-unappliedCredit) }] : []),

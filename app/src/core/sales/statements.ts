@@ -7,6 +7,7 @@ import { compareDates } from '../dates'
 import { dayFrom } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, rows, value } from '../ledger/books'
+import { sumOf } from '../ledger/money'
 import { codeIfAny } from '../ledger/own-accounts'
 import { balanceThrough } from '../ledger/totals'
 import { type AgingBucket, ageingReport, DAYS_LATE } from '../trade/ageing'
@@ -193,11 +194,14 @@ export function statementRun(db: Books, { asOf, from, minBalance, briefly }: Sta
   checkPeriod({ asOf, from })
   const briefed = (whole: StatementOfAccount) => (briefly ? { ...whole, rows: [], openItems: [] } : whole)
   // One after the other: all that ever happened with everybody would fill the memory.
-  const kept = listCustomers(db)
-    .map((customer) => briefed(statementOf(db, customer, { asOf, from })))
-    .filter(({ closing, unappliedCredit }) => closing >= (minBalance ?? 1) || unappliedCredit !== 0)
+  const all = listCustomers(db).map((customer) => briefed(statementOf(db, customer, { asOf, from })))
+  const isKept = ({ closing, unappliedCredit }: StatementOfAccount) =>
+    closing >= (minBalance ?? 1) || unappliedCredit !== 0
+  const kept = all.filter(isKept)
   const totals = sumsOf(kept)
-  return { asOf, from: from ?? null, rows: kept, totals, tieBack: tieBack(db, asOf, totals.due) }
+  // What is too little for a statement is owed all the same.
+  const skipped = sumOf(all, (statement) => (isKept(statement) ? 0 : statement.closing))
+  return { asOf, from: from ?? null, rows: kept, totals, skipped, tieBack: tieBack(db, asOf, totals.due + skipped) }
 }
 
 export type StatementBatch = ReturnType<typeof statementRun>

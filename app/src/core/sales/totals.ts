@@ -25,6 +25,8 @@ export interface LineSums {
 export interface InvoiceSums extends LineSums {
   paid: number
   credited: number
+  /** Of what was credited, what was given up for lost. Who does not say how an invoice was settled leaves it out. */
+  written_off?: number
 }
 
 /**
@@ -53,7 +55,9 @@ export const INVOICE_SUMS = `(
     (SELECT COALESCE(SUM(amount_cents), 0) FROM payments WHERE invoice_id = invoices.id AND paid_date <= @asOf)
       AS paid,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_applications
-     WHERE invoice_id = invoices.id AND applied_date <= @asOf) AS credited
+     WHERE invoice_id = invoices.id AND applied_date <= @asOf) AS credited,
+    (SELECT COALESCE(SUM(a.amount_cents), 0) FROM credit_applications a JOIN credit_memos n ON n.id = a.credit_id
+     WHERE a.invoice_id = invoices.id AND applied_date <= @asOf AND n.kind = 'writeoff') AS written_off
   FROM invoices)`
 
 /**
@@ -75,10 +79,10 @@ export function invoiceTotals(db: Books, id: number): InvoiceTotals {
 }
 
 export function totalsOf(sums: InvoiceSums): InvoiceTotals {
-  const { paid, credited } = sums
+  const { paid, credited, written_off: writtenOff = 0 } = sums
   const { subtotal, taxableBase, tax, total } = documentTotals(sums)
   const settled = paid + credited
-  return { subtotal, taxableBase, tax, total, paid, credited, settled, balance: total - settled }
+  return { subtotal, taxableBase, tax, total, paid, credited, writtenOff, settled, balance: total - settled }
 }
 
 export function documentTotals({ subtotal, taxable_base, tax_rate_bp }: LineSums): DocumentTotals {

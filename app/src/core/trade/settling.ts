@@ -4,15 +4,20 @@ export interface Settlement {
   total: number
   paid: number
   credited: number
+  /** Of that, what was given up for lost. */
+  writtenOff?: number
   /** Paid and credited together. */
   settled: number
   balance: number
 }
 
+export type SettledStatus = 'part paid' | 'paid' | 'credited' | 'written off'
+
 /** How far that is in the words that people see; null before there is any money or credit. */
-export function settledStatus({ total, paid, settled }: Settlement): 'part paid' | 'paid' | 'credited' | null {
+export function settledStatus({ total, paid, writtenOff, settled }: Settlement): SettledStatus | null {
   if (settled === 0) return null
   if (settled < total) return 'part paid'
+  if (writtenOff) return 'written off'
   // What was settled by credit alone was never paid.
   return paid === 0 ? 'credited' : 'paid'
 }

@@ -51,7 +51,7 @@ async function everything() {
       ${button('From your payroll provider', opens(payrollImportForm))}
       ${button('New pay run', opens(newRun), 'primary')}`,
     body: html`<div class="cards">
-        ${card('Labour this year', money(labour.totals.loaded), 'wages plus the tax on them')}
+        ${card('Labour this year', money(labour.totals.loaded + labour.imported), 'wages plus the tax on them')}
         ${card('Hours', qty(labour.totals.hours), 'paid for, across every job')}
         ${card('Contractors', money(contractors.total), `${contractors.reportable} over the 600.00 mark`)}
       </div>

@@ -18,11 +18,10 @@ import {
   note,
   opens,
   panel,
-  pill,
   screens,
-  type Tone,
   today,
 } from '../frame'
+import { dueCell, statusPill } from '../trade/settled'
 import { billForm } from './bill-form'
 import { showBill } from './bill-view'
 import { chequeBook } from './cheque-book'
@@ -79,7 +78,7 @@ const listOf = (rows: Listed[], opensAt: number): Markup =>
     more: parts.more,
     scrolls: true,
     columns: [
-      { head: 'Due', class: 'mono', cell: (bill) => html`${bill.due_date} ${isLate(bill) && pill('late', 'bad')}` },
+      { head: 'Due', class: 'mono', cell: (bill) => dueCell(bill) },
       { head: 'Vendor', cell: (bill) => bill.vendor_name },
       { head: 'Reference', class: 'mono', cell: (bill) => bill.reference },
       { head: 'Total', class: 'n', cell: ({ totals }) => money(totals.total), isSpare: true },
@@ -89,7 +88,7 @@ const listOf = (rows: Listed[], opensAt: number): Markup =>
         // What is not in the books is not owed.
         cell: ({ status, totals }) => status === 'entered' && moneyIfAny(totals.balance),
       },
-      { head: 'Status', class: 'state', cell: ({ derivedStatus }) => pill(derivedStatus, toneOf(derivedStatus)) },
+      { head: 'Status', class: 'state', cell: (bill) => statusPill(bill) },
     ],
     open: ({ id }) => opens(showBill, id),
     empty: empty(
@@ -97,12 +96,6 @@ const listOf = (rows: Listed[], opensAt: number): Markup =>
       'A bill is something a vendor has sent you that you have not paid. Entering it puts the expense in the month the work happened and the money into Accounts Payable, which is what makes a profit figure mean anything.',
     ),
   })
-
-const isLate = ({ status, totals, due_date }: Listed): boolean =>
-  status === 'entered' && totals.balance > 0 && due_date < today()
-
-const TONES: Record<string, Tone | ''> = { draft: '', paid: 'ok', void: 'bad' }
-const toneOf = (status: string): Tone | '' => TONES[status] ?? 'warn'
 
 const byAge = ({ rows, total }: Answer<'reports:apAging'>): Markup =>
   list({

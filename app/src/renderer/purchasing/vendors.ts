@@ -28,7 +28,8 @@ export const vendorField = (vendors: Answer<'vendors:list'>, caption = 'Vendor')
   partyField(caption, VENDORS, vendors)
 
 /** The accounts that a purchase can be coded to. */
-export const boughtFor = () => accountsOf('expense', 'asset', 'liability')
+export const boughtFor = () =>
+  accountsOf('expense', 'asset', 'liability').filter(({ does }) => !does.includes('payables'))
 
 /**
  * Puts a vendor's usual account on the lines whenever another vendor is chosen: on those that are still untouched, and in

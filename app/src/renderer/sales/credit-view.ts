@@ -49,7 +49,7 @@ export const showCredit = (id: number): Promise<void> =>
         )}`,
       buttons: html`${status !== 'void' && totals.used === 0 && button('Void it', opens(voidIt, credit), 'danger')}
         ${!isDraft && deed('credits:savePdf', 'Save the PDF', () => savePdf(id))}
-        ${isOpen && button('Refund the money', opens(refundCreditForm, credit))}
+        ${isOpen && kind !== 'writeoff' && button('Refund the money', opens(refundCreditForm, credit))}
         ${isOpen && button('Set against an invoice', opens(applyForm, credit), 'primary')}
         ${isDraft && deed('credits:issue', 'Issue it', () => issue(id), 'primary')}`,
     }

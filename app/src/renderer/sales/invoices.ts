@@ -1,5 +1,3 @@
-/** The invoices, newest first, with what each still owes. */
-import type { Answer } from '../../api'
 import { newCustomer } from '../customers'
 import {
   api,
@@ -10,21 +8,17 @@ import {
   html,
   inParts,
   list,
-  type Markup,
   money,
   moneyIfAny,
   opens,
   panel,
-  pill,
   screens,
 } from '../frame'
-import { owedOn } from '../trade/settled'
+import { dueCell, owedOn, statusPill } from '../trade/settled'
 import { invoiceForm } from './invoice-form'
 import { showInvoice } from './invoice-view'
 import { itemsForm } from './items'
 import { statementForm } from './statement-run'
-
-type Listed = Answer<'invoices:list'>[number]
 
 const parts = inParts((part) => api('invoices:list', part))
 
@@ -43,10 +37,10 @@ screens.invoices = async () => {
           { head: 'Number', class: 'mono', cell: (invoice) => invoice.number },
           { head: 'Customer', cell: (invoice) => invoice.customer_name },
           { head: 'Issued', class: 'mono', cell: (invoice) => invoice.issue_date, isSpare: true },
-          { head: 'Due date', class: 'mono', cell: (invoice) => invoice.due_date },
+          { head: 'Due date', class: 'mono', cell: (invoice) => dueCell(invoice) },
           { head: 'Total', class: 'n', cell: (invoice) => money(invoice.totals.total) },
           { head: 'Still owed', class: 'n', cell: (invoice) => moneyIfAny(owedOn(invoice)) },
-          { head: 'Status', class: 'state', cell: statusPill },
+          { head: 'Status', class: 'state', cell: (invoice) => statusPill(invoice) },
           { head: 'PDF', class: 'state dim', cell: ({ pdf_path }) => pdf_path && 'saved', isSpare: true },
         ],
         open: (invoice) => opens(showInvoice, invoice.id),
@@ -54,13 +48,6 @@ screens.invoices = async () => {
       }),
     ),
   }
-}
-
-function statusPill({ status, totals }: Listed): Markup {
-  if (status === 'void') return pill('void', 'bad')
-  if (status === 'draft') return pill('draft')
-  if (totals.balance === 0) return pill('paid', 'ok')
-  return pill(totals.paid > 0 ? 'part paid' : 'issued', 'warn')
 }
 
 finders.invoices = async (typed, limit) => {

@@ -18,6 +18,7 @@ import {
   money,
   moneyIfAny,
   note,
+  opens,
   optional,
   part,
   pill,
@@ -25,6 +26,7 @@ import {
   tagged,
   toast,
 } from '../frame'
+import { showStatement } from './statement-view'
 
 export async function statementForm(): Promise<void> {
   const typed = {
@@ -54,13 +56,13 @@ const batchOf = (batch: StatementBatch): Markup => html`${tieBackNote(batch)} ${
       : empty('Nobody owes anything over that amount.')
   }`
 
-function tieBackNote({ tieBack, totals }: StatementBatch): Markup | null {
+function tieBackNote({ tieBack, skipped }: StatementBatch): Markup | null {
   if (!tieBack) return null
   const { agrees, statements, ledger, difference } = tieBack
   return agrees
     ? note(
-        html`<b>These add up to what the books say is owed:</b> ${money(totals.due)}, which is exactly what Accounts
-          Receivable holds.`,
+        html`<b>These add up to what the books say is owed:</b> ${money(statements)}, which is exactly what Accounts
+          Receivable holds. ${skipped !== 0 && `${money(skipped)} of that is owed in balances too small for a statement.`}`,
         'ok',
       )
     : note(
@@ -98,6 +100,7 @@ function listOf(batch: StatementBatch): Markup {
   return list({
     label: 'Statements',
     rows: batch.rows,
+    open: ({ customer }) => opens(showStatement, customer.id, batch),
     columns: [
       {
         head: 'Customer',

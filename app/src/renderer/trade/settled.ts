@@ -1,7 +1,7 @@
 /** How far an invoice or a bill is settled, beneath its lines, and the credit that was set against it. */
 import type { AppliedCredit } from '../../core/trade/credits'
 import type { Settlement } from '../../core/trade/settling'
-import { html, type Markup, money, note, panel, pill, table, tagged } from '../frame'
+import { html, type Markup, money, note, panel, pill, type Tone, table, tagged, today } from '../frame'
 
 interface Settled {
   status: string
@@ -12,6 +12,18 @@ interface Settled {
 /** What is left to pay. A void document asks for nothing, whatever it came to. */
 export const owedOn = ({ status, totals }: Pick<Settled, 'status' | 'totals'>): number =>
   status === 'void' ? 0 : totals.balance
+
+const TONES: Record<string, Tone | ''> = { draft: '', paid: 'ok', credited: 'ok', 'written off': '', void: 'bad' }
+
+/** How a document stands, in the lists of them. */
+export const statusPill = ({ derivedStatus }: Pick<Settled, 'derivedStatus'>): Markup =>
+  pill(derivedStatus, TONES[derivedStatus] ?? 'warn')
+
+/** When a document has to be paid, and whether that has passed. A draft is asked for nothing. */
+export const dueCell = (document: Pick<Settled, 'status' | 'totals'> & { due_date: string }): Markup => {
+  const isLate = document.status !== 'draft' && owedOn(document) > 0 && document.due_date < today()
+  return html`${document.due_date} ${isLate && pill('late', 'bad')}`
+}
 
 export function settledStrip(document: Settled): Markup {
   const { totals, derivedStatus } = document
