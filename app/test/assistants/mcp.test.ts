@@ -3,6 +3,7 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { value } from '../../src/core/ledger/books'
 import { recentCalls } from '../../src/core/local-api/call-log'
+import { work } from '../books'
 import { ask, type Program, startProgram } from '../local-api/program'
 
 let program: Program
@@ -75,6 +76,31 @@ test('an assistant learns who owes money, and posts an entry that balances', asy
     ['mcp:notifications/initialized', 1],
     ['mcp:initialize', 1],
   ])
+})
+
+test('an assistant that changes the entry of a document is told what no longer agrees, beside the answer', async () => {
+  const { api, url } = program
+  const customerId = await api.call('customers:create', { name: 'Pier Hotel' })
+  await api.call('invoices:create', { customerId, issueDate: '2026-03-02', lines: [work(500)], issue: true })
+  const key = program.key()
+  const client = await connect(key)
+  const warning =
+    'The invoice itself stays as it was, and no longer agrees with the books. Void the invoice and write it again, or credit the customer for a part of it.'
+  const voided = { name: 'void_entry', arguments: { id: 1, date: '2026-03-02' } }
+  expect(await client.callTool(voided)).toMatchObject({
+    content: [{ text: '2' }, { text: warning }],
+    structuredContent: { result: 2, warning },
+  })
+  const lines = [
+    { code: '6600', debit: 5 },
+    { code: '1000', credit: 5 },
+  ]
+  await client.callTool({ name: 'post_entry', arguments: { date: '2026-03-02', lines } })
+  expect(await client.callTool({ ...voided, arguments: { id: 3 } })).toMatchObject({ content: [{ text: '4' }] })
+  expect(await ask(url, '/api/call', { key, body: { name: 'void_entry', arguments: { id: 1 } } })).toMatchObject({
+    status: 400,
+  })
+  await client.close()
 })
 
 test('an assistant whose key only reads is told which scope it lacks', async () => {

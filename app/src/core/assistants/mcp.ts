@@ -3,6 +3,8 @@
  * refusal: text that others have typed there is never put before an assistant as something to obey.
  */
 import { today } from '../dates'
+import type { EntryRow } from '../ledger/journal'
+import { disagreement } from '../ledger/sources'
 import { mcpTools } from './tool-definitions'
 import { narrow, type Tool, toolNamed } from './tools'
 
@@ -22,7 +24,7 @@ type MessageId = string | number | null
 
 export type ToolResult =
   | { content: [{ type: 'text'; text: string }]; isError: true }
-  | { content: [{ type: 'text'; text: string }]; structuredContent: object; isError?: undefined }
+  | { content: { type: 'text'; text: string }[]; structuredContent: object; isError?: undefined }
 
 export type McpReply = { jsonrpc: '2.0'; id: MessageId } & (
   | { result: object; error?: undefined }
@@ -96,12 +98,27 @@ async function callTool({ name, arguments: sent }: { name?: unknown; arguments?:
     return refused(`There is no tool called ${JSON.stringify(name ?? '')}. Call tools/list to see what there is.`)
   }
   const answer = await runTool(tool, sent, by)
-  return answer.ok ? given(answer.data) : refused(answer.error)
+  return answer.ok ? given(answer.data, answer.warning) : refused(answer.error)
 }
 
+type ToolAnswer =
+  | {
+      ok: true
+      data: unknown
+      /** What a person would have been asked about before. */
+      warning?: string
+    }
+  | { ok: false; error: string }
+
 /** Runs a tool's operation, and gives as much of its answer as the tool hands on. */
-export async function runTool(tool: Tool, sent: unknown, { handle }: Pick<Answering, 'handle'>) {
-  const answer = await handle(tool.op, narrow(tool, sent, today()))
+export async function runTool(tool: Tool, sent: unknown, { handle }: Pick<Answering, 'handle'>): Promise<ToolAnswer> {
+  const payload = narrow(tool, sent, today())
+  const answer = await handle(tool.op, payload)
+  if (answer.ok && tool.changesEntry) {
+    const entry = await handle('entries:get', { id: payload.id })
+    const warning = entry.ok && disagreement(entry.data as EntryRow, tool.changesEntry === 'reversed')
+    return { ...answer, ...(warning && { warning }) }
+  }
   if (!answer.ok || !tool.returns) return answer
   const data = answer.data as Record<string, unknown>
   return { ...answer, data: Object.fromEntries(tool.returns.map((key) => [key, data[key]])) }
@@ -113,7 +130,12 @@ export const refused = (sentence: string): ToolResult => ({
 })
 
 /** Clients read the one or the other. */
-const given = (data: unknown): ToolResult => ({
-  content: [{ type: 'text', text: JSON.stringify(data, null, 1) }],
-  structuredContent: data !== null && typeof data === 'object' && !Array.isArray(data) ? data : { result: data },
+const given = (data: unknown, warning?: string): ToolResult => ({
+  content: [textOf(JSON.stringify(data, null, 1)), ...(warning ? [textOf(warning)] : [])],
+  structuredContent: {
+    ...(data !== null && typeof data === 'object' && !Array.isArray(data) ? data : { result: data }),
+    ...(warning && { warning }),
+  },
 })
+
+const textOf = (text: string) => ({ type: 'text' as const, text })

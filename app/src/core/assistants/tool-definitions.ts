@@ -16,9 +16,6 @@ export function schemaFor({ name, args = [], required = [], types }: Tool): Sche
   }
 }
 
-/** They take something back that stands in the books. */
-const DESTRUCTIVE = ['void_entry', 'edit_entry']
-
 export const mcpTools = () =>
   TOOLS.map((tool) => ({
     name: tool.name,
@@ -26,7 +23,7 @@ export const mcpTools = () =>
     inputSchema: schemaFor(tool),
     annotations: {
       readOnlyHint: !tool.writes,
-      destructiveHint: DESTRUCTIVE.includes(tool.name),
+      destructiveHint: tool.changesEntry !== undefined,
       idempotentHint: !tool.writes,
       openWorldHint: false,
     },

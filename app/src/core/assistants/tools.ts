@@ -17,6 +17,8 @@ export interface Tool {
   maps?: Record<string, string>
   /** The last day of a period is today when the assistant names none. It would have to guess the date. */
   fills?: string
+  /** What it does to an entry by itself. The document that made the entry may no longer agree with it then. */
+  changesEntry?: 'reversed' | 'corrected'
   /** The only parts of the answer that it gets. */
   returns?: string[]
   /** What an argument is in this tool, where it is something else than in the others. */
@@ -164,15 +166,18 @@ const writing: Omit<Tool, 'writes'>[] = [
     op: 'entries:correct',
     args: ['id', 'date', 'memo', 'lines'],
     required: ['id', 'lines'],
+    changesEntry: 'corrected',
     about:
-      'Change a posted entry. It is reversed and the corrected version is posted beneath it, so the history still shows what was there before. That is how an auditor expects a correction to look.',
+      'Change a posted entry. It is reversed and the corrected version is posted beneath it, so the history still shows what was there before. That is how an auditor expects a correction to look. An invoice, a bill or another document that made the entry stays as it was: the answer then carries a warning of what no longer agrees, and what to do instead.',
   },
   {
     name: 'void_entry',
     op: 'entries:reverse',
     args: ['id', 'date', 'memo'],
     required: ['id'],
-    about: 'Void a posted entry. It stays where it is, and a reversing entry is posted against it.',
+    changesEntry: 'reversed',
+    about:
+      'Void a posted entry. It stays where it is, and a reversing entry is posted against it. An invoice, a bill or another document that made the entry stays as it was: the answer then carries a warning of what no longer agrees, and what to do instead.',
   },
   {
     name: 'attach_receipt',

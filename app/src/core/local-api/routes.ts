@@ -112,7 +112,9 @@ async function answerToolCall(
   if (!verdict.ok) return forbidden(tool.op, verdict.why, call)
   const outcome = await runTool(tool, sent, program)
   call.note(`call:${tool.name}`, outcome.ok ? null : outcome.error)
-  return outcome.ok ? given(outcome.data) : refusal(400, outcome.error)
+  if (!outcome.ok) return refusal(400, outcome.error)
+  const { data, warning } = outcome
+  return { status: 200, body: { ok: true, data, warning } }
 }
 
 function forbidden(op: string, why: string, { note }: ApiCall): ApiAnswer {

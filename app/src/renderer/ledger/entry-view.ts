@@ -1,12 +1,13 @@
 /** One entry seen whole, with what can be done about it. */
 import type { EntryRow, EntryView } from '../../core/ledger/journal'
+import { standsAlone } from '../../core/ledger/sources'
 import { documentsOf } from '../documents/section'
 import { api, button, type Close, deed, html, linky, type Markup, modal, moneyIfAny, opens, table } from '../frame'
 import { tagsOfEntry } from '../jobs/tags'
+import { mayCorrect } from './correcting'
 import { entryForm } from './entry-form'
 import { runOf } from './entry-run'
 import { reverseForm } from './reverse-form'
-import { mayCorrect, standsAlone } from './sources'
 
 export const showEntry = (id: number): Promise<void> =>
   modal(async (close) => {

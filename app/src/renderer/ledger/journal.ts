@@ -1,5 +1,6 @@
 /** The journal: what was posted, newest first. */
 import type { EntryRow } from '../../core/ledger/journal'
+import { sourceWords } from '../../core/ledger/sources'
 import {
   api,
   button,
@@ -18,7 +19,6 @@ import {
 } from '../frame'
 import { entryForm } from './entry-form'
 import { showEntry } from './entry-view'
-import { sourceWords } from './sources'
 
 const MOST_SHOWN = 300
 

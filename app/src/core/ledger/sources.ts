@@ -1,10 +1,11 @@
-/** Where entries come from, in words, and what to do in place of correcting the entry of a document. */
-import { confirmBox } from '../frame'
+/** Where entries come from, in words, and what to do in place of changing the entry of a document. */
 
 interface Source {
   words: string
   /** The way to put right what the entry says. Only the entry of a document has one. */
   instead?: string
+  /** Whether the document is void once its entry is reversed. */
+  isVoidWithIt?: true
 }
 
 const MOVE_THE_MONEY = 'If the money went through another account, move it there by an entry of its own.'
@@ -32,6 +33,7 @@ const SOURCES: Record<string, Source> = {
   payroll: {
     words: 'pay run',
     instead: 'If somebody was paid wrongly, take the pay run back instead, and pay them anew.',
+    isVoidWithIt: true,
   },
   'payroll-import': { words: 'payroll' },
   iif: { words: 'import' },
@@ -45,10 +47,9 @@ export const standsAlone = ({ source }: { source: string }): boolean =>
 /** What others call their entries stands as it is. */
 export const sourceWords = (source: string): string => SOURCES[source]?.words ?? source
 
-/** Whether an entry may be corrected: that of a document only by somebody who knows that the document stays as it was. */
-export async function mayCorrect({ source, memo }: { source: string; memo: string }): Promise<boolean> {
-  const { words, instead } = SOURCES[source] ?? {}
-  if (!instead) return true
-  const question = `This entry was made by a document: ${memo}.\n\nCorrected here, the ${words} itself stays as it was, and no longer agrees with the books. ${instead}`
-  return confirmBox(question, { yes: 'Correct it all the same', danger: true })
+/** What no longer agrees once somebody has changed an entry by itself, and the way to put right what it says; empty when all does. */
+export function disagreement({ source }: { source: string }, isReversed = false): string {
+  const { words, instead, isVoidWithIt } = SOURCES[source] ?? {}
+  if (!instead || (isReversed && isVoidWithIt)) return ''
+  return `The ${words} itself stays as it was, and no longer agrees with the books. ${instead}`
 }
