@@ -83,12 +83,13 @@ async function placeReceipts({ ask }: Bakery): Promise<void> {
   }
 }
 
-/** Books each waiting row as what its words say, and sets aside what the books have already. */
+/** Books each waiting row as what its words say, and sets aside what the books have already: each says which entry has it. */
 async function decideRows({ ask }: Bakery): Promise<void> {
-  for (const { id: rowId, description } of await ask('import:rows', { limit: 10_000 })) {
+  for (const { id: rowId, description, belongsTo } of await ask('import:rows', { limit: 10_000 })) {
     const categoryCode = COSTS[description]
     if (categoryCode) await ask('import:post', { rowId, categoryCode })
-    else await ask('import:ignore', { rowId, reason: 'It is in the books already.' })
+    else if (belongsTo?.entryId) await ask('import:ignore', { rowId, entryId: belongsTo.entryId })
+    else throw new Error(`The books have “${description}”, and nothing says where: ${JSON.stringify(belongsTo)}`)
   }
 }
 

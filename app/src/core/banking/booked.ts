@@ -21,10 +21,6 @@ const LEFT = `(
 
 const STANDS = 'reverses_id IS NULL AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)'
 
-export interface BookedCounterpart extends Counterpart {
-  memo: string
-}
-
 interface BookedLine {
   day: string
   amount: number
@@ -33,7 +29,7 @@ interface BookedLine {
 }
 
 /** The entries that may have the money of these movements. Pay runs speak for themselves, since they are paid in parts. */
-export const bookedFor = (db: Books, movements: Movement[]): BookedCounterpart[] =>
+export const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
   [...groupedBy(movements, ({ accountId, isFed }) => `${accountId} ${isFed}`).values()].flatMap((group) => {
     const { accountId, isFed } = group[0]
     const days = group.map(({ date }) => date).sort(compareDates)
@@ -60,7 +56,6 @@ export const bookedFor = (db: Books, movements: Movement[]): BookedCounterpart[]
       id: entryId,
       name: `${memo ? `“${memo}”` : `entry ${entryId}`} of ${day}`,
       party: memo,
-      memo,
       entryId,
       amount,
       day,

@@ -2,9 +2,11 @@
 import { textOf } from '../input'
 import { type AccountRow, accountById } from '../ledger/accounts'
 import { type Books, insert, transact, update } from '../ledger/books'
+import { getEntry } from '../ledger/journal'
 import { sumOf } from '../ledger/money'
 import { bookedFor } from './booked'
 import { pairUp } from './counterparts'
+import { paidWages } from './expected'
 import { identified } from './row-identity'
 import type { ReadRows, RowProblem, StatementRow } from './statement-rows'
 import { historyFor, suggestionsFrom } from './suggestions'
@@ -69,8 +71,11 @@ function statementAccount(db: Books, accountId: number): AccountRow {
 /** The rows whose money the books have already. */
 function lookAlikes(db: Books, account: AccountRow, found: StatementRow[]): LookAlike[] {
   const movements = found.map((row) => ({ ...row, accountId: account.id, accountType: account.type, isFed: false }))
-  const booked = pairUp(movements, bookedFor(db, movements))
-  return [...booked].map(([row, { id, memo }]) => ({ ...row, entryId: id, entryMemo: memo }))
+  const booked = pairUp(movements, [...bookedFor(db, movements), ...paidWages(db, movements)])
+  return [...booked].flatMap(([row, { entryId }]) => {
+    const entry = entryId && getEntry(db, entryId)
+    return entry ? { ...row, entryId: entry.id, entryMemo: entry.memo } : []
+  })
 }
 
 export interface NewBatch {
