@@ -14,6 +14,7 @@ import { postPayRun } from '../../src/core/payroll/run-posting'
 import { createWorker } from '../../src/core/payroll/workers'
 import { enterBill } from '../../src/core/purchasing/bill-entering'
 import { createBill } from '../../src/core/purchasing/bill-writing'
+import { payBill } from '../../src/core/purchasing/payments'
 import { createVendor } from '../../src/core/purchasing/vendors'
 import { createDeposit } from '../../src/core/sales/depositing'
 import { issueInvoice } from '../../src/core/sales/invoice-issuing'
@@ -172,6 +173,16 @@ test('an entry that somebody has typed is known, also beside open documents, unt
   expect(seen()).toEqual([['entry', rent]])
   reverseEntry(db, rent)
   expect(seen()).toEqual([['bill', 1]])
+})
+
+test('a cheque is known by its number when it is cashed, however late', () => {
+  const billId = billOf('City Power', 12_345)
+  payBill(db, { billId, date: '2026-03-02', amount: 12_345, method: 'check', reference: '1044' })
+  bring([
+    ['2026-04-20', 'CHECK 1045', -12_345],
+    ['2026-04-28', 'CHECK 001044', -12_345],
+  ])
+  expect(seen()).toEqual([null, ['entry', value(db, 'SELECT entry_id FROM bill_payments')]])
 })
 
 test('what one statement brought is a movement of its own there, and the same money on the account it came from', () => {

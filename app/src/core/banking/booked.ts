@@ -6,7 +6,7 @@ import { addDays, compareDates } from '../dates'
 import { groupedBy } from '../grouping'
 import { type Books, rows, value } from '../ledger/books'
 import type { BankRow } from './bank-rows'
-import { type Counterpart, DAYS_APART, isNear, type Movement } from './counterparts'
+import { type Counterpart, DAYS_APART, hasNumber, isNear, type Movement } from './counterparts'
 
 /** Where a feed and files bring the same account, both tell of all its movements: an entry then answers once for each. */
 const SAME_WAY = "(b.file_sha256 = '') = @isFed"
@@ -21,6 +21,9 @@ const LEFT = `(
 
 const STANDS = 'reverses_id IS NULL AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)'
 
+/** A cheque can be cashed so long after it was written. */
+const CHEQUE_DAYS = 180
+
 interface BookedLine {
   day: string
   amount: number
@@ -34,6 +37,7 @@ export const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
     const { accountId, isFed } = group[0]
     const days = group.map(({ date }) => date).sort(compareDates)
     const [first, last] = [days[0] as string, days.at(-1) as string]
+    const written = numbersWritten(db, addDays(first, -CHEQUE_DAYS) ?? first)
     return rows<BookedLine>(
       db,
       `SELECT l.dated AS day, l.debit_cents - l.credit_cents AS amount, e.id AS entryId, e.memo
@@ -47,12 +51,13 @@ export const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
         accountId,
         isFed: Number(isFed),
         except: null,
-        first: addDays(first, -DAYS_APART) ?? first,
+        first: addDays(first, -CHEQUE_DAYS) ?? first,
         last: addDays(last, DAYS_APART) ?? last,
         amounts: JSON.stringify([...new Set(group.map(({ amount }) => amount))]),
       },
     ).map(({ day, amount, entryId, memo }) => ({
       kind: 'entry',
+      number: written.get(entryId),
       id: entryId,
       name: `${memo ? `“${memo}”` : `entry ${entryId}`} of ${day}`,
       party: memo,
@@ -60,9 +65,22 @@ export const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
       amount,
       day,
       purse: { left: Math.abs(amount) },
-      fits: (movement) => movement.accountId === accountId && movement.isFed === isFed && isNear(day, movement),
+      fits: (movement) =>
+        movement.accountId === accountId &&
+        movement.isFed === isFed &&
+        (isNear(day, movement) || (day <= movement.date && hasNumber(movement, written.get(entryId)))),
     }))
   })
+
+/** The numbers that bills were paid with since a day, by their entries: a cheque is known by its own until it is cashed. */
+const numbersWritten = (db: Books, since: string): Map<number, string> =>
+  new Map(
+    rows<{ entry: number; number: string }>(
+      db,
+      "SELECT entry_id AS entry, reference AS number FROM bill_payments WHERE paid_date >= ? AND reference <> ''",
+      since,
+    ).map(({ entry, number }) => [entry, number]),
+  )
 
 /** Whether an entry has the money of a row, and no other row has answered for that. */
 export const isBookedIn = (db: Books, entryId: number, row: BankRow): boolean =>

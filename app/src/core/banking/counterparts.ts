@@ -44,6 +44,10 @@ export interface Counterpart {
   fits(movement: Movement): boolean
 }
 
+/** Whether the movement has the number that was written with a payment. */
+export const hasNumber = ({ description, reference }: Movement, number: string | undefined): boolean =>
+  number !== undefined && mentions(`${description} ${reference}`, number)
+
 export const isNear = (day: string, { date }: Movement): boolean =>
   Math.abs(daysBetween(day, date) ?? Infinity) <= DAYS_APART
 
@@ -69,9 +73,9 @@ export function pairUp<Told extends Movement, Found extends Counterpart>(
 }
 
 /** What decides between several, the weightiest first. The lowest comes first; equals stay in the order of their days. */
-function rankOf({ date, description, reference }: Movement, { kind, party, number, day }: Counterpart): number[] {
-  const told = `${description} ${reference}`
-  const names = sharedWords(party, told).length + (number && mentions(told, number) ? 2 : 0)
+function rankOf(movement: Movement, { kind, party, number, day }: Counterpart): number[] {
+  const { date, description, reference } = movement
+  const names = sharedWords(party, `${description} ${reference}`).length + (hasNumber(movement, number) ? 2 : 0)
   // A document may be paid long after its day: there the oldest comes first.
   const isOwed = kind === 'invoice' || kind === 'bill'
   return [-names, KINDS.indexOf(kind), isOwed ? 0 : Math.abs(daysBetween(day, date) ?? 0)]

@@ -18,11 +18,13 @@ export function sharedWords(text: string, other: string): string[] {
   return [...new Set(words(other))].filter((word) => known.has(word))
 }
 
-/** Whether a text has the number of a document in it, however the bank has set it: "INV-1007" in "INV 1007 MILLER". */
+/** Whether a text has a number in it, however the bank has set it: "INV-1007" in "MILLER INV 001007". */
 export function mentions(text: string, number: string): boolean {
-  const known = new Set(partsOf(text))
-  const parts = partsOf(number)
+  const known = new Set(partsOf(text).map(withoutZeros))
+  const parts = partsOf(number).map(withoutZeros)
   return parts.length > 0 && parts.every((part) => known.has(part))
 }
+
+const withoutZeros = (part: string): string => part.replace(/^0+(?=\d)/, '')
 
 const partsOf = (text: string): string[] => text.toLowerCase().match(/[a-z\d]+/g) ?? []
