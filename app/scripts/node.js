@@ -2,8 +2,10 @@
 // command goes on with that one. The old one never loads the engine's library: it would end without a word.
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { basename } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { bringOnce, installPackages, kept } from './packages.js'
+import { ownNodeIn } from '../src/core/installation/own-node.js'
+import { bringOnce, installPackages, kept, root } from './packages.js'
 import { whenLeftAlone } from './parent.js'
 import { stop } from './steps.js'
 
@@ -45,9 +47,7 @@ const PACKAGES = {
   ],
 }
 
-const program = process.platform === 'win32' ? 'node.exe' : 'node'
-/** Where the program's own lies, and stays when a newer one takes its place. */
-const own = fileURLToPath(new URL(program, kept))
+const own = ownNodeIn(fileURLToPath(root))
 
 /** Goes on where the Node that runs is new enough. Else the whole command runs on the program's own, and ends with it. */
 export async function ensureNode() {
@@ -77,7 +77,7 @@ async function bringNode() {
   await installPackages(`Fetching Node.js ${VERSION} (60 MB)…`, folder)
   // Windows lets a program that runs be moved, but not be replaced.
   if (existsSync(own)) renameSync(own, new URL(`replaced-${Date.now()}`, folder))
-  renameSync(new URL(`node_modules/${name}/bin/${program}`, folder), own)
+  renameSync(new URL(`node_modules/${name}/bin/${basename(own)}`, folder), own)
   remove(folder)
 }
 

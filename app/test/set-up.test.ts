@@ -10,7 +10,7 @@ const LOCK = JSON.stringify({ packages: { 'node_modules/one': { version: '1.0.0'
 let root: string
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), 'orvane set-up '))
-  for (const part of ['scripts', 'src/desktop/browser-path.js']) {
+  for (const part of ['scripts', 'src/desktop/browser-path.js', 'src/core/installation/own-node.js']) {
     cpSync(join(import.meta.dirname, '..', part), join(root, 'app', part), { recursive: true })
   }
   write('package.json', '{ "type": "module" }')

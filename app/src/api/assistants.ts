@@ -1,4 +1,6 @@
 /** The operations that connect AI apps to the books. */
+import { existsSync, realpathSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import {
   type AiClient,
   CLIENTS,
@@ -7,9 +9,10 @@ import {
   connectConfig,
   keyName,
 } from '../core/assistants/ai-apps'
-import { type AiApp, isInstalled, writeAppConfig } from '../core/assistants/connecting'
+import { type AiApp, isInstalled, strandedKey, writeAppConfig } from '../core/assistants/connecting'
 import { toolSummary } from '../core/assistants/tools'
 import { textFrom } from '../core/input'
+import { ownNodeIn } from '../core/installation/own-node'
 import { transact } from '../core/ledger/books'
 import { createToken, listTokens, revokeToken } from '../core/local-api/keys'
 import { scopesOfRole } from '../core/local-api/scopes'
@@ -39,10 +42,24 @@ export const assistants = {
         ...{ id, name, short, found: isInstalled(app, engine.host), connected: key !== undefined },
         // That its settings are written does not say that it has read them. Its first call does.
         ...{ calls: key?.calls ?? 0, lastUsed: key?.last_used_at ?? null, restart: install.restart },
+        isStranded: strandedKey(app, engine.host) !== null,
       }
     }),
 
   'api:connectApp': connectApp,
+
+  /** Tells the apps that would start what is gone from this computer where it is now. Each keeps its key. */
+  'api:mendApps'(engine: Engine) {
+    const names: string[] = []
+    for (const app of APPS) {
+      const token = strandedKey(app, engine.host)
+      if (!token) continue
+      writeAppConfig(app, connectionWith(token, engine), engine.host)
+      names.push(app.short)
+    }
+    return { names }
+  },
+
   'api:connectClaude': (engine: Engine) => connectApp(engine, { client: 'claude' }),
 
   /** Writes the settings of Claude with a key that the person has. */
@@ -82,12 +99,22 @@ function appNamed(client: string): AiApp {
 const keysOf = (client: AiClient, { company }: Engine) =>
   company ? listTokens(company.db).filter(({ name }) => name === keyName(client)) : []
 
+/** Homebrew's own names for the Node that it has installed last. */
+const LINKS = ['/opt/homebrew/bin/node', '/usr/local/bin/node']
+
+/** The Node that runs now, by a path that will most likely outlive its next update. */
+function lastingNode(): string {
+  const own = ownNodeIn(join(dirname(bridgeScript()), '../..'))
+  const leadsHere = (link: string) => existsSync(link) && realpathSync(link) === process.execPath
+  return existsSync(own) ? own : (LINKS.find(leadsHere) ?? process.execPath)
+}
+
 /** A copy of the program that has another port than the usual one says so to whatever it is connected with. */
 const connectionWith = (token: string, { localApi }: Engine): Connection => ({
   token: textFrom(token, 'Issue a key first. The configuration has to carry one.').trim(),
   script: bridgeScript(),
   runtime: {
-    command: process.execPath,
+    command: lastingNode(),
     ...(usualPort() !== DEFAULT_API_PORT && { env: { ORVANE_API_PORT: String(usualPort()) } }),
   },
   url: apiUrl(localApi),

@@ -17,7 +17,7 @@ const IN_A_COPY = new Set([
   'close:do', 'close:year', 'close:monthEnd', 'close:reopen', 'lock:set', 'lock:unlock',
   'accountant:changes', 'accountant:state',
   'api:serverStart', 'api:serverStop', 'api:issue', 'api:revoke', 'api:connect',
-  'api:addToClaude', 'api:connectClaude', 'api:connectApp', 'api:apps', 'company:allow',
+  'api:addToClaude', 'api:connectClaude', 'api:connectApp', 'api:mendApps', 'api:apps', 'company:allow',
   'workpapers:build', 'workpapers:taxTrialBalance',
 ])
 

@@ -118,7 +118,7 @@ test('only this program is added to the settings of an app, and the earlier ones
   const { theme, mcpServers } = JSON.parse(text)
   expect([theme, Object.keys(mcpServers)]).toEqual(['dark', ['mail', 'orvane', 'maps']])
   expect(mcpServers.orvane).toMatchObject({
-    command: process.execPath,
+    command: expect.stringMatching(/node(\.exe)?$/),
     env: { ORVANE_KEY: expect.stringMatching(/^vxk_/) },
     args: [expect.stringContaining('orvane-mcp')],
   })
@@ -130,6 +130,26 @@ test('only this program is added to the settings of an app, and the earlier ones
   await connect('copilot')
   const { servers } = JSON.parse(readFileSync(join(home, 'Code', 'User', 'mcp.json'), 'utf8'))
   expect(Object.keys(servers.orvane)[0]).toBe('type')
+})
+
+test('an app that would start a Node which an update has taken away is told of, and shown the one that is there', async () => {
+  for (const client of ['cursor', 'chatgpt', 'copilot']) await connect(client)
+  const files = [join(home, '.cursor', 'mcp.json'), join(home, '.codex', 'config.toml')]
+  const before = files.map((file) => readFileSync(file, 'utf8'))
+  const command = JSON.stringify(JSON.parse(before[0] as string).mcpServers.orvane.command)
+  const stranded = async () =>
+    ((await program.api.call('api:apps')) as { id: string; isStranded: boolean }[])
+      .filter(({ isStranded }) => isStranded)
+      .map(({ id }) => id)
+  expect(await stranded()).toEqual([])
+
+  for (const [at, file] of files.entries()) {
+    writeFileSync(file, (before[at] as string).replace(command, JSON.stringify(join(home, 'v24.1.0', 'node'))))
+  }
+  expect(await stranded()).toEqual(['chatgpt', 'cursor'])
+  expect(await program.api.call('api:mendApps')).toEqual({ names: ['ChatGPT', 'Cursor'] })
+  expect(await stranded()).toEqual([])
+  expect(files.map((file) => readFileSync(file, 'utf8'))).toEqual(before)
 })
 
 const OTHERS = `# my servers
@@ -157,7 +177,7 @@ test.each([
     model: 'o9',
     mcp_servers: {
       mail: { command: 'mail' },
-      orvane: { command: process.execPath, env: { ORVANE_KEY: expect.any(String) } },
+      orvane: { command: expect.stringMatching(/node(\.exe)?$/), env: { ORVANE_KEY: expect.any(String) } },
     },
     profiles: [{ name: 'x' }],
   })

@@ -131,7 +131,7 @@ test('a joined computer sees how things stand, but names no file of the host and
     ...['backup:key:set', 'backup:restore', 'company:backup', 'cloud:send', 'cloud:settings', 'drive:connect'],
     ...['accountant:inspect', 'accountant:changes', 'backup:pick', 'company:reveal'],
     ...['mail:password', 'pay:setKey', 'card:connectKey'],
-    ...['api:apps', 'api:connectApp', 'api:connectClaude', 'api:addToClaude', 'api:serverStart'],
+    ...['api:apps', 'api:connectApp', 'api:connectClaude', 'api:addToClaude', 'api:mendApps', 'api:serverStart'],
   ]
   const answered = [
     ...['backup:status', 'backup:key:status', 'cloud:list', 'drive:status', 'qb:available', 'iif:history'],

@@ -5,7 +5,7 @@ const OF_THIS_COMPUTER = [
   /^app:/,
   /^company:(new|open|reveal|allow|isRefused)$/,
   // Its own AI apps, and the programs that speak with the books on it.
-  /^api:(apps|connect\w*|addToClaude|serverStart|serverStop)$/,
+  /^api:(apps|mendApps|connect\w*|addToClaude|serverStart|serverStop)$/,
   // What lets into the business's accounts elsewhere: it would cross the network for all to read.
   /^(mail:password|pay:setKey|card:connectKey)$/,
   // The folders on its disk. Some of these also carry a passphrase, which would cross it as well.

@@ -113,6 +113,7 @@ export const SENSITIVE: Record<string, Capability> = {
   'api:connect': 'company.manage',
   'api:connectApp': 'company.manage',
   'api:connectClaude': 'company.manage',
+  'api:mendApps': 'company.manage',
   'api:addToClaude': 'company.manage',
   'hooks:create': 'company.manage',
   'hooks:delete': 'company.manage',

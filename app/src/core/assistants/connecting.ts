@@ -1,11 +1,11 @@
 /** Writes an AI app's settings on this computer, so that it finds this program when it is started the next time. */
 import { existsSync, realpathSync, rmSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { isAbsolute, join } from 'node:path'
 import { replaceFileSync, textOfFile } from '../folder/files'
 import type { Host } from '../host'
 import type { AiClient, Connection, Installing, Places } from './ai-apps'
-import { type Merged, mergeCodexToml, mergeServersJson } from './settings-merging'
+import { type Merged, mergeCodexToml, mergeServersJson, serverIn } from './settings-merging'
 
 /** An app that this program can connect by itself. */
 export interface AiApp extends AiClient {
@@ -22,6 +22,23 @@ export function appPlaces({ homeDir = homedir(), appDataDir, localAppDataDir }: 
 }
 
 export const isInstalled = ({ install }: AiApp, host: Host): boolean => install.found(appPlaces(host)).some(existsSync)
+
+/**
+ * The key that an app comes with, when its settings let it start what is no longer on this computer: the path of Node may
+ * bear a version that an update has taken away, and this program's folder may have moved. Else null.
+ */
+export function strandedKey(app: AiApp, host: Host): string | null {
+  for (const file of filesOf(app, host)) {
+    const server = serverIn(textOfFile(file), app.install.key)
+    if (!server) continue
+    const { command, args, env } = server
+    const isGone = [command, ...args.slice(0, 1)].some((path) => isAbsolute(path) && !existsSync(path))
+    // Earlier settings give the key among the arguments.
+    const token = env?.ORVANE_KEY ?? args[args.indexOf('--token') + 1]
+    if (isGone && token) return token
+  }
+  return null
+}
 
 export interface WrittenSettings {
   file: string

@@ -1,11 +1,30 @@
 /** Puts this program into an AI app's settings, and leaves all else in them as it was. */
 import { isDeepStrictEqual } from 'node:util'
 import { parse } from 'smol-toml'
+import type { Installing } from './ai-apps'
 
 export interface Merged {
   text: string
   /** Whether the app knew this program already. */
   replaced: boolean
+}
+
+export interface Server {
+  /** What the app starts to speak with this program. */
+  command: string
+  args: string[]
+  env?: Record<string, string>
+}
+
+/** This program as an app's settings name it; null where they do not. */
+export function serverIn(existing: string, key: Installing['key']): Server | null {
+  try {
+    const settings = key === 'toml' ? parse(withoutMark(existing)) : JSON.parse(withoutMark(existing))
+    const { command, args, env } = settings[key === 'toml' ? 'mcp_servers' : key].orvane
+    return typeof command === 'string' && Array.isArray(args) ? { command, args: args.map(String), env } : null
+  } catch {
+    return null
+  }
 }
 
 /** `key` is what the app's servers stand under, `whose` says whose settings they are: "Cursor's". */

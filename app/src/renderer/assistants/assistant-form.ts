@@ -81,16 +81,17 @@ const appsPanel = (title: string, apps: App[]): Markup =>
     }),
   )
 
-const nameOf = ({ id, name, short, found, connected, calls, lastUsed }: App): Markup => {
+const nameOf = ({ id, name, short, found, connected, calls, lastUsed, isStranded }: App): Markup => {
   const { tile, line } = ABOUT[id] ?? { tile: short.slice(0, 2), line: name }
   const waiting = `Set up, but ${short} has not reached Orvane yet. Quit it completely and open it again.`
-  const now = calls ? `Working. Last used ${ago(lastUsed)}.` : waiting
+  const lost = 'What it starts to reach Orvane is no longer in its place. Connect it again.'
+  const now = isStranded ? lost : calls ? `Working. Last used ${ago(lastUsed)}.` : waiting
   return html`<span class="ai-app ${!found && !connected && 'dim'}"><i aria-hidden="true">${tile}</i>
     <span><b>${short}</b><br><span class="small">${connected ? now : line}</span></span></span>`
 }
 
-const stateOf = ({ connected, calls }: App): Markup | false =>
-  connected && (calls ? pill('Working', 'ok') : pill('Waiting', 'warn'))
+const stateOf = ({ connected, calls, isStranded }: App): Markup | false =>
+  connected && (isStranded ? pill('Lost', 'warn') : calls ? pill('Working', 'ok') : pill('Waiting', 'warn'))
 
 const connectButton = (app: App): Markup =>
   deed(

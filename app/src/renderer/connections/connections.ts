@@ -2,6 +2,7 @@
 import { api, booksComputer, deed, html, icon, type Markup, mayAsk, pill, redraw, screens } from '../frame'
 import { type Link, QUICKBOOKS, SECTIONS, type Status } from './links'
 import { offHere } from './off-here'
+import { strandedApps } from './stranded-apps'
 
 /** Not to know is another answer than "not set up". */
 const UNREAD: Status = { word: 'Could not check', line: "Orvane could not read this one's status just now." }
@@ -13,8 +14,9 @@ const statusOf = ({ reads, ask }: Link): Promise<Status> | Status =>
 
 screens.connections = async () => {
   const links = Object.values(SECTIONS).flat()
-  const [waiting, { canImport }, ...found] = await Promise.all([
+  const [waiting, apps, { canImport }, ...found] = await Promise.all([
     api('company:links').catch(() => []),
+    api('api:apps').catch(() => []),
     api('qb:available').catch(() => ({ canImport: false })),
     ...links.map(statusOf),
   ])
@@ -24,7 +26,7 @@ screens.connections = async () => {
   const inUse = [...statuses.values()].filter(({ tone }) => tone === 'ok').length
   return {
     body: html`<p class="links-lead">What Orvane can link to, and what is linked now. Your books stay on ${booksComputer()} whatever you connect: each of these either brings something in, or sends out only what you choose. <span class="dim">${inUse} of ${statuses.size} in use.</span></p>
-      ${offHere(waiting)}
+      ${offHere(waiting)} ${strandedApps(apps)}
       ${sections.map(
         ([title, members]) => html`<section class="links">
           <h2>${title}</h2>

@@ -22,11 +22,11 @@ export const offHere = (links: Answer<'company:links'>): Markup =>
     links.length > 0 &&
     panel(
       'Off on this computer',
-      html`<p>These came with the books, and nobody has allowed them on this computer. Until somebody does, they let nobody in, and nothing is sent to them. Allow only what you know: a key or a webhook is taken away under “Keys and webhooks”, and an address by setting another one.</p>
+      html`<div class="panel-body"><p>These came with the books, and nobody has allowed them on this computer. Until somebody does, they let nobody in, and nothing is sent to them. Allow only what you know: a key or a webhook is taken away under “Keys and webhooks”, and an address by setting another one.</p>
         <ul class="off-here">
           ${links.map((link) => html`<li><span>${link.about}</span> ${allowButton('Allow', [link], 'sm')}</li>`)}
         </ul>
-        ${links.length > 1 && allowButton(`Allow all ${links.length}`, links, 'primary')}`,
+        ${links.length > 1 && allowButton(`Allow all ${links.length}`, links, 'primary')}</div>`,
     )
   }`
 
