@@ -88,7 +88,7 @@ test('a week of work is logged, invoiced and paid, and its job tells what it mad
   await fill('Tax withheld', '30')
   await click('Add to run')
   await click('ROOF')
-  await fill('Hours in week 1', '10')
+  await fill('Hours worked', '10')
   await click('Save')
   await expect
     .poll(async () => (await rows('On this run')).map((row) => row.slice(0, 3)))

@@ -61,6 +61,9 @@ const MADE_FROM = {
   estimate: 'SELECT NULL AS job_id',
 }
 
+/** The job of some rows when all of them have the same, in SQL. */
+const ONLY_JOB = 'IIF(MIN(job_id) = MAX(job_id) AND COUNT(job_id) = COUNT(*), MIN(job_id), NULL)'
+
 /** What each kind of document calls its parts, and which of them count for a job. */
 const DOCUMENTS = {
   invoice: { number: 'number', date: 'issue_date', party: 'customer', counts: "status = 'issued'" },
@@ -76,7 +79,7 @@ export function taggable(db: Books, { limit }: { limit?: number | null } = {}) {
       db,
       `SELECT d.id, d.${number} AS number, d.${date} AS date, p.name AS who,
          IFNULL((SELECT SUM(amount_cents) FROM ${kind}_lines WHERE ${kind}_id = d.id), 0) AS amount,
-         (SELECT IIF(MIN(job_id) = MAX(job_id), MIN(job_id), NULL) FROM (${MADE_FROM[kind]})) AS fromJobId
+         (SELECT ${ONLY_JOB} FROM (${MADE_FROM[kind]})) AS fromJobId
        FROM (SELECT * FROM ${kind}s WHERE job_id IS NULL AND ${counts} ORDER BY ${date} DESC, id DESC LIMIT ?) d
          JOIN ${party}s p ON p.id = d.${party}_id
        ORDER BY date DESC, d.id DESC`,
@@ -92,8 +95,7 @@ export const taggablePay = (db: Books, { limit }: { limit?: number | null } = {}
     db,
     `SELECT p.id, IIF(p.job = '', 'Pay run ' || p.run_id, p.job) AS number, p.pay_date AS date, w.name AS who,
        gross + burden AS amount,
-       (SELECT IIF(MIN(job_id) = MAX(job_id) AND COUNT(job_id) = COUNT(*), MIN(job_id), NULL) FROM time_entries
-        WHERE pay_run_line_id = p.id) AS fromJobId
+       (SELECT ${ONLY_JOB} FROM time_entries WHERE pay_run_line_id = p.id) AS fromJobId
      FROM ${PAID_LINES} p JOIN workers w ON w.id = p.worker_id
      WHERE p.id IN (
        SELECT l.id FROM pay_run_lines l JOIN pay_runs r ON r.id = l.run_id

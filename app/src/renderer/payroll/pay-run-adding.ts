@@ -87,7 +87,7 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
 }
 
 /** Overtime is counted by whole workweeks. Where the period cuts some, each is told by its days within. */
-function weekCaption({ periodStart, periodEnd, workweeks, weekCount }: PayRunView, place: number): string {
+export function weekCaption({ periodStart, periodEnd, workweeks, weekCount }: PayRunView, place: number): string {
   const isCut = workweeks[0] !== periodStart || workweeks.length !== weekCount
   if (!isCut) return weekCount === 1 ? 'Hours worked' : `Week ${place + 1} worked`
   const start = workweeks[place] ?? periodStart

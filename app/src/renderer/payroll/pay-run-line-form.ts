@@ -1,13 +1,15 @@
 /** The dialog that changes what somebody is paid on a run that is still a draft. */
 import type { PayRunLine, PayRunView } from '../../core/payroll/run-view'
-import { amountField, api, form, hoursField, html, quantityField } from '../frame'
+import { amountField, api, form, hoursField, html, quantityField, read } from '../frame'
+import { weekCaption } from './pay-run-adding'
 
-export async function payRunLineForm(line: PayRunLine, { remit, weekCount }: PayRunView): Promise<void> {
+export async function payRunLineForm(line: PayRunLine, run: PayRunView): Promise<void> {
   const { id, worker, bonus, withheld, units } = line
   const isByUnit = worker.payBasis === 'day' || worker.payBasis === 'piece'
-  const weeks = Array.from({ length: Math.max(weekCount, line.weeks.length) }, (_, at) => {
-    const week = line.weeks[at] ?? {}
-    return { week, hours: hoursField(`Hours in week ${at + 1}`, week.hours ?? 0, { blank: 0 }) }
+  const weeks = weeksOf(line, run).map((week) => {
+    const place = run.workweeks.indexOf(week.start ?? '')
+    const caption = place < 0 ? `Week of ${week.start}` : weekCaption(run, place)
+    return { ...week, hours: hoursField(caption, week.hours ?? 0, { blank: 0 }) }
   })
   const typed = {
     units: quantityField('Days or units', units, { blank: 0 }),
@@ -17,13 +19,13 @@ export async function payRunLineForm(line: PayRunLine, { remit, weekCount }: Pay
   await form({
     title: `${worker.name} on this run`,
     body: html`<div class="row3">${weeks.map(({ hours }) => hours)}</div>
-      <div class="row3">${isByUnit && typed.units} ${typed.bonus} ${remit === 'self' && typed.withheld}</div>`,
+      <div class="row3">${isByUnit && typed.units} ${typed.bonus} ${run.remit === 'self' && typed.withheld}</div>`,
     yes: 'Save',
     submit: () =>
       api('payrun:updateLine', {
         id,
         patch: {
-          weeks: weeks.map(({ week, hours }) => ({ ...week, hours: hours.value })),
+          weeks: weeks.map((week) => read(week)),
           units: typed.units.value,
           bonus: typed.bonus.value,
           withheld: typed.withheld.value,
@@ -33,3 +35,10 @@ export async function payRunLineForm(line: PayRunLine, { remit, weekCount }: Pay
   })
 }
 payRunLineForm.comesTo = 'payrun:updateLine' as const
+
+/** The workweeks that it pays for, and the others of the run. */
+function weeksOf({ weeks }: PayRunLine, { workweeks }: PayRunView): PayRunLine['weeks'] {
+  const paid = weeks.map((week, place) => ({ ...week, start: week.start ?? workweeks[place] }))
+  const others = workweeks.filter((start) => !paid.some((week) => week.start === start)).map((start) => ({ start }))
+  return [...paid, ...others].sort((one, other) => (one.start ?? '').localeCompare(other.start ?? ''))
+}
