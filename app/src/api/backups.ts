@@ -2,15 +2,24 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { makeBackup } from '../core/backups/backing-up'
-import { backupStatus, externalCompanyDir, listBackups, localFolder, pruneBackups } from '../core/backups/copies'
+import {
+  backupStatus,
+  externalCompanyDir,
+  LOCAL_FOLDER,
+  listBackups,
+  localFolder,
+  pruneBackups,
+} from '../core/backups/copies'
 import { rememberedKey } from '../core/backups/passphrase'
 import { type Restored, restoreToFile } from '../core/backups/restoring'
 import { EXT } from '../core/backups/sealed-header'
 import { backupSettings, setBackupSettings } from '../core/backups/settings'
 import { inspect } from '../core/backups/unsealing'
-import { COMPANY_FILE } from '../core/folder/files'
+import { COMPANY_FILE, pathInside } from '../core/folder/files'
+import { cloudSettings } from '../core/services/settings'
 import { companyNameOf, type Engine, type OpenCompany, onBooks } from './engine'
 import { hasBooks } from './folder'
+import { outsider } from './outsiders'
 
 export interface WithSecret {
   /** The passphrase as it was typed. Without one, the one that this computer remembers is taken. */
@@ -49,14 +58,16 @@ export const backups = {
     })
     if (!dir) return null
     setBackupSettings(company.db, { externalDir: dir, externalEnabled: true })
-    return { dir, into: externalCompanyDir(dir, placeOf(company).companyName) }
+    return { dir, into: await externalCompanyDir(dir, placeOf(company)) }
   },
 
-  'backup:list': (engine: Engine, { which }: Which) => listBackups(folderOf(engine, which) ?? folderOf(engine)),
-  'backup:prune': (engine: Engine, { which, keep }: Which & { keep?: number | null }) =>
-    pruneBackups(folderOf(engine, which), keep),
-  'backup:reveal'(engine: Engine, { which }: Which): true {
-    engine.host.reveal(folderOf(engine, which) ?? (folderOf(engine) as string))
+  'backup:list': async (engine: Engine, { which }: Which) =>
+    listBackups((await folderOf(engine, which)) ?? (await folderOf(engine))),
+  'backup:prune': async (engine: Engine, { which, keep }: Which & { keep?: number | null }) =>
+    pruneBackups(await folderOf(engine, which), keep),
+  async 'backup:reveal'(engine: Engine, { which }: Which): Promise<true> {
+    const { dir } = engine.requireCompany()
+    engine.host.reveal((which === 'external' && (await folderOf(engine, which))) || pathInside(dir, LOCAL_FOLDER))
     return true
   },
 
@@ -83,22 +94,26 @@ export const backups = {
 }
 
 /** The folder of copies that is meant, or null for a chosen one that nobody has chosen. */
-function folderOf(engine: Engine, which?: string | null): string | null {
+async function folderOf(engine: Engine, which?: string | null): Promise<string | null> {
   const company = engine.requireCompany()
   if (which !== 'external') return localFolder(company.dir)
   const { externalDir } = backupSettings(company.db)
-  return externalDir ? externalCompanyDir(externalDir, placeOf(company).companyName) : null
+  return externalDir ? externalCompanyDir(externalDir, placeOf(company)) : null
 }
 
 /** Whose copies they are, and beside which books the first of them lies. */
 export const placeOf = (company: OpenCompany) => ({
   companyDir: company.dir,
   companyName: companyNameOf(company).trim(),
+  companyId: cloudSettings(company.db).companyId,
 })
 
 /** The passphrase as it was typed, else the one that this computer remembers. */
-export const secretOr = ({ company, host }: Engine, typed?: string | null): string | null =>
-  typed || (company && rememberedKey(company.db, host.secrets))
+export function secretOr({ company, host }: Engine, typed?: string | null): string | null {
+  // Sealed with another than the owner's, the copies would open for somebody else alone.
+  if (typed && outsider() === 'key') throw new Error('No key hands over a passphrase. Leave it out.')
+  return typed || (company && rememberedKey(company.db, host.secrets))
+}
 
 /** Asks for the folder that restored books go into. One that holds books already is refused, whatever they are. */
 export async function restoreInto(

@@ -2,7 +2,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Api, Envelope } from '../api'
-import { askedBy } from '../api/outsiders'
+import { askedBy, outsider } from '../api/outsiders'
 import { needsThisComputer } from '../core/access/own-computer'
 import { needs } from '../core/access/permissions'
 import type { FilesQuestion, Host } from '../core/host'
@@ -13,6 +13,7 @@ const SIGN_INS_MAX = 10
 const SIGN_INS_OF_ONE_MAX = 3
 const PAUSE_AFTER_REFUSAL_MS = 1000
 const ONLY_HERE = 'That can only be done on the hosting computer.'
+const IN_THE_WINDOW = 'That needs somebody at the window of Orvane.'
 
 /** What a call of another computer has to do with files, while it runs. */
 interface Files {
@@ -89,25 +90,25 @@ async function withFiles(chosen: string[] | undefined, call: () => Promise<Envel
   return { ...reply, ...(reply.ok ? { shown: files.shown } : { wanted: files.wanted }) }
 }
 
-/** The machine's services, of which a guest's call opens nothing on this computer's screen. */
+/** The machine's services, of which the call of another computer or of a key opens nothing on this computer's screen. */
 export function guardScreen(host: Host): Host {
   const asked =
     <Question, Answer>(ask: (question: Question) => Promise<Answer>) =>
     async (question: Question) => {
-      if (guestCall.getStore()) throw new Error(ONLY_HERE)
+      if (outsider()) throw new Error(outsider() === 'key' ? IN_THE_WINDOW : ONLY_HERE)
       return ask(question)
     }
   const shown = (show: (path: string) => void, isOpened: boolean) => (path: string) => {
     const files = guestCall.getStore()
     if (files) files.shown.push({ path, isOpened })
-    else show(path)
+    else if (!outsider()) show(path)
   }
   return {
     ...host,
     chooseFolder: asked(host.chooseFolder),
     async chooseFiles(question) {
       const files = guestCall.getStore()
-      if (!files) return host.chooseFiles(question)
+      if (!files) return asked(host.chooseFiles)(question)
       if (files.chosen) return files.chosen.length ? files.chosen : null
       files.wanted = question
       throw new Error('A file has to be chosen first.')

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { freeName, safeFolderName } from '../../src/core/backups/copies'
@@ -215,4 +215,21 @@ test('the recovery sheet lies nowhere that the copies go, also not through a lin
   expect([await ask('backup:key:sheet', { secret }), opened]).toEqual([{ saved: true, path }, [path]])
   expect(printed).toContain('two  blanks &amp; &lt;b&gt;, 12')
   expect(printed).toContain('Type it exactly as it is printed.')
+})
+
+test('two companies of one name keep their copies apart in one folder', async () => {
+  const { ask, answers, folder } = bakery
+  const ours = await sendCopiesTo('Stick')
+  await ask('company:backup')
+  answers.folder = join(folder('Other'), 'Harbour Bakery')
+  mkdirSync(answers.folder)
+  await ask('company:new')
+  answers.folder = folder('Stick')
+  const { into } = (await ask('backup:chooseFolder')) ?? {}
+  expect(into).toBe(join(folder('Stick'), 'Orvane Viziv', 'Harbour Bakery 2', 'backups'))
+  expect(await ask('backup:list', { which: 'external' })).toEqual([])
+  for (const _ of [1, 2]) await ask('company:backup')
+  expect(await ask('backup:prune', { which: 'external', keep: 1 })).toMatchObject({ removed: 1, kept: 1 })
+  expect(await ask('backup:status')).toMatchObject({ external: { count: 1, dir: into } })
+  expect(readdirSync(ours)).toHaveLength(1)
 })

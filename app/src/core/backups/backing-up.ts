@@ -1,11 +1,12 @@
 /** Makes a backup: a copy of the books that has been opened and checked before it bears a backup's name. */
 import { stat } from 'node:fs/promises'
-import { basename, join, relative } from 'node:path'
+import { basename, join } from 'node:path'
 import { type CheckedCopy, verifyBackup } from '../folder/backup-check'
 import { vacuumInto } from '../folder/books-copy'
 import { makeFolderIn, removeAbandoned, takeFreePlace, takePlace, withScratch } from '../folder/files'
 import { type Books, value } from '../ledger/books'
-import { externalCompanyDir, freeName, LOCAL_FOLDER, listBackups, localFolder, stamp } from './copies'
+import { companyCloudId } from '../services/settings'
+import { claimExternalDir, freeName, LOCAL_FOLDER, listBackups, localFolder, stamp } from './copies'
 import { copyFile, GZ } from './packing'
 import { EXT } from './sealed-header'
 import { seal } from './sealing'
@@ -60,7 +61,7 @@ export async function makeBackup(db: Books, order: BackupOrder): Promise<BackupR
   const report = { local, external: null, entries, localCount: (await listBackups(folder)).length }
   if (!order.externalDir) return report
   try {
-    return { ...report, external: await copyOffSite(local, order, order.externalDir) }
+    return { ...report, external: await copyOffSite(local, order, order.externalDir, companyCloudId(db)) }
   } catch (error) {
     return { ...report, externalError: whyNotOffSite(error as NodeJS.ErrnoException) }
   }
@@ -71,10 +72,10 @@ async function copyOffSite(
   local: BackupReport['local'],
   order: BackupOrder,
   externalDir: string,
+  companyId: string,
 ): Promise<ExternalCopy> {
   if (!(await isThere(externalDir))) throw new Error(NOT_THERE)
-  const dir = externalCompanyDir(externalDir, order.companyName)
-  await makeFolderIn(externalDir, relative(externalDir, dir))
+  const dir = await claimExternalDir(externalDir, { ...order, companyId })
   await removeAbandoned(dir)
 
   const path = join(dir, `${basename(local.path)}${order.encrypt ? EXT : GZ}`)

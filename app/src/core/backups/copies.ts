@@ -1,7 +1,8 @@
 /** The copies of a company's books that lie in folders: how they are named, which there are, and which may go. */
 import { existsSync } from 'node:fs'
 import { lstat, readdir, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
+import { makeFolderIn, replaceFile, textOfFile } from '../folder/files'
 import { wholeFrom } from '../input'
 import type { Books } from '../ledger/books'
 import { sumOf } from '../ledger/money'
@@ -10,15 +11,47 @@ import { type BackupSettings, backupSettings, isThere } from './settings'
 
 const APP_FOLDER = 'Orvane Viziv'
 const NAMES_MAX = 999
+const NAMESAKES_MAX = 98
 const FOLDER_NAME_MAX = 80
 
 export const LOCAL_FOLDER = 'Backups'
 
 export const localFolder = (companyDir: string): string => join(companyDir, LOCAL_FOLDER)
 
-/** Where a company's copies lie in the folder that was chosen for them. */
-export const externalCompanyDir = (externalDir: string, companyName: string): string =>
-  join(externalDir, APP_FOLDER, safeFolderName(companyName), 'backups')
+export interface WhoseCopies {
+  companyName: string
+  /** What tells it from another company of the same name; empty until it first needs to. */
+  companyId: string
+}
+
+/** Says whose copies lie beside it. */
+const MARK = 'company-id.txt'
+
+/**
+ * Where a company's copies lie in the folder that was chosen for them. Another company of the same name has its own folder
+ * beside it. One that says nothing of its owner belongs to the first that uses it.
+ */
+export async function externalCompanyDir(externalDir: string, { companyName, companyId }: WhoseCopies) {
+  const home = join(externalDir, APP_FOLDER)
+  const name = safeFolderName(companyName)
+  const names = [name, ...Array.from({ length: NAMESAKES_MAX }, (_, at) => `${name} ${at + 2}`)]
+  const found = new Set(await readdir(home).catch(() => []))
+  const owners = new Map<string, string>()
+  for (const each of names.filter((each) => found.has(each))) owners.set(each, markIn(join(home, each)))
+  const own = companyId && names.find((each) => owners.get(each) === companyId)
+  return join(home, own || (names.find((each) => !owners.get(each)) ?? name), 'backups')
+}
+
+const markIn = (folder: string): string => textOfFile(join(folder, MARK)).trim()
+
+/** Makes that folder the company's own, when it is nobody's yet. */
+export async function claimExternalDir(externalDir: string, company: WhoseCopies): Promise<string> {
+  const dir = await externalCompanyDir(externalDir, company)
+  await makeFolderIn(externalDir, relative(externalDir, dir))
+  const folder = dirname(dir)
+  if (!markIn(folder)) await replaceFile(join(folder, MARK), Buffer.from(`${company.companyId}\n`))
+  return dir
+}
 
 /** People find their copies by this name, so it never changes. */
 export const safeFolderName = (name: string): string =>
@@ -111,22 +144,23 @@ export interface BackupStatus {
 /** How many copies there are, and where. All is counted from the files: a setting says nothing about older copies. */
 export async function backupStatus(
   db: Books,
-  { companyDir, companyName }: { companyDir: string; companyName: string },
+  { companyDir, ...company }: WhoseCopies & { companyDir: string },
 ): Promise<BackupStatus> {
   const settings = backupSettings(db)
-  const dir = settings.externalDir && externalCompanyDir(settings.externalDir, companyName)
-  const isUsed = settings.externalEnabled && dir !== ''
+  const isUsed = settings.externalEnabled && settings.externalDir !== ''
   const [local, found] = await Promise.all([
     listBackups(localFolder(companyDir)),
-    isUsed ? copiesThere(settings.externalDir, dir) : null,
+    isUsed ? copiesThere(settings.externalDir, company) : null,
   ])
-  const external = found ?? []
+  const external = found?.copies ?? []
+  const usualDir =
+    settings.externalDir && join(settings.externalDir, APP_FOLDER, safeFolderName(company.companyName), 'backups')
   const plain = external.filter(({ encrypted }) => !encrypted)
   return {
     settings,
-    companyFolderName: safeFolderName(companyName),
+    companyFolderName: safeFolderName(company.companyName),
     local: summedUp(local),
-    external: { ...summedUp(external), reachable: isUsed ? found !== null : null, dir },
+    external: { ...summedUp(external), reachable: isUsed ? found !== null : null, dir: found?.dir ?? usualDir },
     offThisComputer: external.length > 0,
     offSiteEncrypted: external.length > 0 && plain.length === 0,
     offSiteUnencrypted: plain.length,
@@ -134,19 +168,26 @@ export async function backupStatus(
 }
 
 const PATIENCE_MS = 2000
-const asked = new Map<string, Promise<BackupEntry[] | null>>()
+interface CopiesThere {
+  dir: string
+  copies: BackupEntry[]
+}
+
+const asked = new Map<string, Promise<CopiesThere | null>>()
 
 /**
  * The copies in the chosen folder, or null when it is not there. A network drive that sleeps may take half a minute to
  * answer, and holds up all other files once a few questions wait for it: so it is asked once at a time, with little patience.
  */
-function copiesThere(externalDir: string, dir: string): Promise<BackupEntry[] | null> {
-  const listing =
-    asked.get(dir) ??
-    isThere(externalDir)
-      .then((there) => (there ? listBackups(dir) : null))
-      .finally(() => asked.delete(dir))
-  asked.set(dir, listing)
+function copiesThere(externalDir: string, company: WhoseCopies): Promise<CopiesThere | null> {
+  const question = JSON.stringify([externalDir, company.companyName, company.companyId])
+  const list = async () => {
+    if (!(await isThere(externalDir))) return null
+    const dir = await externalCompanyDir(externalDir, company)
+    return { dir, copies: await listBackups(dir) }
+  }
+  const listing = asked.get(question) ?? list().finally(() => asked.delete(question))
+  asked.set(question, listing)
   return new Promise((resolve, reject) => {
     const giveUp = setTimeout(resolve, PATIENCE_MS, null)
     listing.then(resolve, reject).finally(() => clearTimeout(giveUp))

@@ -19,8 +19,12 @@ export async function ensureFolder(db: Books, access: GoogleAccess): Promise<str
   const known = getMeta(db, 'gdrive_folder_id')
   if (known) {
     const address = `${GOOGLE.files}/${encodeURIComponent(known)}?fields=id,trashed`
-    const { ok, answer } = await askGoogle(address, {}, access)
+    const { ok, status, answer } = await askGoogle(address, {}, access)
     if (ok && answer.id && !answer.trashed) return answer.id
+    // A new one in the place of one that only could not be found now would part the copies.
+    if (status !== 404 && !answer.trashed) {
+      throw new Error(`Google cannot say now where the backup folder is (${status}). Try again in a minute.`)
+    }
   }
   const body = JSON.stringify({ name: FOLDER_NAME, mimeType: 'application/vnd.google-apps.folder' })
   const headers = { 'content-type': 'application/json' }
