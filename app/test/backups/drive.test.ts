@@ -22,6 +22,7 @@ let files: File[]
 /** What the person does with the address that their browser opens. */
 let inBrowser: (consent: URLSearchParams) => Promise<unknown>
 let refusesTokens: boolean
+let isBusy: boolean
 
 /** As much of Google as the program sees. */
 async function answer(path: string, method: string, body: Buffer): Promise<[status: number, answer?: object]> {
@@ -50,11 +51,12 @@ async function answer(path: string, method: string, body: Buffer): Promise<[stat
     const listed = files.filter(({ name }) => name !== 'folder')
     return [200, { files: listed.map(({ id, name }) => ({ id, name, createdTime: '2026-03-31T14:05:09Z' })) }]
   }
+  if (isBusy) return [503]
   return file ? [200, { id, trashed: file.trashed }] : [404]
 }
 
 beforeEach(async () => {
-  ;[files, refusesTokens] = [[], false]
+  ;[files, refusesTokens, isBusy] = [[], false, false]
   inBrowser = (consent) => fetch(`${consent.get('redirect_uri')}?state=${consent.get('state')}&code=4711`)
   google = createServer(async (request, reply) => {
     const [status, found] = await answer(request.url ?? '', request.method ?? '', await buffer(request))
@@ -86,6 +88,10 @@ test('a connected Drive gets a sealed copy, and makes a new folder when its own 
   expect(readdirSync(join(company, 'Backups'))).toHaveLength(1)
 
   const folder = files.find((file) => file.name === 'folder') as File
+  isBusy = true
+  await expect(ask('drive:list')).rejects.toThrow('Google cannot say now where the backup folder is (503).')
+  isBusy = false
+  expect((await ask('drive:status')).folderId).toBe(folder.id)
   folder.trashed = true
   expect(await ask('drive:list')).toMatchObject([{ name, bytes: 0 }])
   expect((await ask('drive:status')).folderId).not.toBe(folder.id)
