@@ -2,8 +2,9 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import { chooseOfxStatement, commitStatement, pickStatement, previewStatement } from '../../src/core/banking/held-files'
+import { chooseOfxStatement, pickStatement } from '../../src/core/banking/held-files'
 import { importBatches, listBankRows } from '../../src/core/banking/review-queue'
+import { commitStatement, previewStatement } from '../../src/core/banking/statement-import'
 import { newBooks } from '../books'
 
 const home = mkdtempSync(join(tmpdir(), 'statements-'))

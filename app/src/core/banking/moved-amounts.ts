@@ -48,9 +48,12 @@ export function amountsIn(rows: string[][], places: MoneyPlaces, reading: MoneyR
 export const isOneSided = (rows: string[][], { amount, direction }: MoneyPlaces): boolean =>
   amount !== null &&
   direction === null &&
-  moneyIn(rows, [amount])
-    .flat()
-    .every((written) => written?.sign !== '-' && !written?.side)
+  rows.every((cells) => {
+    const written = readAny(cells[amount] ?? '')
+    return written?.sign !== '-' && !written?.side
+  })
+
+const readAny = amountReader([])
 
 /** What the account stood at in each row; null where it does not say. */
 export const balancesIn = (rows: string[][], place: number | null): (number | null)[] =>
@@ -60,7 +63,7 @@ export const balancesIn = (rows: string[][], place: number | null): (number | nu
 
 /** The amounts of some columns. One can tell how those of another are written. */
 function moneyIn(rows: string[][], places: (number | null)[]): Amounts[] {
-  const columns = places.map((place) => rows.map((cells) => (place === null ? '' : (cells[place] ?? ''))))
+  const columns = places.map((place) => (place === null ? [] : rows.map((cells) => cells[place] ?? '')))
   const read = amountReader(columns.flat())
   return columns.map((texts) => texts.map(read))
 }

@@ -29,7 +29,9 @@ const CODES = new RegExp(CURRENCIES, 'gu')
 const SYMBOLS = /\p{L}{0,3}\p{Sc}|(?<!\p{L})(kr|zł|kč|ft|rs|lei|tl|r)\.?(?!\p{L})|[円元]/giu
 
 /** Without its currency, and without all that only makes it easier to read. */
-const plainNumber = (written: string): string =>
+const plainNumber = (written: string): string => (/^-?[\d.,]*$/.test(written) ? written : withoutCurrency(written))
+
+const withoutCurrency = (written: string): string =>
   written
     .replace(CODES, '')
     .replace(SYMBOLS, '')

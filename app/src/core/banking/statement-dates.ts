@@ -11,6 +11,18 @@ export function statementDate(cell: string, order?: DateOrder): string | null {
 /** Two digits for each part: "26-10-05" may begin with the year. */
 const SHORT = /^(\d\d)[-/.](\d\d)[-/.](\d\d)$/
 
+/** Gives what reads the dates of a statement, of which many are the same. */
+export function dateReader(order: DateOrder): (cell: string) => string | null {
+  const known = new Map<string, string | null>()
+  return (cell) => {
+    const day = known.get(cell)
+    if (day !== undefined) return day
+    const read = statementDate(cell, order)
+    known.set(cell, read)
+    return read
+  }
+}
+
 /** Whether a cell holds a date, in whatever order. */
 export const holdsDate = (cell: string): boolean =>
   /\d/.test(cell) && [statementDate(cell), statementDate(cell, 'dmy')].some((date) => date !== null)

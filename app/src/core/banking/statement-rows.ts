@@ -4,7 +4,7 @@ import type { TableRow } from '../table-files/delimited-text'
 import { amountsIn, balancesIn, isOneSided } from './moved-amounts'
 import { closingBalance, coursesOf } from './running-balance'
 import type { ColumnMapping } from './statement-columns'
-import { statementDate } from './statement-dates'
+import { dateReader } from './statement-dates'
 import { whyNoMovement } from './statement-words'
 
 /** One movement of an account as the bank tells it, in a file of whatever kind or through a feed. */
@@ -49,7 +49,8 @@ export interface ReadTable extends ReadRows {
 /** Reads the rows of a table by its columns. A row that cannot be read says why, and the others go on. */
 export function normalizeRows(body: TableRow[], mapping: ColumnMapping, { dateOrder, flipSign }: Reading): ReadTable {
   const cellIn = (cells: string[], column: number | null) => (column === null ? '' : (cells[column] ?? ''))
-  const days = body.map(({ cells }) => statementDate(cellIn(cells, mapping.date), dateOrder))
+  const dayIn = dateReader(dateOrder)
+  const days = body.map(({ cells }) => dayIn(cellIn(cells, mapping.date)))
   const dated = body.map(({ cells }, at) => (days[at] ? cells : []))
   const courses = coursesOf(days)
   const amounts = amountsIn(dated, mapping, { courses, flipSign })

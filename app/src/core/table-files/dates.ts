@@ -29,7 +29,7 @@ const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', '
 
 function readDate(text: string): WrittenDate | null {
   const written = text.trim()
-  const parts = FORMS.map((form) => form.exec(written)).find((found) => found !== null)?.groups
+  const parts = FORMS.find((form) => form.test(written))?.exec(written)?.groups
   if (!parts) return null
   const { year, shortYear, first, month = first, name, day } = parts
   const monthNumber = name ? MONTHS.indexOf(name.toLowerCase()) + 1 : Number(month)
