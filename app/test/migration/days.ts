@@ -1,6 +1,8 @@
 /** Random days of bringing in what other programs have sold, bought and paid. */
-import { transact } from '../../src/core/ledger/books'
+import { type Books, transact } from '../../src/core/ledger/books'
 import { applyIif } from '../../src/core/migration/iif-import'
+import { planIif } from '../../src/core/migration/iif-plan'
+import { readIifTransactions } from '../../src/core/migration/iif-transactions'
 import { type Chance, POSTING, type RoomDays } from '../chance'
 
 const HEADINGS = ['!TRNS\tTRNSTYPE\tDATE\tNAME\tACCNT\tAMOUNT', '!SPL\tTRNSTYPE\tDATE\tNAME\tACCNT\tAMOUNT']
@@ -25,12 +27,14 @@ function anyTransaction(by: Chance): string {
 /** Words of the refusals that a transaction may earn. */
 const EARNED = [...POSTING, 'there is no', 'owes']
 
+const bringIn = (db: Books, file: string) => applyIif(db, planIif(db, readIifTransactions(file)))
+
 export const happenings: RoomDays['happenings'] = {
   'a file of another program': {
     often: 2,
     happen(db, by) {
       const file = [...HEADINGS, ...by.some(() => anyTransaction(by))].join('\n')
-      const [{ failed }, { imported: again }] = transact(db, () => [applyIif(db, file), applyIif(db, file)] as const)
+      const [{ failed }, { imported: again }] = transact(db, () => [bringIn(db, file), bringIn(db, file)] as const)
       const faults = failed.filter(({ why }) => !EARNED.some((words) => why.includes(words)))
       // What was owed nothing yet may be by then.
       if (faults.length > 0 || again > failed.length)

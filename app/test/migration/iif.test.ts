@@ -51,12 +51,17 @@ function transaction(
 }
 
 const fileOf = (...transactions: string[][]) => [...HEADINGS, ...transactions.flat()].join('\n')
-const apply = (text: string, accountMap?: AccountMap) => applyIif(db, text, { sourceName: 'till.iif', accountMap })
+const apply = (text: string, accountMap?: AccountMap, name = 'till.iif') =>
+  applyIif(db, planIif(db, readIifTransactions(text), { accountMap }), name)
 const plan = (text: string) => planIif(db, readIifTransactions(text))
 
 test('the files of a till and a time clock go into the books through their documents, and only once', () => {
   expect(apply(TILL)).toMatchObject({ imported: 5, failed: [], created: { customers: ['Café Neuhaus'] } })
-  expect(applyIif(db, TIME_CLOCK)).toMatchObject({ imported: 3, failed: [], created: { vendors: ['Ann Ødegård'] } })
+  expect(apply(TIME_CLOCK, {}, 'clock.iif')).toMatchObject({
+    imported: 3,
+    failed: [],
+    created: { vendors: ['Ann Ødegård'] },
+  })
   expect(listInvoices(db).map(({ totals, issue_date }) => [issue_date, totals.total, totals.balance])).toEqual([
     ['2026-03-15', 6000, 0],
     ['2026-03-14', 10_825, 10_825],
@@ -71,7 +76,7 @@ test('the files of a till and a time clock go into the books through their docum
   reverseEntry(db, 1)
   expect(apply(TILL)).toMatchObject({ imported: 0, skipped: 5 })
   expect(iifHistory(db).map(({ file, n }) => [file, n])).toEqual([
-    ['file.iif', 3],
+    ['clock.iif', 3],
     ['till.iif', 5],
   ])
 })

@@ -18,6 +18,7 @@ import { isAlone, openToRead } from '../ledger/company-file'
 import { listEntries } from '../ledger/journal'
 import { balanceSheet, balancesAsOf, trialBalance } from '../ledger/reports'
 import { classifyByMemo, type MemoRule } from '../ledger/tagging'
+import { planIifFile } from '../migration/iif-plan'
 import { apAging } from '../purchasing/ageing'
 import { arAging } from '../sales/ageing'
 import { salesTaxReport } from '../sales/sales-tax'
@@ -50,6 +51,7 @@ const reports = {
   incomeStatementCash,
   findDifference: (db: Books, { id }: { id: number }) => findDifference(db, id),
   missingReceipts,
+  planIifFile,
   salesTaxReport,
   salesTaxReportCash,
   statementRun,

@@ -10,9 +10,8 @@ import { createInvoice } from '../sales/invoice-writing'
 import { bankSlip } from './iif-deposits'
 import { applyMoney } from './iif-payments'
 import { People } from './iif-people'
-import { type IifOptions, type IifPlan, type IifPlanRow, planIif } from './iif-plan'
+import { type IifPlan, type IifPlanRow, isImported } from './iif-plan'
 import type { Posting } from './iif-postings'
-import { readIifTransactions } from './iif-transactions'
 
 type Told<Details> = Pick<IifPlanRow, 'line' | 'type'> & Details
 
@@ -27,19 +26,20 @@ export interface IifImportResult extends Pick<IifPlan, 'skipped' | 'unknownAccou
   created: { customers: string[]; vendors: string[] }
 }
 
-/** Reads and plans a file again, and posts all that is ready. What the books refuse fails alone. */
-export function applyIif(
-  db: Books,
-  text: string,
-  { sourceName = 'file.iif', ...options }: IifOptions & { sourceName?: string } = {},
-): IifImportResult {
-  const plan = planIif(db, readIifTransactions(text), options)
+/** Posts all that is ready in the plan of a file. What the books refuse fails alone. */
+export function applyIif(db: Books, plan: IifPlan, sourceName = 'file.iif'): IifImportResult {
   const people = peopleOf(db)
   const done: IifImportResult['done'] = []
   const failed: IifImportResult['failed'] = []
+  let { skipped } = plan
   transact(db, () => {
     for (const { line, type, plan: posting, hash } of plan.rows) {
       if (!posting || !hash) continue
+      // Somebody else may have brought the same file in since it was planned.
+      if (isImported(db, hash)) {
+        skipped += 1
+        continue
+      }
       try {
         const { ref, remember } = transactPart(db, () => {
           const posted = post(db, posting, people)
@@ -59,7 +59,7 @@ export function applyIif(
     imported: done.length,
     done,
     failed,
-    skipped: plan.skipped,
+    skipped,
     refused: plan.rows.filter(({ status }) => status === 'problem'),
     unknownAccounts: plan.unknownAccounts,
     created: { customers: people.customers.created, vendors: people.vendors.created },

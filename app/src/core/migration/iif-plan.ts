@@ -2,9 +2,10 @@
 import { shaOfText } from '../fingerprint'
 import { type Books, value } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
+import { readChosenText } from '../text-file'
 import { type AccountMap, accountMatcher } from './iif-accounts'
 import { type Posting, planPosting } from './iif-postings'
-import type { IifRead, IifSplit, IifTransaction } from './iif-transactions'
+import { type IifRead, type IifSplit, type IifTransaction, readIifTransactions } from './iif-transactions'
 import type { RowProblem } from './problems'
 
 export interface IifPlanRow extends Pick<IifTransaction, 'line' | 'type' | 'date' | 'docNum' | 'name'> {
@@ -40,6 +41,13 @@ export interface IifOptions {
   accountMap?: AccountMap | null
 }
 
+export interface IifFile extends IifOptions {
+  path: string
+}
+
+export const planIifFile = (db: Books, { path, accountMap }: IifFile): IifPlan =>
+  planIif(db, readIifTransactions(readChosenText(path)), { accountMap })
+
 export function planIif(db: Books, { transactions, problems }: IifRead, { accountMap }: IifOptions = {}): IifPlan {
   const accountOf = accountMatcher(db, accountMap ?? {})
   const hashOf = fingerprints()
@@ -51,7 +59,7 @@ export function planIif(db: Books, { transactions, problems }: IifRead, { accoun
     const fault = faultOf(transaction)
     if (fault || !date) return { status: 'problem', why: fault }
     const hash = hashOf(transaction)
-    if (ready.has(hash) || value(db, 'SELECT 1 FROM iif_imports WHERE hash = ?', hash) !== null) {
+    if (ready.has(hash) || isImported(db, hash)) {
       return { status: 'skip', why: 'already imported' }
     }
     const matched = splits.flatMap((split) => {
@@ -83,6 +91,9 @@ export function planIif(db: Books, { transactions, problems }: IifRead, { accoun
     refused: count('problem'),
   }
 }
+
+export const isImported = (db: Books, hash: string): boolean =>
+  value(db, 'SELECT 1 FROM iif_imports WHERE hash = ?', hash) !== null
 
 /** What is wrong with a transaction whatever the books hold, as a phrase. */
 function faultOf({ isBroken, date, rawDate, splits }: IifTransaction): string | undefined {
