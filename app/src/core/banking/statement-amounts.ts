@@ -16,6 +16,7 @@ export type AmountReader = (cell: string) => WrittenAmount | null
 export function amountReader(cells: string[]): AmountReader {
   const mark = decimalMarkOf(cells)
   return (cell) => {
+    if (cell.length > LONGEST) return null
     const [, number = '', letters = ''] = /^(.*?)((?<!\p{L})(?:[CD]R|[CDHS]))?\.?$/iu.exec(cell.trim()) ?? []
     const plain = plainNumber(number)
     const cents = parseAmount(mark ? withPoint(plain, mark) : plain)
@@ -24,6 +25,9 @@ export function amountReader(cells: string[]): AmountReader {
     return { cents, sign, side: sideOf(letters) ?? null }
   }
 }
+
+/** Much longer than any amount with its currency. */
+const LONGEST = 60
 
 const CODES = new RegExp(CURRENCIES, 'gu')
 const SYMBOLS = /\p{L}{0,3}\p{Sc}|(?<!\p{L})(kr|zł|kč|ft|rs|lei|tl|r)\.?(?!\p{L})|[円元]/giu
@@ -42,7 +46,9 @@ type DecimalMark = '.' | ','
 
 /** Null when the cells don't tell it, or contradict each other. */
 function decimalMarkOf(cells: string[]): DecimalMark | null {
-  const marks = new Set(cells.flatMap((cell) => (/[.,]/.test(cell) && decimalMarkIn(plainNumber(cell))) || []))
+  const marks = new Set(
+    cells.flatMap((cell) => (cell.length <= LONGEST && /[.,]/.test(cell) && decimalMarkIn(plainNumber(cell))) || []),
+  )
   const [mark = null] = marks
   if (marks.size > 0) return marks.size === 1 ? mark : null
   // With only "1.250" to go by, it is a thousand where others have no decimals, or where the currency has but two.

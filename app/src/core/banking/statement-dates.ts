@@ -46,8 +46,8 @@ function isShortYearFirst(dates: string[]): boolean {
 
 /** The date in a form that every table's dates have. */
 function plainDate(cell: string): string {
-  const written = cell.trim()
-  if (/^[\d/-]+$/.test(written) && written.length !== 8) return written
+  const written = cell.length > LONGEST ? '' : cell.trim()
+  if (/^[\d/-]*$/.test(written) && written.length !== 8) return written
   const date = written
     .replace(/^[='"]+|["']+$/g, '')
     .replace(/ as of .*$/i, '')
@@ -57,6 +57,9 @@ function plainDate(cell: string): string {
     .replace(/^(\d\d)(\d\d)((?:19|20)\d\d)$/, '$1/$2/$3')
   return /\p{L}/u.test(date) ? withMonthNumber(date) : date
 }
+
+/** With its weekday, its time and its zone. */
+const LONGEST = 60
 
 const TIME =
   /(?:(?<=\d)T|[\s,]+)(?:\d\d?:\d\d(?:[:.,]\d+)*|\d\d\.\d\d\.\d\d)\s*(?:[ap]\.?m\.?)?\s*(?:Z|[A-Z]{3,4}|[-+]\d\d:?(?:\d\d)?)?$/i

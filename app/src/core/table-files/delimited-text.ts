@@ -66,7 +66,7 @@ export const hasText = (cell: string): boolean => /\S/.test(cell)
 
 /** A line that a spreadsheet has put into quotation marks as a whole, without these. */
 export function unwrapped(line: string): string {
-  const [, whole] = /^"((?:[^"]|"")*)"\s*$/.exec(line) ?? []
+  const [, whole] = /^"([^"]*(?:""[^"]*)*)"\s*$/.exec(line) ?? []
   return whole && DELIMITERS.some((delimiter) => whole.includes(delimiter)) ? whole.replaceAll('""', '"') : line
 }
 
