@@ -7,6 +7,7 @@ import type { Books } from '../../src/core/ledger/books'
 import { type Chance, chance } from '../chance'
 import { SECRETS } from '../host'
 import { startComputer } from '../main/computer'
+import { askingIn } from './chart'
 import type { Town } from './town'
 
 export const YEAR = 2025
@@ -25,7 +26,7 @@ export type Ask = <Name extends OperationName>(name: Name, payload?: Payload<Nam
 export type Bakery = Awaited<ReturnType<typeof openBakery>>
 
 /** A computer with the program on it, in a folder of its own for everything that is chosen or brought on it. */
-export function computerOf(name: string, home: string, town: Pick<Town, 'fetch'>, canKeepSecrets = true) {
+export function computerOf(name: string, home: string, town: Pick<Town, 'fetch' | 'chart'>, canKeepSecrets = true) {
   const chosen = { folder: home, file: '' }
   const folder = (called: string) => {
     mkdirSync(join(home, called), { recursive: true })
@@ -38,19 +39,20 @@ export function computerOf(name: string, home: string, town: Pick<Town, 'fetch'>
     serviceCredential: 'Sesame',
     secrets: canKeepSecrets ? SECRETS : undefined,
   })
+  const ask = askingIn(town.chart, computer.ask as Ask)
   return {
     ...computer,
     folder,
-    ask: computer.ask as Ask,
+    ask,
     /** Asks for an operation that lets a person choose a folder, and chooses this one. */
     askIn: <Name extends OperationName>(called: string, name: Name, payload?: Payload<Name>) => {
       chosen.folder = folder(called)
-      return (computer.ask as Ask)(name, payload)
+      return ask(name, payload)
     },
     /** The same for a file. */
     askWith: <Name extends OperationName>(path: string, name: Name, payload?: Payload<Name>) => {
       chosen.file = path
-      return (computer.ask as Ask)(name, payload)
+      return ask(name, payload)
     },
     books: () => computer.api.db as Books,
   }

@@ -6,6 +6,7 @@ import { rows, value } from '../../src/core/ledger/books'
 import { sumOf } from '../../src/core/ledger/money'
 import { SERVICE } from '../makers-service'
 import type { Bakery } from './bakery'
+import { numberIn } from './chart'
 import { CUTOVER } from './moving-in'
 import { printStatement } from './statement'
 import type { Purchase, Town } from './town'
@@ -126,11 +127,12 @@ export async function reconcileMonth(bakery: Bakery, monthEnd: string): Promise<
 }
 
 /** Imports a file as the window does: what it finds out about the columns is taken as it is. */
-async function importStatement({ ask, askWith, books }: Bakery, path: string) {
+async function importStatement(bakery: Bakery, path: string) {
+  const { ask, askWith } = bakery
   const picked = await askWith(path, 'import:pick')
   if (!picked) throw new Error('No file was chosen.')
   const columns = picked.kind === 'ofx' ? {} : { mapping: picked.mapping, dateOrder: picked.dateOrder.order }
-  const reading = { token: picked.token, accountId: idOf(books, '1000'), ...columns }
+  const reading = { token: picked.token, accountId: idOf(bakery, '1000'), ...columns }
   const { counts } = await ask('import:preview', reading)
   return { counts, ...(await ask('import:commit', reading)) }
 }
@@ -143,12 +145,13 @@ interface Shown {
 
 /** Ticks what the statement shows. Unless somebody says, that is all there is. */
 async function reconcile(
-  { ask, books }: Bakery,
+  bakery: Bakery,
   code: string,
   statementDate: string,
   { moved, isShown }: Partial<Shown> = {},
 ): Promise<void> {
-  const accountId = idOf(books, code)
+  const { ask } = bakery
+  const accountId = idOf(bakery, code)
   const last = (await ask('recon:list')).find(({ account_id }) => account_id === accountId)
   const openingCents = last?.closing_cents ?? 0
   const balance = (await ask('reports:ledger', { accountId, to: statementDate })).closing
@@ -160,5 +163,5 @@ async function reconcile(
   await ask('recon:finalize', { id })
 }
 
-const idOf = (books: Bakery['books'], code: string): number =>
-  value<number>(books(), 'SELECT id FROM accounts WHERE code = ?', code) ?? 0
+const idOf = ({ books, town }: Bakery, code: string): number =>
+  value<number>(books(), 'SELECT id FROM accounts WHERE code = ?', numberIn(town.chart, code)) ?? 0

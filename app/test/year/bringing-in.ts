@@ -2,9 +2,10 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Bakery } from './bakery'
+import { numberIn } from './chart'
 
 /** The till of the market stall, which an old program reads out, and the bonuses that a payroll service has paid. */
-export async function bringIn({ ask, by, folder }: Bakery, day: string): Promise<void> {
+export async function bringIn({ ask, by, folder, town }: Bakery, day: string): Promise<void> {
   const [sold, paid] = [by.below(50_000) / 100, by.below(50_000) / 100]
   const save = (name: string, lines: string[]): { path: string } => {
     const path = join(folder('From others'), `${day} ${name}`)
@@ -22,7 +23,7 @@ export async function bringIn({ ask, by, folder }: Bakery, day: string): Promise
   ])
   const bonuses = {
     ...save('bonuses.csv', ['Date,Account,Amount', `${day},Gross wages,${paid}`, `${day},Net pay,${-paid}`]),
-    labelMap: { 'Gross wages': '6810', 'Net pay': '1010' },
+    labelMap: { 'Gross wages': numberIn(town.chart, '6810'), 'Net pay': numberIn(town.chart, '1010') },
   }
   // Twice, as people do who are not sure.
   for (const times of [1, 0]) {

@@ -5,6 +5,7 @@ import { sumOf } from '../../src/core/ledger/money'
 import { DEFAULT_COA } from '../../src/core/ledger/seed-coa'
 import type { Bakery } from './bakery'
 import { GOODS } from './baking'
+import { type Chart, numberIn } from './chart'
 
 export const CUTOVER = '2024-12-31'
 
@@ -22,7 +23,7 @@ const BALANCES: Record<string, number> = {
   '3000': -1_000_000,
 }
 
-export async function moveIn({ ask, folder, by, size }: Bakery): Promise<void> {
+export async function moveIn({ ask, folder, by, size, town }: Bakery): Promise<void> {
   const exported = folder('Exported')
   const save = (name: string, lines: string[]): string => {
     writeFileSync(join(exported, name), lines.join('\r\n'))
@@ -38,7 +39,7 @@ export async function moveIn({ ask, folder, by, size }: Bakery): Promise<void> {
 
   const files = {
     iif: save('Lists.iif', [
-      ...['!ACCNT\tNAME\tACCNTTYPE\tACCNUM', ...DEFAULT_COA.map(listed)],
+      ...['!ACCNT\tNAME\tACCNTTYPE\tACCNUM', ...DEFAULT_COA.map((account) => listed(account, town.chart))],
       ...['!CUST\tNAME\tTERMS', ...customers.map((name) => `CUST\t${name}\tNet ${by.pick([14, 30])}`)],
       ...['!VEND\tNAME\tTERMS', ...vendors.map((name) => `VEND\t${name}\tNet 14`)],
       ...['!INVITEM\tNAME\tINVITEMTYPE\tDESC\tACCNT\tPRICE\tREFNUM'],
@@ -48,7 +49,7 @@ export async function moveIn({ ask, folder, by, size }: Bakery): Promise<void> {
       'Account,Debit,Credit',
       ...DEFAULT_COA.filter(({ code }) => trial[code]).map(({ code, name }) => {
         const cents = trial[code] ?? 0
-        return `${code} · ${name},${cents > 0 ? money(cents) : ''},${cents < 0 ? money(-cents) : ''}`
+        return `${numberIn(town.chart, code)} · ${name},${cents > 0 ? money(cents) : ''},${cents < 0 ? money(-cents) : ''}`
       }),
     ]),
     openInvoices: save('Unpaid invoices.csv', openItems('Invoice', owed)),
@@ -85,7 +86,7 @@ const FAMILIES =
   )
 
 /** An account as the old program lists it, with its own words for the types. */
-function listed({ code, name, type, cashLike }: (typeof DEFAULT_COA)[number]): string {
+function listed({ code, name, type, cashLike }: (typeof DEFAULT_COA)[number], chart: Chart): string {
   const kind = {
     asset: cashLike ? 'BANK' : code === '1200' ? 'AR' : code < '1500' ? 'OCASSET' : 'FIXASSET',
     liability: code === '2000' ? 'AP' : code === '2100' ? 'CCARD' : code < '2700' ? 'OCLIAB' : 'LTLIAB',
@@ -93,5 +94,5 @@ function listed({ code, name, type, cashLike }: (typeof DEFAULT_COA)[number]): s
     revenue: 'INC',
     expense: 'EXP',
   }[type]
-  return `ACCNT\t${name}\t${kind}\t${code}`
+  return `ACCNT\t${name}\t${kind}\t${numberIn(chart, code)}`
 }

@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { rows } from '../../src/core/ledger/books'
 import { type Bakery, daysAfter, FIRST_DAY } from './bakery'
+import { numberIn } from './chart'
 
 export interface StatementLine {
   date: string
@@ -28,10 +29,9 @@ const whatArrived = ({ books, town }: Bakery, monthEnd: string): StatementLine[]
     books(),
     `SELECT l.id AS lineId, e.entry_date AS date, e.memo AS description, debit_cents - credit_cents AS amount
      FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id JOIN accounts a ON a.id = l.account_id
-     WHERE a.code = '1000' AND e.entry_date BETWEEN ? AND ? AND e.source NOT IN ('import', 'accountant')
+     WHERE a.code = ? AND e.entry_date BETWEEN ? AND ? AND e.source NOT IN ('import', 'accountant')
        AND e.reverses_id IS NULL AND NOT EXISTS (SELECT 1 FROM journal_entries r WHERE r.reverses_id = e.id)`,
-    FIRST_DAY,
-    monthEnd,
+    ...[numberIn(town.chart, '1000'), FIRST_DAY, monthEnd],
   )
     .map((line) => ({ ...line, date: daysAfter(line.date, line.lineId % 4) }))
     .filter(({ date, lineId }) => date <= monthEnd && !town.shown.has(lineId))

@@ -5,6 +5,7 @@ import { openLoopback } from '../loopback'
 import { SERVICE } from '../makers-service'
 import { STRIPE, stripeAccount } from '../pay-links/stripe'
 import { inboxRoutes } from '../phones/inbox'
+import { type Chart, USUAL_NUMBERS } from './chart'
 
 export type Town = Awaited<ReturnType<typeof buildTown>>
 
@@ -20,7 +21,7 @@ interface Charge extends Purchase {
   feeCents: number
 }
 
-export async function buildTown() {
+export async function buildTown(chart: Chart = USUAL_NUMBERS) {
   const [bank, card, stripe, inbox] = [bankRoutes(), cardRoutes(), stripeAccount(), inboxRoutes()]
   const maker = await openLoopback(SERVICE, { ...bank.routes, ...card.routes, ...inbox.routes })
   const processor = await openLoopback(STRIPE, stripe.routes)
@@ -32,6 +33,8 @@ export async function buildTown() {
       bank.state.isSignedIn = true
     },
     stripe,
+    /** The numbers that the bakery's accounts have. */
+    chart,
     /** Sends a receipt from the phone that was paired by this address. */
     sendReceipt: inbox.send,
     phone: '',

@@ -7,19 +7,18 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { adjust, DIVIDING, sendToAccountant, takeChanges } from './accountant'
-import { type Bakery, daysAfter, FIRST_DAY, MONTH_ENDS, openBakery, shareBooks } from './bakery'
-import { bake, furnishBakehouse } from './baking'
-import { checkOpening, fetchFeeds, openAccounts, useCards } from './banking'
-import { bringIn } from './bringing-in'
-import { buy, openOffice, printCheques } from './buying'
-import { quote } from './catering'
-import { closeAgain, closeMonth, endMonth, planYear, postWhatRecurs, sellVan } from './closing'
+import { type Bakery, FIRST_DAY, MONTH_ENDS, openBakery, shareBooks } from './bakery'
+import { furnishBakehouse } from './baking'
+import { checkOpening, openAccounts } from './banking'
+import { openOffice } from './buying'
+import { closeAgain, closeMonth, endMonth, planYear, sellVan } from './closing'
+import { liveThroughMonth } from './living'
 import { moveIn, OLD_SALES_TAX } from './moving-in'
 import { restoreOnNewComputer, rollYear, sealOnStick } from './moving-on'
 import { everyReport, faultsAt, reported, summed } from './proofs'
-import { goToTheBank, openCounter, sell } from './selling'
+import { openCounter } from './selling'
 import { buildTown, type Town } from './town'
-import { hire, payWages, work } from './working'
+import { hire } from './working'
 
 const SEED = Number(process.env.YEAR_SEED ?? 1)
 const SIZE = Number(process.env.YEAR_SIZE ?? 0.02)
@@ -46,9 +45,8 @@ test(
     for (const begin of [openAccounts, hire, planYear]) await begin(bakery)
     bakery.on('2025-10-01', (day) => sellVan(bakery, day))
 
-    let day = FIRST_DAY
     for (const monthEnd of MONTH_ENDS) {
-      for (; day <= monthEnd; day = daysAfter(day, 1)) await liveThrough(bakery, day)
+      await liveThroughMonth(bakery, monthEnd)
       await endMonth(bakery, monthEnd)
       await expectTruth(bakery, monthEnd)
       await expectSalesTax(bakery, monthEnd)
@@ -67,17 +65,6 @@ test(
   },
   PATIENCE_MS,
 )
-
-async function liveThrough(bakery: Bakery, day: string): Promise<void> {
-  for (const part of [postWhatRecurs, bake, sell, quote, buy, work, useCards]) await part(bakery, day)
-  await bakery.keepDiary(day)
-  await goToTheBank(bakery, day)
-  const isMonthEnd = MONTH_ENDS.includes(day)
-  if (isMonthEnd || day.endsWith('-15')) await payWages(bakery, day)
-  const isFriday = new Date(day).getUTCDay() === 5
-  if (isMonthEnd || isFriday) for (const part of [printCheques, fetchFeeds]) await part(bakery, day)
-  if (isMonthEnd) await bringIn(bakery, day)
-}
 
 async function expectTruth(bakery: Bakery, monthEnd: string): Promise<void> {
   expect(await faultsAt(bakery, monthEnd), monthEnd).toEqual([])

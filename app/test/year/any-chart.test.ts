@@ -1,0 +1,57 @@
+/** The same year twice: in the usual chart of accounts, and in one where the usual numbers are of other accounts. */
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { MONTH_ENDS, openBakery, shareBooks } from './bakery'
+import { furnishBakehouse } from './baking'
+import { checkOpening, openAccounts } from './banking'
+import { openOffice } from './buying'
+import { type Chart, CLASHING_NUMBERS, USUAL_NUMBERS } from './chart'
+import { closeMonth, endMonth, planYear, sellVan } from './closing'
+import { liveThroughMonth } from './living'
+import { moveIn } from './moving-in'
+import { rollYear } from './moving-on'
+import { everyReport } from './proofs'
+import { openCounter } from './selling'
+import { buildTown } from './town'
+import { hire } from './working'
+
+const SEED = Number(process.env.YEAR_SEED ?? 1)
+const SIZE = Number(process.env.YEAR_SIZE ?? 0.02)
+
+test(
+  `a company's reports say the same whatever numbers its accounts have (seed ${SEED})`,
+  async () => {
+    expect(inOrder(await reportsOfYear(CLASHING_NUMBERS))).toEqual(inOrder(await reportsOfYear(USUAL_NUMBERS)))
+  },
+  240_000 + SIZE * 2_000_000,
+)
+
+/** Accounts stand in the order of their numbers, and each year is written down at another time. */
+const inOrder = (reports: object): object =>
+  JSON.parse(JSON.stringify(reports), (key, value) => {
+    if (/(_at|At)$/.test(key)) return undefined
+    const isOfAccounts = Array.isArray(value) && value.every((row) => typeof row?.code === 'string')
+    return isOfAccounts ? value.sort((one, other) => one.code.localeCompare(other.code)) : value
+  })
+
+async function reportsOfYear(chart: Chart) {
+  const home = mkdtempSync(join(tmpdir(), 'any-chart-'))
+  const town = await buildTown(chart)
+  const bakery = await openBakery(home, town, { seed: SEED, size: SIZE })
+  for (const begin of [moveIn, shareBooks, checkOpening, furnishBakehouse, openCounter, openOffice]) await begin(bakery)
+  for (const begin of [openAccounts, hire, planYear]) await begin(bakery)
+  bakery.on('2025-10-01', (day) => sellVan(bakery, day))
+  for (const monthEnd of MONTH_ENDS) {
+    await liveThroughMonth(bakery, monthEnd)
+    await endMonth(bakery, monthEnd)
+    await closeMonth(bakery, monthEnd)
+  }
+  await rollYear(bakery)
+  const reports = await everyReport(bakery.ask)
+  await bakery.shutDown()
+  town.close()
+  rmSync(home, { recursive: true })
+  return reports
+}
