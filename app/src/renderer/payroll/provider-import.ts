@@ -120,7 +120,7 @@ const therePanel = (runs: Plan['runs'], postToo: (date: string) => Drawable): Ma
           { head: 'Pay date', class: 'mono', cell: ({ date }) => date },
           { head: 'In your books', cell: ({ entryId }) => `entry ${entryId}` },
           { head: 'In this report', class: 'n', cell: ({ debit }) => money(debit) },
-          { head: '', cell: ({ date }) => postToo(date) },
+          { head: 'Post it too', cell: ({ date }) => postToo(date) },
         ],
       })}`,
   )
