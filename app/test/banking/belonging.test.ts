@@ -244,7 +244,9 @@ test('whoever posts such a row to an account all the same is asked, and so for a
   const doubts = (rowId: number, categoryCode: string) => doubtsAbout(db, { rowId, categoryCode })
   expect(doubts(2, '6950')).toEqual([])
   expect(doubts(3, '6600')).toEqual(['Entry #2 on 2026-03-04 is also 900.00 and touches the same account.'])
-  expect(doubts(4, '4000')).toEqual(['This looks like invoice 1001, Miller. Posted here, it counts twice.'])
+  expect(doubts(4, '4000')).toEqual([
+    'This looks like invoice 1001, Miller. Posted here, it counts twice: record it there instead.',
+  ])
   expect(doubts(4, '1200')).toEqual([expect.stringContaining('this money pays no invoice')])
 })
 

@@ -1,4 +1,5 @@
 /** Random days at the bank. */
+import { belongings } from '../../src/core/banking/belonging'
 import { ignoreBankRow, postBankRow, restoreBankRow } from '../../src/core/banking/deciding'
 import { commitImport } from '../../src/core/banking/importing'
 import { accountByCode } from '../../src/core/ledger/accounts'
@@ -33,6 +34,14 @@ export const happenings: RoomDays['happenings'] = {
     often: 1,
     happen: (db, by) => void ignoreBankRow(db, { rowId: anyId(db, by, 'bank_rows', 'new'), reason: 'Chance' }),
     earns: ['No imported row 0'],
+  },
+  'a row of a statement set aside for the entry that has its money': {
+    often: 1,
+    happen(db) {
+      // Whatever a row is said to be in the books as, it is taken for.
+      const [known] = [...belongings(db)].filter(([, { entryId }]) => entryId !== null)
+      if (known) ignoreBankRow(db, { rowId: known[0], entryId: known[1].entryId })
+    },
   },
   'a row of a statement put back': {
     often: 1,

@@ -19,7 +19,10 @@ export function doubtsAbout(db: Books, { rowId, categoryCode }: { rowId: number;
     ]
   }
   const belongsTo = belongings(db).get(row.id)
-  if (belongsTo) return [`This looks like ${belongsTo.name}. Posted here, it counts twice.`]
+  if (belongsTo) {
+    const instead = belongsTo.entryId !== null || belongsTo.kind === 'row' ? 'set it aside' : 'record it there'
+    return [`This looks like ${belongsTo.name}. Posted here, it counts twice: ${instead} instead.`]
+  }
   return warningsOn(db, row, categoryCode)
     .filter(({ key }) => DOUBTS.includes(key))
     .map(({ message }) => message)
