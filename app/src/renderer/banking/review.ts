@@ -72,7 +72,7 @@ function whatTheBankSaid(row: Row, isMixed: boolean): Markup {
   const about = [isMixed && row.account_name, belongsTo ? `looks like ${belongsTo.name}` : row.suggestion_reason]
     .filter(Boolean)
     .join(' · ')
-  return html`${description || '(no description)'} ${belongsTo && isKnown(belongsTo) && pill('in the books', 'ok')}
+  return html`${description || '(no description)'} ${belongsTo && isKnown(belongsTo) && pill(belongsTo.kind === 'row' ? 'came twice' : 'in the books', 'ok')}
     ${about && html`<br><span class="small dim">${about}</span>`}
     ${receipt !== null && html`<br><span class="small">with a receipt ${linky('Take it off', takesOffReceipt(id))}</span>`}`
 }
@@ -116,9 +116,9 @@ async function post(row: Row, choice: AccountChoice): Promise<void> {
 /** What the books know already says by itself why the row is set aside. */
 async function setAside({ id: rowId, belongsTo }: Row): Promise<void> {
   if (belongsTo && isKnown(belongsTo)) {
-    const { entryId, ids } = belongsTo
-    await api('import:ignore', entryId === null ? { rowId, sameRowId: ids[0] } : { rowId, entryId })
-    return done('Set aside: your books have it.')
+    const { kind, entryId, ids } = belongsTo
+    await api('import:ignore', kind === 'row' ? { rowId, sameRowId: ids[0] } : { rowId, entryId })
+    return done(kind === 'row' ? 'Set aside: the other one stays.' : 'Set aside: your books have it.')
   }
   const reason = await ask('Why is this one being set aside? A transfer, a duplicate, already typed by hand?')
   if (reason === null) return
