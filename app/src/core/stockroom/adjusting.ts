@@ -44,10 +44,13 @@ export function adjustStock(db: Books, adjustment: Adjustment): Adjusted {
   const value = moves.reduce((sum, move) => sum + move.value_cents, 0)
   // A count that finds nothing where nothing should be can still find a value that was left behind.
   if (change === 0 && !(counted && value !== 0)) return { changed: false, onHand: stock.onHand, value: stock.value }
-  const accountId = otherSide(db, adjustment, stock)
+  const areFirst = adjustment.unitCost != null && lastCostOf(db, stock.id, date) === null
+  const accountId = otherSide(db, adjustment, stock, areFirst)
+  // The account may hold the first goods already, or have been credited with those that went back to their vendor.
+  const booked = value < 0 || areFirst ? unclaimedOn(db, stock.inventory_account_id, value, date) : 0
 
   return transact(db, () => {
-    const entryId = postDifference(db, { date, reason }, stock, accountId, value)
+    const entryId = postDifference(db, { date, reason }, stock, accountId, value - booked)
     const move = { item_id: stock.id, moved_on: date, kind: 'adjust', entry_id: entryId, note: reason } as const
     for (const each of moves) recordMove(db, { ...move, ...each })
     return { changed: true, entryId, change, value, onHand: stock.onHand + change, value_cents: stock.value + value }
@@ -87,9 +90,8 @@ function worthOf(db: Books, { id, onHand, value, cost_method }: ItemStock, chang
 }
 
 /** The account that takes the difference. The first goods of a business are no gain: the owner has brought them in. */
-function otherSide(db: Books, { accountCode, unitCost, date }: Adjustment, stock: ItemStock): number {
+function otherSide(db: Books, { accountCode }: Adjustment, stock: ItemStock, areFirst: boolean): number {
   const chosen = accountCode == null ? null : accountByCode(db, accountCode)
-  const areFirst = unitCost != null && lastCostOf(db, stock.id, date) === null
   const usual = areFirst ? existingAccount(db, codeFor(db, 'capital')).id : stock.cogs_account_id
   const accountId = chosen && !(areFirst && isIncome(chosen)) ? chosen.id : usual
   if (accountId === null) throw new Error('An adjustment needs an account to write the difference to.')
@@ -117,15 +119,14 @@ export const stockToCount = (db: Books, { itemCode, asOf }: { itemCode: string; 
   return { ...stock, lastCost: lastCostOf(db, stock.id, asOf || LAST_DATE) }
 }
 
-/** Posts what the stock account does not hold already, and gives the entry's id; null when that is nothing. */
+/** Gives the entry's id, or null when there is nothing to post. */
 function postDifference(
   db: Books,
   { date, reason }: Pick<Adjustment, 'date' | 'reason'>,
   stock: ItemStock,
   accountId: number,
-  value: number,
+  cents: number,
 ): number | null {
-  const cents = value - unclaimedOn(db, stock.inventory_account_id, value, date)
   if (cents === 0) return null
   const lines = [
     { accountId: stock.inventory_account_id, ...debitOf(cents) },

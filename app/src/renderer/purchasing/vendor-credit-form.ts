@@ -53,7 +53,7 @@ export async function vendorCreditForm(): Promise<void> {
       ${note(
         html`Code it back to whatever the original bill was coded to. Entering it reduces what you owe them; setting it
           against one of their bills comes next and posts nothing. It moves no goods: what you sent back leaves the shelf when you
-          count it.`,
+          count what is left.`,
       )}`,
     hint: `${CTRL}+Enter to enter it`,
     also: { 'Save as a draft': { submit: async () => write(false), done: 'Saved as a draft. Nothing posted.' } },
