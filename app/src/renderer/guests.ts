@@ -2,6 +2,7 @@
 import { api } from './bridge'
 import { toast } from './notice'
 import { confirmBox } from './question'
+import { state } from './state'
 
 /** As far as they were known a moment ago: a window that is closed has no time to ask. */
 let known: string[] = []
@@ -9,7 +10,9 @@ let known: string[] = []
 /** The names of those who are signed in elsewhere, while this computer hosts. */
 export async function guests(): Promise<string[]> {
   const { hosting, machine, devices } = await api('host:status')
-  const elsewhere = hosting ? devices.filter(({ device }) => device !== machine) : []
+  const isHere = ({ device, username }: (typeof devices)[number]) =>
+    device === machine && username === state.me?.username
+  const elsewhere = hosting ? devices.filter((device) => !isHere(device)) : []
   known = [...new Set(elsewhere.map(({ display, username }) => display || username))]
   return known
 }
