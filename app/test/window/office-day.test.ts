@@ -103,7 +103,11 @@ test('three people work a day in one set of books, and none of them undoes or re
   // Whoever would be cut off is named first.
   await at(desk)
   await desk.press('Control+O')
-  await desk.sees('are signed in at other computers.')
+  await desk.sees('are signed in at other computers. Nobody could go on there.')
+  await desk.press('Escape')
+  desk.page.once('dialog', (asked) => asked.dismiss())
+  await desk.page.close({ runBeforeUnload: true })
+  await desk.sees('are signed in at other computers. Let them finish before you close these books.')
   for (const program of [shop, office]) await program.quit()
   line.close()
   for (const name of ['shop', 'office']) rmSync(join(desk.home, name), { recursive: true, force: true })
