@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { MONTH_ENDS, openBakery, shareBooks } from './bakery'
+import { FIRST_DAY, MONTH_ENDS, openBakery, shareBooks } from './bakery'
 import { furnishBakehouse } from './baking'
 import { checkOpening, openAccounts } from './banking'
 import { openOffice } from './buying'
@@ -49,7 +49,12 @@ async function reportsOfYear(chart: Chart) {
     await closeMonth(bakery, monthEnd)
   }
   await rollYear(bakery)
-  const reports = await everyReport(bakery.ask)
+  const period = { from: FIRST_DAY, to: MONTH_ENDS.at(-1) ?? '' }
+  const reports = {
+    ...(await everyReport(bakery.ask)),
+    cashFlow: await bakery.ask('reports:cashFlow', period),
+    chart: await bakery.ask('accounts:list'),
+  }
   await bakery.shutDown()
   town.close()
   rmSync(home, { recursive: true })

@@ -12,12 +12,21 @@ export const USUAL_NUMBERS: Chart = {}
 const COSTS = DEFAULT_COA.filter(({ type }) => type === 'expense').map(({ code }) => code)
 
 /**
- * Every usual number but two is of another account. What is held until it is banked, or until a processor pays it out, gets
+ * Most usual numbers are of other accounts, and some are missing. What is held until it is banked, or until a processor pays it out, gets
  * the next number that is free.
  */
 export const CLASHING_NUMBERS: Chart = {
-  ...{ 1000: '1010', 1010: '1100', 1100: '1101', 1150: '1151', 1300: '1400', 1400: '1150', 1500: '1510', 1510: '1500' },
-  ...{ 2100: '2200', 2200: '2300', 2300: '2100', 3000: '3900', 3100: '3000', 3900: '3100' },
+  ...{
+    1000: '1010',
+    1010: '1100',
+    1100: '1101',
+    1150: '1151',
+    1300: '1150',
+    1400: '13000',
+    1500: '1510',
+    1510: '1500',
+  },
+  ...{ 2100: '21000', 2200: '2300', 2300: '2200', 2700: '27000', 3000: '3900', 3100: '3000', 3900: '3100' },
   ...{ 4000: '4900', 4100: '4000', 4900: '4100' },
   ...Object.fromEntries(COSTS.map((code, place) => [code, COSTS.at(-1 - place) ?? code])),
 }

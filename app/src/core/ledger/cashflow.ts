@@ -6,7 +6,7 @@ import { type AccountRow, everyAccount, isIncome, NORMAL_SIDE } from './accounts
 import type { Books } from './books'
 import { type DisposalLine, disposalLines } from './disposals'
 import { sumOf } from './money'
-import { codeIfAny } from './own-accounts'
+import { codeIfAny, hasOwnChart } from './own-accounts'
 import type { Period } from './ranges'
 import { incomeOf, type StatementRow } from './reports'
 import type { Purpose } from './seed-coa'
@@ -107,13 +107,21 @@ export function cashFlow(db: Books, period: Period): CashFlowReport {
 function classifiedIn(db: Books, totals: AccountTotal[]): ClassifiedAccount[] {
   const marked = new Set(everyAccount(db).flatMap(({ id, cash_like }) => (cash_like ? id : [])))
   const duties = new Map(DUTIES.map(([purpose, section]) => [codeIfAny(db, purpose), section]))
+  const hasOwnNumbers = hasOwnChart(db)
   return totals.map(({ balance, ...account }) => {
     const known = marked.has(account.id) ? 'cash' : isIncome(account) ? 'income' : duties.get(account.code)
-    const byNumber = classify(account)
+    const numbered = hasOwnNumbers ? inFourDigits(account) : account
+    const byNumber = classify(numbered)
     const section = known ?? (byNumber === 'cash' && marked.size > 0 ? 'operating' : byNumber)
-    return { ...account, movement: balance, section, guessed: !known && isGuess(account) }
+    return { ...account, movement: balance, section, guessed: !known && isGuess(numbered) }
   })
 }
+
+/** Charts of other programs have the same blocks in longer numbers: what is 21000 there is 2100 here. */
+const inFourDigits = <Account extends Numbered>(account: Account): Account => ({
+  ...account,
+  code: account.code.replace(/\D/g, '').slice(0, 4),
+})
 
 const DUTIES: [Purpose, Section][] = [
   ['receivables', 'operating'],

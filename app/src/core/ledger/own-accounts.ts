@@ -16,7 +16,7 @@ import {
   type NewAccount,
   pickAccount,
 } from './accounts'
-import { type Books, change, getMeta, row, setMeta, transact } from './books'
+import { type Books, change, getMeta, row, setMeta, transact, value } from './books'
 import { type Purpose, USUAL, usualAccount } from './seed-coa'
 
 const CODES_TRIED = 100
@@ -26,6 +26,9 @@ export const codeFor = (db: Books, purpose: Purpose): string => codeIfAny(db, pu
 
 /** The same for whoever only looks. Where there is none yet it is empty, which no account's number is. */
 export const codeIfAny = (db: Books, purpose: Purpose): string => numbersFor(db, purpose)[0] ?? ''
+
+/** Whether the company has been asked what its accounts do, since it did not begin with the usual chart or has left it. */
+export const hasOwnChart = (db: Books): boolean => value(db, 'SELECT 1 FROM usual_accounts LIMIT 1') !== null
 
 /** An account that is looked for, and what it is to do. */
 export interface Sought {
