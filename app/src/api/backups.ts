@@ -15,6 +15,7 @@ import { type Restored, restoreToFile } from '../core/backups/restoring'
 import { EXT } from '../core/backups/sealed-header'
 import { backupSettings, setBackupSettings } from '../core/backups/settings'
 import { inspect } from '../core/backups/unsealing'
+import { type MissingPaper, papersMissingBeside } from '../core/documents/verifying'
 import { COMPANY_FILE, pathInside } from '../core/folder/files'
 import { cloudSettings } from '../core/services/settings'
 import { companyNameOf, type Engine, type OpenCompany, onBooks } from './engine'
@@ -119,7 +120,7 @@ export function secretOr({ company, host }: Engine, typed?: string | null): stri
 export async function restoreInto(
   engine: Engine,
   restore: (dest: string) => Promise<Restored>,
-): Promise<(Restored & { folder: string }) | null> {
+): Promise<(Restored & { folder: string; missingPapers: MissingPaper[] }) | null> {
   const folder = await engine.host.chooseFolder({
     title: 'Where should the restored books go?',
     buttonLabel: 'Restore here',
@@ -129,5 +130,5 @@ export async function restoreInto(
   if (hasBooks(folder)) throw new Error(`There is already a company file in ${folder}. Choose an empty folder.`)
   const restored = await restore(join(folder, COMPANY_FILE))
   engine.restoredDir = folder
-  return { ...restored, folder }
+  return { ...restored, folder, missingPapers: papersMissingBeside(restored.path) }
 }

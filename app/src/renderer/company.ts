@@ -50,8 +50,8 @@ export const openCompany = () => begin(() => api('company:open', {}))
 async function openWithout(refusal: Error): Promise<Answer<'company:open'>> {
   const isOffered = await api('company:isRefused').catch(() => false)
   if (!isOffered) throw refusal
-  const isWanted = await confirmBox(`${refusal.message} It can be opened without them: the entries stay as they are.`, {
-    yes: 'Open without them',
+  const isWanted = await confirmBox(`${refusal.message} It can be opened without that: the entries stay as they are.`, {
+    yes: 'Open without that',
   })
   if (isWanted) return api('company:open', { refused: true })
   // The company that this page shows was closed for it.

@@ -129,7 +129,7 @@ test('a company file with a trigger or a view is refused in words, and opens wit
     CREATE VIEW budget_lines AS WITH RECURSIVE n (id) AS (SELECT 1 UNION ALL SELECT id + 1 FROM n) SELECT id FROM n;`)
   planted.close()
   await expect(choose('company:open', folder)).rejects.toThrow(
-    'holds 2 parts that Orvane did not make and that can change entries by itself: the trigger “skim”, the view “budget_lines”.',
+    'can change entries by itself: the trigger “skim”, the view “budget_lines”.',
   )
   expect([await ask('company:current'), await ask('company:isRefused')]).toEqual([null, true])
 

@@ -35,6 +35,8 @@ async function sendCopiesTo(name: string): Promise<string> {
 test('every kind of copy opens again in a new folder, with all that was posted before it', async () => {
   const { ask, answers, api, folder, company } = bakery
   const cloudDrive = await sendCopiesTo('Cloud drive')
+  const receipt = { filename: 'Receipt.pdf', base64: btoa('%PDF'), date: '2026-03-31' }
+  await ask('docs:attachBytes', { ...receipt, targetType: 'entry', targetId: 1 })
   const plain = await ask('company:backup')
   await bakery.seal()
   const sealed = await ask('company:backup')
@@ -49,7 +51,11 @@ test('every kind of copy opens again in a new folder, with all that was posted b
   const copies = [plain.local.path, plain.external?.path, sealed.external?.path]
   for (const [at, path = ''] of copies.entries()) {
     answers.folder = folder(`Restored ${at}`)
-    expect(await ask('backup:restore', { path })).toMatchObject({ entries: 2, folder: answers.folder })
+    expect(await ask('backup:restore', { path })).toMatchObject({
+      entries: 2,
+      folder: answers.folder,
+      missingPapers: [{ name: 'Receipt.pdf', date: '2026-03-31' }],
+    })
     expect(readdirSync(answers.folder)).toEqual(['company.orvane'])
   }
   await ask('company:open')

@@ -1,9 +1,38 @@
 /** Checks that every filed document is still where it was put, and unchanged. */
+import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import Database from 'better-sqlite3'
 import { shaOfFile } from '../fingerprint'
 import { asSpelledIn, isInside } from '../folder/files'
+import { isStored } from '../ledger/acting-parts'
 import { type Books, rows } from '../ledger/books'
 import type { DocumentRow } from './filing'
+
+export interface MissingPaper {
+  name: string
+  date: string
+}
+
+/** The papers that books name and that do not lie beside their file, the newest first. Nobody has opened the books yet. */
+export function papersMissingBeside(companyFile: string): MissingPaper[] {
+  // Opened for reading only, it would leave two files of its own beside the books.
+  const db = new Database(companyFile, { fileMustExist: true })
+  try {
+    db.pragma('query_only = ON')
+    if (!isStored(db, 'documents')) return []
+    return (
+      db
+        // Books of an older program may not say yet what day a paper is about.
+        .prepare<[], DocumentRow>("SELECT * FROM documents WHERE rel_path <> '' ORDER BY id DESC")
+        .all()
+        .filter(({ rel_path }) => !existsSync(asSpelledIn(dirname(companyFile), rel_path)))
+        .map(({ original_name: name, dated_on, added_at }) => ({ name, date: dated_on || added_at.slice(0, 10) }))
+    )
+  } finally {
+    db.close()
+  }
+}
 
 export interface Verification {
   checked: number

@@ -3,7 +3,6 @@
  * there changes entries while they are posted, and a view stands in the place of a table and may have no end.
  */
 import type Database from 'better-sqlite3'
-import { counted } from '../counted'
 import { type Books, define, transact } from './books'
 
 interface Part {
@@ -20,15 +19,17 @@ const actingParts = (db: Database.Database): Part[] =>
     )
     .all()
 
+const NAMED_MAX = 5
+
 export class ActsByItself extends Error {}
 
 /** Refuses a file that holds more than data, before anything else is done with it. */
 export function refuseActingParts(db: Database.Database): void {
   const parts = actingParts(db)
   if (!parts.length) return
-  const names = parts.slice(0, 5).map(({ type, name }) => `the ${type} “${name}”`)
+  const names = parts.slice(0, NAMED_MAX).map(({ type, name }) => `the ${type} “${name}”`)
   throw new ActsByItself(
-    `This company file holds ${counted(parts.length, 'part')} that Orvane did not make and that can change entries by itself: ${names.join(', ')}. So it was not opened.`,
+    `Somebody has put something into this company file that can change entries by itself: ${names.join(', ')}. Orvane did not make it, so the file was not opened.`,
   )
 }
 

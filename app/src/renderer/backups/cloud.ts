@@ -20,7 +20,7 @@ import {
   textField,
 } from '../frame'
 import { askPassphrase, checkRecorded } from './passphrase'
-import { strip } from './pieces'
+import { strip, whatIsInIt } from './pieces'
 import { showRestored } from './restoring'
 
 type Listing = Answer<'cloud:list'>
@@ -54,6 +54,7 @@ export async function cloudForm(): Promise<void> {
         )
       }
         <p>The file that goes up is the same encrypted backup that goes to your off-site folder. The passphrase never leaves this computer, and the service refuses to store anything that is not encrypted.</p>
+        ${whatIsInIt}
         ${address} ${enabled}
         ${listing instanceof Error ? note(html`<b>Could not reach the service.</b> ${listing.message}`, 'bad') : listing && quotaStrip(listing)}
         ${copies.length > 0 && listOf(copies, key)}`,

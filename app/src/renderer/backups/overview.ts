@@ -10,7 +10,7 @@ overview.backups = async () => {
     return {
       allIsWell: 'the books are backed up',
       beside: note(
-        html`<b>Backed up.</b> ${here}, the most recent ${ago(external.latest?.modified)}. ${linky('Change where', opens(backupSettingsForm))}`,
+        html`<b>Backed up.</b> ${here}, the most recent ${ago(external.latest?.modified)}. ${linky('Change where', opens(backupSettingsForm))}<br>The books are in each copy. Receipts and other papers are not: copy the company folder itself for those.`,
         'ok',
       ),
     }

@@ -19,7 +19,7 @@ import {
 import { cloudForm } from './cloud'
 import { driveForm } from './drive'
 import { backupKeyForm, saveSheet } from './key-form'
-import { place, strip } from './pieces'
+import { place, strip, whatIsInIt } from './pieces'
 import { backupRestoreForm } from './restoring'
 import { runBackup } from './running'
 
@@ -32,7 +32,7 @@ export const backupSettingsForm = (): Promise<void> =>
     const [status, cloud] = await Promise.all([api('backup:status'), api('cloud:status')])
     return {
       title: 'Where your copies go',
-      body: html`<div class="places">${onThisComputer(status)} ${somewhereElse(status)} ${encryption(status)} ${inTheCloud(cloud)}</div>`,
+      body: html`${whatIsInIt}<div class="places">${onThisComputer(status)} ${somewhereElse(status)} ${encryption(status)} ${inTheCloud(cloud)}</div>`,
       buttons: html`${button('Restore a backup', opens(backupRestoreForm))}
         ${button('Back up now', opens(runBackup), 'primary')}`,
     }

@@ -10,6 +10,7 @@ import {
   deed,
   html,
   list,
+  type Markup,
   modal,
   note,
   openRestored,
@@ -86,13 +87,29 @@ async function restore(path: string): Promise<void> {
   await showRestored(restored)
 }
 
+const missing = (papers: NonNullable<Answer<'backup:restore'>>['missingPapers']): Markup =>
+  html`${note(
+    html`<b>${counted(papers.length, 'paper is', 'papers are')} missing.</b> Papers are in no backup. If you still have the company folder that these books come from, or a copy of it, copy its Documents folder into this one.`,
+    'warn',
+  )}
+    ${list({
+      label: 'Missing papers',
+      rows: papers,
+      scrolls: true,
+      columns: [
+        { head: 'Date', class: 'mono', cell: ({ date }) => date },
+        { head: 'Paper', cell: ({ name }) => name },
+      ],
+    })}`
+
 /** Says where the restored books lie, and opens them. Null when nobody has chosen a folder for them. */
 export async function showRestored(restored: Answer<'backup:restore'>): Promise<void> {
   if (!restored) return
-  const { entries, folder } = restored
+  const { entries, folder, missingPapers } = restored
   await modal(() => ({
     title: 'Restored',
-    body: html`<p>Restored ${counted(entries, 'entry', 'entries')} into ${folder}.</p>`,
+    body: html`<p>Restored ${counted(entries, 'entry', 'entries')} into ${folder}.</p>
+      ${missingPapers.length > 0 && missing(missingPapers)}`,
     buttons: deed('company:open', 'Open it', openRestored, 'primary'),
   }))
 }

@@ -2,6 +2,7 @@
 import type { Answer } from '../../api'
 import { actions, api, done, toast } from '../frame'
 import { askPassphrase, checkRecorded } from './passphrase'
+import { WITHOUT_PAPERS } from './pieces'
 
 actions.runBackup = runBackup
 
@@ -71,6 +72,6 @@ function wordOn({ entries, went, missing, isSealed }: Outcome) {
         : `Backed up on this computer (${entries} entries, verified), but no copy left it: ${why}`,
     }
   }
-  if (places) return `Backed up. ${entries} entries, verified, and ${copy}.`
-  return `Backed up. ${entries} entries, verified. Nothing left this computer.`
+  if (places) return `Backed up. ${entries} entries, verified, and ${copy}. ${WITHOUT_PAPERS}`
+  return `Backed up. ${entries} entries, verified. Nothing left this computer. ${WITHOUT_PAPERS}`
 }
