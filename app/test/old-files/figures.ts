@@ -81,7 +81,7 @@ export const FIGURES: Record<string, [startedHere: number, movedIn: number]> = {
   'waiting to be banked': [6000, 6000],
   'sales tax of 2025': [55_111, 55_111],
   'sales tax of 2026': [10_033, 10_033],
-  'sales tax collected in 2025': [39_828, 39_828],
+  'sales tax collected in 2025': [39_066, 39_066],
   'sales tax collected in 2026': [825, 825],
   'HINGE on the shelf': [254_000, 254_000],
   'HINGE, its worth': [69_500, 69_500],

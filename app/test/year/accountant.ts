@@ -1,7 +1,7 @@
 /** The accountant has the first half of the year on a computer of their own, while the bakery goes on with the second. */
 import { copyFileSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type Ask, type Bakery, computerOf, FIRST_DAY, signIn } from './bakery'
+import { type Ask, type Bakery, computerOf, FIRST_DAY } from './bakery'
 import { reported } from './proofs'
 
 export const DIVIDING = '2025-06-30'
@@ -18,7 +18,6 @@ export async function sendToAccountant({ askIn, folder, town }: Bakery, home: st
 /** What the accountant puts right. Gives their figures for the half year, and the file that they send back. */
 export async function adjust({ askIn, ask, folder, shutDown }: Awaited<ReturnType<typeof sendToAccountant>>) {
   await askIn('Harbour Bakery', 'company:open')
-  await signIn(ask)
   const prepaid = [
     { code: '1400', debit: 64_066 },
     { code: '6300', credit: 64_066 },

@@ -2,7 +2,7 @@
  * What the books say, in several ways that have to agree: the reports beside one plain pass over the lines of the journal,
  * the sub-ledgers beside their accounts, and one computer beside another.
  */
-import { type Books, rows } from '../../src/core/ledger/books'
+import { type Books, rows, value } from '../../src/core/ledger/books'
 import { sumOf } from '../../src/core/ledger/money'
 import { disagreements } from '../random-days'
 import { type Ask, type Bakery, FIRST_DAY, MONTH_ENDS, YEAR } from './bakery'
@@ -22,7 +22,6 @@ export async function reported(ask: Ask, from: string, to: string) {
     earned: Object.fromEntries(income.revenue.map(({ code, amount }) => [code, amount])),
     spent: Object.fromEntries(income.expenses.map(({ code, amount }) => [code, amount])),
     profit: income.netIncome,
-    profitInCash: (await ask('reports:incomeCash', period)).netIncome,
     profitBesideBudget: (await ask('budgets:vsActual', { budgetId: 1, ...period })).totals.netActual,
     profitByClass: [...classes.columns, classes.unclassified].map(({ netIncome }) => netIncome),
     cash: [cash.opening, netChange, cash.closing],
@@ -75,11 +74,68 @@ export function summed(db: Books, from: string, to: string): Awaited<ReturnType<
     ),
     spent: byCode(ofPeriod.filter(({ type }) => type === 'expense')),
     profit,
-    profitInCash: profit - sum(ofPeriod, ({ code }) => code === '1200' || code === '2000'),
     profitBesideBudget: profit,
     profitByClass: classes.map(({ id }) => profitOf(ofPeriod.filter(({ classId }) => classId === id))),
     cash: [opening, closing - opening, closing],
   }
+}
+
+/**
+ * Profit by the money that moved, added up from each movement: of what was paid on an invoice or a bill, the part of its
+ * lines that is income or expense. Entries without a document count as far as they left neither receivables nor payables.
+ * Each document may be off by a cent, since its parts are not rounded here.
+ */
+export function profitByMoney(db: Books, from: string, to: string): number {
+  const parts = rows<{ cents: number; share: number }>(
+    db,
+    `WITH split (entry_id, share) AS (
+       SELECT entry_id, SUM(IIF(a.type IN ('revenue', 'expense'), l.credit_cents - l.debit_cents, 0)) * 1.0
+         / SUM(IIF(a.code IN ('1200', '2000'), l.debit_cents - l.credit_cents, 0))
+       FROM journal_lines l JOIN accounts a ON a.id = l.account_id
+       WHERE entry_id IN (SELECT entry_id FROM invoices UNION ALL SELECT entry_id FROM credit_memos UNION ALL
+                          SELECT entry_id FROM bills UNION ALL SELECT entry_id FROM vendor_credits)
+       GROUP BY entry_id
+     )
+     SELECT p.amount_cents AS cents, share FROM payments p JOIN invoices d ON d.id = invoice_id JOIN split ON split.entry_id = d.entry_id
+     WHERE paid_date BETWEEN @from AND @to
+     UNION ALL
+     SELECT -p.amount_cents, share FROM bill_payments p JOIN bills d ON d.id = bill_id JOIN split ON split.entry_id = d.entry_id
+     WHERE paid_date BETWEEN @from AND @to
+     UNION ALL
+     SELECT p.amount_cents, share FROM bill_payments p JOIN bills d ON d.id = bill_id JOIN split ON split.entry_id = d.entry_id
+       JOIN journal_entries r ON r.reverses_id = p.entry_id WHERE r.entry_date BETWEEN @from AND @to
+     UNION ALL
+     SELECT -p.amount_cents, share FROM credit_refunds p JOIN credit_memos d ON d.id = credit_id
+       JOIN split ON split.entry_id = d.entry_id WHERE refund_date BETWEEN @from AND @to
+     UNION ALL
+     SELECT p.amount_cents, share FROM vendor_credit_refunds p JOIN vendor_credits d ON d.id = credit_id
+       JOIN split ON split.entry_id = d.entry_id WHERE refund_date BETWEEN @from AND @to
+     UNION ALL
+     -- What is set against an invoice leaves the books with the parts of both.
+     SELECT a.amount_cents, i.share - n.share FROM credit_applications a
+       JOIN invoices d ON d.id = invoice_id JOIN split i ON i.entry_id = d.entry_id
+       JOIN credit_memos m ON m.id = credit_id AND m.kind = 'credit' JOIN split n ON n.entry_id = m.entry_id
+     WHERE applied_date BETWEEN @from AND @to
+     UNION ALL
+     SELECT -a.amount_cents, b.share - n.share FROM vendor_credit_applications a
+       JOIN bills d ON d.id = bill_id JOIN split b ON b.entry_id = d.entry_id
+       JOIN vendor_credits m ON m.id = credit_id JOIN split n ON n.entry_id = m.entry_id
+     WHERE applied_date BETWEEN @from AND @to`,
+    { from, to },
+  )
+  const documented = sumOf(parts, ({ cents, share }) => cents * share)
+  const others = value<number>(
+    db,
+    `SELECT SUM(IIF(a.type IN ('revenue', 'expense'), l.credit_cents - l.debit_cents, 0)
+         - IIF(a.code IN ('1200', '2000'), l.debit_cents - l.credit_cents, 0))
+     FROM journal_entries e JOIN journal_lines l ON l.entry_id = e.id JOIN accounts a ON a.id = l.account_id
+     WHERE e.entry_date BETWEEN @from AND @to AND e.source <> 'year_end'
+       AND NOT EXISTS (SELECT 1 FROM journal_entries o WHERE o.id IN (e.id, e.reverses_id) AND o.source IN
+         ('invoice', 'payment', 'credit_memo', 'writeoff', 'credit_refund', 'bill', 'bill_payment', 'vendor_credit',
+          'vendor_credit_refund', 'year_end'))`,
+    { from, to },
+  )
+  return documented + (others ?? 0)
 }
 
 /** What ties back elsewhere: these hold only where money moves in the few ways of the random days. */

@@ -15,7 +15,7 @@ import { closeAgain, closeMonth, endMonth, planYear, sellVan } from './closing'
 import { liveThroughMonth } from './living'
 import { moveIn, OLD_SALES_TAX } from './moving-in'
 import { restoreOnNewComputer, rollYear, sealOnStick } from './moving-on'
-import { everyReport, faultsAt, reported, summed } from './proofs'
+import { everyReport, faultsAt, profitByMoney, reported, summed } from './proofs'
 import { openCounter } from './selling'
 import { buildTown, type Town } from './town'
 import { hire } from './working'
@@ -70,6 +70,9 @@ async function expectTruth(bakery: Bakery, monthEnd: string): Promise<void> {
   expect(await faultsAt(bakery, monthEnd), monthEnd).toEqual([])
   for (const from of [FIRST_DAY, `${monthEnd.slice(0, 8)}01`]) {
     expect(await reported(bakery.ask, from, monthEnd)).toEqual(summed(bakery.books(), from, monthEnd))
+    const { netIncome } = await bakery.ask('reports:incomeCash', { from, to: monthEnd })
+    const byMoney = profitByMoney(bakery.books(), from, monthEnd)
+    expect(Math.abs(netIncome - byMoney), `${from} to ${monthEnd}: ${netIncome} and ${byMoney}`).toBeLessThan(20)
   }
 }
 
