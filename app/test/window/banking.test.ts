@@ -81,6 +81,21 @@ test('a statement is checked, imported and coded, and what comes in again adds n
   await fill('Dates in this file are', 'day first, 10/05 is 10 May')
   await click('Check it')
   await sees('Nothing new in this file.')
+  await press('Escape')
+  await click('Throw it away')
+
+  // A card writes what was spent without a sign, and its dates in two ways.
+  answers.files = [join(program.home, 'card.csv')]
+  writeFileSync(join(program.home, 'card.csv'), 'Date,Billed on,Shop,Amount\n2026-10-05,13/10/2026,Paper,12.50')
+  await click('Import a statement')
+  await sees('Did this money come in, or go out?')
+  await click('This file writes money leaving the account as a positive number')
+  await click('Check it')
+  await sees('2026-10-05 to 2026-10-05, net -12.50')
+  await fill('Date', 'Billed on')
+  await sees('a day above 12 appears first')
+  await click('Check it')
+  await sees('2026-10-13 to 2026-10-13, net -12.50')
 })
 
 test('money that the books know of is recorded where it belongs, in one press, or set aside without a word', async ({
