@@ -99,7 +99,7 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await click('Journal')
   await click('Invoice 1001, Grand Pier Hotel')
   await click('Correct')
-  await sees('the invoice itself stays as it was')
+  await sees('The invoice itself stays as it was')
   await press('Escape')
   await hides('stays as it was')
   await hides('Correct entry')
