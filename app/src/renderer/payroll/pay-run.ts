@@ -201,7 +201,7 @@ const entryPanel = (run: PayRunView, accounts: Accounts): Markup =>
       <p class="panel-foot dim">
         ${
           run.remit === 'self'
-            ? 'Only the net leaves the bank. Everything withheld plus your own payroll tax sits in Payroll Liabilities until you deposit it, which is what makes the balance sheet tell you that you owe it.'
+            ? `Only the net leaves the bank. Everything withheld plus your own payroll tax sits in ${accountBy(accounts.liabilityCode)?.name ?? 'Payroll Liabilities'} until you deposit it, which is what makes the balance sheet tell you that you owe it.`
             : 'Your provider debits the net pay and every tax together, remits them, and so nothing stays on the books as a liability.'
         }
       </p>`,
@@ -242,8 +242,10 @@ function entryPreview({ lines, totals, remit }: PayRunView, accounts: Accounts):
   return [...wages, ...rest].filter(([, cents]) => cents !== 0)
 }
 
+const accountBy = (code: string | null) => state.accounts.find((account) => account.code === code)
+
 function named(code: string | null, usualName: string): string {
-  const account = state.accounts.find((each) => each.code === code)
+  const account = accountBy(code)
   return account ? `${code} ${account.name}` : usualName
 }
 
