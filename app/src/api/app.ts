@@ -1,12 +1,14 @@
 /** The operations of the installation, which work with or without a company. */
 import { believing } from '../core/certificates'
-import { textOf } from '../core/input'
+import { parsed, textOf } from '../core/input'
 import { readSettings, readTheme, writeSettings, writeTheme } from '../core/installation/settings'
 import { DOWNLOAD_URL, FEED_URL } from '../core/installation/sites'
 import { updateState } from '../core/installation/update-check'
+import { bytesOf } from '../core/services/reaching'
 import type { Engine } from './engine'
 
 const FEED_PATIENCE_MS = 8000
+const FEED_MAX_BYTES = 100_000
 const VERSION_MAX = 40
 
 export const app = {
@@ -44,7 +46,7 @@ async function releaseFeed(host: Engine['host']): Promise<unknown> {
     const signal = AbortSignal.timeout(FEED_PATIENCE_MS)
     const ask = host.fetch ?? fetch
     const reply = await believing(() => ask(FEED_URL, { headers: { accept: 'application/json' }, signal }))
-    return reply.ok ? await reply.json() : null
+    return reply.ok ? parsed(String(await bytesOf(reply, FEED_MAX_BYTES))) : null
   } catch {
     return null
   }

@@ -82,12 +82,24 @@ export const typedPartOf = (text: string): string => text.replace(NOT_TYPED, '')
 /** More than the longest letter. Whatever takes a text apart or compares it is quick up to here. */
 export const TEXT_MAX = 20_000
 
+const TOO_LONG = `A text can have ${TEXT_MAX} characters at most.`
+
+/**
+ * Refuses a payload with a longer text anywhere in it, but for a file in base64. Sent in the place of a list or a record, it
+ * would be taken apart letter by letter, and everybody would wait for that.
+ */
+export function checkTexts(sent: unknown): void {
+  if (typeof sent === 'string' && sent.length > TEXT_MAX) throw new Error(TOO_LONG)
+  if (sent === null || typeof sent !== 'object') return
+  for (const [name, value] of Object.entries(sent)) if (name !== 'base64') checkTexts(value)
+}
+
 /** A value as text, without what nobody can type; nothing at all is empty text. */
 export function textOf(value: unknown): string {
   if (value === null || value === undefined) return ''
   if (typeof value === 'object') throw new Error('A text is needed where a list or a record was sent.')
   const text = String(value)
-  if (text.length > TEXT_MAX) throw new Error(`A text can have ${TEXT_MAX} characters at most.`)
+  if (text.length > TEXT_MAX) throw new Error(TOO_LONG)
   return typedPartOf(text)
 }
 

@@ -6,7 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Api, Envelope } from '../api'
 import type { FilesQuestion } from '../core/host'
 import type { SentFile } from './crossing-files'
-import { urlOf } from './lan'
+import { answerIn, urlOf } from './lan'
 
 export const CALL_PATH = '/orvane/call'
 /** Where a file goes that was chosen on a joined computer. */
@@ -65,7 +65,7 @@ export function remoteHandle(address: string, host: Acquaintance, patienceMs = P
           signal,
         })
         host.aheadMs = Date.parse(reply.headers.get('date') ?? '') - Date.now()
-        const envelope: HostReply = await reply.json()
+        const envelope: HostReply = await answerIn(reply)
         if (typeof envelope?.ok === 'boolean') return envelope
         break
       } catch (error) {
@@ -103,7 +103,7 @@ export function sendFiles(address: string, paths: string[], token?: string | nul
         redirect: 'error',
         signal: AbortSignal.timeout(FILE_PATIENCE_MS),
       })
-      const envelope: Envelope<string> = await reply.json()
+      const envelope: Envelope<string> = await answerIn(reply)
       if (!envelope.ok) throw new Error(envelope.error)
       return envelope.data
     }),

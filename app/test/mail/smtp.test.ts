@@ -153,6 +153,14 @@ test.each<[string, (socket: Socket) => unknown, string]>([
     (socket) => socket.write('220-hi\r\n'.repeat(20_000)),
     "The mail server's answer has no end.",
   ],
+  [
+    'greets line by line',
+    (socket) => {
+      const greeting = setInterval(() => socket.write('220-hi\r\n'), 50)
+      socket.on('close', () => clearInterval(greeting))
+    },
+    "The mail server's answer has no end.",
+  ],
 ])('no password is sent to a server that %s', async (_, talk, refusal) => {
   const port = await serverSaying(talk)
   await expect(sendMail(mailTo(port, { timeout: 300 }))).rejects.toThrow(refusal)

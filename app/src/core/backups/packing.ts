@@ -8,6 +8,20 @@ import { openOrdinary } from '../ordinary-files'
 
 export const GZ = '.gz'
 
+const MOST_TIMES = 100
+const ALWAYS_BYTES = 100 * 2 ** 20
+
+/** Ends a copy that unpacks to far more than books ever do: it was made to fill the disk. */
+export const believable = (packedBytes: number) =>
+  async function* (pieces: AsyncIterable<Buffer>) {
+    let leftBytes = ALWAYS_BYTES + MOST_TIMES * packedBytes
+    for await (const piece of pieces) {
+      leftBytes -= piece.length
+      if (leftBytes < 0) throw new Error('That backup unpacks to more than any books hold, so it was left alone.')
+      yield piece
+    }
+  }
+
 const WAYS = {
   pack: () => createGzip({ level: 9 }),
   unpack: () => createGunzip(),
@@ -21,8 +35,10 @@ export const copyFile = (way: Way, source: string, dest: string): Promise<void> 
 
 /** `copyFile` on the thread that does it. */
 export const copyThrough = (way: Way, source: string, dest: string): Promise<void> =>
-  makeFile(dest, async (write) =>
-    pipeline((await openOrdinary(source)).createReadStream(), WAYS[way](), async (pieces: AsyncIterable<Buffer>) => {
+  makeFile(dest, async (write) => {
+    const file = await openOrdinary(source)
+    const { size } = await file.stat()
+    await pipeline(file.createReadStream(), WAYS[way](), believable(size), async (pieces: AsyncIterable<Buffer>) => {
       for await (const piece of pieces) await write(piece)
-    }),
-  )
+    })
+  })

@@ -7,6 +7,7 @@ import { createGunzip } from 'node:zlib'
 import { inBackground } from '../background'
 import { makeFile } from '../folder/files'
 import { openOrdinary } from '../ordinary-files'
+import { believable } from './packing'
 import { FRAME_HEAD, type FramePlace, isLast, openFrame, type Seal, TAG_BYTES } from './sealed-frames'
 import { type FoundHeader, readHeader } from './sealed-header'
 import { deriveKeys, type KeySettings } from './sealed-keys'
@@ -71,6 +72,7 @@ export const unsealFile = ({ source, dest, secret }: Unsealing): Promise<Unseale
     const seal = await sealOf(header, secret)
     if (!seal) throw new Error('That is not the passphrase this backup was made with.')
     const { manifest, pieces } = await openSealed(file, header, seal)
+    const { size } = await file.stat()
     let [payloadBytes, chunks] = [0, 0]
     const counted = async function* () {
       for await (const piece of pieces()) {
@@ -83,6 +85,7 @@ export const unsealFile = ({ source, dest, secret }: Unsealing): Promise<Unseale
       pipeline(
         counted,
         header.compressed ? createGunzip() : new PassThrough(),
+        believable(size),
         async (plain: AsyncIterable<Buffer>) => {
           for await (const piece of plain) await write(piece)
         },

@@ -3,6 +3,10 @@ import type { Socket } from 'node:net'
 
 /** No mail server's reply is as long. */
 const REPLY_MAX = 100_000
+/** A server that says something now and then may still never come to an end. */
+const PATIENCES_FOR_REPLY = 3
+
+const ENDLESS = "The mail server's answer has no end."
 
 export interface Reply {
   code: number
@@ -15,12 +19,14 @@ export class Conversation {
   #received = ''
   #ended: Error | null = null
   #stir = () => {}
+  /** Runs while a reply has begun and not ended. */
+  #patience: NodeJS.Timeout | undefined
   readonly #decoder = new TextDecoder()
 
   /** However far they have come, a server that does nothing for so long has stopped answering. */
   constructor(
     readonly socket: Socket,
-    patienceMs: number,
+    readonly patienceMs: number,
   ) {
     socket.setTimeout(patienceMs, () => socket.destroy(new Error('The mail server stopped answering.')))
     socket.on('data', this.#hear)
@@ -30,12 +36,14 @@ export class Conversation {
 
   #hear = (piece: Buffer): void => {
     this.#received += this.#decoder.decode(piece, { stream: true })
-    if (this.#received.length > REPLY_MAX) this.socket.destroy(new Error("The mail server's answer has no end."))
+    this.#patience ??= setTimeout(() => this.socket.destroy(new Error(ENDLESS)), this.patienceMs * PATIENCES_FOR_REPLY)
+    if (this.#received.length > REPLY_MAX) this.socket.destroy(new Error(ENDLESS))
     this.#stir()
   }
 
   #close = (reason: Error): void => {
     this.#ended ??= reason
+    clearTimeout(this.#patience)
     this.#stir()
   }
 
@@ -56,6 +64,8 @@ export class Conversation {
     const lines = this.#received.split('\r\n')
     const last = lines.findIndex((line, at) => at < lines.length - 1 && /^\d{3}( |$)/.test(line))
     if (last < 0) return null
+    clearTimeout(this.#patience)
+    this.#patience = undefined
     const reply = lines.splice(0, last + 1)
     this.#received = lines.join('\r\n')
     return { code: Number(reply.at(-1)?.slice(0, 3)), lines: reply, text: reply.join('\n') }
@@ -83,6 +93,7 @@ export class Conversation {
   leave(): Socket {
     this.socket.setTimeout(0)
     this.socket.off('data', this.#hear)
+    clearTimeout(this.#patience)
     this.#received = ''
     return this.socket
   }

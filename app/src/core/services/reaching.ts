@@ -37,12 +37,13 @@ export async function reach(address: string, request: RequestInit, way: Way): Pr
   }
 }
 
-async function bytesOf({ body }: Response): Promise<Buffer> {
+/** Reads an answer that ends. */
+export async function bytesOf({ body }: Response, mostBytes = ANSWER_MAX_BYTES): Promise<Buffer> {
   const parts: Uint8Array[] = []
   let length = 0
   for await (const part of body ?? []) {
     length += part.length
-    if (length > ANSWER_MAX_BYTES) throw new Error('its answer has no end')
+    if (length > mostBytes) throw new Error('its answer has no end')
     parts.push(part)
   }
   return Buffer.concat(parts)
