@@ -4,7 +4,7 @@
  */
 import { type MoneyColumn, moneyColumn, type SideColumn, sideColumn } from './money-columns'
 import { amountsIn, balancesIn, type MoneyPlaces } from './moved-amounts'
-import { type Cents, type Course, coursesOf, isExplained } from './running-balance'
+import { type Course, coursesOf, isExplained } from './running-balance'
 import type { MoneyKind } from './statement-words'
 
 export interface Movements {
@@ -54,42 +54,39 @@ export function findMoney(movements: Movements): MoneyPlaces {
 
 /** The first of some ways that explains a balance. */
 function proven(ways: Way[], balances: number[], { rows, courses }: Movements): MoneyPlaces | undefined {
-  const stood = balances.map((balance) => balancesIn(rows, balance))
+  const stood = balances.map((place) => ({ place, cents: balancesIn(rows, place) }))
   for (const { places: found, isTold } of ways) {
     const places = { ...NOWHERE, ...found }
     const amounts = amountsIn(rows, places, { courses }).map((amount) => (typeof amount === 'number' ? amount : 0))
-    const explains =
-      (cents: Cents = []) =>
-      (course: Course) =>
-        isExplained(amounts, cents, course)
-    const at = balances.findIndex(
-      (balance, at) =>
-        (places.balance ?? balance) === balance &&
-        ![places.amount, places.debit, places.credit].includes(balance) &&
-        (isTold ? coursesOf([]) : courses).some(explains(stood[at])),
+    const possible = isTold ? coursesOf([]) : courses
+    const balance = stood.find(
+      ({ place, cents }) =>
+        (places.balance ?? place) === place &&
+        ![places.amount, places.debit, places.credit].includes(place) &&
+        possible.some((course) => isExplained(amounts, cents, course)),
     )
-    if (at >= 0) return { ...places, balance: balances[at] ?? null }
+    if (balance) return { ...places, balance: balance.place }
   }
   return undefined
 }
 
-/** How much speaks for a column that has the whole amount, by its heading. Others have a part of it. */
-const RANKS: Partial<Record<MoneyKind, number>> = { own: 0, priced: 0.9, amount: 1, unnamed: 5, beside: 8 }
+/** How much a heading says for a column, or for two of which one has money out and the other money in. */
+const RANKS = { own: 0, priced: 0.9, amount: 1, pair: 3, pairFilledTwice: 4.6, unnamed: 5, unnamedPair: 6, beside: 8 }
 
+/** What speaks against a column, on top of its rank. */
+const DOUBTS = { hasNoSigns: 0.5, hasOneSide: 3.5, looksLikeNumber: 4, isSparse: 6 }
+
+/** A column that has the whole amount, with the one that tells which way it went when it has no signs. */
 function singleWay({ place, kind, cells, share, isSigned, hasDecimals }: MoneyColumn, sides?: SideColumn): Way[] {
-  const rank = RANKS[kind]
-  if (rank === undefined) return []
+  if (kind === 'debit' || kind === 'credit' || kind === 'balance' || kind === 'fee') return []
   const isMarked = !isSigned && cells.some((cell) => cell?.side)
   const direction = isMarked ? place : sides && (!isSigned || isNews(sides, cells)) ? sides.place : null
-  const doubts = (isSigned ? 0 : direction === null ? 3.5 : 0.5) + (share < 0.5 ? 6 : 0)
-  const looksLikeNumber = kind === 'unnamed' && !isSigned && !hasDecimals
-  return [
-    {
-      rank: rank + doubts + (looksLikeNumber ? 4 : 0),
-      places: { amount: place, direction },
-      isTold: isSigned || direction !== null,
-    },
-  ]
+  const isTold = isSigned || direction !== null
+  let rank = RANKS[kind]
+  if (!isSigned) rank += isTold ? DOUBTS.hasNoSigns : DOUBTS.hasOneSide
+  if (!isSigned && !hasDecimals && kind === 'unnamed') rank += DOUBTS.looksLikeNumber
+  if (share < 0.5) rank += DOUBTS.isSparse
+  return [{ rank, places: { amount: place, direction }, isTold }]
 }
 
 /** Whether words tell more than the signs do: among signs, "Debit" on every row is a kind of card. */
@@ -105,7 +102,7 @@ function namedPair(columns: MoneyColumn[]): Way[] {
     return named.find(({ share }) => share > 0) ?? named[0]
   })
   if (!debit?.share && !credit?.share) return []
-  const rank = debit && credit && isFilledTwice(debit, credit) ? 4.6 : 3
+  const rank = debit && credit && isFilledTwice(debit, credit) ? RANKS.pairFilledTwice : RANKS.pair
   return [{ rank, places: { debit: debit?.place ?? null, credit: credit?.place ?? null }, isTold: true }]
 }
 
@@ -115,11 +112,11 @@ function unnamedPairs(columns: MoneyColumn[]): Way[] {
   return unnamed.flatMap((first, at) => {
     const second = unnamed[at + 1]
     if (!second || isFilledTwice(first, second) || first.share + second.share < 0.8) return []
-    const isInFirst = second.isSigned && !first.isSigned
-    const [out, into] = [first.place, second.place]
+    const [out, into] = second.isSigned && !first.isSigned ? [second, first] : [first, second]
+    const way = (debit: MoneyColumn, credit: MoneyColumn) => ({ debit: debit.place, credit: credit.place })
     return [
-      { rank: isInFirst ? 6.5 : 6, places: { debit: out, credit: into }, isTold: false },
-      { rank: isInFirst ? 6 : 6.5, places: { debit: into, credit: out }, isTold: false },
+      { rank: RANKS.unnamedPair, places: way(out, into), isTold: false },
+      { rank: RANKS.unnamedPair + DOUBTS.hasNoSigns, places: way(into, out), isTold: false },
     ]
   })
 }

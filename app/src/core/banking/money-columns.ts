@@ -23,7 +23,7 @@ export function moneyColumn(place: number, heading: string, rows: string[][]): M
   const kind = moneyKind(heading)
   const cells = texts.map(amountReader(filled))
   const isMoney = cells.filter((cell) => cell !== null).length >= 0.8 * filled.length
-  const isOther = filled.some((text) => holdsDate(text) || (!IS_AMOUNT.has(kind) && NAMES_SOMETHING.test(text)))
+  const isOther = filled.some((text) => holdsDate(text) || NAMES_SOMETHING[kind]?.test(text))
   if (!isMoney || isOther) return null
   return {
     place,
@@ -35,21 +35,27 @@ export function moneyColumn(place: number, heading: string, rows: string[][]): M
   }
 }
 
-const IS_AMOUNT = new Set<MoneyKind>(['own', 'priced', 'amount'])
-
-/** The number of an account, a cheque or a booking. */
-const NAMES_SOMETHING = /^\s*(\d{8,}|0\d+)\s*$/
+/** The number of an account, a cheque or a booking. The more a heading says of money, the longer an amount may be. */
+const NAMES_SOMETHING: Partial<Record<MoneyKind, RegExp>> = {
+  unnamed: /^\s*(\d{8,}|0\d+)\s*$/,
+  beside: /^\s*(\d{8,}|0\d+)\s*$/,
+  debit: /^\s*(\d{12,}|0\d+)\s*$/,
+  credit: /^\s*(\d{12,}|0\d+)\s*$/,
+}
 
 export interface SideColumn {
   place: number
   sides: (Side | undefined)[]
 }
 
-/** The first column that holds nothing but which way money went. One of dashes alone holds nothing at all. */
+/** The first column that holds nothing but which way money went. */
 export function sideColumn(places: number[], rows: string[][]): SideColumn | undefined {
   const columns = places.map((place) => ({ place, texts: rows.map((cells) => cells[place] ?? '') }))
   const found = columns.find(
-    ({ texts }) => texts.every((text) => sideOf(text)) && (/\p{L}/u.test(texts[0] ?? '') || new Set(texts).size > 1),
+    ({ texts }) => texts.every(sideOf) && (new Set(texts).size > 1 || tellsAlone(texts[0] ?? '')),
   )
   return found && { place: found.place, sides: found.texts.map(sideOf) }
 }
+
+/** Whether a cell that stands on every row is meant. A dash may stand for nothing, and a letter for anything. */
+const tellsAlone = (cell: string): boolean => /\p{L}{2}|^[DCK]$/u.test(cell.trim())

@@ -30,17 +30,28 @@ type Amounts = (WrittenAmount | null)[]
 
 /** For each row the cents that the account gains, or in words why that cannot be told. */
 export function amountsIn(rows: string[][], places: MoneyPlaces, reading: MoneyReading): (number | string)[] {
-  const { amount, debit, credit, fee } = places
-  const [amounts = [], out = [], into = [], fees = []] = moneyIn(rows, [amount, debit, credit, fee])
-  const signed = amount === null ? [] : signedAmounts(rows, amounts, places, reading)
+  const moved = places.amount === null ? betweenColumns(rows, places, reading) : inOneColumn(rows, places, reading)
+  const [fees = []] = moneyIn(rows, [places.fee])
+  return moved.map((amount, at) =>
+    typeof amount === 'string' ? amount : amount - Math.abs(fees[at]?.cents ?? 0) || 'the amount is zero',
+  )
+}
+
+function betweenColumns(rows: string[][], { debit, credit }: MoneyPlaces, { flipSign }: MoneyReading) {
+  const [out = [], into = []] = moneyIn(rows, [debit, credit])
   return rows.map((_, at) => {
-    const moved =
-      amount === null
-        ? between(out[at]?.cents ?? 0, into[at]?.cents ?? 0, reading)
-        : amounts[at]
-          ? (signed[at] ?? 'nothing tells whether it came in or went out')
-          : 'could not read the amount'
-    return typeof moved === 'string' ? moved : moved - Math.abs(fees[at]?.cents ?? 0) || 'the amount is zero'
+    const [lost, gained] = [out[at]?.cents ?? 0, into[at]?.cents ?? 0]
+    if (lost && gained) return 'both the debit and the credit column have a value'
+    return (Math.abs(gained) - Math.abs(lost)) * (flipSign ? -1 : 1)
+  })
+}
+
+function inOneColumn(rows: string[][], places: MoneyPlaces, reading: MoneyReading) {
+  const [amounts = []] = moneyIn(rows, [places.amount])
+  const signed = signedAmounts(rows, amounts, places, reading)
+  return amounts.map((written, at) => {
+    if (!written) return 'could not read the amount'
+    return signed[at] ?? 'nothing tells whether it came in or went out'
   })
 }
 
@@ -66,11 +77,6 @@ function moneyIn(rows: string[][], places: (number | null)[]): Amounts[] {
   const columns = places.map((place) => (place === null ? [] : rows.map((cells) => cells[place] ?? '')))
   const read = amountReader(columns.flat())
   return columns.map((texts) => texts.map(read))
-}
-
-function between(out: number, into: number, { flipSign }: MoneyReading): number | string {
-  if (out && into) return 'both the debit and the credit column have a value'
-  return (Math.abs(into) - Math.abs(out)) * (flipSign ? -1 : 1)
 }
 
 /** The amounts with the signs of the account; null where nothing tells them. */

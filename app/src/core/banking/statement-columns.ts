@@ -45,20 +45,25 @@ export function guessMapping(columns: string[], sample: string[][] = []): Column
 function dateColumn(headings: string[], sample: string[][]): number | null {
   const columns = headings.map((heading, place) => {
     const dates = sample.map((cells) => cells[place] ?? '').filter(holdsDate)
-    const isNamed = DATES.some((hint) => heading.includes(hint))
-    // Eight digits may name an account too.
-    const isBare = dates.every((date) => /^\s*\d+\s*$/.test(date))
     return {
       place,
       count: dates.length,
-      isNamed,
-      doubts: 4 * Number(isOtherDay(heading)) + 2 * Number(!isNamed) + Number(isBare),
+      isNamed: DATES.some((hint) => heading.includes(hint)),
+      isOther: isOtherDay(heading),
+      // Eight digits may name an account too.
+      isPlain: dates.some((date) => /\D/.test(date.trim())),
     }
   })
   const most = Math.max(0, ...columns.map(({ count }) => count))
-  if (!most) return columns.find(({ isNamed }) => isNamed)?.place ?? null
-  const full = columns.filter(({ count }) => count >= 0.8 * most).sort((one, other) => one.doubts - other.doubts)
-  return full[0]?.place ?? null
+  const named = columns.filter(({ isNamed }) => isNamed)
+  if (!most) return named[0]?.place ?? null
+  const full = columns.filter(({ count }) => count >= 0.8 * most)
+  const found =
+    full.find(({ isNamed, isOther }) => isNamed && !isOther) ??
+    full.find(({ isPlain, isOther }) => isPlain && !isOther) ??
+    full.find(({ isOther }) => !isOther) ??
+    full[0]
+  return found?.place ?? null
 }
 
 /** The column with the most letters on average, when there are more than three. */
