@@ -1096,4 +1096,60 @@ TOPUP,Current,2026-10-15 10:11:12,2026-10-15 10:11:13,Top-up,250.00,0.00,GBP,COM
       ['2026-10-15', -500],
     ],
   },
+  {
+    name: 'a preamble with more words than there are headings',
+    text: `Account,Name,Currency,Type
+MAIN,ANN,EUR,Current
+Date,Description,Amount
+13/10/2026,Bakery,-4.20
+14/10/2026,Client,1250.00`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 125000],
+    ],
+  },
+  {
+    name: 'KR: won without decimals or separators',
+    text: `거래일시,적요,출금액,입금액,잔액
+2026.10.13 10:11:12,빵집,4200,0,95800
+2026.10.14 10:11:12,고객,0,15000000,15095800`,
+    due: [
+      ['2026-10-13', -420000],
+      ['2026-10-14', 1500000000],
+    ],
+  },
+  {
+    name: 'a column that names the kind of card on every row',
+    text: `Date,Card,Description,Amount
+13/10/2026,Debit,Bakery,-4.20
+14/10/2026,Debit,Refund,4.20`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 420],
+    ],
+  },
+  {
+    name: 'DE: a debit that was taken back',
+    text: `Datum;Text;Betrag;S/H
+13.10.2026;Bäcker;4,20;S
+14.10.2026;Kunde;1.250,00;H
+15.10.2026;Storno Bäcker;-4,20;S`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 125000],
+      ['2026-10-15', 420],
+    ],
+  },
+  {
+    name: 'TH: headings in no list, and money in before money out',
+    text: `วันที่,รายการ,ฝาก,ถอน,ยอดคงเหลือ
+13/10/2026,a,,42.00,958.00
+14/10/2026,b,1250.00,,2208.00
+15/10/2026,c,,8.00,2200.00`,
+    due: [
+      ['2026-10-13', -4200],
+      ['2026-10-14', 125000],
+      ['2026-10-15', -800],
+    ],
+  },
 ]

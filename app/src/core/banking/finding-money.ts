@@ -92,7 +92,7 @@ function singleWay({ place, kind, cells, share, isSigned, hasDecimals }: MoneyCo
 /** Whether words tell more than the signs do: among signs, "Debit" on every row is a kind of card. */
 function isNews({ sides }: SideColumn, cells: MoneyColumn['cells']): boolean {
   const out = cells.filter((cell, at) => cell && sides[at] === 'out')
-  return sides.includes('in') && out.filter((cell) => cell?.sign !== '-').length > out.length / 2
+  return sides.includes('in') && out.filter((cell) => cell?.sign !== '-').length >= out.length / 2
 }
 
 /** Money out and money in, under headings of their own. One of them may never have any. */

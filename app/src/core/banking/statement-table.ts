@@ -53,11 +53,7 @@ export function movementsOf(rows: TableRow[]): Movements | null {
   if (!first) return tableOf(rows)
 
   const width = first.cells.length
-  const filled = countFilled(first)
-  const headings = head
-    .slice(0, head.indexOf(first))
-    .filter((row) => countFilled(row) >= Math.max(2, filled / 2) && !row.cells.some(isData))
-    .reduce<TableRow | null>((best, row) => (best && countFilled(best) > countFilled(row) ? best : row), null)
+  const headings = headingsAmong(head.slice(0, head.indexOf(first)), first)
   const begin = headings ? rows.indexOf(headings) + 1 : rows.findIndex(({ cells }) => cells.length === width)
   const columns = Array.from({ length: Math.max(width, headings?.cells.length ?? 0) }, (_, at) =>
     headings ? (headings.cells[at] ?? '').trim() : `column ${at + 1}`,
@@ -65,7 +61,14 @@ export function movementsOf(rows: TableRow[]): Movements | null {
   return { columns, rows: rows.slice(begin) }
 }
 
-const countFilled = ({ cells }: TableRow): number => cells.filter(hasText).length
+/** The nearest row above the first movement that has words for most of what stands in it. */
+function headingsAmong(above: TableRow[], first: TableRow): TableRow | undefined {
+  const filled = first.cells.filter(hasText).length
+  const worthOf = ({ cells }: TableRow) =>
+    cells.some(isData) ? 0 : Math.min(cells.filter((cell) => /\p{L}/u.test(cell)).length, filled)
+  const most = Math.max(2, filled / 2, ...above.map(worthOf))
+  return above.findLast((row) => worthOf(row) >= most)
+}
 
 const readAmount = amountReader([])
 const isData = (cell: string): boolean => readAmount(cell) !== null || holdsDate(cell)

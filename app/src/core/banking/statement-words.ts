@@ -8,6 +8,7 @@ export const plainWords = (text: string): string =>
     .replace(/\p{M}/gu, '')
     .replace(/[øłđıßæ]/g, (letter) => WHOLE_LETTERS[letter] ?? '')
     .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .normalize()
     .trim()
 
 /** Letters whose accent is a part of them. */
@@ -61,8 +62,8 @@ export const isOtherDay = (heading: string): boolean => OTHER_DAYS.test(plainWor
 export type Side = 'in' | 'out'
 
 const SIDES: Record<Side, string> = {
-  out: '-|d|s|t|debit|dbit|dr|db|debits|withdrawal|out|outgoing|money out|paid out|sent|outflow|expense|debet|af|soll|belastung|lastschrift|ausgang|uit|cargo|debe|adeudo|debito|retiro|egreso|gasto|saida|addebito|dare|uscita|obciazenie|wydatek|wyplata|wn|vydaj|odchozi|terheles|kimeno|kiadas|deebet|debets|debetas|borc|uttag|ut|otto|出金|引出|支払',
-  in: '+|c|k|h|j|credit|crdt|cr|credits|deposit|in|incoming|money in|paid in|received|inflow|income|kredit|bij|haben|gutschrift|eingang|abono|haber|credito|ingreso|deposito|entrada|accredito|avere|entrata|uznanie|wplyw|wplata|ma|prijem|prichozi|jovairas|bejovo|bevetel|kreedit|kredits|kreditas|alacak|insattning|inn|pano|入金|預入',
+  out: '-|d|s|t|debit|dbit|dr|db|debits|withdrawal|out|outgoing|money out|paid out|sent|outflow|expense|debet|af|soll|belastung|lastschrift|ausgang|uit|cargo|debe|adeudo|debito|retiro|egreso|gasto|saida|addebito|dare|uscita|obciazenie|wydatek|wyplata|wn|vydaj|odchozi|terheles|kimeno|kiadas|deebet|debets|debetas|borc|uttag|ut|otto|出金|引出|支払|支出|출금',
+  in: '+|c|k|h|j|credit|crdt|cr|credits|deposit|in|incoming|money in|paid in|received|inflow|income|kredit|bij|haben|gutschrift|eingang|abono|haber|credito|ingreso|deposito|entrada|accredito|avere|entrata|uznanie|wplyw|wplata|ma|prijem|prichozi|jovairas|bejovo|bevetel|kreedit|kredits|kreditas|alacak|insattning|inn|pano|入金|預入|收入|입금',
 }
 
 const SIDE_OF = new Map(
