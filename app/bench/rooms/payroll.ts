@@ -85,6 +85,7 @@ export const readings: Readings = {
   'payroll:contractorTotals': { payload: { year: THIS_YEAR } },
   'payroll:byJob': { payload: LAST_YEAR },
   'payrun:list': { payload: {} },
+  'payrun:taggable': { payload: {} },
   'payrun:get': { payload: { id: PAY_RUNS } },
   'time:workers': {},
   'time:list': { payload: { limit: 200 } },
