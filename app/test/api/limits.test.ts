@@ -17,7 +17,7 @@ test('a long text in the place of a line is refused at once, whatever is asked',
   const began = performance.now()
   for (const name of Object.keys(api.API)) {
     for (const payload of [{ lines: [text] }, { id: 1, changes: { lines: text } }]) {
-      await expect(api.call(name, payload)).rejects.toThrow('A text can have 20000 characters at most.')
+      expect(await api.handle(name, payload)).toEqual({ ok: false, error: 'A text can have 20000 characters at most.' })
     }
   }
   expect(performance.now() - began).toBeLessThan(2000)

@@ -140,7 +140,7 @@ test('a request that is too large or never whole is hung up on, and keeps nobody
   const { url, books } = program
   const key = program.key()
   const limit = 2 * 2 ** 20
-  const filled = (length: number) => `{"op":"entries:list","payload":{"x":"${'x'.repeat(length - 40)}"}}`
+  const filled = (length: number) => `{"op":"entries:list","payload":{"base64":"${'x'.repeat(length - 45)}"}}`
   expect(filled(limit)).toHaveLength(limit)
   expect(await ask(url, '/api', { key, body: filled(limit) })).toMatchObject({ status: 200 })
   await expect(ask(url, '/api', { key, body: filled(limit + 1) })).rejects.toThrow()
