@@ -8,7 +8,12 @@ export const kept = new URL('.node/', root)
 
 /** Installs what the folder's lock file lists, each held against its checksum there. Nothing is compiled. */
 export const installPackages = (/** @type {string} */ what, folder = root) =>
-  step(what, () => run('npm ci --include=dev --ignore-scripts --no-audit --no-fund --loglevel=error', folder))
+  step(what, () =>
+    run(`npm ci --include=dev --ignore-scripts --no-audit --no-fund --loglevel=error ${PATIENCE}`, folder),
+  )
+
+/** Without the internet, npm would take more than a minute to say so. */
+const PATIENCE = '--fetch-retry-mintimeout=1000 --fetch-retry-maxtimeout=5000'
 
 /** Brings what is missing, once, however many commands find at the same moment that it is. */
 export async function bringOnce(/** @type {() => boolean} */ isThere, /** @type {() => Promise<void>} */ bring) {

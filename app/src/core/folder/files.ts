@@ -125,7 +125,7 @@ export async function makeFolderIn(folder: string, relPath: string): Promise<str
 
 /** Why a folder could not be made matters only where there is none: Windows refuses to make the top of a drive. */
 const unlessThere = (folder: string) => (error: unknown) => {
-  if (!existsSync(folder)) throw error
+  if ((error as NodeJS.ErrnoException).code !== 'EEXIST' && !existsSync(folder)) throw error
 }
 
 /** `replaceFile` at once, for what is written within a transaction. `mode` says who may read the file. */
