@@ -38,6 +38,15 @@ test('a statement tells its columns, the order of its dates and its first rows',
   expect(() => inspectFile(' \n')).toThrow('That file has no rows in it.')
 })
 
+test.each([
+  ['Date', '05/10/2026', null],
+  ['Date', '05.10.2026', 'dmy'],
+  ['Datum', '05/10/2026', 'dmy'],
+  ['Datum', '2026. 10. 05.', 'ymd'],
+])('under "%s", the order of %s is %s', (heading, date, order) => {
+  expect(inspectFile(`${heading};Text;Amount\n${date};Rent;-9.00`).dateOrder.order).toBe(order)
+})
+
 test('the empty rows of a sheet are no rows of the statement', () => {
   const rows = [['Text', 'Sum'], ['', ''], ['Rent', '5.00'], []].map((cells, index) => ({ line: index + 1, cells }))
   expect(inspectRows(rows)).toMatchObject({
@@ -59,6 +68,11 @@ test.each([
   ],
   // A heading counts only for what stands under it.
   ['Date, Amount, Text, Betrag', '5/10/2026, , Miete, -9.00', { date: 0, description: 2, amount: 3 }],
+  [
+    'Date, Name, Amount, Paid out, Our ref',
+    '5/10/2026, Rent, -9.00, 9.00, 77',
+    { date: 0, description: 1, amount: 2, reference: 4 },
+  ],
   // The rows tell what the headings don't.
   ['Wann, Nr, Was, Wieviel', '5/10/2026, 77, Miete Oktober, -9.00', { date: 0, description: 2, amount: 3 }],
 ])('the columns %j are recognised', (headings, row, mapping) => {

@@ -3,7 +3,7 @@ import { findMoney } from './finding-money'
 import type { MoneyPlaces } from './moved-amounts'
 import { coursesOf } from './running-balance'
 import { holdsDate, statementDate, statementDateOrder } from './statement-dates'
-import { isOtherDay } from './statement-words'
+import { isOtherDay, moneyKind } from './statement-words'
 
 /** The column of each field, counted from 0; null when the file has none. */
 export interface ColumnMapping extends MoneyPlaces {
@@ -31,13 +31,14 @@ export function guessMapping(columns: string[], sample: string[][] = []): Column
 
   const taken: (number | null)[] = [date, ...Object.values(money)]
   const free = () => [...headings.keys()].filter((place) => !taken.includes(place))
-  const take = (place: number | null = null) => {
-    taken.push(place)
-    return place
-  }
-  const named = (hints: string[]) => free().find((place) => hints.some((hint) => headings[place]?.includes(hint)))
-  const description = take(named(DESCRIPTIONS))
-  const reference = take(named(REFERENCES))
+  const named = (hints: string[]) => free().filter((place) => hints.some((hint) => headings[place]?.includes(hint)))
+  const hasWords = (place: number) => sample.some((cells) => /\p{L}/u.test(cells[place] ?? ''))
+  const descriptions = named(DESCRIPTIONS)
+  const description = descriptions.find(hasWords) ?? descriptions[0] ?? null
+  taken.push(description)
+  // "Paid in" has an "id" in it, and is still money.
+  const reference = named(REFERENCES).find((place) => moneyKind(headings[place] ?? '') === 'unnamed') ?? null
+  taken.push(reference)
   return { date, description: description ?? wordiest(free(), sample), ...money, reference }
 }
 

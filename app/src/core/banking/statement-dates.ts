@@ -1,6 +1,6 @@
 /** Reads dates as banks write them: with a time behind them, a final dot, or a month in the language of the country. */
 import { type DateOrder, type DateOrderGuess, detectDateOrder, toIsoDate } from '../table-files/dates'
-import { plainWords } from './statement-words'
+import { isDayFirst, plainWords } from './statement-words'
 
 /** "2026-10-05", or null for what is no day. An ambiguous date is read month first but for "dmy". */
 export function statementDate(cell: string, order?: DateOrder): string | null {
@@ -27,14 +27,19 @@ export function dateReader(order: DateOrder): (cell: string) => string | null {
 export const holdsDate = (cell: string): boolean =>
   /\d/.test(cell) && [statementDate(cell), statementDate(cell, 'dmy')].some((date) => date !== null)
 
-/** What a column tells of the order in which it writes day and month. */
-export function statementDateOrder(cells: string[]): DateOrderGuess {
+/**
+ * What a column tells of the order in which it writes day and month. What its dates leave open, their dots can tell, or the
+ * language of the headings.
+ */
+export function statementDateOrder(cells: string[], headings: string[] = []): DateOrderGuess {
   const dates = cells.map(plainDate)
   if (isShortYearFirst(dates)) return { order: 'ymd', reason: 'the dates are written year first' }
-  const dotted = dates.filter((date) => /^\d\d?\.\d\d?\.\d+$/.test(date))
   const guess = detectDateOrder(dates)
-  if (guess.order === 'dmy' || !dotted.length || !dotted.every((date) => toIsoDate(date, 'dmy'))) return guess
-  return { order: 'dmy', reason: 'dates with dots begin with the day' }
+  const open = dates.filter((date) => /^\d\d?[-/.]\d\d?[-/.]\d+$/.test(date))
+  if (guess.order === 'dmy' || !open.length || !open.every((date) => toIsoDate(date, 'dmy'))) return guess
+  if (open.some((date) => date.includes('.'))) return { order: 'dmy', reason: 'dates with dots begin with the day' }
+  if (guess.order !== null || !headings.some(isDayFirst)) return guess
+  return { order: 'dmy', reason: 'in the language of its headings, dates begin with the day' }
 }
 
 /** Whether years of this century stand first, and days that change more often than those do behind them. */

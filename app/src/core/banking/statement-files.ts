@@ -41,7 +41,10 @@ export function inspectRows(rows: TableRow[]): StatementTable {
 }
 
 /** How a column writes its dates. Another one of the same file may do otherwise. */
-export const dateOrderIn = ({ rows }: Movements, column: number | null): DateOrderGuess =>
+export const dateOrderIn = ({ columns, rows }: Movements, column: number | null): DateOrderGuess =>
   column === null
     ? { order: null, reason: 'no date column was found' }
-    : statementDateOrder(rows.map(({ cells }) => cells[column] ?? ''))
+    : statementDateOrder(
+        rows.map(({ cells }) => cells[column] ?? ''),
+        columns,
+      )

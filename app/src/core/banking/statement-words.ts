@@ -58,6 +58,12 @@ const OTHER_DAYS =
 
 export const isOtherDay = (heading: string): boolean => OTHER_DAYS.test(plainWords(heading))
 
+/** Words of languages in which the day stands before the month, as it does in all but American English. */
+const DAY_FIRST =
+  /\b(datum|dato|data|fecha|pvm|tarih|buchung|valuta|betrag|bedrag|belopp|belo[bp]|libelle|montant|solde|importe|importo|concepto|descrizione|descricao|historico|valor|saldo|kwota|opis|castka|osszeg|iznos|suma|summa|maara|tutar)\b/
+
+export const isDayFirst = (heading: string): boolean => DAY_FIRST.test(plainWords(heading))
+
 /** Which way money went, from the account's side. */
 export type Side = 'in' | 'out'
 
