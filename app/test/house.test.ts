@@ -49,7 +49,7 @@ const ROOMS: Record<string, string[]> = {
   documents: ['folder', 'sales'],
   quotes: ['trade', 'customers', 'jobs', 'stockroom', 'sales'],
   purchasing: ['folder', 'printing', 'trade', 'jobs', 'stockroom'],
-  payroll: ['table-files', 'customers', 'jobs', 'stockroom', 'sales'],
+  payroll: ['trade', 'table-files', 'customers', 'jobs', 'stockroom', 'sales'],
   banking: ['services', 'trade', 'table-files', 'customers', 'sales', 'documents', 'purchasing', 'payroll'],
   'pay-links': ['installation', 'services', 'trade', 'customers', 'sales', 'banking'],
   phones: ['services', 'documents', 'banking'],

@@ -210,7 +210,7 @@ test('a run that is taken back pays nobody, and its hours can be paid again', ()
   payFromTime(db, { ...period, runId })
   expect(() => voidPayRun(db, { id: runId })).toThrow('That pay run has not been posted. Throw it away instead.')
   const { entryId } = post(runId)
-  expect(() => voidPayRun(db, { id: runId, date: '2026-03-15' })).toThrow('cannot be taken back before that day')
+  expect(() => voidPayRun(db, { id: runId, date: '2026-03-15' })).toThrow('it cannot be voided on 2026-03-15')
   expect([ytdGross(db, ANN, '2026'), getTime(db, entry)?.paid]).toEqual([18_000, 1])
 
   const reversalId = voidPayRun(db, { id: runId })

@@ -1,11 +1,12 @@
 /** Posting a pay run: one entry, and the figures of every line frozen as they were paid. Reversing the entry takes it back. */
 import { now } from '../dates'
 import { groupedBy } from '../grouping'
-import { dayFrom, textOf } from '../input'
+import { textOf } from '../input'
 import { pickAccount } from '../ledger/accounts'
 import { type Books, transact, update } from '../ledger/books'
 import { existingEntry, type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { sumOf } from '../ledger/money'
+import { voidingDay } from '../trade/voiding'
 import { existingRun } from './pay-runs'
 import { postingAccount } from './posting-accounts'
 import { checkWithheld } from './run-lines'
@@ -89,7 +90,6 @@ export function voidPayRun(db: Books, { id, date }: TakingBack): number {
   if (status === 'void') throw new Error('That pay run was taken back already')
   if (entryId === null) throw new Error('That pay run has not been posted. Throw it away instead.')
   const { entry_date: posted } = existingEntry(db, entryId)
-  const on = dayFrom(date ?? posted, 'The day to take it back on has to be a date, as YYYY-MM-DD')
-  if (on < posted) throw new Error(`A pay run posted on ${posted} cannot be taken back before that day`)
-  return reverseEntry(db, entryId, { date: on, memo: `Void pay run ${periodStart} to ${periodEnd}` })
+  const voiding = { date: voidingDay(posted, date, posted), memo: `Void pay run ${periodStart} to ${periodEnd}` }
+  return reverseEntry(db, entryId, voiding)
 }

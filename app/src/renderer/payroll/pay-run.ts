@@ -259,7 +259,7 @@ async function throwAway({ id, lines }: PayRunView): Promise<void> {
 
 /** Comes after a question, since everything that counts the run changes with it. */
 async function takeBack({ id, entry, totals }: PayRunView): Promise<void> {
-  const date = dateField('From which day', entry?.mendOn, {
+  const date = dateField('Date of the reversal', entry?.mendOn, {
     hint: entry?.mendOn === entry?.entry_date && 'On the day it was posted for, it is as if it had never been.',
   })
   await form({
