@@ -82,7 +82,7 @@ export const SECTIONS: Record<string, Link[]> = {
       icon: 'i-spark',
       name: 'AI assistant',
       about:
-        'Let your own ChatGPT desktop app, Claude, Copilot or a model on this computer read your books and do the typing.',
+        'Let your own ChatGPT desktop app, Claude, Copilot or a model of your own read your books and do the typing.',
       reads: 'api:serverStatus',
       async ask() {
         const { running } = await api('api:serverStatus')

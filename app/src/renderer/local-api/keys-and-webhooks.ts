@@ -44,7 +44,7 @@ const connectionsForm = (): Promise<void> =>
         ${activity.operations.length > 0 && activityPanel(activity)}`,
     }
   })
-connectionsForm.comesTo = 'api:tokens' as const
+connectionsForm.comesTo = 'api:issue' as const
 
 actions.connectionsForm = connectionsForm
 

@@ -5,21 +5,15 @@ import { hostAddresses } from './addresses'
 actions.drawHostingFoot = drawHostingFoot
 
 const LOOK_AGAIN_MS = 20_000
-let lookingAgain: ReturnType<typeof setTimeout> | undefined
+let looking: ReturnType<typeof setInterval> | undefined
 
 export async function drawHostingFoot(): Promise<void> {
-  clearTimeout(lookingAgain)
+  clearInterval(looking)
   const status = await api('host:status').catch(() => null)
   $('#hostingFoot')?.remove()
   if (!status?.hosting) return
   // Who is there has to be known by the time that somebody closes the window.
-  lookingAgain = setTimeout(
-    () =>
-      guests()
-        .catch(() => {})
-        .then(drawHostingFoot),
-    LOOK_AGAIN_MS,
-  )
+  looking = setInterval(() => guests().catch(() => {}), LOOK_AGAIN_MS)
   const { office, byName } = hostAddresses(status)
   const button = document.createElement('button')
   Object.assign(button, {
