@@ -19,6 +19,21 @@ const SETTLING_DAYS = 10
 
 /** Tells the new rows of an account from those that have come in before, with a feed or with a file. */
 export function identified(db: Books, accountId: number, told: StatementRow[], isFed: boolean): IdentifiedRow[] {
+  const asked = JSON.stringify([accountId, isFed, value(db, 'SELECT MAX(id) FROM bank_rows')])
+  const last = identifiedLast.get(told)
+  if (last?.db === db && last.asked === asked) return last.found
+  const found = identify(db, accountId, told, isFed)
+  identifiedLast.set(told, { db, asked, found })
+  return found
+}
+
+/**
+ * What was found of the rows that somebody looks at. As long as no others have come in, it is still true when these do: to
+ * tell thousands apart takes as long as to write them down, and others wait for both.
+ */
+const identifiedLast = new WeakMap<StatementRow[], { db: Books; asked: string; found: IdentifiedRow[] }>()
+
+function identify(db: Books, accountId: number, told: StatementRow[], isFed: boolean): IdentifiedRow[] {
   const counted = withOccurrences(accountId, told)
   const known = cameBefore(db, counted)
   const numbers = isFed ? numbersFed(db, accountId, told) : new Set<string>()
