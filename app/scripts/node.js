@@ -1,7 +1,7 @@
 // The Node that runs the program. Where the computer's own is too old, the program brings one for itself, and every
 // command goes on with that one. The old one never loads the engine's library: it would end without a word.
 import { spawn, spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { ownNodeIn } from '../src/core/installation/own-node.js'
@@ -77,7 +77,8 @@ async function bringNode() {
   await installPackages(`Fetching Node.js ${VERSION} (60 MB)…`, folder)
   // Windows lets a program that runs be moved, but not be replaced.
   if (existsSync(own)) renameSync(own, new URL(`replaced-${Date.now()}`, folder))
-  renameSync(new URL(`node_modules/${name}/bin/${basename(own)}`, folder), own)
+  // Nor can a new one be moved while a virus scanner looks into it.
+  copyFileSync(new URL(`node_modules/${name}/bin/${basename(own)}`, folder), own)
   remove(folder)
 }
 
