@@ -1,6 +1,6 @@
 /**
  * Prints how quick the program is on ten years of books, and where that is not quick enough. Words given to the command
- * choose the parts that it goes through.
+ * choose the parts that it goes through, and a number makes the books so many times as long.
  */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -9,10 +9,11 @@ import { COMPANY } from './company'
 import { engineParts, type Part, unmeasured } from './engine'
 import { print, printHeading } from './measure'
 import { windowParts } from './window'
+import { isNumber } from './years'
 
 const MEMORY_MB = 250
 
-const wanted = process.argv.slice(2)
+const wanted = process.argv.slice(2).filter((word) => !isNumber(word))
 const home = mkdtempSync(join(tmpdir(), 'orvane-viziv-'))
 process.env.ORVANE_SETTINGS = join(home, 'settings')
 try {

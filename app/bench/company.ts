@@ -15,14 +15,14 @@ import { recordPayment } from '../src/core/sales/payments'
 import { invoiceTotals } from '../src/core/sales/totals'
 import type { Room } from './room'
 import * as named from './rooms'
-import { CUSTOMERS, dayOf, VENDORS } from './years'
+import { CUSTOMERS, dayOf, SIZE, VENDORS } from './years'
 
 const rooms: Room[] = Object.values(named)
 
 /** Where it is kept for the next time. */
-export const COMPANY = join(tmpdir(), 'orvane-viziv-ten-years')
+export const COMPANY = join(tmpdir(), `orvane-viziv-ten-years${SIZE === 1 ? '' : `-times-${SIZE}`}`)
 
-const ENTRIES = 500_000
+const ENTRIES = 500_000 * SIZE
 /** As many invoices, and as many bills, wait for their money at any time. */
 const UNPAID = 400
 

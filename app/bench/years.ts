@@ -3,6 +3,13 @@ import { addDays, monthEnd, today } from '../src/core/dates'
 
 const DAYS = 3652
 
+/** How many times as much as usual has happened in them: a number given to the command. */
+export const SIZE = Number(process.argv.slice(2).find(isNumber) ?? 1)
+
+export function isNumber(word: string): boolean {
+  return /^\d+$/.test(word)
+}
+
 /** Whom the company trades with. Their ids are 1 and up. */
 export const CUSTOMERS = 800
 export const VENDORS = 120

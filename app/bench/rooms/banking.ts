@@ -8,9 +8,9 @@ import { type Books, change } from '../../src/core/ledger/books'
 import { workbook } from '../../src/core/table-files/workbook-writing'
 import type { Task } from '../measure'
 import type { Place, Readings } from '../room'
-import { dayOf, times } from '../years'
+import { dayOf, SIZE, times } from '../years'
 
-const STATEMENTS = 500
+const STATEMENTS = 500 * SIZE
 const ROWS = 200
 const WAITING = 1000
 const LONG = 10_000

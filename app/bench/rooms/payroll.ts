@@ -11,12 +11,12 @@ import { createWorker } from '../../src/core/payroll/workers'
 import { issueInvoice } from '../../src/core/sales/invoice-issuing'
 import type { Readings } from '../room'
 import { collect } from '../settling'
-import { CUSTOMERS, dayOf, LAST_YEAR, month, THIS_YEAR, times } from '../years'
+import { CUSTOMERS, dayOf, LAST_YEAR, month, SIZE, THIS_YEAR, times } from '../years'
 
 const WORKERS = 15
 const JOBS = 300
-const PAY_RUNS = 260
-const DAYS_WORKED = 2500
+const PAY_RUNS = 260 * SIZE
+const DAYS_WORKED = 2500 * SIZE
 
 export function furnish(db: Books): void {
   for (const n of times(WORKERS)) {

@@ -11,11 +11,11 @@ import { applyVendorCredit } from '../../src/core/purchasing/vendor-credit-using
 import { createVendorCredit } from '../../src/core/purchasing/vendor-credit-writing'
 import type { Readings } from '../room'
 import { pay } from '../settling'
-import { dayOf, LAST_YEAR, times, VENDORS } from '../years'
+import { dayOf, LAST_YEAR, SIZE, times, VENDORS } from '../years'
 
-const ORDERS = 3000
-const CHEQUES = 5000
-const CREDITS = 1500
+const ORDERS = 3000 * SIZE
+const CHEQUES = 5000 * SIZE
+const CREDITS = 1500 * SIZE
 /** Of everything, so many of the last are not dealt with yet. */
 const WAITING = 30
 

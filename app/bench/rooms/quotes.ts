@@ -8,11 +8,11 @@ import { createSalesOrder } from '../../src/core/quotes/orders'
 import { issueInvoice } from '../../src/core/sales/invoice-issuing'
 import type { Readings } from '../room'
 import { collect } from '../settling'
-import { CUSTOMERS, dayOf, times } from '../years'
+import { CUSTOMERS, dayOf, SIZE, times } from '../years'
 import { codeOf } from './stockroom'
 
-const ESTIMATES = 5000
-const ORDERS = 3000
+const ESTIMATES = 5000 * SIZE
+const ORDERS = 3000 * SIZE
 const OPEN = 60
 
 export function live(db: Books): void {

@@ -10,11 +10,11 @@ import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { recordPayment } from '../../src/core/sales/payments'
 import type { Task } from '../measure'
 import { A_MOMENT, type Place, type Readings } from '../room'
-import { CUSTOMERS, dayOf, LAST_YEAR, month, times } from '../years'
+import { CUSTOMERS, dayOf, LAST_YEAR, month, SIZE, times } from '../years'
 
-const CREDITS = 2000
+const CREDITS = 2000 * SIZE
 const OPEN_CREDITS = 40
-const DEPOSITS = 2000
+const DEPOSITS = 2000 * SIZE
 const WAITING_DEPOSITS = 10
 
 export function live(db: Books): void {

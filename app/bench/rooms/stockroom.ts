@@ -14,13 +14,13 @@ import { transferStock } from '../../src/core/stockroom/placing'
 import { setCostMethod, trackItem } from '../../src/core/stockroom/tracking'
 import { A_MOMENT, type Readings } from '../room'
 import { collect, pay } from '../settling'
-import { CUSTOMERS, dayOf, times, VENDORS } from '../years'
+import { CUSTOMERS, dayOf, SIZE, times, VENDORS } from '../years'
 
 export const ITEMS = 300
 /** The last of them are built of others. */
 const BUILT = 10
-const DELIVERIES = 6000
-const BUILDS = 600
+const DELIVERIES = 6000 * SIZE
+const BUILDS = 600 * SIZE
 
 export const codeOf = (n: number): string => `ITEM-${n % (ITEMS - BUILT)}`
 const builtCode = (n: number): string => `KIT-${n % BUILT}`
