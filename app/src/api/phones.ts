@@ -15,7 +15,7 @@ export const phones = {
     return takeReceipts(db, { companyDir }, engine)
   },
   'phone:receipts': onBooks((db) => receiptStatus(db)),
-  'phone:unmatched': onBooks((db) => unmatchedReceipts(db)),
+  'phone:unmatched': onBooks(unmatchedReceipts),
   'phone:suggest': onBooks(suggestFor),
   'phone:attach': onBooks(attachToRow),
   'phone:detach': onBooks(detachFromRow),

@@ -7,7 +7,7 @@ import { receiveAgainst } from '../core/purchasing/order-receiving'
 import { cancelPurchaseOrder, closePurchaseOrder, sendPurchaseOrder } from '../core/purchasing/order-steps'
 import { createPurchaseOrder, nextPoNumber } from '../core/purchasing/order-writing'
 import { payBill } from '../core/purchasing/payments'
-import { getPurchaseOrder, listPurchaseOrders } from '../core/purchasing/purchase-orders'
+import { getPurchaseOrder, listPurchaseOrders, purchaseOrderSummary } from '../core/purchasing/purchase-orders'
 import { enterVendorCredit, voidVendorCredit } from '../core/purchasing/vendor-credit-entering'
 import { applyVendorCredit, refundVendorCredit, unapplyVendorCredit } from '../core/purchasing/vendor-credit-using'
 import { createVendorCredit } from '../core/purchasing/vendor-credit-writing'
@@ -42,6 +42,7 @@ export const purchasing = {
 
   'po:next': onBooks(nextPoNumber),
   'po:list': onBooks(listPurchaseOrders),
+  'po:summary': onBooks((db) => purchaseOrderSummary(db)),
   'po:get': onBooks((db, { id }: ById) => getPurchaseOrder(db, id)),
   'po:create': onBooks(createPurchaseOrder),
   'po:send': onBooks(sendPurchaseOrder),

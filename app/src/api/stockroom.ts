@@ -17,7 +17,7 @@ import {
 } from '../core/stockroom/locations'
 import { createLot, expiringLots, listLots, setLotTracked } from '../core/stockroom/lots'
 import { placeMove, placeOf, transferStock } from '../core/stockroom/placing'
-import { itemLedger, listStock, stockCheck } from '../core/stockroom/stock'
+import { itemLedger } from '../core/stockroom/stock'
 import { traceLot } from '../core/stockroom/tracing'
 import { costMethodOf, setCostMethod, trackItem, untrackItem } from '../core/stockroom/tracking'
 import { unbuild } from '../core/stockroom/unbuilding'
@@ -34,12 +34,12 @@ interface ByItemId {
 }
 
 export const stockroom = {
-  'stock:list': onBooks(listStock),
+  'stock:list': besideBooks('listStock'),
   'stock:item': onBooks(stockToCount),
   'stock:track': onBooks(trackItem),
   'stock:untrack': onBooks(untrackItem),
   'stock:adjust': onBooks(adjustStock),
-  'stock:check': onBooks(stockCheck),
+  'stock:check': besideBooks('stockCheck'),
   'stock:ledger': onBooks((db, { itemCode, ...period }: ByItemCode & Period) => itemLedger(db, itemCode, period)),
   'stock:method': onBooks((db, { itemCode }: ByItemCode) => {
     const item = itemByCode(db, itemCode)

@@ -1,10 +1,10 @@
 /** Makes a backup: a copy of the books that has been opened and checked before it bears a backup's name. */
 import { stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { type CheckedCopy, verifyBackup } from '../folder/backup-check'
+import { type CheckedCopy, entriesIn, verifyBackup } from '../folder/backup-check'
 import { vacuumInto } from '../folder/books-copy'
 import { makeFolderIn, removeAbandoned, takeFreePlace, takePlace, withScratch } from '../folder/files'
-import { type Books, value } from '../ledger/books'
+import type { Books } from '../ledger/books'
 import { companyCloudId } from '../services/settings'
 import { claimExternalDir, freeName, LOCAL_FOLDER, listBackups, localFolder, stamp } from './copies'
 import { copyFile, GZ } from './packing'
@@ -50,7 +50,7 @@ export async function makeBackup(db: Books, order: BackupOrder): Promise<BackupR
   const folder = await makeFolderIn(companyDir, LOCAL_FOLDER)
   await removeAbandoned(folder)
 
-  const entries = value<number>(db, 'SELECT COUNT(*) FROM journal_entries') ?? 0
+  const entries = await entriesIn(db)
   const local = await withScratch(folder, async (scratch) => {
     await vacuumInto(db, scratch)
     const checked = await verifyBackup(scratch, entries)

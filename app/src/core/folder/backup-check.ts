@@ -3,6 +3,8 @@ import { closeSync, openSync, readSync, statSync } from 'node:fs'
 import Database from 'better-sqlite3'
 import { inBackground } from '../background'
 import { isStored } from '../ledger/acting-parts'
+import { type Books, value } from '../ledger/books'
+import { isAlone, openToRead } from '../ledger/company-file'
 
 const SQLITE_MAGIC = 'SQLite format 3\0'
 
@@ -12,6 +14,22 @@ const SQLITE_MAGIC = 'SQLite format 3\0'
  */
 export const verifyBackup = (path: string, expected = 0): Promise<CheckedCopy> =>
   inBackground('checkCopy', path, expected)
+
+/** How many entries the open books have. They are counted beside the books, since there may be millions. */
+export const entriesIn = async (db: Books): Promise<number> =>
+  isAlone(db) ? countEntries(db) : inBackground('countEntriesOf', db.name)
+
+/** The same on the thread that does it. */
+export function countEntriesOf(path: string): number {
+  const db = openToRead(path)
+  try {
+    return countEntries(db)
+  } finally {
+    db.close()
+  }
+}
+
+const countEntries = (db: Books): number => value(db, 'SELECT COUNT(*) FROM journal_entries') ?? 0
 
 export interface CheckedCopy {
   entries: number

@@ -4,19 +4,22 @@ import { today } from '../dates'
 import type { DocumentRow } from '../documents/filing'
 import { wholeNumber } from '../input'
 import { type Books, row, rows, update } from '../ledger/books'
+import type { RowRange } from '../ledger/ranges'
 import { matchReceipt } from './matching'
 
 export type UnmatchedReceipt = Pick<DocumentRow, 'id' | 'rel_path' | 'original_name' | 'note' | 'dated_on' | 'added_at'>
 
 /** The receipts that belong to nothing yet, the newest first. */
-export const unmatchedReceipts = (db: Books, limit = 100): UnmatchedReceipt[] =>
+/** The newest receipts that lie on no row yet: a hundred unless somebody says otherwise. */
+export const unmatchedReceipts = (db: Books, { limit = 100, offset = 0 }: RowRange = {}): UnmatchedReceipt[] =>
   rows(
     db,
     `SELECT id, rel_path, original_name, note, dated_on, added_at FROM documents d
      WHERE kind = 'receipt' AND NOT EXISTS (SELECT 1 FROM document_links WHERE document_id = d.id)
        AND NOT EXISTS (SELECT 1 FROM bank_rows WHERE receipt_document_id = d.id)
-     ORDER BY dated_on DESC, id DESC LIMIT ?`,
+     ORDER BY dated_on DESC, id DESC LIMIT ? OFFSET ?`,
     limit,
+    offset,
   )
 
 function existingDocument(db: Books, id: number): DocumentRow {

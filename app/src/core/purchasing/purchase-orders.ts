@@ -131,6 +131,22 @@ export interface PurchaseOrderListOptions extends RowRange {
   open?: boolean | null
 }
 
+export interface PurchaseOrderSummary {
+  /** How many there ever were. */
+  orders: number
+  open: number
+  /** What the open ones come to, in cents. */
+  onOrder: number
+}
+
+export const purchaseOrderSummary = (db: Books): PurchaseOrderSummary =>
+  row(
+    db,
+    `SELECT (SELECT COUNT(*) FROM purchase_orders) AS orders, COUNT(DISTINCT o.id) AS open,
+       IFNULL(SUM(amount_cents), 0) AS onOrder
+     FROM purchase_orders o LEFT JOIN po_lines ON po_id = o.id WHERE status IN ('draft', 'sent')`,
+  ) as PurchaseOrderSummary
+
 /** Every order with what it came to, newest first. */
 export function listPurchaseOrders(db: Books, options: PurchaseOrderListOptions = {}): ListedPurchaseOrder[] {
   const { vendorId, open } = options

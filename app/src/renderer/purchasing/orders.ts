@@ -1,6 +1,5 @@
 /** The purchase orders, newest first. */
 import type { Answer } from '../../api'
-import { sumOf } from '../../core/ledger/money'
 import {
   api,
   button,
@@ -8,6 +7,7 @@ import {
   counted,
   empty,
   html,
+  inParts,
   list,
   type Markup,
   money,
@@ -20,15 +20,15 @@ import { PO_PILL, PO_SAYS } from './labels'
 import { newOrderForm } from './order-form'
 import { showOrder } from './order-view'
 
+const parts = inParts((part) => api('po:list', part))
+
 screens.orders = async () => {
-  const orders = await api('po:list')
-  const open = orders.filter(({ status }) => status === 'draft' || status === 'sent')
-  const onOrder = sumOf(open, ({ ordered }) => ordered)
+  const [orders, summary] = await Promise.all([parts.first(), api('po:summary')])
   return {
     buttons: button('New order', opens(newOrderForm), 'primary'),
     body: html`<div class="cards">
-        ${card('On order', money(onOrder), `${counted(open.length, 'order')} still open`)}
-        ${card('Orders', String(orders.length), 'all time')}
+        ${card('On order', money(summary.onOrder), `${counted(summary.open, 'order')} still open`)}
+        ${card('Orders', String(summary.orders), 'all time')}
       </div>
       ${panel('', listOf(orders))}`,
   }
@@ -38,6 +38,7 @@ const listOf = (orders: Answer<'po:list'>): Markup =>
   list({
     label: 'Purchase orders',
     rows: orders,
+    more: parts.more,
     columns: [
       { head: 'Number', class: 'mono', cell: (order) => order.number },
       { head: 'Supplier', cell: (order) => order.vendor_name },
