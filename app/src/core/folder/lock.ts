@@ -105,7 +105,9 @@ function writeLock(folder: string, { machine, installation }: Holder, now: numbe
   const lock: FolderLock = { machine, user: null, at: new Date(now).toISOString(), pid: process.pid, installation }
   const arriving = join(folder, `${LOCK_FILE}.${process.pid}`)
   try {
-    writeFileSync(arriving, `${JSON.stringify(lock, null, 2)}\n`)
+    // A link that somebody has left by that name would lead anywhere.
+    rmSync(arriving, { force: true })
+    writeFileSync(arriving, `${JSON.stringify(lock, null, 2)}\n`, { flag: 'wx' })
     moveIntoPlace(arriving, join(folder, LOCK_FILE))
   } catch (error) {
     rmSync(arriving, { force: true })
