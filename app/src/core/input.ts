@@ -84,14 +84,24 @@ export const TEXT_MAX = 20_000
 
 const TOO_LONG = `A text can have ${TEXT_MAX} characters at most.`
 
+/** More than anybody types or ticks, and little enough to go through while others wait. */
+const VALUES_MAX = 100_000
+
 /**
- * Refuses a payload with a longer text anywhere in it, but for a file in base64. Sent in the place of a list or a record, it
- * would be taken apart letter by letter, and everybody would wait for that.
+ * Refuses a payload that would keep everybody waiting: one with more values than an operation goes through in a moment, or
+ * with a longer text than any, which in the place of a list or a record would be taken apart letter by letter. Only a file
+ * in base64 may be as long as it is.
  */
-export function checkTexts(sent: unknown): void {
-  if (typeof sent === 'string' && sent.length > TEXT_MAX) throw new Error(TOO_LONG)
-  if (sent === null || typeof sent !== 'object') return
-  for (const [name, value] of Object.entries(sent)) if (name !== 'base64') checkTexts(value)
+export function checkSize(payload: unknown): void {
+  let count = 0
+  const check = (value: unknown): void => {
+    if (++count > VALUES_MAX) throw new Error(`That is too much at once: send at most ${VALUES_MAX} values.`)
+    if (typeof value === 'string' && value.length > TEXT_MAX) throw new Error(TOO_LONG)
+    if (value === null || typeof value !== 'object') return
+    if (Array.isArray(value)) for (const member of value) check(member)
+    else for (const name in value) if (name !== 'base64') check((value as Record<string, unknown>)[name])
+  }
+  check(payload)
 }
 
 /** A value as text, without what nobody can type; nothing at all is empty text. */

@@ -9,18 +9,23 @@ import { restoreToFile } from '../../src/core/backups/restoring'
 import { answerIn } from '../../src/main/lan'
 import { hostWith } from '../host'
 
-test('a long text in the place of a line is refused at once, whatever is asked', async () => {
+test('a long text in the place of a line, or a list without measure, is refused at once, whatever is asked', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'limits-'))
   const api = createApi(hostWith({ chooseFolder: async () => folder }))
   await api.call('company:new')
   const text = 'x'.repeat(4_000_000)
+  const many = Array(500_000).fill(1)
   const began = performance.now()
   for (const name of Object.keys(api.API)) {
     for (const payload of [{ lines: [text] }, { id: 1, changes: { lines: text } }]) {
       expect(await api.handle(name, payload)).toEqual({ ok: false, error: 'A text can have 20000 characters at most.' })
     }
+    expect(await api.handle(name, { lines: many })).toMatchObject({
+      ok: false,
+      error: expect.stringContaining('too much at once'),
+    })
   }
-  expect(performance.now() - began).toBeLessThan(2000)
+  expect(performance.now() - began).toBeLessThan(10_000)
   api.closeCompany()
   rmSync(folder, { recursive: true })
 })

@@ -6,7 +6,18 @@
  * and a file that bears neither is not its own.
  */
 import { randomInt } from 'node:crypto'
-import { closeSync, copyFileSync, fstatSync, openSync, readSync, type Stats, statSync, truncateSync } from 'node:fs'
+import {
+  closeSync,
+  constants,
+  copyFileSync,
+  fstatSync,
+  openSync,
+  readSync,
+  rmSync,
+  type Stats,
+  statSync,
+  truncateSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import Database from 'better-sqlite3'
 import { moveIntoPlace } from '../moving'
@@ -143,7 +154,9 @@ export function closeAsTheyAre(db: Books): void {
   if (!db.journal.isAhead) return void db.close()
   const journal = journalOf(db.name)
   const kept = `${journal}.kept`
-  copyFileSync(journal, kept)
+  // A link that somebody has left by that name would lead anywhere.
+  rmSync(kept, { force: true })
+  copyFileSync(journal, kept, constants.COPYFILE_EXCL)
   truncateSync(journal)
   db.close()
   moveIntoPlace(kept, journal)
