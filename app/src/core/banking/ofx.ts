@@ -81,7 +81,10 @@ function describe(name: string, memo: string): string {
   return `${name}, ${memo}`
 }
 
-/** What stands between each opening tag of a name and its closing tag. One that is missing is where the next begins, or the text ends. */
+/**
+ * What stands between each opening tag of a name and its closing tag. Where that is missing, it ends with the next opening
+ * one, or with the text.
+ */
 function aggregates(text: string, name: string): string[] {
   const found: string[] = []
   const tag = new RegExp(`<(/?)${name}>`, 'gi')
