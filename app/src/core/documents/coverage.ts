@@ -80,8 +80,8 @@ const spendingIn = ({ from }: Period): string => `
       AND e.source NOT IN ('payment', 'deposit', 'writeoff', 'reversal', 'cogs', 'stock', 'build',
                            'depreciation', 'disposal', 'year_end')
       AND e.id NOT IN (SELECT reverses_id FROM journal_entries WHERE reverses_id IS NOT NULL)
-      AND NOT EXISTS (SELECT 1 FROM journal_lines WHERE entry_id = e.id AND credit_cents > 0
-                      AND account_id IN (SELECT id FROM accounts WHERE type = 'equity'))
+      AND e.id NOT IN (SELECT entry_id FROM journal_lines WHERE credit_cents > 0
+                       AND account_id IN (SELECT id FROM accounts WHERE type = 'equity'))
   )`
 
 /** Entries are posted roughly in the order of their dates, so a month is a short stretch of them. */
