@@ -1,5 +1,4 @@
 /** The operations of the business's mail: its account, and the invoices and quotes that go out with it. */
-
 import type { Addressee } from '../core/customers/customers'
 import { textOf } from '../core/input'
 import { type OutgoingMail, sendMailMessage, sentFor } from '../core/mail/sending'

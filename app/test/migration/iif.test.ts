@@ -4,6 +4,7 @@ import { createAccount } from '../../src/core/ledger/accounts'
 import { type Books, rows } from '../../src/core/ledger/books'
 import { getEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
+import { setDuties } from '../../src/core/ledger/own-accounts'
 import { type AccountMap, accountMatcher } from '../../src/core/migration/iif-accounts'
 import { applyIif, iifHistory } from '../../src/core/migration/iif-import'
 import { planIif } from '../../src/core/migration/iif-plan'
@@ -79,6 +80,14 @@ test('the files of a till and a time clock go into the books through their docum
     ['clock.iif', 3],
     ['till.iif', 5],
   ])
+})
+
+test('what is tax on an invoice goes by what the account does here, and not by its number', () => {
+  setDuties(db, { salesTax: '2300' })
+  const sides = ['Accounts Receivable 108.25', 'Sales -100', 'Payroll Liabilities -8.25']
+  apply(fileOf(transaction(sides, { type: 'INVOICE', name: 'Ann' })))
+  expect(listInvoices(db)[0]).toMatchObject({ totals: { subtotal: 10_000, tax: 825 } })
+  expect(ledgerOf(db, '2300', '2026-03-31')).toBe(-825)
 })
 
 test('a deposit banks the payments that it is made of, and what else was on the slip', () => {

@@ -44,6 +44,7 @@ export function yearEndStatus(db: Books, asked: YearEndRequest): YearEndStatus {
   const year = wholeFrom(asked.year, 'A year, as four digits', 1900, 9999)
   const [from, to] = [`${year}-01-01`, `${year}-12-31`]
   const figures = yearFigures(db, { from, to })
+  // Whoever looks is about to roll the year, and is told where its profit goes: a missing account is made here.
   const retainedCode = textOf(asked.retainedCode ?? codeFor(db, 'retainedEarnings'))
   const retained = accountByCode(db, retainedCode)
   const closedEntryId = standingClosingEntry(db, to)

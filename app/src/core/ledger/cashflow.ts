@@ -1,5 +1,4 @@
 /** The statement of cash flows: from the income of a period to what happened to the money in the bank. */
-
 import { groupedBy } from '../grouping'
 import { periodFrom } from '../input'
 import { type AccountRow, everyAccount, isIncome, NORMAL_SIDE } from './accounts'

@@ -2,7 +2,6 @@
  * The accounts that the program itself posts to: which account of the company does what. A chart brought from elsewhere
  * may lack them, or have them under any number.
  */
-
 import { oneOf } from '../input'
 import {
   type AccountRow,

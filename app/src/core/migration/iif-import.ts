@@ -1,5 +1,4 @@
 /** Brings the transactions of an IIF file into the books: each through the room that owns what it becomes, and each once. */
-
 import { createCustomer } from '../customers/customers'
 import { sentenceOf } from '../failures'
 import { type Books, insert, rows, transact, transactPart } from '../ledger/books'

@@ -2,7 +2,6 @@
  * Hours as people log them. An entry posts nothing. It may be billed to a customer and paid to its worker, each by itself,
  * and either one freezes it.
  */
-
 import { existingCustomer } from '../customers/customers'
 import { dayFrom, oneOf, priceFrom, quantityFrom, textOf } from '../input'
 import { existingJob } from '../jobs/jobs'

@@ -1,5 +1,4 @@
 /** Writing a quote, and correcting it for as long as it is a draft. */
-
 import { existingCustomer } from '../customers/customers'
 import { addDays } from '../dates'
 import { dayFrom, daysFrom, listFrom, textOf } from '../input'

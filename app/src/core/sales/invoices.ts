@@ -1,5 +1,4 @@
 /** Invoices as they are read: each with its money, and side by side. */
-
 import { ADDRESSEE, type Addressee } from '../customers/customers'
 import { wordsOf } from '../input'
 import { type Books, row, rows } from '../ledger/books'

@@ -1,5 +1,4 @@
 /** The form for typing a journal entry without touching the mouse. A posted entry is corrected in the same form. */
-
 import type { Answer } from '../../api'
 import type { EntryLine } from '../../core/ledger/journal'
 import { actions, api, CTRL, dateField, form, html, read, textField } from '../frame'

@@ -57,6 +57,6 @@ const whatItIs = ({ title, help, needed }: Slot): Markup =>
 
 const goesWithoutTypes = () =>
   confirmBox(
-    'Without the Chart of Accounts, the type of every account is guessed from its name, and it cannot be changed afterwards.',
+    'Without the Chart of Accounts, the type of every account is guessed from its name. Afterwards you can change it until the account is used.',
     { yes: 'Guess the types' },
   )

@@ -1,5 +1,4 @@
 /** The dialog that credits a customer: for what came back or was charged wrongly, or for what will never be paid. */
-
 import { customerField, customersToChoose } from '../customers'
 import {
   actions,

@@ -1,5 +1,4 @@
 /** Money that was received and waits to be banked, and what was banked of late. It stands among the bank's affairs. */
-
 import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import {

@@ -1,5 +1,4 @@
 /** The dialog that writes an invoice, as a draft or right into the books. */
-
 import { customerField, customersToChoose } from '../customers'
 import { actions, api, CTRL, dateField, form, html, money, notesField, percentField, read, type Word } from '../frame'
 import { documentLines } from './document-lines'
