@@ -16,31 +16,30 @@ import { holdsDate } from './statement-dates'
 export type Movements = Pick<Table, 'columns' | 'rows'>
 
 /** No bank says more than this before the first movement. */
-const HEAD_ROWS = 200
+const HEAD_ROWS = 100
 
 /** The rows of a text under the delimiter that makes the most movements of them. */
 export function delimitedRows(text: string): { delimiter: Delimiter; rows: TableRow[] } {
   // Old programs end a line with a carriage return alone.
   const lines = (text.includes('\n') ? text : text.replaceAll('\r', '\n')).split('\n')
-  const [written, unpacked] = [bestReading(lines), bestReading(lines.slice(0, HEAD_ROWS).map(unwrapped))]
-  return unpacked.count > written.count
-    ? rowsOf(lines.map(unwrapped), unpacked.delimiter)
-    : rowsOf(lines, written.delimiter)
+  const delimiter = delimiterOf(lines)
+  if (delimiter) return { delimiter, rows: parseRows(lines.join('\n'), { delimiter }) }
+  const bare = lines.map(unwrapped).join('\n')
+  const usual = delimiterOf(bare.split('\n')) ?? sniffDelimiter(bare)
+  return { delimiter: usual, rows: parseRows(bare, { delimiter: usual }) }
 }
 
-const rowsOf = (lines: string[], delimiter: Delimiter) => ({
-  delimiter,
-  rows: parseRows(lines.join('\n'), { delimiter }),
-})
-
-function bestReading(lines: string[]): { delimiter: Delimiter; count: number } {
+/** Null when no delimiter makes a movement of any row. */
+function delimiterOf(lines: string[]): Delimiter | null {
   const head = lines.slice(0, HEAD_ROWS).join('\n')
   const usual = sniffDelimiter(head)
-  const readings = [usual, ...DELIMITERS].map((delimiter) => ({
-    delimiter,
-    count: parseRows(head, { delimiter }).filter(isMovement).length,
-  }))
-  return readings.reduce((best, reading) => (reading.count > best.count ? reading : best))
+  let most = 0
+  let found: Delimiter | null = null
+  for (const delimiter of [usual, ...DELIMITERS.filter((other) => other !== usual)]) {
+    const count = parseRows(head, { delimiter }).filter(isMovement).length
+    if (count > most) [most, found] = [count, delimiter]
+  }
+  return found
 }
 
 /** The table of the movements. Where the first row is one already, the columns are called by their places. */
@@ -74,4 +73,4 @@ const readAmount = amountReader([])
 const isData = (cell: string): boolean => readAmount(cell) !== null || holdsDate(cell)
 
 const isMovement = ({ cells }: TableRow): boolean =>
-  cells.some(holdsDate) && cells.some((cell) => readAmount(cell)?.cents && !holdsDate(cell))
+  cells.length > 1 && cells.some(holdsDate) && cells.some((cell) => readAmount(cell)?.cents && !holdsDate(cell))
