@@ -11,7 +11,7 @@ const REASONS = /** @type {const} */ ([
     'A virus scanner or a proxy opens the connection, and Node.js does not know its certificate. Install the newest Node.js from https://nodejs.org and start again.',
   ],
   [
-    /ENOTFOUND|EAI_AGAIN|ECONN|ETIMEDOUT|ENETUNREACH|EHOSTUNREACH|ERR_SOCKET/,
+    /ENOTFOUND|EAI_AGAIN|ECONN|ETIMEDOUT|ENETUNREACH|EHOSTUNREACH|ERR_SOCKET|Failed to fetch/,
     'The program gets its parts from the internet, and this computer does not reach it. Connect it and start again.',
   ],
   [
@@ -46,10 +46,10 @@ export async function step(/** @type {string} */ what, /** @type {() => Promise<
 export function fail(/** @type {unknown} */ failure) {
   const words = failure instanceof Error ? failure.message : String(failure)
   const reason = REASONS.find(([pattern]) => pattern.test(words))
-  const said = words.trim().split('\n').slice(0, 2).join(' ')
+  const said = words.trim().split('\n').slice(0, 2).join(' ').replace(/\.$/, '')
   stop(
     reason?.[1] ??
-      `This did not work: ${said}. Install the newest Node.js from https://nodejs.org, get the program anew, and start again.`,
+      `This did not work: ${said}. Start again; if that does not help, install the newest Node.js from https://nodejs.org and get the program anew.`,
   )
 }
 
