@@ -2,13 +2,14 @@
 import { join } from 'node:path'
 import { cancelCopy, copyState } from '../core/closing/accountants-copy'
 import { exportChanges, type SentChanges } from '../core/closing/change-file'
-import { importChanges } from '../core/closing/change-import'
+import { type ChangeImport, importChanges } from '../core/closing/change-import'
 import { inspectChanges, reviewChanges } from '../core/closing/change-review'
 import { type CopyRequest, exportCopy } from '../core/closing/copy-cutting'
 import { pathInside } from '../core/folder/files'
 import type { FolderQuestion } from '../core/host'
 import { textOf } from '../core/input'
 import { type Engine, onBooks } from './engine'
+import { chosenPath, pathBehind, pickFile } from './file-picking'
 
 export const accountant = {
   'accountant:state': onBooks((db) => copyState(db)),
@@ -32,9 +33,17 @@ export const accountant = {
     return chosen ? exportChanges(db, { path: chosen }) : CANCELLED
   },
 
+  'accountant:pick': ({ host }: Engine) =>
+    pickFile(host, {
+      title: 'Choose the change file that came back',
+      kind: 'Change files',
+      extensions: ['json'],
+    }),
   'accountant:inspect': (engine: Engine, sent: SentChanges) => inspectChanges(...within(engine, sent)),
   'accountant:review': (engine: Engine, sent: SentChanges) => reviewChanges(...within(engine, sent)),
-  'accountant:import': onBooks(importChanges),
+  'accountant:import': onBooks((db, { path, ...sent }: ChangeImport) =>
+    importChanges(db, { ...sent, path: path && chosenPath(path) }),
+  ),
 }
 
 const CANCELLED = { cancelled: true } as const
@@ -52,8 +61,8 @@ async function askForPlace(engine: Engine, question: FolderQuestion, name: strin
   return folder && join(folder, name)
 }
 
-/** Whoever may read the books may read no other files with that. */
-function within(engine: Engine, { path, payload }: SentChanges) {
+/** Whoever may read the books may read no other files with that, but for one that was chosen here. */
+function within(engine: Engine, { path, ...sent }: SentChanges) {
   const { db, dir } = engine.requireCompany()
-  return [db, { payload, path: path && pathInside(dir, path) }] as const
+  return [db, { ...sent, path: path && (pathBehind(path) ?? pathInside(dir, path)) }] as const
 }

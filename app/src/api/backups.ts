@@ -27,6 +27,11 @@ export interface WithSecret {
   secret?: string | null
 }
 
+interface Inspected extends WithSecret {
+  path: string
+  remembered?: boolean | null
+}
+
 /** Where copies lie: "external" for the folder that was chosen for them, else the company's own. */
 interface Which {
   which?: string | null
@@ -82,10 +87,14 @@ export const backups = {
     return paths?.[0] ?? null
   },
 
-  /** What a file is, and whether a passphrase opens it: the typed one, else the remembered one. */
-  async 'backup:inspect'(engine: Engine, { path, ...typed }: WithSecret & { path: string }) {
+  /** What a file is, and whether a passphrase opens it: the typed one, or else the `remembered` one when that is meant. */
+  async 'backup:inspect'(engine: Engine, { path, secret, remembered }: Inspected) {
     if (!path.endsWith(EXT)) return { encrypted: false as const, path, missing: existsSync(path) ? undefined : true }
-    return { encrypted: true as const, path, ...(await inspect(path, secretOr(engine, typed.secret))) }
+    return {
+      encrypted: true as const,
+      path,
+      ...(await inspect(path, remembered ? secretOr(engine, secret) : typedSecret(secret))),
+    }
   },
 
   'backup:restore'(engine: Engine, { path, ...typed }: WithSecret & { path: string }) {
@@ -110,10 +119,13 @@ export const placeOf = (company: OpenCompany) => ({
 })
 
 /** The passphrase as it was typed, else the one that this computer remembers. */
-export function secretOr({ company, host }: Engine, typed?: string | null): string | null {
+export const secretOr = ({ company, host }: Engine, typed?: string | null): string | null =>
+  typedSecret(typed) || (company && rememberedKey(company.db, host.secrets))
+
+function typedSecret(typed?: string | null): string | null {
   // Sealed with another than the owner's, the copies would open for somebody else alone.
   if (typed && outsider() === 'key') throw new Error('No key hands over a passphrase. Leave it out.')
-  return typed || (company && rememberedKey(company.db, host.secrets))
+  return typed || null
 }
 
 /** Asks for the folder that restored books go into. One that holds books already is refused, whatever they are. */

@@ -40,9 +40,12 @@ function handleOf(path: string): string {
   return handle
 }
 
+/** Where the chosen file lies that a handle stands for, if it is one. */
+export const pathBehind = (handle: string): string | undefined => chosen.get(handle)
+
 /** Where the file lies that an operation was told of. Whoever asks from elsewhere can only mean one that was chosen. */
 export function chosenPath(given: string): string {
-  const path = chosen.get(given)
+  const path = pathBehind(given)
   if (path === undefined && given && outsider()) {
     throw new Error('That is no file that was chosen here. Choose it again.')
   }

@@ -1,4 +1,5 @@
 /** The operations of the general ledger. */
+import { copyOut } from '../core/closing/accountants-copy'
 import { correctDocumentedEntry } from '../core/documents/links'
 import { changeAccount } from '../core/ledger/account-changing'
 import { archiveAccount, createAccount } from '../core/ledger/accounts'
@@ -55,7 +56,7 @@ export const ledger = {
   'accounts:change': onBooks(changeAccount),
   'accounts:changes': onBooks(movedDuties),
   'accounts:changesRead': onBooks(forgetMovedDuties),
-  'accounts:archive': onBooks((db, { id }: ById) => archiveAccount(db, id)),
+  'accounts:archive': onBooks((db, { id }: ById) => archiveAccount(db, id, copyOut(db) !== null)),
 
   // Looking for words passes over every memo.
   'entries:list': (engine: Engine, options: EntryListOptions) =>

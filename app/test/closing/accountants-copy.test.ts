@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Answer, OperationName, Payload } from '../../src/api'
 import { createApi } from '../../src/api'
 import type { ChangeFile } from '../../src/core/closing/change-file'
-import { type Books, change, getMeta, value } from '../../src/core/ledger/books'
+import { type Books, getMeta, value } from '../../src/core/ledger/books'
 import { hostWith } from '../host'
 
 const folder = { now: '' }
@@ -84,7 +84,7 @@ test('an accountant adjusts and rolls last year while the owner goes on, and it 
   expect(e.map(({ reverses }) => reverses)).toEqual([null, { within: 0 }, { existing: rent }, null])
 
   expect(await ask('accountant:review', { payload })).toMatchObject({
-    ...{ entries: 4, importable: true, profitEffectCents: 100_000 - 900_000 },
+    ...{ entries: 4, importable: true, profitEffectCents: 100_000 },
     dates: { from: '2025-03-02', to: DIVIDING },
   })
   const { entries } = await ask('accountant:import', { payload })
@@ -103,14 +103,19 @@ test('an accountant adjusts and rolls last year while the owner goes on, and it 
   }
 })
 
+/** What lies in the copy to be sent back. */
+async function changesOf({ ask }: Program): Promise<ChangeFile> {
+  const changes = await ask('accountant:changes')
+  if ('cancelled' in changes) throw new Error('Nobody was asked for a folder')
+  return changes.payload
+}
+
 /** What an accountant sends back, with something in it changed by hand. */
 async function sentBack(written: string | RegExp, altered: string): Promise<ChangeFile> {
   await cut(join(accountant.home, 'copy.orvane'))
   await accountant.ask('company:open')
   await accountant.post('2025-08-31', ['6850', '1510'], 50_000)
-  const changes = await accountant.ask('accountant:changes')
-  if ('cancelled' in changes) throw new Error('Nobody was asked for a folder')
-  return JSON.parse(JSON.stringify(changes.payload).replace(written, altered))
+  return JSON.parse(JSON.stringify(await changesOf(accountant)).replace(written, altered))
 }
 
 test.each<[problem: string, written: string | RegExp, altered: string]>([
@@ -126,15 +131,12 @@ test.each<[problem: string, written: string | RegExp, altered: string]>([
 })
 
 test('an entry dated after the dividing date comes in by force, and nothing at all when one cannot be posted', async () => {
-  const payload = await sentBack('"date":"2025-08-31"', '"date":"2026-01-01"')
+  const payload = await sentBack('"date":"2025-08-31"', '"date":"2026-01-32"')
   const bringIn = (force?: boolean) => owner.ask('accountant:import', { payload, force })
   await expect(bringIn()).rejects.toThrow('- 1 entry is dated after the dividing date.')
   await owner.ask('lock:set', { date: '2026-02-28' })
-  const archive = (at: string | null) =>
-    change(owner.db(), "UPDATE accounts SET archived_at = ? WHERE code = '6850'", at)
-  archive('now')
-  await expect(bringIn(true)).rejects.toThrow('Nothing was imported. Line 1: account is archived')
-  archive(null)
+  await expect(bringIn(true)).rejects.toThrow('Nothing was imported. Entry date must be YYYY-MM-DD')
+  for (const entry of payload.entries) entry.date = '2026-01-01'
   expect(await bringIn(true)).toMatchObject({ imported: 1, lock: '2026-02-28' })
   expect([await owner.ask('lock:get'), await owner.ask('entries:list')]).toMatchObject([
     '2026-02-28',
@@ -219,9 +221,7 @@ test.each([
   ]
   await accountant.ask('entries:reverse', { id: reversed, date: DIVIDING })
   await accountant.ask('entries:correct', { id: moved, date: DIVIDING, lines })
-  const changes = await accountant.ask('accountant:changes')
-  if ('cancelled' in changes) throw new Error('Nobody was asked for a folder')
-  const { payload } = changes
+  const payload = await changesOf(accountant)
   expect(payload.entries.map(({ replaces }) => replaces)).toEqual([null, null, { existing: moved }])
   if (isOlder) for (const entry of payload.entries) delete entry.replaces
 
@@ -230,6 +230,89 @@ test.each([
     { status: 'void', entryId: reversed },
     { status: 'posted', entryId: entries[2]?.id },
   ])
+})
+
+test('what both have taken back comes in once, and the rest with its classes, also to accounts archived since', async () => {
+  const { ask, post } = owner
+  const rent = await post('2025-11-01', ['6600', '1000'], 90_000)
+  const fuel = await post('2025-11-02', ['6950', '1000'], 4_000)
+  const january = await post('2026-01-02', ['6600', '1000'], 90_000)
+  const [van, shop] = [
+    await ask('classes:create', { code: 'VAN', name: 'Van' }),
+    await ask('classes:create', { code: 'SHOP', name: 'Shop' }),
+  ]
+  await cut(join(accountant.home, 'copy.orvane'))
+  await accountant.ask('company:open')
+
+  await expect(accountant.ask('entries:reverse', { id: january, date: DIVIDING })).rejects.toThrow(
+    'It belongs to the file the owner kept',
+  )
+  const onto = (code: string) => [
+    { code, debit: 4_000 },
+    { code: '1000', credit: 4_000 },
+  ]
+  const again = await accountant.ask('entries:reverse', { id: rent, date: DIVIDING })
+  await accountant.ask('entries:reverse', { id: again, date: DIVIDING })
+  const { reversalId } = await accountant.ask('entries:correct', { id: fuel, date: DIVIDING, lines: onto('3100') })
+  await accountant.ask('entries:post', {
+    date: DIVIDING,
+    lines: [
+      { code: '6850', debit: 700, classId: shop },
+      { code: '1510', credit: 700 },
+    ],
+  })
+  const payload = await changesOf(accountant)
+  expect(payload.entries.at(-1)?.lines).toEqual([
+    { code: '6850', debit: 700, credit: 0, memo: '', classCode: 'SHOP' },
+    { code: '1510', debit: 0, credit: 700, memo: '' },
+  ])
+
+  await ask('entries:reverse', { id: rent, date: '2026-01-03' })
+  await ask('entries:correct', { id: fuel, date: '2026-01-03', lines: onto('6500') })
+  await ask('classes:rename', { classId: shop, code: 'STORE' })
+  await ask('classes:rename', { classId: van, code: 'SHOP' })
+  const depreciation = (await ask('accounts:list')).find(({ code }) => code === '6850')?.id ?? 0
+  expect(await ask('accounts:archive', { id: depreciation })).toMatchObject({ archived: true, deleted: false })
+
+  const leaveOut = [again, reversalId]
+  expect(await ask('accountant:review', { payload })).toMatchObject({ importable: false, takenBackTwice: leaveOut })
+  await expect(ask('accountant:import', { payload, force: true })).rejects.toThrow('It would count twice.')
+  expect(await ask('accountant:review', { payload, leaveOut })).toMatchObject({ importable: true, entries: 1 })
+  const { entries } = await ask('accountant:import', { payload, leaveOut })
+  expect(entries).toMatchObject([{ copyId: payload.entries.at(-1)?.copyId }])
+  expect((await ask('entries:get', { id: entries[0]?.id ?? 0 }))?.lines.map(({ class_id }) => class_id)).toEqual([
+    van,
+    null,
+  ])
+  // Both rents but the one taken back, and the fuel once.
+  const { rows } = await ask('reports:trialBalance')
+  expect(rows.find(({ code }) => code === '1000')).toMatchObject({ credit: 94_000 })
+})
+
+test.each<[fault: string, alter: (reversal: ChangeFile['entries'][number], january: number) => void]>([
+  [
+    'an entry of the owner after the dividing date',
+    (reversal, january) => {
+      reversal.reverses = { existing: january }
+    },
+  ],
+  [
+    'another amount',
+    (reversal) => {
+      for (const line of reversal.lines) Object.assign(line, line.debit ? { debit: 1 } : { credit: 1 })
+    },
+  ],
+])('a reversal that was altered to reach %s is refused', async (_, alter) => {
+  const rent = await owner.post('2025-11-01', ['6600', '1000'], 90_000)
+  const january = await owner.post('2026-01-01', ['6600', '1000'], 90_000)
+  await cut(join(accountant.home, 'copy.orvane'))
+  await accountant.ask('company:open')
+  await accountant.ask('entries:reverse', { id: rent, date: DIVIDING })
+  const payload = await changesOf(accountant)
+  for (const reversal of payload.entries) alter(reversal, january)
+  await expect(owner.ask('accountant:import', { payload, force: true })).rejects.toThrow(
+    'so the file has been altered.',
+  )
 })
 
 test('a copy takes along nothing that lets anybody in or opens anything, and nobody signs in to it', async () => {

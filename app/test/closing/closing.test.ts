@@ -30,9 +30,9 @@ const reconcile = (code: string, statementDate: string) =>
 test.each<[lock: string | null, entries: string[], today: string, offered: string[]]>([
   [null, [], '2027-01-09', ['2026-12-31']],
   ['2026-09-30', ['2026-08-02', '2026-09-02', '2026-11-02', '2026-11-03'], '2026-12-05', ['2026-11-30']],
-  ['2026-11-30', ['2026-12-03'], '2026-12-10', ['2026-12-31']],
+  ['2026-11-30', ['2026-12-03', '2027-01-02'], '2026-12-10', []],
   // Older programs took a date such as "13/5": its entry stands in a month that no calendar has.
-  [null, ['2028-02-01', '2026-13-05', '2026-00-05'], '2026-12-10', ['2026-11-30', '2028-02-29']],
+  [null, ['2026-02-01', '2026-13-05', '2026-00-05'], '2026-12-10', ['2026-02-28', '2026-11-30']],
   ['2026-11-30', [], '2026-12-10', []],
 ])('closed through %s, with entries of %s, on %s the months offered are %s', (lock, entries, today, offered) => {
   for (const date of entries)

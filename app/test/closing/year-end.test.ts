@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { closeHistory } from '../../src/core/closing/closing'
+import { closeOptions } from '../../src/core/closing/month-ends'
 import { closeYear, yearEndStatus } from '../../src/core/closing/year-end'
 import { accountByCode, archiveAccount } from '../../src/core/ledger/accounts'
 import { type Books, change } from '../../src/core/ledger/books'
@@ -69,6 +70,24 @@ test('a year is open again once its closing entry is reversed, until that is rev
   expect(standing()).toMatchObject({ netIncome: -250, closedEntryId: null })
   reverseEntry(db, reversalId, { date: '2025-12-31' })
   expect(standing()).toMatchObject({ netIncome: -250, closedEntryId: entryId })
+})
+
+test('a year that was rolled before its last entry says so, until it is rolled again', () => {
+  earn(500)
+  unlockThrough(db, '2025-12-31')
+  const { entryId } = closeYear(db, { year: 2025 })
+  const outdated = () => closeOptions(db, '2026-01-10').outdatedYears
+  unlockThrough(db, null)
+  post(db, '2025-12-31', ['1500', '1000'], 900)
+  earn(70, '2026-01-02')
+  expect(outdated()).toEqual([])
+  spend(100, '2025-12-31')
+  expect(outdated()).toEqual([{ year: 2025, closedEntryId: entryId }])
+
+  reverseEntry(db, entryId, { date: '2025-12-31' })
+  unlockThrough(db, '2025-12-31')
+  expect(closeYear(db, { year: 2025 }).netIncome).toBe(400)
+  expect(outdated()).toEqual([])
 })
 
 test('a year that broke even is emptied all the same', () => {

@@ -10,7 +10,7 @@ const OF_THIS_COMPUTER = [
   /^(mail:password|pay:setKey|card:connectKey)$/,
   // The folders on its disk. Some of these also carry a passphrase, which would cross it as well.
   /^company:backup$/,
-  /^accountant:(export|changes|inspect|review|import)$/,
+  /^accountant:(export|changes|pick|inspect|review|import)$/,
   /^(backup|cloud|drive):(?!.*\b(available|history|status|list)$)/,
 ]
 

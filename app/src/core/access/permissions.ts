@@ -94,6 +94,7 @@ export const SENSITIVE: Record<string, Capability> = {
   'time:pay': 'payroll.write',
 
   'accountant:export': 'company.manage',
+  'accountant:pick': 'company.manage',
   'accountant:import': 'company.manage',
   'accountant:cancel': 'company.manage',
 

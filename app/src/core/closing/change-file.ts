@@ -10,12 +10,14 @@ import { type Cut, copyMark } from './accountants-copy'
 const KIND = 'orvane-accountant-changes'
 const VERSION = 1
 
-/** Accounts travel by their numbers: their ids may differ. */
+/** Accounts and classes travel by their codes: their ids may differ. */
 export interface ChangedLine {
   code: string
   debit: number
   credit: number
   memo: string
+  /** Only where the line has a class. */
+  classCode?: string
 }
 
 /** An entry that both files have, by its id, or one of the change file, by its place in it. */
@@ -89,19 +91,25 @@ function entriesSince(db: Books, highWater: number): ChangedEntry[] {
     source,
     reverses: referTo(reverses_id),
     replaces: referTo(replaces),
-    lines: rows<ChangedLine>(
-      db,
-      `SELECT code, debit_cents AS debit, credit_cents AS credit, memo
-       FROM journal_lines l JOIN accounts a ON a.id = account_id WHERE entry_id = ? ORDER BY l.id`,
-      id,
-    ),
+    lines: linesOf(db, id),
   }))
 }
+
+const linesOf = (db: Books, entryId: number): ChangedLine[] =>
+  rows<ChangedLine & { classCode: string | null }>(
+    db,
+    `SELECT a.code, debit_cents AS debit, credit_cents AS credit, memo, c.code AS classCode
+     FROM journal_lines l JOIN accounts a ON a.id = account_id LEFT JOIN classes c ON c.id = class_id
+     WHERE entry_id = ? ORDER BY l.id`,
+    entryId,
+  ).map(({ classCode, ...line }) => (classCode === null ? line : { ...line, classCode }))
 
 /** A change file that has come back: already read, or still to be read from the disk. */
 export interface SentChanges {
   path?: string | null
   payload?: ChangeFile | null
+  /** The entries that stay behind, by their ids in the copy. What reverses one of them stays behind too. */
+  leaveOut?: number[] | null
 }
 
 export function readChanges({ path, payload }: SentChanges): ChangeFile {

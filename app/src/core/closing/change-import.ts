@@ -1,11 +1,13 @@
 /** Brings the entries of an accountant's copy into the owner's books: all of them, once, in the order they were made. */
 import { sentenceOf } from '../failures'
 import { type Books, setMeta, transact, value } from '../ledger/books'
-import { postEntry, type Source } from '../ledger/journal'
+import { classByCode } from '../ledger/classes'
+import { postEntry } from '../ledger/journal'
 import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
 import { followEntries, nameReplacements } from '../ledger/replacements'
 import { type CopyOut, copyOut } from './accountants-copy'
-import type { ChangedEntry, EntryReference, SentChanges } from './change-file'
+import { closesYear, type IncomingEntries, incomingOf } from './change-entries'
+import type { ChangedLine, EntryReference, SentChanges } from './change-file'
 import { type ChangeInspection, inspectChanges, lateEntries } from './change-review'
 
 export interface ChangeImport extends SentChanges {
@@ -15,14 +17,15 @@ export interface ChangeImport extends SentChanges {
 
 export function importChanges(db: Books, sent: ChangeImport) {
   const inspection = inspectChanges(db, sent)
+  const incoming = incomingOf(inspection.data, sent)
   const out = copyOut(db)
-  if (!inspection.importable) checkForced(db, inspection, sent.force)
+  if (!inspection.importable) checkForced(db, inspection, incoming, sent.force)
   const lock = getLockDate(db)
   try {
     const entries = transact(db, () => {
       // What the copy has posted lies in the period that is closed for everybody else.
       unlockThrough(db, null)
-      const posted = postAll(db, inspection.data.entries)
+      const posted = postAll(db, incoming)
       setMeta(db, 'accountant_out', null)
       setMeta(db, 'accountant_last', JSON.stringify(importOf(inspection, out)))
       if (lock) setLockDate(db, lock)
@@ -40,10 +43,15 @@ export function importChanges(db: Books, sent: ChangeImport) {
   }
 }
 
-function checkForced(db: Books, { problems, data }: ChangeInspection, force?: boolean | null): void {
+function checkForced(
+  db: Books,
+  { problems }: ChangeInspection,
+  incoming: IncomingEntries,
+  force?: boolean | null,
+): void {
   const listed = problems.map((problem) => `\n- ${problem}`).join('')
   if (!force) throw new Error(`These changes cannot be imported:${listed}`)
-  const isOnlyLate = problems.length === 1 && lateEntries(db, data).length > 0
+  const isOnlyLate = problems.length === 1 && lateEntries(db, [...incoming.values()]).length > 0
   if (!isOnlyLate) throw new Error(`That cannot be forced:${listed}`)
 }
 
@@ -54,34 +62,41 @@ interface Posted {
   memo: string
 }
 
-function postAll(db: Books, entries: ChangedEntry[]): Posted[] {
-  const posted: Posted[] = []
-  for (const { copyId, date, memo, source, reverses, replaces, lines } of entries) {
+function postAll(db: Books, incoming: IncomingEntries): Posted[] {
+  const posted = new Map<number, Posted>()
+  for (const [place, entry] of incoming) {
+    const { copyId, date, memo, lines, reverses, replaces } = entry
     const id = postEntry(
       db,
-      { date, memo, lines },
+      { date, memo, lines: lines.map((line) => ({ ...line, classId: classHere(db, line) })) },
       {
-        source: sourceOf(source, date),
+        source: closesYear(entry) ? 'year_end' : 'accountant',
         reversesId: entryNamed(db, reverses, posted),
         replaces: entryNamed(db, replaces, posted),
+        // The owner may have archived one since, as closing a year does.
+        reachesArchived: true,
       },
     )
-    posted.push({ copyId, id, date, memo })
+    posted.set(place, { copyId, id, date, memo })
   }
-  if (entries.some(({ replaces }) => replaces === undefined)) {
+  if ([...incoming.values()].some(({ replaces }) => replaces === undefined)) {
     nameReplacements(db)
     followEntries(db)
   }
-  return posted
+  return [...posted.values()]
 }
 
-/** A year that was closed in the copy is closed here too. */
-const sourceOf = (source: string, date: string): Source =>
-  source === 'year_end' && date.endsWith('-12-31') ? 'year_end' : 'accountant'
+/** The class that goes by the same code here, if there is one. */
+const classHere = (db: Books, { classCode }: ChangedLine): number | null =>
+  classCode === undefined ? null : (classByCode(db, classCode)?.id ?? null)
 
-function entryNamed(db: Books, other: EntryReference | null | undefined, posted: Posted[]): number | undefined {
+function entryNamed(
+  db: Books,
+  other: EntryReference | null | undefined,
+  posted: ReadonlyMap<number, Posted>,
+): number | undefined {
   if (!other) return undefined
-  if ('within' in other) return posted[other.within]?.id
+  if ('within' in other) return posted.get(other.within)?.id
   return value<number>(db, 'SELECT id FROM journal_entries WHERE id = ?', other.existing) ?? undefined
 }
 

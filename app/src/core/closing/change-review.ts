@@ -5,43 +5,48 @@ import { type AccountType, everyAccount, isIncome } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { copyOut } from './accountants-copy'
+import { checkReversals, type IncomingEntries, incomingOf, type Reversals, tradingEntries } from './change-entries'
 import { type ChangedEntry, type ChangedLine, type ChangeFile, readChanges, type SentChanges } from './change-file'
 
 export interface ChangeInspection extends Pick<ChangeFile, 'changeId' | 'token' | 'dividingDate' | 'exportedAt'> {
+  /** How many would be brought in. */
   entries: number
   debits: number
   credits: number
   dates: { from: string | null; to: string | null }
   /** Why it cannot be brought in, in sentences. */
   problems: string[]
+  /** The entries, by their ids in the copy, that can only come in once they are left out. */
+  takenBackTwice: number[]
   importable: boolean
   data: ChangeFile
 }
 
 export function inspectChanges(db: Books, sent: SentChanges): ChangeInspection {
   const data = readChanges(sent)
-  const { changeId, token, dividingDate, exportedAt, entries } = data
+  const { changeId, token, dividingDate, exportedAt } = data
+  const incoming = incomingOf(data, sent)
+  const entries = [...incoming.values()]
   const dates = entries.map(({ date }) => date).sort(compareDates)
-  const problems = problemsOf(db, data)
+  const { problems, takenBackTwice } = problemsOf(db, data, incoming)
   return {
-    ...{ changeId, token, dividingDate, exportedAt, entries: entries.length, ...totalsOf(linesOf(data)) },
+    ...{ changeId, token, dividingDate, exportedAt, entries: entries.length, ...totalsOf(linesOf(entries)) },
     dates: { from: dates[0] ?? null, to: dates.at(-1) ?? null },
-    problems,
-    importable: problems.length === 0,
-    data,
+    ...{ problems, takenBackTwice, importable: problems.length === 0, data },
   }
 }
 
-const linesOf = ({ entries }: ChangeFile): ChangedLine[] => entries.flatMap(({ lines }) => lines)
+const linesOf = (entries: ChangedEntry[]): ChangedLine[] => entries.flatMap(({ lines }) => lines)
 
 const totalsOf = (lines: Partial<ChangedLine>[]) => ({
   debits: sumOf(lines, ({ debit = 0 }) => debit),
   credits: sumOf(lines, ({ credit = 0 }) => credit),
 })
 
-function problemsOf(db: Books, data: ChangeFile): string[] {
+function problemsOf(db: Books, data: ChangeFile, incoming: IncomingEntries): Reversals {
   const problems: string[] = []
   const out = copyOut(db)
+  const entries = [...incoming.values()]
   if (!out) problems.push("No accountant's copy is out from this company file.")
   else if (data.token !== out.token) {
     problems.push(
@@ -49,21 +54,23 @@ function problemsOf(db: Books, data: ChangeFile): string[] {
     )
   }
   const known = new Set(everyAccount(db).map(({ code }) => code))
-  const missing = codesIn(linesOf(data)).filter((code) => !known.has(code))
+  const missing = codesIn(linesOf(entries)).filter((code) => !known.has(code))
   if (missing.length) problems.push(`These accounts are not in this company file: ${missing.join(', ')}`)
-  const { debits, credits } = totalsOf(linesOf(data))
+  const { debits, credits } = totalsOf(linesOf(entries))
   if (debits !== credits) problems.push(`The change set does not balance: debits ${debits}, credits ${credits}`)
-  const late = lateEntries(db, data).length
+  const late = lateEntries(db, entries).length
   if (late) {
     problems.push(
       `${counted(late, 'entry is', 'entries are')} dated after the dividing date. An accountant's copy cannot post those, so the file has been altered.`,
     )
   }
-  return problems
+  if (!out || missing.length) return { problems, takenBackTwice: [] }
+  const reversals = checkReversals(db, incoming, out)
+  return { ...reversals, problems: [...problems, ...reversals.problems] }
 }
 
 /** The entries that the copy could not have posted. */
-export function lateEntries(db: Books, { entries }: ChangeFile): ChangedEntry[] {
+export function lateEntries(db: Books, entries: ChangedEntry[]): ChangedEntry[] {
   const out = copyOut(db)
   return out ? entries.filter(({ date }) => date > out.dividingDate) : []
 }
@@ -73,14 +80,16 @@ const codesIn = (lines: ChangedLine[]): string[] => [...new Set(lines.map(({ cod
 export interface ChangeReview extends ChangeInspection {
   /** What the changes come to on each account. */
   accounts: { code: string; name: string; type: AccountType | null; debit: number; credit: number }[]
-  /** How much more the period has earned with them. */
+  /** How much more the period has earned with them. Closing a year earns nothing. */
   profitEffectCents: number
   entriesByDate: { date: string; memo: string; amount: number; lines: ChangedLine[] }[]
 }
 
 export function reviewChanges(db: Books, sent: SentChanges): ChangeReview {
   const inspection = inspectChanges(db, sent)
-  const lines = linesOf(inspection.data)
+  const incoming = incomingOf(inspection.data, sent)
+  const entries = [...incoming.values()]
+  const lines = linesOf(entries)
   const known = new Map(everyAccount(db).map((account) => [account.code, account]))
   const accounts = codesIn(lines)
     .sort()
@@ -89,12 +98,14 @@ export function reviewChanges(db: Books, sent: SentChanges): ChangeReview {
       const { debits: debit, credits: credit } = totalsOf(lines.filter((line) => String(line.code) === code))
       return { code, name, type, debit, credit }
     })
-  const earned = accounts.filter(isIncome)
+  const earned = linesOf(tradingEntries(db, incoming)).filter(({ code }) =>
+    isIncome({ type: known.get(String(code))?.type ?? null }),
+  )
   return {
     ...inspection,
     accounts,
-    profitEffectCents: sumOf(earned, ({ debit, credit }) => credit - debit),
-    entriesByDate: inspection.data.entries
+    profitEffectCents: sumOf(earned, ({ debit = 0, credit = 0 }) => credit - debit),
+    entriesByDate: entries
       .map(({ date, memo, lines }) => ({ date, memo, amount: totalsOf(lines).debits, lines }))
       .sort((one, other) => compareDates(one.date, other.date)),
   }

@@ -10,6 +10,7 @@ import { dayFrom, textFrom, textOf } from '../input'
 import { type Books, rows, setMeta, transact, value } from '../ledger/books'
 import { openCompany } from '../ledger/company-file'
 import { getLockDate, setLockDate, setPostCeiling } from '../ledger/open-period'
+import { codeFor } from '../ledger/own-accounts'
 import { removeSecrets } from '../ledger/schema'
 import { type Cut, copyMark, copyOut } from './accountants-copy'
 
@@ -32,6 +33,8 @@ export async function exportCopy(db: Books, asked: CopyRequest) {
   const token = randomBytes(16).toString('hex')
   const cut = { dividingDate, createdAt: new Date().toISOString(), token, note: textOf(asked.note) }
 
+  // An account that was only made in the copy, by closing a year there, would be unknown here.
+  codeFor(db, 'retainedEarnings')
   await removeAbandoned(dirname(path))
   return withScratch(dirname(path), async (scratch) => {
     await vacuumInto(db, scratch)

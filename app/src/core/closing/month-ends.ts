@@ -3,6 +3,7 @@ import { addDays, monthEnd as endOf, today } from '../dates'
 import { textOf } from '../input'
 import { type Books, rows } from '../ledger/books'
 import { getLockDate } from '../ledger/open-period'
+import { outdatedYears, type YearEndStatus } from './year-end'
 
 /** The last day of a month, or of the month that a date lies in. */
 export function monthEnd(month: string): string {
@@ -12,6 +13,8 @@ export function monthEnd(month: string): string {
 }
 
 export interface CloseOptions {
+  /** The years that were closed before their last entry, with the entry that closed each. */
+  outdatedYears: Pick<YearEndStatus, 'year' | 'closedEntryId'>[]
   /** The oldest first: months are closed in order. */
   months: string[]
   /** The end of last month. */
@@ -21,12 +24,16 @@ export interface CloseOptions {
   next: string | null
 }
 
-/** Last month, and every month after the closed ones in which something was posted. */
+/** Last month, and every month before it in which something was posted and that is not closed yet. */
 export function closeOptions(db: Books, day = today()): CloseOptions {
   const lock = getLockDate(db)
   const suggested = addDays(`${day.slice(0, 7)}-01`, -1) as string
-  const months = [...new Set([...closableMonths(db), suggested])].filter((end) => !lock || end > lock).sort()
-  return { months, suggested, lock, next: months[0] ?? null }
+  const months = [...new Set([...closableMonths(db), suggested])]
+    // A month that is not over would shut out what is still to come in it.
+    .filter((end) => end <= suggested && (!lock || end > lock))
+    .sort()
+  const outdated = outdatedYears(db).map(({ year, closedEntryId }) => ({ year, closedEntryId }))
+  return { months, suggested, lock, next: months[0] ?? null, outdatedYears: outdated }
 }
 
 const MOST_MONTHS = 24

@@ -2,6 +2,7 @@
 import { dayFrom, textFrom } from '../input'
 import { type Books, insert, type NamedValues, row, transact, update } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
+import { enterBill } from '../purchasing/bill-entering'
 import { createBill } from '../purchasing/bill-writing'
 import { existingBill } from '../purchasing/bills'
 import { existingRecurring, type OccurrenceRow, type RecurringTemplate, scheduleOf } from './recurring'
@@ -22,11 +23,15 @@ export interface PostedOccurrence {
   postedDate: string
 }
 
-/** Posts the entry, or enters the bill, dated the day it was due unless another date is given. */
-export function postOccurrence(
-  db: Books,
-  { recurringId, dueDate: due, date }: Occurrence & { date?: string | null },
-): PostedOccurrence {
+interface Posting extends Occurrence {
+  /** The day it was due when nobody says. */
+  date?: string | null
+  /** The account that takes what is owed for a bill. */
+  apCode?: string | null
+}
+
+/** Posts the entry, or enters the bill. */
+export function postOccurrence(db: Books, { recurringId, dueDate: due, date, apCode }: Posting): PostedOccurrence {
   const template = existingRecurring(db, recurringId)
   const dueDate = dayFrom(due, NO_DUE_DATE)
   const earlier = recordOf(db, template, dueDate)
@@ -35,7 +40,7 @@ export function postOccurrence(
   const postedDate = date ?? dueDate
 
   return transact(db, () => {
-    const billId = template.kind === 'bill' ? postAsBill(db, template, dueDate, postedDate) : null
+    const billId = template.kind === 'bill' ? postAsBill(db, template, { dueDate, billDate: postedDate, apCode }) : null
     const entryId = billId === null ? postAsEntry(db, template, postedDate) : existingBill(db, billId).entry_id
     record(db, template, { due_date: dueDate, posted_date: postedDate, entry_id: entryId, bill_id: billId })
     return { entryId, billId, dueDate, postedDate }
@@ -47,18 +52,23 @@ function postAsEntry(db: Books, { name, memo, payload }: RecurringTemplate, date
   return postEntry(db, { date, memo: memo || name, lines }, { source: 'recurring' })
 }
 
-function postAsBill(db: Books, template: RecurringTemplate, dueDate: string, billDate: string): number {
+interface RecurringBill extends Pick<Posting, 'dueDate' | 'apCode'> {
+  billDate: string
+}
+
+function postAsBill(db: Books, template: RecurringTemplate, { dueDate, billDate, apCode }: RecurringBill): number {
   const { name, memo, vendor_id: vendorId, frequency, payload } = template
   // The vendor sends one document after the other under the same number: its period tells them apart.
   const period = isByWeek(frequency) ? dueDate : dueDate.slice(0, 7)
-  return createBill(db, {
+  const id = createBill(db, {
     vendorId: vendorId ?? 0,
     reference: payload.reference && `${payload.reference} ${period}`,
     billDate,
     memo: memo || name,
     lines: payload.lines.map((line) => ({ ...line, amount: line.amount ?? 0 })),
-    enter: true,
   })
+  enterBill(db, id, { apCode })
+  return id
 }
 
 /** Notes in place of a posting why there is none. */

@@ -1,13 +1,13 @@
 /** Rolling a year: one entry on its last day empties what was earned and spent, and puts the difference into equity. */
 import { textOf, wholeFrom } from '../input'
 import { type AccountRow, type AccountType, accountByCode, isIncome } from '../ledger/accounts'
-import { type Books, transact, value } from '../ledger/books'
+import { type Books, rows, transact, value } from '../ledger/books'
 import { type LineRequest, postEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
 import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
 import { codeFor } from '../ledger/own-accounts'
 import type { Period } from '../ledger/ranges'
-import { type AccountTotal, accountTotalsBeforeClosing } from '../ledger/totals'
+import { type AccountTotal, accountTotals, accountTotalsBeforeClosing } from '../ledger/totals'
 import { copyOut } from './accountants-copy'
 import { logClose } from './closing'
 
@@ -33,6 +33,8 @@ export interface YearEndStatus {
   netIncome: number
   closedEntryId: number | null
   alreadyClosed: boolean
+  /** Whether it was closed before its last entry, so that its accounts hold something again. */
+  isOutdated: boolean
   locked: boolean
   lockDate: string | null
   retained: Pick<AccountRow, 'code' | 'name'> | null
@@ -62,14 +64,17 @@ export function yearEndStatus(db: Books, asked: YearEndRequest): YearEndStatus {
   ].filter((found) => found !== false)
   return {
     ...{ year, from, to, ...figures, closedEntryId, alreadyClosed: closedEntryId !== null, locked, lockDate },
+    isOutdated: closedEntryId !== null && accountTotals(db, { from, to }).some(holdsIncome),
     retained: retained && { code: retained.code, name: retained.name },
     canClose: blockers.length === 0,
     blockers,
   }
 }
 
+const holdsIncome = (account: AccountTotal): boolean => isIncome(account) && account.balance !== 0
+
 function yearFigures(db: Books, year: Period) {
-  const accounts = accountTotalsBeforeClosing(db, year).filter((account) => isIncome(account) && account.balance !== 0)
+  const accounts = accountTotalsBeforeClosing(db, year).filter(holdsIncome)
   const balanceOf = (type: AccountType) => sumOf(accounts, (account) => (account.type === type ? account.balance : 0))
   const revenue = 0 - balanceOf('revenue')
   const expenses = balanceOf('expense')
@@ -88,6 +93,19 @@ const standingClosingEntry = (db: Books, lastDay: string): number | null =>
      SELECT closing_id FROM chain GROUP BY closing_id HAVING SUM(effect) > 0 ORDER BY closing_id DESC LIMIT 1`,
     lastDay,
   )
+
+/** The years that were closed before their last entry. Whoever has the books opened again may not think of it. */
+export const outdatedYears = (db: Books): YearEndStatus[] =>
+  rows<{ year: string }>(
+    db,
+    `SELECT DISTINCT SUBSTR(entry_date, 1, 4) AS year FROM journal_entries closing
+     WHERE source = 'year_end' AND EXISTS (
+       SELECT 1 FROM journal_entries INDEXED BY ix_entries_date
+       WHERE id > closing.id AND entry_date BETWEEN SUBSTR(closing.entry_date, 1, 4) || '-01-01' AND closing.entry_date)
+     ORDER BY year`,
+  )
+    .map(({ year }) => yearEndStatus(db, { year: Number(year) }))
+    .filter(({ isOutdated }) => isOutdated)
 
 function isWithAccountant(db: Books, date: string): boolean {
   const out = copyOut(db)

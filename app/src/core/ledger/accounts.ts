@@ -62,14 +62,23 @@ export function createAccount(db: Books, { parentId, cashLike = false, ...accoun
   })
 }
 
-/** Takes an account out of use: one with history is archived, one without is deleted. */
-export function archiveAccount(db: Books, id: number): { archived: boolean; deleted: boolean; reason?: string } {
-  if (value(db, 'SELECT 1 FROM journal_lines WHERE account_id = ? LIMIT 1', id) === null) {
+/**
+ * Takes an account out of use: one with history is archived, one without is deleted. While an accountant's copy is out,
+ * nobody knows what will come back for it.
+ */
+export function archiveAccount(
+  db: Books,
+  id: number,
+  isCopyOut = false,
+): { archived: boolean; deleted: boolean; reason?: string } {
+  const hasHistory = value(db, 'SELECT 1 FROM journal_lines WHERE account_id = ? LIMIT 1', id) !== null
+  if (!hasHistory && !isCopyOut) {
     change(db, 'DELETE FROM accounts WHERE id = ?', id)
     return { archived: false, deleted: true }
   }
   update(db, 'accounts', id, { archived_at: now() })
-  return { archived: true, deleted: false, reason: 'has history, archived instead of deleted' }
+  const reason = hasHistory ? 'has history' : "an accountant's copy is out"
+  return { archived: true, deleted: false, reason: `${reason}, archived instead of deleted` }
 }
 
 /** The chart in the order of its numbers, without the archived accounts unless they are asked for. */

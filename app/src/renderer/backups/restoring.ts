@@ -72,7 +72,7 @@ restoreFile.comesTo = 'backup:restore' as const
 
 /** A copy made before the passphrase was changed opens only with the one before, which nothing remembers. */
 async function restore(path: string): Promise<void> {
-  const backup = await api('backup:inspect', { path })
+  const backup = await api('backup:inspect', { path, remembered: true })
   if (!backup.encrypted || backup.secretMatches) return showRestored(await api('backup:restore', { path }))
   const restored = await askPassphrase({
     title: 'Passphrase for this backup',
