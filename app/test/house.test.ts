@@ -24,6 +24,7 @@ const SHARED = [
     'core/ledger/sources',
     'core/access/permissions',
     'core/access/own-computer',
+    'core/access/in-a-copy',
   ],
   ...['core/installation/sites', '../../package.json'],
 ]

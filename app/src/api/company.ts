@@ -20,6 +20,8 @@ interface WhichCompany {
   restored?: boolean | null
   /** What was refused last, without the parts that it was refused for. */
   refused?: boolean | null
+  /** One of the accountant's copies that have arrived, by its token. */
+  copy?: string | null
 }
 
 export const company = {
@@ -36,8 +38,14 @@ export const company = {
     return engine.openCompanyFolder(dir, (db) => startBooks(db, folderName(dir)))
   },
 
-  async 'company:open'(engine: Engine, { restored, refused }: WhichCompany): Promise<CompanyInfo | null> {
+  async 'company:open'(engine: Engine, { restored, refused, copy: token }: WhichCompany): Promise<CompanyInfo | null> {
     if (refused) return engine.openRefused()
+    if (token)
+      return openCopy(
+        engine,
+        engine.arrived.find((copy) => copy.token === token),
+      )
+    engine.arrived = []
     const dir = restored
       ? engine.restoredDir
       : await chooseFolder(engine, { title: 'Open a company', buttonLabel: 'Open' })
@@ -48,12 +56,16 @@ export const company = {
     const [copy] = copies
     if (!copy) throw new Error("No company file in that folder. Expected company.orvane, or an accountant's copy.")
     if (copies.length > 1) {
+      engine.arrived = copies
       throw new Error(
         `That folder has ${copies.length} accountant's copies in it: ${copies.map(({ name }) => name).join(', ')}. Put the one you want in a folder of its own and open that folder.`,
       )
     }
-    return { ...engine.openCompanyFolder(await homeOf(copy, dir)), openedFrom: copy.name }
+    return openCopy(engine, copy)
   },
+
+  /** The accountant's copies in the folder that was chosen last, when there is more than one. */
+  'company:arrived': ({ arrived }: Engine): ArrivedCopy[] => arrived,
 
   /** Whether the folder that was chosen last was refused for what acts by itself in it, and can be opened without that. */
   'company:isRefused': ({ refusedDir }: Engine): boolean => refusedDir !== null,
@@ -103,10 +115,20 @@ function startBooks(db: Books, name: string): void {
   })
 }
 
-/** The folder in which a copy that arrived as a single file is worked on. The file itself stays as it came. */
-async function homeOf({ name, file }: ArrivedCopy, dir: string): Promise<string> {
-  const home = join(dir, name.replace(/\.orvane$/i, ''))
+/** Opens a copy in the folder where it is worked on. The file that it came as stays as it is. */
+async function openCopy(engine: Engine, copy: ArrivedCopy | undefined): Promise<CompanyInfo> {
+  if (!copy) throw new Error('That copy is not there any more. Choose its folder again.')
+  const { name, file } = copy
+  const home = copy.home ?? freeHome(file)
   // It takes its place only when complete: an interrupted copy must never pass for the accountant's work.
-  if (!hasBooks(home)) await replaceFile(join(home, COMPANY_FILE), await readFile(file))
+  if (!copy.home) await replaceFile(join(home, COMPANY_FILE), await readFile(file))
+  return { ...engine.openCompanyFolder(home), openedFrom: name }
+}
+
+/** A folder beside a copy, named as that is. Another client's may have come under the same name. */
+function freeHome(file: string): string {
+  const named = file.replace(/\.orvane$/i, '')
+  let home = named
+  for (let next = 2; hasBooks(home); next++) home = `${named}-${next}`
   return home
 }

@@ -2,6 +2,7 @@
 import { basename } from 'node:path'
 import { type Asked, type LongReport, readBeside } from '../core/all-rooms/long-reports'
 import { type Edited, refuseIfChanged } from '../core/changed-meanwhile'
+import type { ArrivedCopy } from '../core/closing/arrived-copies'
 import type { FolderKeeper, Obstacle } from '../core/folder/keeper'
 import type { Host } from '../core/host'
 import { type Books, getMeta } from '../core/ledger/books'
@@ -24,6 +25,8 @@ export interface Engine {
   lostDir: string | null
   /** The folder that was just refused, because its company file holds more than data. */
   refusedDir: string | null
+  /** The accountant's copies among which somebody has to choose, since they lie in one folder. */
+  arrived: ArrivedCopy[]
   localApi: LocalApi
   /** What the program can do, as other programs are told of it. */
   describe(): ApiDescription
@@ -60,6 +63,8 @@ export interface CompanyInfo extends Partial<Obstacle> {
   name: string
   /** What to know about the books as they were found, in a sentence. */
   notice?: string
+  /** The last day that is the accountant's, where these books are their copy. */
+  dividingDate?: string
   /** The name of the accountant's copy that the company was opened from. */
   openedFrom?: string
 }

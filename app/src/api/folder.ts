@@ -2,6 +2,7 @@
 import { mkdirSync, rmSync, type Stats, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { migrateAll } from '../core/all-rooms/migrations'
+import { copyMark } from '../core/closing/accountants-copy'
 import { copyBooks, removeCopy } from '../core/folder/books-copy'
 import { COMPANY_FILE } from '../core/folder/files'
 import type { Obstacle } from '../core/folder/keeper'
@@ -117,11 +118,12 @@ export function refreshCompany(engine: Engine): CompanyInfo | null {
   const inTheWay = refreshBooks(engine)
   if (!engine.company) return null
   const { db, dir } = engine.company
-  const name = companyNameOf(engine.company)
+  const { dividingDate } = copyMark(db) ?? {}
+  const info = { dir, name: companyNameOf(engine.company), ...(dividingDate && { dividingDate }) }
   const { setAside } = db.journal
-  if (!setAside || isCopy(engine.company)) return { dir, name, ...inTheWay }
+  if (!setAside || isCopy(engine.company)) return { ...info, ...inTheWay }
   const notice = `The last changes to the file that lay here before belong to other books, so they are kept apart as “${setAside}”.`
-  return { dir, name, notice, ...inTheWay }
+  return { ...info, notice, ...inTheWay }
 }
 
 /** Whether the books are only looked at here: another machine has them, and what is written is lost. */

@@ -28,10 +28,13 @@ const inCompany = (action: () => unknown) => async () => {
 const command = (name: 'runBackup' | 'entryForm' | 'invoiceForm' | 'billForm') =>
   inCompany(() => {
     const dialog = actions[name]
-    return mayPress(dialog)
-      ? dialog()
-      : toast(state.host ? 'That cannot be done from here.' : 'Your role in these books does not do that.', true)
+    return mayPress(dialog) ? dialog() : toast(whyNot(), true)
   })
+
+function whyNot(): string {
+  if (state.company?.dividingDate) return "That is done in the owner's own books: this is an accountant's copy."
+  return state.host ? 'That cannot be done from here.' : 'Your role in these books does not do that.'
+}
 
 const MENU: Record<MenuCommand, () => unknown> = {
   newCompany,

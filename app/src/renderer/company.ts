@@ -1,12 +1,14 @@
 /** Which company the window shows. */
 import type { Answer } from '../api'
 import { api } from './bridge'
-import { makeWay } from './dialog'
+import { makeWay, modal } from './dialog'
 import { need } from './dom'
 import { mayCutOff } from './guests'
+import { list } from './list'
 import { beginAnew } from './notice'
 import { drawRefusal, show } from './page'
 import { confirmBox } from './question'
+import { here } from './rights'
 import { actions } from './screens'
 import { refreshAccounts, state } from './state'
 
@@ -20,6 +22,7 @@ export async function setCompany(info: Answer<'company:current'>): Promise<void>
   actions.showFolderState()
   // Who is there decides on what is shown.
   await actions.askWhoIsThere()
+  actions.showWhoseBooks()
   try {
     await refreshAccounts()
     show('dashboard')
@@ -44,7 +47,34 @@ async function begin(opened: () => Promise<Answer<'company:current'>>): Promise<
 const HOSTING_ENDED = 'Hosting has ended, because the others were working in the company before.'
 
 export const newCompany = () => begin(() => api('company:new'))
-export const openCompany = () => begin(() => api('company:open', {}))
+export const openCompany = () => begin(() => api('company:open', {}).catch(openCopy))
+
+/** Several clients' copies may lie in the folder that was chosen: then the person says which. */
+async function openCopy(refusal: Error): Promise<Answer<'company:open'>> {
+  const copies = await api('company:arrived').catch(() => [])
+  if (!copies.length) throw refusal
+  let token: string | null = null
+  await modal((close) => ({
+    title: "Whose accountant's copy?",
+    body: list({
+      label: "Accountant's copies",
+      rows: copies,
+      columns: [
+        { head: 'Company', cell: ({ company }) => company },
+        { head: 'Through', class: 'mono', cell: ({ dividingDate }) => dividingDate },
+        { head: 'Note', cell: ({ note }) => note },
+        { head: 'File', class: 'dim', cell: ({ name }) => name, isSpare: true },
+      ],
+      open: (copy) =>
+        here(() => {
+          token = copy.token
+          close()
+        }),
+    }),
+    leave: 'Cancel',
+  }))
+  return token && api('company:open', { copy: token })
+}
 
 /** Offers to open a company file without what was put into it and would act by itself. */
 async function openWithout(refusal: Error): Promise<Answer<'company:open'>> {

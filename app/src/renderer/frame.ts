@@ -149,5 +149,6 @@ export {
   type Waiting,
 } from './screens'
 export { drawSidebar } from './sidebar'
-export { accountFor, accountsOf, bankAccounts, booksComputer, nameFor, state, usualBank } from './state'
+export { accountFor, accountsOf, bankAccounts, booksComputer, entryDay, nameFor, state, usualBank } from './state'
+export { drawStrip } from './strip'
 export { ticks } from './ticks'

@@ -1,5 +1,6 @@
 /** What there is for the person who is signed in: nobody is led to what their role would only be refused. */
 import type { Answer, OperationName } from '../api'
+import { goesOnInCopy } from '../core/access/in-a-copy'
 import { needsThisComputer } from '../core/access/own-computer'
 import { capabilitiesOf, may } from '../core/access/permissions'
 import { type Asked, api } from './bridge'
@@ -15,10 +16,12 @@ export function isOffered(key: ScreenKey): boolean {
 /** Asks for nothing in the books: it is about the computer that the person sits at, or about who that is. */
 const FOR_ANYBODY = /^(host|app):|^users:(signIn|signOut|whoAmI|needed)$/
 
-/** Whether an operation is there for the person: their role allows it, and it can be done at this computer. */
+/** Whether an operation is there for the person: their role allows it, these books take it, and it can be done here. */
 export const mayAsk = (name: OperationName): boolean =>
   FOR_ANYBODY.test(name) ||
-  (!(state.host && needsThisComputer(name)) && (!state.me || may({ role: state.me.role, disabled: false }, name).ok))
+  (!(state.host && needsThisComputer(name)) &&
+    (!state.company?.dividingDate || goesOnInCopy(name)) &&
+    (!state.me || may({ role: state.me.role, disabled: false }, name).ok))
 
 /** What a press does, by the operation or the screen that it comes to; null for what stays where the person is. */
 export interface Offer {

@@ -115,6 +115,8 @@ export interface Actions {
   showFolderState(): void
   showInvoice: Dialog<[id: number]>
   showLedger: Dialog<[accountId: number]>
+  /** Tells an accountant that these books are a copy. */
+  showWhoseBooks(): void
 }
 
 export const actions = {} as Actions

@@ -1,5 +1,6 @@
 /** What the window knows for as long as the page lives. */
 import type { Answer } from '../api'
+import { today } from '../core/dates'
 import type { AccountType } from '../core/ledger/accounts'
 import type { Duty } from '../core/ledger/own-accounts'
 import { api } from './bridge'
@@ -20,6 +21,12 @@ export const state: State = { company: null, screen: 'dashboard', accounts: [], 
 
 /** The computer that has the books, in a sentence: "nothing leaves …". */
 export const booksComputer = (): string => (state.host ? `the computer at ${state.host}` : 'this computer')
+
+/** The day that a new entry most likely has: today, or the last one that an accountant's copy takes. */
+export function entryDay(): string {
+  const lastDay = state.company?.dividingDate
+  return lastDay && lastDay < today() ? lastDay : today()
+}
 
 export const accountsOf = (...types: AccountType[]): State['accounts'] =>
   state.accounts.filter(({ type }) => types.includes(type))

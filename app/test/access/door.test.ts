@@ -140,7 +140,7 @@ test("an accountant's copy lets journal entries and reading through, and asks no
     error:
       "This is an accountant's copy, dividing date 2026-03-31. It can read everything and post journal entries, corrections and reversals, and that is all: anything else would have nothing to merge back into the owner's file.",
   }
-  for (const name of ['accounts:create', 'company:open', 'company:rename', 'users:create']) {
+  for (const name of ['accounts:create', 'accountant:export', 'company:rename', 'users:create']) {
     expect(await api.handle(name)).toEqual(refusal)
     expect(await api.handle(name, {}, owner.session)).toEqual(refusal)
   }

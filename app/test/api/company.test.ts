@@ -147,6 +147,36 @@ test("an accountant's copy that came as one file gets a home of its own, once", 
   await expect(api.call('company:open')).rejects.toThrow("That folder has 2 accountant's copies in it")
 })
 
+test("every client's copy of a year comes under one name, and none opens another's books", async () => {
+  const inbox = choose('Downloads')
+  const file = join(inbox, 'accountants-copy-2026-06-30.orvane')
+  const arrive = (company: string, name = file) => {
+    rmSync(name, { force: true })
+    const db = newBooks(name)
+    setMeta(db, 'company_name', company)
+    setMeta(db, 'accountant_copy', JSON.stringify({ dividingDate: '2026-06-30', token: company }))
+    db.close()
+  }
+  const openOf = (copy: string) => api.call('company:open', { copy })
+
+  arrive('Bakery')
+  const bakery = await api.call('company:open')
+  expect(bakery).toMatchObject({ name: 'Bakery', dividingDate: '2026-06-30' })
+  // The next one replaces the first one's file, while that is worked on; one more has come twice.
+  arrive('Mill')
+  arrive('Farm', join(inbox, 'accountants-copy-2026-06-30 (1).orvane'))
+  cpSync(join(inbox, 'accountants-copy-2026-06-30 (1).orvane'), join(inbox, 'accountants-copy-2026-06-30 (2).orvane'))
+  await expect(api.call('company:open')).rejects.toThrow("That folder has 3 accountant's copies in it")
+  const arrived = (await api.call('company:arrived')) as { company: string }[]
+  expect(arrived.map(({ company }) => company).sort()).toEqual(['Bakery', 'Farm', 'Mill'])
+
+  const [mill, farm] = [await openOf('Mill'), await openOf('Farm')]
+  expect([mill, farm]).toMatchObject([{ name: 'Mill' }, { name: 'Farm' }])
+  await expect(api.call('company:open')).rejects.toThrow("That folder has 3 accountant's copies in it")
+  expect([await openOf('Mill'), await openOf('Farm')]).toEqual([mill, farm])
+  expect(await openOf('Bakery')).toMatchObject({ name: 'Bakery', dir: (bakery as { dir: string }).dir })
+})
+
 test('the door knows its own operations only', async () => {
   for (const name of ['invoices:imagine', 'constructor', '__proto__']) {
     expect(await api.handle(name)).toEqual({ ok: false, error: `Unknown operation: ${name}` })

@@ -1,5 +1,9 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect } from 'vitest'
+import { goesOnInCopy } from '../../src/core/access/in-a-copy'
 import { capabilitiesOf, may, ROLES, type RoleName } from '../../src/core/access/permissions'
+import { today } from '../../src/core/dates'
 import { SCREENS } from '../../src/renderer/screens'
 import { type Program, test } from './program'
 import { quiet } from './quiet'
@@ -24,17 +28,40 @@ test('nobody is shown what the table of rights keeps from them, on any screen', 
     await frame.evaluate(() => document.body.replaceChildren())
     await press('F5')
     await sees('Needs you')
-    for (const key of await screensOf(program)) {
-      await frame.$eval(`[data-screen="${key}"]`, (entry) => (entry as HTMLElement).click())
-      await frame.evaluate(quiet)
-      const { offered, refused } = await frame.evaluate(read)
-      const unfit = offered.filter(({ comesTo }) => comesTo === null || !isAllowed(role, comesTo))
-      wrong.push(...unfit.map(({ words, comesTo }) => `${role}, ${key}: “${words}” comes to ${comesTo}`))
-      if (refused) wrong.push(`${role}, ${key}: ${refused}`)
-    }
+    const unfit = await unfitOnScreens(program, (comesTo) => isAllowed(role, comesTo))
+    wrong.push(...unfit.map((what) => `${role}, ${what}`))
   }
   expect(wrong).toEqual([])
 }, 600_000)
+
+test("nobody is shown what an accountant's copy does not take, on any screen", async ({ program }) => {
+  const { ask, answers, home, press, sees } = program
+  await program.createCompany()
+  await trade(ask)
+  answers.folder = join(home, 'Inbox')
+  mkdirSync(answers.folder)
+  await ask('accountant:export', { dividingDate: today() })
+  await press('Control+O')
+  await sees("Accountant's copy, through")
+  const isTaken = (comesTo: string) =>
+    SCREENS.some(({ key }) => key === comesTo) || !comesTo || FOR_ANYBODY.test(comesTo) || goesOnInCopy(comesTo)
+  expect(await unfitOnScreens(program, isTaken)).toEqual([])
+}, 600_000)
+
+/** What can be pressed on any screen and comes to what it may not, and whatever was refused there. */
+async function unfitOnScreens(program: Program, isFit: (comesTo: string) => boolean): Promise<string[]> {
+  const { frame } = program
+  const wrong: string[] = []
+  for (const key of await screensOf(program)) {
+    await frame.$eval(`[data-screen="${key}"]`, (entry) => (entry as HTMLElement).click())
+    await frame.evaluate(quiet)
+    const { offered, refused } = await frame.evaluate(read)
+    const unfit = offered.filter(({ comesTo }) => comesTo === null || !isFit(comesTo))
+    wrong.push(...unfit.map(({ words, comesTo }) => `${key}: “${words}” comes to ${comesTo}`))
+    if (refused) wrong.push(`${key}: ${refused}`)
+  }
+  return wrong
+}
 
 const screensOf = ({ frame }: Program) =>
   frame.$$eval('[data-screen]', (entries) => entries.map((entry) => (entry as HTMLElement).dataset.screen ?? ''))
@@ -53,5 +80,8 @@ function read() {
     .filter((control) => !control.closest(':disabled'))
     .map(({ innerText, dataset }) => ({ words: innerText.replace(/\s+/g, ' '), comesTo: dataset.comesTo ?? null }))
   const shown = `${document.querySelector<HTMLElement>('.main')?.innerText} ${document.querySelector('#toast:not([hidden])')?.textContent ?? ''}`
-  return { offered, refused: /.*(This needs \w|just now|Something went wrong).*/.exec(shown)?.[0] }
+  return {
+    offered,
+    refused: /.*(This needs \w|This is an accountant|just now|Something went wrong).*/.exec(shown)?.[0],
+  }
 }

@@ -3,7 +3,7 @@
 const OF_THIS_COMPUTER = [
   // Its own settings, and what is on its own screen.
   /^app:/,
-  /^company:(new|open|reveal|allow|isRefused)$/,
+  /^company:(new|open|reveal|allow|isRefused|arrived)$/,
   // Its own AI apps, and the programs that speak with the books on it.
   /^api:(apps|mendApps|connect\w*|addToClaude|serverStart|serverStop)$/,
   // What lets into the business's accounts elsewhere: it would cross the network for all to read.

@@ -11,6 +11,7 @@ import {
   html,
   linky,
   type Markup,
+  mayAsk,
   note,
   opens,
   optional,
@@ -100,6 +101,7 @@ tagForm.comesTo = 'jobs:tag' as const
  */
 export async function handOnJob(lines: EntryView['lines'], successors: number[]): Promise<void> {
   const jobId = jobOf(lines)
-  if (jobId === null) return
+  // An accountant's copy takes no jobs: nothing of them would come back.
+  if (jobId === null || !mayAsk('jobs:tagEntry')) return
   for (const entryId of successors) await api('jobs:tagEntry', { entryId, jobId })
 }

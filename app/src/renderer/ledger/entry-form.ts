@@ -1,7 +1,7 @@
 /** The form for typing a journal entry without touching the mouse. A posted entry is corrected in the same form. */
 import type { Answer } from '../../api'
 import type { EntryLine } from '../../core/ledger/journal'
-import { actions, api, CTRL, dateField, form, html, read, textField } from '../frame'
+import { actions, api, CTRL, dateField, entryDay, form, html, read, textField } from '../frame'
 import { handOnJob } from '../jobs/tags'
 import { entryLines, isWhole } from './entry-lines'
 import { entryWarnings } from './entry-warnings'
@@ -21,7 +21,7 @@ export async function entryForm(preset?: CorrectionPreset): Promise<boolean> {
   const id = preset?.correctingId
   const reverseOn = preset?.isOpen ? preset.date : null
   const head = {
-    date: dateField('Date', preset?.date, { placeholder: 't, 10/5, 2026-10-05' }),
+    date: dateField('Date', preset?.date ?? entryDay(), { placeholder: 't, 10/5, 2026-10-05' }),
     memo: textField('Memo', preset?.memo, { placeholder: 'What this was' }),
   }
   const lines = entryLines(preset?.lines)

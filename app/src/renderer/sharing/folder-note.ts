@@ -2,7 +2,7 @@
  * Says what to know about the books as they were found, and for as long as it holds that they can only be looked at.
  * Offers to take over from a machine gone quiet.
  */
-import { $, actions, api, confirmBox, deed, done, draw, html, need, state } from '../frame'
+import { actions, api, confirmBox, deed, done, drawStrip, html, state } from '../frame'
 
 const ASK_AGAIN_MS = 30_000
 
@@ -16,17 +16,12 @@ let askingAgain: ReturnType<typeof setTimeout> | undefined
 function drawFolderNote(): void {
   clearTimeout(askingAgain)
   askingAgain = setTimeout(askAgain, ASK_AGAIN_MS)
-  $('#folderNote')?.remove()
   const { notice, folderMessage = notice, folderStale } = state.company ?? {}
-  if (!folderMessage) return
-  const bar = document.createElement('div')
-  bar.id = 'folderNote'
-  bar.role = 'status'
-  draw(
-    bar,
-    html`<span>${folderMessage}</span>${folderStale && deed('host:takeOver', 'Take over', offerToTakeOver, 'sm')}`,
+  drawStrip(
+    'folderNote',
+    folderMessage !== undefined &&
+      html`<span>${folderMessage}</span>${folderStale && deed('host:takeOver', 'Take over', offerToTakeOver, 'sm')}`,
   )
-  need('.top').after(bar)
 }
 
 async function offerToTakeOver(): Promise<void> {
