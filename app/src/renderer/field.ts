@@ -29,8 +29,6 @@ export interface Look {
   none?(typed: string): string
   /** Makes a new choice of what was typed and matches nothing; null when the person leaves it. */
   add?(typed: string): Promise<Choice<unknown> | null>
-  /** Whether it takes what a program has written, and no prose. */
-  isCode?: boolean
   /** Runs at every stroke, where `whenChanged` would come too late. */
   typing?(): void
 }
@@ -333,10 +331,9 @@ export const numberField = (caption: string, filledIn?: number | null, look?: Lo
 
 class NotesField extends TypedField<string> {
   protected override drawControl(): Markup {
-    const kind = this.look.isCode
-      ? html`class="code" rows="8"`
-      : html`rows="3" spellcheck="true" writingsuggestions="true"`
-    return html`<textarea ${kind} ${this.wired((control) => this.listen(control))}>${this.typed}</textarea>`
+    return html`<textarea rows="3" spellcheck="true" writingsuggestions="true" ${this.wired((control) =>
+      this.listen(control),
+    )}>${this.typed}</textarea>`
   }
 }
 

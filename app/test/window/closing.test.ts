@@ -1,6 +1,8 @@
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
+import { createApi } from '../../src/api'
+import { hostWith } from '../host'
 import { openProgram, type Program, test } from './program'
 
 const post = ({ ask }: Program, date: string, memo: string, [debit, credit]: [string, string], cents: number) =>
@@ -105,13 +107,13 @@ test('what recurs is set up, and posted, skipped, paused and deleted', async ({ 
 
   await ask('lock:set', { date: '2026-02-01' })
   await click('Post all 3')
-  await sees('Posted 0 of 3, then stopped: The books are closed through 2026-02-01.')
+  await sees('Posted 2 of 3. Not posted: Rent of 2026-02-01: The books are closed through 2026-02-01.')
   await ask('lock:unlock', { date: null })
   await click('Pause')
   await sees('Nothing is due.')
   await click('Resume')
-  await click('Post all 3')
-  await sees('Posted 3, each dated the day it was due.')
+  await click('Post all 1')
+  await sees('Posted 1, each dated the day it was due.')
   await click('Delete')
   await click('Delete', 2)
   await sees('Template deleted. What it posted is untouched.')
@@ -188,50 +190,96 @@ test('a month is closed once nothing is in its way, or by force; a year is rolle
   expect(await ask('close:yearStatus', { year: 2025 })).toMatchObject({ alreadyClosed: false, netIncome: 89_250 })
 })
 
-test('an accountant works in their copy, and the owner brings in what they send back', async ({ program }) => {
+/** Cuts the copy of another company. */
+async function copyOfAnother(name: string, home: string, path: string): Promise<void> {
+  const dir = join(home, name)
+  mkdirSync(dir)
+  const { call, closeCompany } = createApi(hostWith({ chooseFolder: async () => dir }))
+  await call('company:new')
+  await call('accountant:export', { dividingDate: '2025-12-31', path })
+  closeCompany()
+}
+
+test('an accountant works in the copies of several clients, and an owner brings in what comes back', async ({
+  program,
+}) => {
   const { click, fill, sees, ask, answers, home, company } = program
+  const inbox = join(home, 'inbox')
+  mkdirSync(inbox)
   await program.createCompany()
   await post(program, '2025-11-03', 'Counter sales', ['1000', '4000'], 90_000)
+  const rent = await post(program, '2025-11-04', 'Rent', ['6600', '1000'], 30_000)
+  await post(program, '2026-02-04', 'Rent', ['6600', '1000'], 30_000)
   await click('Close the books')
   await click("Accountant's copy")
   await fill('Dividing date', '12/31/25')
-  const inbox = join(home, 'inbox')
-  mkdirSync(inbox)
   answers.folder = inbox
   await click('Make the copy')
   await sees('Copy written. Your books are closed through 2025-12-31.')
-  expect(await ask('lock:get')).toBe('2025-12-31')
+  // Nothing was closed by hand, and it can be opened again all the same.
+  await sees('Nothing closed yet.')
+  await click('Re-open a closed period')
+  await program.press('Escape')
+  await ask('entries:reverse', { id: rent, date: '2026-03-01' })
+
+  // Another client's copy of the same year has arrived before, and is worked on in the folder of that name.
+  const copy = join(inbox, 'accountants-copy-2025-12-31.orvane')
+  renameSync(copy, `${copy}.later`)
+  await copyOfAnother('Mill', home, copy)
   await program.quit()
 
-  /** Opens the program anew, with what lies in a folder. */
-  const openIn = async (folder: string) => {
-    const next = await openProgram(home)
-    next.answers.folder = folder
-    await next.click('Open a company, or an accountant’s copy')
-    await next.click('Close the books')
-    await next.click("Accountant's copy")
-    return next
-  }
-  const accountant = await openIn(inbox)
-  await accountant.sees('Nothing posted yet.')
+  const accountant = await openProgram(home)
+  accountant.answers.folder = inbox
+  await accountant.click('Open a company, or an accountant’s copy')
+  await accountant.sees("Accountant's copy, through 2025-12-31.")
+  expect(await accountant.ask('company:current')).toMatchObject({ name: 'Mill' })
+  renameSync(copy, join(inbox, 'accountants-copy-2025-12-31 (1).orvane'))
+  renameSync(`${copy}.later`, copy)
+  await accountant.press('Control+O')
+  await accountant.sees("Whose accountant's copy?")
+  await accountant.click('Harbour Bakery')
+  await accountant.sees('Harbour Bakery')
+  expect(await accountant.ask('accountant:state')).toMatchObject({ entriesPosted: 0 })
+
+  await accountant.click('Journal')
+  await accountant.click('2026-02-04')
+  await accountant.hides('Reverse')
   await accountant.press('Escape')
-  await post(accountant, '2025-12-31', 'Depreciation', ['6850', '1510'], 5000)
-  await accountant.click("Accountant's copy")
+  await accountant.click('2025-11-04')
+  await accountant.click('Reverse')
+  await accountant.click('Reverse it')
+  await accountant.sees('Reversed.')
+  await accountant.press('Escape')
+  await accountant.press('Control+J')
+  await accountant.fill('Memo', 'Depreciation')
+  await accountant.fill('Account', '6850')
+  await accountant.fill('Debit', '50')
+  await accountant.fill('Account', '1510', 1)
+  await accountant.click('Balance it')
+  await accountant.click('Post')
+  await accountant.sees('Posted.')
+  await accountant.click('Send it back')
   await accountant.click('Write the change file')
-  await accountant.sees('1 entry, change id')
+  await accountant.sees('2 entries, change id')
   await accountant.quit()
 
-  const owner = await openIn(company)
-  await owner.fill('Paste the change file they sent back', 'See attached')
-  await owner.click('Check it')
-  await owner.sees('That is not the change file.')
-  const changes = JSON.parse(readFileSync(join(inbox, 'accountant-changes-2025-12-31.json'), 'utf8'))
-  await owner.fill('Paste the change file they sent back', JSON.stringify(changes))
-  await owner.click('Check it')
+  const owner = await openProgram(home)
+  owner.answers.folder = company
+  await owner.click('Open a company, or an accountant’s copy')
+  await owner.hides("Accountant's copy, through")
+  await owner.click('Close the books')
+  await owner.click("Accountant's copy")
+  owner.answers.files = [join(inbox, 'accountant-changes-2025-12-31.json')]
+  await owner.click('Choose the change file')
+  await owner.sees('takes back what was taken back already here')
+  await owner.click('Leave out what was taken back already')
   await owner.sees("It would reduce that period's profit by 50.00.")
   await owner.click('Bring it in')
   await owner.sees('1 entry brought in.')
-  expect(await owner.ask('entries:list')).toMatchObject([{ memo: 'Depreciation', source: 'accountant' }, {}])
+  expect((await owner.ask('entries:list', { to: '2025-12-31' }))[0]).toMatchObject({
+    memo: 'Depreciation',
+    source: 'accountant',
+  })
   await owner.click("Accountant's copy")
   await owner.sees('Send your accountant a copy')
   await owner.quit()

@@ -40,12 +40,12 @@ const postedHere = (entries: ChangedEntry[]): Markup =>
 async function writeChanges(dividingDate: string): Promise<void> {
   const changes = await api('accountant:changes', { save: true, dividingDate })
   if ('cancelled' in changes) return
-  const { entries, changeId, path, json } = changes
+  const { entries, changeId, path } = changes
   await modal(() => ({
     title: 'Send this back',
     body: html`<p>${countedEntries(entries)}, change id <span class="code">${changeId}</span>.</p>
-      ${path && html`<p>Written to <span class="code">${path}</span>.</p>`}
-      <label class="field"><span>Or copy this and email it</span><textarea class="code" rows="10" readonly>${json}</textarea></label>
+      <p>Written to <span class="code">${path}</span>. Email that file to the owner, who brings it in under
+        <b>Close the books</b>, <b>Accountant's copy</b>.</p>
       ${note(
         'It can only be imported into the file it was cut from, and only once. It is not encrypted and holds nothing the accountant was not already sent.',
       )}`,
