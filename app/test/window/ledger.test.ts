@@ -136,6 +136,20 @@ test('a year is planned, and held against what happened', async ({ program }) =>
       ['Net', '1,000.00', '-1,200.00', '-2,200.00', ''],
     ])
 
+  await click('Copy to another year')
+  await fill('Raise every figure by', '5')
+  await click('Copy')
+  await sees('Plan · 2027')
+  await click('Save the figures')
+  await sees('Nothing changed.')
+  await fill('Compare against', 'Against Plan (2027)')
+  await fill('From', '3/1/27')
+  await fill('To', '3/31/27')
+  await click('Run')
+  await expect.poll(async () => (await rows('Budget against actual'))[1]?.[1]).toBe('2,100.00')
+
+  await fill('Compare against', 'Against Plan (2026)')
+  await sees('Plan · 2027-03-01')
   await click('Set the figures')
   await click('Delete this budget')
   await click('Delete')

@@ -1,7 +1,7 @@
 /** A budget against what really happened, above the statements. */
 import type { BudgetVsActualReport } from '../../core/ledger/budget-report'
 import { button, html, type Markup, opens, pill } from '../frame'
-import { budgetLinesForm } from './budgets'
+import { budgetLinesForm, copyBudgetForm } from './budgets'
 import { accountName, figure, group } from './statements'
 
 export function budgetPanel({ budget, from, to, revenue, expenses, totals }: BudgetVsActualReport): Markup {
@@ -23,7 +23,8 @@ export function budgetPanel({ budget, from, to, revenue, expenses, totals }: Bud
       </tfoot>
     </table>
     <div class="panel-foot">
-      ${button('Set the figures', opens(budgetLinesForm, budget.id), 'sm')}
+      <span>${button('Set the figures', opens(budgetLinesForm, budget.id), 'sm')}
+        ${button('Copy to another year', opens(copyBudgetForm, budget), 'sm')}</span>
       <span class="dim">Over on revenue is better; over on an expense is worse.</span>
     </div>
   </section>`

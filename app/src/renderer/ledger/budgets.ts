@@ -13,6 +13,7 @@ import {
   html,
   note,
   numberField,
+  percentField,
   read,
   textField,
 } from '../frame'
@@ -37,6 +38,25 @@ export async function budgetForm(): Promise<void> {
   if (id) await budgetLinesForm(id)
 }
 budgetForm.comesTo = 'budgets:create' as const
+
+/** Begins the next year's budget with this one's figures. */
+export async function copyBudgetForm({ id: budgetId, name, year }: { id: number; name: string; year: number }) {
+  const typed = {
+    name: textField('Name', name),
+    year: numberField('Year', year + 1),
+    upliftBp: percentField('Raise every figure by', 0, { blank: 0 }),
+  }
+  const id = await form({
+    title: `Copy ${name} · ${year}`,
+    body: html`<div class="row3">${typed.name} ${typed.year} ${typed.upliftBp}</div>
+      ${note('Every month is copied to the same month of that year. Less than nothing lowers the figures.')}`,
+    yes: 'Copy',
+    submit: () => api('budgets:copy', { budgetId, ...read(typed) }),
+    done: 'Budget copied. These are its figures.',
+  })
+  if (id) await budgetLinesForm(id)
+}
+copyBudgetForm.comesTo = 'budgets:copy' as const
 
 /** The figures of a budget, one for the year and account. */
 export async function budgetLinesForm(id: number): Promise<void> {
