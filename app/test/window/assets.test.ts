@@ -33,7 +33,7 @@ test('a van is recorded, depreciated past a closed year, and sold', async ({ pro
   await click('Post')
   await sees('The books are closed through 2025-12-31.')
   await click('Post all 4')
-  await sees('Charged 2 months, each dated where it belongs. 2 in the closed period, through 2025-12-31, stay here.')
+  await sees('Posted 2 of 4. Not posted: Delivery van of 2025-11-30, Delivery van of 2025-12-31: The books are closed')
   await expect
     .poll(() => rows('The register'))
     .toEqual([

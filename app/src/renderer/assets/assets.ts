@@ -88,18 +88,12 @@ async function post({ assetId, periodEnd }: DueMonth): Promise<void> {
   await done(`Charged, dated ${periodEnd}.`)
 }
 
-/** Posts one month after the other. Those in a closed period would stop it for good: they are passed over. */
-async function postAll(due: DueMonth[]): Promise<void> {
-  const lock = (await api('lock:get')) ?? ''
-  const open = due.filter(({ periodEnd }) => periodEnd > lock)
-  if (!open.length)
-    throw new Error(`All that is due lies in the closed period, through ${lock}. Re-open it to charge that.`)
-  const isPosted = await postInTurn(open, ({ assetId, periodEnd }) => api('assets:depreciate', { assetId, periodEnd }))
-  if (!isPosted) return
-  const stay = due.length - open.length
-  const charged = `Charged ${counted(open.length, 'month')}, each dated where it belongs.`
-  await done(stay ? `${charged} ${stay} in the closed period, through ${lock}, stay here.` : charged)
-}
+const postAll = (due: DueMonth[]): Promise<void> =>
+  postInTurn(due, {
+    post: ({ assetId, periodEnd }) => api('assets:depreciate', { assetId, periodEnd }),
+    name: ({ name, periodEnd }) => `${name} of ${periodEnd}`,
+    done: `Charged ${counted(due.length, 'month')}, each dated where it belongs.`,
+  })
 
 const listOf = ({ rows, totals }: Register): Markup =>
   list({

@@ -17,6 +17,7 @@ import {
   textField,
   toast,
 } from '../frame'
+import { lockedOut } from './locked-out'
 
 type Checklist = Answer<'close:checklist'>
 type Finding = Checklist['findings'][number]
@@ -31,14 +32,16 @@ export async function checkPeriod(through: string | null): Promise<Markup> {
     return note(html`<b>Already closed.</b> The books are closed through ${lockDate}, which covers ${through}. Pick a later
       date, or re-open the period below.`)
   }
-  const outcome = clean ? 'nothing outstanding' : `${blockers.length} to deal with, ${warnings.length} to be aware of`
+  const late = await lockedOut(checklist)
+  const checked = clean ? 'nothing outstanding' : `${blockers.length} to deal with, ${warnings.length} to be aware of`
+  const outcome = clean && late.length ? 'not everything is posted' : checked
   const remark = textField('Note for the log, optional', '', {
     placeholder: 'October close, reviewed with the bank statement',
   })
   return panel(
     `${through} · ${outcome}`,
     html`<div class="panel-body">
-        <div class="findings">${clean ? allDone : findings.map(drawFinding)}</div>
+        <div class="findings">${late} ${clean ? !late.length && allDone : findings.map(drawFinding)}</div>
         ${remark}
       </div>
       ${closingFoot(checklist, remark)}`,

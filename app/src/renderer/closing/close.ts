@@ -22,14 +22,15 @@ import {
 } from '../frame'
 import { checkPeriod } from './checklist'
 import { reopenForm } from './reopen-form'
-import { yearEndForm } from './year-end-form'
+import { rollAgain, yearEndForm } from './year-end-form'
 
 screens.close = async () => {
-  const [{ months, lock }, history] = await Promise.all([api('close:months'), api('close:history')])
+  const [{ months, lock, outdatedYears }, history] = await Promise.all([api('close:months'), api('close:history')])
   return {
     buttons: html`${button("Accountant's copy", opens(actions.accountantForm))}
       ${button('Roll a year into equity', opens(yearEndForm))}`,
-    body: html`${lockNote(lock)} ${periodToClose(months, lock)} ${panel('History', historyOf(history))}`,
+    body: html`${lockNote(lock)} ${outdatedYears.map(rollAgain)} ${periodToClose(months, lock)}
+      ${panel('History', html`${historyOf(history)} ${lock !== null && reopening()}`)}`,
   }
 }
 
@@ -42,6 +43,10 @@ const lockNote = (lock: string | null): Markup =>
           how you stop last year's numbers moving after you have reported them.`,
         'warn',
       )
+
+/** Copies, changes from elsewhere and moving in close the books too, and the log knows nothing of them. */
+const reopening = (): Markup =>
+  html`<div class="panel-foot"><span></span>${button('Re-open a closed period', opens(reopenForm), 'danger')}</div>`
 
 /** The date to close through is chosen or typed, and checked before anything is closed. */
 function periodToClose(months: string[], lock: string | null): Markup {
@@ -72,14 +77,14 @@ function periodToClose(months: string[], lock: string | null): Markup {
 const nothingFurther = (lock: string | null): Markup =>
   empty(
     'Nothing further to close.',
-    `The books are closed through ${lock}, and no month after that has anything posted in it. Come back once there is.`,
+    `The books are closed through ${lock}. The next month can be closed when it is over.`,
   )
 
 type Step = Answer<'close:history'>[number]
 
 const historyOf = (steps: Step[]): Markup =>
   steps.length
-    ? html`${list({
+    ? list({
         label: 'History',
         rows: steps,
         columns: [
@@ -88,8 +93,7 @@ const historyOf = (steps: Step[]): Markup =>
           { head: 'Through', class: 'mono', cell: ({ through_date }) => through_date ?? 'all open' },
           { head: 'Note', cell: noteOf },
         ],
-      })}
-      <div class="panel-foot"><span></span>${button('Re-open a closed period', opens(reopenForm), 'danger')}</div>`
+      })
     : empty('Nothing closed yet.', 'Once you close a period it is listed here, with what was outstanding at the time.')
 
 function whatOf({ action, overridden }: Step): Markup {

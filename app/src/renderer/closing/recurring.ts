@@ -97,10 +97,12 @@ async function skip(item: Due): Promise<void> {
   await done('Skipped, and the reason is recorded.')
 }
 
-async function postAll(due: Due[]): Promise<void> {
-  if (!(await postInTurn(due, (item) => api('recurring:post', occurrenceOf(item))))) return
-  await done(`Posted ${due.length}, each dated the day it was due.`)
-}
+const postAll = (due: Due[]): Promise<void> =>
+  postInTurn(due, {
+    post: (item) => api('recurring:post', occurrenceOf(item)),
+    name: ({ name, dueDate }) => `${name} of ${dueDate}`,
+    done: `Posted ${due.length}, each dated the day it was due.`,
+  })
 
 const listOf = (templates: Template[]): Markup =>
   list({

@@ -11,17 +11,20 @@ import {
   done,
   here,
   html,
+  linky,
   type Markup,
   modal,
   money,
   note,
   numberField,
   onEnter,
+  opens,
   panel,
   part,
   table,
   today,
 } from '../frame'
+import { showEntry } from '../ledger/entry-view'
 
 type Status = Answer<'close:yearStatus'>
 
@@ -54,11 +57,21 @@ const statusOf = (status: Status): Markup => {
         retained ? `to ${retained.code} ${retained.name}` : 'to equity',
       )}
     </div>
-    ${verdictOn(status)} ${accounts.length > 0 && panel('What gets flattened', flattened(accounts))}
+    ${status.isOutdated ? rollAgain(status) : verdictOn(status)}
+    ${accounts.length > 0 && panel('What gets flattened', flattened(accounts))}
     ${note(
       "Closing entries are left out of these figures, so the year's profit reads the same before it is closed, after, and after a reversal, which is what makes re-closing possible if you have to reopen it. To undo this, reverse the entry from the Journal and date the reversal inside the same year.",
     )}`
 }
+
+/** What was posted into a year since it was rolled has not reached equity. */
+export const rollAgain = ({ year, closedEntryId }: Pick<Status, 'year' | 'closedEntryId'>): Markup =>
+  note(
+    html`<b>${year} was rolled before its last entry.</b> What it has earned or spent since then is not in equity yet.
+      Reverse ${linky(`entry #${closedEntryId}`, opens(showEntry, closedEntryId ?? 0))} on the last day of that year, and
+      roll the year again.`,
+    'warn',
+  )
 
 function verdictOn({ blockers, alreadyClosed, netIncome, retained, to }: Status): Markup {
   if (blockers.length) {
