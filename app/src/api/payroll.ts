@@ -9,7 +9,7 @@ import { createPayRun, deletePayRun, listPayRuns } from '../core/payroll/pay-run
 import { postingAccounts } from '../core/payroll/posting-accounts'
 import { applyPayroll, planPayroll, type ReportAnswers } from '../core/payroll/provider-import'
 import { readPayrollFile } from '../core/payroll/provider-report'
-import { addRunLine, removeRunLine, updateRunLine } from '../core/payroll/run-lines'
+import { addRunLine, lineAsGiven, removeRunLine, updateRunLine } from '../core/payroll/run-lines'
 import { postPayRun, voidPayRun } from '../core/payroll/run-posting'
 import { getPayRun } from '../core/payroll/run-view'
 import { payrollSettings, type SettingsChange, setPayrollSettings } from '../core/payroll/settings'
@@ -86,7 +86,7 @@ export const payroll = {
   'payrun:create': onBooks(createPayRun),
   'payrun:delete': onBooks((db, { id }: ById) => deletePayRun(db, id)),
   'payrun:addLine': onBooks(addRunLine),
-  'payrun:updateLine': onBooks(updateRunLine),
+  'payrun:updateLine': editing((db, { id }) => lineAsGiven(db, id), updateRunLine),
   'payrun:removeLine': onBooks((db, { id }: ById) => removeRunLine(db, id)),
   'payrun:post': onBooks(postPayRun),
   'payrun:void': onBooks(voidPayRun),

@@ -7,7 +7,7 @@ import { buildAssembly } from '../core/stockroom/building'
 import { archiveAssembly, defineAssembly, recipeAsGiven } from '../core/stockroom/defining'
 import { fifoCost, fifoLayers } from '../core/stockroom/fifo'
 import { locationStock } from '../core/stockroom/holdings'
-import { itemByCode } from '../core/stockroom/items'
+import { existingItem, itemByCode } from '../core/stockroom/items'
 import {
   archiveLocation,
   createLocation,
@@ -21,7 +21,7 @@ import { itemLedger } from '../core/stockroom/stock'
 import { traceLot } from '../core/stockroom/tracing'
 import { costMethodOf, setCostMethod, trackItem, untrackItem } from '../core/stockroom/tracking'
 import { unbuild } from '../core/stockroom/unbuilding'
-import { fromBase, setUnits, toBase } from '../core/stockroom/units'
+import { fromBase, setUnits, toBase, unitsAsGiven } from '../core/stockroom/units'
 import { type ById, besideBooks, editing, onBooks, rewriting } from './engine'
 
 interface ByItemCode {
@@ -45,7 +45,10 @@ export const stockroom = {
     const item = itemByCode(db, itemCode)
     return item && costMethodOf(db, item.id)
   }),
-  'stock:setMethod': onBooks(setCostMethod),
+  'stock:setMethod': rewriting(
+    (db, { itemCode }) => ({ method: costMethodOf(db, existingItem(db, itemCode).id) }),
+    setCostMethod,
+  ),
   'stock:layers': onBooks((db, { itemId, asOf }: ByItemId) => fifoLayers(db, itemId, asOf)),
   'stock:fifo': onBooks(fifoCost),
   'stock:roomCheck': besideBooks('stockroomCheck'),
@@ -61,7 +64,10 @@ export const stockroom = {
 
   'lots:list': onBooks(listLots),
   'lots:create': onBooks(createLot),
-  'lots:track': onBooks(setLotTracked),
+  'lots:track': rewriting(
+    (db, { itemCode }) => ({ tracked: existingItem(db, itemCode).lot_tracked === 1 }),
+    setLotTracked,
+  ),
   'lots:trace': onBooks(traceLot),
   'lots:expiring': onBooks(expiringLots),
 
@@ -74,7 +80,7 @@ export const stockroom = {
   'asm:build': onBooks(buildAssembly),
   'asm:unbuild': onBooks(unbuild),
 
-  'units:set': onBooks(setUnits),
+  'units:set': rewriting((db, { itemCode }) => unitsAsGiven(db, itemCode), setUnits),
   'units:toBase': onBooks(toBase),
   'units:fromBase': onBooks(fromBase),
 }

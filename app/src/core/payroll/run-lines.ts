@@ -51,6 +51,12 @@ export interface LineChange {
   patch?: Partial<LineRequest> | null
 }
 
+/** What a line of a draft says, as it is given to `updateRunLine`. */
+export function lineAsGiven(db: Books, id: number): Partial<LineRequest> {
+  const line = lineOfDraft(db, id, 'changed')
+  return { weeks: weeksOf(line), units: line.units_milli, bonus: line.bonus_cents, withheld: line.withheld_cents }
+}
+
 export function updateRunLine(db: Books, { id, patch: given }: LineChange): number {
   const line = lineOfDraft(db, id, 'changed')
   const patch = given ?? {}

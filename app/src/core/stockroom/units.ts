@@ -12,6 +12,12 @@ export interface Units {
   perPurchase?: number | null
 }
 
+/** The units of an item, as they are given to `setUnits`. */
+export function unitsAsGiven(db: Books, itemCode: string): Omit<Units, 'itemCode'> {
+  const { base_unit, purchase_unit, per_purchase_milli } = existingItem(db, itemCode)
+  return { baseUnit: base_unit, purchaseUnit: purchase_unit, perPurchase: per_purchase_milli }
+}
+
 export function setUnits(db: Books, { itemCode, baseUnit, purchaseUnit, perPurchase }: Units): true {
   const item = existingItem(db, itemCode)
   const per = quantityFrom(

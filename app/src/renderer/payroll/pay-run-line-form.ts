@@ -1,6 +1,6 @@
 /** The dialog that changes what somebody is paid on a run that is still a draft. */
 import type { PayRunLine, PayRunView } from '../../core/payroll/run-view'
-import { amountField, api, form, hoursField, html, quantityField, read } from '../frame'
+import { amountField, api, editing, form, hoursField, html, quantityField, read } from '../frame'
 import { weekCaption } from './pay-run-adding'
 
 export async function payRunLineForm(line: PayRunLine, run: PayRunView): Promise<void> {
@@ -16,21 +16,14 @@ export async function payRunLineForm(line: PayRunLine, run: PayRunView): Promise
     bonus: amountField('Bonus', bonus, { blank: 0 }),
     withheld: amountField('Tax withheld', withheld, { blank: 0 }),
   }
+  const asked = () => ({ ...read(typed), weeks: weeks.map((week) => read(week)) })
+  const edit = editing(asked, typed, { weeks: line.weeks, units, bonus, withheld })
   await form({
     title: `${worker.name} on this run`,
     body: html`<div class="row3">${weeks.map(({ hours }) => hours)}</div>
       <div class="row3">${isByUnit && typed.units} ${typed.bonus} ${run.remit === 'self' && typed.withheld}</div>`,
     yes: 'Save',
-    submit: () =>
-      api('payrun:updateLine', {
-        id,
-        patch: {
-          weeks: weeks.map((week) => read(week)),
-          units: typed.units.value,
-          bonus: typed.bonus.value,
-          withheld: typed.withheld.value,
-        },
-      }),
+    submit: () => edit.save(({ was, ...patch }) => api('payrun:updateLine', { id, patch, was })),
     done: 'Changed.',
   })
 }

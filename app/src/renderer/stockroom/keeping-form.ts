@@ -1,5 +1,5 @@
 /** The dialog that says how an item is kept: what it is counted in, how its cost is worked out, and whether by lots. */
-import { api, checkField, form, html, note, quantityField, selectField, textField } from '../frame'
+import { api, checkField, editing, form, html, note, quantityField, read, selectField, textField } from '../frame'
 
 const METHODS = [
   { value: 'average' as const, words: 'The average of what was paid' },
@@ -8,19 +8,27 @@ const METHODS = [
 
 export async function keepingForm({ code: itemCode }: { code: string }): Promise<void> {
   const item = await api('stock:item', { itemCode })
-  const method = selectField('What a sale costs', METHODS, item.cost_method === 'fifo' ? 'fifo' : 'average')
-  const baseUnit = textField('Counted in', item.base_unit, { placeholder: 'bottles' })
+  const costing = {
+    method: selectField('What a sale costs', METHODS, item.cost_method === 'fifo' ? 'fifo' : 'average'),
+  }
   const purchaseUnit = textField('Bought by the', item.purchase_unit, { placeholder: 'case' })
-  const perPurchase = quantityField('How many are in one', item.per_purchase_milli, {
-    disabled: () => !purchaseUnit.held,
-    blank: 1000,
-  })
-  const tracked = checkField('Its lots have to add up to its stock', item.lot_tracked === 1)
+  const units = {
+    baseUnit: textField('Counted in', item.base_unit, { placeholder: 'bottles' }),
+    purchaseUnit,
+    perPurchase: quantityField('How many are in one', item.per_purchase_milli, {
+      disabled: () => !purchaseUnit.held,
+      blank: 1000,
+    }),
+  }
+  const lots = { tracked: checkField('Its lots have to add up to its stock', item.lot_tracked === 1) }
+  const ofUnits = editing(() => read(units), units)
+  const ofLots = editing(() => read(lots), lots)
+  const ofCosting = editing(() => read(costing), costing)
   await form({
     title: `How ${itemCode} is kept`,
-    body: html`${method}
-      <div class="row3">${baseUnit} ${purchaseUnit} ${perPurchase}</div>
-      ${tracked}
+    body: html`${costing.method}
+      <div class="row3">${units.baseUnit} ${purchaseUnit} ${units.perPurchase}</div>
+      ${lots.tracked}
       ${note('Another way of costing applies from the next sale. What was sold before keeps its cost.')}`,
     also: {
       'Stop counting it': {
@@ -34,15 +42,10 @@ export async function keepingForm({ code: itemCode }: { code: string }): Promise
     },
     yes: 'Save',
     async submit() {
-      await api('units:set', {
-        itemCode,
-        baseUnit: baseUnit.value,
-        purchaseUnit: purchaseUnit.value,
-        perPurchase: purchaseUnit.held ? perPurchase.value : 1000,
-      })
-      await api('lots:track', { itemCode, tracked: tracked.value })
-      if (method.value === item.cost_method) return ''
-      return (await api('stock:setMethod', { itemCode, method: method.value })).note
+      await ofUnits.save((changes) => api('units:set', { itemCode, ...changes }))
+      await ofLots.save((changes) => api('lots:track', { itemCode, ...changes }))
+      if (costing.method.value === item.cost_method) return ''
+      return (await ofCosting.save((changes) => api('stock:setMethod', { itemCode, ...changes }))).note
     },
     done: (note) => `Saved. ${note}`.trim(),
   })
