@@ -101,8 +101,8 @@ function clickAndWatch(selector: string): void {
   page.watch?.observer.disconnect()
   const now = performance.now()
   const observer = new MutationObserver((changes) => {
-    // What the Overview counts over all the years follows by itself, and keeps nobody waiting.
-    if (changes.every(({ target }) => (target as Element).closest?.('.ov .part'))) return
+    // What is summed over all the years follows by itself, and keeps nobody waiting.
+    if (changes.every(({ target }) => (target as Element).closest?.('.later, .ov .part'))) return
     // A change is on the screen when its frame has been drawn.
     watch.undrawn++
     requestAnimationFrame(() =>

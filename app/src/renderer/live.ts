@@ -72,3 +72,26 @@ export class Part extends Piece {
 
 /** `meanwhile` stands there until the first answer has come. */
 export const part = (ask: () => Promise<Drawable>, meanwhile?: Drawable): Part => new Part(ask, meanwhile)
+
+/**
+ * Figures that take a while to add up, such as sums over all the years. A screen that shows them stands at once, with what
+ * was last known of them, and the new ones follow in their place.
+ */
+export function later<Answer>(ask: () => Promise<Answer>) {
+  let asking: Promise<Answer> | undefined
+  const figures = {
+    known: undefined as Answer | undefined,
+    /** Asks once for all the places that want them at the same time. */
+    async fetch(): Promise<Answer> {
+      asking ??= ask().finally(() => {
+        asking = undefined
+      })
+      figures.known = await asking
+      return figures.known
+    },
+    /** A place that shows them. Until they have ever come, `show` is given nothing. */
+    shown: (show: (figures?: Answer) => Drawable): Markup =>
+      html`<div class="later">${part(async () => show(await figures.fetch()), show(figures.known))}</div>`,
+  }
+  return figures
+}

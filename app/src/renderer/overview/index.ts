@@ -4,6 +4,7 @@ import {
   api,
   apiIfMay,
   html,
+  later,
   type Markup,
   mayAsk,
   money,
@@ -19,28 +20,26 @@ import { cashTile, monthEnds } from './cash'
 import { monthTile, owedTile } from './tiles'
 import { billsDue, draftInvoices, lateInvoices, outOfBalance, waitingTile } from './waiting'
 
+const history = later(() => api('reports:history', { dates: monthEnds() }))
+
 /** What was last found out about the receipts. It stands until they have been counted again. */
 let receipts: OverviewPart = {}
 
 screens.dashboard = async () => {
   const asOf = today()
   const ends = monthEnds(asOf)
-  const [receivables, payables, history, month, drafts, closedThrough, links, accounts, backups = {}] =
-    await Promise.all([
-      // Read beside the books: what is asked for after them is there by the time that they have come.
-      api('reports:aging', { asOf }),
-      api('reports:apAging', { asOf }),
-      api('reports:history', { dates: ends }),
-      api('reports:income', { from: monthStart(asOf), to: asOf }),
-      apiIfMay('invoices:list', { status: 'draft' }),
-      apiIfMay('lock:get'),
-      overview.links(),
-      overview.accounts(),
-      overview.backups(),
-    ])
-  const { trialBalance: books, cash } = history
+  const [receivables, payables, month, drafts, closedThrough, links, accounts, backups = {}] = await Promise.all([
+    // Read beside the books: what is asked for after them is there by the time that they have come.
+    api('reports:aging', { asOf }),
+    api('reports:apAging', { asOf }),
+    api('reports:income', { from: monthStart(asOf), to: asOf }),
+    apiIfMay('invoices:list', { status: 'draft' }),
+    apiIfMay('lock:get'),
+    overview.links(),
+    overview.accounts(),
+    overview.backups(),
+  ])
   const waiting = [
-    ...outOfBalance(books),
     ...(accounts.waiting ?? []),
     ...lateInvoices(receivables),
     ...billsDue(payables),
@@ -48,20 +47,22 @@ screens.dashboard = async () => {
   ]
   const needsYou = () => {
     const added = [links, backups, receipts]
+    const books = history.known?.trialBalance
     return html`${waitingTile(
-      [...waiting, ...added.flatMap((part) => part.waiting ?? [])],
+      [...(books ? outOfBalance(books) : []), ...waiting, ...added.flatMap((part) => part.waiting ?? [])],
       added.flatMap((part) => part.allIsWell ?? []),
     )}
-      <div class="ov-side">${balanceNote(books, closedThrough)} ${added.map((part) => part.beside)}</div>`
+      <div class="ov-side">${books && balanceNote(books, closedThrough)} ${added.map((part) => part.beside)}</div>`
   }
   const below = overview.below()
   const body = html`<div class="ov">
-    ${cashTile(cash, ends)}
+    ${history.shown((sums) => cashTile(sums?.cash ?? ends.map(() => 0), ends))}
     ${owedTile({ screen: 'invoices', title: 'Owed to you', unit: 'open invoice', late: 'late' }, receivables)}
     ${owedTile({ screen: 'bills', title: 'You owe', unit: 'unpaid bill', late: 'overdue' }, payables)}
     ${monthTile(month)}
     ${part(async () => {
-      receipts = await overview.receipts()
+      const [found] = await Promise.all([overview.receipts(), history.fetch()])
+      receipts = found
       return needsYou()
     }, needsYou())}
     ${below && html`<div class="ov-below">${below}</div>`}

@@ -11,6 +11,7 @@ import {
   fromDay,
   html,
   isDrawnAgain,
+  later,
   list,
   type Markup,
   money,
@@ -37,10 +38,11 @@ const parts = fromDay<Listed>({
 
 const EVERY_DAY = { from: '0000-01-01', to: '9999-12-31' }
 
+/** What is owed is summed over the bills of all the years. */
+const ageing = later(() => api('reports:apAging', { asOf: today() }))
+
 screens.bills = async () => {
-  const [ageing, unpaid, drafts, cheques] = await Promise.all([
-    // Read beside the books: what is asked for after it is there by the time that it has come.
-    api('reports:apAging', { asOf: today() }),
+  const [unpaid, drafts, cheques] = await Promise.all([
     api('bills:upcoming', EVERY_DAY),
     api('bills:list', { status: 'draft' }),
     chequeBook(),
@@ -53,12 +55,14 @@ screens.bills = async () => {
     buttons: html`${button('Vendors', opens(vendorsForm))} ${button('New vendor', opens(newVendor))}
       ${button(html`Enter a bill <span class="dim">${CTRL}+B</span>`, opens(billForm), 'primary')}`,
     body: html`<div class="cards">
-        ${card('You owe', money(ageing.total), counted(unpaid.length, 'unpaid bill'))}
-        ${card('Overdue', money(ageing.total - ageing.buckets.current), 'past the due date')}
+        ${ageing.shown(
+          (owed) => html`${card('You owe', money(owed?.total ?? 0), counted(unpaid.length, 'unpaid bill'))}
+            ${card('Overdue', money(owed ? owed.total - owed.buckets.current : 0), 'past the due date')}`,
+        )}
         ${card('Drafts', String(drafts.length), 'entered in no month yet')}
       </div>
       ${drafts.length > 0 && draftNote(drafts.length)} ${panel('', listOf(bills.rows, opensAt))}
-      ${ageing.rows.length > 0 && panel('Who you owe, by age', byAge(ageing))} ${cheques}`,
+      ${ageing.shown((owed) => owed?.rows.length && panel('Who you owe, by age', byAge(owed)))} ${cheques}`,
   }
 }
 
