@@ -1,7 +1,7 @@
 /** The operations of the general ledger. */
 import { copyOut } from '../core/closing/accountants-copy'
 import { correctDocumentedEntry } from '../core/documents/links'
-import { changeAccount } from '../core/ledger/account-changing'
+import { accountAsGiven, changeAccount } from '../core/ledger/account-changing'
 import { archiveAccount, createAccount } from '../core/ledger/accounts'
 import { budgetVsActual } from '../core/ledger/budget-report'
 import {
@@ -53,7 +53,7 @@ import { type ById, besideBooks, type Engine, editing, onBooks, rewriting } from
 export const ledger = {
   'accounts:list': onBooks((db) => chartWithDuties(db)),
   'accounts:create': onBooks(createAccount),
-  'accounts:change': onBooks(changeAccount),
+  'accounts:change': editing((db, { id }) => accountAsGiven(db, id), changeAccount),
   'accounts:changes': onBooks(movedDuties),
   'accounts:changesRead': onBooks(forgetMovedDuties),
   'accounts:archive': onBooks((db, { id }: ById) => archiveAccount(db, id, copyOut(db) !== null)),

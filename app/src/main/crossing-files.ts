@@ -7,11 +7,11 @@ import { randomUUID } from 'node:crypto'
 import { createWriteStream, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { basename, join } from 'node:path'
+import { basename, join, parse } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { isReadable } from '../core/documents/file-types'
-import { fileName } from '../core/folder/file-names'
+import { safeFileName } from '../core/folder/file-names'
 import type { Host } from '../core/host'
 
 /** A file of the host, for whoever has asked for it from another computer. */
@@ -68,7 +68,7 @@ export function receivedFiles({ reveal, showInFolder }: Pick<Host, 'reveal' | 's
   return {
     open(files: SentFile[]): void {
       for (const { name, base64, isOpened } of files) {
-        const path = write(folder.path, fileName(basename(name)) || 'file', Buffer.from(base64, 'base64'))
+        const path = write(folder.path, nameOf(name), Buffer.from(base64, 'base64'))
         // Another computer must not start a program on this one.
         if (isOpened && isReadable(path)) reveal(path)
         else show(path)
@@ -94,6 +94,15 @@ function write(folder: string, name: string, bytes: Buffer): string {
 
 export type BroughtFiles = ReturnType<typeof broughtFiles>
 
+/** The name that a file came under, as one that every disk takes. It keeps its ending, by which it is read. */
+function nameOf(sent: string): string {
+  const { name, ext } = parse(basename(sent))
+  return `${safeFileName(name) || 'file'}${safeFileName(ext)}`
+}
+
+/** More than an office chooses in a day. The earliest make way: what they were chosen for is long done. */
+const BROUGHT_MAX = 200
+
 /** Where a host keeps what people at other computers have chosen, until it hosts no more. */
 export function broughtFiles() {
   const folder = temporaryFolder()
@@ -102,11 +111,15 @@ export function broughtFiles() {
     /** Takes one in, and gives what it is known by. */
     async take(name: string, bytes: Readable): Promise<string> {
       const id = randomUUID()
-      // The file keeps its name, under which it is filed, and by whose ending it is read.
-      const path = join(folder.path, id, fileName(basename(name)) || 'file')
+      const path = join(folder.path, id, nameOf(name))
       mkdirSync(join(folder.path, id))
       await pipeline(bytes, createWriteStream(path))
       paths.set(id, path)
+      const [earliest = id] = paths.keys()
+      if (paths.size > BROUGHT_MAX) {
+        paths.delete(earliest)
+        rmSync(join(folder.path, earliest), { recursive: true, force: true })
+      }
       return id
     },
     pathsOf: (ids: unknown): string[] => (Array.isArray(ids) ? ids.flatMap((id) => paths.get(String(id)) ?? []) : []),

@@ -44,6 +44,9 @@
  * that does something right away is a `deed`, which names its operation itself; one that only changes the window does it
  * `here`.
  *
+ * A dialog that edits what is there sends only what the person has changed, so that two people undo nothing of each
+ * other's: `const edit = editing(() => read(typed), typed)`, and `submit: () => edit.save((changes) => api(…))`.
+ *
  * It comes back to whoever opened it, with what the operation gave. Lines that are typed are `typedLines` of such fields.
  * A room imports parts and dialogs from the rooms below it, as house.test.ts lists them. What lies in any other room is
  * registered there in `actions`, and opened through it.

@@ -20,6 +20,7 @@ const line = (unitPrice: number) => ({ description: 'Slab', qty: 1000, unitPrice
 await made('accounts:create', { code: '1000', name: 'Bank', type: 'asset', cashLike: true })
 await made('accounts:create', { code: '4000', name: 'Sales', type: 'revenue' })
 await made('accounts:create', { code: '5000', name: 'Labour', type: 'expense' })
+const expenseId = await made('accounts:create', { code: '6955', name: 'Software', type: 'expense' })
 await made('accounts:create', { code: '5100', name: 'Goods sold', type: 'expense' })
 await made('accounts:create', { code: '1400', name: 'Stock', type: 'asset' })
 const customerId = await made('customers:create', { name: 'Ann' })
@@ -27,6 +28,9 @@ const workerId = await made('workers:create', { name: 'Maya', rate: 2000, expens
 const quote = { customerId, estimateDate: '2026-03-02', lines: [{ ...line(100), revenueAccountCode: '4000' }] }
 const estimateId = await made('estimates:create', quote)
 const timeId = await made('time:log', { workerId, date: '2026-03-02', hours: 1000 })
+const run = { periodStart: '2026-03-02', periodEnd: '2026-03-08', payDate: '2026-03-10' }
+const weeks = [{ hours: 40_000 }]
+const lineId = await made('payrun:addLine', { runId: await made('payrun:create', run), workerId, weeks })
 const classId = await made('classes:create', { code: 'EAST', name: 'East' })
 const budgetId = await made('budgets:create', { name: 'Plan', year: 2026 })
 const stage = { name: 'Deposit', basis: 'percent', percentBp: 3000, dueNote: '' }
@@ -40,6 +44,13 @@ await made('asm:define', { itemCode: 'TABLE', note: 'Oak', components: legs(4000
 
 /** What each form opens with, in two of its fields, and what is put there. */
 const FORMS: [operation: string, record: object, opened: [object, object], theirs: object, mine: [object, object]][] = [
+  [
+    'accounts:change',
+    { id: expenseId },
+    [{ cashLike: false }, { does: [] }],
+    { cashLike: true },
+    [{ cashLike: false }, { does: [] }],
+  ],
   [
     'time:edit',
     { id: timeId },
@@ -78,8 +89,15 @@ const FORMS: [operation: string, record: object, opened: [object, object], their
   ],
 ]
 
-/** As `FORMS`, for those that send a quote's fields as a patch. */
+/** As `FORMS`, for those that send the fields as a patch. */
 const PATCHED: typeof FORMS = [
+  [
+    'payrun:updateLine',
+    { id: lineId },
+    [{ bonus: 0 }, { weeks }],
+    { bonus: 5000 },
+    [{ bonus: 7000 }, { weeks: [{ hours: 38_000 }] }],
+  ],
   [
     'estimates:update',
     { id: estimateId },
@@ -90,7 +108,12 @@ const PATCHED: typeof FORMS = [
 ]
 
 const send = (name: string, record: object, change: object, was: object) =>
-  api.handle(name, name === 'estimates:update' ? { ...record, patch: change, was } : { ...record, ...change, was })
+  api.handle(
+    name,
+    /^(estimates:update|payrun:updateLine)$/.test(name)
+      ? { ...record, patch: change, was }
+      : { ...record, ...change, was },
+  )
 
 test.each([...FORMS, ...PATCHED])('%s', async (name, record, [one, other], theirs, [mine, beside]) => {
   expect(await send(name, record, theirs, one)).toMatchObject({ ok: true })

@@ -7,8 +7,10 @@ import { quiet } from './quiet'
 const FORMS: string[][] = [
   ['Harbour Bakery', 'Name and address'],
   ['Chart of accounts', 'Classes', 'rename'],
+  ['Chart of accounts', 'Cash in Bank', 'What it is for'],
   ['Payroll', 'Employer rates'],
   ['Payroll', 'Change rate'],
+  ['Payroll', '2026-03-10', 'Maya'],
   ['Time', 'Roofing'],
   ['Estimates', 'Ann', 'Edit'],
   ['Estimates', 'Ann', 'Bill in stages', 'Edit the schedule'],
@@ -44,6 +46,8 @@ async function fillBooks({ createCompany, ask }: Program): Promise<void> {
   const customerId = await ask('customers:create', { name: 'Ann' })
   const workerId = await ask('workers:create', { name: 'Maya', rate: 2000 })
   await ask('time:log', { workerId, date: today(), hours: 1000, description: 'Roofing' })
+  const run = { periodStart: '2026-03-02', periodEnd: '2026-03-08', payDate: '2026-03-10' }
+  await ask('payrun:addLine', { runId: await ask('payrun:create', run), workerId, weeks: [{ hours: 40_000 }] })
   await ask('classes:create', { code: 'EAST', name: 'East' })
   await ask('loc:create', { code: 'YARD', name: 'The yard' })
   const lines = [{ description: 'Slab', unitPrice: 10_000, revenueAccountCode: '4000' }]

@@ -18,6 +18,16 @@ export interface AccountChange {
   does?: Purpose[] | null
 }
 
+/** What an account is for, as `changeAccount` would be given it. */
+export function accountAsGiven(db: Books, id: number): Omit<AccountChange, 'id'> {
+  const account = accountById(db, id)
+  return account ? { type: account.type, cashLike: account.cash_like === 1, does: workOf(db, account) } : {}
+}
+
+/** In the order of their names, so that two lists of them compare. */
+const workOf = (db: Books, { code }: AccountRow): Purpose[] =>
+  (Object.keys(USUAL) as Purpose[]).filter((purpose) => codeIfAny(db, purpose) === code).sort()
+
 /** What is posted to these for good: the invoices and bills that are open would not follow to another account. */
 const SETTLED: Purpose[] = ['receivables', 'payables']
 
@@ -38,7 +48,7 @@ export const changeAccount = (db: Books, change: AccountChange): AccountRow =>
 
 function setWork(db: Books, account: AccountRow, does?: Purpose[] | null): void {
   const purposes = Object.keys(USUAL) as Purpose[]
-  const done = purposes.filter((purpose) => codeIfAny(db, purpose) === account.code)
+  const done = workOf(db, account)
   const asked = does == null ? done : listFrom(does, 'Say what the account does', 0)
   const due = asked.map((purpose) => oneOf(purpose, purposes, `No account does ${purpose}.`))
   const moved = SETTLED.find((purpose) => done.includes(purpose) !== due.includes(purpose))

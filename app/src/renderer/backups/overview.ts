@@ -1,12 +1,12 @@
 /** What the Overview says of the copies. */
-import { ago, api, counted, html, linky, note, opens, overview } from '../frame'
+import { ago, api, booksComputer, counted, html, linky, note, opens, overview } from '../frame'
 import { backupSettingsForm } from './places'
 
 overview.backups = async () => {
   const { offThisComputer, local, external } = await api('backup:status')
   const copies = (count: number) => counted(count, 'copy', 'copies')
   if (offThisComputer) {
-    const here = `${copies(local.count)} here and ${external.count} off this computer`
+    const here = `${copies(local.count)} here and ${external.count} off ${booksComputer()}`
     return {
       allIsWell: 'the books are backed up',
       beside: note(
@@ -19,7 +19,7 @@ overview.backups = async () => {
     waiting: [
       {
         urgency: 'warn',
-        title: 'Nothing is backed up off this computer',
+        title: `Nothing is backed up off ${booksComputer()}`,
         detail: local.count
           ? `${copies(local.count)} in the Backups folder, on the same drive as the books`
           : 'There are no copies at all yet',

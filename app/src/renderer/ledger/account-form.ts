@@ -1,5 +1,5 @@
 /** The dialogs that add an account, and that say what one is for. */
-import { api, checkField, form, html, read, selectField, type state, textField } from '../frame'
+import { api, checkField, editing, form, html, read, selectField, type state, textField } from '../frame'
 import { ASSIGNABLE, type Assignable, DUTIES } from './duties'
 
 const TYPES = [
@@ -53,13 +53,14 @@ export async function accountForm({ id, code, name, type, cash_like, does }: (ty
   })
   const chosen = () => boxes.filter(({ box, hidden }) => box.value && !hidden()).map(({ duty }) => duty)
   const settled = does.filter((duty) => duty === 'receivables' || duty === 'payables')
+  const edit = editing(() => ({ ...read(typed), does: [...settled, ...chosen()].sort() }), typed)
   await form({
     title: `What ${code} ${name} is for`,
     body: html`<div class="row2">${typed.type} ${typed.cashLike}</div>
       <p class="dim">The program posts here when nobody names another account:</p>
       ${boxes.map(({ box }) => box)}`,
     yes: 'Save',
-    submit: () => api('accounts:change', { id, ...read(typed), does: [...settled, ...chosen()] }),
+    submit: () => edit.save((changes) => api('accounts:change', { id, ...changes })),
     done: 'Saved. It holds from now on; what is posted stays where it is.',
   })
 }

@@ -16,8 +16,13 @@ export async function payRunLineForm(line: PayRunLine, run: PayRunView): Promise
     bonus: amountField('Bonus', bonus, { blank: 0 }),
     withheld: amountField('Tax withheld', withheld, { blank: 0 }),
   }
-  const asked = () => ({ ...read(typed), weeks: weeks.map((week) => read(week)) })
-  const edit = editing(asked, typed, { weeks: line.weeks, units, bonus, withheld })
+  const hours = () => weeks.map((week) => read(week))
+  const before = JSON.stringify(hours())
+  const edit = editing(
+    // The form also shows the weeks that nothing is paid for yet.
+    () => ({ ...read(typed), weeks: JSON.stringify(hours()) === before ? line.weeks : hours() }),
+    typed,
+  )
   await form({
     title: `${worker.name} on this run`,
     body: html`<div class="row3">${weeks.map(({ hours }) => hours)}</div>
