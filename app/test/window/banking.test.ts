@@ -89,6 +89,7 @@ test('a statement is checked, imported and coded, and what comes in again adds n
   writeFileSync(join(program.home, 'card.csv'), 'Date,Billed on,Shop,Amount\n2026-10-05,13/10/2026,Paper,12.50')
   await click('Import a statement')
   await sees('Did this money come in, or go out?')
+  await sees('1 new, 0 already here. Money in, or money out?')
   await click('This file writes money leaving the account as a positive number')
   await click('Check it')
   await sees('2026-10-05 to 2026-10-05, net -12.50')

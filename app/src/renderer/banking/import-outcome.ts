@@ -4,9 +4,9 @@ import { type Column, card, counted, empty, html, type Markup, money, note, tabl
 
 export type Preview = Answer<'import:preview'>
 
-/** The same in a few words. */
-export const newsOf = ({ counts }: Preview): string =>
-  `${counts.toImport} new, ${counts.alreadyImported} already here${counts.unreadable ? `, ${counts.unreadable} unreadable` : ''}`
+/** The same in a few words, and the question that only a person can answer. */
+export const newsOf = ({ counts, otherwise }: Preview): string =>
+  `${counts.toImport} new, ${counts.alreadyImported} already here${counts.unreadable ? `, ${counts.unreadable} unreadable` : ''}${otherwise ? '. Money in, or money out?' : ''}`
 
 const EXISTING_SHOWN = 3
 const PROBLEMS_SHOWN = 6
