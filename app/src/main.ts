@@ -6,6 +6,7 @@ import { folderKeeper } from './core/folder/keeper'
 import { type AppWindow, type Desktop, openDesktop } from './desktop'
 import { installBridge } from './main/bridge'
 import { requestChannel } from './main/channel'
+import { removeLeftFiles } from './main/crossing-files'
 import { guardScreen } from './main/guest-door'
 import { applicationMenu } from './main/menu'
 import { openOffice, thisComputer } from './main/office'
@@ -20,6 +21,7 @@ export interface Program {
 export async function start(opening: Desktop | Promise<Desktop> = openDesktop()): Promise<Program> {
   const desktop = await opening
   removeLeftCopies(desktop.host)
+  removeLeftFiles()
   const computer = thisComputer(desktop.host)
   const api = createApi(guardScreen(desktop.host), folderKeeper(computer))
   const office = openOffice(api, desktop.host, computer)

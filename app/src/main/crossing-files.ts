@@ -4,7 +4,7 @@
  * a file, or names a path.
  */
 import { randomUUID } from 'node:crypto'
-import { createWriteStream, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { createWriteStream, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join, parse } from 'node:path'
@@ -39,18 +39,37 @@ export const pack = async (shown: Shown[]): Promise<SentFile[]> =>
       })),
   )
 
-/** A folder of this program's own for as long as it runs, and the way to remove it. */
+const BEGINNING = 'orvane-viziv-files-'
+const DAY_MS = 86_400_000
+
+/** A folder that only this person can read, for as long as the program runs, and the way to remove it. */
 function temporaryFolder() {
   let folder: string | undefined
   return {
     get path(): string {
-      folder ??= mkdtempSync(join(tmpdir(), 'orvane-viziv-'))
+      folder ??= mkdtempSync(join(tmpdir(), BEGINNING))
       return folder
     },
     remove(): void {
-      if (folder) rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+      if (folder) removeFolder(folder)
       folder = undefined
     },
+  }
+}
+
+/** Some systems let go of no file that another program still shows. It is removed when this one starts on another day. */
+function removeFolder(folder: string): void {
+  try {
+    rmSync(folder, { recursive: true, force: true })
+  } catch {}
+}
+
+/** Removes what a crash, or another program, has left of earlier days. */
+export function removeLeftFiles(): void {
+  for (const name of readdirSync(tmpdir())) {
+    const folder = join(tmpdir(), name)
+    const madeAt = name.startsWith(BEGINNING) && statSync(folder, { throwIfNoEntry: false })?.mtimeMs
+    if (madeAt && madeAt < Date.now() - DAY_MS) removeFolder(folder)
   }
 }
 
