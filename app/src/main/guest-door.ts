@@ -23,6 +23,8 @@ interface Files {
   wanted?: FilesQuestion
   /** What it has made or opened for them. */
   shown: Shown[]
+  /** The page that they are to see in their own browser. */
+  page?: string
 }
 
 const guestCall = new AsyncLocalStorage<Files>()
@@ -43,6 +45,7 @@ export interface GuestCall {
 /** The engine's answer, with what goes with it. */
 export type GuestReply = Envelope & {
   shown?: Shown[]
+  page?: string
   /** The call comes again with what the person has chosen. */
   wanted?: FilesQuestion
 }
@@ -87,7 +90,7 @@ export function guestDoor(
 async function withFiles(chosen: string[] | undefined, call: () => Promise<Envelope>): Promise<GuestReply> {
   const files: Files = { chosen, shown: [] }
   const reply = await askedBy('guest', () => guestCall.run(files, call))
-  return { ...reply, ...(reply.ok ? { shown: files.shown } : { wanted: files.wanted }) }
+  return { ...reply, ...(reply.ok ? { shown: files.shown, page: files.page } : { wanted: files.wanted }) }
 }
 
 /** The machine's services, of which the call of another computer or of a key opens nothing on this computer's screen. */
@@ -103,6 +106,7 @@ export function guardScreen(host: Host): Host {
     if (files) files.shown.push({ path, isOpened })
     else if (!outsider()) show(path)
   }
+  const { openExternal } = host
   return {
     ...host,
     chooseFolder: asked(host.chooseFolder),
@@ -113,7 +117,13 @@ export function guardScreen(host: Host): Host {
       files.wanted = question
       throw new Error('A file has to be chosen first.')
     },
-    openExternal: host.openExternal && asked(host.openExternal),
+    openExternal:
+      openExternal &&
+      (async (address) => {
+        const files = guestCall.getStore()
+        if (files) files.page = address
+        else await asked(openExternal)(address)
+      }),
     reveal: shown(host.reveal, true),
     showInFolder: shown(host.showInFolder, false),
     made: shown(() => {}, false),

@@ -8,6 +8,7 @@ import type { CompanyInfo } from '../api/engine'
 import type { HostOperations } from '../api/host-operations'
 import { needsThisComputer } from '../core/access/own-computer'
 import { connectedDevices } from '../core/access/sessions'
+import { sentenceOf } from '../core/failures'
 import { shaOfText } from '../core/fingerprint'
 import { type Holder, takeOver } from '../core/folder/lock'
 import type { FilesQuestion, Host } from '../core/host'
@@ -143,12 +144,19 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
       const first = await ask(name, payload, token, mark)
       const {
         files = [],
+        page,
         wanted,
         ...reply
       } = first.wanted
         ? await ask(name, payload, token, mark, await chooseFor(first.wanted, joined.address, token))
         : first
-      received.open(files)
+      try {
+        received.open(files)
+        // It opens what this program may open, whatever the host says.
+        if (page) await host.openExternal?.(page)
+      } catch (error) {
+        return { ok: false, error: `That is done, but it could not be shown on this computer. ${sentenceOf(error)}` }
+      }
       if (reply.ok && name === 'company:current') joinedHost.company = (reply.data as CompanyInfo | null)?.dir
       return reply
     },

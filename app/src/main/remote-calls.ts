@@ -4,6 +4,7 @@ import { openAsBlob } from 'node:fs'
 import { basename } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Api, Envelope } from '../api'
+import { needs } from '../core/access/permissions'
 import type { FilesQuestion } from '../core/host'
 import type { SentFile } from './crossing-files'
 import { answerIn, urlOf } from './lan'
@@ -34,6 +35,8 @@ export interface Acquaintance {
 export type HostReply = Envelope & {
   /** What was made or opened for the person at this computer. */
   files?: SentFile[]
+  /** The page that they are to see in their own browser. */
+  page?: string
   /** What they are to choose before the call can be done. */
   wanted?: FilesQuestion
 }
@@ -83,7 +86,7 @@ export function remoteHandle(address: string, host: Acquaintance, patienceMs = P
     }
     return {
       ok: false,
-      error: `The connection to ${address} broke before it answered. Check whether your last change is there before you make it again.`,
+      error: `The connection to ${address} broke before it answered. ${needs(name)?.endsWith('.read') ? 'Try again.' : 'Check whether your last change is there before you make it again.'}`,
       isUnanswered: true,
     }
   }

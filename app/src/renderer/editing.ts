@@ -28,12 +28,16 @@ export function editing<Payload extends object>(
 ) {
   return {
     async save<Result>(send: (changes: Changes<Payload>) => Promise<Result>): Promise<Result> {
-      const changed = Object.entries(asked()).filter(
+      const typed = asked()
+      const changed = Object.entries(typed).filter(
         ([name, value]) => !(name in was) || JSON.stringify(value) !== JSON.stringify(was[name]),
       )
       const before = Object.fromEntries(changed.flatMap(([name]) => (name in was ? [[name, was[name]]] : [])))
       try {
-        return await send({ ...Object.fromEntries(changed), was: before } as Changes<Payload>)
+        const result = await send({ ...Object.fromEntries(changed), was: before } as Changes<Payload>)
+        // A form that stays open, because something else in it was refused, goes on from what it has saved.
+        Object.assign(was, typed)
+        return result
       } catch (failure) {
         // Whoever has seen the other's value and saves again knows what they do.
         for (const [name, theirs] of Object.entries((failure as BridgeError).changed ?? {})) {
