@@ -3,12 +3,23 @@ import { parentPort } from 'node:worker_threads'
 import { copyThrough } from '../backups/packing'
 import { sealFile } from '../backups/sealing'
 import { unsealFile } from '../backups/unsealing'
+import { prepareCopy } from '../closing/copy-cutting'
 import { checkCopy, countEntriesOf } from '../folder/backup-check'
 import { writeCopy } from '../folder/books-copy'
 import { takeFreePlace } from '../folder/files'
 import { readReport } from './long-reports'
 
-const works = { checkCopy, copyThrough, countEntriesOf, readReport, sealFile, takeFreePlace, unsealFile, writeCopy }
+const works = {
+  checkCopy,
+  copyThrough,
+  countEntriesOf,
+  prepareCopy,
+  readReport,
+  sealFile,
+  takeFreePlace,
+  unsealFile,
+  writeCopy,
+}
 
 export type LongWork = typeof works
 

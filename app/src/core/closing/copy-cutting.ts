@@ -2,6 +2,7 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { inBackground } from '../background'
 import { sentenceOf } from '../failures'
 import { verifyBackup } from '../folder/backup-check'
 import { vacuumInto } from '../folder/books-copy'
@@ -11,7 +12,7 @@ import { type Books, rows, setMeta, transact, value } from '../ledger/books'
 import { openCompany } from '../ledger/company-file'
 import { getLockDate, setLockDate, setPostCeiling } from '../ledger/open-period'
 import { codeFor } from '../ledger/own-accounts'
-import { removeSecrets } from '../ledger/schema'
+import { removeSecrets, type Secret, secretsOf } from '../ledger/schema'
 import { type Cut, copyMark, copyOut } from './accountants-copy'
 
 export interface CopyRequest {
@@ -41,7 +42,7 @@ export async function exportCopy(db: Books, asked: CopyRequest) {
     let isInPlace = false
     try {
       const verified = await verifyBackup(scratch)
-      const highWater = prepare(scratch, cut, db)
+      const highWater = await inBackground('prepareCopy', scratch, cut, secretsOf(db))
       // At once, so that no copy lies there of which the books know nothing.
       transact(db, () => {
         lockOwner(db, { ...cut, highWater }, path)
@@ -82,12 +83,15 @@ function checkNothingInTheWay(db: Books, dividingDate: string): void {
 /** How far the owner has closed, and what the owner's computer seals, sends and lets in. */
 const OWNERS_SETTINGS = /^(lock_date|accountant_(out|last)|(api|backup|cloud|gdrive|mail|pay_key|share)_.*)$/
 
-/** Opens the copy's whole past, and shuts what follows the dividing date. Gives the last entry that it came with. */
-function prepare(path: string, cut: Cut, owner: Books): number {
+/**
+ * Opens the copy's whole past, and shuts what follows the dividing date, on the thread that does it. Gives the last entry
+ * that it came with.
+ */
+export function prepareCopy(path: string, cut: Cut, secrets: Secret[]): number {
   const copy = openCompany(path)
   try {
     const highWater = lastEntry(copy)
-    removeSecrets(copy, { tablesOf: owner })
+    removeSecrets(copy, secrets)
     transact(copy, () => {
       const settings = rows<{ key: string }>(copy, 'SELECT key FROM meta').map(({ key }) => key)
       for (const setting of settings.filter((key) => OWNERS_SETTINGS.test(key))) setMeta(copy, setting, null)

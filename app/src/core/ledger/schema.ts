@@ -39,15 +39,25 @@ export const followers = (db: Books): { table: string; isVoidWithIt: boolean }[]
     followsEntry ? { table, isVoidWithIt: followsEntry === 'orIsVoid' } : [],
   )
 
-/** Takes out of a copy of the books what the tables of the books declare as secret, down to its last byte. */
-export function removeSecrets(copy: Books, { tablesOf }: { tablesOf: Books }): void {
+/** A table that is secret, whole or in some columns, with what is to stand there instead. */
+export interface Secret {
+  table: string
+  secrets: NonNullable<Table['secrets']>
+}
+
+/** What the tables of the books declare as secret. */
+export const secretsOf = (db: Books): Secret[] =>
+  Object.entries(declared.get(db) ?? {}).flatMap(([table, { secrets }]) => (secrets ? { table, secrets } : []))
+
+/** Takes that out of a copy of the books, down to its last byte. */
+export function removeSecrets(copy: Books, declaredSecrets: Secret[]): void {
   // What is deleted would else stay in the file until something is written over it.
   copy.pragma('secure_delete = ON')
   transact(copy, () => {
     copy.pragma('defer_foreign_keys = ON')
-    for (const [table, { secrets }] of Object.entries(declared.get(tablesOf) ?? {})) {
+    for (const { table, secrets } of declaredSecrets) {
       if (secrets === 'rows') change(copy, `DELETE FROM ${table}`)
-      else if (secrets) {
+      else {
         const blank = Object.entries(secrets).map(([column, text]) => `${column} = '${text}'`)
         change(copy, `UPDATE ${table} SET ${blank.join(', ')}`)
       }
