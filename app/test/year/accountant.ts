@@ -1,23 +1,37 @@
-/** The accountant has the first half of the year on a computer of their own, while the bakery goes on with the second. */
+/** The accountant has a part of the year on a computer of their own, while the bakery goes on with what follows it. */
 import { copyFileSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type Ask, type Bakery, computerOf, FIRST_DAY } from './bakery'
+import { type Ask, type Bakery, computerOf, FIRST_DAY, YEAR } from './bakery'
 import { reported } from './proofs'
 
 export const DIVIDING = '2025-06-30'
-const COPY = `accountants-copy-${DIVIDING}.orvane`
+const YEAR_END = `${YEAR}-12-31`
+/** Where the accountant keeps what comes by mail. */
+const DOWNLOADS = 'Downloads'
 
-/** Cuts the copy, which closes the half year, and hands it over. */
-export async function sendToAccountant({ askIn, folder, town }: Bakery, home: string) {
-  await askIn('For the accountant', 'accountant:export', { dividingDate: DIVIDING, note: 'Half year' })
+type Accountant = ReturnType<typeof computerOf>
+
+/** Cuts the copy, which closes the books through that date, and hands it over. */
+export async function sendToAccountant({ askIn, folder, town }: Bakery, home: string, dividingDate = DIVIDING) {
+  await askIn('For the accountant', 'accountant:export', { dividingDate, note: 'As agreed' })
   const accountant = computerOf('ACCOUNTANT', home, town)
-  copyFileSync(join(folder('For the accountant'), COPY), join(accountant.folder('Harbour Bakery'), COPY))
+  const copy = `accountants-copy-${dividingDate}.orvane`
+  copyFileSync(join(folder('For the accountant'), copy), join(accountant.folder(DOWNLOADS), copy))
   return accountant
 }
 
-/** What the accountant puts right. Gives their figures for the half year, and the file that they send back. */
-export async function adjust({ askIn, ask, folder, shutDown }: Awaited<ReturnType<typeof sendToAccountant>>) {
-  await askIn('Harbour Bakery', 'company:open')
+/** Writes the file that goes back, and gives it with the accountant's figures. */
+async function sendBack({ ask, askIn, folder, shutDown }: Accountant, dividingDate: string) {
+  await askIn('Sent back', 'accountant:changes', { save: true, dividingDate })
+  const figures = await reported(ask, FIRST_DAY, dividingDate)
+  await shutDown()
+  return { figures, changes: join(folder('Sent back'), `accountant-changes-${dividingDate}.json`) }
+}
+
+/** What the accountant puts right in the first half of the year. */
+export async function adjust(accountant: Accountant) {
+  const { askIn, ask } = accountant
+  await askIn(DOWNLOADS, 'company:open')
   const prepaid = [
     { code: '1400', debit: 64_066 },
     { code: '6300', credit: 64_066 },
@@ -26,10 +40,39 @@ export async function adjust({ askIn, ask, folder, shutDown }: Awaited<ReturnTyp
   await ask('entries:reverse', { id: mistaken, date: '2025-05-31' })
   await ask('entries:post', { date: DIVIDING, memo: 'Insurance paid ahead', lines: prepaid })
   await correctFuel(ask)
-  await askIn('Sent back', 'accountant:changes', { save: true, dividingDate: DIVIDING })
-  const figures = await reported(ask, FIRST_DAY, DIVIDING)
-  await shutDown()
-  return { figures, changes: join(folder('Sent back'), `accountant-changes-${DIVIDING}.json`) }
+  return sendBack(accountant, DIVIDING)
+}
+
+/**
+ * The accountant corrects December and rolls the year, while the bakery has begun the next one. The copy of the half year
+ * still lies among what has come by mail. Gives what both say of the year, and what the next one has earned so far.
+ */
+export async function rollWithAccountant(bakery: Bakery, home: string) {
+  const { ask } = bakery
+  await ask('close:reopen', { through: `${YEAR}-11-30`, reason: 'For the accountant' })
+  const accountant = await sendToAccountant(bakery, home, YEAR_END)
+  const lines = [
+    { code: '1000', debit: 4_200 },
+    { code: '4000', credit: 4_200 },
+  ]
+  await ask('entries:post', { date: `${YEAR + 1}-01-02`, memo: 'The first cake of the year', lines })
+
+  await accountant.askIn(DOWNLOADS, 'company:open').catch(() => null)
+  const copy = (await accountant.ask('company:arrived')).find(({ dividingDate }) => dividingDate === YEAR_END)
+  await accountant.ask('company:open', { copy: copy?.token })
+  const owed = [
+    { code: '6990', debit: 31_500 },
+    { code: '1000', credit: 31_500 },
+  ]
+  await accountant.ask('entries:post', { date: YEAR_END, memo: 'Power, December', lines: owed })
+  await accountant.ask('close:do', { through: YEAR_END })
+  await accountant.ask('close:year', { year: YEAR })
+  const { figures, changes } = await sendBack(accountant, YEAR_END)
+
+  const ofYear = await takeChanges(bakery, changes, YEAR_END)
+  const { netIncome } = await ask('reports:income', { from: `${YEAR + 1}-01-01`, to: `${YEAR + 1}-12-31` })
+  const { alreadyClosed, isOutdated } = await ask('close:yearStatus', { year: YEAR })
+  return { figures, ofYear, begun: { netIncome, alreadyClosed, isOutdated } }
 }
 
 /** One of the drives was the owner's own. */
@@ -44,8 +87,8 @@ async function correctFuel(ask: Ask): Promise<void> {
   await ask('entries:correct', { id, date: DIVIDING, lines: lines ?? [] })
 }
 
-/** Brings the accountant's entries in, and gives the bakery's figures for the half year after that. */
-export async function takeChanges({ ask }: Bakery, changes: string) {
+/** Brings the accountant's entries in, and gives the bakery's figures after that. */
+export async function takeChanges({ ask }: Bakery, changes: string, dividingDate = DIVIDING) {
   await ask('accountant:import', { payload: JSON.parse(readFileSync(changes, 'utf8')) })
-  return reported(ask, FIRST_DAY, DIVIDING)
+  return reported(ask, FIRST_DAY, dividingDate)
 }

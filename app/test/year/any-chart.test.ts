@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { FIRST_DAY, MONTH_ENDS, openBakery, shareBooks } from './bakery'
+import { FIRST_DAY, MONTH_ENDS, openBakery, shareBooks, YEAR } from './bakery'
 import { furnishBakehouse } from './baking'
 import { checkOpening, openAccounts } from './banking'
 import { openOffice } from './buying'
@@ -11,7 +11,7 @@ import { type Chart, CLASHING_NUMBERS, USUAL_NUMBERS } from './chart'
 import { closeMonth, endMonth, planYear, sellVan } from './closing'
 import { liveThroughMonth } from './living'
 import { moveIn } from './moving-in'
-import { rollYear } from './moving-on'
+import { writeWorkpapers } from './moving-on'
 import { everyReport } from './proofs'
 import { openCounter } from './selling'
 import { buildTown } from './town'
@@ -48,7 +48,8 @@ async function reportsOfYear(chart: Chart) {
     await endMonth(bakery, monthEnd)
     await closeMonth(bakery, monthEnd)
   }
-  await rollYear(bakery)
+  await writeWorkpapers(bakery)
+  await bakery.ask('close:year', { year: YEAR })
   const period = { from: FIRST_DAY, to: MONTH_ENDS.at(-1) ?? '' }
   const reports = {
     ...(await everyReport(bakery.ask)),

@@ -1,12 +1,11 @@
-/** The last of December: the year is rolled, the books are sealed on a stick, and opened on a computer that has never seen them. */
+/** After the last of December: the books are sealed on a stick, and opened on a computer that has never seen them. */
 import { type Bakery, computerOf, signIn, YEAR } from './bakery'
 
 const SECRET = 'Nine slow herons, 1 pond'
 
-export async function rollYear({ ask }: Bakery): Promise<void> {
+export async function writeWorkpapers({ ask }: Bakery): Promise<void> {
   await ask('workpapers:taxTrialBalance', { year: YEAR })
   await ask('workpapers:build', { from: `${YEAR}-01-01`, to: `${YEAR}-12-31` })
-  await ask('close:year', { year: YEAR })
 }
 
 /** Gives the path of the sealed copy. */
