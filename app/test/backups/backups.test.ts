@@ -47,6 +47,12 @@ test('every kind of copy opens again in a new folder, with all that was posted b
   expect(readdirSync(cloudDrive)).toHaveLength(2)
   expect(readdirSync(join(company, 'Backups'))).toHaveLength(2)
 
+  const look = (remembered?: boolean) => ask('backup:inspect', { path: sealed.external?.path ?? '', remembered })
+  expect([await look(), await look(true)]).toMatchObject([
+    { secretMatches: null, manifest: null },
+    { secretMatches: true },
+  ])
+
   await bakery.post('Posted since')
   const copies = [plain.local.path, plain.external?.path, sealed.external?.path]
   for (const [at, path = ''] of copies.entries()) {

@@ -109,6 +109,8 @@ test('bills of every period have a number of their own, also when several fall i
   expect(['2026-02-02', '2026-02-09'].map((date) => post(paper, date)[0])).toEqual(['P 2026-02-02', 'P 2026-02-09'])
   const unnumbered = recur({ reference: null }, INSURANCE)
   expect([post(unnumbered, '2026-01-31')[0], post(unnumbered, '2026-04-30')[0]]).toEqual(['', ''])
+  const { entryId } = postOccurrence(db, { recurringId: unnumbered, dueDate: '2026-07-31', apCode: '2100' })
+  expect(getEntry(db, entryId ?? 0)?.lines.find(({ credit_cents }) => credit_cents)?.code).toBe('2100')
 })
 
 test('what is paused is not due, and what has passed its end never is again', () => {

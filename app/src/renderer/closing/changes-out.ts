@@ -3,16 +3,17 @@ import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import { api, card, counted, deed, empty, html, type Markup, modal, money, note, table } from '../frame'
 
-type InCopy = Extract<Answer<'accountant:state'>, { side: 'accountant' }>
 type ChangedEntry = Exclude<Answer<'accountant:changes'>, { cancelled: true }>['payload']['entries'][number]
 
-/** What the accountant has posted here, and sends back. */
-export async function inCopy({ dividingDate, entriesPosted, createdAt, note: about }: InCopy) {
-  const changes = await api('accountant:changes', {})
-  const entries = 'payload' in changes ? changes.payload.entries : []
-  return {
-    title: "This is the accountant's copy",
-    body: html`${note(html`<b>Dividing date ${dividingDate}.</b> Everything on or before it is yours to adjust. Nothing after
+export const sendBackForm = (): Promise<void> =>
+  modal(async () => {
+    const [copy, changes] = await Promise.all([api('accountant:state'), api('accountant:changes', {})])
+    if (copy.side !== 'accountant') return null
+    const { dividingDate, entriesPosted, createdAt, note: about } = copy
+    const entries = 'payload' in changes ? changes.payload.entries : []
+    return {
+      title: "This is the accountant's copy",
+      body: html`${note(html`<b>Dividing date ${dividingDate}.</b> Everything on or before it is yours to adjust. Nothing after
         it can be posted here, because that period belongs to the file the owner kept, and they are working in it right
         now.`)}
       <div class="cards">
@@ -20,11 +21,12 @@ export async function inCopy({ dividingDate, entriesPosted, createdAt, note: abo
         ${card('Cut on', createdAt.slice(0, 10), about)}
       </div>
       ${entries.length ? postedHere(entries) : empty('Nothing posted yet.', 'Post your adjustments in the Journal and come back here to send them.')}`,
-    buttons:
-      entries.length > 0 &&
-      deed('accountant:changes', 'Write the change file', () => writeChanges(dividingDate), 'primary'),
-  }
-}
+      buttons:
+        entries.length > 0 &&
+        deed('accountant:changes', 'Write the change file', () => writeChanges(dividingDate), 'primary'),
+    }
+  })
+sendBackForm.comesTo = 'accountant:changes' as const
 
 const postedHere = (entries: ChangedEntry[]): Markup =>
   table({

@@ -1,5 +1,6 @@
 /** Says on every screen of an accountant's copy that it is one, and what can be done in it. */
 import { actions, button, drawStrip, html, opens, state } from '../frame'
+import { sendBackForm } from './changes-out'
 
 actions.showWhoseBooks = () => {
   const { dividingDate } = state.company ?? {}
@@ -8,6 +9,6 @@ actions.showWhoseBooks = () => {
     dividingDate !== undefined &&
       html`<span><b>Accountant's copy, through ${dividingDate}.</b> You can read everything, post, correct and reverse
           entries, and close periods and years. The rest is done in the owner's own books.</span>
-        ${button('Send it back', opens(actions.accountantForm), 'sm')}`,
+        ${button('Send it back', opens(sendBackForm), 'sm')}`,
   )
 }
