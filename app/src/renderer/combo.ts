@@ -1,10 +1,11 @@
 /** A field whose choices are searched by typing any of their words. */
 import { html, type Markup } from '../core/html'
+import type { Duty } from '../core/ledger/own-accounts'
 import { touch } from './dialog'
 import { $$, draw, need } from './dom'
-import { byCode, type Choice, Field, type Look } from './field'
+import { byCode, type Choice, Field, type Look, optional } from './field'
 import { attempt } from './press'
-import { state } from './state'
+import { accountFor, state } from './state'
 
 const MOST_SHOWN = 60
 
@@ -144,6 +145,12 @@ export const suggestField = <Value>(caption: string, choices: readonly Choice<Va
 /** An account, found by its code or name. Its value is the code. */
 export const accountField = (caption: string, code?: string | null, accounts = state.accounts, look?: Look) =>
   comboField(caption, byCode(accounts), code, look)
+
+/** The same for the account that does something here. Left empty, it means the one that the program would take or make. */
+export const ownAccountField = (caption: string, duty: Duty, accounts: typeof state.accounts, look?: Look) =>
+  optional(
+    accountField(caption, accountFor(duty)?.code, accounts, { placeholder: 'The usual one, made if missing', ...look }),
+  )
 
 /** The one list of choices, which stands under the box that is typed in. */
 const list = {

@@ -1,7 +1,5 @@
 /** The dialog that records an asset. */
 import {
-  accountField,
-  accountFor,
   accountsOf,
   amountField,
   api,
@@ -13,6 +11,7 @@ import {
   note,
   numberField,
   optional,
+  ownAccountField,
   percentField,
   read,
   selectField,
@@ -34,9 +33,9 @@ export async function assetForm(): Promise<void> {
     cost: amountField('What it cost', null, { placeholder: '6,500.00' }),
     salvage: amountField('Worth at the end', 0, { blank: 0 }),
     method: selectField('How to depreciate', METHODS),
-    assetCode: accountField('Held in', accountFor('equipment')?.code, owned),
-    accumCode: accountField('Depreciation builds up in', accountFor('accumulatedDepreciation')?.code, owned),
-    expenseCode: accountField('Charged to', accountFor('depreciation')?.code, accountsOf('expense')),
+    assetCode: ownAccountField('Held in', 'equipment', owned),
+    accumCode: ownAccountField('Depreciation builds up in', 'accumulatedDepreciation', owned),
+    expenseCode: ownAccountField('Charged to', 'depreciation', accountsOf('expense')),
   }
   const before = {
     chargedThrough: optional(

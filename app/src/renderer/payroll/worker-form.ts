@@ -3,7 +3,6 @@ import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import type { PayBasis, WorkerKind, WorkerView } from '../../core/payroll/workers'
 import {
-  accountField,
   accountFor,
   accountsOf,
   amountField,
@@ -15,6 +14,7 @@ import {
   form,
   html,
   note,
+  ownAccountField,
   qty,
   read,
   selectField,
@@ -81,11 +81,10 @@ export async function workerForm(): Promise<void> {
     name: textField('Name', '', { placeholder: 'Maya Lind' }),
     role: textField('Role', '', { placeholder: 'Crew lead' }),
     kind: selectField('Employee or contractor', KINDS),
-    expenseCode: accountField('Costed to', accountFor(COSTED_TO.employee)?.code, accountsOf('expense')),
+    expenseCode: ownAccountField('Costed to', COSTED_TO.employee, accountsOf('expense')),
   }
   typed.kind.whenChanged(({ value }) => {
-    const usual = accountFor(COSTED_TO[value])
-    if (usual) typed.expenseCode.value = usual.code
+    typed.expenseCode.value = accountFor(COSTED_TO[value])?.code ?? null
   })
   const pay = payFields(() => typed.kind.value)
   await form({

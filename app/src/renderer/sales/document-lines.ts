@@ -2,6 +2,7 @@
 import type { Answer } from '../../api'
 import { lineAmount, taxAmount } from '../../core/ledger/money'
 import {
+  accountFor,
   accountsOf,
   amountField,
   byCode,
@@ -15,7 +16,6 @@ import {
   optional,
   quantityField,
   reckoned,
-  selectField,
   textField,
   typedLines,
 } from '../frame'
@@ -80,7 +80,12 @@ function newLine(form: DocumentForm, preset: Preset = {}) {
     itemCode: items.length ? optional(comboField('Item', byCode(items), preset.itemCode)) : null,
     description: textField('Description', preset.description, { placeholder }),
     revenueAccountCode: taxRateBp
-      ? selectField('Revenue account', byCode(accountsFor(preset)), preset.revenueAccountCode, account)
+      ? comboField(
+          'Revenue account',
+          byCode(accountsFor(preset)),
+          preset.revenueAccountCode ?? accountFor('sales')?.code,
+          account,
+        )
       : null,
     qty: quantityField('Qty', preset.qty ?? 1000),
     unitPrice: amountField('Rate', preset.unitPrice, {

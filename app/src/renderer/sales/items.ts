@@ -1,11 +1,12 @@
 /** What the business sells, and the dialog that adds to it. */
 import {
+  accountField,
+  accountFor,
   accountsOf,
   actions,
   amountField,
   api,
   button,
-  byCode,
   checkField,
   type Dialog,
   empty,
@@ -16,7 +17,6 @@ import {
   money,
   opens,
   read,
-  selectField,
   textField,
 } from '../frame'
 
@@ -50,7 +50,7 @@ function newItem(): Promise<number | null> {
     code: textField('Code', '', { placeholder: 'SOURDOUGH' }),
     unitPrice: amountField('Price', null, { placeholder: '0.00', least: 0, blank: 0 }),
     name: textField('Name', '', { placeholder: 'Sourdough loaf, 800 g' }),
-    revenueAccountCode: selectField('Revenue account', byCode(accountsOf('revenue'))),
+    revenueAccountCode: accountField('Revenue account', accountFor('sales')?.code, accountsOf('revenue')),
     taxable: checkField('Sales tax is charged on it', true),
   }
   return form({

@@ -1,7 +1,5 @@
 /** The dialog that records what the shelf really holds. */
 import {
-  accountField,
-  accountFor,
   accountsOf,
   amountField,
   api,
@@ -12,6 +10,7 @@ import {
   live,
   nameFor,
   note,
+  ownAccountField,
   part,
   qty,
   quantityField,
@@ -32,7 +31,7 @@ export async function countForm({ code }: { code: string }): Promise<void> {
     least: 0,
     hidden: () => !asksCost(),
   })
-  const account = accountField('Write the difference to', accountFor('costOfSales')?.code, accountsOf('expense'), {
+  const account = ownAccountField('Write the difference to', 'costOfSales', accountsOf('expense'), {
     hidden: areFirst,
   })
   const reason = textField('Why', '', { placeholder: 'quarterly stock count' })
