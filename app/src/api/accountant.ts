@@ -25,6 +25,8 @@ export const accountant = {
 
   async 'accountant:changes'(engine: Engine, { save, dividingDate, path }: ChangesRequest) {
     const { db, dir } = engine.requireCompany()
+    // Under another ending it could pass for a backup, or for what SQLite keeps beside the books.
+    if (path && !/\.json$/i.test(path)) throw new Error('The name of a change file has to end in .json.')
     if (!save) return exportChanges(db, { path: path && pathInside(dir, path) })
     const date = textOf(dividingDate || 'latest')
     if (/[/\\]|\.\./.test(date)) throw new Error('The dividing date names the file, so it can hold no path.')

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { type ArrivedCopy, accountantCopiesIn } from '../core/closing/arrived-copies'
 import { today } from '../core/dates'
-import { COMPANY_FILE, replaceFile } from '../core/folder/files'
+import { COMPANY_FILE, pathInside, replaceFile } from '../core/folder/files'
 import type { FolderQuestion } from '../core/host'
 import { readSettings, writeSettings } from '../core/installation/settings'
 import { createAccount } from '../core/ledger/accounts'
@@ -119,7 +119,7 @@ function startBooks(db: Books, name: string): void {
 async function openCopy(engine: Engine, copy: ArrivedCopy | undefined): Promise<CompanyInfo> {
   if (!copy) throw new Error('That copy is not there any more. Choose its folder again.')
   const { name, file } = copy
-  const home = copy.home ?? freeHome(file)
+  const home = pathInside(dirname(file), copy.home ?? freeHome(file))
   // It takes its place only when complete: an interrupted copy must never pass for the accountant's work.
   if (!copy.home) await replaceFile(join(home, COMPANY_FILE), await readFile(file))
   return { ...engine.openCompanyFolder(home), openedFrom: name }
