@@ -1,5 +1,5 @@
 /** The company folder that is open, and whether its books may be written to here or only looked at. */
-import { mkdirSync, rmSync, type Stats, statSync } from 'node:fs'
+import { lstatSync, mkdirSync, rmSync, type Stats, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { migrateAll } from '../core/all-rooms/migrations'
 import { copyMark } from '../core/closing/accountants-copy'
@@ -89,7 +89,10 @@ export function hasBooks(dir: string): boolean {
 }
 
 function makeFolders(dir: string): void {
-  for (const folder of ['Invoices', 'Documents', 'Backups']) mkdirSync(join(dir, folder), { recursive: true })
+  for (const folder of ['Invoices', 'Documents', 'Backups']) {
+    // What else lies there by that name is in nobody's way until something is to be written there.
+    if (!lstatSync(join(dir, folder), { throwIfNoEntry: false })) mkdirSync(join(dir, folder))
+  }
 }
 
 /** Makes a company file beside its place. Only a whole one takes it: half of one would pass for a company. */

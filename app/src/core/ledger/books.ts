@@ -178,8 +178,9 @@ export function define(db: Books, sql: string): void {
 export const hasTable = (db: Books, table: string): boolean =>
   value(db, "SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?", table) !== null
 
-/** A company setting, or null when it was never made. */
-export const getMeta = (db: Books, key: string): string | null => value(db, 'SELECT value FROM meta WHERE key = ?', key)
+/** A company setting, or null when it was never made. One of a million characters is none: it was made to fill the memory. */
+export const getMeta = (db: Books, key: string): string | null =>
+  value(db, 'SELECT CAST(value AS TEXT) FROM meta WHERE key = ? AND octet_length(value) < 1000000', key)
 
 /** Keeps a company setting as text; null takes it away, which leaves its default. */
 export function setMeta(db: Books, key: string, setting: string | number | null): void {

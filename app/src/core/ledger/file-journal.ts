@@ -217,9 +217,10 @@ function marksIn(journal: string): number[] {
     const [headBytes, pageHeadBytes, pageBytes] = [32, 24, bytesAt(file, 8, 4).readUInt32BE()]
     for (let at = headBytes; at + pageHeadBytes + pageBytes <= size; at += pageHeadBytes + pageBytes) {
       const bytes = bytesAt(file, at, pageHeadBytes + 100)
-      // What follows was left by an earlier journal.
-      if (bytes.toString('hex', 8, 16) !== salts) break
-      if (bytes.readUInt32BE() !== 1) continue
+      const page = bytes.readUInt32BE()
+      // What follows was left by an earlier journal, or never written.
+      if (page === 0 || bytes.toString('hex', 8, 16) !== salts) break
+      if (page !== 1) continue
       marks.push(...[MARK, MARK_BEFORE].map((mark) => bytes.readInt32BE(pageHeadBytes + mark.at)))
     }
   })
