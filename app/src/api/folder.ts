@@ -39,7 +39,7 @@ export function openCompanyFolder(engine: Engine, dir: string, { begin, cleans }
     db.links = engine.links
     engine.company = { db, dir, fileId: fileIdIn(dir) }
     migrateAll(db)
-    if (!obstacle) makeFolders(dir)
+    if (!obstacle) makeFolders(dir, isNew)
   } catch (error) {
     engine.closeCompany()
     engine.folders?.letGo()
@@ -88,10 +88,14 @@ export function hasBooks(dir: string): boolean {
   return false
 }
 
-function makeFolders(dir: string): void {
+function makeFolders(dir: string, isNew: boolean): void {
   for (const folder of ['Invoices', 'Documents', 'Backups']) {
-    // What else lies there by that name is in nobody's way until something is to be written there.
-    if (!lstatSync(join(dir, folder), { throwIfNoEntry: false })) mkdirSync(join(dir, folder))
+    const found = lstatSync(join(dir, folder), { throwIfNoEntry: false })
+    if (!found) mkdirSync(join(dir, folder))
+    // Books that are there open all the same: it is in nobody's way until something is to be written.
+    else if (isNew && !found.isDirectory()) {
+      throw new Error(`“${folder}” in ${dir} is no folder. Move it away, or choose another place for the company.`)
+    }
   }
 }
 
