@@ -15,7 +15,7 @@ import { sayLastWord, toast } from './notice'
 import { show } from './page'
 import { wirePalette } from './palette'
 import { showFailure, whileBusy } from './press'
-import { mayPress } from './rights'
+import { whyNot } from './rights'
 import { actions } from './screens'
 import { drawSidebar, wireSidebar } from './sidebar'
 import { state } from './state'
@@ -28,13 +28,9 @@ const inCompany = (action: () => unknown) => async () => {
 const command = (name: 'runBackup' | 'entryForm' | 'invoiceForm' | 'billForm') =>
   inCompany(() => {
     const dialog = actions[name]
-    return mayPress(dialog) ? dialog() : toast(whyNot(), true)
+    const why = whyNot(dialog.comesTo)
+    return why ? toast(why, true) : dialog()
   })
-
-function whyNot(): string {
-  if (state.company?.dividingDate) return "That is done in the owner's own books: this is an accountant's copy."
-  return state.host ? 'That cannot be done from here.' : 'Your role in these books does not do that.'
-}
 
 const MENU: Record<MenuCommand, () => unknown> = {
   newCompany,

@@ -5,7 +5,7 @@ import { needsThisComputer } from '../core/access/own-computer'
 import { capabilitiesOf, may } from '../core/access/permissions'
 import { type Asked, api } from './bridge'
 import { SCREENS, type ScreenKey, TITLES } from './screens'
-import { state } from './state'
+import { booksComputer, state } from './state'
 
 /** Whether the person may read what a screen shows. Whoever keeps books alone may read all. */
 export function isOffered(key: ScreenKey): boolean {
@@ -16,12 +16,18 @@ export function isOffered(key: ScreenKey): boolean {
 /** Asks for nothing in the books: it is about the computer that the person sits at, or about who that is. */
 const FOR_ANYBODY = /^(host|app):|^users:(signIn|signOut|whoAmI|needed)$/
 
-/** Whether an operation is there for the person: their role allows it, these books take it, and it can be done here. */
-export const mayAsk = (name: OperationName): boolean =>
-  FOR_ANYBODY.test(name) ||
-  (!(state.host && needsThisComputer(name)) &&
-    (!state.company?.dividingDate || goesOnInCopy(name)) &&
-    (!state.me || may({ role: state.me.role, disabled: false }, name).ok))
+/** Why an operation is not there for the person; undefined when it is. */
+export function whyNot(name: OperationName): string | undefined {
+  if (FOR_ANYBODY.test(name)) return undefined
+  if (state.host && needsThisComputer(name)) return `That can only be done on ${booksComputer()}.`
+  if (state.company?.dividingDate && !goesOnInCopy(name)) {
+    return "That is done in the owner's own books: this is an accountant's copy."
+  }
+  const isAllowed = !state.me || may({ role: state.me.role, disabled: false }, name).ok
+  return isAllowed ? undefined : 'Your role in these books does not do that.'
+}
+
+export const mayAsk = (name: OperationName): boolean => whyNot(name) === undefined
 
 /** What a press does, by the operation or the screen that it comes to; null for what stays where the person is. */
 export interface Offer {
@@ -51,10 +57,10 @@ export function mayPress({ comesTo }: Pick<Offer, 'comesTo'>): boolean {
   return comesTo in TITLES ? isOffered(comesTo as ScreenKey) : mayAsk(comesTo as OperationName)
 }
 
-/** For a dialog that others open on their way. Whoever may not come to it is told whose it is. */
-export function refuseUnlessOffered(dialog: Pick<Offer, 'comesTo'>): void {
-  if (mayPress(dialog)) return
-  throw new Error('That has to be set up first, by whoever owns these books and at the computer that has them.')
+/** For a dialog that sets something up, which others open on their way. Whoever may not come to it is told why. */
+export function refuseUnlessOffered({ comesTo }: Pick<Dialog, 'comesTo'>): void {
+  const why = whyNot(comesTo)
+  if (why) throw new Error(`This has to be set up first. ${why}`)
 }
 
 /** Asks for something that a screen can do without; undefined when the person may not see it. */
