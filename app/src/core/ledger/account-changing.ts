@@ -6,15 +6,18 @@ import { codeIfAny, setAccountFor } from './own-accounts'
 import { columnsNaming } from './schema'
 import { type Purpose, USUAL, usualAccount } from './seed-coa'
 
-/** How the memos of the entries begin that a company came over with from another program. */
+/** The entries that bring a company's balances over from another program have a memo that begins with these words. */
 export const OPENING_MEMO = 'Opening balances brought in from QuickBooks'
 
 export interface AccountChange {
   id: number
-  /** Only as long as nothing but those entries has used it. */
+  /** Can change only while nothing but those opening entries uses the account. */
   type?: AccountType | null
   cashLike?: boolean | null
-  /** All that it does for the program from now on. What it did, and does no more, no account does until one is needed. */
+  /**
+   * Everything that the account does for the program from now on. A task that no account has any more gets one when it
+   * is next needed.
+   */
   does?: Purpose[] | null
 }
 
@@ -24,14 +27,14 @@ export function accountAsGiven(db: Books, id: number): Omit<AccountChange, 'id'>
   return account ? { type: account.type, cashLike: account.cash_like === 1, does: workOf(db, account) } : {}
 }
 
-/** In the order of their names, so that two lists of them compare. */
+/** What an account does for the program, sorted by name so that two such lists can be compared. */
 const workOf = (db: Books, { code }: AccountRow): Purpose[] =>
   (Object.keys(USUAL) as Purpose[]).filter((purpose) => codeIfAny(db, purpose) === code).sort()
 
-/** What is posted to these for good: the invoices and bills that are open would not follow to another account. */
+/** These tasks cannot move to another account: the open invoices and bills are posted to the present one. */
 const SETTLED: Purpose[] = ['receivables', 'payables']
 
-/** Changes what is named, all or none, and gives the account as it then stands. */
+/** Changes the fields that are given, all or none, and returns the changed account. */
 export const changeAccount = (db: Books, change: AccountChange): AccountRow =>
   transact(db, () => {
     const id = idFrom(change.id, 'Say which account')
@@ -57,7 +60,7 @@ function setWork(db: Books, account: AccountRow, does?: Purpose[] | null): void 
   for (const purpose of due) setAccountFor(db, purpose, account)
 }
 
-/** Refuses an account that anything but the import has used. */
+/** Refuses another type for an account that anything but the opening entries uses. */
 function checkUnused(db: Books, { id, code, name }: AccountRow): void {
   const posted = value(
     db,
@@ -69,7 +72,7 @@ function checkUnused(db: Books, { id, code, name }: AccountRow): void {
   throw new Error(`${code} ${name} has been used, so its type stays. Make another account, and use that from now on.`)
 }
 
-/** Whether a row of any room names an account, such as an item that earns into it. */
+/** Whether any other table refers to the account, such as an item whose sales go there. */
 const isPointedAt = (db: Books, id: number): boolean =>
   columnsNaming(db, 'accounts')
     .filter(({ table }) => table !== 'journal_lines' && table !== 'usual_accounts')

@@ -26,14 +26,14 @@ export interface AccountLedgerReport {
 
 export interface AccountLedgerOptions extends Period, RowRange {}
 
-/** The lines of one account in the order of time. The balances count all of them, also where only some are given. */
+/** The lines of one account by date. Their balances are right also where only some of the rows are asked for. */
 export function accountLedger(db: Books, accountId: number, options: AccountLedgerOptions = {}): AccountLedgerReport {
   const account = accountById(db, accountId)
   if (!account) throw new Error(`No account ${accountId}`)
   const [first, last] = endsOf(options)
   const { limit, offset } = rowRangeOf(options)
   const opening = first ? balanceBefore(db, [account.id], first) : 0
-  /** The balance after the first so many lines; after all of them when it is below 0. */
+  /** The balance after the first `count` lines of the period; -1 counts all of them. */
   const balanceAfter = (count: number): number =>
     opening +
     (value<number>(

@@ -20,12 +20,12 @@ export const NORMAL_SIDE: Record<AccountType, Side> = {
 /** A balance as an amount that is positive on a side. */
 export const onSide = (side: Side, balance: number): number => (side === 'debit' ? balance : 0 - balance)
 
-/** Whether what moves on an account is earned or spent, and so makes up a year's profit. */
+/** Whether an account is for revenue or expenses, which together make up a year's profit. */
 export const isIncome = ({ type }: { type: AccountType | null }): boolean => type === 'revenue' || type === 'expense'
 
 export interface AccountRow {
   id: number
-  /** The number people use. */
+  /** The account number that people use, such as "1000". It may hold letters. */
   code: string
   name: string
   type: AccountType
@@ -63,8 +63,8 @@ export function createAccount(db: Books, { parentId, cashLike = false, ...accoun
 }
 
 /**
- * Takes an account out of use: one with history is archived, one without is deleted. While an accountant's copy is out,
- * nobody knows what will come back for it.
+ * Takes an account out of use: archives it if anything was posted to it, and deletes it otherwise. While an
+ * accountant's copy is out it is always archived, since the accountant may have posted to it.
  */
 export function archiveAccount(
   db: Books,
@@ -85,7 +85,7 @@ export function archiveAccount(
 export const listAccounts = (db: Books, { includeArchived = false } = {}): AccountRow[] =>
   rows(db, 'SELECT * FROM accounts WHERE archived_at IS NULL OR ? ORDER BY code', includeArchived ? 1 : 0)
 
-/** Also the archived accounts: what was posted to them still counts. */
+/** Every account, archived ones too: what was posted to them still counts in reports. */
 export const everyAccount = (db: Books): AccountRow[] => listAccounts(db, { includeArchived: true })
 
 export const accountByCode = (db: Books, code: string | number): AccountRow | null =>
@@ -108,7 +108,7 @@ export function pickAccount(db: Books, codes: string[], what: string, type?: Acc
   return account
 }
 
-/** The same, or null where there is none. */
+/** Like `pickAccount`, but gives null where there is none. */
 export function firstAccount(db: Books, codes: string[], type?: AccountType): AccountRow | null {
   for (const code of codes) {
     const account = accountByCode(db, code)

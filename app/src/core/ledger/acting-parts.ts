@@ -1,7 +1,7 @@
 /**
- * What in a company file would act by itself. The program makes only tables and indexes that hold what they are given: a
- * trigger that somebody has put there changes entries while they are posted, a table can be told to drop or replace rows,
- * and a view stands in the place of a table and may have no end.
+ * Finds and removes what would act by itself in a company file. The program makes only plain tables and indexes.
+ * Somebody else may have added a trigger that changes entries while they are posted, a rule by which a table drops or
+ * replaces rows, or a view that poses as a table and gives rows without end.
  */
 import type Database from 'better-sqlite3'
 import { type Books, define, transact } from './books'
@@ -9,13 +9,16 @@ import { type Books, define, transact } from './books'
 interface Part {
   type: string
   name: string
-  /** What made it. SQLite goes by this alone: the type that stands beside it may be written by anybody. */
+  /** The SQL that created the part. SQLite goes by this alone: the type beside it can be forged. */
   sql: string
 }
 
 const MADE_HERE = /^CREATE (TABLE|INDEX|UNIQUE INDEX) /i
 
-/** What makes a table do more than hold rows. Nothing posted is ever deleted or changed, so the journal knows no such rule. */
+/**
+ * Matches the rules of a table that would change or drop rows. In the journal that includes ON DELETE and ON UPDATE,
+ * since nothing posted is ever changed or deleted.
+ */
 const clauseIn = ({ name, sql }: Part): RegExp | null => {
   if (/\bCONFLICT\b/i.test(sql)) return /\bON\s+CONFLICT\s+\w+/gi
   return /^journal_/i.test(name) && /\b(DELETE|UPDATE)\b/i.test(sql)
@@ -33,7 +36,7 @@ const NAMED_MAX = 5
 
 export class ActsByItself extends Error {}
 
-/** Refuses a file that holds more than data, before anything else is done with it. */
+/** Refuses a company file that holds such parts, before any of its tables is used. */
 export function refuseActingParts(db: Database.Database): void {
   const parts = actingParts(db)
   if (!parts.length) return
@@ -43,7 +46,7 @@ export function refuseActingParts(db: Database.Database): void {
   )
 }
 
-/** Takes all that out for good. The rows stay as they are. */
+/** Removes all such parts for good. The rows stay as they are. */
 export function removeActingParts(db: Books): void {
   const parts = actingParts(db)
   transact(db, () => {
@@ -55,7 +58,10 @@ export function removeActingParts(db: Books): void {
   if (tables.length) rewriteTables(db, tables)
 }
 
-/** A table cannot be told to forget a rule. What made it is written anew without that, and its rows lie as they lay. */
+/**
+ * SQLite cannot drop a rule from a table. So the SQL that created the table is rewritten without it; the rows stay as
+ * they are.
+ */
 function rewriteTables(db: Books, tables: Part[]): void {
   db.unsafeMode(true)
   db.pragma('writable_schema = ON')
@@ -71,6 +77,9 @@ function rewriteTables(db: Books, tables: Part[]): void {
   }
 }
 
-/** Whether a table is one that ends: whatever else bears its name is never asked for anything. */
+/**
+ * Whether a name belongs to a real table. A view or virtual table of that name may give rows without end, so it is
+ * never queried.
+ */
 export const isStored = (db: Database.Database, table: string): boolean =>
   (db.pragma(`main.table_list(${table})`) as Part[]).some(({ type }) => type === 'table')

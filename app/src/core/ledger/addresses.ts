@@ -1,8 +1,11 @@
-/** The settings that say where something of the books is sent. They hold on this computer only once it has allowed them. */
+/**
+ * The settings that say where data of the books is sent, such as the mail server. A company file may come from anybody,
+ * so each address works only once somebody has allowed it on this computer.
+ */
 import type { Link } from '../links'
 import { type Books, getMeta, setMeta } from './books'
 
-/** Each with what a person is told of the place. */
+/** Each setting with its description, for the person who is asked to allow it. */
 const ADDRESSES = {
   backup_external_dir: 'The folder that copies of the books go to',
   cloud_endpoint: 'The service that backups, feeds, receipts and share links go through',
@@ -17,13 +20,13 @@ const linkTo = (key: AddressKey, address: string): Link => ({
   terms: [key, address],
 })
 
-/** An address, or null where none is set that this computer allows. */
+/** The address in a setting; null where it is not set, or not allowed on this computer. */
 export function getAddress(db: Books, key: AddressKey): string | null {
   const address = getMeta(db, key)
   return !address || db.links.has(linkTo(key, address)) ? address : null
 }
 
-/** Whoever sets an address here allows it. */
+/** Sets an address, and so allows it on this computer. */
 export function setAddress(db: Books, key: AddressKey, address: string | null): void {
   if (address) db.links.allow(linkTo(key, address))
   setMeta(db, key, address)

@@ -1,4 +1,4 @@
-/** How the books compare with what was planned. */
+/** The budget report: what was planned for each revenue and expense account, beside what the books say. */
 import { compareText } from '../collation'
 import { periodFrom } from '../input'
 import { type AccountRow, isIncome } from './accounts'
@@ -36,7 +36,10 @@ export interface BudgetVsActualReport {
   }
 }
 
-/** Holds a period of the books against the whole budgets of the months that it touches. */
+/**
+ * Compares a period of the books with the budget. A month that lies only partly in the period counts with its whole
+ * budget.
+ */
 export function budgetVsActual(
   db: Books,
   { budgetId, ...period }: { budgetId: number } & Period,

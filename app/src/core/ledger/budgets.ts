@@ -61,7 +61,7 @@ export const budgetLines = (db: Books, id: number): BudgetLine[] =>
     id,
   )
 
-/** The months of a year, as a budget's periods end. */
+/** The months as they stand in the `period` of a budget line, after the year. */
 export const MONTHS = ['01', '02', '03', '04', '05', '06', '07', '08', '09', '10', '11', '12'] as const
 
 const NOT_CENTS = 'A budget amount must be whole cents'

@@ -1,4 +1,4 @@
-/** How much cash there was at earlier dates, reckoned back from how the books stand now. */
+/** How much cash there was at earlier dates, counted back from today's balances. */
 import { dayFrom, listFrom } from '../input'
 import { listAccounts } from './accounts'
 import { type Books, value } from './books'
@@ -8,15 +8,15 @@ import { type TrialBalanceReport, trialBalanceOf } from './reports'
 import { accountTotals } from './totals'
 
 export interface CashHistory {
-  /** By all that is in the books, whatever its date. */
+  /** From every entry in the books, whatever its date. */
   trialBalance: TrialBalanceReport
-  /** In the order of the dates. */
+  /** The cash at each date asked for, in the same order. */
   cash: number[]
 }
 
 /**
- * The cash at some dates, the earliest first. One reading of all lines gives it together with the trial balance: between
- * two dates few lines lie, where a sum from the first day of the books would read them all again.
+ * The cash at some dates, the earliest first, together with the trial balance. All lines are summed once. Each earlier
+ * date then needs only the few lines between it and the next, in place of another sum from the first day of the books.
  */
 export function cashHistory(db: Books, { dates }: { dates: string[] }): CashHistory {
   const asked = listFrom(dates, 'Say for which dates').map((date) => dayFrom(date, 'A date must be YYYY-MM-DD'))
@@ -32,7 +32,7 @@ export function cashHistory(db: Books, { dates }: { dates: string[] }): CashHist
   return { trialBalance: trialBalanceOf(totals), cash: backwards.reverse() }
 }
 
-/** The accounts that are marked as money itself; where none is, the first two of the usual chart. */
+/** The accounts that are marked as money. Where none is, 1000 and 1010: the cash accounts of the usual chart. */
 function cashAccountIds(db: Books): number[] {
   const accounts = listAccounts(db)
   const marked = accounts.filter((account) => account.cash_like)
@@ -40,7 +40,7 @@ function cashAccountIds(db: Books): number[] {
   return found.map(({ id }) => id)
 }
 
-/** What moved on some accounts together after a date, and through another. */
+/** The combined movement of some accounts after one date and through another. */
 const moved = (db: Books, accountIds: number[], after: string, through: string): number =>
   value(
     db,

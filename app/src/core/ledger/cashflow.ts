@@ -100,8 +100,8 @@ export function cashFlow(db: Books, period: Period): CashFlowReport {
 }
 
 /**
- * The accounts with their sections: first by whether they are marked as money, then by what they do for the program, and
- * else by their numbers. Where some are marked, no other is cash.
+ * Gives every account its section: by its mark as money, else by what it does for the program, else by its number.
+ * Where any account is marked as money, only the marked ones are cash.
  */
 function classifiedIn(db: Books, totals: AccountTotal[]): ClassifiedAccount[] {
   const marked = new Set(everyAccount(db).flatMap(({ id, cash_like }) => (cash_like ? id : [])))
@@ -116,7 +116,10 @@ function classifiedIn(db: Books, totals: AccountTotal[]): ClassifiedAccount[] {
   })
 }
 
-/** Charts of other programs have the same blocks in longer numbers: what is 21000 there is 2100 here. */
+/**
+ * Cuts an account number to four digits. Charts of other programs have the same blocks in longer numbers, such as 21000
+ * for 2100.
+ */
 const inFourDigits = <Account extends Numbered>(account: Account): Account => ({
   ...account,
   code: account.code.replace(/\D/g, '').slice(0, 4),
@@ -135,9 +138,10 @@ const DUTIES: [Purpose, Section][] = [
 ]
 
 /**
- * Gathers what each sale of an asset brought on the account of the asset: there, its depreciation and the gain or loss are
- * taken into what left the books. Depreciation keeps only what was charged, and the income gives the gain back in a row of
- * its own.
+ * Corrects the statement for assets that were sold. The entry of a sale takes the asset's cost and depreciation out of
+ * the books and leaves a gain or a loss, but only the price moved money. So all of it is counted on the asset's
+ * account, which then shows the price under investing. The gain is part of the net income, and is taken out of it again
+ * in a row of its own.
  */
 function soldAssets(lines: DisposalLine[], classified: ClassifiedAccount[]) {
   const accounts = new Map(classified.map((account) => [account.id, account]))

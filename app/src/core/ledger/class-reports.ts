@@ -1,4 +1,6 @@
-/** Reports with a column for each class, proved on every run against the plain statement of the same period. */
+/**
+ * Reports with a column for each class. The profit and loss is checked on every run against the plain income statement.
+ */
 import { compareText } from '../collation'
 import type { Books } from './books'
 import { type ColumnOptions, classColumns, classTotals } from './class-totals'
@@ -17,7 +19,7 @@ export interface ClassIncomeStatementReport extends IncomeFigures {
 
 export interface ClassIncomeOptions extends Period {
   classId: number
-  /** Counts what lies under the class too; so unless told otherwise. */
+  /** Includes the classes under this one. True when nobody says. */
   rollUp?: boolean | null
 }
 

@@ -1,4 +1,4 @@
-/** What moved on every account, kept apart by class: the ground of the reports with a column for each. */
+/** The totals of every account by class, from which the reports with a column for each class are made. */
 import { everyAccount } from './accounts'
 import { type Books, rows } from './books'
 import { type ClassRow, classFamily, withDepth } from './classes'
@@ -37,13 +37,13 @@ export function classTotals(db: Books, period: Period, closing: 'before closing'
 
 export interface ColumnOptions {
   includeArchived?: boolean | null
-  /** Adds each class to the one at its top, in place of a column of its own. */
+  /** Adds each class to its topmost parent, in place of a column of its own. */
   rollUp?: boolean | null
 }
 
 /**
- * The classes that have a column, with the ids that add up in it. An archived class has one where lines carry it:
- * without them the report could not tie back.
+ * The classes that get a column, each with the ids that add up in it. An archived class gets one as long as lines carry
+ * it: without them the report would not add up to the whole.
  */
 export function classColumns(db: Books, totals: ClassTotals, { includeArchived, rollUp }: ColumnOptions) {
   const found = rows<ClassRow>(db, 'SELECT * FROM classes ORDER BY code')

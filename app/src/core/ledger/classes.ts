@@ -102,7 +102,7 @@ export function existingClass(db: Books, id: number): Class {
   return found
 }
 
-/** A class that new tags may name. */
+/** A class that can still be put on something: it exists and is not archived. */
 export function liveClass(db: Books, id: number): Class {
   const found = existingClass(db, id)
   if (found.archived_at) {
@@ -111,7 +111,7 @@ export function liveClass(db: Books, id: number): Class {
   return found
 }
 
-/** Takes a class out of use. What carries it keeps it, and still reports. */
+/** Archives a class. What carries it keeps it, and still counts in reports. */
 export function archiveClass(db: Books, id: number, on?: string | null): { archived: true; linesKept: number } {
   const found = existingClass(db, id)
   const children =
@@ -147,7 +147,7 @@ export function withDepth<Listed extends ClassRow>(classes: Listed[]): (Listed &
   return classes.map((each) => {
     const passed = new Set([each])
     let parent = byId.get(each.parent_id ?? 0)
-    // A file that another tool has written may hold a ring of parents.
+    // In a file that another program has written to, the parents may form a ring.
     while (parent && !passed.has(parent)) {
       passed.add(parent)
       parent = byId.get(parent.parent_id ?? 0)

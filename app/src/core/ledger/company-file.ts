@@ -1,4 +1,4 @@
-/** The company file, and how SQLite is to treat it. */
+/** Opens company files, with the settings that SQLite needs for them. */
 import { closeSync, openSync } from 'node:fs'
 import Database from 'better-sqlite3'
 import { allowedLinks } from '../links'
@@ -8,7 +8,10 @@ import { emptyJournal, type FileJournal, journalFor } from './file-journal'
 import { migrateLedger } from './tables'
 
 interface Opening {
-  /** Takes out what would act by itself. Without this, a file that holds such parts is refused. */
+  /**
+   * Removes triggers and other parts that would act by themselves. Without this, a file that holds such parts is
+   * refused.
+   */
   cleans?: boolean
   journal?: FileJournal
   isAlone?: boolean
@@ -27,7 +30,8 @@ export function openCompany(path: string, opening: Opening = {}): Books {
     links: allowedLinks(),
     close() {
       Database.prototype.close.call(db)
-      // Not earlier: the system takes a program's locks off a file as soon as that program closes it anywhere.
+      // Only after SQLite has closed the file: when a program closes any handle of a file, the system drops all locks
+      // that the program has on it.
       if (journal.file !== null) closeSync(journal.file)
       journal.file = null
       return db
@@ -35,21 +39,21 @@ export function openCompany(path: string, opening: Opening = {}): Books {
   })
   try {
     if (!db.memory) journal.file = openSync(path, 'r')
-    // Where programs cannot share a log, the file belongs to this one for as long as it is open.
+    // Where programs cannot share a write-ahead log, no other may open the file as long as this one has it open.
     if (isAlone) db.pragma('locking_mode = EXCLUSIVE')
     if (!keepsLog(db) && !isAlone) {
       db.close()
       return openCompany(path, { ...opening, journal, isAlone: true })
     }
-    // The program empties the log itself, and so knows whenever the file has changed without it.
+    // `file-journal.ts` empties the log in place of SQLite, and so notices when somebody else has changed the file.
     db.pragma('wal_autocheckpoint = 0')
-    // An entry that the window called posted is still there after the plug is pulled. On a Mac that takes both.
+    // An entry that the window has called posted must survive a power cut. On a Mac that takes both settings.
     db.pragma('synchronous = FULL')
     db.pragma('fullfsync = ON')
     db.pragma('foreign_keys = ON')
     db.pragma('trusted_schema = OFF')
     db.pragma('busy_timeout = 5000')
-    // Room for the index that reports sum, also after ten busy years.
+    // Enough memory for the index that reports sum, even in ten years of books.
     db.pragma('cache_size = -48000')
     teachLetters(db)
     if (cleans) removeActingParts(db)
@@ -64,8 +68,8 @@ export function openCompany(path: string, opening: Opening = {}): Books {
 }
 
 /**
- * Opens the file of books that are open already, to be read on another thread. SQLite alone touches it: who opened and
- * closed it by any other way would take this program's locks off it.
+ * Opens books for reading on another thread, while the main thread has them open. Only SQLite may touch the file here:
+ * closing any other handle of it would drop the locks of the main thread.
  */
 export function openToRead(path: string): Books {
   const journal = { isAhead: false, isEmpty: true, next: null, changes: 0, file: null, written: null, setAside: null }
@@ -84,14 +88,14 @@ export function openToRead(path: string): Books {
   })
 }
 
-/** SQLite's own LOWER leaves every letter beyond A to Z as it is. */
+/** Adds the function `lower_case` to SQL. SQLite's own LOWER changes only the letters A to Z. */
 const teachLetters = (db: Database.Database) =>
   db.function('lower_case', { deterministic: true }, (text) => String(text).toLowerCase())
 
-/** Whether the books let no other connection in, not even one of this program's threads. */
+/** Whether the file is locked for this connection alone, so that not even a thread of this program can open it. */
 export const isAlone = (db: Books): boolean => db.memory || db.pragma('locking_mode', { simple: true }) === 'exclusive'
 
-/** Whether programs can share a write-ahead log here: it takes shared memory, which a network drive may lack. */
+/** Whether programs can share a write-ahead log here. It needs shared memory, which a network drive may lack. */
 function keepsLog(db: Books): boolean {
   try {
     const mode = db.pragma('journal_mode = WAL', { simple: true })

@@ -1,6 +1,6 @@
 /**
- * What selling assets did to the accounts. Such an entry takes an asset's cost and its depreciation out of the books and
- * leaves a gain or a loss: of all that, only what the asset was sold for moved any money.
+ * The journal lines of assets that were sold or scrapped. Such an entry takes the asset's cost and depreciation out of
+ * the books and leaves a gain or a loss, but only the price moved any money.
  */
 import { type Books, rows } from './books'
 import { endsOf, type Period } from './ranges'
@@ -12,7 +12,7 @@ export interface DisposalLine {
   moved: number
 }
 
-/** The lines of a period's disposals, and of what took some of them back. */
+/** The lines of a period's disposals, and of the entries that reversed them. */
 export const disposalLines = (db: Books, period: Period): DisposalLine[] =>
   rows(
     db,

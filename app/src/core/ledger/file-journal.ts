@@ -1,9 +1,10 @@
 /**
- * The journal beside a company file, where SQLite keeps the latest changes until they stand in the file itself.
+ * The journal beside a company file: SQLite's write-ahead log, which holds the latest changes until they are written
+ * into the file itself.
  *
- * It is worth nothing without the very file that it continues: played into another one, such as a backup put in the place
- * after a crash, it destroys both. So the file bears a mark. Every journal brings it a new one and names the one before,
- * and a file that bears neither is not its own.
+ * A journal fits only the very file that it continues. Applied to another one, such as a backup put in its place after
+ * a crash, it destroys the books. So each new journal gives the file a new mark and notes the one before. A file that
+ * bears neither does not belong to the journal.
  */
 import { randomInt } from 'node:crypto'
 import {
@@ -24,48 +25,51 @@ import { moveIntoPlace } from '../moving'
 import { checkOrdinary } from '../ordinary-files'
 import type { Books } from './books'
 
-/** How long changes may stay in the journal that come right after another one, and how many at most. */
+/** Changes in quick succession are written into the file together: after this time, or after this many. */
 const MOMENT_MS = 100
 const CHANGES_MAX = 100
 
 export interface FileJournal {
-  /** Whether it holds something that does not stand in the file yet. */
+  /** Whether the journal holds changes that are not in the company file yet. */
   isAhead: boolean
-  /** Whether there is nothing in it at all. */
+  /** Whether the journal has no content at all. */
   isEmpty: boolean
-  /** Runs until it is emptied again. */
+  /** The timer that next empties the journal. */
   next: NodeJS.Timeout | null
   changes: number
-  /** The company file, to look at beside SQLite. */
+  /** A handle of the company file, to read its mark and its times without SQLite. */
   file: number | null
-  /** How it was when this program had last written to it. */
+  /** The size and the times of the company file when this program last wrote to it. */
   written: Stats | null
-  /** What a journal of other books, which lay beside the file when it was opened, is called since then. */
+  /** The new name of a journal of other books that lay beside the file when it was opened. */
   setAside: string | null
 }
 
 /** The journal of a file that is about to be opened. */
 export function journalFor(file: string): FileJournal {
   checkBooksFiles(file)
-  // SQLite takes an empty file for a new one, and books that somebody has cut off would begin again from nothing.
+  // SQLite takes an empty file for a new one. Books that were damaged so would silently begin again from nothing.
   if (exists(file) && markOf(file) === null) throw new Database.SqliteError('No company file', 'SQLITE_NOTADB')
   const setAside = setForeignJournalAside(file)
   return { isAhead: true, isEmpty: false, next: null, changes: 0, file: null, written: null, setAside }
 }
 
-/** Refuses a company file beside which something lies that SQLite would open, and that is no ordinary file. */
+/** Refuses a company file if it, or a journal that SQLite would open with it, is no ordinary file. */
 export function checkBooksFiles(file: string): void {
-  // Its shared memory, `-shm`, SQLite itself makes anew or goes without.
+  // The `-shm` file needs no check: SQLite makes it anew or does without it.
   for (const ending of ['', '-wal', '-journal']) checkOrdinary(`${file}${ending}`)
 }
 
 export const journalOf = (file: string): string => `${file}-wal`
 
-/** The new mark and the one before stand in a file's first page, in two numbers that SQLite leaves to the program. */
+/**
+ * Where a file bears its mark and the one before: two fields of its first page that SQLite leaves to the program, and
+ * their places in bytes.
+ */
 const MARK = { name: 'user_version', at: 60 }
 const MARK_BEFORE = { name: 'application_id', at: 68 }
 
-/** Belongs to every change, before it is complete: the first one in a journal gives the file its new mark. */
+/** Called before every commit. The first change in an empty journal gives the file its new mark. */
 export function markJournal(db: Books): void {
   if (!db.memory && !db.journal.isAhead) markAnew(db)
 }
@@ -77,8 +81,9 @@ export function markAnew(db: Database.Database): void {
 }
 
 /**
- * Follows every change. The first one after a pause goes into the file at once, so that no copy which somebody made in
- * the pause bears the file's mark any more. Those at its heels go there together, a moment later.
+ * Called after every commit. The first change after a pause is written into the file at once. So the file has its new
+ * mark, and a copy that somebody made during the pause no longer passes for it. The changes right after it are written
+ * together, a moment later.
  */
 export function emptySoon(db: Books): void {
   const { journal } = db
@@ -89,7 +94,8 @@ export function emptySoon(db: Books): void {
     emptyJournal(db)
     emptyLater(db)
   } else if (++journal.changes % CHANGES_MAX === 0) {
-    // It is not cut: SQLite begins again at its beginning, and writes there faster than at an end.
+    // PASSIVE does not shorten the journal: SQLite then starts over at its beginning, where writing is quicker than at
+    // the end of a growing file.
     emptyJournal(db, 'PASSIVE')
   }
 }
@@ -102,29 +108,32 @@ function emptyLater(db: Books): void {
   }, MOMENT_MS).unref()
 }
 
-/** Writes into the file what the journal holds. What cannot be written there now stays for the next time. */
+/**
+ * Writes the journal's changes into the company file. What cannot be written now stays in the journal until the next
+ * time.
+ */
 export function emptyJournal(db: Books, how: 'TRUNCATE' | 'PASSIVE' = 'TRUNCATE'): void {
   const { journal } = db
   if (!db.open || journal.isEmpty || journal.file === null) return
   const patienceMs = db.pragma('busy_timeout', { simple: true })
   try {
     if (isOverwritten(db)) return
-    // Whoever reads the file with another program does not keep this one waiting.
+    // Does not wait for other programs that are reading the file.
     db.pragma('busy_timeout = 0')
     const [{ busy, log, checkpointed }] = db.pragma(`wal_checkpoint(${how})`) as [Record<string, number>]
     journal.isAhead = busy !== 0 || log !== checkpointed
     journal.isEmpty = !journal.isAhead && how === 'TRUNCATE'
     journal.written = fstatSync(journal.file)
   } catch {
-    // The disk is full, or gone.
+    // The disk is full, or gone: the changes stay in the journal.
   } finally {
     db.pragma(`busy_timeout = ${patienceMs}`)
   }
 }
 
 /**
- * Whether somebody has written another file over this one while it is open. SQLite never looks. Whoever knows already how
- * the file is now may say so.
+ * Whether another file was written over this one while it is open, which SQLite does not notice. `known` is the file's
+ * present state, where the caller has it already.
  */
 export function isOverwritten(db: Books, known?: Stats | null): boolean {
   const { journal } = db
@@ -133,28 +142,31 @@ export function isOverwritten(db: Books, known?: Stats | null): boolean {
   const found = known ?? fstatSync(file)
   if (found.size === written.size && found.mtimeMs === written.mtimeMs) return false
   if (!marksOf(db).includes(markIn(file))) return true
-  // Another program on this computer has emptied the journal that both write to.
+  // It is still the same file: another program on this computer has emptied the journal that both write to.
   journal.written = found
   return false
 }
 
-/** The marks that the file can bear now, as SQLite still knows them. */
+/** The marks that the file should bear, as SQLite remembers them. */
 function marksOf(db: Books): unknown[] {
   const possible = db.journal.isAhead ? [MARK, MARK_BEFORE] : [MARK]
   try {
     return possible.map(({ name }) => db.pragma(name, { simple: true }))
   } catch {
-    // It stumbles over a file that is shorter than its own.
+    // SQLite fails here if the file is shorter than the one it had opened.
     return []
   }
 }
 
-/** Closes books as a crash would. SQLite itself would write the journal into whatever lies there by now. */
+/**
+ * Closes books whose file was overwritten, and leaves both the file and the journal as a crash would. Closed normally,
+ * SQLite would write the journal into whatever file is there now.
+ */
 export function closeAsTheyAre(db: Books): void {
   if (!db.journal.isAhead) return void db.close()
   const journal = journalOf(db.name)
   const kept = `${journal}.kept`
-  // A link that somebody has left by that name would lead anywhere.
+  // If somebody has left a link by that name, the copy must not be written to where it leads.
   rmSync(kept, { force: true })
   copyFileSync(journal, kept, constants.COPYFILE_EXCL)
   truncateSync(journal)
@@ -162,12 +174,15 @@ export function closeAsTheyAre(db: Books): void {
   moveIntoPlace(kept, journal)
 }
 
-/** Takes away a journal that does not continue the file beside it, and gives the name that it has by now. */
+/**
+ * Renames a journal that does not belong to the file beside it, and returns the new name; null where nothing had to be
+ * renamed.
+ */
 function setForeignJournalAside(file: string): string | null {
   const journal = journalOf(file)
   const marks = marksIn(journal)
   const mark = markOf(file)
-  // Another program that has written to the file leaves a journal without marks: there is nothing to hold against it.
+  // A journal without marks was left by another program that has written to this file. It stays.
   if (!marks.length || (mark !== null && marks.includes(mark))) return null
   const time = new Date().toISOString().slice(0, -1).replace('T', ' ').replaceAll(':', '.')
   const name = `Changes to other books ${time}.wal`
@@ -183,7 +198,10 @@ function markIn(file: number): number | null {
   return page.toString('latin1', 0, 15) === 'SQLite format 3' ? page.readInt32BE(MARK.at) : null
 }
 
-/** What tells a journal from every other that this file had or will have; null when there is nothing in it. */
+/**
+ * The salts in a journal's head, which differ in every journal that this file ever has; null where the journal is
+ * empty.
+ */
 export const saltsOf = (journal: string): string | null =>
   reading(journal, (file) => bytesAt(file, 0, 24).toString('hex', 16) || null)
 
@@ -192,10 +210,13 @@ function bytesAt(file: number, at: number, length: number): Buffer {
   return bytes.subarray(0, readSync(file, bytes, 0, length, at))
 }
 
-/** Fails when nobody can tell: a file that is taken for none would be given up. */
+/**
+ * Whether there is such a file. Throws when that cannot be told: books wrongly taken for missing would be replaced by
+ * new ones.
+ */
 const exists = (path: string): boolean => statSync(path, { throwIfNoEntry: false }) !== undefined
 
-/** Null when there is no such file. */
+/** Opens a file, reads from it and closes it. Null when there is no such file. */
 function reading<Found>(path: string, read: (file: number) => Found): Found | null {
   if (!exists(path)) return null
   const file = openSync(path, 'r')
@@ -206,19 +227,22 @@ function reading<Found>(path: string, read: (file: number) => Found): Found | nu
   }
 }
 
-/** Every mark in a journal: behind its head stand the changed pages, each with a head of its own. */
+/**
+ * Every mark in a journal. After its head come the changed pages, each with a head of its own; the marks are in the
+ * copies of page 1.
+ */
 function marksIn(journal: string): number[] {
   const salts = saltsOf(journal)
   if (!salts) return []
   const marks: number[] = []
-  // Piece by piece: after a crash it may be longer than there is memory.
+  // Read page by page: after a crash the journal may be larger than the memory.
   reading(journal, (file) => {
     const { size } = fstatSync(file)
     const [headBytes, pageHeadBytes, pageBytes] = [32, 24, bytesAt(file, 8, 4).readUInt32BE()]
     for (let at = headBytes; at + pageHeadBytes + pageBytes <= size; at += pageHeadBytes + pageBytes) {
       const bytes = bytesAt(file, at, pageHeadBytes + 100)
       const page = bytes.readUInt32BE()
-      // What follows was left by an earlier journal, or never written.
+      // From here on, the pages were left by an earlier journal or never fully written.
       if (page === 0 || bytes.toString('hex', 8, 16) !== salts) break
       if (page !== 1) continue
       marks.push(...[MARK, MARK_BEFORE].map((mark) => bytes.readInt32BE(pageHeadBytes + mark.at)))

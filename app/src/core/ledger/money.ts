@@ -1,6 +1,6 @@
 /**
- * Money. An amount is a whole number of cents; here it is read and written where people type and read it, and here are
- * the sums that can leave a part of a cent over. Each of those says where that part goes.
+ * Money, always in whole cents: reading amounts that people type, writing them for people to read, and dividing them.
+ * Each function that can be left with a part of a cent says how it rounds.
  */
 import { textOf } from '../input'
 
@@ -37,7 +37,7 @@ export function readAmount(typed: string): number | null {
   return cents && enclosed !== minus ? -cents : cents
 }
 
-/** Refuses what is no longer exact to the cent. */
+/** Refuses an amount so large that it would no longer be exact to the cent. */
 export function checkedSize(cents: number): number {
   if (Math.abs(cents) > Number.MAX_SAFE_INTEGER) throw new Error('Amount is too large')
   return cents
@@ -59,24 +59,30 @@ export const sumOf = <Item>(items: Item[], figureOf: (item: Item) => number): nu
   items.reduce((sum, item) => sum + figureOf(item), 0)
 
 /**
- * A share of some cents, part ÷ whole, to the nearest cent. An exact half goes away from zero: so documents are rounded,
- * and a credit note comes to just what its invoice did. The whole is above 0.
+ * `cents` × `part` ÷ `whole`, to the nearest cent, an exact half rounded away from zero. Documents are rounded like
+ * this, so that a credit note comes to exactly the amount of its invoice. `whole` has to be above 0.
  */
 export function shareHalfAway(cents: number, part: number, whole: number): number {
-  // The product of two safe numbers need not be safe itself.
+  // As big integers, since the product may be too large to be exact as a number.
   const twice = 2n * BigInt(cents) * BigInt(part)
   const half = BigInt(twice < 0n ? -whole : whole)
   return Number((twice + half) / (2n * BigInt(whole)))
 }
 
-/** The same, but an exact half goes up, also below zero: so the value of stock and the figures of reports are rounded. */
+/**
+ * Like `shareHalfAway`, but an exact half is rounded up, also below zero. The value of stock and the figures of reports
+ * are rounded like this.
+ */
 export function shareHalfUp(cents: number, part: number, whole: number): number {
   const [twice, divisor] = [2n * BigInt(cents) * BigInt(part) + BigInt(whole), 2n * BigInt(whole)]
-  // Big integers are cut off towards zero, and below it that is up.
+  // Dividing big integers cuts towards zero, which for a negative result means up. That is taken back here.
   return Number(twice / divisor - (twice % divisor < 0n ? 1n : 0n))
 }
 
-/** A quotient of figures that need not be whole themselves, such as a week of a salary. An exact half goes away from zero. */
+/**
+ * Divides two figures that need not be whole, such as a salary by its weeks, to the nearest cent. An exact half is
+ * rounded away from zero.
+ */
 export function roundCents(numerator: number, denominator: number): number {
   if (denominator === 0) throw new Error('Cannot divide by zero working out an amount')
   const [amount, whole] = [Math.abs(numerator), Math.abs(denominator)]
@@ -103,7 +109,7 @@ export function allocate(total: number, weights: number[]): number[] {
   return shares
 }
 
-/** What a quantity in thousandths comes to at a price, a half going away from zero. */
+/** The amount for a quantity, given in thousandths, at a unit price. A half cent is rounded away from zero. */
 export function lineAmount(qtyMilli: number, unitPriceCents: number): number {
   if (!Number.isInteger(qtyMilli) || !Number.isInteger(unitPriceCents)) {
     throw new Error('Quantity and unit price must be integers')
@@ -111,11 +117,14 @@ export function lineAmount(qtyMilli: number, unitPriceCents: number): number {
   return shareHalfAway(unitPriceCents, qtyMilli, 1000)
 }
 
-/** The tax on a document, a half going away from zero: once, on the sum of its taxable lines, and never line by line. */
+/**
+ * The tax on a document, a half cent rounded away from zero. It is computed once, on the sum of the taxable lines, and
+ * never line by line.
+ */
 export const taxAmount = (taxableBaseCents: number, taxRateBp: number): number =>
   shareHalfAway(taxableBaseCents, taxRateBp, 10_000)
 
-/** Part of a whole in whole per cent, a half going up; null of nothing. */
+/** `part` in whole per cent of `whole`, a half rounded up; null where `whole` is not above 0. */
 export const percentOf = (part: number, whole: number): number | null =>
   whole > 0 ? shareHalfUp(part, 100, whole) : null
 

@@ -1,4 +1,7 @@
-/** The two dates between which the books are open: entries are posted after the one, and through the other. */
+/**
+ * The two dates that limit posting. Entries are dated after the lock date and, in an accountant's copy, not after its
+ * dividing date.
+ */
 import { isDate, today } from '../dates'
 import { dayFrom } from '../input'
 import { type Books, getMeta, setMeta } from './books'

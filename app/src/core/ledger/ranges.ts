@@ -1,6 +1,6 @@
 /** The stretch of time that a report is asked for, and the stretch of rows that a screen asks of a long list. */
 
-/** Both ends lie within the period. An end that is missing or empty is open. */
+/** A period, with both its ends included. An end that is missing or empty leaves it open there. */
 export interface Period {
   from?: string | null
   to?: string | null
@@ -21,16 +21,16 @@ export function bothEnds({ from, to }: Period, refusal: string): { from: string;
 /** Whether a date came at all: only text that holds something counts. */
 export const isGiven = (date: unknown): date is string => typeof date === 'string' && date !== ''
 
-/** Compare before and after every date. */
+/** Text that sorts before, and after, every date. */
 export const FIRST_DATE = ''
 export const LAST_DATE = '~'
 
 export interface RowRange {
   /** The most rows to give; all of them when nobody says. */
   limit?: number | null
-  /** How many of the first to pass over. */
+  /** How many rows to skip first. */
   offset?: number | null
 }
 
-/** The same as queries count them. */
+/** A range of rows as LIMIT and OFFSET take it: a limit of -1 gives all rows. */
 export const rowRangeOf = ({ limit, offset }: RowRange) => ({ limit: limit ?? -1, offset: offset ?? 0 })

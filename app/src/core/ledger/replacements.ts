@@ -1,13 +1,13 @@
 /**
- * What becomes of a thing whose entry is taken back or corrected, such as a pay run. The journal alone decides, so it makes
- * no difference where that was done, nor when.
+ * Keeps records such as pay runs in step with their journal entry when that is reversed or corrected. Only the journal
+ * counts, so it makes no difference where that was done, or when.
  */
 import { type Books, change } from './books'
 import { followers } from './schema'
 
 /**
- * Brings the rows that follow an entry in step with the journal: they go on with the entry that replaces theirs, and those
- * that stand for it are void once it is reversed.
+ * Updates the tables that declare `followsEntry`. Where an entry has been replaced, its rows take the id of the
+ * replacement. Where it has been reversed, they become void, if the table says so.
  */
 export function followEntries(db: Books): void {
   for (const { table, isVoidWithIt } of followers(db)) {
@@ -26,8 +26,8 @@ export function followEntries(db: Books): void {
 }
 
 /**
- * Finds what entries stand in place of where nothing says so, as in books from before that was kept. A correction has always
- * been two entries: the reversal, with these words in its memo, and then what should have been.
+ * Fills in `replaces` in a company file that did not have it yet. A correction is always two entries in a row: the
+ * reversal, with these words in its memo, and then the replacement.
  */
 export const nameReplacements = (db: Books): number =>
   change(

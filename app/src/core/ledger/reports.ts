@@ -24,7 +24,10 @@ export interface TrialBalanceReport {
   balanced: boolean
 }
 
-/** The accounts that do not stand at nil: through a date, or what moved in a period when it starts with one. */
+/**
+ * The accounts whose balance is not 0. With a start date, it is what moved in the period; without one, the balance at
+ * its end.
+ */
 export const trialBalance = (db: Books, period: Period = {}): TrialBalanceReport =>
   trialBalanceOf(accountTotals(db, period))
 
@@ -74,7 +77,7 @@ export interface BalanceSheetFigures {
   assets: StatementRow[]
   liabilities: StatementRow[]
   equityAccounts: StatementRow[]
-  /** Earned since the first entry and not yet moved to retained earnings. */
+  /** The profit that no year-end entry has moved to retained earnings yet. */
   netIncome: number
   totalAssets: number
   totalLiabilities: number

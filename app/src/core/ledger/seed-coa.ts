@@ -41,8 +41,8 @@ export const DEFAULT_COA: NewAccount[] = [
 ]
 
 /**
- * What the program itself needs accounts for, each with the number of the account that does it in this chart. Which
- * account does it in a company's own chart is asked of `own-accounts.ts`.
+ * The purposes for which the program itself needs accounts, each with the number of its account in this chart. Which
+ * account a company has for a purpose is asked of `own-accounts.ts`.
  */
 export const USUAL = {
   bank: '1000',
@@ -69,6 +69,6 @@ export const USUAL = {
 
 export type Purpose = keyof typeof USUAL
 
-/** The account that does something in this chart. */
+/** The account for a purpose in this chart. */
 export const usualAccount = (purpose: Purpose): NewAccount =>
   DEFAULT_COA.find(({ code }) => code === USUAL[purpose]) as NewAccount

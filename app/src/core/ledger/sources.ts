@@ -1,8 +1,11 @@
-/** Where entries come from, in words, and what to do in place of changing the entry of a document. */
+/**
+ * The sources of entries in words, and what to do when the entry of a document is wrong: changed by itself, it no
+ * longer agrees with its document.
+ */
 
 interface Source {
   words: string
-  /** The way to put right what the entry says. Only the entry of a document has one. */
+  /** What to do in place of changing the entry. Only the entries of documents have this. */
   instead?: string
   /** Whether the document is void once its entry is reversed. */
   isVoidWithIt?: true
@@ -40,14 +43,20 @@ const SOURCES: Record<string, Source> = {
   year_end: { words: 'year end' },
 }
 
-/** Whether an entry stands for itself, and is taken back where it is seen. That of a document is taken back with it. */
+/**
+ * Whether an entry belongs to no document and can be reversed by itself. The entry of a document is reversed with the
+ * document.
+ */
 export const standsAlone = ({ source }: { source: string }): boolean =>
   source !== 'reversal' && !SOURCES[source]?.instead
 
-/** What others call their entries stands as it is. */
+/** The source of an entry in words. A label that a caller has chosen is shown as it is. */
 export const sourceWords = (source: string): string => SOURCES[source]?.words ?? source
 
-/** What no longer agrees once somebody has changed an entry by itself, and the way to put right what it says; empty when all does. */
+/**
+ * Says that a document no longer agrees after its entry was changed by itself, and how to put that right. Empty where
+ * there is nothing to say.
+ */
 export function disagreement({ source }: { source: string }, isReversed = false): string {
   const { words, instead, isVoidWithIt } = SOURCES[source] ?? {}
   if (!instead || (isReversed && isVoidWithIt)) return ''

@@ -24,9 +24,9 @@ export const tables: Tables = {
   },
   usual_accounts: {
     columns: {
-      /** The number that an account has in the chart that a company starts with. */
+      /** A number of the usual chart, which stands for the purpose of that account. */
       code: 'TEXT PRIMARY KEY',
-      /** The account that does here what that one does there; none where there is none yet. */
+      /** The company's own account for that purpose; null where there is none yet. */
       account_id: 'INTEGER REFERENCES accounts (id) ON DELETE SET NULL',
     },
   },
@@ -61,7 +61,7 @@ export const tables: Tables = {
       memo: "TEXT NOT NULL DEFAULT ''",
       class_id: 'INTEGER',
       job_id: 'INTEGER',
-      /** The date of its entry, which never changes: so an account's index answers for any period. */
+      /** A copy of the entry's date, which never changes. With it, the index of an account serves any period. */
       dated: "TEXT NOT NULL DEFAULT ''",
     },
     rules: ['CHECK ((debit_cents = 0) <> (credit_cents = 0))'],

@@ -44,11 +44,11 @@ export function tagToClass(db: Books, { table, id, classId }: Tag): { tagged: tr
 }
 
 /**
- * Puts a class on every line that a document posted, and on those that took it back when it was voided. What else was
- * posted with it, such as the cost of its goods, goes with it; only its own lines are counted.
+ * Puts a class on every line that a document posted, and on the lines that reversed them when it was voided. Its other
+ * entries, such as the cost of its goods, get the class too, but are not counted in the answer.
  */
 export function reclassify(db: Books, { table, id, ...tag }: Tag): number {
-  // An entry that carries anything else could not be reversed any more.
+  // Posting refuses a class that is no id, so a line that had one could never be reversed.
   const classId =
     tag.classId == null ? null : idFrom(tag.classId, `A class is an id, not ${JSON.stringify(tag.classId)}`)
   const { takesClass, alsoPosted } = declaredTable(db, table) ?? {}

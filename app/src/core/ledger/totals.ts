@@ -1,4 +1,4 @@
-/** What the lines of every account add up to over a period: the ground of every report. */
+/** The total of every account over a period, from which all reports are made. */
 import { type AccountRow, everyAccount } from './accounts'
 import { type Books, rows, value } from './books'
 import { endsOf, FIRST_DATE, LAST_DATE, type Period } from './ranges'
@@ -25,10 +25,10 @@ export const accountTotalsBeforeClosing = (db: Books, period: Period): AccountTo
 export const withBalances = (accounts: AccountRow[], sums: Balances): AccountTotal[] =>
   accounts.map(({ id, code, name, type }) => ({ id, code, name, type, balance: sums.get(id) ?? 0 }))
 
-/** One account after the other, each over its own stretch of the index. */
+/** Sums one account after the other, since the index keeps the lines of each account together. */
 function balances(db: Books, period: Period): Balances {
   const [first, last] = endsOf(period)
-  // Without ends, no line has to be compared with them.
+  // Over all dates, it is quicker not to compare them.
   const within = first === FIRST_DATE && last === LAST_DATE ? '' : 'AND dated BETWEEN @first AND @last'
   return toMap(
     rows(
@@ -55,7 +55,7 @@ const closingBalances = (db: Books, period: Period): Balances =>
     ),
   )
 
-/** Names the entries in question `closing`, for a query that follows. */
+/** Begins a query: `closing` holds the entries that close a year, and all that undo or restore such an entry. */
 export const CLOSING_ENTRIES = `
   WITH RECURSIVE closing (id) AS (
     SELECT id FROM journal_entries WHERE source = 'year_end'
@@ -63,7 +63,7 @@ export const CLOSING_ENTRIES = `
     SELECT e.id FROM closing JOIN journal_entries e ON e.reverses_id = closing.id
   )`
 
-/** What some accounts stood at together before a date. */
+/** The combined balance of some accounts before a date. */
 export const balanceBefore = (db: Books, accountIds: number[], date: string): number =>
   value(
     db,
@@ -73,7 +73,7 @@ export const balanceBefore = (db: Books, accountIds: number[], date: string): nu
     date,
   ) ?? 0
 
-/** What an account stood at when a date had ended. */
+/** The balance of an account at the end of a day. */
 export const balanceThrough = (db: Books, accountId: number, date: string): number =>
   balanceBefore(db, [accountId], date + LAST_DATE)
 

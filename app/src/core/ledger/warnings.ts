@@ -18,7 +18,7 @@ export interface EntryDraft {
 
 export interface DraftLine {
   accountId?: number | null
-  /** Names the account where its id does not. */
+  /** The account's number, used where there is no id. */
   code?: string | number | null
   debit?: number | null
   credit?: number | null
@@ -43,10 +43,10 @@ export interface EntryWarning {
 
 /** What the checks need of a draft. */
 interface Draft {
-  /** Null while it is no day of the calendar. */
+  /** Null as long as what was typed is no date of the calendar. */
   date: string | null
   memo: string
-  /** The lines that move money on an account. */
+  /** The lines that have an account and an amount. */
   lines: { accountId: number; debit: number; credit: number }[]
   debits: number
   excluded: number | null
@@ -116,9 +116,12 @@ function dateWarnings(db: Books, { date }: Draft): EntryWarning[] {
   return warnings
 }
 
-/** Finds money that somebody owes, or is owed, without a document to say who. */
+/**
+ * Warns of lines on the accounts for receivables and payables: without an invoice or a bill, nobody can tell who owes
+ * the money.
+ */
 function documentWarnings(db: Books, { lines, excluded }: Draft): EntryWarning[] {
-  // A corrected entry may well have one.
+  // An entry that is being corrected may have its document already.
   if (excluded !== null) return []
   const accounts = accountsById(db)
   return (
