@@ -9,7 +9,7 @@ export interface Column<Row> {
   class?: string
   /** Stands in the row of totals. */
   total?: Drawable
-  /** The least needed: it goes where there is no room for all. */
+  /** The least needed: it goes first where there is no room for all. */
   isSpare?: boolean
 }
 
@@ -34,7 +34,8 @@ const LEAST_OF_WORDS = 160
 
 /**
  * Shares the room of a table out among its columns, given how wide each would be by itself. A figure, a date or a button
- * is never cut; columns of words share what is left. Spare columns have no width where there is no room for them.
+ * is never cut; columns of words share what is left. Where there is no room for all, some have no width. A table whose
+ * last columns still need more than the room is as wide as they are.
  */
 export function widthsOf<Shown extends Look>(natural: Map<Shown, number>, room: number): Map<Shown, number> {
   const isWords = ({ class: kind = '' }: Look) => !/\b(n|mono|code|state|acts)\b/.test(kind)
@@ -44,18 +45,23 @@ export function widthsOf<Shown extends Look>(natural: Map<Shown, number>, room: 
 
   const shown = [...natural.keys()]
   while (sum(shown, least) > room) {
-    const spare = shown.findLastIndex(({ isSpare }) => isSpare)
-    if (spare < 0) break
-    shown.splice(spare, 1)
+    const leaving = leastNeeded(shown)
+    if (leaving < 0) break
+    shown.splice(leaving, 1)
   }
   const words = shown.filter(isWords)
   const [most, fewest] = [sum(words, wanted), sum(words, least)]
-  const left = room - sum(shown, wanted) + most
+  const left = Math.max(room - sum(shown, wanted) + most, fewest)
   const widthOf = (column: Shown): number => {
     if (!isWords(column)) return wanted(column)
     if (left >= most) return (wanted(column) * left) / most
-    if (left <= fewest) return (least(column) * left) / fewest
     return least(column) + ((wanted(column) - least(column)) * (left - fewest)) / (most - fewest)
   }
   return new Map(shown.map((column) => [column, Math.floor(widthOf(column))]))
+}
+
+/** Which column goes first: a spare one, then a date, a reference or what is muted. The first of all names the row, and stays. */
+function leastNeeded(shown: Look[]): number {
+  const spare = shown.findLastIndex(({ isSpare }) => isSpare)
+  return spare < 0 ? shown.findLastIndex(({ class: kind = '' }, at) => at > 0 && /\b(mono|dim)\b/.test(kind)) : spare
 }

@@ -69,6 +69,8 @@ class DrawnList<Row> {
   #natural = new Map<Column<Row>, number>()
   /** How wide it may be. The browser lays the page out anew for whoever asks after a change, so this is asked once. */
   #room = 0
+  /** How wide its place was when the columns were given their widths. */
+  #width = 0
   #table!: HTMLElement
   #body!: HTMLElement
   #scroller!: HTMLElement
@@ -94,6 +96,7 @@ class DrawnList<Row> {
     this.#scroller = scrollerOf(this.#place)
     this.#drawTable()
     this.#fit()
+    this.#width = this.#room
     if (this.#list.opensAt) this.#scroller.scrollTop = this.#list.opensAt * ROW_HEIGHT
     this.#isAskingBefore = !this.#list.before
     this.#isOpening = false
@@ -102,7 +105,9 @@ class DrawnList<Row> {
     const drawScrolled = () => (this.#place.isConnected ? this.#drawRows() : left.abort())
     this.#scroller.addEventListener('scroll', drawScrolled, { signal: left.signal, passive: true })
     new ResizeObserver(() => {
-      if (this.#place.clientWidth !== this.#room) this.#fit()
+      const width = this.#place.clientWidth
+      if (width !== this.#width) this.#fit()
+      this.#width = width
       this.#drawRows()
     }).observe(this.#place)
   }
@@ -137,6 +142,7 @@ class DrawnList<Row> {
 
   /** Gives every column its width, and leaves out those that there is no room for. */
   #fit(): void {
+    this.#place.classList.remove('stretched')
     this.#room = this.#place.clientWidth
     if (!this.#room) return
     if (this.#columns !== this.#list.columns) {
@@ -163,7 +169,9 @@ class DrawnList<Row> {
       this.#drawTable()
       this.#measure()
     }
-    this.#setWidths([...widthsOf(this.#natural, this.#room).values()])
+    const widths = [...widthsOf(this.#natural, this.#room).values()]
+    this.#setWidths(widths)
+    this.#place.classList.toggle('stretched', widths.reduce((sum, width) => sum + width, 0) > this.#room)
   }
 
   get #heads(): HTMLElement[] {
