@@ -24,7 +24,7 @@ export interface DocumentPage {
   totals: TotalRow[]
   /** What follows the totals. */
   closing: (Markup | null)[]
-  /** The document's name at the foot of its last sheet. */
+  /** The document's name at the foot of every sheet. */
   footer: string
 }
 
@@ -50,15 +50,17 @@ export interface TotalRow {
   weight?: 'sum' | 'due'
 }
 
+const LONGEST_LINE = 64
+
 export function documentPage(page: DocumentPage): string {
-  const { title, word, letterhead, facts, party, stamp, closing, footer } = page
+  const { title, word, letterhead, facts, party, stamp, closing } = page
   return html`<!doctype html>
 <html lang="en">
 <head>
 <meta charset="utf-8">
 <title>${title}</title>
+${margins(page)}
 ${DOCUMENT_STYLE}
-${runningHead(title)}
 </head>
 <body>
 ${stamp && html`<div class="stamp">${stamp}</div>`}
@@ -81,7 +83,6 @@ ${stamp && html`<div class="stamp">${stamp}</div>`}
 ${table(page)}
 ${closing}
 </main>
-<footer><span>${letterhead.name}</span><span>${footer}</span></footer>
 </body>
 </html>
 `.text
@@ -128,11 +129,20 @@ export const kept = (...parts: Markup[]): Markup => html`<section class="kept">$
 /** Lines to write on by hand. */
 export const signature = (): Markup => html`<section class="signature"><div>Accepted by</div><div>Date</div></section>`
 
-/** So that loose sheets find back together. */
-const runningHead = (title: string): Markup => html`<style>
-  @page { @top-left { content: "${cssText(title)}"; } }
-  @page :first { @top-left { content: none; } @top-right { content: none; } }
+/** What stands on every sheet, so that loose ones find back together. */
+const margins = ({ title, letterhead, footer }: DocumentPage): Markup => html`<style>
+  @page {
+    @top-left { content: "${cssText(oneLine(title))}"; }
+    @bottom-left { content: "${cssText(oneLine(letterhead.name))}"; }
+    @bottom-right { content: "${cssText(footer)}"; }
+  }
 </style>`
+
+/** A margin has room for one line beside the number of its sheet. */
+function oneLine(text: string): string {
+  const characters = [...text]
+  return characters.length > LONGEST_LINE ? `${characters.slice(0, LONGEST_LINE).join('')}…` : text
+}
 
 /** Text as it may stand in a style's quotes: whatever is neither letter nor digit is written by its number. */
 const cssText = (text: string): string =>

@@ -4,25 +4,31 @@ import { html, Markup } from '../html'
 const FONT = new Markup('"Segoe UI", "Helvetica Neue", "Noto Sans", "Liberation Sans", Arial, sans-serif')
 
 export const DOCUMENT_STYLE = html`<style>
+  /* Sheets are numbered where there are several: on the first, these write nothing for a count of 1. */
+  @counter-style nothing { system: cyclic; symbols: ""; }
+  @counter-style first-of { system: cyclic; symbols: "Page 1 of "; range: 2 infinite; fallback: nothing; }
+  @counter-style several { system: extends decimal; range: 2 infinite; fallback: nothing; }
   @page {
     size: letter;
-    margin: 0.6in;
-    @top-left { font: 8.5pt/1 ${FONT}; color: #5c6470; padding-bottom: 8pt; }
+    margin: 0.6in 0.6in 0.85in;
+    font: 8.5pt/1 ${FONT};
+    color: #5c6470;
+    @top-left { padding-bottom: 8pt; }
     @top-right {
-      font: 8.5pt/1 ${FONT};
-      color: #5c6470;
       padding: 0 0 8pt 24pt;
       white-space: nowrap;
       content: "Page " counter(page) " of " counter(pages);
     }
+    @bottom-left { vertical-align: top; padding-top: 6pt; border-top: 0.5pt solid #d3d7de; }
+    @bottom-right { vertical-align: top; padding: 6pt 0 0 24pt; border-top: 0.5pt solid #d3d7de; white-space: nowrap; }
+  }
+  /* Comes after what each document says in its margins, and so wins over it. */
+  @page :first {
+    @top-left { content: none; }
+    @top-right { content: counter(pages, first-of) counter(pages, several); }
   }
   * { box-sizing: border-box; margin: 0; }
-  /* Tall enough to keep the footer at the foot of a single sheet. */
   body {
-    display: flex;
-    flex-direction: column;
-    justify-content: space-between;
-    min-height: 9.75in;
     max-width: 7.3in;
     font: 11pt/1.5 ${FONT};
     font-variant-numeric: tabular-nums;
@@ -59,6 +65,8 @@ export const DOCUMENT_STYLE = html`<style>
   p b { color: #1b1f27; }
 
   .kept { break-inside: avoid; }
+  /* What follows the table begins on the sheet that its totals stand on. */
+  table + * { break-before: avoid; }
   .strip {
     display: flex;
     margin-top: 0.25in;
@@ -72,19 +80,6 @@ export const DOCUMENT_STYLE = html`<style>
   .signature { display: flex; gap: 0.3in; margin-top: 0.42in; font-size: 8.5pt; color: #5c6470; }
   .signature div { flex: 1; padding-top: 4pt; border-top: 0.75pt solid #1b1f27; }
   .signature div:last-child { flex: none; width: 1.6in; }
-
-  /* What ends the page leaves room for the footer, which else might come to stand on a sheet of its own. */
-  main > :is(p, section):last-child, table:last-child .totals { padding-bottom: 0.55in; }
-  footer {
-    display: flex;
-    justify-content: space-between;
-    gap: 0.5in;
-    margin-top: -0.3in;
-    padding-top: 6pt;
-    border-top: 0.5pt solid #d3d7de;
-    font-size: 8.5pt;
-    color: #5c6470;
-  }
 
   .stamp {
     position: fixed;

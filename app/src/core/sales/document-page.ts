@@ -91,18 +91,21 @@ const percent = ({ tax_rate_bp }: SalesDocument): string => (tax_rate_bp / 100).
 
 function invoiceWording({ issue_date, due_date, status, credits, totals }: InvoiceView): Wording {
   const { paid, balance } = totals
+  const isVoid = status === 'void'
   return {
     word: 'Invoice',
     facts: [html`Issued ${issue_date}`, html`Due <b>${due_date}</b>`],
     partyLabel: 'Bill to',
-    stamp: status === 'void' ? 'VOID' : null,
+    stamp: isVoid ? 'VOID' : null,
     due: [
       ...credits.map((credit) => ({
         label: `Credit ${credit.credit_number}`,
         amount: formatMoney(-credit.amount_cents),
       })),
       ...(paid > 0 ? [{ label: 'Paid', amount: formatMoney(-paid) }] : []),
-      { label: balance === 0 ? 'Paid in full' : 'Amount due', amount: formatMoney(balance), weight: 'due' },
+      isVoid
+        ? { label: 'Void', amount: formatMoney(0), weight: 'due' }
+        : { label: balance === 0 ? 'Paid in full' : 'Amount due', amount: formatMoney(balance), weight: 'due' },
     ],
     closing: [],
   }
