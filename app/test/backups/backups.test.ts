@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync, 
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { freeName, safeFolderName } from '../../src/core/backups/copies'
+import { setAddress } from '../../src/core/ledger/addresses'
 import { type Books, getMeta, value } from '../../src/core/ledger/books'
 import { smallDisk } from '../torture/small-disk'
 import { type Bakery, openBakery, SECRET } from './copying'
@@ -244,4 +245,17 @@ test('two companies of one name keep their copies apart in one folder', async ()
   expect(await ask('backup:prune', { which: 'external', keep: 1 })).toMatchObject({ removed: 1, kept: 1 })
   expect(await ask('backup:status')).toMatchObject({ external: { count: 1, dir: into } })
   expect(readdirSync(ours)).toHaveLength(1)
+})
+
+test("a folder inside the books' own is no place off this computer, not even where it once was taken", async () => {
+  const { ask, answers, api, company } = bakery
+  answers.folder = join(company, 'Copies')
+  mkdirSync(answers.folder)
+  await expect(ask('backup:chooseFolder')).rejects.toThrow('would be lost together with them')
+
+  setAddress(api.db as Books, 'backup_external_dir', answers.folder)
+  await ask('backup:settings', { externalEnabled: true })
+  expect(await ask('company:backup')).toMatchObject({ external: null, localCount: 1 })
+  expect(await ask('backup:status')).toMatchObject({ offThisComputer: false, settings: { externalDir: '' } })
+  expect(readdirSync(answers.folder)).toEqual([])
 })

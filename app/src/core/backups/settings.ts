@@ -1,5 +1,7 @@
 /** Where a company's copies go, and whether they are sealed on the way. */
 import { stat } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { isInside, leadsInto } from '../folder/files'
 import { textOf } from '../input'
 import { getAddress, setAddress } from '../ledger/addresses'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
@@ -18,13 +20,20 @@ export interface BackupSettings {
 }
 
 export const backupSettings = (db: Books): BackupSettings => ({
-  externalDir: getAddress(db, 'backup_external_dir') ?? '',
+  externalDir: externalDirOf(db),
   externalEnabled: getMeta(db, 'backup_external_enabled') === '1',
   encrypt: getMeta(db, 'backup_encrypt') === '1',
   hasKey: Boolean(getMeta(db, 'backup_key_check')),
   keySetAt: getMeta(db, 'backup_key_set_at') ?? '',
   keyChanges: Number(getMeta(db, 'backup_key_changes') ?? 0),
 })
+
+/** A folder of the books' own was once accepted. It counts as none: what lies there is lost together with them. */
+function externalDirOf(db: Books): string {
+  const chosen = getAddress(db, 'backup_external_dir')
+  // Only as it is written: to follow its links, a drive that sleeps would have to wake up first.
+  return chosen && !leadsInto(dirname(db.name), chosen) ? chosen : ''
+}
 
 export interface BackupChanges {
   externalDir?: string | null
@@ -37,6 +46,11 @@ export function setBackupSettings(db: Books, { externalDir, externalEnabled, enc
   return transact(db, () => {
     if (encrypt && !backupSettings(db).hasKey) {
       throw new Error('Set a backup passphrase before switching encryption on.')
+    }
+    if (externalDir && isInside(dirname(db.name), externalDir)) {
+      throw new Error(
+        "That folder lies in the books' own, so its copies would be lost together with them. Choose one outside it, best on another drive.",
+      )
     }
     const keep = (key: string, isOn?: boolean | null) => (isOn ?? null) !== null && setMeta(db, key, isOn ? '1' : '0')
     if ((externalDir ?? null) !== null) setAddress(db, 'backup_external_dir', textOf(externalDir))

@@ -47,8 +47,8 @@ export function asSpelledIn(folder: string, relPath: string): string {
 /** Whether a path is a folder or leads into it, also through a link. */
 export const isInside = (folder: string, path: string): boolean => leadsInto(realPath(folder), realPath(path))
 
-/** `relative` takes letter case for what it is on the system at hand. */
-function leadsInto(folder: string, path: string): boolean {
+/** Whether a path is a folder or leads into it as it is written. `relative` takes letter case for what it is on the system at hand. */
+export function leadsInto(folder: string, path: string): boolean {
   const way = relative(folder, path)
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
 }
