@@ -19,7 +19,8 @@ export function wireSidebar(show: (key: ScreenKey) => void): void {
     if (screen) show(screen as ScreenKey)
     if (header) toggleGroup(header)
   })
-  window.addEventListener('resize', fitSidebar)
+  // It also grows and shrinks with what stands below it, such as who is signed in.
+  new ResizeObserver(fitSidebar).observe(need('.side-scroll'))
 }
 
 /** Draws the screens that there are for the person. A group without any is left out. */
@@ -62,7 +63,7 @@ export function markCurrent(key: ScreenKey): void {
 function fitSidebar(): void {
   const list = need('.side-scroll')
   const current = $('.nav.on', list)?.closest<HTMLElement>('.grp')?.dataset.grp as GroupKey | undefined
-  fold(groupPrefs(), current, setGroupOpen, () => list.scrollHeight > list.clientHeight + 1)
+  fold(groupPrefs(), current, setGroupOpen, () => list.scrollHeight > list.clientHeight)
 }
 
 export function fold(

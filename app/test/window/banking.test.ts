@@ -62,7 +62,9 @@ test('a statement is checked, imported and coded, and what comes in again adds n
     ['2026-10-05', 'Café Solvej'],
     ['2026-10-07', 'Transfer'],
   ])
-  await click('Post')
+  // The keyboard goes on at the next row's account.
+  await program.page.keyboard.type('6400')
+  for (const key of ['Tab', 'Tab', 'Enter']) await press(key)
   await expect.poll(waiting).toEqual([['2026-10-07', 'Transfer']])
   await click('Set aside')
   await press('Enter')
@@ -76,6 +78,8 @@ test('a statement is checked, imported and coded, and what comes in again adds n
     ['Café Solvej', 1250],
     ['RENT HARBOUR STREET 14', 90_000],
   ])
+  const newest = await ask('entries:get', { id: posted[0]?.id ?? 0 })
+  expect(newest?.lines.map(({ code }) => code)).toContain('6400')
 
   await click('Import a statement')
   await fill('Dates in this file are', 'day first, 10/05 is 10 May')

@@ -123,7 +123,7 @@ test('what recurs is set up, and posted, skipped, paused and deleted', async ({ 
 test('a month is closed once nothing is in its way, or by force; a year is rolled, and opened again', async ({
   program,
 }) => {
-  const { click, fill, sees, rows, ask } = program
+  const { click, fill, press, sees, rows, ask } = program
   await program.createCompany()
   await post(program, '2025-11-03', 'Counter sales', ['1000', '4000'], 90_000)
   await post(program, '2025-12-01', 'Stamps', ['6400', '1000'], 750)
@@ -153,6 +153,9 @@ test('a month is closed once nothing is in its way, or by force; a year is rolle
   await fill('Or a date of your own', '12/31/25')
   await click('Check this period')
   await sees('2025-12-31 · 1 to deal with, 1 to be aware of')
+  await click('open bills')
+  await sees('Enter into the books')
+  await press('Escape')
   await click('Close anyway, and record what I am accepting')
   await click('Close through 2025-12-31')
   await sees('Closed through 2025-12-31, with 2 item(s) noted.')

@@ -109,6 +109,7 @@ function textForm({ columns, mapping, dateOrder, dateOrders, rowCount, sample }:
     fee: column('Fee to take off', mapping.fee),
     balance: column('Balance', mapping.balance),
   }
+  const figures = [typed.amount, typed.debit, typed.credit, typed.fee, typed.balance]
   const orderOfColumn = () => dateOrders[typed.date.value ?? -1] ?? dateOrder
   typed.date.whenChanged(() => {
     order.value = orderOfColumn().order ?? order.value
@@ -122,14 +123,17 @@ function textForm({ columns, mapping, dateOrder, dateOrders, rowCount, sample }:
       <div class="row3">${typed.amount} ${typed.debit} ${typed.credit}</div>
       <div class="row3">${typed.direction} ${typed.fee} ${typed.balance}</div>
       <h3>The first rows, as read</h3>
-      <div class="wide">${table<string[]>({
-        label: 'The first rows, as read',
-        rows: sample.slice(0, 5),
-        columns: columns.map((heading, at) => ({
-          head: heading || '—',
-          cell: (cells) => cells[at]?.slice(0, 40),
-        })),
-      })}</div>`,
+      <div class="wide">${live(() =>
+        table<string[]>({
+          label: 'The first rows, as read',
+          rows: sample.slice(0, 5),
+          columns: columns.map((heading, at) => ({
+            head: heading || '—',
+            class: figures.some(({ value }) => value === at) ? 'n' : undefined,
+            cell: (cells) => cells[at]?.slice(0, 40),
+          })),
+        }),
+      )}</div>`,
     reading: () => ({ mapping: read(typed), dateOrder: order.value }),
     fields: [order, ...Object.values(typed)],
   }

@@ -36,11 +36,14 @@ const ROWS_SHOWN = 200
 /** The accounts that were chosen for rows not yet posted: the list is drawn anew whenever another row is. */
 const chosen = new Map<number, string | null>()
 
+/** The choice of an account in each row that is shown, in their order. */
+let choices = new Map<number, AccountChoice>()
+
 export async function reviewPanel(waiting: number): Promise<Markup> {
   const rows = await api('import:rows', { limit: ROWS_SHOWN })
   const accounts = byCode(state.accounts.filter(({ cash_like }) => !cash_like))
-  const choices = new Map(rows.map((row) => [row, choiceFor(row, accounts)]))
-  const choiceOf = (row: Row) => choices.get(row) as AccountChoice
+  choices = new Map(rows.map((row) => [row.id, choiceFor(row, accounts)]))
+  const choiceOf = ({ id }: Row) => choices.get(id) as AccountChoice
   const isMixed = rows.some(({ account_id: id }) => id !== rows[0]?.account_id)
   return panel(
     'Waiting for review',
@@ -108,9 +111,11 @@ async function post(row: Row, choice: AccountChoice): Promise<void> {
   const doubts = await api('import:check', { rowId: row.id, categoryCode })
   if (doubts.length && !(await confirmBox(doubts.join(' '), { yes: 'Post it all the same', danger: true }))) return
   await api('import:post', { rowId: row.id, categoryCode })
+  const ids = [...choices.keys()]
+  const next = ids[ids.indexOf(row.id) + 1]
   await done('Posted.')
-  // Whoever posts by the keyboard is at the next row's account now, and can type over what is suggested there.
-  if (document.activeElement instanceof HTMLInputElement) document.activeElement.select()
+  // Whoever posts by the keyboard goes on at the next row's account, and can type over what is suggested there.
+  if (next) choices.get(next)?.focus()
 }
 
 /** What the books know already says by itself why the row is set aside. */

@@ -2,6 +2,7 @@
 import type { Answer } from '../../api'
 import {
   $,
+  actions,
   api,
   button,
   checkField,
@@ -13,11 +14,15 @@ import {
   leadsTo,
   type Markup,
   note,
+  type Offer,
+  opens,
   panel,
   textField,
   toast,
 } from '../frame'
+import { showEntry } from '../ledger/entry-view'
 import { lockedOut } from './locked-out'
+import { reconcileAccount } from './reconcile'
 
 type Checklist = Answer<'close:checklist'>
 type Finding = Checklist['findings'][number]
@@ -54,7 +59,7 @@ const allDone = note(
   'ok',
 )
 
-const drawFinding = ({ severity, label, detail, items, count }: Finding): Markup =>
+const drawFinding = ({ key, severity, label, detail, items, count }: Finding): Markup =>
   finding(
     severity === 'blocker' ? 'high' : 'medium',
     label,
@@ -65,13 +70,20 @@ const drawFinding = ({ severity, label, detail, items, count }: Finding): Markup
           ${items
             .slice(0, MOST_SHOWN)
             .map(
-              ({ date, what, screen }) =>
-                html`<li><span class="mono">${date}</span> ${what} ${button(`open ${screen}`, leadsTo(screen), 'sm')}</li>`,
+              (item) =>
+                html`<li><span class="mono">${item.date}</span> ${item.what} ${button(`open ${item.screen}`, recordOf(key, item), 'sm')}</li>`,
             )}
           ${items.length > MOST_SHOWN && html`<li>and ${count - MOST_SHOWN} more</li>`}
         </ul>`
       }`,
   )
+
+/** Leads to the record that an item speaks of. */
+function recordOf(key: Finding['key'], { id, screen }: Finding['items'][number]): Offer {
+  if (key === 'unreconciled_accounts') return opens(reconcileAccount, id)
+  if (screen === 'reconcile') return leadsTo(screen, id)
+  return opens({ invoices: actions.showInvoice, bills: actions.showBill, journal: showEntry }[screen], id)
+}
 
 /** Closing over what stands in the way takes a tick, so that nobody does it by mistake. */
 function closingFoot({ through, blockers }: Checklist, remark: Field<string>): Markup {

@@ -21,15 +21,17 @@ import {
   read,
   screens,
   selectField,
+  show,
   state,
 } from '../frame'
 import { reconciliation } from './reconciliation'
 
 type Listed = Answer<'recon:list'>[number]
 
-screens.reconcile = async () => {
+screens.reconcile = async (id) => {
   const all = await api('recon:list')
-  const open = all.find(({ status }) => status === 'open')
+  const unfinished = all.filter(({ status }) => status === 'open')
+  const open = unfinished.find((each) => each.id === id) ?? unfinished[0]
   if (open) return reconciliation(open)
   return {
     buttons: button('Start a reconciliation', opens(startForm, all), 'primary'),
@@ -69,10 +71,19 @@ async function reopen({ id, statement_date }: Listed): Promise<void> {
 const onStatement = (accountId: number | null, cents: number): number =>
   accountsOf('liability').some(({ id }) => id === accountId) ? 0 - cents : cents
 
-async function startForm(before: Listed[]): Promise<void> {
+/** Goes on with the statement of an account that is open, or starts the next one. */
+export async function reconcileAccount(accountId: number): Promise<void> {
+  const all = await api('recon:list')
+  const open = all.find(({ account_id, status }) => account_id === accountId && status === 'open')
+  const id = open?.id ?? (await startForm(all, accountId))
+  if (id) show('reconcile', id)
+}
+reconcileAccount.comesTo = 'recon:start' as const
+
+async function startForm(before: Listed[], accountId?: number): Promise<number | null> {
   const accounts = state.accounts.filter((account) => account.cash_like || account.type === 'liability')
   const typed = {
-    accountId: selectField('Account', byId(accounts)),
+    accountId: selectField('Account', byId(accounts), accountId),
     statementDate: dateField('Statement date'),
     openingCents: amountField('Opening balance', 0, { blank: 0 }),
     closingCents: amountField('Closing balance', 0, { blank: 0 }),
@@ -84,7 +95,7 @@ async function startForm(before: Listed[]): Promise<void> {
   }
   goOn()
   typed.accountId.whenChanged(goOn)
-  await form({
+  return form({
     title: 'Start a reconciliation',
     body: html`<div class="row2">${typed.accountId} ${typed.statementDate}</div>
       <div class="row2">${typed.openingCents} ${typed.closingCents}</div>

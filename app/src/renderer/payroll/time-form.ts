@@ -33,7 +33,9 @@ const BILLABLE: Choice<boolean | null>[] = [
 ]
 
 export async function logTimeForm(day = today()): Promise<void> {
-  const typed = { workerId: workerField(await api('time:workers'), shownWeek.workerId), ...(await fieldsOf(null, day)) }
+  const workers = await api('time:workers')
+  if (!workers.length) throw new Error('Nobody to log time for: add a worker in Payroll first.')
+  const typed = { workerId: workerField(workers, shownWeek.workerId), ...(await fieldsOf(null, day)) }
   await form({
     title: 'Log time',
     body: bodyOf(typed),
