@@ -1,7 +1,9 @@
+import type { Answer } from '../../api'
 import { newCustomer } from '../customers'
 import {
   api,
   button,
+  type Column,
   CTRL,
   empty,
   finders,
@@ -22,6 +24,13 @@ import { statementForm } from './statement-run'
 
 const parts = inParts((part) => api('invoices:list', part))
 
+const PDF: Column<Answer<'invoices:list'>[number]> = {
+  head: 'PDF',
+  class: 'state dim',
+  cell: ({ pdf_path }) => pdf_path && 'saved',
+  isSpare: true,
+}
+
 screens.invoices = async () => {
   const invoices = await parts.first()
   return {
@@ -41,7 +50,7 @@ screens.invoices = async () => {
           { head: 'Total', class: 'n', cell: (invoice) => money(invoice.totals.total) },
           { head: 'Still owed', class: 'n', cell: (invoice) => moneyIfAny(owedOn(invoice)) },
           { head: 'Status', class: 'state', cell: (invoice) => statusPill(invoice) },
-          { head: 'PDF', class: 'state dim', cell: ({ pdf_path }) => pdf_path && 'saved', isSpare: true },
+          ...(invoices.some(({ pdf_path }) => pdf_path) ? [PDF] : []),
         ],
         open: (invoice) => opens(showInvoice, invoice.id),
         empty: empty('No invoices yet.', `Press ${CTRL}+I to write one.`),

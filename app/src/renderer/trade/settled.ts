@@ -22,7 +22,7 @@ export const statusPill = ({ derivedStatus }: Pick<Settled, 'derivedStatus'>): M
 /** When a document has to be paid, and whether that has passed. A draft is asked for nothing. */
 export const dueCell = (document: Pick<Settled, 'status' | 'totals'> & { due_date: string }): Markup => {
   const isLate = document.status !== 'draft' && owedOn(document) > 0 && document.due_date < today()
-  return html`${document.due_date} ${isLate && pill('late', 'bad')}`
+  return tagged(document.due_date, isLate && pill('late', 'bad'))
 }
 
 export function settledStrip(document: Settled): Markup {
