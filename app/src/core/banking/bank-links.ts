@@ -32,7 +32,7 @@ export function existingBankLink(db: Books, linkId: number): BankLinkRow {
   return link
 }
 
-/** The links, how many they are, and when one of them last brought something; empty when none has. */
+/** All links, their number, and when a feed was last fetched; '' where none was. */
 export function feedStatus(db: Books) {
   const links = listLinks(db)
   return { linked: links.length, links, lastSync: latestSync(links) }
@@ -79,7 +79,7 @@ function checkHoldsMoney({ code, name, type, archived_at }: AccountRow): void {
   if (archived_at) throw new Error(`Account ${code} is archived`)
 }
 
-/** The bank stays connected, and what has come in stays where it is. */
+/** Stops the feed of an account. The bank stays connected, and the rows that have come in stay. */
 export function unlinkAccount(db: Books, { linkId }: { linkId: number }) {
   if (!change(db, 'DELETE FROM bank_links WHERE id = ?', linkId)) throw new Error(`No bank link ${linkId}`)
   return { linkId, unlinked: true }

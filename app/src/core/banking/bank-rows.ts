@@ -14,12 +14,12 @@ export interface BankRow {
   status: 'new' | 'posted' | 'ignored'
   suggested_account_id: number | null
   suggestion_reason: string
-  /** What the row became, or what has its money and it was set aside for. */
+  /** The entry that the row became or, for a row that was set aside, the one that already has its money. */
   entry_id: number | null
   note: string
   created_at: string
   receipt_document_id: number | null
-  /** The row that it was set aside for: both tell of one movement. */
+  /** For a row that was set aside: the other row that tells of the same movement. */
   same_row_id: number | null
 }
 

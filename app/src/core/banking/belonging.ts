@@ -1,4 +1,7 @@
-/** Tells what each row that waits seems to be: money that the books have already, or that is to be recorded elsewhere. */
+/**
+ * Finds what each waiting bank row seems to belong to: an entry that already has its money, or something that it pays,
+ * such as an invoice.
+ */
 import { counted } from '../counted'
 import { type Books, rows, value } from '../ledger/books'
 import { type HeldPayment, listUndeposited } from '../sales/undeposited'
@@ -8,7 +11,7 @@ import { heldPayments, owedBills, owedInvoices, paidWages } from './expected'
 import { slipOf } from './slips'
 
 export interface Belonging extends Pick<Counterpart, 'kind' | 'name' | 'entryId'> {
-  /** What the row settles together: the payments on one slip, or a single thing. */
+  /** What the row belongs to: one thing, or several payments that were taken to the bank together. */
   ids: number[]
 }
 
@@ -18,7 +21,10 @@ interface WaitingRow extends Movement {
   source: string
 }
 
-/** By the ids of the rows. All that wait are looked at together, since everything answers for its money only once. */
+/**
+ * What the waiting rows belong to, by row id. They are matched all together, since the money of an entry or a document
+ * can belong to only one of them.
+ */
 export function belongings(db: Books): Map<number, Belonging> {
   const waiting = waitingRows(db)
   if (!waiting.length) return new Map()
@@ -70,7 +76,10 @@ const waitingRows = (db: Books): WaitingRow[] =>
      WHERE r.status = 'new' ORDER BY r.txn_date, r.id`,
   ).map((row) => ({ ...row, isFed: row.isFed === 1 }))
 
-/** Where a feed and files bring the same account, both tell of its movements: what comes later is the earlier row again. */
+/**
+ * Where an account has both a feed and statement files, each movement comes in twice. So a row may belong to an earlier
+ * one that came the other way.
+ */
 function toldBefore(db: Books, waiting: WaitingRow[]): Counterpart[] {
   if (new Set(waiting.map(({ isFed }) => isFed)).size < 2) return []
   const isAnswered = ({ id }: WaitingRow) => value(db, 'SELECT 1 FROM bank_rows WHERE same_row_id = ?', id) !== null

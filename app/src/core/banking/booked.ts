@@ -1,6 +1,6 @@
 /**
- * Finds the entries that have a movement's money already: somebody has typed it, a document has made it, or it was posted
- * from another statement.
+ * Finds entries that already have the money of a bank movement: typed by somebody, made by a document, or posted from
+ * another statement.
  */
 import { addDays, compareDates } from '../dates'
 import { groupedBy } from '../grouping'
@@ -8,10 +8,16 @@ import { type Books, rows, value } from '../ledger/books'
 import type { BankRow } from './bank-rows'
 import { type Counterpart, DAYS_APART, hasNumber, isNear, type Movement } from './counterparts'
 
-/** Where a feed and files bring the same account, both tell of all its movements: an entry then answers once for each. */
+/**
+ * Keeps a query to rows that came the same way, by feed or by file. An account may have both, and each tells of every
+ * movement, so an entry can belong to one row of each.
+ */
 const SAME_WAY = "(b.file_sha256 = '') = @isFed"
 
-/** What the entry of a line has moved on its account, up or down, and no row has answered for yet. */
+/**
+ * How much of the money that a line's entry moved on its account, in the line's direction, no bank row is matched with
+ * yet.
+ */
 const LEFT = `(
   (SELECT SUM(debit_cents + credit_cents) FROM journal_lines
    WHERE entry_id = l.entry_id AND account_id = l.account_id AND (debit_cents > 0) = (l.debit_cents > 0))
@@ -21,7 +27,7 @@ const LEFT = `(
 
 const STANDS = 'reverses_id IS NULL AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)'
 
-/** A cheque can be cashed so long after it was written. */
+/** A cheque may be cashed this many days after it was written. */
 const CHEQUE_DAYS = 180
 
 interface BookedLine {
@@ -31,7 +37,10 @@ interface BookedLine {
   memo: string
 }
 
-/** The entries that may have the money of these movements. Pay runs speak for themselves, since they are paid in parts. */
+/**
+ * The entries that may have the money of these movements. Pay runs are left to `paidWages`, since they may be paid in
+ * parts.
+ */
 export const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
   [...groupedBy(movements, ({ accountId, isFed }) => `${accountId} ${isFed}`).values()].flatMap((group) => {
     const { accountId, isFed } = group[0]
@@ -72,7 +81,9 @@ export const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
     }))
   })
 
-/** The numbers that bills were paid with since a day, by their entries: a cheque is known by its own until it is cashed. */
+/**
+ * The references of bill payments since a day, by entry. They tell a cheque by its number, however late it is cashed.
+ */
 const numbersWritten = (db: Books, since: string): Map<number, string> =>
   new Map(
     rows<{ entry: number; number: string }>(
@@ -82,7 +93,7 @@ const numbersWritten = (db: Books, since: string): Map<number, string> =>
     ).map(({ entry, number }) => [entry, number]),
   )
 
-/** Whether an entry has the money of a row, and no other row has answered for that. */
+/** Whether an entry has the money of a row, and no other row is matched with that money. */
 export const isBookedIn = (db: Books, entryId: number, row: BankRow): boolean =>
   value(
     db,

@@ -1,6 +1,7 @@
 /**
- * The feed of movements from card processors. The maker's service holds their keys, which pass through here once and are
- * kept nowhere. A charge and its fee are two rows, and a payout is none: it reaches the books from the bank's side.
+ * The feed of movements from card processors, through the maker's service. The service keeps the processors' keys,
+ * which only pass through here. A charge and its fee become two rows. A payout becomes none, since the bank's own
+ * statement brings it.
  */
 import { now } from '../dates'
 import { textOf, wholeNumber } from '../input'
@@ -20,7 +21,7 @@ function checkAddress(db: Books, what: string): void {
   if (!cloudSettings(db).endpoint) throw new Error(`No service address is set, so ${what} cannot be connected.`)
 }
 
-/** What proves to a processor that the person may read its movements. Each asks for something else. */
+/** The credentials for a processor's movements. Each processor asks for other ones. */
 export interface ProcessorKey {
   processor: string
   key?: string
@@ -60,7 +61,7 @@ export const connectedProcessors = async (
 ): Promise<{ processors: { processor: string }[] }> =>
   cloudSettings(db).endpoint ? ask(db, { path: 'list', patienceMs: GLANCE_MS }, by) : { processors: [] }
 
-/** Once the service has forgotten the key, the processor feeds the books no more. */
+/** Makes the service forget the processor's key, and then removes its link. */
 export async function disconnectProcessor(db: Books, given: { processor: string }, by: Installation): Promise<unknown> {
   const processor = textOf(given.processor)
   const answer = await ask(db, { path: 'disconnect', method: 'POST', query: { processor } }, by)
@@ -81,7 +82,7 @@ interface CardNews {
   movements?: CardMovement[]
   cursor?: string
   balanceCents?: number
-  /** What the processor tells at all. An older service says nothing of it. */
+  /** Whether the processor reports fees and payouts at all. An older service does not say. */
   reports?: { fees?: boolean; payouts?: boolean }
 }
 
@@ -92,20 +93,20 @@ interface Payout {
   description: string
 }
 
-/** Tells of a charge, by the processor's own id, whether it is in the books by another way. */
+/** Whether the books already have a charge, given by the processor's id, by another way than this feed. */
 export type IsRecorded = (reference: string) => boolean
 
-/** Brings in what a processor has settled since the last time. */
+/** Fetches what a processor has settled since the last time, and imports it. */
 export async function syncCard(db: Books, { linkId }: { linkId: number }, by: Installation, isRecorded: IsRecorded) {
   const { processor, cursor } = existingCardLink(db, linkId)
   const query = { processor, ...(cursor && { after: cursor }) }
   const news = (await ask<CardNews | null>(db, { path: 'sync', query }, by)) ?? {}
-  // It may have been stopped while the service was asked.
+  // Read again, since the link may have been removed while the service was asked.
   const link = existingCardLink(db, linkId)
   const movements = listIn(news.movements, 'The service')
   const { rows, payouts, skipped } = rowsFrom(movements, feeWords(db, link), isRecorded)
   const brought = bringIn(db, link.account_id, `${processor} feed`, rows)
-  // Only now: had the rows not come in, the next visit would have to begin where this one did.
+  // Only after the import: if that fails, the next visit has to start from the same place again.
   goOn(db, link, news, payouts)
   const { fees, payouts: tellsPayouts } = news.reports ?? {}
   return {
@@ -184,7 +185,7 @@ function readCharge(
   const cut = {
     date,
     description: words ? `${feeDescription}: ${words}` : feeDescription,
-    // A reference of its own: fetched again, neither of the two can come without the other.
+    // The fee needs a reference of its own: a fed row whose reference is known already counts as a repetition.
     reference: feeReference(reference),
     amount: -fee,
   }

@@ -1,15 +1,18 @@
-/** Pairs what the bank tells with what the books hold or expect. Everything there answers for its own money once. */
+/**
+ * Matches movements at the bank with what the books hold or expect, such as entries and unpaid invoices. Money in the
+ * books is never matched twice.
+ */
 import { daysBetween } from '../dates'
 import { groupedBy } from '../grouping'
 import type { AccountType } from '../ledger/accounts'
 import { mentions, sharedWords } from './merchant-words'
 
-/** How far the bank's day may lie from the day in the books. */
+/** How many days the bank's date may differ from the date in the books. */
 export const DAYS_APART = 3
 
 /** A movement of an account, as a statement or a feed tells it. */
 export interface Movement {
-  /** Its row's, once it is one. */
+  /** The id of its bank row, once it has been imported. */
   id?: number
   accountId: number
   accountType: AccountType
@@ -22,36 +25,36 @@ export interface Movement {
   amount: number
 }
 
-/** In the order in which they are preferred where nothing else decides: first what is in the books already. */
+/** In order of preference, where the names decide nothing: what is in the books already comes first. */
 const KINDS = ['entry', 'payrun', 'row', 'deposit', 'invoice', 'bill'] as const
 
-/** Something in the books that a movement may be the money of. */
+/** Something in the books that a bank movement may belong to. */
 export interface Counterpart {
   kind: (typeof KINDS)[number]
   id: number
   /** What people call it. */
   name: string
-  /** Whose money it is, as the bank may name them. */
+  /** Who has paid or was paid, to be looked for in the bank's description. */
   party: string
-  /** The number that they may have written with their payment. */
+  /** A number to be looked for in the bank's description, such as that of an invoice or a cheque. */
   number?: string
   /** The entry that has the money already; null while it has still to be recorded. */
   entryId: number | null
   amount: number
   day: string
-  /** How much it can still answer for. What is paid in several movements shares it among them. */
+  /** How much of its money is not matched yet. The parts in which a pay run may be paid share one purse. */
   purse: { left: number }
   fits(movement: Movement): boolean
 }
 
-/** Whether the movement has the number that was written with a payment. */
+/** Whether the bank's text of a movement contains a number. */
 export const hasNumber = ({ description, reference }: Movement, number: string | undefined): boolean =>
   number !== undefined && mentions(`${description} ${reference}`, number)
 
 export const isNear = (day: string, { date }: Movement): boolean =>
   Math.abs(daysBetween(day, date) ?? Infinity) <= DAYS_APART
 
-/** Gives each movement the one that it most likely belongs to. The name decides first, then how near their days are. */
+/** Gives each movement the counterpart of the same amount that fits best: by name, then by kind, then by date. */
 export function pairUp<Told extends Movement, Found extends Counterpart>(
   movements: readonly Told[],
   counterparts: readonly Found[],
@@ -72,11 +75,14 @@ export function pairUp<Told extends Movement, Found extends Counterpart>(
   return found
 }
 
-/** What decides between several, the weightiest first. The lowest comes first; equals stay in the order of their days. */
+/**
+ * The rank of a pair, as numbers that are compared from the first on: the lowest wins. Among equal ranks, the
+ * counterpart that was given first wins.
+ */
 function rankOf(movement: Movement, { kind, party, number, day }: Counterpart): number[] {
   const { date, description, reference } = movement
   const names = sharedWords(party, `${description} ${reference}`).length + (hasNumber(movement, number) ? 2 : 0)
-  // A document may be paid long after its day: there the oldest comes first.
+  // Invoices and bills may be paid long after their date, so the nearest is no likelier: the oldest comes first.
   const isOwed = kind === 'invoice' || kind === 'bill'
   return [-names, KINDS.indexOf(kind), isOwed ? 0 : Math.abs(daysBetween(day, date) ?? 0)]
 }

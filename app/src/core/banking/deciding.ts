@@ -12,10 +12,10 @@ import { suggestForAlike } from './suggestions'
 
 export interface Coding {
   rowId: number
-  /** The other side, by its number or by its id. */
+  /** The account on the other side, by its number or by its id. */
   categoryCode?: string | null
   categoryAccountId?: number | null
-  /** What the bank said when nobody words it otherwise. */
+  /** The bank's description, if left out. */
   memo?: string | null
 }
 
@@ -58,7 +58,7 @@ function categoryOf(db: Books, { categoryCode, categoryAccountId }: Omit<Coding,
 
 export interface SettingAside {
   rowId: number
-  /** Needed where nothing else says why. */
+  /** Required, unless an entry or another row is given. */
   reason?: string | null
   /** The entry that has the row's money. */
   entryId?: number | null
@@ -66,7 +66,7 @@ export interface SettingAside {
   sameRowId?: number | null
 }
 
-/** Setting a row aside once more gives it another reason. */
+/** Sets a row aside. Doing it again gives the row another reason. */
 export function ignoreBankRow(db: Books, { rowId, reason, entryId, sameRowId }: SettingAside): true {
   const row = existingBankRow(db, rowId)
   if (row.status === 'posted') throw new Error('That row is already in the books. Reverse the entry instead.')
@@ -82,7 +82,7 @@ export function ignoreBankRow(db: Books, { rowId, reason, entryId, sameRowId }: 
       same_row_id: same?.id ?? null,
       receipt_document_id: null,
     })
-    // A receipt goes with the money. Where the money is in no entry, it waits to be matched again.
+    // The receipt goes to the entry that has the money. Without an entry, it waits to be matched again.
     if (entry && row.receipt_document_id) {
       linkDocument(db, row.receipt_document_id, { targetType: 'entry', targetId: entry.id })
     }
@@ -106,7 +106,7 @@ function sameMovement(db: Books, row: BankRow, sameRowId: number): BankRow {
   throw new Error('That is another movement. Set the row aside with a reason instead.')
 }
 
-/** A row that was set aside for this one has its money in the same entry, or in none. */
+/** Gives the entry of a row, or null, to the rows that were set aside as the same movement. */
 const answerForSame = (db: Books, { id }: BankRow, entryId: number | null): number =>
   change(db, 'UPDATE bank_rows SET entry_id = ? WHERE same_row_id = ?', entryId, id)
 
@@ -121,8 +121,8 @@ export function restoreBankRow(db: Books, { rowId }: { rowId: number }): true {
 }
 
 /**
- * Sets the rows of a card charge and its fee aside, since the charge reaches the books by another way. When one of them
- * is there already, the other way is closed.
+ * Sets aside the rows of a card charge and its fee, because the charge comes into the books by another way. Refuses if
+ * one of them has been posted already: the charge would count twice.
  */
 export function passOverCharge(db: Books, reference: string, reason: string): void {
   if (!reference) return

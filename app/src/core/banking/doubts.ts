@@ -6,10 +6,10 @@ import { checkEntry, type EntryWarning } from '../ledger/warnings'
 import { type BankRow, existingBankRow } from './bank-rows'
 import { belongings } from './belonging'
 
-/** The bank's own day and amount are not in doubt. */
+/** The warnings that make sense for a bank row. Its date and amount come from the bank, and are not in doubt. */
 const DOUBTS: EntryWarning['key'][] = ['possible_duplicate', 'unusual_coding']
 
-/** One sentence for each doubt. It never stops the posting. */
+/** One sentence for each doubt. None of them prevents the posting. */
 export function doubtsAbout(db: Books, { rowId, categoryCode }: { rowId: number; categoryCode: string }): string[] {
   const row = existingBankRow(db, rowId)
   const owed = owedOn(db, categoryCode)
@@ -28,7 +28,7 @@ export function doubtsAbout(db: Books, { rowId, categoryCode }: { rowId: number;
     .map(({ message }) => message)
 }
 
-/** The documents that an account holds what is owed for; null for any other account. */
+/** The documents whose unpaid balances are on an account; null for any other account. */
 function owedOn(db: Books, code: string): 'invoice' | 'bill' | null {
   if (code === codeIfAny(db, 'receivables')) return 'invoice'
   return code === codeIfAny(db, 'payables') ? 'bill' : null
@@ -46,7 +46,10 @@ function warningsOn(db: Books, row: BankRow, categoryCode: string): EntryWarning
   }).filter(({ entryIds }) => !entryIds || hasUntold(db, entryIds))
 }
 
-/** Whether an entry is among them that no statement has told of. Those of other rows are movements of their own. */
+/**
+ * Whether one of the entries is not matched with any bank row. One that is matched is a movement of its own, and no
+ * duplicate.
+ */
 const hasUntold = (db: Books, entryIds: number[]): boolean =>
   value(
     db,

@@ -54,7 +54,10 @@ export const owedBills = (db: Books, paid: Movement[]): Counterpart[] =>
     fits: (movement) => isWritten(bill.day, movement),
   }))
 
-/** The documents with a balance of one of the amounts. All that are owed are passed over for them, so never for none. */
+/**
+ * The documents whose balance is one of the amounts. Without movements nothing is asked, since the query reads every
+ * unpaid document.
+ */
 const owedAmong = (db: Books, movements: Movement[], sql: string): OwedDocument[] =>
   movements.length
     ? rows(db, sql, {
@@ -63,7 +66,7 @@ const owedAmong = (db: Books, movements: Movement[], sql: string): OwedDocument[
       })
     : []
 
-/** A document may be written, or come, some time after its money has moved. */
+/** How many days after its payment a document may be dated. */
 const DAYS_AHEAD = 31
 
 const isWritten = (day: string, { date }: Movement): boolean => day <= (addDays(date, DAYS_AHEAD) ?? date)
@@ -90,7 +93,10 @@ export function paidWages(db: Books, movements: Movement[]): Counterpart[] {
   return runs.flatMap((run) => [true, false].flatMap((isFed) => wagesOf(db, run, isFed)))
 }
 
-/** Both a feed and files tell of all that was paid. */
+/**
+ * A pay run as counterparts for rows that came by feed, or by file: its total, and each of its parts. Each way has a
+ * purse of its own, since each tells of all that was paid.
+ */
 function wagesOf(db: Books, { id, payDate, entryId, accountId, total, parts, people }: PaidOut, isFed: boolean) {
   const purse = { left: total }
   const unpaid = [total, ...parts]
@@ -116,7 +122,7 @@ function wagesOf(db: Books, { id, payDate, entryId, accountId, total, parts, peo
   )
 }
 
-/** What rows that were brought in one way have said of an entry's money. */
+/** The amounts of the bank rows that are matched with an entry and came one way: by feed, or by file. */
 const answeredFor = (db: Books, entryId: number, isFed: boolean): number[] =>
   rows<{ paid: number }>(
     db,

@@ -6,7 +6,7 @@ import { askService, type Installation, ServiceRefusal, type ServiceRequest } fr
 import { commitImport } from './importing'
 import type { StatementRow } from './statement-rows'
 
-/** Asks the part of the maker's service that serves a feed. A refusal that it knows by its code has words of its own. */
+/** Makes a client for one part of the maker's service. `refusals` holds our own messages for its error codes. */
 export const feedClient =
   (path: string, refusals: Record<string, string>) =>
   async <Answer>(db: Books, request: ServiceRequest, by: Installation): Promise<Answer> => {
@@ -18,13 +18,13 @@ export const feedClient =
     }
   }
 
-/** Something that a feed told and nobody could read. It is listed, so that nothing is dropped in silence. */
+/** A movement from a feed that could not be read. It is listed, so that nothing is dropped in silence. */
 export interface Unreadable {
   id: string
   why: string
 }
 
-/** What every feed tells of a movement. It comes from outside, so its types are only a promise. */
+/** A movement as every feed sends it. It comes from outside, so its fields may be of any type. */
 export interface FeedMovement {
   id: string
   /** "2026-03-31". */
@@ -41,7 +41,7 @@ export function readMovement({ date, amountCents }: FeedMovement): Pick<Statemen
   return amount === null ? 'the amount was not a whole number of cents' : { date, amount }
 }
 
-/** Puts what a feed has brought among the rows that wait for a person. Without any there is no batch. */
+/** Adds the rows of a feed to those that wait for a person. Without rows, no batch is recorded. */
 export function bringIn(db: Books, accountId: number, feed: string, rows: StatementRow[]) {
   if (!rows.length) return { imported: 0, duplicates: 0 }
   const batch = { accountId, rows, sourceName: feed, note: `Fetched ${today()}` }
@@ -49,5 +49,5 @@ export function bringIn(db: Books, accountId: number, feed: string, rows: Statem
   return { imported, duplicates: skipped }
 }
 
-/** What the fee of a card charge is known by, beside the charge. */
+/** The reference of the fee row that belongs to a card charge. */
 export const feeReference = (reference: string): string => `${reference}:fee`

@@ -1,6 +1,6 @@
 /**
- * Finds how a statement tells what moved. What explains its running balance is right. Where there is none, the headings
- * tell, and then signs and decimals; a heading counts only where money stands under it.
+ * Finds the columns of a statement that tell what moved. Columns that explain the running balance are right. Without a
+ * balance, the headings decide, then signs and decimals; a heading counts only if there is money under it.
  */
 import { type MoneyColumn, moneyColumn, type SideColumn, sideColumn } from './money-columns'
 import { amountsIn, balancesIn, type MoneyPlaces } from './moved-amounts'
@@ -8,14 +8,14 @@ import { type Course, coursesOf, isExplained } from './running-balance'
 import type { MoneyKind } from './statement-words'
 
 export interface Movements {
-  /** The headings of the columns that are free, by their places. */
+  /** The headings of all columns but that of the dates, by their places. */
   headings: Map<number, string>
-  /** Those with a date. */
+  /** The rows that have a date. */
   rows: string[][]
   courses: Course[]
 }
 
-/** One way to read the amounts. The lower its rank, the more speaks for it. */
+/** One possible choice of columns. The lower its rank, the likelier it is. */
 interface Way {
   rank: number
   places: Partial<MoneyPlaces>
@@ -38,7 +38,8 @@ export function findMoney(movements: Movements): MoneyPlaces {
   ].sort((one, other) => one.rank - other.rank)
 
   const named = placesOf('balance')
-  // Where headings say anything of money, they say what the balance is too.
+  // If any heading speaks of money, the balance has a heading of its own. Only without such headings may it be any
+  // column with decimals.
   const unnamed = withMoney.every(({ kind }) => kind === 'unnamed')
     ? withMoney.filter(({ hasDecimals }) => hasDecimals)
     : []
@@ -52,7 +53,7 @@ export function findMoney(movements: Movements): MoneyPlaces {
   return proven(assumed, balances, movements) ?? { ...NOWHERE, balance: named[0] ?? null, ...ways[0]?.places }
 }
 
-/** The first of some ways that explains a balance. */
+/** The first way whose amounts explain a running balance. */
 function proven(ways: Way[], balances: number[], { rows, courses }: Movements): MoneyPlaces | undefined {
   const stood = balances.map((place) => ({ place, cents: balancesIn(rows, place) }))
   for (const { places: found, isTold } of ways) {
@@ -70,13 +71,13 @@ function proven(ways: Way[], balances: number[], { rows, courses }: Movements): 
   return undefined
 }
 
-/** How much a heading says for a column, or for two of which one has money out and the other money in. */
+/** The rank of a column by its heading, or of two columns with money out in one and money in in the other. */
 const RANKS = { own: 0, priced: 0.9, amount: 1, pair: 3, pairFilledTwice: 4.6, unnamed: 5, unnamedPair: 6, beside: 8 }
 
-/** What speaks against a column, on top of its rank. */
+/** What is added to the rank for each thing that speaks against a column. */
 const DOUBTS = { hasNoSigns: 0.5, hasOneSide: 3.5, looksLikeNumber: 4, isSparse: 6 }
 
-/** A column that has the whole amount, with the one that tells which way it went when it has no signs. */
+/** One column with the whole amount. If it has no signs, another may tell the direction. */
 function singleWay({ place, kind, cells, share, isSigned, hasDecimals }: MoneyColumn, sides?: SideColumn): Way[] {
   if (kind === 'debit' || kind === 'credit' || kind === 'balance' || kind === 'fee') return []
   const isMarked = !isSigned && cells.some((cell) => cell?.side)
@@ -89,13 +90,16 @@ function singleWay({ place, kind, cells, share, isSigned, hasDecimals }: MoneyCo
   return [{ rank, places: { amount: place, direction }, isTold }]
 }
 
-/** Whether words tell more than the signs do: among signs, "Debit" on every row is a kind of card. */
+/**
+ * Whether a column with words for the direction tells more than the signs. "Debit" on every row may only be the kind of
+ * card.
+ */
 function isNews({ sides }: SideColumn, cells: MoneyColumn['cells']): boolean {
   const out = cells.filter((cell, at) => cell && sides[at] === 'out')
   return sides.includes('in') && out.filter((cell) => cell?.sign !== '-').length >= out.length / 2
 }
 
-/** Money out and money in, under headings of their own. One of them may never have any. */
+/** Two columns for money out and money in, found by their headings. One of them may be empty. */
 function namedPair(columns: MoneyColumn[]): Way[] {
   const [debit, credit] = (['debit', 'credit'] as const).map((kind) => {
     const named = columns.filter((column) => column.kind === kind)
@@ -106,7 +110,7 @@ function namedPair(columns: MoneyColumn[]): Way[] {
   return [{ rank, places: { debit: debit?.place ?? null, credit: credit?.place ?? null }, isTold: true }]
 }
 
-/** The same without headings: of two columns, each row has something in one. What goes out mostly stands first. */
+/** Two such columns without headings: neighbours of which each row fills only one. Money out mostly comes first. */
 function unnamedPairs(columns: MoneyColumn[]): Way[] {
   const unnamed = columns.filter(({ kind, hasDecimals }) => kind === 'unnamed' && hasDecimals)
   return unnamed.flatMap((first, at) => {

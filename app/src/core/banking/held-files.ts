@@ -1,6 +1,6 @@
 /**
- * The statement file that somebody has chosen and not yet imported. It is kept here and known by a token: however long it
- * is, only what a person looks at leaves the engine, and what is imported is read from the file itself.
+ * Keeps the statement file that somebody has chosen until it is imported. The window only gets a token and the rows
+ * that it shows, however long the file is.
  */
 import { basename } from 'node:path'
 import { shaOfBytes, shaOfText } from '../fingerprint'
@@ -28,17 +28,17 @@ interface HeldSheet {
 interface HeldOfx {
   kind: 'ofx'
   statements: OfxStatement[]
-  /** The place of the one that is to be imported. */
+  /** The index of the statement that is to be imported. */
   chosen: number
 }
 
 type Held = { fileSha: string } & (HeldText | HeldSheet | HeldOfx)
 export type HeldFile = Held & { token: string; sourceName: string }
 
-/** One for each company: another that is chosen takes its place. */
+/** The chosen file of each company. Choosing another one replaces it. */
 const held = new WeakMap<Books, HeldFile>()
 
-/** Reads a file and keeps it, and tells what can be known before anybody says which column is which. */
+/** Reads and keeps a file, and returns what it tells before a person has confirmed the columns. */
 export function pickStatement(db: Books, path: string) {
   const sourceName = basename(path)
   const token = `${Date.now()}-${Math.random().toString(36).slice(2, 10)}`
@@ -57,7 +57,7 @@ export function pickStatement(db: Books, path: string) {
   return { token, kind, ...known, dateOrders: dateOrdersIn(file.table), sourceName }
 }
 
-/** How each column writes its dates: a person may choose another one, which does it otherwise. */
+/** The date order of every column, since a person may choose another date column than the one proposed. */
 const dateOrdersIn = (table: StatementTable): DateOrderGuess[] =>
   table.columns.map((_, column) => {
     if (column === table.mapping.date) return table.dateOrder

@@ -1,4 +1,4 @@
-/** Brings the rows of a statement in, each once, and tells before what that would do. */
+/** Imports the rows of a statement, each only once, and previews what an import would do. */
 import { textOf } from '../input'
 import { type AccountRow, accountById } from '../ledger/accounts'
 import { type Books, insert, transact, update } from '../ledger/books'
@@ -11,7 +11,7 @@ import { identified } from './row-identity'
 import type { ReadRows, RowProblem, StatementRow } from './statement-rows'
 import { historyFor, suggestionsFrom } from './suggestions'
 
-/** A row that the books may hold already, typed by hand. */
+/** A row whose money seems to be in an entry already. */
 interface LookAlike extends StatementRow {
   entryId: number
   entryMemo: string
@@ -20,7 +20,7 @@ interface LookAlike extends StatementRow {
 export interface ImportPreview {
   account: Pick<AccountRow, 'id' | 'code' | 'name'>
   toImport: StatementRow[]
-  /** These come in all the same: only a person can tell. */
+  /** These are imported all the same: only a person can tell. */
   looksLikeExisting: LookAlike[]
   errors: RowProblem[]
   counts: {
@@ -37,7 +37,7 @@ export interface ImportPreview {
   netCents: number
 }
 
-/** Writes nothing. */
+/** What an import would do. Writes nothing. */
 export function previewImport(db: Books, accountId: number, { rows, errors }: ReadRows): ImportPreview {
   const account = statementAccount(db, accountId)
   const { id, code, name } = account
@@ -90,7 +90,7 @@ export interface NewBatch {
 export interface ImportResult {
   batchId: number
   imported: number
-  /** Rows that were there already, whatever has become of them. */
+  /** Rows that had been imported before, even if they were set aside since. */
   skipped: number
 }
 

@@ -1,6 +1,6 @@
-/** The words of a description that tell who was paid or who has paid, as two descriptions of one movement share them. */
+/** Finds the words of a bank's description that name who paid or was paid, so that descriptions can be compared. */
 
-/** What banks and card processors write before every merchant, and small words. */
+/** Words that name nobody: what banks and card processors put before every merchant, and small words. */
 const NOISE = new Set(
   `pos purchase payment debit credit card visa mastercard amex txn transaction ref reference auth authorisation
    authorization pending online www com inc llc ltd the and of at on to for sq sumup paypal tst store shop no nr`.split(
@@ -12,13 +12,16 @@ const NOISE = new Set(
 export const words = (text: string): string[] =>
   partsOf(text).filter((word) => word.length > 2 && !NOISE.has(word) && !/^\d+$/.test(word))
 
-/** Those of another text that this one has too. */
+/** The merchant words that two texts have in common. */
 export function sharedWords(text: string, other: string): string[] {
   const known = new Set(words(text))
   return [...new Set(words(other))].filter((word) => known.has(word))
 }
 
-/** Whether a text has a number in it, however the bank has set it: "INV-1007" in "MILLER INV 001007". */
+/**
+ * Whether a text contains the number of a document, however the bank has written it: "INV-1007" is in "MILLER INV
+ * 001007".
+ */
 export function mentions(text: string, number: string): boolean {
   const known = new Set(partsOf(text).map(withoutZeros))
   const parts = partsOf(number).map(withoutZeros)

@@ -1,4 +1,4 @@
-/** What the columns of a statement hold of money, and of words for which way it went. */
+/** Tells which columns of a statement hold money, and which hold words for the direction, such as "Debit". */
 import { amountReader, type WrittenAmount } from './statement-amounts'
 import { holdsDate } from './statement-dates'
 import { type MoneyKind, moneyKind, type Side, sideOf } from './statement-words'
@@ -8,14 +8,14 @@ export interface MoneyColumn {
   /** What its heading says. */
   kind: MoneyKind
   cells: (WrittenAmount | null)[]
-  /** The share of the rows in which it has more than nothing. */
+  /** The share of the rows in which its amount is not 0. */
   share: number
-  /** Whether it writes what is below 0 as such. */
+  /** Whether any of its amounts has a minus. */
   isSigned: boolean
   hasDecimals: boolean
 }
 
-/** The column as money; null when it holds something else, such as numbers that only name something. */
+/** The column as money; null when it holds something else, such as dates or account numbers. */
 export function moneyColumn(place: number, heading: string, rows: string[][]): MoneyColumn | null {
   const texts = rows.map((cells) => cells[place] ?? '')
   // Some banks write a dash for nothing.
@@ -35,7 +35,10 @@ export function moneyColumn(place: number, heading: string, rows: string[][]): M
   }
 }
 
-/** The number of an account, a cheque or a booking. The more a heading says of money, the longer an amount may be. */
+/**
+ * Numbers that are no amounts, but those of accounts, cheques or bookings. Under a heading that speaks of money, a
+ * longer number still counts as an amount.
+ */
 const NAMES_SOMETHING: Partial<Record<MoneyKind, RegExp>> = {
   unnamed: /^\s*(\d{8,}|0\d+)\s*$/,
   beside: /^\s*(\d{8,}|0\d+)\s*$/,
@@ -48,7 +51,7 @@ export interface SideColumn {
   sides: (Side | undefined)[]
 }
 
-/** The first column that holds nothing but which way money went. */
+/** The first column that holds nothing but words for the direction. */
 export function sideColumn(places: number[], rows: string[][]): SideColumn | undefined {
   const columns = places.map((place) => ({ place, texts: rows.map((cells) => cells[place] ?? '') }))
   const found = columns.find(
@@ -57,5 +60,8 @@ export function sideColumn(places: number[], rows: string[][]): SideColumn | und
   return found && { place: found.place, sides: found.texts.map(sideOf) }
 }
 
-/** Whether a cell that stands on every row is meant. A dash may stand for nothing, and a letter for anything. */
+/**
+ * Whether a word can be the direction even if every row has the same. A dash may mean nothing, and a single letter
+ * anything.
+ */
 const tellsAlone = (cell: string): boolean => /\p{L}{2}|^[DCK]$/u.test(cell.trim())

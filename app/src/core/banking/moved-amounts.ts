@@ -10,17 +10,17 @@ export interface MoneyPlaces {
   debit: number | null
   credit: number | null
   /**
-   * Which way amounts without signs went: in words, by the marks behind them when it is their own column, or as the
-   * balance changes when it is that one's.
+   * The column that tells the direction of amounts without signs. It may hold words, be the amount's own column with
+   * marks such as "CR", or be the balance, whose changes tell it.
    */
   direction: number | null
-  /** What the bank has kept besides, where the amount does not tell it. */
+  /** A fee that the bank has taken off, and that the amount does not include. */
   fee: number | null
   balance: number | null
 }
 
 export interface MoneyReading {
-  /** In which the rows may stand. */
+  /** The orders in which the rows may stand. */
   courses: Course[]
   /** Whether the file writes money that leaves the account as a positive number, as most cards do. */
   flipSign?: boolean
@@ -55,7 +55,7 @@ function inOneColumn(rows: string[][], places: MoneyPlaces, reading: MoneyReadin
   })
 }
 
-/** Whether all that moved is written without a minus, and nothing else tells which way it went. */
+/** Whether no amount has a minus, and nothing else tells which way the money went. */
 export const isOneSided = (rows: string[][], { amount, direction }: MoneyPlaces): boolean =>
   amount !== null &&
   direction === null &&
@@ -66,20 +66,20 @@ export const isOneSided = (rows: string[][], { amount, direction }: MoneyPlaces)
 
 const readAny = amountReader([])
 
-/** What the account stood at in each row; null where it does not say. */
+/** The balance in each row; null where there is none. */
 export const balancesIn = (rows: string[][], place: number | null): (number | null)[] =>
   moneyIn(rows, [place])
     .flat()
     .map((written) => written && (written.side === 'out' ? -written.cents : written.cents))
 
-/** The amounts of some columns. One can tell how those of another are written. */
+/** Reads the amounts of some columns together, since one can show which decimal mark the others use. */
 function moneyIn(rows: string[][], places: (number | null)[]): Amounts[] {
   const columns = places.map((place) => (place === null ? [] : rows.map((cells) => cells[place] ?? '')))
   const read = amountReader(columns.flat())
   return columns.map((texts) => texts.map(read))
 }
 
-/** The amounts with the signs of the account; null where nothing tells them. */
+/** The amounts, above 0 where the account gains; null where nothing tells the direction. */
 function signedAmounts(
   rows: string[][],
   amounts: Amounts,
@@ -94,7 +94,7 @@ function signedAmounts(
   }
   const sides = direction === amount ? marksOf(amounts) : rows.map((cells) => sideOf(cells[direction] ?? ''))
   const out = amounts.filter((written, at) => written && sides[at] === 'out')
-  // Some write a minus before money out as well. Where they mostly don't, it takes a movement back.
+  // Some banks write a minus before all money out. Where most rows have none, a minus marks money out that came back.
   const isSigned = out.filter((written) => written?.sign === '-').length > out.length / 2
   return amounts.map((written, at) => {
     if (!written || !sides[at]) return null
@@ -102,11 +102,14 @@ function signedAmounts(
   })
 }
 
-/** As written. "CR" alone says that something is taken off what is owed. */
+/** The amount as written, or turned around after "CR": on its own, this marks what is taken off a debt. */
 const plain = (written: WrittenAmount | null): number | null =>
   written && (written.side === 'in' ? -written.cents : written.cents)
 
-/** An amount with a plus among others without any sign came in, whichever way those went. */
+/**
+ * Turns the amounts around, for files that write money out as positive. A plus among amounts without signs means money
+ * in, so that amount stays.
+ */
 function flipped(amounts: Amounts): (number | null)[] {
   const signs = new Set(amounts.map((written) => written?.sign))
   const isPlusMeant = signs.has(null) && !signs.has('-')
@@ -116,7 +119,10 @@ function flipped(amounts: Amounts): (number | null)[] {
   })
 }
 
-/** Where only one side is marked, all others are of the other. */
+/**
+ * The direction of each amount by the letters behind it. If only one direction is ever marked, amounts without letters
+ * went the other way.
+ */
 function marksOf(amounts: Amounts): (Side | undefined)[] {
   const marks = new Set(amounts.flatMap((written) => written?.side ?? []))
   const [mark] = marks

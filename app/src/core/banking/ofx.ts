@@ -1,6 +1,6 @@
 /**
- * Reads OFX and QFX files, in which banks name every field of a statement. The older form closes no single value, and the
- * newer one each: in both, a value ends where the next tag or the next line begins.
+ * Reads OFX and QFX files, in which every field of a statement has a tag. Only the newer form has closing tags for
+ * single values, so in both a value ends at the next tag or line.
  */
 import { parseAmount } from '../table-files/amounts'
 import type { ReadRows, StatementRow } from './statement-rows'
@@ -10,10 +10,10 @@ export interface OfxStatement extends ReadRows {
   accountId: string
   /** Such as "CHECKING". */
   accountType: string
-  /** The days that it runs from and to, where it says so. */
+  /** The period of the statement, where the file gives it. */
   start: string | null
   end: string | null
-  /** What the bank says the account stood at, and when. */
+  /** The balance that the bank reports, and its date. */
   balance: number | null
   balanceDate: string | null
 }
@@ -69,12 +69,12 @@ function readTransaction(block: string): StatementRow | string {
     description: describe(decoded(leaf(block, 'NAME')), decoded(leaf(block, 'MEMO'))),
     reference: decoded(leaf(block, 'CHECKNUM')),
     amount,
-    // As the file has it: it says whether the transaction has come in before.
+    // Exactly as in the file: by this, the transaction is recognised when it comes again.
     fitid: leaf(block, 'FITID'),
   }
 }
 
-/** Banks repeat one in the other. */
+/** Joins a name and a memo. If one contains the other, as it often does, that one is enough. */
 function describe(name: string, memo: string): string {
   if (memo.toUpperCase().includes(name.toUpperCase())) return memo
   if (name.toUpperCase().includes(memo.toUpperCase())) return name
@@ -105,7 +105,7 @@ const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', nbsp: ' '
 const decoded = (text: string): string =>
   text.replace(/&(amp|lt|gt|nbsp|quot|apos);/g, (_, name: string) => ENTITIES[name] ?? '').trim()
 
-/** Text that no tag ends, as a value that one would. */
+/** Encodes CDATA text, which may contain tags and line ends, as a plain value. */
 const encoded = (text: string): string =>
   text.replace(/\s+/g, ' ').replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 
@@ -115,5 +115,8 @@ export function ofxDate(text: string): string | null {
   return year ? `${year}-${month}-${day}` : null
 }
 
-/** Whole cents, or null. What some banks write beyond a cent is rounded: here no person has typed a slip. */
+/**
+ * Whole cents, or null. Digits beyond a cent are rounded: a bank's program has written them, so they are no typing
+ * mistake.
+ */
 export const ofxAmount = (text: string): number | null => parseAmount(text, { rounds: true })

@@ -12,16 +12,16 @@ export interface ListedBankRow extends BankRow {
 }
 
 export interface BankRowOptions extends RowRange {
-  /** Those that wait when nobody says; all when it is empty. */
+  /** Only rows with this status: those that wait if left out, all if ''. */
   status?: BankRow['status'] | '' | null
   accountId?: number | null
   batchId?: number | null
 }
 
-/** In the order of their days. */
+/** The bank rows, the earliest first. */
 export function listBankRows(db: Books, options: BankRowOptions = {}): ListedBankRow[] {
   const { status = 'new', accountId, batchId, limit, offset } = options
-  // Only a plain comparison is answered by an index.
+  // What is not asked for is left out of the query, since SQLite uses an index only for plain comparisons.
   return rows(
     db,
     `SELECT r.*, a.code AS account_code, a.name AS account_name, s.code AS suggested_code, s.name AS suggested_name
@@ -40,7 +40,7 @@ export function listBankRows(db: Books, options: BankRowOptions = {}): ListedBan
 }
 
 export interface RowToReview extends ListedBankRow {
-  /** What a waiting row seems to be; null when nothing in the books speaks for anything. */
+  /** What a waiting row seems to belong to; null where nothing in the books fits. */
   belongsTo: Belonging | null
 }
 
@@ -65,7 +65,7 @@ export interface ListedBatch {
   still_new: number
 }
 
-/** The newest first. */
+/** The imports, the newest first. */
 export const importBatches = (db: Books, { limit }: Pick<RowRange, 'limit'> = {}): ListedBatch[] =>
   rows(
     db,

@@ -1,20 +1,20 @@
-/** What the rows of a statement are known by, so that each comes in once, however often the bank tells of it. */
+/** Gives each row of a statement an identity, so that it is imported only once, however often the bank reports it. */
 import { addDays, daysBetween } from '../dates'
 import { shaOfText } from '../fingerprint'
 import { type Books, rows, value } from '../ledger/books'
 import { normalizeMemo } from '../ledger/warnings'
 import type { StatementRow } from './statement-rows'
 
-/** A row with what it is known by for good. */
+/** A row with its hash, by which it is recognised for good. */
 export interface IdentifiedRow extends StatementRow {
   hash: string
-  /** Whether it has come in before. */
+  /** Whether it was imported before. */
   isKnown: boolean
   /** Whether the bank has given its number to another transaction before. */
   isNumberedAgain: boolean
 }
 
-/** A transaction may settle this much later than the bank first told of it. */
+/** A transaction may settle this many days after the bank first reported it. */
 const SETTLING_DAYS = 10
 
 /** Tells the new rows of an account from those that have come in before, with a feed or with a file. */
@@ -28,8 +28,8 @@ export function identified(db: Books, accountId: number, told: StatementRow[], i
 }
 
 /**
- * What was found of the rows that somebody looks at. As long as no others have come in, it is still true when these do: to
- * tell thousands apart takes as long as to write them down, and others wait for both.
+ * The last result for each list of rows. The import reuses that of the preview, as long as no other rows came in
+ * between: for thousands of rows, working it out takes as long as writing them.
  */
 const identifiedLast = new WeakMap<StatementRow[], { db: Books; asked: string; found: IdentifiedRow[] }>()
 
@@ -41,7 +41,7 @@ function identify(db: Books, accountId: number, told: StatementRow[], isFed: boo
     const { hash, isKnown, isNumberedAgain } = identityOf(db, accountId, each, known)
     const wasFed = numbers.has(each.reference)
     known.set(hash, each)
-    // In a feed the number says all: the bank may word a transaction anew, and correct its day and its amount.
+    // In a feed the reference alone decides, since the bank may later correct a transaction's text, date and amount.
     if (isFed && each.reference) numbers.add(each.reference)
     return { ...each, hash, isKnown: isKnown || wasFed, isNumberedAgain }
   })
@@ -49,7 +49,7 @@ function identify(db: Books, accountId: number, told: StatementRow[], isFed: boo
 
 type Movement = Pick<StatementRow, 'date' | 'amount'>
 
-/** The rows that have the same hashes, looked up all at once: one by one they are many. */
+/** The imported rows with the same hashes. One query finds them all, which is much quicker than one for each row. */
 const cameBefore = (db: Books, counted: HashedRow[]): Map<string, Movement> =>
   new Map(
     rows<Movement & { hash: string }>(
@@ -60,7 +60,7 @@ const cameBefore = (db: Books, counted: HashedRow[]): Map<string, Movement> =>
     ).map(({ hash, ...movement }) => [hash, movement]),
   )
 
-/** The numbers that feeds of the account have brought before. */
+/** The references that feeds of the account have brought before. */
 const numbersFed = (db: Books, accountId: number, told: StatementRow[]): Set<string> =>
   new Set(
     rows<{ reference: string }>(
@@ -74,8 +74,8 @@ const numbersFed = (db: Books, accountId: number, told: StatementRow[]): Set<str
   )
 
 /**
- * Some banks use their numbers again. A row whose number is known from another amount, or from a day long before, is
- * another transaction, and its identity takes both along.
+ * Some banks reuse their transaction numbers. If a number is known with another amount, or from a date far off, the row
+ * is another transaction, and its hash includes the amount and the date.
  */
 function identityOf(db: Books, accountId: number, told: HashedRow, known: Map<string, Movement>) {
   const { hash, fitid, date, amount } = told
@@ -101,8 +101,8 @@ const isSame = (one: Movement, other: Movement): boolean =>
 export type HashedRow = StatementRow & { hash: string }
 
 /**
- * Gives each row what it is known by, so that the same statement can come in again and adds nothing. Equal rows of one
- * statement are counted: two coffees on one day are two rows, today and when they come again.
+ * Gives each row its hash, so that importing the same statement again adds nothing. Equal rows of one statement are
+ * numbered: two coffees on one day are two rows, today and when they come again.
  */
 export function withOccurrences(accountId: number, rows: StatementRow[]): HashedRow[] {
   const times = new Map<string, number>()
@@ -114,7 +114,7 @@ export function withOccurrences(accountId: number, rows: StatementRow[]): Hashed
   })
 }
 
-/** The hashes in the books decide what has come in already, so this never changes. */
+/** The hash of a row. Its rule must never change: rows are recognised by the hashes that are in the books already. */
 export const rowHash = (accountId: number, row: StatementRow, occurrence: number): string =>
   shaOfText([accountId, contentOf(row), ...(row.fitid ? [] : [occurrence])].join('\0'))
 

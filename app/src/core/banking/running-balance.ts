@@ -1,12 +1,12 @@
-/** How the running balance of a statement goes with its amounts: what leads from one balance to the next is what moved. */
+/** Compares the running balance of a statement with its amounts: what moved is the difference between two balances. */
 
-/** Which movement comes first, and whether the balance beside it is that before it or that after it. */
+/** The order of a statement's rows, and whether the balance in a row is that before its movement or after it. */
 export interface Course {
   isNewestFirst: boolean
   isBefore: boolean
 }
 
-/** The courses that the days of the rows allow; both directions when they are all the same. */
+/** The orders that the dates of the rows allow; both directions when all dates are the same. */
 export function coursesOf(days: (string | null)[]): Course[] {
   const known = days.filter((day) => day !== null)
   const [first = '', last = ''] = [known[0], known.at(-1)]
@@ -17,10 +17,10 @@ export function coursesOf(days: (string | null)[]): Course[] {
 /** Cents in each row, or null where it has none. */
 export type Cents = readonly (number | null)[]
 
-/** Most steps have to fit, and not all: a row among them may never have moved any money. */
+/** Whether most steps fit. Not all have to: there may be rows that moved no money, such as declined payments. */
 const fits = (fitting: number, steps: number): boolean => fitting > 0 && fitting >= 0.8 * steps
 
-/** Whether the amounts lead from balance to balance. */
+/** Whether the amounts explain the differences between the balances. */
 export function isExplained(amounts: Cents, balances: Cents, { isNewestFirst, isBefore }: Course): boolean {
   // Whether the amount of a row leads to its balance, or on from it.
   const leadsTo = isNewestFirst === isBefore
@@ -45,8 +45,8 @@ export function isExplained(amounts: Cents, balances: Cents, { isNewestFirst, is
 }
 
 /**
- * What moved in each row as the balances tell it, for amounts without signs; null when these don't go with them. The first
- * movement of all has no balance before it, and stays null.
+ * Gives amounts without signs the direction in which the balance changed; null where the amounts don't fit the
+ * balances. The earliest movement has no balance before it, and stays null.
  */
 export function signedByBalance(amounts: Cents, balances: Cents, { isNewestFirst, isBefore }: Course): Cents | null {
   const step = isNewestFirst ? -1 : 1
@@ -60,7 +60,7 @@ export function signedByBalance(amounts: Cents, balances: Cents, { isNewestFirst
   return fits(signed.filter(Boolean).length, changes.filter(Boolean).length) ? signed : null
 }
 
-/** What the account stood at after the last movement; null when the balances don't tell it. */
+/** The balance after the last movement; null when it cannot be told. */
 export function closingBalance(amounts: Cents, balances: Cents, courses: Course[]): number | null {
   const isOneDirection = new Set(courses.map(({ isNewestFirst }) => isNewestFirst)).size === 1
   const course =

@@ -1,7 +1,7 @@
-/** Finds the payments that went to the bank on one slip, by what they come to together. */
+/** Finds the payments that were taken to the bank together, by their sum. */
 import type { HeldPayment } from '../sales/undeposited'
 
-/** Of so many, any choice is thinkable; of more, only those that came one after the other. */
+/** Up to this many payments, every combination is tried. Among more, only payments that followed each other are. */
 const FEW = 12
 
 /** The payments that add up to an amount, or null. */

@@ -12,7 +12,10 @@ export interface WrittenAmount {
 
 export type AmountReader = (cell: string) => WrittenAmount | null
 
-/** Gives what reads the money of a file, where one cell tells how another is meant: beside 12,50 is 1.234 a thousand. */
+/**
+ * Makes a reader for the amounts of a file. All its cells together tell the decimal mark: next to 12,50, the cell 1.234
+ * is more than a thousand.
+ */
 export function amountReader(cells: string[]): AmountReader {
   const mark = decimalMarkOf(cells)
   return (cell) => {
@@ -32,7 +35,7 @@ const LONGEST = 60
 const CODES = new RegExp(CURRENCIES, 'gu')
 const SYMBOLS = /\p{L}{0,3}\p{Sc}|(?<!\p{L})(kr|zł|kč|ft|rs|lei|tl|r)\.?(?!\p{L})|[円元]/giu
 
-/** Without its currency, and without all that only makes it easier to read. */
+/** A number without its currency, spaces and apostrophes. */
 const plainNumber = (written: string): string => (/^-?[\d.,]*$/.test(written) ? written : withoutCurrency(written))
 
 const withoutCurrency = (written: string): string =>
@@ -44,14 +47,15 @@ const withoutCurrency = (written: string): string =>
 
 type DecimalMark = '.' | ','
 
-/** Null when the cells don't tell it, or contradict each other. */
+/** The decimal mark that the cells use; null when they don't tell it, or contradict each other. */
 function decimalMarkOf(cells: string[]): DecimalMark | null {
   const marks = new Set(
     cells.flatMap((cell) => (cell.length <= LONGEST && /[.,]/.test(cell) && decimalMarkIn(plainNumber(cell))) || []),
   )
   const [mark = null] = marks
   if (marks.size > 0) return marks.size === 1 ? mark : null
-  // With only "1.250" to go by, it is a thousand where others have no decimals, or where the currency has but two.
+  // The cells have nothing clearer than "1.250". That is over a thousand if other amounts have no decimals, or if the
+  // currency has only two.
   const isInThousands =
     !cells.some((cell) => cell.includes(',')) && cells.some((cell) => isWhole(cell) || hasCents(cell))
   return isInThousands ? ',' : null
@@ -62,7 +66,7 @@ function decimalMarkIn(number: string): DecimalMark | undefined {
   if (mark !== '.' && mark !== ',') return undefined
   const other = mark === '.' ? ',' : '.'
   if (head.includes(mark)) return other
-  // Three digits may be those of thousands, but not behind four others, nor behind nothing.
+  // Three digits behind the mark may be thousands, but not if four digits, a single 0 or nothing stand before it.
   return tail.length !== 3 || head.includes(other) || /^0?$|^\d{4}/.test(head) ? mark : undefined
 }
 

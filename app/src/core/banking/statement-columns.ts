@@ -17,7 +17,7 @@ const DATES = ['date', 'posted']
 const DESCRIPTIONS = ['description', 'memo', 'payee', 'name', 'details', 'narrative', 'particulars', 'transaction']
 const REFERENCES = ['ref', 'cheque', 'check', 'id']
 
-/** Takes some of the first rows. */
+/** Proposes the columns by their headings and by some of the first rows. */
 export function guessMapping(columns: string[], sample: string[][] = []): ColumnMapping {
   const headings = columns.map((heading) => heading.trim().toLowerCase())
   const date = dateColumn(headings, sample)
@@ -36,13 +36,16 @@ export function guessMapping(columns: string[], sample: string[][] = []): Column
   const descriptions = named(DESCRIPTIONS)
   const description = descriptions.find(hasWords) ?? descriptions[0] ?? null
   taken.push(description)
-  // "Paid in" has an "id" in it, and is still money.
+  // The heading "Paid in" contains "id", but means money.
   const reference = named(REFERENCES).find((place) => moneyKind(headings[place] ?? '') === 'unnamed') ?? null
   taken.push(reference)
   return { date, description: description ?? wordiest(free(), sample), ...money, reference }
 }
 
-/** The first column of days that are those of the movements. Without any, the first that is headed as one. */
+/**
+ * The column with the dates of the movements, rather than due dates or the like. Where no column holds dates, the first
+ * with a heading for them.
+ */
 function dateColumn(headings: string[], sample: string[][]): number | null {
   const columns = headings.map((heading, place) => {
     const dates = sample.map((cells) => cells[place] ?? '').filter(holdsDate)
@@ -51,7 +54,7 @@ function dateColumn(headings: string[], sample: string[][]): number | null {
       count: dates.length,
       isNamed: DATES.some((hint) => heading.includes(hint)),
       isOther: isOtherDay(heading),
-      // Eight digits may name an account too.
+      // Eight digits alone may also be an account number.
       isPlain: dates.some((date) => /\D/.test(date.trim())),
     }
   })

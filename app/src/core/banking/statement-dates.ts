@@ -2,7 +2,10 @@
 import { type DateOrder, type DateOrderGuess, detectDateOrder, toIsoDate } from '../table-files/dates'
 import { isDayFirst, plainWords } from './statement-words'
 
-/** "2026-10-05", or null for what is no day. An ambiguous date is read month first but for "dmy". */
+/**
+ * The date in a cell as "2026-10-05", or null if there is none. An ambiguous date is read month first, unless the order
+ * is "dmy".
+ */
 export function statementDate(cell: string, order?: DateOrder): string | null {
   const date = plainDate(cell)
   return toIsoDate(order === 'ymd' ? date.replace(SHORT, '20$&') : date, order)
@@ -11,7 +14,7 @@ export function statementDate(cell: string, order?: DateOrder): string | null {
 /** Two digits for each part: "26-10-05" may begin with the year. */
 const SHORT = /^(\d\d)[-/.](\d\d)[-/.](\d\d)$/
 
-/** Gives what reads the dates of a statement, of which many are the same. */
+/** Makes a reader for the dates of a statement. It remembers what it has read, since many dates are the same. */
 export function dateReader(order: DateOrder): (cell: string) => string | null {
   const known = new Map<string, string | null>()
   return (cell) => {
@@ -28,8 +31,8 @@ export const holdsDate = (cell: string): boolean =>
   /\d/.test(cell) && [statementDate(cell), statementDate(cell, 'dmy')].some((date) => date !== null)
 
 /**
- * What a column tells of the order in which it writes day and month. What its dates leave open, their dots can tell, or the
- * language of the headings.
+ * Finds the order in which a column writes day and month. Where the dates leave it open, dots between the numbers can
+ * tell it, or the language of the headings.
  */
 export function statementDateOrder(cells: string[], headings: string[] = []): DateOrderGuess {
   const dates = cells.map(plainDate)
@@ -42,14 +45,17 @@ export function statementDateOrder(cells: string[], headings: string[] = []): Da
   return { order: 'dmy', reason: 'in the language of its headings, dates begin with the day' }
 }
 
-/** Whether years of this century stand first, and days that change more often than those do behind them. */
+/**
+ * Whether dates such as "26-10-05" begin with the year: their first numbers are 20 or more, and vary less than the last
+ * ones.
+ */
 function isShortYearFirst(dates: string[]): boolean {
   const short = dates.map((date) => SHORT.exec(date)).filter((parts) => parts !== null)
   const [firsts = [], thirds = []] = [1, 3].map((part) => [...new Set(short.map((parts) => Number(parts[part])))])
   return firsts.length <= thirds.length && firsts.every((year) => year >= 20) && thirds.some((day) => day < 20)
 }
 
-/** The date in a form that every table's dates have. */
+/** The date without its time and other additions, in a form that `toIsoDate` reads. */
 function plainDate(cell: string): string {
   const written = cell.length > LONGEST ? '' : cell.trim()
   if (/^[\d/-]*$/.test(written) && written.length !== 8) return written
@@ -63,7 +69,7 @@ function plainDate(cell: string): string {
   return /\p{L}/u.test(date) ? withMonthNumber(date) : date
 }
 
-/** With its weekday, its time and its zone. */
+/** Longer than any date with its weekday, time and time zone. */
 const LONGEST = 60
 
 const TIME =
@@ -73,7 +79,7 @@ const DAY_FIRST = /^(?<day>\d\d?) (?:de )?(?<name>\p{L}+) (?:de )?(?<year>\d{4}|
 const MONTH_FIRST = /^(?<name>\p{L}+) (?<day>\d\d?) (?<year>\d{4})$/u
 const YEAR_FIRST = /^(?<year>\d{4}) (?<name>\p{L}+) (?<day>\d\d?)$/u
 
-/** "5. März 2026" is "5-mar-2026". */
+/** Replaces the name of a month: "5. März 2026" becomes "5-mar-2026". */
 function withMonthNumber(date: string): string {
   const words = plainWords(date.replace(/(?<=\d)(?=\p{L})|(?<=\p{L})(?=\d)/gu, ' ')).replace(WEEKDAY, '')
   const {
@@ -88,7 +94,7 @@ function withMonthNumber(date: string): string {
 const WEEKDAY = /^(mon|tue|wed|thu|fri|sat|sun)\p{L}* /u
 const ENGLISH = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
 
-/** By their first letters, in the languages that write with Latin ones. */
+/** The months by the first letters of their names, in the languages that use the Latin alphabet. */
 const MONTHS = [
   /^(jan|ene|gen|sty|oca)/,
   /^(feb|fev|lut|sub)/,

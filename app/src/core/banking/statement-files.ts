@@ -25,7 +25,7 @@ export function inspectFile(text: string, { sourceName = '' } = {}): StatementIn
   return { sourceName, delimiter, ...inspectRows(rows), fileSha: shaOfText(text) }
 }
 
-/** The same for the rows of a sheet. */
+/** Like `inspectFile`, but for the rows of a workbook's sheet. */
 export function inspectRows(rows: TableRow[]): StatementTable {
   const table = movementsOf(rows.filter(({ cells }) => cells.some(hasText)))
   if (!table) throw new Error('That file has no rows in it.')
@@ -40,7 +40,7 @@ export function inspectRows(rows: TableRow[]): StatementTable {
   }
 }
 
-/** How a column writes its dates. Another one of the same file may do otherwise. */
+/** The date order of one column. Another column of the same file may have a different one. */
 export const dateOrderIn = ({ columns, rows }: Movements, column: number | null): DateOrderGuess =>
   column === null
     ? { order: null, reason: 'no date column was found' }

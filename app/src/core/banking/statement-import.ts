@@ -1,4 +1,4 @@
-/** Reads the file that is held as a person says, tells what importing it would do, and imports it. */
+/** Previews and imports the chosen statement file, with the columns that a person has confirmed. */
 import { compareDates } from '../dates'
 import { oneOf, wholeNumber } from '../input'
 import type { Books } from '../ledger/books'
@@ -16,12 +16,15 @@ export interface StatementReading {
   token: string
   accountId: number
   mapping?: Partial<ColumnMapping> | null
-  /** An order, or what the file itself tells of it: that is then held against the dates of the column. */
+  /**
+   * The order that a person has chosen, or the guess that was made for the file. A guess is checked against the dates
+   * of the column.
+   */
   dateOrder?: DateOrder | DateOrderGuess | null
   flipSign?: boolean | null
 }
 
-/** What importing the file would do, and what a person holds against the paper before. */
+/** What importing the file would do, with totals that a person can compare with the printed statement. */
 export function previewStatement(db: Books, reading: StatementReading) {
   const file = heldFile(db, reading.token)
   const { closingCents, isOneSided, ...read } = readHeld(file, reading)
@@ -32,7 +35,7 @@ export function previewStatement(db: Books, reading: StatementReading) {
     errors: errors.slice(0, 50),
     errorsTotal: errors.length,
     sample: sample.map(shown),
-    /** The same amounts for the other answer, when only a person can tell which way the money went. */
+    /** The amounts of the sample with the other sign, when only a person can tell which way the money went. */
     otherwise: isOneSided ? amountsOtherwise(file, reading, sample) : null,
     looksLikeExisting: looksLikeExisting
       .slice(0, 12)
@@ -48,7 +51,7 @@ function amountsOtherwise(file: HeldFile, reading: StatementReading, rows: State
   return rows.map(({ line, amount }) => turned.get(line) ?? amount)
 }
 
-/** Of all rows in the file, those that are here already among them. */
+/** The totals of all rows in the file, including those that were imported before. */
 function totalsOf(rows: StatementRow[]) {
   const days = rows.map(({ date }) => date).sort(compareDates)
   return {
@@ -69,7 +72,7 @@ export function commitStatement(db: Books, { note, ...reading }: StatementReadin
   return result
 }
 
-/** What each file was last read as: it is imported as it was looked at. */
+/** The last result of reading each file: the import reuses that of the preview. */
 const lastRead = new WeakMap<HeldFile, { asked: string; read: ReadTable }>()
 
 function readHeld(file: HeldFile, { mapping, dateOrder, flipSign }: StatementReading): ReadTable {
@@ -91,7 +94,9 @@ function readHeld(file: HeldFile, { mapping, dateOrder, flipSign }: StatementRea
   return read
 }
 
-/** An order that the dates leave open is the one that the window begins with. */
+/**
+ * The order in which to read the dates. Where nothing tells it, month first, with which the window's form begins too.
+ */
 function orderFrom(
   dateOrder: StatementReading['dateOrder'],
   table: StatementTable,

@@ -1,4 +1,4 @@
-/** The rows of a statement, in the one shape in which they come into the books, and what each is known by for good. */
+/** The rows of a statement, in the one shape that all kinds of files and feeds are turned into. */
 import type { DateOrder } from '../table-files/dates'
 import type { TableRow } from '../table-files/delimited-text'
 import { amountsIn, balancesIn, isOneSided } from './moved-amounts'
@@ -15,9 +15,9 @@ export interface StatementRow {
   reference: string
   /** Cents, above 0 where the account gains: money into a bank account, a payment to a card. */
   amount: number
-  /** What the bank knows the movement by for good, even if it words it otherwise next time. */
+  /** The bank's own id of the movement, which stays the same even if the description changes. */
   fitid?: string
-  /** Where it stands in its file. */
+  /** Its line in the file. */
   line?: number
 }
 
@@ -40,7 +40,7 @@ export interface Reading {
 }
 
 export interface ReadTable extends ReadRows {
-  /** What the account stood at in the end, where a column tells it. */
+  /** The balance after the last movement, where a column tells it. */
   closingCents: number | null
   /** Whether nothing tells if money came in or went out. */
   isOneSided: boolean

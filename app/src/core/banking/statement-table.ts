@@ -15,10 +15,10 @@ import { holdsDate } from './statement-dates'
 
 export type Movements = Pick<Table, 'columns' | 'rows'>
 
-/** No bank says more than this before the first movement. */
+/** The first movement comes within this many rows. */
 const HEAD_ROWS = 100
 
-/** The rows of a text under the delimiter that makes the most movements of them. */
+/** Splits a text into rows, by the delimiter that finds the most movements. */
 export function delimitedRows(text: string): { delimiter: Delimiter; rows: TableRow[] } {
   // Old programs end a line with a carriage return alone.
   const lines = (text.includes('\n') ? text : text.replaceAll('\r', '\n')).split('\n')
@@ -29,7 +29,7 @@ export function delimitedRows(text: string): { delimiter: Delimiter; rows: Table
   return { delimiter: usual, rows: parseRows(bare, { delimiter: usual }) }
 }
 
-/** Null when no delimiter makes a movement of any row. */
+/** The delimiter that finds the most movements; null when none finds any. */
 function delimiterOf(lines: string[]): Delimiter | null {
   const head = lines.slice(0, HEAD_ROWS).join('\n')
   const usual = sniffDelimiter(head)
@@ -42,11 +42,11 @@ function delimiterOf(lines: string[]): Delimiter | null {
   return found
 }
 
-/** The table of the movements. Where the first row is one already, the columns are called by their places. */
+/** The table of the movements. Without headings, its columns are named by their places. */
 export function movementsOf(rows: TableRow[]): Movements | null {
   const head = rows.slice(0, HEAD_ROWS)
   const dayOf = ({ cells }: TableRow) => cells.findIndex(holdsDate)
-  // A preamble may have a day and an amount too, but not in the same place as most.
+  // Rows above the movements may hold a date and an amount too, but mostly in other columns.
   const place = commonest(head.filter(isMovement).map(dayOf).reverse())
   const first = head.find((row) => isMovement(row) && dayOf(row) === place)
   if (!first) return tableOf(rows)

@@ -14,7 +14,7 @@ const CODE_PAGES: [encoding: string, words: RegExp][] = [
   ],
 ]
 
-/** No bank heads its columns further down. */
+/** The headings are within the first bytes of a file. */
 const HEAD_BYTES = 8000
 
 export const statementText = (bytes: Buffer): string => textIn(bytes, fromCodePage)

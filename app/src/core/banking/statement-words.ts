@@ -1,6 +1,9 @@
 /** The words by which the banks of many countries head the columns of a statement, and say which way money went. */
 
-/** In small letters without accents, and with one blank for all else: "Solde (€)" is "solde", and "Beløb" is "belob". */
+/**
+ * A text in small letters without accents, with one blank for everything else: "Solde (€)" is "solde", and "Beløb" is
+ * "belob".
+ */
 export const plainWords = (text: string): string =>
   text
     .normalize('NFKD')
@@ -11,7 +14,7 @@ export const plainWords = (text: string): string =>
     .normalize()
     .trim()
 
-/** Letters whose accent is a part of them. */
+/** Letters that Unicode does not take apart into a plain one and an accent. */
 const WHOLE_LETTERS: Record<string, string> = { ø: 'o', ł: 'l', đ: 'd', ı: 'i', ß: 'ss', æ: 'ae' }
 
 // Each list goes from English and its neighbours to the languages further off.
@@ -49,13 +52,13 @@ const FEE = [
   /(?<!after )\bfees?\b|commissi?on/,
   /gebuhr|entgelt|kosten|\bfrais\b|comision|avgift|gebyr|prowizja|poplat|手数料/,
 ]
-/** Money that stands beside the amount: in another currency, or a part of it only. */
+/** Headings of money that is not the amount itself: in another currency, or only a part of it. */
 const BESIDE = [
   /foreign|\borig|local|instructed|exchange|\brate\b|currency|\btax\b|\bvat\b|shipping|insurance|\btips?\b|discount/,
   /refunded|cashback|reward|points|limit/,
   /fremd|kurs|mwst|steuer|vreemde|koers|devis|cours|cambio|\bvaluta\b|tecaj/,
 ]
-/** What the account itself gains: without the fee, and in its own currency. */
+/** Headings of what the account itself gains: without the fee, and in its own currency. */
 const OWN = [
   /\bnet(t|to)?\b(?! sales)|account currency|billing amount/,
   /kontowahrung|rekeningvaluta|devise du compte|kontovaluta|walu(cie|ta) rachunku|mene uctu/,
@@ -67,12 +70,12 @@ const says = (words: string, list: RegExp[]): boolean => list.some((pieces) => p
 export const CURRENCIES = `(?<!\\p{L})(${Intl.supportedValuesOf('currency').join('|')})(?!\\p{L})`
 const IN_ONE_CURRENCY = new RegExp(CURRENCIES, 'u')
 
-/** What a column of money is, as far as its heading tells. One that is "priced" names the currency of all its amounts. */
+/** The kind of a money column, by its heading. 'priced' is an amount whose heading names its currency. */
 export type MoneyKind = 'own' | 'priced' | 'amount' | 'debit' | 'credit' | 'balance' | 'fee' | 'beside' | 'unnamed'
 
 export function moneyKind(heading: string): MoneyKind {
   const words = plainWords(heading)
-  // "Credit/Debit" is both, and so the amount itself.
+  // A heading such as "Credit/Debit" is both, and so means the amount itself.
   const [isOut, isIn] = [says(words, OUT), says(words, IN)]
   if (says(words, BALANCE)) return 'balance'
   if (says(words, FEE)) return 'fee'
@@ -83,7 +86,7 @@ export function moneyKind(heading: string): MoneyKind {
   return IN_ONE_CURRENCY.test(heading) ? 'priced' : 'amount'
 }
 
-/** Days that are not those of a movement. */
+/** Headings of dates that are not those of the movements. */
 const OTHER_DAYS = [
   /valoris|valuation|statement|period|\bdue\b|expir|\bexport/,
   /^(start|end|from|to|von|bis|du|au|date du|date au|desde|hasta)( date)?$/,
@@ -126,7 +129,7 @@ const SIDE_OF = new Map(
 /** What a cell says that holds nothing but the direction: "D", "Credit", "Af"; undefined for one that says something else. */
 export const sideOf = (cell: string): Side | undefined => SIDE_OF.get(plainWords(cell) || cell.trim())
 
-/** What the account stood at, or what came together. */
+/** Texts of rows that give a balance or a total, and no movement. */
 const STANDINGS = [
   /^(open(ing)?|clos(e|ing)|beginning|ending|starting|previous|final|initial|current|available|daily|ledger) balance$/,
   /^(balance (brought |carried )?forward|balance (b|c) f|turnover|apyvarta|kaive|apgrozijums)$/,
@@ -140,7 +143,10 @@ const NEVER_HAPPENED = [
   /^(abgelehnt|geweigerd|refuse|rechazad[ao]|rifiutat[ao]|odrzucon[ay])$/,
 ]
 
-/** A piece of each of these, since all the cells of a long file are slow to compare. */
+/**
+ * A quick first test, with a piece of each of these texts: comparing every cell of a long file with all of them is
+ * slow.
+ */
 const NO_MOVEMENT_PERHAPS = new RegExp(
   [
     'bal|turn|sald|sold|stand|bestand|a l d|egyen|likut|atlik|apyv|apgr|k[aä]ive|z[uů]stat',

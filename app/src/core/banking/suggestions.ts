@@ -1,4 +1,4 @@
-/** Suggests what a row of a statement was, from how others that read like it were coded before. */
+/** Suggests the account for a row of a statement, from how rows and entries with similar words were posted before. */
 import { groupedBy } from '../grouping'
 import type { AccountRow } from '../ledger/accounts'
 import { type Books, rows, update } from '../ledger/books'
@@ -6,7 +6,7 @@ import { mostCommon, normalizeMemo } from '../ledger/warnings'
 import type { BankRow } from './bank-rows'
 
 const LINES_READ = 600
-/** Some years of them, so that what is paid once a year is still known. */
+/** Enough for some years, so that what is paid once a year is still recognised. */
 const CHOICES_READ = 5000
 /** Fewer letters than this tell nothing. */
 const LEAST_LETTERS = 4
@@ -24,7 +24,7 @@ export interface CodedLine extends Pick<AccountRow, 'id' | 'code' | 'name'> {
   memo: string
 }
 
-/** What can tell something about the rows of an account. A whole batch goes by the same. */
+/** What the suggestions for an account are based on. It is read once for a whole batch. */
 export interface History {
   /** The newest lines of the books. */
   coded: CodedLine[]
@@ -60,15 +60,20 @@ const chosenBefore = (db: Books, statementAccountId: number): CodedLine[] =>
     CHOICES_READ,
   )
 
-/** Without those whose words are too few to tell anything. */
+/**
+ * The lines that a query finds, with their memos as they are compared, and without those too short to tell anything.
+ */
 const comparable = (db: Books, sql: string, ...values: number[]): CodedLine[] =>
   rows<CodedLine>(db, sql, ...values)
     .map((line) => ({ ...line, memo: normalizeMemo(line.memo) }))
     .filter(({ memo }) => memo.length >= LEAST_LETTERS)
 
-/** Gives the account that most of those alike went to, or null where they don't agree. */
+/**
+ * Makes the function that suggests an account for a description: the one that most similar lines went to, or null where
+ * they don't agree.
+ */
 export function suggestionsFrom({ coded, chosen }: History): (description: string) => Suggestion | null {
-  // The rows of a statement say the same few things again and again.
+  // Statements repeat the same few descriptions, so each is looked up only once.
   const choices = [...groupedBy(chosen, ({ memo }) => memo).values()].map(([newest]) => newest)
   const known = new Map<string, Suggestion | null>()
   return (description) => {
@@ -83,7 +88,7 @@ function suggest({ coded, chosen }: History, words: string): Suggestion | null {
   const isAlike = ({ memo }: CodedLine) => memo.includes(words) || words.includes(memo)
   const alike = coded.filter(isAlike)
   if (alike.length < LEAST_ALIKE) {
-    // What somebody has chosen on purpose for such a row needs no second to confirm it.
+    // A person has chosen this for such a row, so one example is enough.
     const last = chosen.find(isAlike)
     return last ? { accountId: last.id, reason: `The last one like this went to ${last.code} ${last.name}` } : null
   }
@@ -96,7 +101,10 @@ function suggest({ coded, chosen }: History, words: string): Suggestion | null {
   }
 }
 
-/** What has just been coded may tell what others are that read the same and still wait without a suggestion. */
+/**
+ * After a row has been posted, suggests an account for waiting rows with the same description that have no suggestion
+ * yet.
+ */
 export function suggestForAlike(
   db: Books,
   { account_id, description }: Pick<BankRow, 'account_id' | 'description'>,

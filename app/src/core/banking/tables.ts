@@ -17,7 +17,7 @@ export const tables: Tables = {
     },
   },
   bank_rows: {
-    // What became of a row stays said when its entry is reversed: the bank has moved the money all the same.
+    // A row keeps its status when its entry is reversed: the bank has moved the money all the same.
     followsEntry: 'asItIs',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
@@ -32,14 +32,14 @@ export const tables: Tables = {
       status: "TEXT NOT NULL DEFAULT 'new' CHECK (status IN ('new', 'posted', 'ignored'))",
       suggested_account_id: 'INTEGER REFERENCES accounts (id)',
       suggestion_reason: "TEXT NOT NULL DEFAULT ''",
-      /** What the row became, or what has its money already and it was set aside for. */
+      /** The entry that the row became or, for a row that was set aside, the one that already has its money. */
       entry_id: 'INTEGER REFERENCES journal_entries (id)',
       /** Why the row was set aside. */
       note: "TEXT NOT NULL DEFAULT ''",
       created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
       /** The document that will belong to the row's entry. */
       receipt_document_id: 'INTEGER',
-      /** The row that it was set aside for: both tell of one movement. */
+      /** For a row that was set aside: the other row that tells of the same movement. */
       same_row_id: 'INTEGER REFERENCES bank_rows (id)',
     },
     indexes: {
@@ -51,11 +51,12 @@ export const tables: Tables = {
       ix_bank_rows_receipt: '(receipt_document_id) WHERE receipt_document_id IS NOT NULL',
     },
   },
-  // One account at a bank feeds one in the books, both ways: else a transaction would come in twice, or none would tie.
+  // Each account at a bank feeds just one account in the books, and each in the books has just one feed. Otherwise
+  // transactions would come in twice, or balances never agree.
   bank_links: {
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
-      /** What the service knows the connection to the bank by, and in it the account. */
+      /** The service's id of the connection to the bank, and that of the account within it. */
       item_id: 'TEXT NOT NULL',
       plaid_account: 'TEXT NOT NULL',
       account_id: 'INTEGER NOT NULL REFERENCES accounts (id)',
@@ -69,7 +70,8 @@ export const tables: Tables = {
       ux_bank_links_account: '(account_id)',
     },
   },
-  // One processor feeds one clearing account, both ways: the balance of a shared one could be held against neither.
+  // Each processor feeds a clearing account of its own: the balance of a shared one could be compared with neither
+  // processor.
   card_links: {
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
@@ -79,11 +81,11 @@ export const tables: Tables = {
       account_id: 'INTEGER NOT NULL REFERENCES accounts (id)',
       fee_account_id: 'INTEGER REFERENCES accounts (id)',
       nickname: "TEXT NOT NULL DEFAULT ''",
-      /** Where the service goes on from next time. */
+      /** The service's own mark of where the next visit continues. */
       cursor: 'TEXT',
       last_sync: 'TEXT',
       created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
-      /** 0 once the service has said that the processor does not tell these. */
+      /** 0 once the service has said that the processor does not report these. */
       reports_fees: 'INTEGER NOT NULL DEFAULT 1',
       reports_payouts: 'INTEGER NOT NULL DEFAULT 1',
     },
@@ -92,7 +94,7 @@ export const tables: Tables = {
       ux_card_links_account: '(account_id)',
     },
   },
-  /** What a processor has paid out. It reaches the books with the bank's own row. */
+  /** The payouts that processors report. None is posted: the money comes into the books with the bank's own row. */
   card_payouts: {
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
