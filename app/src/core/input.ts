@@ -86,6 +86,7 @@ const TOO_LONG = `A text can have ${TEXT_MAX} characters at most.`
 
 /** More than anybody types or ticks, and little enough to go through while others wait. */
 const VALUES_MAX = 100_000
+const DEPTH_MAX = 100
 
 /**
  * Refuses a payload that would keep everybody waiting: one with more values than an operation goes through in a moment, or
@@ -94,14 +95,15 @@ const VALUES_MAX = 100_000
  */
 export function checkSize(payload: unknown): void {
   let count = 0
-  const check = (value: unknown): void => {
-    if (++count > VALUES_MAX) throw new Error(`That is too much at once: send at most ${VALUES_MAX} values.`)
+  const check = (value: unknown, depth: number): void => {
+    if (++count > VALUES_MAX || depth > DEPTH_MAX)
+      throw new Error(`That is too much at once: send at most ${VALUES_MAX} values.`)
     if (typeof value === 'string' && value.length > TEXT_MAX) throw new Error(TOO_LONG)
     if (value === null || typeof value !== 'object') return
-    if (Array.isArray(value)) for (const member of value) check(member)
-    else for (const name in value) if (name !== 'base64') check((value as Record<string, unknown>)[name])
+    if (Array.isArray(value)) for (const member of value) check(member, depth + 1)
+    else for (const name in value) if (name !== 'base64') check((value as Record<string, unknown>)[name], depth + 1)
   }
-  check(payload)
+  check(payload, 0)
 }
 
 /** A value as text, without what nobody can type; nothing at all is empty text. */

@@ -25,6 +25,8 @@ test('a long text in the place of a line, or a list without measure, is refused 
       error: expect.stringContaining('too much at once'),
     })
   }
+  const deep = JSON.parse(`${'['.repeat(50_000)}${']'.repeat(50_000)}`)
+  expect(await api.handle('entries:list', deep)).toMatchObject({ error: expect.stringContaining('too much at once') })
   expect(performance.now() - began).toBeLessThan(10_000)
   api.closeCompany()
   rmSync(folder, { recursive: true })
