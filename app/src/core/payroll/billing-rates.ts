@@ -1,4 +1,4 @@
-/** What an hour is billed at to customers. What it is paid is another matter, and never read here. */
+/** The rates at which hours are billed to customers. What workers are paid has nothing to do with them. */
 import { priceFrom } from '../input'
 import { type Books, update, value } from '../ledger/books'
 import { existingWorker } from './workers'
@@ -11,7 +11,9 @@ export interface BillingRate {
 
 export const BAD_RATE = 'A billing rate has to be whole cents, zero or more'
 
-/** The rate that is given, else the price of what the hour is charged as, else the worker's own rate. */
+/**
+ * The billing rate of an hour: the one given, else the price of the item that it is charged as, else the worker's own.
+ */
 export function rateFor(
   db: Books,
   { workerId, itemId, rate }: { workerId: number; itemId?: number | null; rate?: number | null },
@@ -23,7 +25,7 @@ export function rateFor(
   return own ? { rate: own, from: 'worker' } : { rate: 0, from: 'none' }
 }
 
-/** Hours that were logged keep the rate they have. */
+/** Sets a worker's billing rate. Hours that were logged before keep theirs. */
 export function setBillRate(db: Books, { workerId, rate }: { workerId: number; rate: number }): true {
   const worker = existingWorker(db, workerId)
   update(db, 'workers', worker.id, { bill_rate_cents: priceFrom(rate, BAD_RATE) })

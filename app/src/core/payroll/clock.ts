@@ -33,7 +33,7 @@ export interface ClockStart
   now?: string | null
 }
 
-/** Starts somebody's clock. One that runs already begins anew, and its time is lost. */
+/** Starts a worker's clock. If it was running already, it starts again from zero. */
 export function startTimer(db: Books, clock: ClockStart): { startedAt: string } {
   const worker = existingWorker(db, clock.workerId)
   if (!worker.active) throw new Error(`${worker.name} is not active.`)
@@ -71,7 +71,7 @@ export interface ClockedTime {
   minutes: number
 }
 
-/** Stops somebody's clock and logs its time on the day it started. What cannot be logged leaves it running. */
+/** Stops a worker's clock and logs its time on the day it started. If the time cannot be logged, the clock runs on. */
 export function stopTimer(db: Books, { workerId, now, round }: ClockStop): ClockedTime {
   const clock = runningTimer(db, workerId)
   if (!clock) throw new Error('No clock is running for that worker')
@@ -98,6 +98,6 @@ export function stopTimer(db: Books, { workerId, now, round }: ClockStop): Clock
   })
 }
 
-/** Throws somebody's clock away. False when none runs. */
+/** Stops a worker's clock without logging its time. False when none was running. */
 export const cancelTimer = (db: Books, workerId: number): boolean =>
   change(db, 'DELETE FROM time_running WHERE worker_id = ?', workerId) > 0

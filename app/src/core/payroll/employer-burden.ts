@@ -1,4 +1,4 @@
-/** What the employer owes on top of somebody's wages. */
+/** Works out the payroll taxes and insurance that the employer owes on top of a worker's wages. */
 import { shareHalfAway, sumOf } from '../ledger/money'
 import type { PayrollSettings } from './settings'
 import type { WorkerKind } from './workers'
@@ -17,7 +17,10 @@ export interface PayrollBurden {
   total: number
 }
 
-/** Nothing is owed on a contractor, nor on what is paid beyond a tax's wage base for the year. */
+/**
+ * The employer's taxes on one payment. A contractor costs none, and a tax with a wage base ends once the year's pay has
+ * reached it.
+ */
 export function employerBurden(
   gross: number,
   ytdGross: number,

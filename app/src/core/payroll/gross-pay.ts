@@ -1,14 +1,15 @@
 /**
- * What somebody has earned: straight time, bonuses, and the premium on overtime. Overtime is a matter of each workweek,
- * and its premium of all that the week earned, so a bonus raises it too. What is withheld is never worked out here.
+ * Works out gross pay: straight time, bonuses, and the premium for overtime. Overtime is counted for each workweek, and
+ * its premium is based on all that the week earned, bonuses included. Withholding is never worked out.
  *
- * Hours and units are thousandths. What a week earned is carried in thousandths of a cent, and rounded only at the end.
+ * Hours and units are in thousandths. What a week earned is carried in thousandths of a cent, and rounded only at the
+ * end.
  */
 import { wholeFrom } from '../input'
 import { checkedSize, roundCents, shareHalfAway, sumOf } from '../ledger/money'
 import type { PayBasis, WorkerView } from './workers'
 
-/** The hours of a workweek beyond which hours are overtime. */
+/** Hours beyond these in a workweek are overtime. In thousandths: 40 hours. */
 export const FLSA_WEEK_MILLI = 40_000
 
 const WEEKS_PER_YEAR = 52
@@ -19,13 +20,13 @@ export interface WorkWeek {
   /** Its first day. */
   start?: string | null
   hours?: number | null
-  /** Hours of the same workweek that are paid elsewhere. They count for the forty. */
+  /** Hours of the same workweek that another line or pay run pays. They count towards the forty. */
   before?: number | null
-  /** Takes the place of what the hours over forty come to. */
+  /** The hours of overtime, if they are not simply those over forty. */
   overtime?: number | null
   /** Cents earned in that week. */
   bonus?: number | null
-  /** Whether its hours are paid without having been worked, as for a day of sickness. They count for no overtime. */
+  /** Whether the hours are paid but were not worked, as on a sick day. Such hours are never overtime. */
   absent?: boolean | null
 }
 
@@ -42,7 +43,7 @@ type CheckedWeek = Record<'hours' | 'overtime' | 'bonus', number> & Pick<WorkWee
 
 export interface PaidWeek extends CheckedWeek {
   straight: number
-  /** Cents for an hour, all that the week earned taken together. */
+  /** What an hour of the week earned on average, bonuses included. In cents. */
   regularRate: number
   premium: number
 }
@@ -64,7 +65,7 @@ export interface GrossPay {
 
 type Paid = Pick<WorkerView, 'payBasis' | 'rate' | 'periodsPerYear' | 'otExempt'>
 
-/** Works out the gross pay for some work, or refuses what cannot have been worked. */
+/** Works out the gross pay for a line's work. Throws where the figures are impossible. */
 export function computeLine(worker: Paid, work: Work): GrossPay {
   const { payBasis: basis, rate, otExempt: exempt } = worker
   const lineBonus = strictly(work.bonus, 'A bonus has to be whole cents, zero or more')
@@ -95,7 +96,7 @@ export function computeLine(worker: Paid, work: Work): GrossPay {
   }
 }
 
-/** Takes no text for a number, as `wholeFrom` does: the weeks are stored as they came. */
+/** Reads a whole number, and unlike `wholeFrom` refuses text such as "5": the weeks are stored just as they came. */
 const strictly = (given: unknown, refusal: string): number =>
   wholeFrom(typeof given === 'number' ? given : null, refusal, 0)
 
@@ -112,19 +113,23 @@ function checkWeek(week: WorkWeek, name: string, exempt: boolean): CheckedWeek {
   return { ...(week.start && { start: week.start }), hours, ...(before && { before }), overtime, bonus }
 }
 
-/** What the whole line has, and each of its weeks a share in. */
+/** Figures of the whole line, of which each week gets its share. */
 interface Shared {
   units: number
   lineBonus: number
   weekCount: number
-  /** Those of all its weeks, where one is only a part of its workweek: then days and units fall on the weeks by them. */
+  /**
+   * The hours of all its weeks, where another line or run pays a part of one. Days and units are then shared out by
+   * hours, and otherwise evenly.
+   */
   hours: number | null
 }
 
 function payWeek(worker: Paid, week: CheckedWeek, line: Shared): PaidWeek {
   const { straight, covered } = straightTime(worker, week, line)
   const earned = straight + week.bonus * 1000 + (line.lineBonus * 1000) / line.weekCount
-  // Straight time has paid an hour of overtime once already, but for a salary: that pays for a normal week.
+  // Straight time has already paid each hour of overtime once, so the premium is half an hour's pay. A salary pays only
+  // for a normal week, so there it is one and a half.
   const halves = worker.payBasis === 'salary' ? 3 : 1
   return {
     ...week,
@@ -134,7 +139,7 @@ function payWeek(worker: Paid, week: CheckedWeek, line: Shared): PaidWeek {
   }
 }
 
-/** What a week earned before bonus and premium, and the hours that this has paid for. */
+/** What a week earned without bonus and premium, and the hours that this pays for. */
 function straightTime({ payBasis, rate, periodsPerYear }: Paid, { hours, before }: CheckedWeek, line: Shared) {
   if (payBasis === 'hourly') return { straight: rate * hours, covered: hours }
   if (payBasis !== 'salary') {

@@ -1,7 +1,7 @@
 /**
- * What people have been paid before a line of a pay run is worked out: by runs that were posted, and by the lines above it.
- * Wage bases stop by a person's pay of the year, and overtime begins after their forty hours of a workweek, whatever the job
- * and the run.
+ * What workers were already paid before a pay run line is worked out, by posted runs and by the lines above it. Taxes
+ * with a wage base need the pay of the year so far. Overtime needs the hours of the workweek so far, whatever job or
+ * run they were paid on.
  */
 import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
@@ -14,19 +14,22 @@ import type { WorkerView } from './workers'
 import { firstWorkweek, workweekAfter } from './workweeks'
 
 export function paidBefore(db: Books, run: PayRun) {
-  /** What each person has on this run so far, in cents, and the hours of each of their workweeks. */
+  /** What each worker earns on this run so far, in cents, and the hours of each of their workweeks. */
   const [onRun, hours] = [new Map<number, number>(), new Map<string, number>()]
   return {
-    /** In the calendar year of the run. */
+    /** The worker's gross pay so far in the calendar year of the run. */
     grossOf: (workerId: number): number => ytdGross(db, workerId, run.payDate.slice(0, 4)) + (onRun.get(workerId) ?? 0),
 
-    /** The weeks of a line, with the hours that are paid elsewhere. The line then counts for those below it. */
+    /**
+     * The weeks of a line, each with the hours of it that are paid elsewhere. The line then counts for the lines below
+     * it.
+     */
     weeksOf(worker: WorkerView, line: PayRunLineRow): WorkWeek[] {
       return datedWeeks(line, run).map((week) => {
         const place = `${worker.id} ${week.start}`
         const before = week.before ?? hours.get(place) ?? postedHours(db, worker.id, week.start)
         hours.set(place, before + countedHours(week))
-        // Nobody owes a contractor a premium by law. Hours that somebody gives as overtime were agreed on.
+        // By law, contractors get no overtime premium. If hours are entered as overtime, that was agreed on.
         const overtime = week.overtime ?? (worker.kind === 'contractor' || week.absent ? 0 : null)
         return { ...week, before, overtime }
       })
@@ -38,7 +41,7 @@ export function paidBefore(db: Books, run: PayRun) {
 
 type DatedWeek = WorkWeek & { start: string }
 
-/** Weeks that name no first day are those of the period, one after the other. */
+/** Gives a first day to the weeks that name none: they are the weeks of the pay period, in order. */
 function datedWeeks(
   line: PayRunLineRow,
   { periodStart, periodEnd }: Pick<PayRun, 'periodStart' | 'periodEnd'>,
@@ -47,10 +50,13 @@ function datedWeeks(
   return weeksOf(line).map((week, place) => ({ ...week, start: week.start ?? workweekAfter(first, place) }))
 }
 
-/** The hours of a week that count for its forty: those that were worked, and are not paid as overtime anyway. */
+/** The hours that count towards the forty of a week: those that were worked and are not paid as overtime anyway. */
 const countedHours = ({ hours, overtime, absent }: WorkWeek): number => (absent ? 0 : (hours ?? 0) - (overtime ?? 0))
 
-/** What posted runs have paid of a workweek: from the timesheet by its days, and what was typed by its first one. */
+/**
+ * The hours of a workweek that posted runs have paid. Hours from the timesheet are found by their days, typed ones by
+ * the first day of their week.
+ */
 function postedHours(db: Books, workerId: number, start: string): number {
   const logged = value<number>(
     db,
@@ -59,7 +65,7 @@ function postedHours(db: Books, workerId: number, start: string): number {
     start,
     start,
   )
-  // Few runs are as late as that: their lines are read, and not every line that the person ever had.
+  // Few runs are that late, so it is quicker to read their lines than every line that the worker ever had.
   const typed = rows<PayRunLineRow & Pick<PayRun, 'periodStart' | 'periodEnd'>>(
     db,
     `SELECT l.*, r.period_start AS periodStart, r.period_end AS periodEnd

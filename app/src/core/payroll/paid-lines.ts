@@ -1,4 +1,4 @@
-/** What was paid: the lines of posted pay runs with their frozen figures, summed anew by every report. */
+/** The lines of posted pay runs, with the figures that posting froze. Every report sums them anew. */
 import { type Books, value } from '../ledger/books'
 
 /** A figure of a line's frozen record. One that is missing, or cannot be read, is 0. */

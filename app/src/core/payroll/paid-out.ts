@@ -1,4 +1,4 @@
-/** What pay runs take out of the bank, as its statement will show it. */
+/** What pay runs take out of the bank, as the bank's statement shows it. */
 import { groupedBy } from '../grouping'
 import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
@@ -6,16 +6,16 @@ import type { PayRun } from './pay-runs'
 import { getPayRun, type PayRunView } from './run-view'
 
 export interface PaidOut extends Pick<PayRun, 'id' | 'payDate' | 'entryId'> {
-  /** Where it was paid from; null as long as it is a draft. */
+  /** The account that it was paid from; null as long as the run is a draft. */
   accountId: number | null
   total: number
-  /** The single payments that the total may come to the bank in. */
+  /** The single payments in which the bank may show the total. */
   parts: number[]
   /** The names of those who were paid. */
   people: string
 }
 
-/** The pay runs, drafts among them, whose pay date lies at most so far from one of some days. */
+/** The pay runs, drafts included, whose pay date is at most `daysApart` days from one of the days. */
 export const paidOutNear = (db: Books, days: string[], daysApart: number): PaidOut[] =>
   rows<{ id: number }>(
     db,
@@ -42,7 +42,7 @@ export const paidOutNear = (db: Books, days: string[], daysApart: number): PaidO
       people: run.lines.map(({ worker }) => worker.name).join(' '),
     }))
 
-/** Each person gets their own; or all do in one sum, with the taxes that a provider takes as another. */
+/** A payment for each person, or one for all wages together, and one for the taxes that a provider collects. */
 function partsOf({ lines, totals }: PayRunView): number[] {
   const people = [...groupedBy(lines, ({ workerId }) => workerId).values()]
   const wages = people.map((theirs) => sumOf(theirs, ({ net }) => net))

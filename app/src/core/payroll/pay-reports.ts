@@ -22,7 +22,7 @@ interface ContractorTotal {
   name: string
   role: string
   paid: number
-  /** How many lines of pay runs that was. */
+  /** The number of pay run lines that make up the sum. */
   payments: number
   reportable: boolean
 }
@@ -59,11 +59,11 @@ interface LabourFigures {
 export interface LabourByJobReport {
   rows: (LabourFigures & { job: string; jobId: number | null; lines: number })[]
   totals: LabourFigures
-  /** What the payroll provider's reports have brought for the same period, in cents. They name no jobs. */
+  /** Labour cost from imported reports of a payroll provider, in cents. These name no jobs. */
   imported: number
 }
 
-/** What the work of a period cost, by what it was for: a job, or else the words on the line. */
+/** The labour cost of a period by job. Lines without a job are grouped by their text. */
 export function laborByJob(db: Books, period: Period = {}): LabourByJobReport {
   const jobs = rows<LabourByJobReport['rows'][number]>(
     db,

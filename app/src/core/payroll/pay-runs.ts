@@ -2,7 +2,10 @@
 import { dayFrom, oneOf, textOf } from '../input'
 import { type Books, change, insert, row, rows, transact } from '../ledger/books'
 
-/** Who pays the taxes over. A payroll provider takes them together with the pay. */
+/**
+ * Who sends the taxes to the authorities: the payroll provider, who collects them together with the pay, or the
+ * employer.
+ */
 export const REMITS = ['provider', 'self'] as const
 export type Remit = (typeof REMITS)[number]
 
@@ -16,7 +19,7 @@ export interface PayRun {
   /** Void once its entry was reversed. */
   status: 'draft' | 'posted' | 'void'
   memo: string
-  /** What it posted, or what has replaced that. */
+  /** The entry that it posted, or the one that has replaced that. */
   entryId: number | null
   postedAt: string | null
 }
@@ -52,7 +55,7 @@ export function createPayRun(db: Books, run: NewPayRun): number {
   })
 }
 
-/** Throws a draft away. The hours on it can be paid on another run. */
+/** Deletes a draft. Its logged hours can then be paid on another run. */
 export function deletePayRun(db: Books, id: number): true {
   const run = existingRun(db, id)
   if (run.status === 'void') throw new Error('That pay run was taken back. It stays to show what was posted.')
@@ -64,7 +67,7 @@ export function deletePayRun(db: Books, id: number): true {
   })
 }
 
-/** Lets go of the logged hours on a line, or on every line of a run. */
+/** Frees the logged hours on a line, or on every line of a run, so that another run can pay them. */
 export const releaseHours = (db: Books, of: 'id' | 'run_id', id: number): number =>
   change(
     db,

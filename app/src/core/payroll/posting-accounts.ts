@@ -1,4 +1,7 @@
-/** The accounts that a pay run posts to beside those of the wages: what the settings name, or else the usual ones. */
+/**
+ * Finds the accounts that a pay run posts to, other than those for wages: the ones in the settings, or else the usual
+ * ones.
+ */
 import type { AccountRow } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { codeFor, codeIfAny, findFor, pickFor, type Sought } from '../ledger/own-accounts'
@@ -7,7 +10,7 @@ import { type PayrollSettings, payrollSettings } from './settings'
 
 type PurposeKey = 'payFromCode' | 'taxesCode' | 'liabilityCode'
 
-/** Each by the setting that names it. */
+/** What each of these settings names an account for. */
 const PURPOSES: Record<PurposeKey, Sought> = {
   payFromCode: { purpose: 'bank', what: 'the account the money leaves' },
   taxesCode: { purpose: 'payrollTaxes', what: 'employer payroll taxes', type: 'expense' },
@@ -18,8 +21,8 @@ export const postingAccount = (db: Books, key: PurposeKey, settings: PayrollSett
   pickFor(db, soughtBy(db, key, settings))
 
 /**
- * The code of each as a run would find it now, and null for one that these books do not have. A run is looked at before it
- * is posted, so what it would make is made here.
+ * The numbers of the accounts that a run would post to now; null for one that does not exist. An account that posting
+ * would make is made here already, since a run is looked at before it is posted.
  */
 export function postingAccounts(db: Books): Record<PurposeKey, string | null> {
   const settings = payrollSettings(db)
@@ -30,7 +33,10 @@ export function postingAccounts(db: Books): Record<PurposeKey, string | null> {
   return { payFromCode: codeOf('payFromCode'), taxesCode: codeOf('taxesCode'), liabilityCode: codeOf('liabilityCode') }
 }
 
-/** A setting that nobody has changed names no account of its own: it means the one that does this here. */
+/**
+ * The search for an account. A setting that still has its default number means the company's own account for the
+ * purpose, whatever number that has.
+ */
 function soughtBy(db: Books, key: PurposeKey, settings: PayrollSettings): Sought {
   const { purpose } = PURPOSES[key]
   const isUnchanged = settings[key] === USUAL[purpose]

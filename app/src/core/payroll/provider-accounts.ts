@@ -1,4 +1,7 @@
-/** Matches what a payroll provider calls the parts of a pay run to accounts. A person's choices are remembered. */
+/**
+ * Matches the labels in a payroll provider's report, such as "Gross wages", to accounts. A person's choices are
+ * remembered.
+ */
 import { parsed, textOf } from '../input'
 import { accountByCode, listAccounts } from '../ledger/accounts'
 import { type Books, getMeta, setMeta } from '../ledger/books'
@@ -10,12 +13,12 @@ import type { PayrollRow } from './provider-report'
 /** The codes of accounts by the provider's labels, as written or as `keyOf` gives them. */
 export type LabelMap = Record<string, string | number>
 
-/** What labels and the names of accounts are compared by. One that `normalise` leaves nothing of stands for itself. */
+/** The form in which labels and account names are compared. A label that `normalise` leaves empty stays as it is. */
 export const keyOf = (label: string): string => normalise(label) || label.trim()
 
 const REMEMBERED = 'payroll_import_map'
 
-/** Gives the function that finds the code of a row's account, or null when nothing says which it is. */
+/** Makes the function that finds the account number for a row, or null when nothing tells it. */
 export function accountMatcher(db: Books, labelMap: LabelMap): (row: PayrollRow) => string | null {
   const accounts = listAccounts(db)
   const codes = new Set(accounts.map(({ code }) => code))
@@ -27,7 +30,7 @@ export function accountMatcher(db: Books, labelMap: LabelMap): (row: PayrollRow)
   }
 }
 
-/** Keeps what somebody chose for the next file. */
+/** Remembers a person's choices for the next file. */
 export function rememberLabels(db: Books, labelMap: LabelMap): void {
   const chosen = byKey(labelMap).filter(([, code]) => code)
   setMeta(db, REMEMBERED, JSON.stringify(Object.fromEntries([...rememberedLabels(db), ...chosen])))
@@ -39,7 +42,7 @@ const byKey = (labelMap: LabelMap): [string, string][] =>
 const rememberedLabels = (db: Books): [string, string][] =>
   Object.entries(Object(parsed(getMeta(db, REMEMBERED) ?? '')))
 
-/** What labels tell of their accounts, the first that fits before the others. */
+/** What a label probably means, by words in it. The first match counts. */
 const GUESS: [pieces: RegExp, purpose: Purpose][] = [
   [/payable|liabilit|withh|accrued/, 'payrollLiabilities'],
   [/employer|\ber\b|futa|suta|sui\b|company tax|company paid/, 'payrollTaxes'],
@@ -51,7 +54,7 @@ const GUESS: [pieces: RegExp, purpose: Purpose][] = [
   ],
 ]
 
-/** The code of the account that a label is likely to mean, for a person to confirm; null when nothing fits. */
+/** The number of the account that a label probably means, for a person to confirm; null when nothing fits. */
 export function guessAccount(db: Books, label: string): string | null {
   const text = normalise(label)
   const codes = GUESS.filter(([pieces]) => pieces.test(text)).map(([, purpose]) => codeIfAny(db, purpose))

@@ -1,6 +1,6 @@
 /**
- * Brings in the pay runs of a payroll provider: one entry for each pay date, just as the provider reports it. A date that
- * does not balance lacks a line, and is never posted.
+ * Imports the pay runs of a payroll provider: one entry for each pay date, just as the provider reports it. A date
+ * whose debits and credits differ lacks a line, and is never posted.
  */
 import { compareDates } from '../dates'
 import { sentenceOf } from '../failures'
@@ -13,12 +13,12 @@ import { plainMoney, sumOf } from '../ledger/money'
 import { accountMatcher, guessAccount, keyOf, type LabelMap, rememberLabels } from './provider-accounts'
 import { type PayrollFileRead, type PayrollProblem, type PayrollRow, readPayrollFile } from './provider-report'
 
-/** What the provider calls a part of its pay runs, and what that means in these books. */
+/** A label in the provider's report, and the account that it stands for. */
 export interface PayrollLabel {
   label: string
   /** The code of its account; null until somebody picks one. */
   account: string | null
-  /** What that may be. It counts only once a person has said so. */
+  /** A guess at the account. It is used only once a person has confirmed it. */
   suggestion: string | null
   rows: number
   /** Cents; what is credited is below 0. */
@@ -33,14 +33,14 @@ export interface PayrollRunPlan {
   status: 'ready' | 'skip' | 'problem'
   /** Why it is not ready. */
   why?: string
-  /** The entry that holds wages of the same date, out of another report. */
+  /** An entry with wages of the same date, from another report. */
   entryId?: number
-  /** What is posted for it when it is. */
+  /** What will be posted, if it is ready. */
   posting?: Posting
 }
 
 interface Posting {
-  /** Tells the same pay run again, whatever file it comes in. */
+  /** Identifies the pay run, so that it is recognised in any other file. */
   hash: string
   lines: LineRequest[]
 }
@@ -54,15 +54,15 @@ export interface PayrollPlan {
   refused: number
 }
 
-/** What a person has said about a report. */
+/** A person's answers to the questions about a report. */
 export interface ReportAnswers {
-  /** What the provider's labels mean. */
+  /** The accounts for the provider's labels. */
   labelMap?: LabelMap
-  /** The pay dates to post although there are wages of that date from another report. */
+  /** The pay dates to post even though the books have wages of that date from another report. */
   again?: string[] | null
 }
 
-/** Tells what would become of each pay date. */
+/** Plans what to do with each pay date, without posting anything. */
 export function planPayroll(db: Books, { rows, problems }: PayrollFileRead, answers: ReportAnswers = {}): PayrollPlan {
   const accountOf = accountMatcher(db, answers.labelMap ?? {})
   const again = listFrom(answers.again ?? [], 'The pay dates to post again have to be a list', 0)
@@ -106,7 +106,10 @@ function planRun(db: Books, date: string, rows: PayrollRow[], accountOf: Matcher
   return { ...run, status: 'ready', posting: { hash, lines } }
 }
 
-/** A later report that has a date once more mostly has the same wages, only worded anew: so somebody has to say otherwise. */
+/**
+ * Holds back a pay date that the books have from another report. It is probably the same wages in other words, so a
+ * person has to say that it is not.
+ */
 function askedAgain(db: Books, run: PayrollRunPlan, again: string[]): PayrollRunPlan {
   const there =
     run.status === 'ready' &&
@@ -143,7 +146,9 @@ export interface PayrollImportResult {
   refused: PayrollRunPlan[]
 }
 
-/** Reads and plans a report again, and posts every date that is ready. One that the books refuse fails alone. */
+/**
+ * Reads and plans the report again, and posts every date that is ready. If one cannot be posted, the others still are.
+ */
 export function applyPayroll(
   db: Books,
   text: string,
@@ -172,7 +177,7 @@ export function applyPayroll(
 function post(db: Books, date: string, { hash, lines }: Posting, sourceName: string): number {
   const memo = `Payroll for ${date}, from ${sourceName}`
   const entryId = postEntry(db, { date, memo, lines }, { source: 'payroll-import' })
-  // One that was taken back may have come in before.
+  // The same pay run may have been imported before and reversed since.
   change(db, 'DELETE FROM payroll_imports WHERE hash = ?', hash)
   insert(db, 'payroll_imports', { hash, pay_date: date, entry_id: entryId, source_file: sourceName })
   return entryId

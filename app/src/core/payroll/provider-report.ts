@@ -7,10 +7,10 @@ import { detectDateOrder, toIsoDate } from '../table-files/dates'
 import { normalise, readTable, type Table } from '../table-files/headings'
 
 export interface PayrollRow {
-  /** Where the row stands in the file. */
+  /** The row's line in the file. */
   line: number
   date: string
-  /** The provider's own name for it. */
+  /** The provider's own name for this part of the pay run. */
   label: string
   /** The number of the account, where the report has one. */
   code: string
@@ -31,7 +31,7 @@ export interface PayrollProblem {
 
 const dateHeadings = ['check', 'pay', 'payroll', 'payment', 'posting', 'journal', 'period end', 'period ending', 'gl']
 
-/** The headings that each column goes by. */
+/** The headings by which each column is recognised. */
 // biome-ignore format: what belongs together stands in one row
 const COLUMNS = {
   date: ['date', 'date paid', ...dateHeadings.flatMap((word) => [`${word} date`, `${word}date`])],
@@ -48,7 +48,7 @@ const COLUMNS = {
   amount: ['amount', 'net amount', 'total'],
 }
 
-/** Gives the text of a column in some cells; undefined where the file has no such column. */
+/** For each column, a function that reads its text from a row; undefined where the file has no such column. */
 type Columns = Record<keyof typeof COLUMNS, ((cells: string[]) => string) | undefined>
 
 export function readPayrollFile(text: string): PayrollFileRead {
@@ -75,7 +75,7 @@ function findColumns(headings: string[]): Columns {
   const [label, code] = [find('label'), find('code')]
   return {
     date: find('date'),
-    // Where nothing else names the account, its number does.
+    // Where no other column names the account, its number serves as the label.
     label: label ?? code,
     code: label && code,
     debit: find('debit'),
@@ -93,10 +93,10 @@ function readRows({ rows }: Table, columns: Columns): PayrollFileRead {
   let date: string | null = null
   for (const { line, cells } of rows) {
     const label = columns.label?.(cells) ?? ''
-    // It would double its pay run.
+    // A line with a total would count the pay run twice.
     if (TOTALS.test(label)) continue
     const dated = columns.date?.(cells) ?? ''
-    // Many print the date once, on the first line of each pay run.
+    // Many reports give the date only on the first line of each pay run.
     if (dated) date = toIsoDate(dated, order ?? 'mdy')
     const amount = amountOf(cells, columns)
     const refuse = (what: string) => problems.push({ line, what })
@@ -110,7 +110,10 @@ function readRows({ rows }: Table, columns: Columns): PayrollFileRead {
   return { rows: read, problems }
 }
 
-/** Cents, with what is credited below 0; null for what is no number. Beside a debit, an empty cell is nothing. */
+/**
+ * The amount of a row in cents, credits below 0; null if it is not a number. With separate debit and credit columns, an
+ * empty cell counts as 0.
+ */
 function amountOf(cells: string[], { debit, credit, amount }: Columns): number | null {
   if (!debit) return parseAmount(amount?.(cells) ?? '')
   const [debited, credited] = [debit(cells), credit?.(cells) ?? ''].map((text) => (text ? parseAmount(text) : 0))

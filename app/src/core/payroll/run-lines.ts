@@ -23,10 +23,10 @@ export interface PayRunLineRow {
   class_id: number | null
 }
 
-/** What a line says of somebody's work. */
+/** What a line is made from. */
 export interface LineRequest {
   workerId: number
-  /** The code of the job when there are no other words. */
+  /** What the work was for, in words; the job's code if left out. */
   job?: string | null
   jobId?: number | null
   weeks?: WorkWeek[] | null
@@ -47,11 +47,11 @@ export function addRunLine(db: Books, { runId, ...line }: LineRequest & { runId:
 
 export interface LineChange {
   id: number
-  /** Only what it carries is changed. Null takes the job off. */
+  /** Changes only the fields that it has. Null removes the job. */
   patch?: Partial<LineRequest> | null
 }
 
-/** What a line of a draft says, as it is given to `updateRunLine`. */
+/** The present values of a draft's line, in the form in which `updateRunLine` takes them. */
 export function lineAsGiven(db: Books, id: number): Partial<LineRequest> {
   const line = lineOfDraft(db, id, 'changed')
   return { weeks: weeksOf(line), units: line.units_milli, bonus: line.bonus_cents, withheld: line.withheld_cents }
@@ -70,14 +70,14 @@ export function updateRunLine(db: Books, { id, patch: given }: LineChange): numb
     withheld: patch.withheld ?? line.withheld_cents,
   })
   return transact(db, () => {
-    // Else one person's hours would count as paid with the pay of another.
+    // Otherwise the first worker's hours would count as paid with the pay of the second.
     if (changed.worker_id !== line.worker_id) releaseHours(db, 'id', line.id)
     update(db, 'pay_run_lines', line.id, changed)
     return line.id
   })
 }
 
-/** Takes a line off its run. The logged hours on it can be paid on another. */
+/** Removes a line from its run. Its logged hours can then be paid on another run. */
 export function removeRunLine(db: Books, id: number): true {
   const line = lineOfDraft(db, id, 'removed')
   return transact(db, () => {
@@ -94,7 +94,7 @@ function lineOfDraft(db: Books, id: number, deed: 'changed' | 'removed'): PayRun
   throw new Error(`That pay run has been posted; nothing in it can be ${deed}`)
 }
 
-/** Checks what a line says, as its table keeps it. */
+/** Checks a line, and returns it as its table stores it. */
 function checkLine(db: Books, line: LineRequest): NamedValues {
   const worker = existingWorker(db, line.workerId)
   const withheld = priceFrom(line.withheld ?? 0, 'Withholding has to be whole cents, zero or more')

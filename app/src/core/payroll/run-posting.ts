@@ -31,7 +31,7 @@ export const postPayRun = (db: Books, { runId, payFromCode, memo }: PostingOptio
     const run = getPayRun(db, runId)
     if (run.status !== 'draft') throw new Error('That pay run has already been posted')
     if (!run.lines.length) throw new Error('There is nothing on this pay run to post')
-    // A rate may have been cut since the line was written.
+    // The worker's rate may have been lowered since the line was written.
     if (run.remit === 'self') for (const { withheld, pay } of run.lines) checkWithheld(withheld, pay.gross)
 
     const entryId = postEntry(
@@ -48,7 +48,10 @@ export const postPayRun = (db: Books, { runId, payFromCode, memo }: PostingOptio
     return { entryId, runId: run.id, cash: run.totals.cash }
   })
 
-/** The wages by account, then the employer's taxes, and where both come from. What comes to nothing has no line. */
+/**
+ * The lines of the entry: wages by account and the employer's taxes as debits, the bank and taxes still owed as
+ * credits. Amounts of 0 are left out.
+ */
 function entryLines(db: Books, run: PayRunView, payFromCode?: string | null): LineRequest[] {
   const { totals, settings, remit } = run
   const bank =
@@ -80,11 +83,11 @@ function freeze(db: Books, line: PayRunLine, { settings }: PayRunView): void {
 
 export interface TakingBack {
   id: number
-  /** The day from which it counts no longer; that of its entry when nobody says. */
+  /** The date of the reversal; that of the run's entry if left out. */
   date?: string | null
 }
 
-/** Takes a posted run back, and gives the entry that does it. The run is void from then on, and its hours can be paid again. */
+/** Reverses a posted run, and returns the id of the reversal. The run is then void, and its hours can be paid again. */
 export function voidPayRun(db: Books, { id, date }: TakingBack): number {
   const { status, entryId, periodStart, periodEnd } = existingRun(db, id)
   if (status === 'void') throw new Error('That pay run was taken back already')

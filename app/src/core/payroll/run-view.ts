@@ -20,7 +20,7 @@ import { weeksInPeriod, workweeksIn } from './workweeks'
 interface LineFigures {
   pay: GrossPay
   burden: PayrollBurden
-  /** What the worker had been paid before in that calendar year. Wage bases count by it. */
+  /** What the worker was paid before in the same calendar year, for the taxes that have a wage base. */
   ytdBefore: number
   /** Gross pay with the employer's burden: what the work costs. */
   loaded: number
@@ -28,7 +28,7 @@ interface LineFigures {
   net: number
 }
 
-/** What posting a run writes into each of its lines, for good. */
+/** The figures that posting a run stores in each of its lines, for good. */
 export interface FrozenPayLine extends LineFigures {
   settingsUsed: PayrollSettings
 }
@@ -36,7 +36,7 @@ export interface FrozenPayLine extends LineFigures {
 export interface PayRunLine extends LineFigures {
   id: number
   workerId: number
-  /** As they are now, also on a posted run. */
+  /** The worker's present details, also on a run that was posted long ago. */
   worker: WorkerView
   job: string
   weeks: WorkWeek[]
@@ -64,16 +64,16 @@ export interface PayRunTotals {
 }
 
 export interface PayRunView extends PayRun {
-  /** How many workweeks the period is taken for. */
+  /** The number of workweeks that the period counts as. */
   weekCount: number
-  /** The first days of the workweeks that the period has a part in. */
+  /** The first days of all workweeks that overlap the period. */
   workweeks: string[]
   lines: PayRunLine[]
   totals: PayRunTotals
-  /** As they are now, also of a posted run. */
+  /** The present settings, also for a run that was posted long ago. */
   settings: PayrollSettings
   warnings: string[]
-  /** What it posted, or what has replaced that; null for a draft. */
+  /** The entry that it posted, or the one that has replaced that; null for a draft. */
   entry: EntryView | null
   /** The entry that took it back, if any. */
   reversal: EntryView | null
@@ -117,7 +117,10 @@ const viewLine = (worker: WorkerView, line: PayRunLineRow, figuresOf: FiguresOf)
   ...figuresOf(worker, line),
 })
 
-/** Works out the lines of a draft in their order: what one of them pays counts for those below it. */
+/**
+ * Works out the lines of a draft. They have to be asked for in order, since what one line pays counts for those below
+ * it.
+ */
 function draftFigures(db: Books, run: PayRun, settings: PayrollSettings): FiguresOf {
   const paid = paidBefore(db, run)
   return (worker, line) => {
@@ -133,7 +136,7 @@ function draftFigures(db: Books, run: PayRun, settings: PayrollSettings): Figure
   }
 }
 
-/** Reads what posting wrote into a line. Whatever of it cannot be read counts as nothing. */
+/** Reads the figures that posting stored in a line. What is missing or unreadable counts as 0. */
 const frozenFigures =
   (settings: PayrollSettings): FiguresOf =>
   (worker, { frozen_json }) => {
@@ -161,7 +164,7 @@ function totalsOf(lines: PayRunLine[], remit: Remit): PayRunTotals {
   }
 }
 
-/** What to know before posting a run. Nothing of it stands in the way. */
+/** What to know before posting a run. None of it prevents the posting. */
 export function runWarnings({ remit }: PayRun, lines: PayRunLine[], settings: PayrollSettings): string[] {
   if (!lines.length) return ['Nothing is on this run yet.']
   const employees = lines.filter(({ worker }) => worker.kind === 'employee')

@@ -15,18 +15,18 @@ export interface TimeBill {
   customerId: number
   issueDate: string
   dueDate?: string | null
-  /** The entries to bill; all unbilled ones of the customer when nobody says. */
+  /** The entries to bill; if left out, all that the customer has not been billed for. */
   timeIds?: number[] | null
   /** The last day to bill, when no entries are named. */
   through?: string | null
-  /** What makes a line of the invoice. */
+  /** Which hours share a line of the invoice; by item if left out. */
   group?: keyof typeof GROUPS | null
   taxRateBp?: number | null
   memo?: string | null
   classId?: number | null
 }
 
-/** How hours come together on the lines of an invoice. Those of different rates never share one. */
+/** The ways to group hours into invoice lines. Hours of different rates never share a line. */
 const GROUPS: Record<
   'item' | 'entry' | 'day',
   { keyOf(entry: TimeEntryView): unknown[]; words(entry: TimeEntryView): (string | null | false)[] }
@@ -58,7 +58,7 @@ export interface BilledTime {
   valueCents: number
 }
 
-/** Bills a customer's hours, all of them or none. The draft is issued by somebody who has looked at it. */
+/** Puts a customer's hours on a draft invoice, all or none. A person looks at the draft and issues it. */
 export function billTime(db: Books, bill: TimeBill): BilledTime {
   const issueDate = dayFrom(bill.issueDate, 'An invoice needs an issue date, as YYYY-MM-DD')
   const kinds = Object.keys(GROUPS) as (keyof typeof GROUPS)[]
@@ -95,7 +95,7 @@ export function billTime(db: Books, bill: TimeBill): BilledTime {
   })
 }
 
-/** Hours that are charged as no item are earned as services. */
+/** The invoice line for some hours. Without an item, they are posted to the account for services. */
 const lineOf = (db: Books, group: Group<TimeEntryView>, words: (string | null | false)[]) => ({
   description: words.filter(Boolean).join(' '),
   qty: hoursOf(group),
@@ -103,7 +103,10 @@ const lineOf = (db: Books, group: Group<TimeEntryView>, words: (string | null | 
   ...(group[0].item_code === null ? { revenueAccountCode: codeFor(db, 'services') } : { itemCode: group[0].item_code }),
 })
 
-/** Notes which invoice line each entry became: the invoice keeps their order. */
+/**
+ * Notes on each entry the invoice line that it is on. The invoice keeps its lines in the order in which they were
+ * given.
+ */
 function link(db: Books, invoiceId: number, groups: Group<TimeEntryView>[]): void {
   const lineIds = invoiceLineIds(db, invoiceId)
   if (lineIds.length !== groups.length) {
@@ -141,7 +144,10 @@ function refuseUnpriced(entries: TimeEntryView[]): void {
   )
 }
 
-/** Lets go of the hours on a draft invoice, and tells how many entries those were. The draft still lists them. */
+/**
+ * Frees the hours on a draft invoice, so that they can be billed again, and returns the number of entries. The lines of
+ * the draft stay.
+ */
 export function unbillTime(db: Books, { invoiceId }: { invoiceId: number }): number {
   const { id, number, status } = existingInvoice(db, invoiceId)
   if (status !== 'draft') {

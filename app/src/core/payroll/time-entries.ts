@@ -1,6 +1,6 @@
 /**
- * Hours as people log them. An entry posts nothing. It may be billed to a customer and paid to its worker, each by itself,
- * and either one freezes it.
+ * Logged hours. An entry posts nothing by itself. It may be billed to a customer and paid to its worker, independently,
+ * and can't be changed after either.
  */
 import { existingCustomer } from '../customers/customers'
 import { dayFrom, oneOf, priceFrom, quantityFrom, textOf } from '../input'
@@ -23,11 +23,11 @@ export interface TimeEntryRow {
   job_id: number | null
   /** Whom the hours can be billed to. */
   customer_id: number | null
-  /** What they are charged as; null for a plain rate. */
+  /** The item that they are charged as; null for a plain rate. */
   item_id: number | null
   description: string
   billable: 0 | 1
-  /** What an hour is billed at, as it stood when it was logged; 0 when nothing said. */
+  /** The billing rate per hour when the entry was logged; 0 where there was none. */
   rate_cents: number
   invoice_id: number | null
   invoice_line_id: number | null
@@ -43,7 +43,7 @@ export interface TimeEntryView extends TimeEntryRow {
   customer_name: string | null
   item_code: string | null
   item_name: string | null
-  /** Whether it is on an invoice that is neither void nor credited whole. */
+  /** Whether it is on an invoice that is neither void nor fully credited. */
   billed: 0 | 1
   invoice_number: string | null
   /** Whether it is on a pay run that was posted. */
@@ -54,13 +54,15 @@ export interface TimeEntryView extends TimeEntryRow {
   value_cents: number
 }
 
-/** What became of an entry: the one place that says when it is billed and when it is paid. */
+/** Joins the invoice and the pay run of an entry `t`. Only this decides when an entry counts as billed or paid. */
 const STATE_SQL = `
   LEFT JOIN invoices i ON i.id = t.invoice_id AND i.id NOT IN ${TAKEN_BACK}
   LEFT JOIN pay_run_lines l ON l.id = t.pay_run_line_id
   LEFT JOIN pay_runs r ON r.id = l.run_id AND r.status <> 'void'`
 
-/** The entries with whom and what they are for, and what became of them, for a query to select from. */
+/**
+ * The entries with the names of what they refer to, and whether they are billed and paid, for queries to select from.
+ */
 export const TIME = `(
   SELECT t.*, w.name AS worker_name, w.kind AS worker_kind, j.code AS job_code, c.name AS customer_name,
     s.code AS item_code, s.name AS item_name, i.id IS NOT NULL AS billed, i.number AS invoice_number,
@@ -80,7 +82,7 @@ function existingEntry(db: Books, id: number): TimeEntryView {
   return entry
 }
 
-/** What entries can be narrowed down by. Nothing, 0 and empty text ask for nothing. */
+/** Filters for a list of entries. One that is empty, 0 or missing does not apply. */
 export interface TimeFilters {
   from?: string | null
   to?: string | null
@@ -97,14 +99,20 @@ const FILTERS: Record<keyof TimeFilters, string> = {
   customerId: 't.customer_id = @customerId',
 }
 
-/** The filters that were given, as a condition on the entries `t`. Only plain comparisons are answered by an index. */
+/**
+ * The filters that were given, as an SQL condition on the entries `t`. Others are left out, since SQLite uses an index
+ * only for plain comparisons.
+ */
 export const isWanted = (filters: TimeFilters): string =>
   (Object.keys(FILTERS) as (keyof TimeFilters)[])
     .flatMap((name) => (filters[name] ? FILTERS[name] : []))
     .concat('TRUE')
     .join(' AND ')
 
-/** Finds the billable entries `t` that are not billed without passing over all that ever were. */
+/**
+ * An SQL condition for billable entries `t` that are not billed yet. Unlike `NOT billed`, it uses an index, and so does
+ * not read all entries ever logged.
+ */
 export const IS_UNBILLED = `t.billable = 1
   AND (t.invoice_id IS NULL OR t.invoice_id IN ${TAKEN_BACK})`
 
@@ -140,13 +148,13 @@ export interface NewTime {
   /** Thousandths. */
   hours: number
   jobId?: number | null
-  /** The job's customer when nobody says. */
+  /** The customer to bill; that of the job if left out. */
   customerId?: number | null
   itemId?: number | null
   description?: string | null
-  /** Whether there is a customer, when nobody says. */
+  /** If left out, the hours are billable where there is a customer. */
   billable?: boolean | null
-  /** Cents for an hour; the item's price or the worker's rate when nobody says. */
+  /** The billing rate in cents per hour; if left out, the item's price or the worker's rate. */
   rate?: number | null
   classId?: number | null
 }
@@ -198,10 +206,10 @@ function billableFrom(given: boolean | null | undefined, customerId: number | nu
   return isBillable ? 1 : 0
 }
 
-/** Only what it carries is changed. Null takes off the job, the customer, the item or the class. */
+/** Changes only the fields that it has. Null removes the job, the customer, the item or the class. */
 export type TimeChange = Partial<Omit<NewTime, 'workerId'>>
 
-/** Hours as `logTime` would be given them. */
+/** The present values of an entry, in the form in which `logTime` takes them. */
 export function timeAsGiven(db: Books, id: number): NewTime {
   const entry = existingEntry(db, id)
   return {
@@ -244,7 +252,7 @@ export function deleteTime(db: Books, id: number): true {
   return true
 }
 
-/** An entry that is neither billed nor paid. */
+/** An entry that can still be changed, since it is neither billed nor paid. */
 function unfrozen(db: Books, id: number, deed: 'changed' | 'deleted'): TimeEntryView {
   const entry = existingEntry(db, id)
   const { billed, invoice_number, paid, pay_run_id } = entry

@@ -44,11 +44,11 @@ export interface Utilisation {
   billable_cents: number
   /** Null for somebody who logged nothing. */
   utilisationPct: number | null
-  /** What an hour is billed at beyond what it is paid; null where either is no hourly rate. */
+  /** The billing rate less the pay for an hour; null where one of the two is no hourly rate. */
   marginPerHour: number | null
 }
 
-/** How much of their time everybody could bill, and what an hour of it is worth beyond their pay. */
+/** For each worker, how much of the logged time was billable, and how far the billing rate exceeds the pay. */
 export function utilisation(db: Books, asked: Period): Utilisation[] {
   const period = bothEnds(asked, 'Utilisation needs a period: from and to')
   return rows<Omit<Utilisation, 'utilisationPct' | 'marginPerHour'>>(
@@ -73,10 +73,13 @@ export interface MissingTimesheet {
 }
 
 const BAD_PERIOD = 'A period needs a from and a to, as YYYY-MM-DD'
-/** Ten years: every one of them may be listed for every employee. */
+/** Ten years. The limit is needed because every day may be listed for every employee. */
 const MOST_DAYS = 3653
 
-/** The employees who logged less than that on some weekday, with those days. A day off looks the same. */
+/**
+ * The employees who logged less than `minMilli` on some weekday, with those days. Days off are listed too: nothing
+ * tells them apart.
+ */
 export function missingTimesheets(db: Books, asked: { from: string; to: string; minMilli?: number | null }) {
   const days = weekdaysIn(dayFrom(asked.from, BAD_PERIOD), dayFrom(asked.to, BAD_PERIOD))
   const minMilli = wholeFrom(asked.minMilli ?? 1, 'The least hours of a day have to be whole thousandths')

@@ -1,4 +1,4 @@
-/** Paying people from their timesheets: which hours a pay run may still take, and the line that takes them. */
+/** Pays workers from their timesheets: finds the hours that no pay run has taken yet, and puts them on a line. */
 import { periodFrom, wholeFrom } from '../input'
 import { type Books, change, rows, transact } from '../ledger/books'
 import type { WorkWeek } from './gross-pay'
@@ -20,9 +20,9 @@ export interface PayrollHoursReport {
   from: string
   to: string
   weekStartsOn: number
-  /** What is still to be paid, as a pay run takes it: a workweek for each that has such hours. */
+  /** The hours still to be paid, by workweek, in the form that a pay run line takes. */
   weeks: WorkWeek[]
-  /** The same workweeks with their first days and their entries. */
+  /** The same workweeks, with the ids of their entries. */
   detail: { start: string; hours: number; ids: number[] }[]
   timeIds: number[]
   totalMilli: number
@@ -32,7 +32,7 @@ export interface PayrollHoursReport {
   onDraftEntries: number
 }
 
-/** Somebody's hours in a period. A workweek that reaches beyond it counts with its days inside alone. */
+/** A worker's hours in a period. Of a workweek that reaches beyond the period, only the days inside count. */
 export function payrollHours(db: Books, asked: TimesheetPeriod): PayrollHoursReport {
   const worker = existingWorker(db, asked.workerId)
   const period = periodFrom(asked, 'A pay period needs a from and a to, as YYYY-MM-DD')
@@ -68,7 +68,7 @@ export function payrollHours(db: Books, asked: TimesheetPeriod): PayrollHoursRep
   }
 }
 
-/** The workweeks of some entries, which come in the order of their dates. */
+/** Groups entries by workweek. They have to be sorted by date. */
 function workweeksOf(entries: TimeEntryView[], weekStartsOn: number): PayrollHoursReport['detail'] {
   const weeks: PayrollHoursReport['detail'] = []
   for (const { id, entry_date, hours_milli } of entries) {
@@ -86,7 +86,7 @@ function workweeksOf(entries: TimeEntryView[], weekStartsOn: number): PayrollHou
 
 export interface TimesheetPay extends TimesheetPeriod {
   runId: number
-  /** Thousandths of the days or units that those hours were, for whoever is paid by them. */
+  /** How many days or units those hours were, in thousandths, for workers who are paid by them. */
   units?: number | null
   /** Cents. */
   bonus?: number | null

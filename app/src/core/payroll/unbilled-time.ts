@@ -1,4 +1,4 @@
-/** The billable hours that nobody has invoiced yet, and what they are worth. */
+/** Reports the billable hours that are on no invoice yet, and what they are worth. */
 import { type Group, groupedBy } from '../grouping'
 import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
@@ -7,10 +7,10 @@ import { hoursOf, IS_UNBILLED, isWanted, TIME, type TimeEntryView, type TimeFilt
 export interface UnbilledTimeReport {
   rows: TimeEntryView[]
   hoursMilli: number
-  /** Of the hours that have a rate. */
+  /** What the hours are worth, without those that have no rate. */
   valueCents: number
   noRate: TimeEntryView[]
-  /** What is worth the most first. */
+  /** The totals of each customer, the highest value first. */
   byCustomer: UnbilledCustomer[]
 }
 
@@ -26,11 +26,11 @@ export interface UnbilledCustomer {
 
 export interface UnbilledOptions extends Pick<TimeFilters, 'customerId' | 'jobId'> {
   through?: string | null
-  /** Leaves out the single entries: whoever sees only their sums has no use for them. */
+  /** Leaves out the single entries, for callers that show only the sums. */
   briefly?: boolean | null
 }
 
-/** The billable hours that are on no invoice, or only on a void one. */
+/** The billable hours that are on no invoice, or only on one that is void or fully credited. */
 export function unbilledTime(db: Books, { through, briefly, ...filters }: UnbilledOptions = {}): UnbilledTimeReport {
   const asked = { ...filters, to: through ?? null }
   const found = rows<TimeEntryView>(

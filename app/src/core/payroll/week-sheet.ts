@@ -6,17 +6,17 @@ import { FLSA_WEEK_MILLI } from './gross-pay'
 import { hoursOf, listTime, type TimeEntryView } from './time-entries'
 import { existingWorker, type WorkerView } from './workers'
 
-/** Whoever logs time may know who else does, and not what anybody is paid. */
+/** The workers to log time for. Their pay is left out, since people who log time may not see it. */
 export const timeWorkers = (db: Books): Pick<WorkerView, 'id' | 'name' | 'kind'>[] =>
   rows(db, 'SELECT id, name, kind FROM workers WHERE active ORDER BY name COLLATE NOCASE, id')
 
 /** Hours are thousandths. */
 export interface WeekSheet {
-  /** What an hour of theirs is billed at, in cents. */
+  /** With the worker's billing rate, in cents per hour. */
   worker: Pick<WorkerView, 'id' | 'name' | 'kind'> & { billRate: number }
   weekStart: string
   days: string[]
-  /** Those of each day, the last one logged first. */
+  /** The entries of each day, the last logged first. */
   entries: Record<string, TimeEntryView[]>
   totalMilli: number
   billableMilli: number

@@ -20,9 +20,9 @@ export interface WorkerView {
   rate: number
   /** How often a year a salary is paid; null for every other basis. */
   periodsPerYear: number | null
-  /** Whether no overtime is owed. The employer decides that, and only of a salary. */
+  /** Whether no overtime is owed. The employer decides this, and only for a salary. */
   otExempt: boolean
-  /** What the worker's pay is debited to. */
+  /** The expense account for the worker's pay. */
   expenseAccountId: number
   expenseCode: string | null
   expenseName: string | null
@@ -100,7 +100,7 @@ interface Pay {
 export interface NewWorker extends Pay {
   name: string
   kind?: WorkerKind | null
-  /** The usual account of the kind when nobody says. */
+  /** The expense account for the pay; the usual one for the kind of worker if left out. */
   expenseCode?: string | null
   role?: string | null
   note?: string | null
@@ -126,7 +126,7 @@ export function createWorker(db: Books, worker: NewWorker): number {
 
 const kindFrom = (kind: unknown): WorkerKind => oneOf(kind, WORKER_KINDS, `Not a kind of worker: ${kind}`)
 
-/** Reads what somebody is paid, as the table keeps it. */
+/** Checks a worker's pay, and returns it as the table stores it. */
 function readPay({ payBasis, rate, periodsPerYear, otExempt }: Pay) {
   const basis = oneOf(payBasis ?? 'hourly', PAY_BASES, `Not a way of paying somebody: ${payBasis}`)
   const cents = priceFrom(rate, 'A rate has to be a whole number of cents, zero or more')
@@ -146,7 +146,7 @@ function expenseAccount(db: Books, kind: WorkerKind, code?: string | null): Acco
   return code ? pickAccount(db, [code], what, type) : pickFor(db, EXPENSES[kind])
 }
 
-/** What somebody is paid, as `setWorkerRate` would be given it. */
+/** A worker's present pay, in the form in which `setWorkerRate` takes it. */
 export const payOf = ({ rate, payBasis, periodsPerYear, otExempt }: WorkerView): Pay => ({
   rate,
   payBasis,
@@ -158,7 +158,10 @@ export interface RateChange extends Pay {
   workerId: number
 }
 
-/** Changes what somebody is paid from now on. What nobody names stays, and so does all that was already paid. */
+/**
+ * Changes what a worker is paid from now on. Fields that are not given stay as they are, and so does everything already
+ * paid.
+ */
 export function setWorkerRate(db: Books, { workerId, ...pay }: RateChange): WorkerView {
   const worker = existingWorker(db, workerId)
   const changed = readPay({
@@ -171,7 +174,9 @@ export function setWorkerRate(db: Books, { workerId, ...pay }: RateChange): Work
   return existingWorker(db, worker.id)
 }
 
-/** Takes somebody who has left out of the lists. All that names them stays, and their name is free again. */
+/**
+ * Takes a worker who has left out of the lists. Everything that refers to them stays, and their name can be used again.
+ */
 export function archiveWorker(db: Books, id: number): true {
   update(db, 'workers', existingWorker(db, id).id, { active: 0 })
   return true
