@@ -88,10 +88,9 @@ export const editing =
     standing: (db: Books, payload: Payload) => object,
     work: (db: Books, payload: Payload) => Result,
   ) =>
-  (engine: Engine, { was, ...given }: Payload & Edited): Result => {
+  (engine: Engine, payload: Payload & Edited): Result => {
     const { db } = engine.requireCompany()
-    const payload = given as unknown as Payload
-    refuseIfChanged(was, () => standing(db, payload))
+    refuseIfChanged(payload.was, () => standing(db, payload))
     return work(db, payload)
   }
 
