@@ -80,18 +80,21 @@ const findingsOf = (review: Review, leaveOut: (review: Review) => Promise<void>)
           'bad',
         )
   }
-  ${table({
+  ${review.accounts.length > 0 && accountsOfChanges(review)}`
+
+const accountsOfChanges = ({ accounts }: Review): Markup =>
+  table({
     label: 'What it changes',
-    rows: review.accounts,
+    rows: accounts,
     columns: [
       { head: 'Account', cell: ({ code, name }) => html`<span class="code">${code}</span> ${name}` },
       { head: 'Debit', class: 'n', cell: ({ debit }) => moneyIfAny(debit) || '—' },
       { head: 'Credit', class: 'n', cell: ({ credit }) => moneyIfAny(credit) || '—' },
     ],
-  })}`
+  })
 
 function effectOf({ entries, dates, profitEffectCents }: Review): Markup {
-  if (!entries) return note('Nothing in it is to be brought in. Doing so only ends the copy.')
+  if (!entries) return note('There is nothing left to bring in. Doing it all the same only ends the copy.')
   const way = profitEffectCents < 0 ? 'reduce' : 'increase'
   return note(html`<b>${countedEntries(entries)}</b>, ${dates.from} to ${dates.to}. It would ${way} that period's profit by
     <b>${money(Math.abs(profitEffectCents))}</b>.`)
