@@ -1,4 +1,7 @@
-/** The income statement by money received and paid. Its rows stay as earned and spent, and its totals are adjusted. */
+/**
+ * The income statement on a cash basis. The rows of its accounts stay as earned and spent. Only the totals are adjusted
+ * to what was received and paid.
+ */
 import { addDays } from '../dates'
 import { accountByCode, onSide, type Side } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
@@ -8,12 +11,15 @@ import { type IncomeFigures, type IncomeStatementReport, incomeStatement } from 
 import { balanceThrough } from '../ledger/totals'
 import { asideOfPayables, asideOfReceivables, writtenOff } from './open-documents'
 
-/** What was earned or spent, and has not been received or paid. A rise over the period is left out of its total. */
+/**
+ * What had been earned but not received, or spent but not paid, at the start and the end of the period. The change is
+ * subtracted from the total.
+ */
 export interface CashAdjustment {
   opening: number
   closing: number
   change: number
-  /** True when no account has the code. */
+  /** True when there is no account with this code. */
   missing: boolean
   code: string
   label: string
@@ -62,13 +68,13 @@ interface Adjusted {
   code: string
   label: string
   side: Side
-  /** What the account holds on a day that is neither income nor expense, such as sales tax. */
+  /** The part of the account's balance on a day that is neither income nor expense, such as sales tax. */
   aside(db: Books, asOf: string): number
 }
 
 /**
- * An invoice that was written off was earned and never received, and the write-off is an expense that was never paid: its
- * amount stays in both adjustments for good.
+ * The adjustment for one account. Written-off amounts are added back on both sides for good: the invoice was earned but
+ * never received, and the write-off is an expense that was never paid.
  */
 function adjustment(
   db: Books,

@@ -1,6 +1,6 @@
 /**
- * What invoices, bills and credit notes that are open on a day hold for accounts which are neither income nor expense:
- * sales tax, an asset, goods, a loan. Of one that is settled in part, the same part of it is left.
+ * Sums the parts of open documents that are neither income nor expense, such as sales tax, equipment or a loan. If a
+ * document is settled in part, the open share of these amounts counts.
  */
 import { type Books, rows, value } from '../ledger/books'
 import { shareHalfAway, sumOf } from '../ledger/money'
@@ -11,15 +11,15 @@ import { INVOICE_SUMS, TAX } from '../sales/totals'
 interface OpenDocument {
   total: number
   open: number
-  /** What of its total is neither income nor expense. */
+  /** The part of its total that is neither income nor expense. */
   aside: number
 }
 
-/** Of the open invoices, less that of the credit notes which wait to be used. */
+/** The sum for open invoices, less that for credit notes with unused credit. */
 export const asideOfReceivables = (db: Books, asOf: string): number =>
   asideOf(db, INVOICES, asOf) - asideOf(db, CREDIT_NOTES, asOf)
 
-/** Of the unpaid bills, less that of the vendors' credits which wait to be used. */
+/** The sum for unpaid bills, less that for vendor credits with unused credit. */
 export const asideOfPayables = (db: Books, asOf: string): number =>
   asideOf(db, BILLS, asOf) - asideOf(db, VENDOR_CREDITS, asOf)
 
@@ -29,7 +29,7 @@ const asideOf = (db: Books, documents: string, asOf: string): number =>
     ({ total, open, aside }) => shareHalfAway(aside, open, total),
   )
 
-/** What had been written off by a day. */
+/** The total that had been written off by a day. */
 export const writtenOff = (db: Books, asOf: string): number =>
   value(
     db,
@@ -38,17 +38,17 @@ export const writtenOff = (db: Books, asOf: string): number =>
     { asOf },
   ) ?? 0
 
-/** Whether a document `d` was in the books on @asOf, in SQL. One that is void was there until its entry was reversed. */
+/** Whether a document `d` was in the books on @asOf, in SQL. A void one was, until the date of its reversal. */
 const inBooks = (status: string): string =>
   `(status = '${status}' OR status = 'void' AND EXISTS (
      SELECT 1 FROM journal_entries WHERE reverses_id = d.entry_id AND entry_date > @asOf))`
 
-/** What the lines of a document `d` come to on accounts that are neither income nor expense, in SQL. */
+/** The sum of the lines of a document `d` on accounts that are neither income nor expense, in SQL. */
 const onOtherAccounts = (lines: string, document: string, account: string): string =>
   `(SELECT IFNULL(SUM(amount_cents), 0) FROM ${lines} JOIN accounts a ON a.id = ${account}
     WHERE ${document} = d.id AND a.type NOT IN ('revenue', 'expense'))`
 
-// A write-off pays nothing: its invoice counts as open for good.
+// A write-off brings no money, so the invoice counts as open for good.
 const INVOICES = `
   SELECT total, total - subtotal + ${onOtherAccounts('invoice_lines', 'invoice_id', 'revenue_account_id')} AS aside,
     total - paid - credited + written_off AS open
@@ -59,7 +59,7 @@ const CREDIT_NOTES = `
     ${TAX} + ${onOtherAccounts('credit_memo_lines', 'credit_id', 'revenue_account_id')} AS aside
   FROM ${CREDIT_SUMS} d WHERE memo_date <= @asOf AND kind <> 'writeoff' AND ${inBooks('issued')}`
 
-// A payment that was taken back later, with its cheque, had been made by then.
+// A payment that was voided after @asOf, together with its cheque, still counts on that day.
 const BILLS = `
   SELECT total, ${onOtherAccounts('bill_lines', 'bill_id', 'account_id')} AS aside,
     total - paid - credited - IFNULL(

@@ -4,14 +4,14 @@ import { type NewParty, type PartyRow, readParty } from '../trade/parties'
 
 export type CustomerRow = PartyRow
 
-/** Whom a document is made out to, as it is read with the document. */
+/** The customer that a document is addressed to, in the columns that are read together with the document. */
 export interface Addressee {
   customer_name: string
   customer_email: string
   customer_address: string
 }
 
-/** The same in SQL, of the customer `c`. */
+/** The columns of `Addressee` in SQL, for a customer `c`. */
 export const ADDRESSEE = 'c.name AS customer_name, c.email AS customer_email, c.address AS customer_address'
 
 export const createCustomer = (db: Books, customer: NewParty): number =>

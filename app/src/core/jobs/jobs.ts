@@ -76,11 +76,11 @@ export const statusFrom = (status: unknown): JobStatus => oneOf(status, JOB_STAT
 export interface JobStep {
   jobId: number
   status: JobStatus
-  /** The day it was done or cancelled; today when nobody says. */
+  /** The day it was done or cancelled; today if left out. */
   on?: string | null
 }
 
-/** Any status may follow any other, and none keeps a job from being put on something. */
+/** Sets the status of a job. Any status may follow any other, and costs can be put on a job whatever its status. */
 export function setJobStatus(db: Books, { jobId, on, ...step }: JobStep): true {
   const status = statusFrom(step.status)
   const job = existingJob(db, jobId)

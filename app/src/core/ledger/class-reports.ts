@@ -19,7 +19,7 @@ export interface ClassIncomeStatementReport extends IncomeFigures {
 
 export interface ClassIncomeOptions extends Period {
   classId: number
-  /** Includes the classes under this one. True when nobody says. */
+  /** Includes the classes under this one. True if left out. */
   rollUp?: boolean | null
 }
 

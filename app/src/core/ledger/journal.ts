@@ -12,7 +12,7 @@ import { CLOSING_ENTRIES } from './totals'
 export interface PostingRequest {
   date: string
   memo?: string | null
-  /** The caller's own word for where the entry comes from, such as "till"; "manual" when nobody says. */
+  /** The caller's own word for where the entry comes from, such as "till"; "manual" if left out. */
   source?: string | null
   lines: LineRequest[]
 }

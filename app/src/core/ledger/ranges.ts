@@ -26,7 +26,7 @@ export const FIRST_DATE = ''
 export const LAST_DATE = '~'
 
 export interface RowRange {
-  /** The most rows to give; all of them when nobody says. */
+  /** The most rows to give; all of them if left out. */
   limit?: number | null
   /** How many rows to skip first. */
   offset?: number | null

@@ -39,7 +39,7 @@ export interface MailAccount {
   replyTo?: string | null
   host: string
   port?: number | null
-  /** What the account is called at the server: the address itself, when nobody says. */
+  /** What the account is called at the server: the address itself, if left out. */
   user?: string | null
 }
 

@@ -16,7 +16,7 @@ const ENCRYPTED_PORT = 465
 export interface Mail {
   host: string
   port?: number
-  /** Whether it is encrypted from the first byte. The port tells when nobody says. */
+  /** Whether it is encrypted from the first byte. The port tells if left out. */
   secure?: boolean
   /** Nobody signs in without a name. */
   user?: string

@@ -31,7 +31,7 @@ export interface RecordedPayment {
 
 export interface Recording {
   paymentId: number
-  /** The day that it was paid when nobody says. */
+  /** The day that it was paid if left out. */
   date?: string | null
   feeCode?: string | null
   /** Whether what the invoice does not owe goes to the queue, with the fee. Otherwise such a payment is refused. */

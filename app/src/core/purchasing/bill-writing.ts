@@ -11,7 +11,7 @@ export interface NewBill {
   vendorId: number
   reference?: string | null
   billDate: string
-  /** The vendor's terms decide when nobody says. */
+  /** The vendor's terms decide if left out. */
   dueDate?: string | null
   memo?: string | null
   lines: BillLineInput[]

@@ -9,7 +9,7 @@ export interface PrintedRun {
   checkIds: number[]
   /** The number on the run's first sheet, where that is not the one we thought it would be. */
   startNumber?: number | null
-  /** The day on which they were printed; today when nobody says. */
+  /** The day on which they were printed; today if left out. */
   on?: string | null
 }
 

@@ -14,12 +14,12 @@ import { payBill } from './payments'
 export interface NewCheque {
   billId: number
   date: string
-  /** Cents; all that is owed on the bill when nobody says. */
+  /** Cents; all that is owed on the bill if left out. */
   amount?: number | null
   payAccountCode?: string | null
-  /** The bill's reference when nobody says. */
+  /** The bill's reference if left out. */
   memo?: string | null
-  /** The next of the account's cheque book when nobody says. */
+  /** The next of the account's cheque book if left out. */
   number?: number | string | null
 }
 

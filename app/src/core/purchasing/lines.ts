@@ -8,7 +8,7 @@ import { type ItemRow, itemByCode } from '../stockroom/items'
 import type { VendorRow } from './vendors'
 
 export interface BillLineInput {
-  /** The item's name, else the account's, when nobody says. */
+  /** The item's name, else the account's, if left out. */
   description?: string | null
   itemCode?: string | null
   accountCode?: string | null

@@ -76,7 +76,7 @@ const orderedLine = ({ lines }: PurchaseOrderView, { poLineId }: OrderedBillLine
 
 export interface OrderBill extends Omit<NewBill, 'vendorId' | 'lines'> {
   poId: number
-  /** The whole order when nobody says. */
+  /** The whole order if left out. */
   lines?: OrderedBillLine[] | null
 }
 

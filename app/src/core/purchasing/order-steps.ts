@@ -7,7 +7,7 @@ import { existingPurchaseOrder, type PurchaseOrderView } from './purchase-orders
 interface OrderStep {
   poId: number
   reason?: string | null
-  /** The day on which it happened; today when nobody says. */
+  /** The day on which it happened; today if left out. */
   on?: string | null
 }
 

@@ -20,9 +20,9 @@ export interface NewPurchaseOrder {
 
 export interface PurchaseOrderLineInput {
   description: string
-  /** The vendor's own account when nobody says. */
+  /** The vendor's own account if left out. */
   accountCode?: string | null
-  /** Thousandths; one unit when nobody says. */
+  /** Thousandths; one unit if left out. */
   qty?: number | null
   /** Cents for one unit. */
   unitPrice: number

@@ -16,7 +16,7 @@ export interface VendorCreditUse {
   billId: number
   /** Cents. */
   amount: number
-  /** Today when nobody says. */
+  /** Today if left out. */
   date?: string | null
 }
 

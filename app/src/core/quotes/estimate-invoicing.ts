@@ -10,7 +10,7 @@ import type { EstimateLineRow, EstimateRow } from './estimates'
 export interface Conversion {
   estimateId: number
   issueDate?: string | null
-  /** The customer's terms decide when nobody says. */
+  /** The customer's terms decide if left out. */
   dueDate?: string | null
   /** Posts the invoice at once, in place of leaving it a draft. */
   issue?: boolean | null

@@ -12,9 +12,9 @@ import { existingOrder, type OrderRow } from './orders'
 export interface OrderInvoice {
   soId: number
   issueDate: string
-  /** The customer's terms decide when nobody says. */
+  /** The customer's terms decide if left out. */
   dueDate?: string | null
-  /** Everything owed when nobody says. */
+  /** Everything owed if left out. */
   lines?: LineToInvoice[] | null
   taxRateBp?: number | null
   memo?: string | null
@@ -22,7 +22,7 @@ export interface OrderInvoice {
 
 export interface LineToInvoice {
   soLineId: number
-  /** Thousandths; all that the line owes when nobody says. */
+  /** Thousandths; all that the line owes if left out. */
   qty?: number | null
 }
 

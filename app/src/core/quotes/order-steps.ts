@@ -9,7 +9,7 @@ import { existingOrder, type OrderRow } from './orders'
 interface OrderStep {
   soId: number
   reason?: string | null
-  /** When it happened; the present moment when nobody says. */
+  /** When it happened; the present moment if left out. */
   on?: string | null
 }
 

@@ -44,12 +44,12 @@ export interface Billing {
   estimateId: number
   /** The stage that it bills; none for an amount that was never in the plan. */
   stageId?: number | null
-  /** Cents before tax; what the stage was planned at when nobody says. */
+  /** Cents before tax; what the stage was planned at if left out. */
   amount?: number | null
   /** The words on the invoice. */
   description?: string | null
   issueDate?: string | null
-  /** The customer's terms decide when nobody says. */
+  /** The customer's terms decide if left out. */
   dueDate?: string | null
   /** Posts the invoice at once, in place of leaving it a draft. */
   issue?: boolean | null

@@ -9,7 +9,10 @@ export interface OwedInvoice extends Pick<InvoiceRow, 'id' | 'number' | 'issue_d
   customer_name: string
 }
 
-/** Counts the money and credit received by then. An invoice voided since is left out, also before it was voided. */
+/**
+ * The unpaid invoices at a date, after the money and credit received by then. An invoice that has been voided is left
+ * out, also at dates before it was.
+ */
 export function arAging(db: Books, asked: { asOf: string }): AgingReport<OwedInvoice> {
   const asOf = asOfFrom(asked.asOf)
   const owed = rows<OwedInvoice>(

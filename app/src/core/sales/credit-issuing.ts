@@ -10,7 +10,7 @@ import { type VoidOptions, voidDocument, voidingOf } from '../trade/voiding'
 import { existingCredit } from './credit-notes'
 import { asPart } from './lines'
 
-/** The note then stands in receivables as credit that can be used. */
+/** Posts a draft. Its amount is then a credit in receivables, which can be set against invoices or refunded. */
 export function issueCreditMemo(db: Books, id: number, accounts: OtherAccounts = {}) {
   const note = existingCredit(db, id)
   const { number, status, kind, customer_name, reason } = note
@@ -44,7 +44,7 @@ const taxPart = (db: Books, amountCents: number, { taxCode }: OtherAccounts): Pa
   memo: 'Sales tax no longer owed',
 })
 
-/** Takes a note out of the books, unless something of it is used. It keeps its number and its lines. */
+/** Voids a credit note, unless some of its credit has been used. It keeps its number and its lines. */
 export function voidCreditMemo(db: Books, id: number, options: VoidOptions = {}): true {
   const note = existingCredit(db, id)
   const { number, status, memo_date, totals } = note

@@ -1,6 +1,6 @@
 /**
- * What is taken off a customer's account: credit notes, which undo a sale, and write-offs of what will never be paid.
- * Here they are read, each with its money.
+ * Reads credit notes with their money. There are two kinds: credits, which undo a sale, and write-offs of what will
+ * never be paid.
  */
 
 import { ADDRESSEE, type Addressee } from '../customers/customers'
@@ -40,7 +40,7 @@ export interface CreditMemoRow {
   class_id?: number | null
 }
 
-/** Its account is what the line takes its amount from: revenue, or the expense of a bad debt. */
+/** A line of a credit note. Its account is the one to debit: revenue, or the expense for bad debts. */
 export interface CreditMemoLineRow extends DocumentLineRow {
   credit_id: number
 }
@@ -123,7 +123,7 @@ export interface CreditListOptions extends RowRange {
   onlyOpen?: boolean | null
 }
 
-/** Every note with its money, newest first. A screen that draws a part at a time asks for just that part. */
+/** Every credit note with its money, newest first. A long list can be asked for in parts. */
 export function listCreditMemos(db: Books, options: CreditListOptions = {}): ListedCreditMemo[] {
   const { customerId, onlyOpen } = options
   const found = rows<CreditMemoRow & CreditSums & { customer_name: string }>(
@@ -140,7 +140,9 @@ export function listCreditMemos(db: Books, options: CreditListOptions = {}): Lis
   }))
 }
 
-/** What a customer's notes still hold; without a customer, what all of them do. */
+/**
+ * The credit that a customer can still use, with the notes that it is on; without a customer, that of all customers.
+ */
 export function customerCredit(db: Books, customerId?: number | null) {
   const memos = listCreditMemos(db, { customerId, onlyOpen: true })
   return { count: memos.length, available: sumOf(memos, ({ totals }) => totals.remaining), memos }

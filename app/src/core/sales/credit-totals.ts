@@ -1,4 +1,4 @@
-/** A credit note's money. Nothing of it is stored: every read sums the lines and what was used of them. */
+/** The money of credit notes. None of it is stored: it is summed anew from the lines and from the credit used. */
 import { type Books, row } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
 import { type CreditUsed, creditUsed } from '../trade/credits'
@@ -6,14 +6,14 @@ import { type DocumentTotals, documentTotals, type LineSums, TAX } from './total
 
 export type CreditMemoTotals = DocumentTotals & CreditUsed
 
-/** What `CREDIT_SUMS` gives, as far as a note's money follows from it. */
+/** The columns of `CREDIT_SUMS` that a note's totals are worked out from. */
 export interface CreditSums extends LineSums {
   status: string
   applied: number
   refunded: number
 }
 
-/** The notes with their sums, for a query to select from; what was used of them counts through @asOf. */
+/** The credit notes with their sums, for queries to select from. Credit used after @asOf does not count. */
 export const CREDIT_SUMS = `(
   SELECT credit_memos.*,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_memo_lines WHERE credit_id = credit_memos.id) AS subtotal,
@@ -25,7 +25,7 @@ export const CREDIT_SUMS = `(
      WHERE credit_id = credit_memos.id AND refund_date <= @asOf) AS refunded
   FROM credit_memos)`
 
-/** What is left of an issued note, in SQL. */
+/** The unused credit of an issued note, in SQL. */
 export const REMAINING = `(subtotal + ${TAX} - applied - refunded)`
 
 export function creditMemoTotals(db: Books, id: number): CreditMemoTotals {

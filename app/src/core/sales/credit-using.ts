@@ -16,11 +16,14 @@ export interface CreditUse {
   invoiceId: number
   /** Cents. */
   amount: number
-  /** Today when nobody says. */
+  /** Today if left out. */
   date?: string | null
 }
 
-/** Pairs credit with an invoice and gives the pairing's id. Nothing is posted: both stand in receivables already. */
+/**
+ * Sets credit against an invoice, and returns the id of that record. Nothing is posted, since receivables hold both
+ * already.
+ */
 export function applyCredit(db: Books, { creditId, invoiceId, amount, date }: CreditUse): number {
   const note = existingCredit(db, creditId)
   if (note.status !== 'issued') {
@@ -58,7 +61,7 @@ function amountAgainst(note: CreditMemoView, invoice: InvoiceView, given: number
   return amount
 }
 
-/** Takes credit off an invoice again, whatever has become of the invoice since. */
+/** Takes credit off an invoice again. The invoice may have been voided since. */
 export function unapplyCredit(db: Books, id: number): true {
   if (!change(db, 'DELETE FROM credit_applications WHERE id = ?', id)) throw new Error(`No credit application ${id}`)
   return true
@@ -66,7 +69,7 @@ export function unapplyCredit(db: Books, id: number): true {
 
 export interface CreditRefund {
   creditId: number
-  /** Cents, at most what the note still holds. */
+  /** Cents, at most the unused credit of the note. */
   amount: number
   date: string
   fromAccountCode?: string | null
@@ -74,7 +77,7 @@ export interface CreditRefund {
   reference?: string | null
 }
 
-/** Posts money handed back and gives the id of its row. */
+/** Posts a refund to the customer, and returns its id. */
 export function refundCredit(db: Books, refund: CreditRefund, accounts: OtherAccounts = {}): number {
   const note = existingCredit(db, refund.creditId)
   const { number, customer_name } = note

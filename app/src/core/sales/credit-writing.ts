@@ -18,7 +18,7 @@ export interface NewCreditMemo {
   reason: string
   memo?: string | null
   lines: LineInput[]
-  /** Posts it at once, in place of leaving it a draft: it is written and issued, or neither. */
+  /** Issues it at once, in the same transaction, in place of leaving it a draft. */
   issue?: boolean | null
 }
 
@@ -62,10 +62,10 @@ function taxRateOf(note: NewCreditMemo, kind: CreditKind): number {
   return taxRateBp
 }
 
-/** What was sold once can be credited, also when it is sold no more. */
+/** The lines of a credit note. Archived items are allowed: they may have been sold before. */
 const creditLines = (db: Books, lines: LineInput[]): SalesLine[] => readLines(db, lines, { archivedItems: true })
 
-/** Whatever a line was sold as, it is now a bad debt. */
+/** The lines of a write-off. All go to the account for bad debts, whatever was sold, and none is taxed. */
 function writeOffLines(db: Books, lines: LineInput[]): SalesLine[] {
   const accountOf = ({ revenueAccountCode: code }: LineInput) =>
     pickFor(db, { purpose: 'badDebts', what: 'bad debts', type: 'expense', named: code }).id

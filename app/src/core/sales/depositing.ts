@@ -16,7 +16,7 @@ export interface DepositInput {
   bankCode?: string | null
   /** Payments that wait to be banked, in the order of the slip. */
   paymentIds?: number[] | null
-  /** Other money on the same slip. */
+  /** Money on the same slip that is no payment of an invoice. */
   others?: OtherMoney[] | null
   memo?: string | null
   reference?: string | null
@@ -27,7 +27,7 @@ export interface OtherMoney {
   accountCode: string
   /** Cents. */
   amount: number
-  /** The account's name when nobody says. */
+  /** The account's name if left out. */
   description?: string | null
 }
 
@@ -98,7 +98,7 @@ function waitingPayments(db: Books, ids: number[], date: string): SlipLine[] {
         `Payment ${id} is dated ${payment.paid_date}, after the deposit date ${date}. Money cannot be banked before it arrives.`,
       )
     }
-    // A payment named twice is on the slip by now.
+    // So that a payment that is named twice is refused.
     waiting.delete(payment.id)
     return {
       payment_id: payment.id,
@@ -130,7 +130,7 @@ function readOther(db: Books, other: OtherMoney, bank: AccountRow, name: string)
   }
 }
 
-/** Reverses a deposit, on its own date when nobody says. Its payments wait again, and can go into another. */
+/** Voids a deposit, on its own date if none is given. Its payments then wait to be banked again. */
 export function voidDeposit(db: Books, id: number, { date, reason }: VoidOptions = {}) {
   const deposit = existingDeposit(db, id)
   if (deposit.status === 'void') throw new Error('That deposit is already void.')

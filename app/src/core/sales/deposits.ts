@@ -1,4 +1,4 @@
-/** Deposits: slips that take payments which wait, and other money, into one bank account. */
+/** Reads deposits: slips on which payments, and other money, are taken to one bank account. */
 import { type Books, row, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { endsOf, type Period } from '../ledger/ranges'
@@ -19,7 +19,7 @@ export interface DepositRow {
   class_id?: number | null
 }
 
-/** A line banks a payment or credits an account; what belongs to the other kind is null. */
+/** A line of a deposit. It either has a payment or an account to credit; the columns of the other kind are null. */
 export interface DepositLine {
   id: number
   deposit_id: number
@@ -81,9 +81,9 @@ export interface DepositSummary
 }
 
 export interface DepositListOptions extends Period {
-  /** True when nobody says. */
+  /** True if left out. */
   includeVoid?: boolean | null
-  /** The most deposits to give; all of them when nobody says. */
+  /** The most deposits to give; all of them if left out. */
   limit?: number | null
 }
 

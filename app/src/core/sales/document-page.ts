@@ -33,7 +33,7 @@ export interface PrintedDocuments {
   credit: CreditMemoView
 }
 
-/** What is a kind's own on the page. */
+/** The parts of the page that differ by kind of document. */
 interface Wording {
   word: string
   facts: Markup[]

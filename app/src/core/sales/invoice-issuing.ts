@@ -17,7 +17,7 @@ export interface InvoiceIssueResult {
   total: number
   /** What the goods sold had cost. */
   cost: number
-  /** What to know about the stock that was sold, in sentences. */
+  /** Warnings about the stock that was sold, in sentences. */
   stockWarnings: string[]
 }
 
@@ -56,7 +56,7 @@ export function issueInvoice(db: Books, id: number, accounts: OtherAccounts = {}
   })
 }
 
-/** Takes an invoice out of the books. It keeps its number, its lines and the credit that was set against it. */
+/** Voids an invoice, and the cost of what it sold. It keeps its number, its lines and the credit set against it. */
 export function voidInvoice(db: Books, id: number, options: VoidOptions = {}): true {
   const invoice = existingInvoice(db, id)
   const { number, status, issue_date, totals } = invoice

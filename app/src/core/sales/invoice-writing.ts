@@ -12,12 +12,12 @@ import { type LineInput, readLines, taxRateFrom } from './lines'
 export interface NewInvoice {
   customerId: number
   issueDate: string
-  /** The customer's terms decide when nobody says. */
+  /** If left out, it follows from the customer's terms. */
   dueDate?: string | null
   taxRateBp?: number | null
   memo?: string | null
   lines: LineInput[]
-  /** Posts it at once, in place of leaving it a draft: it is written and issued, or neither. */
+  /** Issues it at once, in the same transaction, in place of leaving it a draft. */
   issue?: boolean | null
 }
 

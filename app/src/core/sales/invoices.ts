@@ -1,4 +1,4 @@
-/** Invoices as they are read: each with its money, and side by side. */
+/** Reads invoices with their money, one by one and as a list. */
 import { ADDRESSEE, type Addressee } from '../customers/customers'
 import { wordsOf } from '../input'
 import { type Books, row, rows } from '../ledger/books'
@@ -14,7 +14,7 @@ export interface InvoiceRow {
   customer_id: number
   issue_date: string
   due_date: string
-  /** The only stored status: what was paid is worked out on every read. */
+  /** The stored status. How far the invoice is paid is worked out on every read. */
   status: 'draft' | 'issued' | 'void'
   tax_rate_bp: number
   memo: string
@@ -39,7 +39,7 @@ export interface PaymentRow {
   amount_cents: number
   method: string
   reference: string
-  /** Where the money was posted to. */
+  /** The account that the money went to. */
   deposit_account_id: number
   entry_id: number | null
   created_at: string
@@ -117,10 +117,10 @@ export interface InvoiceListOptions extends RowRange {
   search?: string | null
 }
 
-/** Every invoice with its money, newest first. A screen that draws a part at a time asks for just that part. */
+/** Every invoice with its money, newest first. A long list can be asked for in parts. */
 export function listInvoices(db: Books, options: InvoiceListOptions = {}): ListedInvoice[] {
   const { customerId, status, search } = options
-  // Only a plain comparison is answered by an index.
+  // Conditions that are not asked for are left out, since SQLite uses an index only for plain comparisons.
   const ofCustomer = customerId ? 'customer_id = @customerId' : 'TRUE'
   const inState = status ? 'status = @status' : 'TRUE'
   return rows<Omit<ListedInvoice, 'totals' | 'derivedStatus'> & InvoiceSums>(
@@ -142,7 +142,7 @@ export function listInvoices(db: Books, options: InvoiceListOptions = {}): Liste
   ).map((invoice) => {
     const totals = totalsOf(invoice)
     return {
-      // Named one by one: on a long list, a rest of the row costs more than the query.
+      // Each field is named because copying the rest of a row (`...rest`) takes longer than the query on a long list.
       id: invoice.id,
       number: invoice.number,
       issue_date: invoice.issue_date,

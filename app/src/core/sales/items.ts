@@ -30,7 +30,7 @@ export function createItem(db: Books, item: NewItem): number {
   })
 }
 
-/** What may be sold, by code, each with the account it earns into. */
+/** The items that can be sold, by code, each with its revenue account. */
 export const listItems = (db: Books): (ItemRow & { revenue_code: string; revenue_name: string })[] =>
   rows(
     db,

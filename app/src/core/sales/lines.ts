@@ -1,4 +1,4 @@
-/** One line of a sales document: how it arrives, and what it is checked for. */
+/** The lines of sales documents: reads and checks them. */
 import { priceFrom, quantityFrom, textFrom, wholeFrom } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
@@ -8,18 +8,21 @@ import type { Part } from '../trade/posting'
 
 export interface LineInput {
   itemCode?: string | null
-  /** The item's name when nobody says. */
+  /** The item's name if left out. */
   description?: string | null
-  /** Thousandths; one unit when nobody says. */
+  /** Thousandths; one unit if left out. */
   qty?: number | null
-  /** Cents for one unit; the item's price when nobody says. */
+  /** Cents for one unit; the item's price if left out. */
   unitPrice?: number | null
   taxable?: boolean | null
-  /** Earns into this account in place of the item's. */
+  /** The revenue account, if it is not the item's. */
   revenueAccountCode?: string | null
 }
 
-/** A line as it is kept. Each kind of document has a table of its own, with a column more that names the document. */
+/**
+ * A stored line. Each kind of document has a table of its own for its lines, with one more column for the document's
+ * id.
+ */
 export interface DocumentLineRow {
   id: number
   item_id: number | null
@@ -36,14 +39,17 @@ export interface DocumentLineRow {
 /** A checked line, as its table keeps it. */
 export type SalesLine = Omit<DocumentLineRow, 'id' | 'sort_order' | 'class_id'>
 
-/** What a document does differently. */
+/** How the lines of one kind of document differ from the usual. */
 export interface LineRules {
   archivedItems?: boolean
-  /** Finds the account that takes a line, in place of the usual one. Its refusal begins with the line's name. */
+  /**
+   * Finds the account of a line in place of the usual way. Its error messages should begin with `name`, such as "Line
+   * 2".
+   */
   accountOf?: (line: LineInput, name: string) => number | undefined
 }
 
-/** Reads the lines in their order. The first that cannot be sold is refused by its number. */
+/** Reads and checks lines. The error names the first line that is wrong by its number. */
 export function readLines(db: Books, lines: LineInput[], rules: LineRules = {}): SalesLine[] {
   const read = lines.map((line, index) => readLine(db, line ?? {}, `Line ${index + 1}`, rules))
   checkedSize(sumOf(read, ({ amount_cents }) => amount_cents))
@@ -89,7 +95,7 @@ function revenueAccountOf(db: Books, { revenueAccountCode: code }: LineInput, it
 /** A document's tax rate, in basis points. */
 export const taxRateFrom = (given: unknown): number => wholeFrom(given, 'The tax rate must be whole basis points', 0)
 
-/** What a line brings to the entry of its document. */
+/** The line as a part of its document's journal entry. */
 export const asPart = ({ revenue_account_id, class_id, amount_cents }: DocumentLineRow): Part => ({
   accountId: revenue_account_id,
   classId: class_id,

@@ -1,4 +1,7 @@
-/** Money received against invoices. It leaves receivables for the account it landed in, and is never changed after. */
+/**
+ * Records payments of invoices. A payment is posted from receivables to the account that the money went to, and never
+ * changed after.
+ */
 import { amountFrom, dayFrom, textOf } from '../input'
 import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
@@ -18,7 +21,7 @@ export interface PaymentInput {
   depositAccountCode?: string | null
 }
 
-/** Posts a payment and gives the id of its row. */
+/** Posts a payment and returns its id. */
 export function recordPayment(db: Books, payment: PaymentInput, accounts: OtherAccounts = {}): number {
   const invoice = existingInvoice(db, payment.invoiceId)
   const { amount, date } = moneyOn(invoice, payment)

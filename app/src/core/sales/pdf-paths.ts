@@ -1,4 +1,6 @@
-/** Where the pages of sales documents are filed: the number comes first, because people search and sort by it. */
+/**
+ * Where the PDFs of sales documents are saved. Their names begin with the number, because people search and sort by it.
+ */
 
 import type { CustomerRow } from '../customers/customers'
 import { filedAt, fileName, safeFileName } from '../folder/file-names'
@@ -17,13 +19,16 @@ export const estimatePdfPath = ({ number, customer_name, estimate_date }: Printe
 export const creditPdfPath = ({ number, customer_name, memo_date }: CreditMemoView): string =>
   filedAt('Credits', memo_date, fileName(`${number} ${customer_name} ${memo_date}`))
 
-/** With `namesake`, the customer's id tells the file from that of another whose name is written the same. */
+/**
+ * The path for a statement. With `namesake` it contains the customer's id, since another customer's name gives the same
+ * file name.
+ */
 export function statementPath({ customer, asOf }: StatementOfAccount, { namesake = false } = {}): string {
   const name = fileName(`${asOf} ${customer.name}`)
   return filedAt('Statements', asOf, namesake ? `${name} ${customer.id}` : name)
 }
 
-/** Whether another customer's name comes out the same in a file name. Letter case counts for nothing on most disks. */
+/** Whether another customer's name gives the same file name. Most disks treat small and capital letters alike. */
 export function hasNamesake(db: Books, { id, name }: CustomerRow): boolean {
   const written = (text: string) => fileName(`0000-00-00 ${text}`).toLowerCase()
   const others = rows<{ name: string }>(db, 'SELECT name FROM customers WHERE id <> ?', id)

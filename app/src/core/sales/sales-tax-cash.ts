@@ -1,4 +1,4 @@
-/** The sales tax return by what was paid. */
+/** The sales tax return on a cash basis: tax counts when the customer pays. */
 import { addDays } from '../dates'
 import { type Books, row, rows } from '../ledger/books'
 import { shareHalfAway, sumOf } from '../ledger/money'
@@ -17,11 +17,11 @@ import { INVOICE_SUMS, type LineSums, TAX } from './totals'
 export interface CollectedInvoice extends TaxedInvoice {
   /** The money received in the period, tax included. */
   collected: number
-  /** Whether payments alone have settled it. */
+  /** Whether it has been paid in full by money, without any credit. */
   settled: boolean
 }
 
-/** Money that went back to a customer, positive. It takes its part of the credit note's tax along. */
+/** A refund to a customer, as a positive amount. It takes back its share of the credit note's tax. */
 export interface RefundedCredit extends TaxedInvoice {
   refunded: number
 }
@@ -29,7 +29,7 @@ export interface RefundedCredit extends TaxedInvoice {
 const CASH_NOTE =
   'Counted when the money arrived. An invoice issued in one period and paid in another belongs to the period it was paid in, and an invoice settled by a credit note or written off is never counted at all, because no tax was collected on it.'
 
-/** Counts tax when the money arrives, each payment bringing its share of the invoice's tax. */
+/** The return for a period. Each payment brings its share of the invoice's tax. */
 export function salesTaxReportCash(db: Books, period: TaxPeriodInput) {
   const { from, to } = period
   const { code, name } = payableOf(db, period)
@@ -64,20 +64,26 @@ export function salesTaxReportCash(db: Books, period: TaxPeriodInput) {
 export type CashTaxReturn = ReturnType<typeof salesTaxReportCash>
 
 interface PaidInvoice extends Omit<TaxedInvoice, keyof TaxFigures>, LineSums {
-  /** Through the period's end, and before the period. */
+  /** The money received by the end of the period, and before its start. */
   paid: number
   paidBefore: number
 }
 
 interface TaxToDate {
   chargedToDate: number
-  /** Of that, what lies on invoices that are paid in full. */
+  /** The tax on invoices that are paid in full. */
   onPaidInvoices: number
-  /** The invoices that are paid in part, and those on which money came in the period: few, of those of many years. */
+  /**
+   * A JSON list of the invoices that have to be looked at one by one: those paid in part, and those with payments in
+   * the period.
+   */
   ids: string
 }
 
-/** The limit, which is none, keeps SQLite from working out each invoice's tax for every sum anew. */
+/**
+ * The tax charged by the end of the period. `LIMIT -1` limits nothing, but makes SQLite work out each invoice's tax
+ * only once for all the sums.
+ */
 const taxToDate = (db: Books, { from, to }: TaxPeriodInput): TaxToDate =>
   row(
     db,
@@ -115,7 +121,7 @@ function collect(invoice: PaidInvoice, whole: TaxFigures): CollectedInvoice {
 }
 
 interface Refund extends Omit<RefundedCredit, keyof TaxFigures>, LineSums {
-  /** What of the same note had been refunded earlier. */
+  /** What had been refunded of the same note before. */
   refundedBefore: number
 }
 
@@ -136,8 +142,8 @@ const refundsIn = (db: Books, { from, to }: TaxPeriodInput): RefundedCredit[] =>
   })
 
 /**
- * The part of a document's figures that its money from one sum to another brings. Shares are taken of all the money by
- * then, so that the parts of a settled document add up to it exactly.
+ * The part of a document's figures that comes with the money between two sums. It is the difference between two rounded
+ * shares, so that the parts of a fully paid document add up exactly.
  */
 function partBetween(whole: TaxFigures, before: number, money: number): TaxFigures {
   const between = (figure: number): number => partOf(whole, figure, money) - partOf(whole, figure, before)
@@ -145,7 +151,7 @@ function partBetween(whole: TaxFigures, before: number, money: number): TaxFigur
   return { gross: taxable + exempt, taxable, exempt, tax }
 }
 
-/** The part of one of a document's figures that so much money brings. */
+/** The share of one of a document's figures that comes with an amount of money. */
 function partOf({ gross, tax }: TaxFigures, figure: number, money: number): number {
   const total = gross + tax
   if (total <= 0 || money <= 0) return 0

@@ -16,7 +16,7 @@ const BUCKETS: [label: string, bucket: AgingBucket][] = [
   ['Over 90 days', '90+'],
 ]
 
-/** What the page lists: what is open, or what has happened since the day that was asked for. */
+/** The table of a statement: what is open or, with a starting date, what happened since then. */
 const openItems = ({ openItems }: StatementOfAccount): Listing => ({
   columns: [
     { head: 'Date' },

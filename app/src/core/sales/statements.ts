@@ -1,6 +1,6 @@
 /**
- * Statements of account: one customer's invoices and what settled them, ending in the amount that they are asked to
- * pay. The closing balance is worked out twice, by walking what happened and by summing what each invoice still owes.
+ * Statements of account: a customer's invoices with payments and credits, ending in the amount due. The closing balance
+ * is worked out in two ways that have to agree: by adding up all events, and by summing what each invoice still owes.
  */
 import { type CustomerRow, existingCustomer, listCustomers } from '../customers/customers'
 import { compareDates } from '../dates'
@@ -16,7 +16,7 @@ import { INVOICE_SUMS, type InvoiceSums, totalsOf } from './totals'
 
 export interface StatementPeriod {
   asOf: string
-  /** Events before this date are only brought forward. */
+  /** Events before this date are not listed, only summed as the balance brought forward. */
   from?: string | null
 }
 
@@ -33,7 +33,7 @@ interface StatementEvent {
 }
 
 export interface StatementRow extends StatementEvent {
-  /** What the customer owed after it. */
+  /** What the customer owed after this event. */
   balance: number
 }
 
@@ -58,7 +58,7 @@ export interface StatementOfAccount {
   opening: number
   rows: StatementRow[]
   openItems: OpenItem[]
-  /** What the open items owe. */
+  /** The sum of what the open invoices still owe. */
   closing: number
   aging: Record<AgingBucket, number>
   unappliedCredit: number
@@ -160,10 +160,10 @@ function openItemOf(invoice: StatedInvoice): OpenItem {
   return { id, number, date, due, total, paid, credited, balance, daysLate }
 }
 
-/** On one date, what was charged comes first, then credit, then money. */
+/** The order of events on the same date: invoices, then credit, then payments. */
 const PLACES = { invoice: 1, credit: 2, payment: 3 }
 
-/** Everything that happened, in order, each with what the customer owed after it. */
+/** All events by date, each with what the customer owed after it. */
 function historyOf({ invoices, settlements }: Facts): StatementRow[] {
   const events: (StatementEvent & { id: number })[] = [...invoices.map(chargeOf), ...settlements]
   events.sort(
@@ -183,23 +183,29 @@ function chargeOf(invoice: StatedInvoice): StatementEvent & { id: number } {
 }
 
 export interface StatementRun extends StatementPeriod {
-  /** Cents; who owes less, and holds no credit, gets no statement. */
+  /** In cents. Customers who owe less get no statement, unless they have unused credit. */
   minBalance?: number | null
-  /** Leaves out what happened and the open items: a list of what is due shows neither, and they are many. */
+  /**
+   * Leaves out the events and the open invoices, of which there may be very many, for callers that show only the
+   * amounts due.
+   */
   briefly?: boolean | null
 }
 
-/** A statement for every customer worth sending one to, tied back to the receivables account. */
+/**
+ * A statement for every customer who owes enough or has unused credit. The sum is compared with the receivables
+ * account.
+ */
 export function statementRun(db: Books, { asOf, from, minBalance, briefly }: StatementRun) {
   checkPeriod({ asOf, from })
   const briefed = (whole: StatementOfAccount) => (briefly ? { ...whole, rows: [], openItems: [] } : whole)
-  // One after the other: all that ever happened with everybody would fill the memory.
+  // Customer by customer: reading everybody's events at once could fill the memory.
   const all = listCustomers(db).map((customer) => briefed(statementOf(db, customer, { asOf, from })))
   const isKept = ({ closing, unappliedCredit }: StatementOfAccount) =>
     closing >= (minBalance ?? 1) || unappliedCredit !== 0
   const kept = all.filter(isKept)
   const totals = sumsOf(kept)
-  // What is too little for a statement is owed all the same.
+  // Small balances without a statement are owed all the same, so the comparison needs them.
   const skipped = sumOf(all, (statement) => (isKept(statement) ? 0 : statement.closing))
   return { asOf, from: from ?? null, rows: kept, totals, skipped, tieBack: tieBack(db, asOf, totals.due + skipped) }
 }

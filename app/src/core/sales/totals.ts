@@ -1,4 +1,4 @@
-/** An invoice's money. Nothing of it is stored: every read sums the lines, the payments and the credit set against it. */
+/** The money of invoices. None of it is stored: it is summed anew from the lines, the payments and the credit. */
 import { type Books, row } from '../ledger/books'
 import { taxAmount } from '../ledger/money'
 import { LAST_DATE } from '../ledger/ranges'
@@ -21,30 +21,31 @@ export interface LineSums {
   taxable_base: number
 }
 
-/** What `INVOICE_SUMS` gives, beside the invoice's own columns. */
+/** The columns that `INVOICE_SUMS` adds to those of the invoice. */
 export interface InvoiceSums extends LineSums {
   paid: number
   credited: number
-  /** Of what was credited, what was given up for lost. Who does not say how an invoice was settled leaves it out. */
+  /** The part of `credited` that was written off. Queries that don't show how an invoice was settled leave it out. */
   written_off?: number
 }
 
 /**
- * `taxAmount` in SQL, for the amounts of 0 or more that documents hold. It stays a whole number also where the rate is a
- * mistake, such as a scanned barcode, and the product leaves the integers: else no list could show that document.
+ * `taxAmount` in SQL, for amounts of 0 or more. The cast keeps the result a whole number even where the rate is a
+ * mistake, such as a scanned barcode, and the product is too large for an integer. Without it, no list could show that
+ * invoice.
  */
 const taxOn = (taxableBase: string): string => `CAST((${taxableBase} * tax_rate_bp + 5000) / 10000 AS INTEGER)`
 
 export const TAX = taxOn('taxable_base')
 
-/** What an invoice asks for, by its `id` and its `tax_rate_bp`. */
+/** The total of an invoice with tax, in SQL that needs its `id` and `tax_rate_bp`. */
 const TOTAL = `(
   SELECT SUM(amount_cents) + ${taxOn('SUM(amount_cents * taxable)')} FROM invoice_lines WHERE invoice_id = invoices.id)`
 
 /**
- * The invoices with their sums, for a query to select from; payments and credit count through @asOf. Each sum is one
- * look-up in a covering index, made only where the query asks for it: quicker than grouping whole tables, also for
- * every invoice at once.
+ * The invoices with their sums, for queries to select from. Payments and credit after @asOf don't count. Each sum is
+ * one look-up in an index, made only where the query uses it: quicker than grouping whole tables, even for all
+ * invoices.
  */
 export const INVOICE_SUMS = `(
   SELECT invoices.*,
@@ -61,8 +62,8 @@ export const INVOICE_SUMS = `(
   FROM invoices)`
 
 /**
- * The ids of the invoices whose work is charged to nobody: the void ones, and those that credit notes have taken back whole.
- * What is written off was charged all the same.
+ * The ids of invoices that no longer charge anybody for work: void ones, and those fully undone by credit notes.
+ * Written-off invoices are not among them, since their work was charged.
  */
 export const TAKEN_BACK = `(
   SELECT id FROM invoices WHERE status = 'void'

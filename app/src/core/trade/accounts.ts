@@ -3,22 +3,24 @@ import { type AccountRow, existingAccount } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { codeFor } from '../ledger/own-accounts'
 
-/** Accounts to post to in place of the usual ones. The engine alone decides on them: no operation passes them on. */
+/**
+ * Accounts to post to in place of the usual ones. Only the engine uses them: no operation passes them on from outside.
+ */
 export interface OtherAccounts {
   arCode?: string | null
   apCode?: string | null
   taxCode?: string | null
 }
 
-/** Holds what customers owe. */
+/** The account for what customers owe. */
 export const receivablesAccount = (db: Books, { arCode }: OtherAccounts = {}): AccountRow =>
   existingAccount(db, arCode ?? codeFor(db, 'receivables'), 'Accounts Receivable')
 
-/** Holds what the business owes its vendors. */
+/** The account for what the business owes its vendors. */
 export const payablesAccount = (db: Books, { apCode }: OtherAccounts = {}): AccountRow =>
   existingAccount(db, apCode ?? codeFor(db, 'payables'), 'Accounts Payable')
 
-/** Holds the sales tax that was charged and is still to be paid over. */
+/** The account for sales tax that was charged and not yet paid to the state. */
 export const taxAccount = (db: Books, { taxCode }: OtherAccounts = {}): AccountRow =>
   existingAccount(db, taxCode ?? codeFor(db, 'salesTax'), 'Sales Tax Payable')
 

@@ -1,4 +1,4 @@
-/** How late money is: what customers owe the business, and what it owes its vendors. */
+/** Sorts what customers owe, or what the business owes its vendors, by how late it is. */
 import { dayFrom } from '../input'
 import { sumOf } from '../ledger/money'
 
@@ -21,7 +21,7 @@ export interface Owed {
 /** Days late at @asOf, as SQL. A due date past its month's end, such as 30 February, counts on into the next month. */
 export const DAYS_LATE = 'MAX(0, COALESCE(CAST(julianday(@asOf) - julianday(due_date) AS INTEGER), 0))'
 
-/** The day that a report is asked for: lateness is counted from it. */
+/** Checks the date of a report, from which lateness is counted. */
 export const asOfFrom = (asOf: unknown): string => dayFrom(asOf, 'An ageing report needs an as-of date')
 
 export function ageingReport<Row extends Owed>(asOf: string, owed: Row[]): AgingReport<Row> {

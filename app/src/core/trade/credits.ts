@@ -1,4 +1,4 @@
-/** What credit notes have in common, those given to customers and those had from vendors. */
+/** What credit notes to customers and credits from vendors have in common. */
 import { textFrom } from '../input'
 import { type Books, rows } from '../ledger/books'
 
@@ -10,7 +10,7 @@ export interface CreditUsed {
   refunded: number
   /** Applied and refunded together. */
   used: number
-  /** What can still be used. Only a note that is in the books has anything. */
+  /** The credit that can still be used; 0 for a note that is not posted, or void. */
   remaining: number
 }
 
@@ -36,7 +36,10 @@ export interface NamedAccount {
   account_name: string
 }
 
-/** The rows of a table that belong to a note, each with the account that one of its columns names, in a column's order. */
+/**
+ * The rows of a table that belong to a credit note, sorted by one column, and each with the account that another column
+ * refers to.
+ */
 export const rowsOfCredit = <Row>(
   db: Books,
   table: string,

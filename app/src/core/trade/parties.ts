@@ -35,7 +35,7 @@ export const readParty = (party: NewParty, kind: 'customer' | 'vendor') => ({
   notes: textOf(party.notes),
 })
 
-/** The day by which a document has to be paid. The party's terms decide where it names none. */
+/** The due date of a document: the one given, or else by the terms of the customer or vendor. */
 export function dueDateOf(
   date: string,
   dueDate: string | null | undefined,

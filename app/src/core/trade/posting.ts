@@ -1,6 +1,6 @@
 /**
- * How a document gets into the books: one account takes the whole of it, such as receivables, and others take what it is
- * made of.
+ * Posts documents. One account, such as receivables, gets the whole amount on one side, and the accounts of the lines
+ * and the tax share it on the other.
  */
 import type { Side } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
@@ -9,7 +9,7 @@ import { sumOf } from '../ledger/money'
 
 export interface DocumentPosting extends Pick<PostingRequest, 'date' | 'memo'> {
   source: Source
-  /** The class of the document. A part without a class of its own has this one. */
+  /** The class of the document, for the parts that have none of their own. */
   classId?: number | null
   whole: Omit<Part, 'amountCents' | 'classId'> & { side: Side }
   parts: Part[]
@@ -19,7 +19,7 @@ export interface Part {
   accountId: number
   amountCents: number
   classId?: number | null
-  /** A part that has something to say is a line by itself. All others are summed for each account and class. */
+  /** A part with a memo gets a journal line of its own. All others are summed by account and class. */
   memo?: string
 }
 
@@ -42,7 +42,7 @@ function sumByAccount(parts: Part[]): Part[] {
   return [...sums.values()]
 }
 
-/** What came to nothing has no line. */
+/** The journal lines for one side. Parts that come to 0 get none. */
 const linesOn = (side: Side, parts: Part[]): LineRequest[] =>
   parts
     .filter(({ amountCents }) => amountCents > 0)

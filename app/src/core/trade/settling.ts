@@ -4,7 +4,7 @@ export interface Settlement {
   total: number
   paid: number
   credited: number
-  /** Of that, what was given up for lost. */
+  /** The part of `credited` that was written off. */
   writtenOff?: number
   /** Paid and credited together. */
   settled: number
@@ -13,17 +13,20 @@ export interface Settlement {
 
 export type SettledStatus = 'part paid' | 'paid' | 'credited' | 'written off'
 
-/** How far that is in the words that people see; null before there is any money or credit. */
+/** How far it is settled, in the words that people see; null before any money or credit. */
 export function settledStatus({ total, paid, writtenOff, settled }: Settlement): SettledStatus | null {
   if (settled === 0) return null
   if (settled < total) return 'part paid'
   if (writtenOff) return 'written off'
-  // What was settled by credit alone was never paid.
+  // Settled by credit alone, so it was never paid.
   return paid === 0 ? 'credited' : 'paid'
 }
 
-/** What is left to pay, in SQL, for a query that has the three sums. */
+/** What is left to pay, in SQL, for a query that has `total`, `paid` and `credited`. */
 export const BALANCE = '(total - paid - credited)'
 
-/** Whether anything is, in SQL. Most are settled by money alone, and their credit is then not looked up. */
+/**
+ * Whether anything is left to pay, in SQL. The first condition is there for speed: where money alone has settled a
+ * document, its credit is not looked up.
+ */
 export const IS_OWED = `(total > paid AND ${BALANCE} > 0)`

@@ -1,4 +1,4 @@
-/** Taking a document out of the books: it stays where it is, and its entry is reversed. */
+/** Voids documents: the document stays, marked as void, and its entry is reversed. */
 import { laterOf, now, today } from '../dates'
 import { textOf } from '../input'
 import { type Books, update } from '../ledger/books'
@@ -9,13 +9,13 @@ export interface VoidOptions {
   reason?: string | null
 }
 
-/** The date and the memo of the entry that takes a document back. */
+/** The date and the memo of the reversal. */
 export interface Voiding {
   date: string
   memo: string
 }
 
-/** The day of a voiding. Before a document's own day there was nothing to take back. */
+/** The date of a voiding: the one given, or `usual`. It cannot be before the document's own date. */
 export function voidingDay(dated: string, date: string | null | undefined, usual = laterOf(dated, today())): string {
   const day = date ?? usual
   if (day < dated) throw new Error(`This is dated ${dated}, so it cannot be voided on ${day}.`)
