@@ -3,7 +3,7 @@ import { dayFrom, priceFrom, textFrom, wholeFrom } from '../input'
 import { accountByCode, existingAccount, isIncome } from '../ledger/accounts'
 import { type Books, row, transact } from '../ledger/books'
 import { debitOf, postEntry } from '../ledger/journal'
-import { lineAmount, shareHalfUp } from '../ledger/money'
+import { lineAmount, shareHalfUp, sumOf } from '../ledger/money'
 import { codeFor } from '../ledger/own-accounts'
 import { LAST_DATE } from '../ledger/ranges'
 import { fifoCost } from './fifo'
@@ -41,7 +41,7 @@ export function adjustStock(db: Books, adjustment: Adjustment): Adjusted {
   if (counted && quantity < 0) throw new Error('A count cannot be below zero. Type what is on the shelf.')
   const change = counted ? quantity - stock.onHand : quantity
   const moves = movesFor(db, stock, change, { date, unitCost: adjustment.unitCost })
-  const value = moves.reduce((sum, move) => sum + move.value_cents, 0)
+  const value = sumOf(moves, ({ value_cents }) => value_cents)
   // A count that finds nothing where nothing should be can still find a value that was left behind.
   if (change === 0 && !(counted && value !== 0)) return { changed: false, onHand: stock.onHand, value: stock.value }
   const areFirst = adjustment.unitCost != null && lastCostOf(db, stock.id, date) === null

@@ -19,13 +19,15 @@ import {
 } from '../frame'
 
 export async function countForm({ code }: { code: string }): Promise<void> {
-  let stock = await api('stock:item', { itemCode: code, asOf: today() })
+  /** The day that the figures shown are of. */
+  let shownOf = today()
+  let stock = await api('stock:item', { itemCode: code, asOf: shownOf })
   /** Whether there is nothing that counted goods could take their cost from. */
   const asksCost = () => stock.onHand <= 0 || stock.value <= 0
   const areFirst = () => asksCost() && stock.lastCost === null
   const expected = () => Math.max(0, stock.onHand)
   const counted = quantityField('Counted', expected())
-  const date = dateField('Date').whenChanged(() => there.refresh())
+  const date = dateField('Date', shownOf, { typing: () => there.refresh() })
   const unitCost = amountField('What one of them cost', stock.lastCost, {
     placeholder: '0.00',
     least: 0,
@@ -39,13 +41,16 @@ export async function countForm({ code }: { code: string }): Promise<void> {
   /** A count is held against its own day: what was there then stands in its place until somebody types another figure. */
   const there = part(async () => {
     const asOf = date.valueIfAny
-    const isUntouched = counted.valueIfAny === expected()
-    if (asOf) stock = await api('stock:item', { itemCode: code, asOf })
-    if (isUntouched) counted.value = expected()
-    if (!unitCost.held) unitCost.value = stock.lastCost
-    follow()
+    const found = asOf && asOf !== shownOf ? await api('stock:item', { itemCode: code, asOf }) : null
+    if (asOf && found && date.valueIfAny === asOf) {
+      const isUntouched = counted.valueIfAny === expected()
+      ;[stock, shownOf] = [found, asOf]
+      if (isUntouched) counted.value = expected()
+      if (!unitCost.held) unitCost.value = stock.lastCost
+      follow()
+    }
     return html`<p class="dim">
-      The system says there ${stock.onHand === 1000 ? 'is' : 'are'} <b>${qty(stock.onHand)}</b>${asOf && asOf !== today() && ` on ${asOf}`}.
+      The system says there ${stock.onHand === 1000 ? 'is' : 'are'} <b>${qty(stock.onHand)}</b>${shownOf !== today() && ` on ${shownOf}`}.
       Type what is actually there.
     </p>`
   })
@@ -64,6 +69,8 @@ export async function countForm({ code }: { code: string }): Promise<void> {
         ),
       )}`,
     yes: 'Record the count',
+    // Until the figure of another day has come, what stands there is none of that day.
+    isReady: () => date.valueIfAny === null || date.valueIfAny === shownOf,
     submit: () =>
       api('stock:adjust', {
         itemCode: code,
