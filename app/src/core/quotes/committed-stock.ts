@@ -1,4 +1,7 @@
-/** Stock that open orders have promised, and what they promise beyond the shelf. Reserving it moves nothing. */
+/**
+ * How much stock open orders have promised, and which items they promise more of than there is. A promise moves no
+ * stock.
+ */
 import { today } from '../dates'
 import { groupedBy } from '../grouping'
 import { type Books, rows } from '../ledger/books'
@@ -22,7 +25,7 @@ export interface CommittedStockRow {
   shortMilli: number
 }
 
-/** What open orders still owe of each item, by its code. */
+/** The quantity of each item that open orders still have to deliver, by item code. */
 export const committedStock = (db: Books, { itemId }: { itemId?: number | null } = {}): CommittedStockRow[] =>
   rows<Pick<CommittedStockRow, 'itemId' | 'code' | 'name' | 'committedMilli' | 'orders'> & { tracked: 0 | 1 }>(
     db,
@@ -63,7 +66,10 @@ export interface BackorderReport {
   shortItems: number
 }
 
-/** The items that open orders want more of than there is, each with who waits for it, in the order to serve them. */
+/**
+ * The items that open orders need more of than there is, each with the orders that wait for it, in the order to serve
+ * them.
+ */
 export function backorders(db: Books, { asOf }: { asOf?: string | null } = {}): BackorderReport {
   const day = asOf || today()
   const waiting = groupedBy(waitingLines(db), ({ itemId }) => itemId)
@@ -75,7 +81,7 @@ export function backorders(db: Books, { asOf }: { asOf?: string | null } = {}): 
   return { asOf: day, items, shortItems: items.length }
 }
 
-/** Every line of an open order that still owes an item, in the order to serve them. */
+/** Every line of an open order with an item still to be delivered, in the order to serve them. */
 const waitingLines = (db: Books): (Omit<BackorderLine, 'late'> & { itemId: number })[] =>
   rows(
     db,

@@ -1,4 +1,7 @@
-/** What happens to a quote between its writing and its invoice: it is sent, answered, taken up again, or thrown away. */
+/**
+ * The steps of a quote between its writing and its invoice: sending it, recording the customer's answer, reopening,
+ * revising and deleting it.
+ */
 import { today } from '../dates'
 import { dayFrom, oneOf, textFrom } from '../input'
 import { type Books, change, update, value } from '../ledger/books'
@@ -39,14 +42,14 @@ export function decideEstimate(db: Books, { estimateId, on, reason, ...decision 
   return true
 }
 
-/** Puts an answered quote back in play, as one that waits for its answer. */
+/** Reopens a quote that was accepted or declined: it waits for an answer again. */
 export function reopenEstimate(db: Books, { estimateId }: ByEstimate): true {
   const { id } = revocableEstimate(db, estimateId, 'reopening')
   update(db, 'estimates', id, { status: 'sent', ...UNDECIDED })
   return true
 }
 
-/** Takes a quote back to a draft, so that it can be corrected under the number it has. */
+/** Makes a quote a draft again, so that it can be corrected under the same number. */
 export function reviseEstimate(db: Books, { estimateId }: ByEstimate): true {
   const { id } = revocableEstimate(db, estimateId, 'revising')
   update(db, 'estimates', id, { status: 'draft', sent_at: null, ...UNDECIDED })
@@ -55,7 +58,7 @@ export function reviseEstimate(db: Books, { estimateId }: ByEstimate): true {
 
 const UNDECIDED = { decided_at: null, decline_reason: '', invoice_id: null, converted_at: null }
 
-/** A quote that can be taken back from its answer: what it became stands only while that invoice does. */
+/** Returns a quote whose answer can be undone. One that became an invoice can only be if that invoice is void. */
 function revocableEstimate(db: Books, id: number, doing: string): EstimateRow {
   const estimate = existingEstimate(db, id)
   if (estimate.invoice_status === 'void') return estimate
@@ -75,7 +78,10 @@ export function deleteEstimate(db: Books, { estimateId }: ByEstimate): true {
   return true
 }
 
-/** A quote that is not fully invoiced. One that is refuses: in the given words, if a single invoice took it whole. */
+/**
+ * Returns a quote that is not fully invoiced, and throws for one that is. If a single invoice covers all of it, the
+ * error message comes from `refusal`.
+ */
 export function uninvoicedEstimate(
   db: Books,
   id: number,
@@ -93,7 +99,7 @@ export function refuseDeclined({ number, status }: Pick<EstimateRow, 'number' | 
   }
 }
 
-/** Refuses a quote that a stage or an amount was billed against. */
+/** Refuses a quote of which any part has been invoiced. */
 export function refuseBilled(db: Books, { id, number }: Pick<EstimateRow, 'id' | 'number'>): void {
   if (value(db, 'SELECT 1 FROM estimate_invoices WHERE estimate_id = ?', id) !== null) {
     throw new Error(billedInStages(number))

@@ -1,4 +1,4 @@
-/** Turning a quote into its invoice: whole, once, and at the prices that were quoted. */
+/** Turns a quote into an invoice: all of it, only once, and at the quoted prices. */
 import { today } from '../dates'
 import { dayFrom } from '../input'
 import { type Books, rows, transact, update } from '../ledger/books'
@@ -10,9 +10,9 @@ import type { EstimateLineRow, EstimateRow } from './estimates'
 export interface Conversion {
   estimateId: number
   issueDate?: string | null
-  /** The customer's terms decide if left out. */
+  /** If left out, it follows from the customer's terms. */
   dueDate?: string | null
-  /** Posts the invoice at once, in place of leaving it a draft. */
+  /** Issues the invoice at once, in place of leaving it a draft. */
   issue?: boolean | null
   memo?: string | null
 }
@@ -50,7 +50,10 @@ export function convertEstimate(db: Books, { estimateId, issueDate, dueDate, iss
   })
 }
 
-/** The lines as they were quoted. Only goods whose stock is counted take their item along: they leave the shelf. */
+/**
+ * The lines as they were quoted. Only items with counted stock are named on the invoice, so that issuing it takes them
+ * out of stock.
+ */
 const linesToBill = (db: Books, estimateId: number): LineInput[] =>
   rows<EstimateLineRow & { revenue_code: string; goods_code: string | null }>(
     db,

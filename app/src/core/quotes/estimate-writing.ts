@@ -12,7 +12,7 @@ export interface NewEstimate {
   customerId: number
   estimateDate: string
   validUntil?: string | null
-  /** How many days the price holds, when no last day is given. */
+  /** How many days the price is valid. Used when `validUntil` is not given. */
   validDays?: number | null
   taxRateBp?: number | null
   memo?: string | null
@@ -20,7 +20,7 @@ export interface NewEstimate {
   lines: LineInput[]
 }
 
-// Numbers of their own, so that a quote which is never won leaves no hole among the invoices.
+// Quotes are numbered separately, so that a lost quote leaves no gap in the invoice numbers.
 const NUMBERS: NumberSeries = { name: 'estimate', prefix: 'Q', first: 1001 }
 
 export const nextEstimateNumber = (db: Books): string => nextNumber(db, NUMBERS)
@@ -54,11 +54,14 @@ export function createEstimate(db: Books, estimate: NewEstimate): number {
 
 export interface EstimateChange {
   id: number
-  /** Only what it carries is changed. */
+  /** Changes only the fields that it has. */
   patch?: Partial<NewEstimate> | null
 }
 
-/** A quote as `createEstimate` would be given it. An item that is no longer sold has left its line. */
+/**
+ * The present values of a quote, in the form in which `createEstimate` takes them. Archived items are left out of its
+ * lines.
+ */
 export function estimateAsGiven(db: Books, id: number): NewEstimate {
   const estimate = existingEstimate(db, id)
   return {
@@ -86,7 +89,7 @@ export function updateEstimate(db: Books, { id, patch: given }: EstimateChange):
   refuseUnlessDraft(estimate)
   const estimateDate = dayFrom(patch.estimateDate ?? estimate.estimate_date, BAD_DATE)
   const taxRateBp = taxRateFrom(patch.taxRateBp ?? estimate.tax_rate_bp)
-  // The days count only where the quote has no last day yet, or the patch takes it away.
+  // `validDays` is used only if the quote has no last day, or the patch removes it.
   const validUntil = patch.validUntil === undefined ? estimate.valid_until : patch.validUntil
   const expiry = expiryOf(estimateDate, { validUntil, validDays: patch.validDays })
   const customer = existingCustomer(db, patch.customerId ?? estimate.customer_id)
@@ -117,7 +120,7 @@ function refuseUnlessDraft({ number, status }: EstimateRow): void {
   throw new Error(`${number} is ${where}, so it cannot be edited. Reopen it first if it needs to change.`)
 }
 
-/** The last day that the price holds, or null. A given day goes before a number of days. */
+/** The last day on which the price is valid, or null. `validUntil` takes precedence over `validDays`. */
 function expiryOf(estimateDate: string, { validUntil, validDays }: Pick<NewEstimate, 'validUntil' | 'validDays'>) {
   const last = validUntil ?? (validDays == null ? null : daysLater(estimateDate, validDays))
   if (last === null) return null
@@ -128,7 +131,7 @@ function expiryOf(estimateDate: string, { validUntil, validDays }: Pick<NewEstim
 
 function daysLater(estimateDate: string, validDays: number): string {
   const expiry = addDays(estimateDate, daysFrom(validDays, 'Valid-for has to be a whole number of days', 1))
-  // Only a day that no calendar has, such as 30 February, has none after it.
+  // Null means that the estimate date does not exist, such as 30 February.
   if (expiry === null) throw new Error(BAD_DATE)
   return expiry
 }

@@ -1,4 +1,4 @@
-/** Quotes as they are read: with their money, and with what became of them. No quote ever posts anything. */
+/** Reads quotes with their money and their status. No quote ever posts anything. */
 
 import { ADDRESSEE, type Addressee } from '../customers/customers'
 import { today } from '../dates'
@@ -19,16 +19,16 @@ export interface EstimateRow {
   number: string
   customer_id: number
   estimate_date: string
-  /** The last day that the price holds; null when it always does. */
+  /** The last day on which the price is valid; null for no limit. */
   valid_until: string | null
   status: EstimateStatus
   tax_rate_bp: number
   memo: string
-  /** What the customer agrees to. */
+  /** The terms that the customer agrees to. */
   terms: string
   /** Where its page was last saved, relative to the company folder. */
   pdf_path: string | null
-  /** The one invoice that it was converted into; null also when it was billed in stages. */
+  /** The invoice that it was converted into; null if it was billed in stages. */
   invoice_id: number | null
   decline_reason: string
   created_at: string
@@ -43,14 +43,14 @@ export interface EstimateLineRow extends DocumentLineRow {
   estimate_id: number
 }
 
-/** A sent quote reads as expired once its last day has passed. The calendar itself changes nothing in the books. */
+/** The status that people see: a sent quote counts as expired after its last valid day. This is never stored. */
 export const derivedEstimateStatus = (
   { status, valid_until }: Pick<EstimateRow, 'status' | 'valid_until'>,
   day?: string | null,
 ): DerivedEstimateStatus =>
   status === 'sent' && valid_until !== null && valid_until < (day || today()) ? 'expired' : status
 
-/** The same in SQL, on the day @today. */
+/** `derivedEstimateStatus` in SQL, for the day @today. */
 const DERIVED_STATUS = "CASE WHEN status = 'sent' AND valid_until < @today THEN 'expired' ELSE status END"
 
 /** The quotes with their lines summed, for a query to select from. */
@@ -150,7 +150,7 @@ export function listEstimates(db: Books, options: EstimateListOptions = {}): Lis
   )
 }
 
-/** How many quotes, and what they come to with tax. */
+/** The number of some quotes, and their total with tax. */
 export interface QuotedSum {
   count: number
   value: number
@@ -160,13 +160,13 @@ export interface EstimateSummary extends Record<DerivedEstimateStatus, QuotedSum
   outstanding: QuotedSum
   won: QuotedSum
   lost: QuotedSum
-  /** Won out of all that was decided, in whole percent; null while nothing is. */
+  /** The share of won quotes among all that were decided, in whole per cent; null while none is. */
   winRateByCount: number | null
   winRateByValue: number | null
   total: QuotedSum
 }
 
-/** The quoting figures over a range of quote dates. A quote that nobody answered is neither won nor lost. */
+/** Sums up the quotes dated in a period. A quote without an answer counts as neither won nor lost. */
 export function estimateSummary(db: Books, { today: day, ...period }: Period & { today?: string | null } = {}) {
   const [from, to] = endsOf(period)
   const found = rows<QuotedSum & { status: DerivedEstimateStatus }>(

@@ -1,6 +1,6 @@
 /**
- * How much of an order has gone out, and what it still owes: counted from its invoices on every read, drafts included,
- * and stored nowhere. An invoice that is voided gives its quantities back by itself.
+ * How much of an order has been invoiced, and how much is still to be delivered. This is worked out from the invoices
+ * on every read, drafts included, and never stored. So voiding an invoice puts its quantities back on order.
  */
 import { type Books, rows } from '../ledger/books'
 import { lineAmount, sumOf } from '../ledger/money'
@@ -26,9 +26,9 @@ export interface OrderLine extends OrderLineRow {
   shippedMilli: number
   remainingMilli: number
   remainingCents: number
-  /** Null unless the line's item is counted. */
+  /** The item's stock; null for an item whose stock is not counted. */
   onHandMilli: number | null
-  /** What the shelf lacks for this line. */
+  /** How much more stock this line needs than there is. */
   shortMilli: number
 }
 
@@ -38,11 +38,11 @@ export interface OrderFulfilment {
   shippedMilli: number
   remainingMilli: number
   remainingCents: number
-  /** Whether nothing is owed any more. */
+  /** Whether everything has been invoiced. */
   complete: boolean
 }
 
-/** What invoices have taken of the order line `l`, in SQL. */
+/** The quantity of an order line `l` that is on invoices, in SQL. */
 export const SHIPPED = `(
   SELECT COALESCE(SUM(f.qty_milli), 0) FROM so_fulfilments f JOIN invoices i ON i.id = f.invoice_id
   WHERE f.so_line_id = l.id AND i.status <> 'void')`

@@ -1,4 +1,4 @@
-/** Invoicing what an order owes, all of it or a part, and taking such an invoice off the order again. */
+/** Invoices an order, all of what is left or a part, and can take a draft invoice off its order again. */
 import { dayFrom, listFrom, quantityFrom, wholeNumber } from '../input'
 import { type Books, change, insert, transact, update } from '../ledger/books'
 import { sumOf, unitsOf } from '../ledger/money'
@@ -12,9 +12,9 @@ import { existingOrder, type OrderRow } from './orders'
 export interface OrderInvoice {
   soId: number
   issueDate: string
-  /** The customer's terms decide if left out. */
+  /** If left out, it follows from the customer's terms. */
   dueDate?: string | null
-  /** Everything owed if left out. */
+  /** Everything not invoiced yet, if left out. */
   lines?: LineToInvoice[] | null
   taxRateBp?: number | null
   memo?: string | null
@@ -22,7 +22,7 @@ export interface OrderInvoice {
 
 export interface LineToInvoice {
   soLineId: number
-  /** Thousandths; all that the line owes if left out. */
+  /** In thousandths; all that is left of the line, if left out. */
   qty?: number | null
 }
 
@@ -35,9 +35,9 @@ export interface OrderInvoiceResult {
   invoiceId: number
   lines: number
   qtyMilli: number
-  /** What the order still owes. */
+  /** The quantity that is still to be invoiced. */
   remainingMilli: number
-  /** Whether nothing is owed any more. */
+  /** Whether this invoice has completed the order, and so closed it. */
   closed: boolean
 }
 
@@ -74,7 +74,7 @@ function everythingOwed({ number }: OrderRow, owed: OrderLine[]): Entry[] {
   return entries
 }
 
-/** Reads the entries in their order. Those of one order line are held together against what it owes. */
+/** Checks the lines to invoice. Several for the same order line are added up, and may not exceed what is left of it. */
 function readEntries({ number }: OrderRow, owed: OrderLine[], asked: LineToInvoice[]): Entry[] {
   const given = listFrom(asked, 'Name the lines to invoice, or leave it out to invoice everything owed')
   const askedOf = new Map<OrderLine, number>()
@@ -117,7 +117,10 @@ function writeInvoice(db: Books, order: OrderRow, invoice: OrderInvoice, entries
   return invoiceId
 }
 
-/** Notes which invoice line each entry became: the invoice keeps their order. */
+/**
+ * Records which invoice line belongs to which order line. The invoice keeps its lines in the order in which they were
+ * given.
+ */
 function link(db: Books, invoiceId: number, entries: Entry[]): void {
   const lineIds = invoiceLineIds(db, invoiceId)
   if (lineIds.length !== entries.length) {
@@ -135,7 +138,7 @@ function link(db: Books, invoiceId: number, entries: Entry[]): void {
   }
 }
 
-/** Takes a draft invoice off its order, and tells how many lines that freed. The draft itself stays. */
+/** Takes a draft invoice off its order, and returns how many of its lines that were. The draft itself stays. */
 export function unlinkInvoice(db: Books, { invoiceId }: { invoiceId: number }): number {
   const { id, number, status } = existingInvoice(db, invoiceId)
   if (status !== 'draft') {
@@ -144,7 +147,7 @@ export function unlinkInvoice(db: Books, { invoiceId }: { invoiceId: number }): 
     )
   }
   return transact(db, () => {
-    // An order that these quantities had closed owes them again.
+    // If the order had closed because it was invoiced in full, it is open again.
     change(
       db,
       `UPDATE sales_orders SET status = 'open', close_reason = '', closed_at = NULL

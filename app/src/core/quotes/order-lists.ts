@@ -1,4 +1,4 @@
-/** Sales orders side by side: all of them, and those that customers still wait for. */
+/** Lists sales orders: all of them, and those still to be delivered. */
 import { compareDates, today } from '../dates'
 import { oneOf } from '../input'
 import { type Books, rows } from '../ledger/books'
@@ -18,7 +18,7 @@ export interface ListedOrder
   orderedMilli: number
   shippedMilli: number
   remainingCents: number
-  /** Whether nothing is owed any more. */
+  /** Whether everything has been invoiced. */
   complete: boolean
 }
 
@@ -33,10 +33,10 @@ export interface OrderListOptions extends RowRange {
   asOf?: string | null
 }
 
-/** What an order line still owes, in SQL. */
+/** The quantity of an order line that is still to be invoiced, in SQL. */
 const REMAINING = 'MAX(l.qty_milli - l.shipped, 0)'
 
-/** Every order with what it came to and what it still owes, newest first. */
+/** Every order with its total and what is still to be invoiced, newest first. */
 export function listSalesOrders(db: Books, options: OrderListOptions = {}): ListedOrder[] {
   const { customerId, open, late } = options
   const status = options.status ? oneOf(options.status, SO_STATUSES, `Not an order status: ${options.status}`) : null
@@ -72,7 +72,7 @@ export interface OpenOrdersReport {
   lateCount: number
 }
 
-/** What customers wait for: the late orders first, then by the day that was promised. */
+/** The open orders that customers wait for, by the promised date, so that late ones come first. */
 export function openOrders(db: Books, { asOf }: { asOf?: string | null } = {}): OpenOrdersReport {
   const day = asOf || today()
   const waiting = listSalesOrders(db, { status: 'open' })

@@ -1,17 +1,20 @@
 /**
- * Where an order stands. One that was invoiced in full is closed by that; when a voided invoice leaves something of it
- * owed again, it is open again, and nobody has to remember to open it.
+ * The status of an order. It closes by itself when it has been invoiced in full. If such an invoice is voided later,
+ * the order counts as open again, and nobody has to reopen it.
  */
 import { type Books, rows } from '../ledger/books'
 import { SHIPPED } from './order-fulfilment'
 
-/** Why an order closes by itself. */
+/** The reason that is stored when an order closes by itself. */
 export const IN_FULL = 'invoiced in full'
 
-/** The present moment as an order notes its steps, to the millisecond: "2026-03-31T14:05:09.120Z". */
+/** The present time in the form that orders store, to the millisecond: "2026-03-31T14:05:09.120Z". */
 export const stepTime = (): string => new Date().toISOString()
 
-/** The orders as they stand, for a query to select from that is also given what `openAgain` finds. */
+/**
+ * The orders with their true status, for queries to select from. The query also needs the parameter that `openAgain`
+ * returns.
+ */
 export const ORDERS = `(
   SELECT id, number, customer_id, order_date, promised_date, IIF(again, 'open', status) AS status, memo, ship_to,
     customer_ref, job_id, estimate_id, IIF(again, '', close_reason) AS close_reason, created_at, opened_at,
@@ -19,8 +22,8 @@ export const ORDERS = `(
   FROM (SELECT *, id IN (SELECT value FROM json_each(@openAgain)) AS again FROM sales_orders))`
 
 /**
- * Finds the orders that a voided invoice has opened again, or whether one order is among them. Void invoices are few, so
- * the query starts from those, however many orders there are.
+ * Finds the closed orders that count as open again because an invoice was voided; with an id, only that order if it is
+ * one. The query starts from the void invoices, since these are few.
  */
 export function openAgain(db: Books, orderId?: number): { openAgain: string } {
   const found = rows<{ id: number }>(

@@ -1,4 +1,4 @@
-/** What people do with a sales order: they open it, close it, or call it off. */
+/** The steps of a sales order: opening, closing and cancelling it. */
 import { textOf } from '../input'
 import { type Books, update } from '../ledger/books'
 import { unitsOf } from '../ledger/money'
@@ -13,7 +13,7 @@ interface OrderStep {
   on?: string | null
 }
 
-/** False when the order was open already. */
+/** Opens a draft. Returns false if the order was open already. */
 export function openSalesOrder(db: Books, { soId, on }: Omit<OrderStep, 'reason'>): boolean {
   const order = existingOrder(db, soId)
   refuseCancelled(order)
@@ -25,12 +25,12 @@ export function openSalesOrder(db: Books, { soId, on }: Omit<OrderStep, 'reason'
   return true
 }
 
-/** Ends an order, also one that still owes something, and tells what that is. */
+/** Closes an order, even if something is still to be delivered, and returns how much that is. */
 export function closeSalesOrder(db: Books, { soId, reason, on }: OrderStep) {
   const order = existingOrder(db, soId)
   refuseCancelled(order)
   const { remainingMilli, remainingCents } = fulfilment(db, order.id)
-  // In these words an order closes by itself, and opens again by itself.
+  // This reason is reserved for orders that close by themselves, since those can open again by themselves.
   if (textOf(reason) === IN_FULL && remainingMilli > 0) {
     throw new Error(
       `Order ${order.number} is not ${IN_FULL}: ${unitsOf(remainingMilli)} still on order. Give another reason.`,
@@ -40,7 +40,7 @@ export function closeSalesOrder(db: Books, { soId, reason, on }: OrderStep) {
   return { closed: true as const, shortMilli: remainingMilli, shortCents: remainingCents }
 }
 
-/** Calls an order off. One that was invoiced, if only by a draft, did happen. */
+/** Cancels an order. One that has an invoice, even a draft, cannot be cancelled. */
 export function cancelSalesOrder(db: Books, { soId, reason }: Omit<OrderStep, 'on'>): true {
   const { id, number } = existingOrder(db, soId)
   if (fulfilment(db, id).shippedMilli > 0) {

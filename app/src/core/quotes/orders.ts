@@ -1,4 +1,4 @@
-/** Sales orders: what a customer has agreed to buy and waits for. An order posts nothing and moves no stock. */
+/** Sales orders: what a customer has ordered and waits for. An order posts nothing and moves no stock. */
 import { ADDRESSEE, type Addressee, existingCustomer } from '../customers/customers'
 import { dayFrom, listFrom, oneOf, textOf, wholeNumber } from '../input'
 import { accountByCode } from '../ledger/accounts'
@@ -35,7 +35,7 @@ export interface OrderRow {
   closed_at: string | null
 }
 
-/** Whether a line is taxed is settled when it is invoiced. */
+/** A line of an order. Whether it is taxed is decided when it is invoiced. */
 export type OrderLineInput = Omit<LineInput, 'taxable'>
 
 export interface NewOrder {
@@ -90,7 +90,10 @@ function promiseFrom(given: string, orderDate: string): string {
   return promisedDate
 }
 
-/** A line earns into its item's account, whatever else it names; without an item, into the first account of sales. */
+/**
+ * Checks the lines of an order. The revenue account of a line is always that of its item. Without an item, it is the
+ * one given, or else the company's usual account for sales.
+ */
 function readOrderLines(db: Books, lines: OrderLineInput[]): Omit<SalesLine, 'taxable'>[] {
   const given = lines.map((line) => {
     const itemCode = line?.itemCode || null
@@ -116,7 +119,7 @@ export interface QuotedOrder extends Pick<NewOrder, 'orderDate' | 'promisedDate'
   estimateId: number
 }
 
-/** Opens an order for what was quoted. The quote itself stays as it is. */
+/** Makes an open order from a quote. The quote itself stays as it is. */
 export function fromEstimate(db: Books, { estimateId, orderDate, promisedDate, customerRef }: QuotedOrder): number {
   const { id, number, status, customer_id, job_id } = existingEstimate(db, estimateId)
   if (status === 'declined') throw new Error(`Estimate ${number} was declined`)

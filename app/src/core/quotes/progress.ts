@@ -1,6 +1,6 @@
 /**
- * Billing a quoted job in stages, or any amount against it. Each invoice takes an even slice of the whole quote, so that
- * labour and materials, taxed and exempt, stand in it as they stand in the quote.
+ * Bills a quoted job in stages, or any amount of it. Each invoice takes the same share of everything in the quote, so
+ * that its accounts, and taxed and exempt amounts, have the same proportions.
  */
 import { today } from '../dates'
 import { amountFrom, dayFrom, wholeNumber } from '../input'
@@ -16,12 +16,12 @@ import { listStages, type StageView } from './stages'
 export interface SlicePart {
   accountCode: string
   taxable: boolean
-  /** What the quote has of it. */
+  /** The amount in the quote for this account and tax treatment. */
   weight: number
   amount: number
 }
 
-/** Splits an amount over the quote's accounts, and over what is taxed and what is exempt, as the quote itself is. */
+/** Splits an amount by account and by taxed or exempt, in the proportions of the quote. */
 export function sliceOf(db: Books, estimateId: number, amountCents: number): SlicePart[] {
   const groups = rows<Omit<SlicePart, 'amount' | 'taxable'> & { taxable: 0 | 1 }>(
     db,
@@ -42,16 +42,16 @@ export function sliceOf(db: Books, estimateId: number, amountCents: number): Sli
 
 export interface Billing {
   estimateId: number
-  /** The stage that it bills; none for an amount that was never in the plan. */
+  /** The stage to bill; none for an amount outside the schedule. */
   stageId?: number | null
-  /** Cents before tax; what the stage was planned at if left out. */
+  /** In cents before tax; the planned amount of the stage, if left out. */
   amount?: number | null
-  /** The words on the invoice. */
+  /** The text of the invoice's lines. */
   description?: string | null
   issueDate?: string | null
-  /** The customer's terms decide if left out. */
+  /** If left out, it follows from the customer's terms. */
   dueDate?: string | null
-  /** Posts the invoice at once, in place of leaving it a draft. */
+  /** Issues the invoice at once, in place of leaving it a draft. */
   issue?: boolean | null
   memo?: string | null
 }
@@ -60,10 +60,13 @@ export interface BillingResult {
   invoiceId: number
   net: number
   tax: number
-  /** What to know about it, in sentences: billing may depart from the plan, and past the quote. */
+  /** Warnings in sentences, where the billing differs from the schedule or goes beyond the quote. */
   warnings: string[]
   stageId: number | null
-  /** The goods on a quote that is now billed in full. Its invoices have moved none of them, so they are to be counted. */
+  /**
+   * The stocked items on a quote that is now fully billed. Progress invoices take nothing out of stock, so these have
+   * to be counted.
+   */
   goods: QuotedGoods[]
 }
 
@@ -134,7 +137,7 @@ function waitingStage(db: Books, { id, number }: EstimateRow, stageId: number): 
   return stage
 }
 
-/** What a quote was billed, and how much of that on invoices which ask for nothing any more. */
+/** How much of a quote has been billed, and how much of that on invoices that are void now. */
 const billedSoFar = (db: Books, estimateId: number) =>
   row<Pick<ProgressView, 'billed' | 'voided'>>(
     db,
@@ -163,7 +166,10 @@ const linesOf = (parts: SlicePart[], label: string) =>
     revenueAccountCode: accountCode,
   }))
 
-/** Whoever lets the work be billed has said yes; a quote that is billed in full is done. */
+/**
+ * Updates the status of a quote after billing. Billing a part means that the customer has accepted; a quote billed in
+ * full is finished.
+ */
 function moveOn(db: Books, { id, status, decided_at }: EstimateRow, date: string, isDone: boolean): void {
   const decided = { decided_at: decided_at ?? date }
   if (isDone) update(db, 'estimates', id, { status: 'converted', converted_at: date, ...decided })
@@ -185,10 +191,10 @@ export interface ProgressView extends Pick<EstimateRow, 'number' | 'status'> {
   /** Every amount is before tax. */
   quoted: number
   planned: number
-  /** Whether the stages come to just what was quoted. */
+  /** Whether the stages add up to exactly the quoted amount. */
   scheduleCovers: boolean
   billed: number
-  /** How much of that was billed on invoices voided since. */
+  /** The part of `billed` that is on void invoices. */
   voided: number
   remaining: number
   /** Billed less quoted. */
@@ -198,7 +204,7 @@ export interface ProgressView extends Pick<EstimateRow, 'number' | 'status'> {
   invoices: ProgressInvoice[]
 }
 
-/** Where a quote stands between what was quoted, planned and billed. A draft counts as billed, and a void invoice too. */
+/** Compares what was quoted, planned and billed. Drafts count as billed, and so do void invoices. */
 export function estimateProgress(db: Books, estimateId: number): ProgressView {
   const { id, number, status, totals } = existingEstimate(db, estimateId)
   const quoted = totals.subtotal

@@ -1,4 +1,4 @@
-/** The stages that a customer has agreed to pay a quoted job in: a plan, from which billing may depart. */
+/** The stages in which a customer pays for a quoted job. They are a plan; the invoices may differ from it. */
 import { listFrom, oneOf, textFrom, textOf, wholeNumber } from '../input'
 import { type Books, change, insert, rows, transact, update } from '../ledger/books'
 import { allocate, shareHalfAway, sumOf } from '../ledger/money'
@@ -11,12 +11,12 @@ export interface StageRow {
   id: number
   estimate_id: number
   name: string
-  /** Which of the next two figures counts. */
+  /** Which of the next two fields applies. */
   basis: StageBasis
   amount_cents: number
-  /** Of the quote before tax, in basis points. */
+  /** The share of the quote before tax, in basis points. */
   percent_bp: number
-  /** When it falls due, in words. */
+  /** When it is due, in words. */
   due_note: string
   sort_order: number
   created_at: string
@@ -26,12 +26,12 @@ export interface StageView extends StageRow {
   planned: number
   billed: number
   invoiceId: number | null
-  /** Once billed, a stage stays billed, also when its invoice is voided. */
+  /** A stage stays billed even if its invoice is voided. */
   state: 'billed' | 'waiting'
   estimateNumber: string
 }
 
-/** A quote's stages in their order. What they come to follows the quote's lines. */
+/** The stages of a quote, in order. Their planned amounts follow the quote's lines. */
 export function listStages(db: Books, estimateId: number): StageView[] {
   const { id, number, totals } = existingEstimate(db, estimateId)
   const stages = rows<StageRow & { invoiceId: number | null; billed: number }>(
@@ -50,7 +50,10 @@ export function listStages(db: Books, estimateId: number): StageView[] {
   }))
 }
 
-/** Percentages that make up the whole quote share it out to the cent. Any others are each rounded alone. */
+/**
+ * The planned amount of each stage. If the percentages add up to 100, so do the amounts, to the cent. Otherwise each is
+ * rounded by itself.
+ */
 function plannedOf(stages: StageRow[], subtotal: number): number[] {
   const percents = stages.map(({ basis, percent_bp }) => (basis === 'percent' ? percent_bp : 0))
   const isWhole = sumOf(percents, (percent) => percent) === 10_000
@@ -71,7 +74,7 @@ export interface StageInput {
   dueNote?: string | null
 }
 
-/** A quote's schedule as `setStages` would be given it. */
+/** The present schedule of a quote, in the form in which `setStages` takes it. */
 export const stagesAsGiven = (db: Books, estimateId: number): StageInput[] =>
   listStages(db, estimateId).map(({ id, name, basis, amount_cents, percent_bp, due_note }) => ({
     id,
@@ -83,7 +86,7 @@ export const stagesAsGiven = (db: Books, estimateId: number): StageInput[] =>
 
 type CheckedStage = Pick<StageRow, 'name' | 'basis' | 'amount_cents' | 'percent_bp' | 'due_note'>
 
-/** Replaces the schedule. Of a stage that was billed only its name, its note and its place can change. */
+/** Replaces the schedule. A stage that has been billed keeps its amount; only its name, note and place can change. */
 export function setStages(db: Books, estimateId: number, schedule: StageInput[]): StageView[] {
   const { id, number } = existingEstimate(db, estimateId)
   const stages = listFrom(schedule, 'A schedule is a list of stages', 0)
@@ -121,7 +124,7 @@ function checkStage(stage: StageInput, place: string): CheckedStage {
   return { name, basis, amount_cents, percent_bp, due_note: textOf(stage.dueNote).trim() }
 }
 
-/** A figure above 0, or 0 for anything else: that is refused where the figure counts. */
+/** Reads a figure above 0, and gives 0 for anything else. The caller refuses 0 where the figure matters. */
 const figureFrom = (given: unknown): number => Math.max(0, wholeNumber(given) ?? 0)
 
 const figureOf = ({ basis, amount_cents, percent_bp }: StageRow) => ({ basis, amount_cents, percent_bp })
