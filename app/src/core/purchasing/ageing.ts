@@ -9,7 +9,10 @@ export interface OwedBill extends Pick<BillRow, 'id' | 'reference' | 'bill_date'
   vendor_name: string
 }
 
-/** Counts what was paid and credited by then. A bill voided since is left out, also before it was voided. */
+/**
+ * The unpaid bills at a date, after payments and credits made by then. A bill that has been voided is left out, also at
+ * dates before it was.
+ */
 export function apAging(db: Books, asked: { asOf: string }): AgingReport<OwedBill> {
   const asOf = asOfFrom(asked.asOf)
   const owed = rows<OwedBill>(

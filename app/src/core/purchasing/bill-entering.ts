@@ -11,7 +11,7 @@ import { existingBill, nameOf } from './bills'
 export interface EnteredBill {
   entryId: number
   total: number
-  /** How many receipts of stock it made. */
+  /** The number of items that it added to stock. */
   stockMoves: number
 }
 
@@ -46,7 +46,7 @@ export function enterBill(db: Books, id: number, accounts: OtherAccounts = {}): 
   })
 }
 
-/** Takes a bill out of the books and its goods off the shelf. It keeps its lines and the credit set against it. */
+/** Voids a bill and takes its goods out of stock. It keeps its lines and the credit set against it. */
 export function voidBill(db: Books, id: number, options: VoidOptions = {}): true {
   const bill = existingBill(db, id)
   if (bill.status === 'void') throw new Error('That bill is already void')

@@ -11,11 +11,11 @@ export interface NewBill {
   vendorId: number
   reference?: string | null
   billDate: string
-  /** The vendor's terms decide if left out. */
+  /** If left out, it follows from the vendor's terms. */
   dueDate?: string | null
   memo?: string | null
   lines: BillLineInput[]
-  /** Posts it at once, in place of leaving it a draft: it is written and entered, or neither. */
+  /** Enters it at once, in the same transaction, in place of leaving it a draft. */
   enter?: boolean | null
 }
 

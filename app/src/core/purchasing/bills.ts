@@ -1,4 +1,4 @@
-/** Bills as they are read: each with its money, and side by side. */
+/** Reads bills with their money, one by one and as a list. */
 import { periodFrom, wordsOf } from '../input'
 import { type Books, row, rows } from '../ledger/books'
 import { endsOf, FIRST_DATE, LAST_DATE, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
@@ -14,7 +14,7 @@ export interface BillRow {
   reference: string
   bill_date: string
   due_date: string
-  /** The only stored status: what was paid is worked out on every read. */
+  /** The stored status. How far the bill is paid is worked out on every read. */
   status: 'draft' | 'entered' | 'void'
   memo: string
   entry_id: number | null
@@ -41,7 +41,7 @@ export interface BillPaymentRow {
   /** The bank account or card that the money left. */
   pay_account_id: number
   entry_id: number | null
-  /** 1 once the cheque that paid was voided: the row stays, and no sum counts it. */
+  /** 1 once the payment's cheque was voided. The row stays, but no sum counts it. */
   voided: 0 | 1
   created_at: string
 }
@@ -98,7 +98,7 @@ export function existingBill(db: Books, id: number): BillView {
   return bill
 }
 
-/** The vendor with the number that the vendor gave the bill. */
+/** What a bill is called: the vendor's name and the vendor's number for it. */
 export const nameOf = ({ vendor_name, reference }: Pick<BillView, 'vendor_name' | 'reference'>): string =>
   reference ? `${vendor_name} ${reference}` : vendor_name
 
@@ -109,18 +109,18 @@ export interface ListedBill
   derivedStatus: DerivedBillStatus
 }
 
-/** The period is one of bill dates. */
+/** The period refers to the dates of the bills. */
 export interface BillListOptions extends Period, RowRange {
   status?: BillRow['status'] | null
   /** Only the bills due on this day or later. */
   dueFrom?: string | null
-  /** Only the bills due before this day, and the last of them first: so a list goes back in time. */
+  /** Only the bills due before this day, sorted backwards from it. */
   dueBefore?: string | null
   /** Only the bills whose reference and vendor's name hold each of these words. */
   search?: string | null
 }
 
-/** Bills with their money, the one due first at the top. A screen that draws a part at a time asks for just that part. */
+/** Bills with their money, the earliest due first. A long list can be asked for in parts. */
 export function listBills(db: Books, options: BillListOptions = {}): ListedBill[] {
   const { status, dueFrom, dueBefore, search } = options
   const [from, to] = endsOf(options)
@@ -147,7 +147,7 @@ export function listBills(db: Books, options: BillListOptions = {}): ListedBill[
   )
   return found.map((bill) => {
     const totals = billTotalsOf(bill)
-    // Named one by one: on a long list, a rest of the row costs more than the query.
+    // Each field is named because copying the rest of a row (`...rest`) takes longer than the query on a long list.
     return {
       id: bill.id,
       reference: bill.reference,
@@ -168,7 +168,7 @@ export interface UpcomingBill extends Pick<BillRow, 'id' | 'reference' | 'due_da
   totals: BillTotals
 }
 
-/** What has to be paid in a range of dates, both ends included. */
+/** The unpaid bills that are due in a period, both ends included. */
 export function upcomingBills(db: Books, period: { from: string; to: string }): UpcomingBill[] {
   const { from, to } = periodFrom(period, 'Upcoming bills needs a from and a to date, as YYYY-MM-DD')
   return rows<Omit<UpcomingBill, 'totals'> & BillSums>(

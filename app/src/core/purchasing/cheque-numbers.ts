@@ -16,7 +16,7 @@ export function nextCheckNumber(db: Books, accountId: number): number {
   return isUsed(db, accountId, next) ? firstFreeAfter(db, accountId, next) : next
 }
 
-/** A run that was renumbered can leave other cheques standing in the way. */
+/** The first unused number after a used one. Renumbered cheques can have taken the numbers that come next. */
 const firstFreeAfter = (db: Books, accountId: number, number: number): number =>
   value<number>(
     db,
@@ -37,7 +37,7 @@ export function refuseUsedNumber(db: Books, accountId: number, number: number): 
   if (isUsed(db, accountId, number)) throw new Error(`Cheque ${number} already exists on this account.`)
 }
 
-/** Says where a new cheque book begins. */
+/** Sets the first number of a new cheque book. */
 export function setNextCheckNumber(db: Books, accountId: number, given: number): number {
   const number = chequeNumberFrom(given)
   const highest = highestNumber(db, accountId)
@@ -48,7 +48,7 @@ export function setNextCheckNumber(db: Books, accountId: number, given: number):
   return number
 }
 
-/** The cheque book goes on after the sheet that was used last, whatever its number. */
+/** Continues the numbering after the cheque that was used last, whatever its number. */
 export function goOnAfter(db: Books, accountId: number, number: number): number {
   setMeta(db, settingOf(accountId), number + 1)
   return number + 1

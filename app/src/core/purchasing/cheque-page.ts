@@ -1,6 +1,6 @@
 /**
- * The page of a cheque run: a sheet of Letter stock for each cheque, with the cheque on top and two stubs under it. Every
- * place on it is fixed, because the stock is printed already and the envelope has a window.
+ * The pages of a cheque run. Each cheque is printed on a sheet of Letter cheque paper, with two stubs below it. All
+ * positions are fixed, since the paper is preprinted and the envelope has a window.
  */
 import { addDays } from '../dates'
 import { filedAt } from '../folder/file-names'
@@ -21,7 +21,7 @@ export interface ChequeFace {
   memo: string
   bank: { code: string; name: string }
   company: { name: string; address: string }
-  /** What it pays. */
+  /** The bills that it pays. */
   stub: { reference: string; date: string; amount: number }[]
   status: ChequeRow['status']
 }
@@ -41,7 +41,7 @@ export const checkFace = ({ bill, ...cheque }: ChequeView, { name, address }: Co
   status: cheque.status,
 })
 
-/** How far a printer is off, in millimetres to the right and down. */
+/** Corrects the position for a printer, in millimetres to the right and down. */
 export interface Offsets {
   offsetX?: number | null
   offsetY?: number | null
@@ -70,10 +70,10 @@ ${stub(face, 'Your copy')}
 `.text
 }
 
-/** What is no number moves nothing. */
+/** An offset in millimetres; 0 for anything that is no number. */
 const millimetres = (offset: unknown): number => (Number.isFinite(Number(offset)) ? Number(offset) : 0)
 
-/** Cents, and characters, from which on the usual type would not fit its place. */
+/** Above these, in cents and in characters, an amount or a name is printed smaller to fit its place. */
 const MILLION = 100_000_000
 const LONG_NAME = 60
 
@@ -108,12 +108,12 @@ const stub = ({ company, ...face }: ChequeFace, name: string): Markup => html`<s
 
 const LONG_DATE = new Intl.DateTimeFormat('en-US', { dateStyle: 'long', timeZone: 'UTC' })
 
-/** "March 5, 2025". A day that no calendar has stays as it is written. */
+/** A date as "March 5, 2025". One that does not exist stays as it was written. */
 const longDate = (date: string): string => (addDays(date, 0) ? LONG_DATE.format(Date.parse(date)) : date)
 
 /**
- * Where the page of a run is filed: by its first and last number, and by the bank account too where another account's
- * cheques have such numbers.
+ * The path for the PDF of a run. Its name has the first and the last cheque number, and the id of the bank account if
+ * another account has a cheque with the same number.
  */
 export function chequeRunPath(db: Books, run: ChequeView[]): string {
   const [first, last] = [run[0], run.at(-1)] as [ChequeView, ChequeView]

@@ -1,4 +1,4 @@
-/** Marking cheques printed, under other numbers where the printer has spoiled some sheets. */
+/** Marks cheques as printed, and renumbers them if the printer has spoiled some sheets. */
 import { today } from '../dates'
 import { dayFrom, listFrom } from '../input'
 import { type Books, transact, update } from '../ledger/books'
@@ -7,7 +7,7 @@ import { type ChequeView, existingCheque } from './cheques'
 
 export interface PrintedRun {
   checkIds: number[]
-  /** The number on the run's first sheet, where that is not the one we thought it would be. */
+  /** The number on the first sheet of paper, if it is not the one that was expected. */
   startNumber?: number | null
   /** The day on which they were printed; today if left out. */
   on?: string | null
@@ -26,24 +26,25 @@ export function markPrinted(db: Books, { checkIds, startNumber, on }: PrintedRun
   })
 }
 
-/** The cheques with these ids, in their order. One that is named twice is still one sheet of paper. */
+/** The cheques with these ids, in the same order, each only once. */
 export const chequesOf = (db: Books, ids: number[]): ChequeView[] => [
   ...new Map(ids.map((id) => existingCheque(db, id)).map((cheque) => [cheque.id, cheque])).values(),
 ]
 
-/** Numbers a run from its first sheet on, and gives the number that follows the last. */
+/** Numbers the cheques of a run anew from `startNumber`, and returns the number after the last. */
 function renumber(db: Books, run: ChequeView[], startNumber: number): number {
   const accountId = run[0]?.bank_account_id as number
   if (run.some((cheque) => cheque.bank_account_id !== accountId)) {
     throw new Error("Renumber one account's cheques at a time: two accounts are two cheque books.")
   }
-  // The new numbers may overlap the old ones, so these make room first: no other cheque has a number below zero.
+  // The new numbers may overlap the old ones, which have to be unique. So the old ones become negative first, as no
+  // other cheque's are.
   for (const cheque of run) update(db, 'checks', cheque.id, { check_number: -cheque.check_number })
   let number = startNumber
   for (const cheque of run.toSorted((one, other) => one.check_number - other.check_number)) {
     refuseUsedNumber(db, accountId, number)
     update(db, 'checks', cheque.id, { check_number: number })
-    // The bank's statement has the number that stands on the paper.
+    // The bank's statement will show the number printed on the paper.
     if (cheque.payment_id !== null) update(db, 'bill_payments', cheque.payment_id, { reference: String(number) })
     number++
   }

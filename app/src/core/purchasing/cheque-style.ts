@@ -1,4 +1,4 @@
-/** How a cheque run lies on Letter stock. Each distance is measured from the edges of its panel. */
+/** The layout of a cheque run on Letter paper. Distances are measured from the edges of each panel. */
 import { html } from '../html'
 
 export const CHEQUE_STYLE = html`<style>

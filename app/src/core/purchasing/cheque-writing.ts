@@ -1,4 +1,4 @@
-/** Paying a bill by cheque, and taking such a cheque back. */
+/** Writes cheques that pay bills, and voids them. */
 import { now } from '../dates'
 import { dayFrom, textFrom, textOf } from '../input'
 import { existingAccount } from '../ledger/accounts'
@@ -14,16 +14,16 @@ import { payBill } from './payments'
 export interface NewCheque {
   billId: number
   date: string
-  /** Cents; all that is owed on the bill if left out. */
+  /** In cents; the unpaid balance of the bill, if left out. */
   amount?: number | null
   payAccountCode?: string | null
   /** The bill's reference if left out. */
   memo?: string | null
-  /** The next of the account's cheque book if left out. */
+  /** The next number of the account, if left out. */
   number?: number | string | null
 }
 
-/** Pays a bill as any other payment does, and puts the cheque on the list of those to be printed. */
+/** Records the payment of a bill, and adds the cheque to those to be printed. */
 export function writeCheck(db: Books, cheque: NewCheque) {
   const date = dayFrom(cheque.date, 'A cheque needs a date, as YYYY-MM-DD')
   const bill = existingBill(db, cheque.billId)
@@ -57,7 +57,7 @@ export function writeCheck(db: Books, cheque: NewCheque) {
   })
 }
 
-/** Reverses the payment behind a cheque, so that its bill is owed again. The number stays used. */
+/** Voids a cheque and reverses its payment, so that the bill is unpaid again. The number is never used again. */
 export function voidCheck(db: Books, id: number, options: VoidOptions = {}) {
   const { check_number: number, ...cheque } = existingCheque(db, id)
   if (cheque.status === 'void') throw new Error(`Cheque ${number} is already void.`)

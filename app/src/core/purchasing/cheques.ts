@@ -1,4 +1,4 @@
-/** The cheque register: every paper cheque that was written to pay a bill. */
+/** The cheque register: reads the cheques that were written to pay bills. */
 import { type Books, row, rows } from '../ledger/books'
 import { endsOf, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
 import { amountInWords } from './cheque-words'
@@ -8,7 +8,7 @@ export interface ChequeRow {
   check_number: number
   /** The account that it is drawn on. */
   bank_account_id: number
-  /** The bill payment that it carries. */
+  /** The bill payment that was made with it. */
   payment_id: number | null
   vendor_id: number | null
   /** The vendor's name when it was written. */
@@ -64,7 +64,7 @@ export function existingCheque(db: Books, id: number): ChequeView {
   return cheque
 }
 
-/** The period is one of cheque dates. */
+/** The period refers to the dates of the cheques. */
 export interface ChequeListOptions extends Period, RowRange {
   status?: ChequeRow['status'] | null
   bankAccountId?: number | null

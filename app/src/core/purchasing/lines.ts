@@ -1,4 +1,4 @@
-/** One line of a bill: how it arrives, and which account it is coded to. */
+/** The lines of bills: reads and checks them, and finds their accounts. */
 import { amountFrom, quantityFrom, textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, accountById } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
@@ -12,11 +12,11 @@ export interface BillLineInput {
   description?: string | null
   itemCode?: string | null
   accountCode?: string | null
-  /** Counts when there is no `accountCode`. */
+  /** Used when there is no `accountCode`. */
   accountId?: number | null
   /** Cents. */
   amount: number
-  /** Thousandths; an item whose stock is counted needs it. */
+  /** In thousandths. Required for an item whose stock is counted. */
   qty?: number | null
 }
 
@@ -38,7 +38,7 @@ export interface BillLineRow {
 /** A checked line, as its table keeps it. */
 export type BillLine = Pick<BillLineRow, 'description' | 'account_id' | 'amount_cents' | 'item_id' | 'qty_milli'>
 
-/** Reads the lines in their order. The first that cannot be bought is refused by its number. */
+/** Reads and checks lines. The error names the first line that is wrong by its number. */
 export function readBillLines(db: Books, lines: BillLineInput[], vendor: VendorRow): BillLine[] {
   const read = lines.map((line, index) => readLine(db, line ?? {}, `Line ${index + 1}`, vendor))
   checkedSize(sumOf(read, ({ amount_cents }) => amount_cents))
@@ -62,7 +62,9 @@ function readLine(db: Books, line: BillLineInput, name: string, vendor: VendorRo
 const quantityOf = ({ qty }: BillLineInput, { tracked, code }: ItemRow, name: string): number | null =>
   tracked ? quantityFrom(qty, `${name}: ${code} is a tracked item, so it needs a quantity.`) : wholeNumber(qty)
 
-/** Goods whose stock is counted go to their stock account, whatever the line says. */
+/**
+ * The account of a line. An item whose stock is counted always goes to its inventory account, whatever the line says.
+ */
 function accountOf(db: Books, line: BillLineInput, item: ItemRow | null, vendor: VendorRow): AccountRow | null {
   if (item?.tracked && item.inventory_account_id !== null) return accountById(db, item.inventory_account_id)
   if (line.accountCode) return accountByCode(db, line.accountCode)
@@ -70,7 +72,7 @@ function accountOf(db: Books, line: BillLineInput, item: ItemRow | null, vendor:
   return id === null ? null : accountById(db, id)
 }
 
-/** Refuses an account that nothing is bought for. */
+/** Refuses an account that a purchase cannot be coded to. */
 export function checkBuysFor(
   db: Books,
   account: AccountRow | null,
@@ -87,7 +89,10 @@ export function checkBuysFor(
   checkNotPayables(db, account, name)
 }
 
-/** What is owed to vendors goes there by itself. A line on the same account would take its document out of the books. */
+/**
+ * Refuses Accounts Payable as the account of a line. Posting credits the whole amount there anyway, so such a line
+ * would cancel itself out.
+ */
 export function checkNotPayables(db: Books, { code, name: words }: AccountRow, name: string): void {
   if (code !== codeIfAny(db, 'payables')) return
   throw new Error(`${name}: ${code} ${words} takes what is owed by itself. Say what this was for.`)

@@ -1,4 +1,4 @@
-/** The bill that follows a purchase order, and how it compares with it. Differences are told, and never refused. */
+/** Makes bills from purchase orders, and compares the two. Differences are reported, but never prevent the bill. */
 import { textOf, wholeNumber } from '../input'
 import { type Books, insert, transact } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
@@ -29,14 +29,17 @@ export interface OrderMatch {
   poId: number
   number: string
   ordered: number
-  /** By the bills before this one. */
+  /** The total of earlier bills for the order. */
   alreadyBilled: number
   billTotal: number
   notes: MatchNote[]
   agrees: boolean
 }
 
-/** Compares the lines of a bill with an order. Each is held against the whole of the line that was ordered. */
+/**
+ * Compares the lines of a bill with an order. Each is compared with the full amount of its order line, even if an
+ * earlier bill has covered a part.
+ */
 export const matchToOrder = (db: Books, poId: number, lines: OrderedBillLine[]): OrderMatch =>
   match(existingPurchaseOrder(db, poId), lines)
 
@@ -68,7 +71,7 @@ function noteOn(order: PurchaseOrderView, bought: OrderedBillLine, line: number)
   return { kind: 'price', line, description, ordered, billed, difference, what }
 }
 
-/** A caller's amount may have come as text. */
+/** The amount of a line, which may have come as text. */
 const amountOf = ({ amount }: OrderedBillLine): number => Number(amount) || 0
 
 const orderedLine = ({ lines }: PurchaseOrderView, { poLineId }: OrderedBillLine): PurchaseOrderLine | undefined =>
@@ -80,7 +83,7 @@ export interface OrderBill extends Omit<NewBill, 'vendorId' | 'lines'> {
   lines?: OrderedBillLine[] | null
 }
 
-/** Raises an ordinary bill for what was ordered, and tells how the two compare. */
+/** Writes a bill for an order, and returns how the two compare. */
 export function billAgainstOrder(db: Books, { poId, lines: given, ...bill }: OrderBill) {
   const order = existingPurchaseOrder(db, poId)
   refuseCancelled(order)

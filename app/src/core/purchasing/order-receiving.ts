@@ -1,4 +1,4 @@
-/** Deliveries against a purchase order. They hold quantities and no value, and post nothing. */
+/** Records deliveries of purchase orders. They have quantities but no value, and post nothing. */
 import { dayFrom, listFrom, textOf, wholeNumber } from '../input'
 import { type Books, insert, transact } from '../ledger/books'
 import { unitsOf } from '../ledger/money'
@@ -15,11 +15,11 @@ export interface Delivery {
 
 export interface ArrivedLine {
   lineId: number
-  /** Thousandths. Nothing of the line has arrived where this is not above 0. */
+  /** In thousandths. A line without a quantity above 0 counts as not delivered. */
   qty?: number | null
 }
 
-/** Records what arrived, also when it is more than was ordered: that comes back as a warning. */
+/** Records a delivery. More than was ordered is accepted too, with a warning. */
 export function receiveAgainst(db: Books, { poId, receivedOn, lines, note }: Delivery) {
   const order = existingPurchaseOrder(db, poId)
   refuseCancelled(order)

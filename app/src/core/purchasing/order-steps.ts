@@ -1,4 +1,4 @@
-/** What people do with a purchase order: they send it, close it, or call it off. */
+/** The steps of a purchase order: sending, closing and cancelling it. */
 import { today } from '../dates'
 import { dayFrom, textFrom } from '../input'
 import { type Books, update } from '../ledger/books'
@@ -13,7 +13,7 @@ interface OrderStep {
 
 const dayOf = ({ on }: OrderStep): string => dayFrom(on ?? today(), 'The day must be a date, as YYYY-MM-DD')
 
-/** The day on which an order was first sent stays. */
+/** Marks an order as sent. Sent again, it keeps its first date. */
 export function sendPurchaseOrder(db: Books, step: Omit<OrderStep, 'reason'>): PurchaseOrderView {
   const order = existingPurchaseOrder(db, step.poId)
   refuseCancelled(order)
@@ -21,14 +21,14 @@ export function sendPurchaseOrder(db: Books, step: Omit<OrderStep, 'reason'>): P
   return existingPurchaseOrder(db, order.id)
 }
 
-/** Ends an order, however much of it has arrived. */
+/** Closes an order, however much of it has arrived. */
 export function closePurchaseOrder(db: Books, step: OrderStep): PurchaseOrderView {
   const { id, number, status } = existingPurchaseOrder(db, step.poId)
   if (status === 'closed') throw new Error(`${number} is already closed.`)
   return end(db, id, 'closed', textFrom(step.reason, 'Say why this order is being closed.'), dayOf(step))
 }
 
-/** Calls an order off. One that was billed, if only by a draft, did happen. */
+/** Cancels an order. One that has a bill, even a draft, cannot be cancelled. */
 export function cancelPurchaseOrder(db: Books, { poId, reason }: Omit<OrderStep, 'on'>): PurchaseOrderView {
   const { id, number, bills } = existingPurchaseOrder(db, poId)
   if (bills.some(({ status }) => status !== 'void')) {

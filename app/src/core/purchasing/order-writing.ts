@@ -1,4 +1,4 @@
-/** Writing a purchase order. */
+/** Writes purchase orders. */
 import { dayFrom, listFrom, priceFrom, quantityFrom, textFrom, textOf } from '../input'
 import { accountByCode, accountById } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
@@ -20,7 +20,7 @@ export interface NewPurchaseOrder {
 
 export interface PurchaseOrderLineInput {
   description: string
-  /** The vendor's own account if left out. */
+  /** The vendor's default account, if left out. */
   accountCode?: string | null
   /** Thousandths; one unit if left out. */
   qty?: number | null

@@ -1,4 +1,4 @@
-/** Money paid against bills. It leaves the account it was paid from and what the business owes. */
+/** Records payments of bills. A payment is posted from the bank account or card to payables. */
 import { amountFrom, dayFrom, textOf } from '../input'
 import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
@@ -18,7 +18,7 @@ export interface BillPaymentInput {
   payAccountCode?: string | null
 }
 
-/** Posts a payment and gives the id of its row. */
+/** Posts a payment and returns its id. */
 export function payBill(db: Books, payment: BillPaymentInput, accounts: OtherAccounts = {}): number {
   const bill = existingBill(db, payment.billId)
   const { amount, date } = moneyOn(bill, payment)

@@ -1,4 +1,4 @@
-/** Purchase orders: what was asked of a vendor, and at what price. An order posts nothing. Here they are read. */
+/** Reads purchase orders: what was ordered from a vendor, and at what price. An order posts nothing. */
 import { oneOf } from '../input'
 import { type Books, row, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
@@ -13,7 +13,7 @@ export interface PurchaseOrderRow {
   number: string
   vendor_id: number
   order_date: string
-  /** When the vendor said that it would come. */
+  /** The delivery date that the vendor has given. */
   expected_date: string | null
   status: PurchaseOrderStatus
   memo: string
@@ -132,10 +132,10 @@ export interface PurchaseOrderListOptions extends RowRange {
 }
 
 export interface PurchaseOrderSummary {
-  /** How many there ever were. */
+  /** The number of all orders, closed ones too. */
   orders: number
   open: number
-  /** What the open ones come to, in cents. */
+  /** The total of the open orders, in cents. */
   onOrder: number
 }
 
@@ -147,7 +147,7 @@ export const purchaseOrderSummary = (db: Books): PurchaseOrderSummary =>
      FROM purchase_orders o LEFT JOIN po_lines ON po_id = o.id WHERE status IN ('draft', 'sent')`,
   ) as PurchaseOrderSummary
 
-/** Every order with what it came to, newest first. */
+/** Every order with its total, newest first. */
 export function listPurchaseOrders(db: Books, options: PurchaseOrderListOptions = {}): ListedPurchaseOrder[] {
   const { vendorId, open } = options
   const status = options.status ? oneOf(options.status, PO_STATUSES, `Not an order status: ${options.status}`) : null

@@ -1,18 +1,18 @@
-/** A bill's money. Nothing of it is stored: every read sums the lines, the payments and the credit set against it. */
+/** The money of bills. None of it is stored: it is summed anew from the lines, the payments and the credit. */
 import { type Books, row } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
 import type { Settlement } from '../trade/settling'
 
 export type BillTotals = Settlement
 
-/** What `BILL_SUMS` gives, beside the bill's own columns. */
+/** The columns that `BILL_SUMS` adds to those of the bill. */
 export interface BillSums {
   total: number
   paid: number
   credited: number
 }
 
-/** The bills with their sums, for a query to select from; payments and credit count through @asOf. */
+/** The bills with their sums, for queries to select from. Payments and credit after @asOf don't count. */
 export const BILL_SUMS = `(
   SELECT bills.*,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM bill_lines WHERE bill_id = bills.id) AS total,
@@ -22,7 +22,7 @@ export const BILL_SUMS = `(
      WHERE bill_id = bills.id AND applied_date <= @asOf) AS credited
   FROM bills)`
 
-/** A bill that does not exist has no money. */
+/** The totals of a bill; all 0 for one that does not exist. */
 export const billTotals = (db: Books, id: number): BillTotals =>
   billTotalsOf(
     row<BillSums>(db, `SELECT total, paid, credited FROM ${BILL_SUMS} WHERE id = @id`, { id, asOf: LAST_DATE }) ?? {

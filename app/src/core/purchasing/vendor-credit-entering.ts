@@ -10,7 +10,7 @@ import { type VoidOptions, voidDocument, voidingOf } from '../trade/voiding'
 import { nameOf } from './bills'
 import { existingVendorCredit, markOf } from './vendor-credits'
 
-/** The credit then stands in payables, and can be used. */
+/** Posts a draft. Its amount is then a credit in payables, which can be set against bills or refunded. */
 export function enterVendorCredit(db: Books, id: number, accounts: OtherAccounts = {}) {
   const credit = existingVendorCredit(db, id)
   const { status, vendor_name, reason } = credit
@@ -37,7 +37,7 @@ export function enterVendorCredit(db: Books, id: number, accounts: OtherAccounts
 export const payablesOf = (db: Books, { apCode }: OtherAccounts) =>
   pickAccount(db, [apCode ?? codeFor(db, 'payables')], 'accounts payable')
 
-/** Takes a credit out of the books, unless something of it is used. */
+/** Voids a credit, unless some of it has been used. */
 export function voidVendorCredit(db: Books, id: number, options: VoidOptions = {}): true {
   const credit = existingVendorCredit(db, id)
   if (credit.status === 'void') throw new Error('That credit is already void')

@@ -1,4 +1,6 @@
-/** Using what a vendor has credited: setting it against one of the vendor's bills, or getting it back as money. */
+/**
+ * Uses the credit of a vendor: sets it against one of the vendor's bills, or records that the vendor has refunded it.
+ */
 import { today } from '../dates'
 import { amountFrom, dayFrom, textOf } from '../input'
 import { pickAccount } from '../ledger/accounts'
@@ -20,7 +22,9 @@ export interface VendorCreditUse {
   date?: string | null
 }
 
-/** Pairs credit with a bill and gives the pairing's id. Nothing is posted: both stand in payables already. */
+/**
+ * Sets credit against a bill, and returns the id of that record. Nothing is posted, since payables hold both already.
+ */
 export function applyVendorCredit(db: Books, { creditId, billId, amount, date }: VendorCreditUse): number {
   const credit = existingVendorCredit(db, creditId)
   if (credit.status !== 'entered')
@@ -49,7 +53,7 @@ function amountAgainst(credit: VendorCreditView, bill: BillView, given: number):
   return amount
 }
 
-/** Takes credit off a bill again, whatever has become of the bill since. */
+/** Takes credit off a bill again. The bill may have been voided since. */
 export function unapplyVendorCredit(db: Books, id: number): true {
   if (!change(db, 'DELETE FROM vendor_credit_applications WHERE id = ?', id)) {
     throw new Error(`No vendor credit application ${id}`)
@@ -59,7 +63,7 @@ export function unapplyVendorCredit(db: Books, id: number): true {
 
 export interface VendorCreditRefund {
   creditId: number
-  /** Cents, at most what the credit still holds. */
+  /** Cents, at most what is left of the credit. */
   amount: number
   date: string
   toAccountCode?: string | null
@@ -67,7 +71,7 @@ export interface VendorCreditRefund {
   reference?: string | null
 }
 
-/** Posts money that a vendor sent back and gives the id of its row. */
+/** Posts a refund from the vendor, and returns its id. */
 export function refundVendorCredit(db: Books, refund: VendorCreditRefund, accounts: OtherAccounts = {}): number {
   const credit = existingVendorCredit(db, refund.creditId)
   const { vendor_name, reference } = credit

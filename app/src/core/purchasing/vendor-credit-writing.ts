@@ -17,7 +17,7 @@ export interface NewVendorCredit {
   reason: string
   memo?: string | null
   lines: VendorCreditLineInput[]
-  /** Posts it at once, in place of leaving it a draft: it is written and entered, or neither. */
+  /** Enters it at once, in the same transaction, in place of leaving it a draft. */
   enter?: boolean | null
 }
 
@@ -54,7 +54,7 @@ export function createVendorCredit(db: Books, credit: NewVendorCredit): number {
   })
 }
 
-/** Whatever a bill was coded to can be credited, also an account that is out of use by now. */
+/** Checks a line. Archived accounts are allowed, since the bill may have been posted to one. */
 function readLine(
   db: Books,
   line: VendorCreditLineInput,

@@ -1,4 +1,4 @@
-/** Credit notes had from vendors, as they are read: each with its money, summed from its lines and what was used of it. */
+/** Reads credit notes from vendors, each with its money, which is summed from its lines and from the credit used. */
 import { type Books, row, rows } from '../ledger/books'
 import { type RowRange, rowRangeOf } from '../ledger/ranges'
 import { type CreditUsed, creditUsed, type NamedAccount, rowsOfCredit } from '../trade/credits'
@@ -37,7 +37,7 @@ export interface VendorCreditView extends ListedVendorCredit {
 export interface VendorCreditLineRow {
   id: number
   credit_id: number
-  /** What the credit takes its amount back from. */
+  /** The account that is credited, such as the expense that the bill was for. */
   account_id: number
   description: string
   amount_cents: number
@@ -69,7 +69,7 @@ export interface VendorCreditRefundRow {
   created_at: string
 }
 
-/** The credits with their sums, for a query to select from. */
+/** The credits with their sums, for queries to select from. */
 const CREDIT_SUMS = `(
   SELECT vendor_credits.*,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM vendor_credit_lines WHERE credit_id = vendor_credits.id) AS total,
@@ -125,11 +125,11 @@ export function existingVendorCredit(db: Books, id: number): VendorCreditView {
 
 export interface VendorCreditListOptions extends RowRange {
   vendorId?: number | null
-  /** Only the credits that have something left to use. */
+  /** Only the credits that are not used up. */
   onlyOpen?: boolean | null
 }
 
-/** Every credit with its money, newest first. A screen that draws a part at a time asks for just that part. */
+/** Every credit with its money, newest first. A long list can be asked for in parts. */
 export function listVendorCredits(db: Books, options: VendorCreditListOptions = {}): ListedVendorCredit[] {
   const { vendorId, onlyOpen } = options
   return rows<CreditWithSums>(
@@ -142,6 +142,6 @@ export function listVendorCredits(db: Books, options: VendorCreditListOptions = 
   ).map(withTotals)
 }
 
-/** The number that the vendor gave the note, or our own for one without. */
+/** What a credit note is called: by the vendor's number, or by our own if it has none. */
 export const markOf = ({ id, reference }: Pick<VendorCreditRow, 'id' | 'reference'>): string =>
   reference || `credit #${id}`

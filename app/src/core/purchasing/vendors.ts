@@ -8,7 +8,7 @@ import { IS_OWED } from '../trade/settling'
 import { BILL_SUMS } from './totals'
 
 export interface VendorRow extends PartyRow {
-  /** Takes the bill lines that name no account. */
+  /** The account for bill lines that name none. */
   default_account_id: number | null
 }
 
@@ -43,7 +43,7 @@ export function existingVendor(db: Books, id: number): VendorRow {
   return vendor
 }
 
-/** Takes a vendor out of use for good. The bills stay. */
+/** Archives a vendor. The bills stay. */
 export function archiveVendor(db: Books, id: number): true {
   const vendor = existingVendor(db, id)
   const unpaid = value<number>(
@@ -56,7 +56,10 @@ export function archiveVendor(db: Books, id: number): true {
   return true
 }
 
-/** The id of the document that a vendor has sent under a number. A void one makes room for it again. */
+/**
+ * The id of the document with this number from this vendor, or null. Void documents don't count, so their number can be
+ * used again.
+ */
 export const documentUnder = (
   db: Books,
   table: 'bills' | 'vendor_credits',
