@@ -1,4 +1,4 @@
-/** The program from its start to its end. */
+/** Starts the program, and ends it in order. */
 import { fileURLToPath } from 'node:url'
 import { createApi } from './api'
 import { removeLeftCopies } from './core/folder/books-copy'
@@ -13,7 +13,7 @@ import { openOffice, thisComputer } from './main/office'
 
 export interface Program {
   window: AppWindow
-  /** Resolves when the program has ended, whoever ended it. */
+  /** Resolves when the program has ended, in whatever way. */
   ended: Promise<void>
   quit(): Promise<void>
 }
@@ -42,7 +42,7 @@ export async function start(opening: Desktop | Promise<Desktop> = openDesktop())
 
   async function end(): Promise<void> {
     void office.close()
-    // The file is closed by its last user, so nothing but the books themselves stays in the folder.
+    // Closing the company removes SQLite's files beside the books, so that only the books stay in the folder.
     api.closeCompany()
     await desktop.close()
   }

@@ -1,4 +1,4 @@
-/** The operations about the people who share the books, and their signing in. */
+/** The operations for the people who share the books, and for signing in. */
 import { connectedDevices, signIn, signOut, sweepSessions, whoIs } from '../core/access/sessions'
 import {
   countUsers,
@@ -15,16 +15,17 @@ import { copyMark } from '../core/closing/accountants-copy'
 import type { Books } from '../core/ledger/books'
 import { type ById, type Engine, onBooks, rewriting } from './engine'
 
-/** The session that the call is about. Whoever holds it on the window's behalf puts it there. */
+/** A call with the token of its session. The main process adds it; the window never has it. */
 interface BySession {
   token?: string | null
 }
 
-/** Whether people have to sign in. In an accountant's copy nobody does: there they only stand behind their entries. */
+/**
+ * Whether people have to sign in. In an accountant's copy nobody does: its users are only kept as authors of entries.
+ */
 export const isShared = (db: Books): boolean => countUsers(db) > 0 && !copyMark(db)
 
 export const access = {
-  /** Whether anybody has to sign in. */
   'users:needed': ({ company }: Engine) => ({ shared: company !== null && isShared(company.db) }),
   'users:signIn': onBooks(signIn),
   'users:signOut': onBooks((db, { token }: BySession) => signOut(db, token)),

@@ -25,7 +25,7 @@ export const accountant = {
 
   async 'accountant:changes'(engine: Engine, { save, dividingDate, path }: ChangesRequest) {
     const { db, dir } = engine.requireCompany()
-    // Under another ending it could pass for a backup, or for what SQLite keeps beside the books.
+    // With another extension it could overwrite a backup, or a file that SQLite keeps beside the books.
     if (path && !/\.json$/i.test(path)) throw new Error('The name of a change file has to end in .json.')
     if (!save) return exportChanges(db, { path: path && pathInside(dir, path) })
     const date = textOf(dividingDate || 'latest')
@@ -51,19 +51,22 @@ export const accountant = {
 const CANCELLED = { cancelled: true } as const
 
 interface ChangesRequest {
-  /** Asks where the file should go, in place of only showing what would be in it. */
+  /** Asks where to save the file. Otherwise the changes are only returned. */
   save?: boolean | null
   dividingDate?: string | null
   path?: string | null
 }
 
-/** Lets the person choose a folder, and gives the path of a file in it; null when they cancel. */
+/** Lets the person choose a folder, and gives the path of the file `name` in it; null when they cancel. */
 async function askForPlace(engine: Engine, question: FolderQuestion, name: string): Promise<string | null> {
   const folder = await engine.host.chooseFolder(question)
   return folder && join(folder, name)
 }
 
-/** Whoever may read the books may read no other files with that, but for one that was chosen here. */
+/**
+ * Allows a change file only if it was chosen in a dialog or lies in the company folder: the right to read the books is
+ * none to read other files.
+ */
 function within(engine: Engine, { path, ...sent }: SentChanges) {
   const { db, dir } = engine.requireCompany()
   return [db, { ...sent, path: path && (pathBehind(path) ?? pathInside(dir, path)) }] as const

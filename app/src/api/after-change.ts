@@ -1,4 +1,4 @@
-/** What has to happen outside the books once they have changed. Whoever has changed them waits for it only a moment. */
+/** Does what has to follow outside the books after a change to them. The caller waits for it only a moment. */
 import { setTimeout as pause } from 'node:timers/promises'
 import { needs } from '../core/access/permissions'
 import { markOutdated } from '../core/pay-links/links'
@@ -9,8 +9,8 @@ import type { Engine } from './engine'
 const MOMENT_MS = 2000
 
 /**
- * Switches off the pay links of invoices that were paid, credited or voided, whichever operation did it. It never fails:
- * what Stripe does not answer now is tried again at each check.
+ * Switches off the pay links of invoices that were paid, credited or voided, whichever operation did it. It never
+ * fails: a link that Stripe does not confirm now is tried again at the next check for payments.
  */
 export async function afterChange({ company, host }: Engine, operation: string): Promise<void> {
   if (!company || needs(operation)?.endsWith('.read')) return
@@ -20,6 +20,6 @@ export async function afterChange({ company, host }: Engine, operation: string):
     const off = switchOffAll(company.db, outdated, { host, patienceMs: GLANCE_MS })
     await Promise.race([off, pause(MOMENT_MS, null, { ref: false })])
   } catch {
-    // The books were closed meanwhile, or are only looked at.
+    // The books were closed meanwhile, or are open only for reading.
   }
 }

@@ -1,4 +1,4 @@
-/** The operations of the installation, which work with or without a company. */
+/** The operations of the installation itself, which work with or without an open company. */
 import { believing } from '../core/certificates'
 import { parsed, textOf } from '../core/input'
 import { readSettings, readTheme, writeSettings, writeTheme } from '../core/installation/settings'
@@ -14,18 +14,18 @@ const VERSION_MAX = 40
 export const app = {
   'app:version': ({ host }: Engine) => host.version,
 
-  /** Reads the window's theme, or changes it when the payload names one. */
+  /** Gives the window's theme, after changing it when the payload names one. */
   'app:theme': ({ host }: Engine, { theme }: { theme?: string | null }) => ({
     theme: theme == null ? readTheme(host) : writeTheme(host, theme),
   }),
 
-  /** Looks for a newer version. Without an answer from the maker's site there simply is none. */
+  /** Looks for a newer version. If the maker's site does not answer, there is none. */
   async 'app:update'({ host }: Engine) {
     const { version: current } = host
     return { ...updateState(await releaseFeed(host), current, readSettings(host, 'update-dismissed.txt')), current }
   },
 
-  /** Says no to one version, which is not offered again. */
+  /** Remembers that the person declined this version, so that it is not offered again. */
   'app:updateDismiss'({ host }: Engine, { version }: { version: string }): true {
     writeSettings(host, 'update-dismissed.txt', textOf(version).slice(0, VERSION_MAX))
     return true
@@ -38,7 +38,7 @@ export const app = {
   },
 }
 
-/** Their names: they touch no books, whoever asks and whatever state the books are in. */
+/** The names of these operations. They are allowed to everybody, whatever state the books are in. */
 export const TOUCHES_NO_BOOKS = Object.keys(app)
 
 async function releaseFeed(host: Engine['host']): Promise<unknown> {

@@ -21,14 +21,14 @@ import type { Engine } from './engine'
 import { apiUrl, bridgeScript } from './local-api'
 import { rememberToStart, usualPort } from './local-api-running'
 
-/** Those that this program can connect by itself. */
+/** The AI apps that this program can connect by itself. */
 const APPS = CLIENTS.filter((client): client is AiApp => client.install !== undefined)
 
 export const assistants = {
   'api:tools': toolSummary,
   'api:clients': () => CLIENTS.map(({ id, name, transport }) => ({ id, name, transport })),
 
-  /** What a person puts into an app's settings by hand. */
+  /** The settings that a person copies into an app by hand. */
   'api:connect'(engine: Engine, { client, token }: { client: string; token: string }) {
     engine.requireCompany()
     return connectConfig(clientNamed(client), connectionWith(token, engine))
@@ -40,7 +40,7 @@ export const assistants = {
       const [key] = keysOf(app, engine)
       return {
         ...{ id, name, short, found: isInstalled(app, engine.host), connected: key !== undefined },
-        // That its settings are written does not say that it has read them. Its first call does.
+        // Settings that were written may not have been read yet. Only a call shows that the app is connected.
         ...{ calls: key?.calls ?? 0, lastUsed: key?.last_used_at ?? null, restart: install.restart },
         isStranded: strandedKey(app, engine.host) !== null,
       }
@@ -48,7 +48,7 @@ export const assistants = {
 
   'api:connectApp': connectApp,
 
-  /** Tells the apps that would start what is gone from this computer where it is now. Each keeps its key. */
+  /** Updates the settings of apps that point to a program which is gone from this computer. Each app keeps its key. */
   'api:mendApps'(engine: Engine) {
     const names: string[] = []
     for (const app of APPS) {
@@ -62,14 +62,14 @@ export const assistants = {
 
   'api:connectClaude': (engine: Engine) => connectApp(engine, { client: 'claude' }),
 
-  /** Writes the settings of Claude with a key that the person has. */
+  /** Writes Claude's settings with a key that was issued before. */
   'api:addToClaude'(engine: Engine, { token }: { token: string }) {
     engine.requireCompany()
     return { files: writeAppConfig(appNamed('claude'), connectionWith(token, engine), engine.host) }
   },
 }
 
-/** The API runs from now on whenever this company is open, and the app gets a key of its own in place of any before. */
+/** Gives an app a new key in place of its old one, and starts the API now and whenever this company opens. */
 async function connectApp(engine: Engine, { client }: { client: string }) {
   const { localApi, host, requireCompany } = engine
   const company = requireCompany()
@@ -78,7 +78,7 @@ async function connectApp(engine: Engine, { client }: { client: string }) {
   if (!localApi.server) await localApi.start()
 
   const { db } = requireCompany()
-  // All of it or nothing: the key that the app has goes on working until it has another.
+  // In one transaction, so that the app's old key goes on working if the new one cannot be written to its settings.
   return transact(db, () => {
     for (const { id } of keysOf(app, engine)) revokeToken(db, { tokenId: id })
     const { token, scopes } = createToken(db, {
@@ -99,17 +99,17 @@ function appNamed(client: string): AiApp {
 const keysOf = (client: AiClient, { company }: Engine) =>
   company ? listTokens(company.db).filter(({ name }) => name === keyName(client)) : []
 
-/** Homebrew's own names for the Node that it has installed last. */
+/** The links that Homebrew keeps pointing at its newest Node. */
 const LINKS = ['/opt/homebrew/bin/node', '/usr/local/bin/node']
 
-/** The Node that runs now, by a path that will most likely outlive its next update. */
+/** A path to the present Node that most likely still works after its next update. */
 function lastingNode(): string {
   const own = ownNodeIn(join(dirname(bridgeScript()), '../..'))
   const leadsHere = (link: string) => existsSync(link) && realpathSync(link) === process.execPath
   return existsSync(own) ? own : (LINKS.find(leadsHere) ?? process.execPath)
 }
 
-/** A copy of the program that has another port than the usual one says so to whatever it is connected with. */
+/** How an app reaches this program. The port is named only when it is not the usual one. */
 const connectionWith = (token: string, { localApi }: Engine): Connection => ({
   token: textFrom(token, 'Issue a key first. The configuration has to carry one.').trim(),
   script: bridgeScript(),

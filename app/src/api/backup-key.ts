@@ -1,4 +1,4 @@
-/** The operations of the passphrase that seals the copies. None of them ever gives it back. */
+/** The operations of the passphrase that encrypts backups. None of them returns the passphrase that is in use. */
 import { join } from 'node:path'
 import { checkBackupKey, forgetKey, rememberKey, setBackupKey } from '../core/backups/passphrase'
 import { recoverySheetHtml, sheetRefusal } from '../core/backups/recovery-sheet'
@@ -12,16 +12,16 @@ import { type Engine, onBooks } from './engine'
 
 interface NewKey {
   secret: string
-  /** Whether this computer shall remember it. */
+  /** Whether this computer stores it, so that it need not be typed. */
   remember?: boolean
-  /** Whether the person has written it down. */
+  /** The person's promise that they have written it down. */
   confirmed?: boolean
 }
 
 export const backupKey = {
   'backup:key:status'(engine: Engine) {
     const { hasKey, keySetAt, keyChanges, encrypt } = backupSettings(engine.requireCompany().db)
-    // Another computer may have wrapped it: here the person is then asked again.
+    // Read, not only looked for: after a move to another computer the stored passphrase cannot be decrypted.
     const remembered = secretOr(engine) !== null
     const canRemember = engine.host.secrets?.available() ?? false
     return { hasKey, keySetAt, keyChanges, encrypt, remembered, canRemember }
@@ -50,7 +50,7 @@ export const backupKey = {
     return { remembered: false }
   }),
 
-  /** Prints the passphrase on a page, in a folder where none of the copies lie that it opens. */
+  /** Saves a page with the passphrase as a PDF, but in no folder that holds the backups which it opens. */
   async 'backup:key:sheet'(engine: Engine, typed: WithSecret) {
     const company = engine.requireCompany()
     const secret = secretOr(engine, typed.secret)

@@ -1,4 +1,4 @@
-/** The operations of the copies that the maker's backup store keeps. */
+/** The operations of backups in the maker's online store. */
 import { dirname } from 'node:path'
 import { type BackupReport, sealBackup } from '../core/backups/backing-up'
 import { localFolder } from '../core/backups/copies'
@@ -22,8 +22,8 @@ export const backupStore = {
     pruneCloud(engine.requireCompany().db, keep, engine),
 
   /**
-   * Makes a backup like any other, and sends it on when copies go to the store. A caller that keeps going is told why it did
-   * not arrive, beside all that the backup has to say.
+   * Makes a backup, and uploads it if the store is switched on. With `keepsGoing`, a failed upload is reported beside
+   * the backup instead of failing the call.
    */
   async 'cloud:send'(engine: Engine, { keepsGoing, ...typed }: WithSecret & { keepsGoing?: boolean }) {
     const company = engine.requireCompany()
@@ -59,7 +59,7 @@ export const backupStore = {
   },
 }
 
-/** Sends the copy that already lies sealed elsewhere, or seals one for the way. */
+/** Uploads the encrypted copy from the external folder; where there is none, encrypts one for the upload. */
 function sendCopy(engine: Engine, company: OpenCompany, { local, external }: BackupReport, secret: string) {
   if (external?.encrypted) return sendToCloud(company.db, external.path, engine)
   const place = placeOf(company)

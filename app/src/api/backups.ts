@@ -1,4 +1,4 @@
-/** The operations that copy the books, bring them back, and keep the passphrase that seals what leaves the computer. */
+/** The operations that back up the books and restore them. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { makeBackup } from '../core/backups/backing-up'
@@ -23,7 +23,7 @@ import { hasBooks } from './folder'
 import { outsider } from './outsiders'
 
 export interface WithSecret {
-  /** The passphrase as it was typed. Without one, the one that this computer remembers is taken. */
+  /** The passphrase as typed. Without it, the one that this computer remembers is used. */
   secret?: string | null
 }
 
@@ -32,7 +32,7 @@ interface Inspected extends WithSecret {
   remembered?: boolean | null
 }
 
-/** Where copies lie: "external" for the folder that was chosen for them, else the company's own. */
+/** Which folder of backups: "external" for the one that the person chose, else the one in the company's folder. */
 interface Which {
   which?: string | null
 }
@@ -77,7 +77,9 @@ export const backups = {
     return true
   },
 
-  /** Asks for a backup that lies anywhere, such as on a stick. Whoever has lost their computer has no company open. */
+  /**
+   * Lets the person choose a backup anywhere, such as on a USB stick. It works without a company: theirs may be lost.
+   */
   async 'backup:pick'({ host }: Engine): Promise<string | null> {
     const paths = await host.chooseFiles({
       title: 'Which backup should be restored?',
@@ -87,7 +89,7 @@ export const backups = {
     return paths?.[0] ?? null
   },
 
-  /** What a file is, and whether a passphrase opens it: the typed one, or else the `remembered` one when that is meant. */
+  /** Tells whether a file is encrypted and the passphrase opens it. Without `remembered`, only a typed one is tried. */
   async 'backup:inspect'(engine: Engine, { path, secret, remembered }: Inspected) {
     if (!path.endsWith(EXT)) return { encrypted: false as const, path, missing: existsSync(path) ? undefined : true }
     return {
@@ -103,7 +105,7 @@ export const backups = {
   },
 }
 
-/** The folder of copies that is meant, or null for a chosen one that nobody has chosen. */
+/** The folder with the backups; null when the external one is meant and none was chosen. */
 async function folderOf(engine: Engine, which?: string | null): Promise<string | null> {
   const company = engine.requireCompany()
   if (which !== 'external') return localFolder(company.dir)
@@ -111,24 +113,24 @@ async function folderOf(engine: Engine, which?: string | null): Promise<string |
   return externalDir ? externalCompanyDir(externalDir, placeOf(company)) : null
 }
 
-/** Whose copies they are, and beside which books the first of them lies. */
+/** The folder, name and id by which the backups of a company are found. */
 export const placeOf = (company: OpenCompany) => ({
   companyDir: company.dir,
   companyName: companyNameOf(company).trim(),
   companyId: cloudSettings(company.db).companyId,
 })
 
-/** The passphrase as it was typed, else the one that this computer remembers. */
+/** The passphrase as typed, else the one that this computer remembers. */
 export const secretOr = ({ company, host }: Engine, typed?: string | null): string | null =>
   typedSecret(typed) || (company && rememberedKey(company.db, host.secrets))
 
 function typedSecret(typed?: string | null): string | null {
-  // Sealed with another than the owner's, the copies would open for somebody else alone.
+  // Another program could otherwise encrypt the backups with a passphrase that the owner does not know.
   if (typed && outsider() === 'key') throw new Error('No key hands over a passphrase. Leave it out.')
   return typed || null
 }
 
-/** Asks for the folder that restored books go into. One that holds books already is refused, whatever they are. */
+/** Restores books into a folder that the person chooses. A folder with books in it is refused. */
 export async function restoreInto(
   engine: Engine,
   restore: (dest: string) => Promise<Restored>,

@@ -1,4 +1,4 @@
-/** The operations of banking: statements and feeds that bring rows in, and what a person decides about those. */
+/** The operations of banking: importing statements, bank and card feeds, and deciding on their rows. */
 import {
   bankAccounts,
   checkSession,
@@ -86,7 +86,7 @@ export const banking = {
   ),
 }
 
-/** Opens a processor's own sign-in page in the person's browser, where there is one. */
+/** Opens a card processor's own sign-in page in the person's browser, if the host can, and returns its address. */
 async function openSignInPage(db: Books, processor: 'square' | 'clover', by: Engine): Promise<{ url: string }> {
   const { url } = await signInPage(db, processor, by)
   await by.host.openExternal?.(url)

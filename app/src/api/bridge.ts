@@ -1,24 +1,24 @@
-/** What the program's page can reach of the machine: one request channel, and the menu's commands. */
+/** What the page can reach outside itself: one channel for requests, and the commands of the menu. */
 
 export interface Bridge {
   /**
-   * Runs one operation; gives its data, or throws a `BridgeError` with the engine's sentence. Calls with the same mark are
-   * one call: another computer does it once.
+   * Runs one operation and gives its data, or throws a `BridgeError` with the engine's sentence. Another computer runs
+   * calls with the same `mark` only once, so that a lost answer can be asked for again.
    */
   call(name: string, payload?: unknown, mark?: string): Promise<unknown>
-  /** From then on, runs the handler each time that menu command is given. */
+  /** Runs the handler each time this menu command is given. */
   onMenu(command: MenuCommand, handler: () => void): void
 }
 
 export type MenuCommand =
   'newCompany' | 'openCompany' | 'backUp' | 'closeBooks' | 'journalEntry' | 'invoice' | 'bill' | 'reconcile'
 
-/** A refusal or failure, as the page sees it. */
+/** A refusal or a failure. */
 export interface BridgeError extends Error {
-  /** Whether the person has to sign in first. */
+  /** The person has to sign in first. */
   needsSignIn: boolean
-  /** What somebody else has put into the fields meanwhile, by their names. */
+  /** The present values of fields that somebody else has changed meanwhile, by name. */
   changed?: Record<string, unknown>
-  /** Whether no answer has come from another computer, which may have done it all the same. */
+  /** Another computer has not answered. It may have done what was asked all the same. */
   isUnanswered: boolean
 }

@@ -1,4 +1,4 @@
-/** The operations of cheques. A bank account is named by its code; without one, it is the usual bank. */
+/** The operations of cheques. `bankCode` names the bank account; without it, the usual one is meant. */
 import { normalize } from 'node:path'
 import { listFrom } from '../core/input'
 import { existingAccount } from '../core/ledger/accounts'
@@ -36,7 +36,9 @@ export const cheques = {
   'checks:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidCheck(db, id, options)),
   'checks:words': onBooks((_, { amount }: { amount: number }) => amountInWords(amount)),
 
-  /** Files the page of a run and opens it, unless told not to. Whether the paper came out right is said afterwards. */
+  /**
+   * Saves the cheques as one PDF and opens it, unless told not to. `checks:markPrinted` follows once they are on paper.
+   */
   async 'checks:print'(engine: Engine, { ids, offsetX, offsetY, open }: { ids: number[] } & Offsets & Saving) {
     const { db } = engine.requireCompany()
     const run = chequesOf(db, listFrom(ids, 'Say which cheques to print'))

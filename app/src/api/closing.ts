@@ -1,4 +1,4 @@
-/** The operations of a period's end: reconciling, closing, rolling the year, and what recurs. */
+/** The operations at the end of a period: reconciling, closing months and years, and recurring entries. */
 import { closeBooks, closeHistory, reopenBooks } from '../core/closing/closing'
 import { closeOptions, monthEnd } from '../core/closing/month-ends'
 import { listReconciliations, reconciliationStatus } from '../core/closing/reconciliations'

@@ -1,4 +1,4 @@
-/** The operations that make, open and describe the company. */
+/** The operations that create, open and describe a company. */
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { type ArrivedCopy, accountantCopiesIn } from '../core/closing/arrived-copies'
@@ -14,13 +14,13 @@ import { changeLetterhead, type Letterhead, letterheadOf } from '../core/printin
 import { type CompanyInfo, type Engine, editing, folderName, onBooks } from './engine'
 import { hasBooks, refreshCompany } from './folder'
 
-/** Nobody is asked for a folder that the program knows already. */
+/** Which company to open. Without any of these, the person is asked for a folder. */
 interface WhichCompany {
-  /** What was restored last. */
+  /** The books that were restored last. */
   restored?: boolean | null
-  /** What was refused last, without the parts that it was refused for. */
+  /** The folder that was refused last, after removing what it was refused for. */
   refused?: boolean | null
-  /** One of the accountant's copies that have arrived, by its token. */
+  /** The token of an accountant's copy from `company:arrived`. */
   copy?: string | null
 }
 
@@ -64,10 +64,12 @@ export const company = {
     return openCopy(engine, copy)
   },
 
-  /** The accountant's copies in the folder that was chosen last, when there is more than one. */
+  /** The accountant's copies in the folder that was chosen last, when it holds several. */
   'company:arrived': ({ arrived }: Engine): ArrivedCopy[] => arrived,
 
-  /** Whether the folder that was chosen last was refused for what acts by itself in it, and can be opened without that. */
+  /**
+   * Whether the folder chosen last was refused only for triggers and the like, so that it can be opened without them.
+   */
   'company:isRefused': ({ refusedDir }: Engine): boolean => refusedDir !== null,
 
   'company:current': (engine: Engine): CompanyInfo | null => refreshCompany(engine),
@@ -81,7 +83,7 @@ export const company = {
     financialYearStarts: '01-01',
   })),
 
-  /** What its printed pages say of it. */
+  /** The company's name and address for printed pages. */
   'company:describe': onBooks((db) => letterheadOf(db)),
 
   'company:rename': editing(letterheadOf, (db, letterhead: Partial<Letterhead>) => {
@@ -95,18 +97,18 @@ export const company = {
   },
 }
 
-/** Begins where the last company was chosen. */
+/** Asks for a folder, starting beside the one that was chosen last. */
 async function chooseFolder({ host }: Engine, question: FolderQuestion): Promise<string | null> {
   const dir = await host.chooseFolder({ ...question, startIn: readSettings(host, 'companies.txt') || undefined })
   try {
     if (dir) writeSettings(host, 'companies.txt', dirname(dir))
   } catch {
-    // The next dialog begins at home.
+    // If it cannot be remembered, the next dialog starts in the person's own folder.
   }
   return dir
 }
 
-/** The first settings and accounts of a new company. */
+/** Writes the first settings and accounts of a new company. */
 function startBooks(db: Books, name: string): void {
   transact(db, () => {
     setMeta(db, 'company_name', name)
@@ -115,17 +117,19 @@ function startBooks(db: Books, name: string): void {
   })
 }
 
-/** Opens a copy in the folder where it is worked on. The file that it came as stays as it is. */
+/** Opens an accountant's copy in a folder of its own, where it is worked on. The file that arrived stays unchanged. */
 async function openCopy(engine: Engine, copy: ArrivedCopy | undefined): Promise<CompanyInfo> {
   if (!copy) throw new Error('That copy is not there any more. Choose its folder again.')
   const { name, file } = copy
   const home = pathInside(dirname(file), copy.home ?? freeHome(file))
-  // It takes its place only when complete: an interrupted copy must never pass for the accountant's work.
+  // Written in one step: half a copy must never pass for the accountant's work.
   if (!copy.home) await replaceFile(join(home, COMPANY_FILE), await readFile(file))
   return { ...engine.openCompanyFolder(home), openedFrom: name }
 }
 
-/** A folder beside a copy, named as that is. Another client's may have come under the same name. */
+/**
+ * A free folder beside a copy, with the copy's name. Another client's copy of that name may have been opened before.
+ */
 function freeHome(file: string): string {
   const named = file.replace(/\.orvane$/i, '')
   let home = named

@@ -37,10 +37,10 @@ export const documents = {
     return true
   }),
 
-  /** Opens a document with the desktop's own program. What might be a program is only shown in its folder. */
+  /** Opens a document in its usual program. A file that could be a program itself is only shown in its folder. */
   'docs:open'(engine: Engine, { relPath }: { relPath: string }): true {
     const { db, dir } = engine.requireCompany()
-    // Another computer is sent what is opened for it: only a paper that the books know.
+    // A joined computer is sent whatever is opened for it, so it may open only files that the books list as documents.
     if (outsider() === 'guest' && !isFiled(db, relPath)) throw new Error('That is no document of these books.')
     const path = pathInside(dir, relPath)
     if (!existsSync(path)) {

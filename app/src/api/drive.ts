@@ -1,4 +1,4 @@
-/** The operations of the copies in the person's own Google Drive. No token ever leaves them. */
+/** The operations of backups in the person's own Google Drive. None of them returns a token of Google's. */
 import { randomBytes } from 'node:crypto'
 import { basename } from 'node:path'
 import { makeBackup, sealBackup } from '../core/backups/backing-up'
@@ -32,7 +32,7 @@ export const drive = {
     scope: GOOGLE.scope,
   }),
 
-  /** Lets the person sign in with their own browser, and waits until they come back. */
+  /** Lets the person sign in to Google in their browser, and waits until that is done. */
   async 'drive:connect'({ host, requireCompany }: Engine) {
     const { db } = requireCompany()
     if (!isGoogleConfigured()) {
@@ -65,7 +65,7 @@ export const drive = {
     return listDriveBackups(folderId, access)
   },
 
-  /** Makes a backup of its own, and sends it sealed. */
+  /** Makes a new backup, and uploads it encrypted. */
   async 'drive:send'(engine: Engine, typed: WithSecret) {
     const company = engine.requireCompany()
     const place = placeOf(company)
@@ -91,7 +91,7 @@ export const drive = {
   },
 }
 
-/** A fresh way into the Drive, and the folder in it. */
+/** The access token and the folder for backups. Each call asks Google for a new token. */
 async function driveAccess({ host, requireCompany }: Engine): Promise<{ folderId: string; access: GoogleAccess }> {
   const { db } = requireCompany()
   const refreshToken = unwrapped(getMeta(db, 'gdrive_refresh_wrapped'), host.secrets)

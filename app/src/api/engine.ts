@@ -1,4 +1,4 @@
-/** What every operation has at hand: the open company and the machine's services. */
+/** What every operation is given: the open company and the machine's services. */
 import { basename } from 'node:path'
 import { type Asked, type LongReport, readBeside } from '../core/all-rooms/long-reports'
 import { type Edited, refuseIfChanged } from '../core/changed-meanwhile'
@@ -12,67 +12,66 @@ import type { LocalApi } from './local-api-running'
 
 export interface Engine {
   host: Host
-  /** Marks the open company's folder for other machines to see. */
+  /** Marks the open company's folder, so that other machines see that it is in use. */
   folders?: FolderKeeper
   /** Names this installation to the maker's service; may be empty. */
   installationId: string
-  /** Which links of any company work on this computer. */
+  /** The keys and addresses that are allowed on this computer, for all companies. */
   links: AllowedLinks
   company: OpenCompany | null
-  /** Where a backup was restored to last, so that it can be opened without being looked for. */
+  /** The folder of the last restored backup, which `company:open` can open without asking for it. */
   restoredDir: string | null
-  /** Where the open books were, when what lies there by now could not be opened. */
+  /** The folder of the company that was open, when its file has changed since and could not be opened again. */
   lostDir: string | null
-  /** The folder that was just refused, because its company file holds more than data. */
+  /** The folder that was refused last because its file holds more than data, such as triggers. */
   refusedDir: string | null
-  /** The accountant's copies among which somebody has to choose, since they lie in one folder. */
+  /** The accountant's copies in the folder that was chosen last, when it holds several. */
   arrived: ArrivedCopy[]
   localApi: LocalApi
-  /** What the program can do, as other programs are told of it. */
+  /** The description of all operations for other programs. */
   describe(): ApiDescription
-  /** The open company, or the refusal when none is. */
+  /** The open company. Fails when there is none. */
   requireCompany(): OpenCompany
   /**
-   * Opens the company in a folder, making its file when it has none, with what `begin` writes into it. The company that
-   * was open closes first.
+   * Opens the company in a folder, and closes the one that was open. A folder without a company file gets a new one,
+   * into which `begin` writes.
    */
   openCompanyFolder(dir: string, begin?: (db: Books) => void): CompanyInfo
-  /** Opens the folder that was just refused, without what would act by itself there. */
+  /** Opens the folder that was refused last, after removing triggers and the like. */
   openRefused(): CompanyInfo
-  /** True when a company was open. */
+  /** Gives false when no company was open. */
   closeCompany(): boolean
 }
 
 export interface OpenCompany {
   db: Books
-  /** Its folder. While another machine has that, the books are a copy that lies elsewhere. */
+  /** The company's folder. While another machine uses it, `db` is a copy that lies elsewhere. */
   dir: string
-  /** What the system knew the folder's company file by when it was opened. */
+  /** The file system's number for the company file when it was opened. Another number later means another file. */
   fileId: number | null
 }
 
-/** What a company is called. As long as it has no name, it is known by its folder. */
+/** The company's name, or that of its folder as long as it has none. */
 export const companyNameOf = ({ db, dir }: OpenCompany): string => getMeta(db, 'company_name') || folderName(dir)
 
-/** The top of a drive has no name. */
+/** The name of a folder, for a company without one. The top of a drive has no name. */
 export const folderName = (dir: string): string => basename(dir) || 'My company'
 
-/** With what keeps the books from being written to, when something does. */
+/** The open company, and what keeps its books from being written to, if anything does. */
 export interface CompanyInfo extends Partial<Obstacle> {
   dir: string
   name: string
-  /** What to know about the books as they were found, in a sentence. */
+  /** A sentence about the state in which the books were found. */
   notice?: string
-  /** The last day that is the accountant's, where these books are their copy. */
+  /** In an accountant's copy: the last day that belongs to the accountant. */
   dividingDate?: string
   /** The name of the accountant's copy that the company was opened from. */
   openedFrom?: string
 }
 
 /**
- * An operation on the open company's books. Without a company it is refused before the payload is looked at. The payload
- * goes to the engine as it came, and nothing goes beside it: what only the engine may decide is a last argument of its
- * own, which no caller reaches.
+ * An operation on the open company's books. The engine's function is given the payload and nothing else. What only the
+ * engine may decide is a further argument of that function, so no caller can set it.
  */
 export const onBooks =
   <Payload, Result>(work: (db: Books, payload: Payload) => Result) =>
@@ -80,8 +79,8 @@ export const onBooks =
     work(engine.requireCompany().db, payload)
 
 /**
- * The same for one that edits what is there. `standing` gives the fields as they stand: whoever says how those were that
- * they have changed undoes nobody else's change to them.
+ * Like `onBooks`, for an operation that edits a record. `standing` gives the present values of its fields. A payload
+ * that says in `was` what the fields were is refused if somebody else has changed them since.
  */
 export const editing =
   <Payload extends object, Result>(
@@ -94,7 +93,9 @@ export const editing =
     return work(db, payload)
   }
 
-/** The same for one that writes the whole record anew: what the person has left alone stays as it stands. */
+/**
+ * Like `editing`, for an operation that writes the whole record: fields that the payload leaves out keep their values.
+ */
 export const rewriting = <Payload extends object, Result>(
   standing: (db: Books, payload: Payload) => Partial<Payload>,
   work: (db: Books, payload: Payload) => Result,
@@ -104,11 +105,11 @@ export const rewriting = <Payload extends object, Result>(
     edit(engine, given.was ? { ...standing(engine.requireCompany().db, given), ...given } : given)
 }
 
-/** The same for a report that passes over all the years: it is read beside the books. */
+/** Like `onBooks`, for a report over all years: it runs on a thread of its own. */
 export const besideBooks = <Name extends LongReport>(name: Name) =>
   onBooks((db, asked: Asked<Name>) => readBeside(db, name, asked))
 
-/** The same for an operation that also asks others over the network, or keeps a secret: it is given the engine too. */
+/** Like `onBooks`, for an operation that needs the network or a store for secrets: it is given the engine too. */
 export const reachingOut =
   <Payload, Result>(work: (db: Books, payload: Payload, by: Engine) => Promise<Result>) =>
   async (engine: Engine, payload: Payload): Promise<Result> =>

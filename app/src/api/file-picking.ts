@@ -1,6 +1,6 @@
 /**
- * Lets a person choose the files that they bring in. Operations that read one are told of it by a handle, so that nobody
- * but the program's own window can name a file of this computer.
+ * Lets a person choose files to import. The operations that read them take a handle instead of a path, so that callers
+ * from outside the window cannot read any other file of this computer.
  */
 import { randomUUID } from 'node:crypto'
 import { statSync } from 'node:fs'
@@ -9,18 +9,18 @@ import type { FilesQuestion, Host } from '../core/host'
 import { outsider } from './outsiders'
 
 export interface PickedFile {
-  /** Its handle, which stands for its path in every operation that reads it. */
+  /** A handle that stands for the path in every operation that reads the file. */
   path: string
   name: string
   bytes: number
 }
 
-/** More than anybody works with at once. */
+/** Older handles are forgotten. */
 const REMEMBERED_MAX = 500
-/** Where the chosen files lie, by their handles. */
+/** The paths of the chosen files, by handle. */
 const chosen = new Map<string, string>()
 
-/** Null when nothing was chosen. */
+/** Null when the person cancels. */
 export async function pickFiles({ chooseFiles }: Host, question: FilesQuestion): Promise<PickedFile[] | null> {
   const paths = (await chooseFiles(question)) ?? []
   return paths.length > 0
@@ -28,7 +28,7 @@ export async function pickFiles({ chooseFiles }: Host, question: FilesQuestion):
     : null
 }
 
-/** The first of those that were chosen. */
+/** Like `pickFiles`, for a single file. */
 export const pickFile = async (host: Host, question: FilesQuestion): Promise<PickedFile | null> =>
   (await pickFiles(host, question))?.[0] ?? null
 
@@ -40,10 +40,10 @@ function handleOf(path: string): string {
   return handle
 }
 
-/** Where the chosen file lies that a handle stands for, if it is one. */
+/** The path that a handle stands for; undefined when it is no handle. */
 export const pathBehind = (handle: string): string | undefined => chosen.get(handle)
 
-/** Where the file lies that an operation was told of. Whoever asks from elsewhere can only mean one that was chosen. */
+/** The path of a file to read, given by handle. Only the window may give a plain path instead. */
 export function chosenPath(given: string): string {
   const path = pathBehind(given)
   if (path === undefined && given && outsider()) {

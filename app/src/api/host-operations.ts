@@ -1,4 +1,4 @@
-/** The operations that the main process answers itself: they are about this computer's place in the office. */
+/** The operations that the main process answers itself: sharing books with the office's other computers. */
 import type { FolderLock } from '../core/folder/lock'
 import type { CompanyInfo } from './engine'
 
@@ -9,7 +9,7 @@ export interface HostOperations {
   'host:find'(payload: { port?: number | null }): Promise<Sweep>
   'host:join'(payload: { address: string }): Promise<{ address: string }>
   'host:leave'(): true
-  /** Takes the open company's folder from a machine that has gone quiet. */
+  /** Takes the open company's folder over from a machine that no longer answers. */
   'host:takeOver'(): CompanyInfo
 }
 
@@ -21,7 +21,7 @@ export interface HostStatus {
   joined: { address: string } | null
   defaultPort: number
   devices: { device: string; username: string; display: string }[]
-  /** The other machine that has the open company's folder. */
+  /** The other machine that uses the open company's folder. */
   folderHeldBy: FolderLock | null
 }
 

@@ -1,4 +1,4 @@
-/** The operations of jobs: what they are for, what carries them, and what they made. */
+/** The operations of jobs: creating them, assigning entries and lines to them, and their profit. */
 import { jobProfit } from '../core/job-costing/job-profit'
 import { jobOfEntry, jobOn, tagEntryToJob, taggable, tagToJob } from '../core/job-costing/job-tagging'
 import { createJob, getJob, jobByCode, setJobStatus } from '../core/jobs/jobs'

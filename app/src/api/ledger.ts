@@ -58,7 +58,7 @@ export const ledger = {
   'accounts:changesRead': onBooks(forgetMovedDuties),
   'accounts:archive': onBooks((db, { id }: ById) => archiveAccount(db, id, copyOut(db) !== null)),
 
-  // Looking for words passes over every memo.
+  // A search reads every memo, so it runs on a thread of its own.
   'entries:list': (engine: Engine, options: EntryListOptions) =>
     (options.search ? besideBooks('listEntries') : onBooks(listEntries))(engine, options),
   'entries:get': onBooks((db, { id }: ById) => getEntry(db, id)),
@@ -100,7 +100,7 @@ export const ledger = {
   'classes:unarchive': onBooks((db, { id }: ById) => unarchiveClass(db, id)),
   'classify:tag': rewriting((db, row) => ({ classId: classOf(db, row) }), tagToClass),
   'classify:entry': rewriting((db, { entryId }) => ({ classId: classOfEntry(db, entryId) }), tagEntryToClass),
-  // Whatever the payload says of applying, the first only looks and the second always acts.
+  // The preview never changes anything and `byMemo` always does, whatever `apply` says in the payload.
   'classify:preview': besideBooks('classifyPreview'),
   'classify:byMemo': onBooks((db, rule: MemoRule) => classifyByMemo(db, { ...rule, apply: true })),
   'classify:push': onBooks(reclassify),

@@ -1,4 +1,6 @@
-/** The operations that ask whoever sits at this computer about the links that a company's file has brought along. */
+/**
+ * The operations that let the person at this computer allow the links in a company's file: its keys and its addresses.
+ */
 import { listFrom } from '../core/input'
 import { addressLinks } from '../core/ledger/addresses'
 import type { Books } from '../core/ledger/books'
@@ -9,10 +11,10 @@ import { type Engine, onBooks } from './engine'
 import { apiLinks } from './local-api-running'
 
 export const links = {
-  /** Those that are off on this computer, since nobody has allowed them here. */
+  /** The links that are off here because nobody has allowed them yet. */
   'company:links': onBooks((db) => waiting(db).map((link) => ({ id: digestOf(link), about: link.about }))),
 
-  /** Allows just those that the person was shown. */
+  /** Allows only the links that the person was shown, by their ids. */
   'company:allow'({ requireCompany, localApi }: Engine, { ids }: { ids: string[] }): true {
     const { db } = requireCompany()
     const seen = listFrom(ids, 'Say which links are to be allowed.')

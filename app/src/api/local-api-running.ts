@@ -1,4 +1,4 @@
-/** Runs the local API for the company that is open, and for no other that is opened after it. */
+/** Runs the local API for the open company, and stops it when another one is opened. */
 import { AsyncResource } from 'node:async_hooks'
 import type { Host } from '../core/host'
 import { type Books, getMeta, setMeta } from '../core/ledger/books'
@@ -11,36 +11,39 @@ import type { OpenCompany } from './engine'
 import { isCopy } from './folder'
 
 export interface LocalApi {
-  /** Null while it does not run. */
+  /** Null while the API is not running. */
   readonly server: ApiServer | null
-  /** Begins to serve the open company. */
+  /** Starts the API for the open company. */
   start(port?: number): Promise<ApiServer>
   stop(): Promise<void>
-  /** Begins in the background when somebody on this computer has asked for that. */
+  /** Starts it in the background if that was chosen, and allowed on this computer. */
   startIfWanted(): void
-  /** Hangs up on everybody at once, unless the folder that is opened next is the one that it serves. */
+  /** Stops it at once, unless `dir`, the folder that is opened next, is the one it serves. */
   leaveFor(dir?: string): void
 }
 
 interface Serving extends Program, Pick<Host, 'fetch' | 'secrets'> {
   company(): OpenCompany | null
-  /** Opens its books anew when another file lies in their place by now, or their drive has slept. */
+  /** Opens the books again if their file has changed on the disk. */
   wake(): void
 }
 
-/** Whoever is cut off does again what was done. The longest calls copy large books. */
+/**
+ * How long running calls may take to finish when the API stops. A caller that is cut off repeats the call, and with it
+ * the change. The longest calls copy large books.
+ */
 const CALLS_END_WITHIN_MS = 60_000
 
-/** A second copy of the program on one computer needs a port of its own, which ORVANE_API_PORT names. */
+/** The environment variable ORVANE_API_PORT gives a second copy of the program a port of its own. */
 export const usualPort = (): number => Number(process.env.ORVANE_API_PORT) || DEFAULT_API_PORT
 
-/** Lets it start by itself whenever the company is opened on this computer. */
+/** Starts the API from now on whenever the company is opened on this computer. */
 export function rememberToStart(db: Books): void {
   setMeta(db, 'api_autostart', 1)
   for (const link of apiLinks(db)) db.links.allow(link)
 }
 
-/** The local API itself, where it is to start by itself. */
+/** The local API as a link that has to be allowed, where it is set to start by itself. */
 export const apiLinks = (db: Books): Link[] =>
   getMeta(db, 'api_autostart') === '1'
     ? [
@@ -52,12 +55,12 @@ export const apiLinks = (db: Books): Link[] =>
     : []
 
 export function createLocalApi({ company, wake, fetch, secrets, ...program }: Serving): LocalApi {
-  // Whatever is started within a call belongs to it, and so would all that other programs do from then on.
+  // The server must not start within the context of a call: all requests to it would then count as made by that caller.
   const outside = new AsyncResource('LocalApi')
   let running: { dir: string; server: ApiServer; delivering: AbortController } | null = null
   let turn: Promise<unknown> = Promise.resolve()
 
-  /** One thing after another: a port has to be free before it is taken again. */
+  /** Starts and stops one after another: a port has to be free before it is taken again. */
   function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const mine = turn.then(work)
     turn = mine.catch(() => {})
@@ -71,13 +74,13 @@ export function createLocalApi({ company, wake, fetch, secrets, ...program }: Se
     await stopping?.server.stop(patienceMs)
   }
 
-  /** The company in a folder, for as long as it is the open one. */
+  /** The open company if it is the one in this folder, else null. */
   const openIn = (dir: string): OpenCompany | null => (company()?.dir === dir ? company() : null)
 
   async function serve(dir: string, port: number): Promise<ApiServer> {
     await stop(CALLS_END_WITHIN_MS)
     const books = () => openIn(dir)?.db ?? null
-    // A call takes its time to arrive, and another company may be open by now.
+    // Another company may have been opened while the request was arriving.
     const handle: Program['handle'] = async (op, payload) =>
       books() ? program.handle(op, payload) : { ok: false, error: 'Other books are open by now, so nothing was done.' }
     const server = await startApiServer({ ...program, handle, wake, books, port })
@@ -94,7 +97,7 @@ export function createLocalApi({ company, wake, fetch, secrets, ...program }: Se
     const queue = (): Books | null => {
       wake()
       const open = openIn(dir)
-      // While another machine has the books, their messages are for that one to send.
+      // While another machine uses the books, that machine delivers their messages.
       return open && !isCopy(open) ? open.db : null
     }
     deliverEveryMinute(queue, { fetch, secrets, signal: delivering.signal })
@@ -115,7 +118,7 @@ export function createLocalApi({ company, wake, fetch, secrets, ...program }: Se
     stop: () => inTurn(() => stop(CALLS_END_WITHIN_MS)),
     startIfWanted() {
       const db = company()?.db
-      // The company is open, whether or not its API can start.
+      // A failure is ignored: the company is open even if its API cannot start.
       if (db && !running && apiLinks(db).some(db.links.has)) start().catch(() => {})
     },
     leaveFor(dir) {

@@ -1,4 +1,4 @@
-/** The operations of the business's mail: its account, and the invoices and quotes that go out with it. */
+/** The operations of mail: the business's mail account, and sending invoices and quotes. */
 import type { Addressee } from '../core/customers/customers'
 import { textOf } from '../core/input'
 import { type OutgoingMail, sendMailMessage, sentFor } from '../core/mail/sending'
@@ -13,7 +13,7 @@ import { existingInvoice } from '../core/sales/invoices'
 import { type ById, companyNameOf, type Engine, onBooks, rewriting } from './engine'
 
 interface Mailing extends ById {
-  /** Another address than the customer's own. */
+  /** Used in place of the customer's own address. */
   to?: string | null
 }
 
@@ -29,7 +29,7 @@ export const mail = {
   'mail:forget': onBooks(forgetMailPassword),
   'mail:sentFor': onBooks(sentFor),
 
-  /** Sends to the business itself, and to nobody else. */
+  /** Sends a test message to the business's own address. */
   async 'mail:test'({ host, requireCompany }: Engine) {
     const { db } = requireCompany()
     const { from } = mailSettings(db)
@@ -60,13 +60,13 @@ export const mail = {
     const quote = getEstimate(db, id)
     if (!quote) throw new Error(`No quote ${id}`)
     const sent = await sendDocument(engine, 'estimate', quote, to, (who) => quoteMessage(quote, who, acceptUrl))
-    // A draft that has been mailed counts as sent. The books may have been closed while it went out.
+    // A draft that was mailed counts as sent. The books may have been closed while it went out.
     if (db.open && getEstimate(db, id)?.status === 'draft') sendEstimate(db, { estimateId: id })
     return sent
   },
 }
 
-/** Prints the document as it stands now, and sends it to the customer. */
+/** Prints the document to PDF as it stands now, and mails it to the customer. */
 async function sendDocument<Kind extends 'invoice' | 'estimate'>(
   { requireCompany, host }: Engine,
   kind: Kind,

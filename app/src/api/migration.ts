@@ -1,4 +1,4 @@
-/** The operations that bring in what other programs kept: a whole company, or the transactions of a file. */
+/** The operations that import from other programs: a whole company, or the transactions of a file. */
 import { basename } from 'node:path'
 import { readBeside } from '../core/all-rooms/long-reports'
 import { applyPlan, type CutoverOptions } from '../core/migration/cutover'
@@ -10,12 +10,12 @@ import { canImport } from '../core/migration/unused-books'
 import { type Engine, onBooks } from './engine'
 import { chosenPath, pickFile, pickFiles } from './file-picking'
 
-/** What comes over from QuickBooks, and as at which day. */
+/** The exported files, and how they are to be imported. */
 interface Cutover extends PlanOptions {
   files?: ChosenFiles | null
 }
 
-// A plan is only looked at in the window. What is carried out is planned anew from the files.
+// The window is only shown a plan. Applying one reads the files and plans again, so no caller can alter it.
 export const migration = {
   'qb:available': onBooks((db) => canImport(db)),
   'qb:pick': ({ host }: Engine) =>

@@ -1,12 +1,15 @@
-/** Who asks from elsewhere than this program's own window: another computer of the office, or a program with a key. */
+/**
+ * Tells calls from outside the program's own window: a "guest" is another computer of the office, a "key" another
+ * program.
+ */
 import { AsyncLocalStorage } from 'node:async_hooks'
 
 export type Outsider = 'guest' | 'key'
 
 const asking = new AsyncLocalStorage<Outsider>()
 
-/** Runs a call for them. */
+/** Runs a call as one from this outsider. */
 export const askedBy = <Result>(who: Outsider, call: () => Result): Result => asking.run(who, call)
 
-/** Who makes the call that is running; undefined for the window. */
+/** Who made the running call; undefined for the program's own window. */
 export const outsider = (): Outsider | undefined => asking.getStore()

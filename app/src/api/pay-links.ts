@@ -1,4 +1,4 @@
-/** The operations of pay links: the pages at Stripe on which customers pay an invoice by card. */
+/** The operations of pay links: pages at Stripe where customers pay an invoice by card. */
 import { checkPayments } from '../core/pay-links/checking'
 import { forgetPayKey, payStatus, setPayKey } from '../core/pay-links/key'
 import { linkFor, listPayLinks } from '../core/pay-links/links'

@@ -40,7 +40,7 @@ import { readTableText } from '../core/table-files/table-text'
 import { type ById, type Engine, editing, onBooks, rewriting } from './engine'
 import { chosenPath, pickFile } from './file-picking'
 
-/** A payroll provider's report, as it lies on the disk, with what a person has said about it. */
+/** The path of a payroll provider's report, and the person's answers to the questions about it. */
 interface ProviderReport extends ReportAnswers {
   path: string
 }

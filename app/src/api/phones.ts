@@ -1,4 +1,4 @@
-/** The operations of phones: they are paired with the books, and send receipts that are put on rows of a statement. */
+/** The operations of phones: pairing them with the books, and attaching the receipts that they send to bank rows. */
 import { listPhones, pairPhone, phoneStatus, unpairPhone } from '../core/phones/pairing'
 import { attachToRow, detachFromRow, suggestFor, unmatchedReceipts } from '../core/phones/placing'
 import { receiptStatus, takeReceipts, waitingReceipts } from '../core/phones/receipts'

@@ -1,4 +1,4 @@
-/** Prints pages to PDF and files them in the company folder, where people find them without the program. */
+/** Prints pages to PDF and saves them in the company folder, where people find them without the program. */
 import { replaceFileIn } from '../core/folder/files'
 import { type Books, checkStillOpen, update } from '../core/ledger/books'
 import { letterheadOf } from '../core/printing/letterhead'
@@ -6,11 +6,11 @@ import { type PrintedDocuments, renderInvoiceHtml } from '../core/sales/document
 import type { ById, Engine } from './engine'
 
 export interface Saving {
-  /** Opens the file at once. */
+  /** Opens the file once it is saved. */
   open?: boolean | null
 }
 
-/** Hands over a file that was made in the company folder. */
+/** Opens a saved file, or only reports it, so that a joined computer can be sent it. */
 export function handOver({ host }: Engine, path: string, { open }: Saving, show = host.reveal): void {
   if (open) show(path)
   else host.made?.(path)
@@ -20,14 +20,14 @@ export interface FiledPage extends Saving {
   html: string
   /** Relative to the company folder, with slashes. */
   relPath: string
-  /** Notes on the document where its page is. */
+  /** Runs once the page is saved, to note its path on the document. */
   record?: () => void
 }
 
 export async function filePage(engine: Engine, { html, relPath, record, open }: FiledPage) {
   const { db, dir } = engine.requireCompany()
   const pdf = await engine.host.renderPdf(html)
-  // Another company may have been opened while the page was printed.
+  // Another company may have been opened while the page was being printed.
   checkStillOpen(db)
   const absPath = await replaceFileIn(dir, relPath, pdf)
   record?.()
@@ -35,10 +35,10 @@ export async function filePage(engine: Engine, { html, relPath, record, open }: 
   return { relPath, absPath }
 }
 
-/** Where each kind of document notes its page. */
+/** The tables that note in `pdf_path` where a document's page is. */
 const TABLES = { invoice: 'invoices', estimate: 'estimates', credit: 'credit_memos' }
 
-/** The operation that saves the page of one kind of document: an invoice, a quote or a credit note. */
+/** Makes the operation that saves the page of an invoice, a quote or a credit note. */
 export const savePage =
   <Kind extends keyof PrintedDocuments, Document extends PrintedDocuments[Kind] & ById>(
     kind: Kind,

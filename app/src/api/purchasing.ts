@@ -1,4 +1,4 @@
-/** The operations of buying: vendors, bills, what vendors credit, cheques and purchase orders. */
+/** The operations of buying: vendors, bills, vendor credits, cheques and purchase orders. */
 import { enterBill, voidBill } from '../core/purchasing/bill-entering'
 import { createBill } from '../core/purchasing/bill-writing'
 import { getBill, listBills, upcomingBills } from '../core/purchasing/bills'

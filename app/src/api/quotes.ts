@@ -1,4 +1,4 @@
-/** The operations of what is promised before it is sold: quotes, sales orders, and quoted jobs billed in stages. */
+/** The operations of quotes, sales orders, and quotes that are billed in stages. */
 import { backorders, committedStock } from '../core/quotes/committed-stock'
 import {
   decideEstimate,

@@ -1,4 +1,4 @@
-/** The operations of what follows an invoice: credit notes, deposits, statements, tax returns, and printed pages. */
+/** The operations of credit notes, deposits, statements, sales tax and printed pages. */
 import { pathInside } from '../core/folder/files'
 import type { Books } from '../core/ledger/books'
 import { sumOf } from '../core/ledger/money'
@@ -66,17 +66,17 @@ export const salesDocuments = {
     })
   },
 
-  /** Shows a filed page selected in its folder. */
+  /** Shows a saved page selected in its folder. */
   'invoices:revealPdf'(engine: Engine, { relPath }: { relPath: string }): true {
     const { dir } = engine.requireCompany()
     const path = pathInside(dir, relPath)
-    // From another computer there is no folder to be seen, and it would be sent whatever it names.
+    // Not for a joined computer: it has no such folder, and would be sent whatever file the path names.
     if (outsider() !== 'guest') engine.host.showInFolder(path)
     return true
   },
 }
 
-/** The credit that is still to be used, on both sides: customers' notes and vendors' notes. */
+/** Credit that is not used up yet: credit notes to customers, and those from vendors. */
 export function openCredits(db: Books) {
   return {
     customers: summed(listCreditMemos(db, { onlyOpen: true })),

@@ -1,4 +1,4 @@
-/** The operations of selling: items, invoices, what is owed on them, and the stock behind them. */
+/** The operations of selling: items, invoices and their payments. */
 import { issueInvoice, voidInvoice } from '../core/sales/invoice-issuing'
 import { createInvoice } from '../core/sales/invoice-writing'
 import { getInvoice, listInvoices } from '../core/sales/invoices'

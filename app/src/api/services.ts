@@ -1,4 +1,4 @@
-/** The operation that says where the company finds the maker's services. */
+/** The operation that sets the address of the maker's services. */
 import { setCloudSettings } from '../core/services/settings'
 import { onBooks } from './engine'
 

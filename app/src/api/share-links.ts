@@ -1,4 +1,4 @@
-/** The operations of the read-only links to the reports. */
+/** The operations of share links, which let others read a snapshot of the reports. */
 import { cloudSettings, setShareSite, shareSite } from '../core/services/settings'
 import { textOfSnapshot } from '../core/share-links/envelope'
 import {
@@ -13,13 +13,13 @@ import { buildSnapshot, type SnapshotRequest } from '../core/share-links/snapsho
 import { companyNameOf, type Engine, onBooks } from './engine'
 
 export const shareLinks = {
-  /** Changes the website where links are read when the payload names one. */
+  /** Gives the website on which links open, after changing it when the payload names one. */
   'share:settings': onBooks((db, payload: { site?: string | null }) => {
     if (payload.site !== undefined) setShareSite(db, payload.site)
     return { site: shareSite(db), endpoint: cloudSettings(db).endpoint }
   }),
 
-  /** What a link would show, in a few figures. Nothing is sent. */
+  /** Sums up what a link would show. Nothing is sent. */
   'share:preview'(engine: Engine, { asOf, from }: SnapshotRequest) {
     const company = engine.requireCompany()
     const snapshot = buildSnapshot(company.db, { asOf, from }, companyNameOf(company))

@@ -1,4 +1,4 @@
-/** The operations of stock: what is on hand and what it cost, where it stands, and what is built of it. */
+/** The operations of stock: quantities and costs, locations, lots, assemblies and units. */
 import type { Period } from '../core/ledger/ranges'
 import { adjustStock, stockToCount } from '../core/stockroom/adjusting'
 import { assemblyFor, getAssembly, listAssemblies } from '../core/stockroom/assemblies'

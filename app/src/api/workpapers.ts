@@ -1,4 +1,4 @@
-/** The operations that write what accountants and tax programs read, into the company folder. */
+/** The operations that save files for accountants and tax programs in the company folder. */
 import { join } from 'node:path'
 import { readBeside } from '../core/all-rooms/long-reports'
 import { taxTrialBalanceCsv } from '../core/closing/tax-trial-balance'
@@ -22,7 +22,7 @@ export const workpapers = {
 
   'workpapers:open': documents['docs:open'],
 
-  /** Shows the file in its folder, from where it is sent to whoever prepares the return. */
+  /** Saves the file and shows it in its folder, from where the person can send it on. */
   async 'workpapers:taxTrialBalance'(engine: Engine, { year, open }: { year: number } & Saving) {
     const { db, dir } = engine.requireCompany()
     const report = await readBeside(db, 'taxTrialBalance', { year })

@@ -1,18 +1,21 @@
-/** Whom this program believes when a server shows who it is: those that Node knows, and whoever this computer believes. */
+/**
+ * Decides which certificates of servers are trusted: those that Node knows, and where needed also those of this
+ * computer's system.
+ */
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 
-/** What is wrong with a server's certificate, by the code of a failure or of what is behind it; else undefined. */
+/** What is wrong with a server's certificate, when that made a request fail; undefined for any other failure. */
 export function doubtIn(failure: unknown): string | undefined {
   const { code, message, cause } = Object(failure)
-  // Behind a semicolon, Node advises whoever starts it.
+  // After a semicolon, Node adds advice for programmers.
   if (/(^|_)CERT(_|$)|LEAF_SIGNATURE/.test(String(code))) return String(message).split(';')[0]
   return cause && doubtIn(cause)
 }
 
 /**
- * Asks a server, and once more where its certificate was doubted and this computer knows others that are to be believed: a
- * virus scanner reads mail and web pages by showing one of its own. To ask the system for them takes a moment, which
- * everybody else is spared.
+ * Makes a request, and repeats it with the system's certificates when the server's was not trusted. A virus scanner
+ * that reads mail and web pages shows a certificate of its own, which only the system knows. Loading those takes a
+ * moment, so it waits until one is needed.
  */
 export async function believing<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
   try {
@@ -23,7 +26,7 @@ export async function believing<Answer>(ask: () => Promise<Answer>): Promise<Ans
   }
 }
 
-/** Whether that brought any. */
+/** Trusts the system's certificates too from now on. False when there are none beyond those that Node knows. */
 function believeTheSystem(): boolean {
   const known = getCACertificates()
   const all = new Set([...known, ...getCACertificates('system')])

@@ -1,11 +1,11 @@
 /** Keeps one person's save from undoing another's, where both have edited the same record at the same time. */
 
-/** What a person has changed comes with this: the same fields as they stood when the form was opened. */
+/** A payload with the changes of a form. `was` holds the same fields as they stood when the form was opened. */
 export interface Edited {
   was?: object | null
 }
 
-/** Refuses a save, with what the fields hold by now that somebody else has changed. */
+/** Refuses a save, and tells the present values of the fields that somebody else has changed. */
 export class ChangedMeanwhile extends Error {
   constructor(readonly changed: Record<string, unknown>) {
     super(
@@ -14,7 +14,10 @@ export class ChangedMeanwhile extends Error {
   }
 }
 
-/** `standing` gives the fields as they stand, in the names and the form that a payload has. */
+/**
+ * Refuses when a field no longer is what it was. `standing` gives the present fields, named and formed as in the
+ * payload.
+ */
 export function refuseIfChanged(was: Edited['was'], standing: () => object): void {
   if (!was || !Object.keys(was).length) return
   const now = new Map(Object.entries(standing()))
@@ -22,7 +25,7 @@ export function refuseIfChanged(was: Edited['was'], standing: () => object): voi
   if (changed.length) throw new ChangedMeanwhile(Object.fromEntries(changed.map(([name]) => [name, now.get(name)])))
 }
 
-/** What a form leaves out of a line says nothing about it. */
+/** Compares only the fields that the form has sent: it may leave some out of a line. */
 function isSame(was: unknown, now: unknown): boolean {
   if (Array.isArray(was) && Array.isArray(now)) {
     return was.length === now.length && was.every((each, at) => isSame(each, now[at]))
@@ -33,6 +36,6 @@ function isSame(was: unknown, now: unknown): boolean {
   return plain(was) === plain(now)
 }
 
-/** A field tidies the blanks of a text, and holds nothing where the books have an empty one. */
+/** Brings a text to the form in which a form's field gives it back: single blanks, and null for an empty one. */
 const plain = (value: unknown): unknown =>
   (typeof value === 'string' ? value.replace(/\s+/g, ' ').trim() : value) || null

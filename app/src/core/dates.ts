@@ -1,9 +1,9 @@
 /** Dates are text, "2026-03-31", and compare as text. */
 
-/** Whether a text has the shape of a date. Any day that fits the shape passes, also one that no calendar has. */
+/** Whether a text has the shape of a date. The day need not exist: "2026-02-31" passes. */
 export const isDate = (text: unknown): text is string => typeof text === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(text)
 
-/** The day on this computer's calendar. */
+/** Today, on this computer's calendar. */
 export function today(): string {
   const now = new Date()
   return dateOf(Date.UTC(now.getFullYear(), now.getMonth(), now.getDate()))
@@ -12,7 +12,10 @@ export function today(): string {
 /** The present moment as SQLite writes it: "2026-03-31 14:05:09", in UTC. */
 export const now = (): string => new Date().toISOString().slice(0, 19).replace('T', ' ')
 
-/** A moment in milliseconds, or null for a text that is none. One without a zone, as SQLite writes it, is in UTC. */
+/**
+ * A moment in milliseconds, or null for a text that is none. Without a time zone it is read as UTC, which SQLite
+ * writes.
+ */
 export function momentOf(text: string): number | null {
   const [, day, time = '00:00', zone = 'Z'] =
     /^(\d{4}-\d\d-\d\d)(?:[ T]([\d:.]+)(Z|[+-]\d\d:?\d\d)?)?$/i.exec(text) ?? []
@@ -26,7 +29,7 @@ export function dayOf(moment: number): string {
   return dateOf(Date.UTC(time.getFullYear(), time.getMonth(), time.getDate()))
 }
 
-/** How many days a term may have: more of them lead out of the calendar, where no date can be worked out any more. */
+/** The longest term in days. A longer one could lead past the last date that can be worked out. */
 export const DAYS_MAX = 1_000_000
 
 /** The date some days after another; null when either is no day of the calendar, or beyond the year 9999. */
@@ -35,7 +38,7 @@ export function addDays(date: string, days: number): string | null {
   return day.getUTCFullYear() <= 9999 ? dateOf(day.getTime()) : null
 }
 
-/** Sorts the earlier one first. */
+/** For sorting by date, the earliest first. */
 export const compareDates = (one: string, other: string): number => (one < other ? -1 : one > other ? 1 : 0)
 
 export const laterOf = (date: string, other: string): string => (date > other ? date : other)

@@ -1,4 +1,4 @@
-/** Tells texts and files apart by their content. */
+/** Hashes texts and files, to tell whether their content is the same. */
 import { createHash } from 'node:crypto'
 import { openOrdinary } from './ordinary-files'
 
@@ -6,7 +6,7 @@ export const shaOfText = (text: unknown): string => createHash('sha256').update(
 
 export const shaOfBytes = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex')
 
-/** Reads the file piece by piece, so that it may be of any size and others are answered meanwhile. */
+/** Reads the file in pieces, so that it may be of any size and other calls are answered meanwhile. */
 export async function shaOfFile(path: string): Promise<string> {
   const hash = createHash('sha256')
   for await (const piece of (await openOrdinary(path)).createReadStream()) hash.update(piece)

@@ -1,7 +1,7 @@
-/** Things that belong together, of which there is at least one. */
+/** Items with the same key. There is always at least one. */
 export type Group<Item> = [Item, ...Item[]]
 
-/** Puts things together by a key, in the order in which each key first comes. */
+/** Groups items by a key. The groups stand in the order in which their keys first appear. */
 export function groupedBy<Item, Key>(items: readonly Item[], keyOf: (item: Item) => Key): Map<Key, Group<Item>> {
   const groups = new Map<Key, Group<Item>>()
   for (const item of items) {

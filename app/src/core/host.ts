@@ -1,4 +1,7 @@
-/** What the engine asks of the machine. The program's desktop layer gives all of it; a test gives what it needs. */
+/**
+ * What the engine needs from the machine, such as dialogs and PDF pages. `desktop` provides all of it; a test only what
+ * it needs.
+ */
 export interface Host {
   /** The program's version, such as "2.1.5". */
   version: string
@@ -8,11 +11,13 @@ export interface Host {
   chooseFolder(question: FolderQuestion): Promise<string | null>
   /** Asks for one or more files; null when the person cancels. */
   chooseFiles(question: FilesQuestion): Promise<string[] | null>
-  /** Opens a file or folder with its default program. Nobody waits for it. */
+  /** Opens a file or folder with its default program. Nothing waits for that. */
   reveal(path: string): void
-  /** Shows a file selected in its folder. Nobody waits for it. */
+  /** Shows a file selected in its folder. Nothing waits for that. */
   showInFolder(path: string): void
-  /** Is told of a file that was made and is not opened: whoever asked for it may sit at another computer. */
+  /**
+   * Is told of each file that was made but not opened, so that it can be sent to whoever asked from another computer.
+   */
   made?(path: string): void
   /** Hands an https address of a known service to the person's own browser. */
   openExternal?(address: string): Promise<void>
@@ -25,7 +30,7 @@ export interface Host {
   appDataDir?: string
   localAppDataDir?: string
   fetch?: typeof fetch
-  /** Proves this installation to the maker's services. Empty until they exist. */
+  /** Proves this installation to the maker's services. Empty until there are such credentials. */
   serviceCredential?: string
 }
 
@@ -34,13 +39,13 @@ export interface FolderQuestion {
   buttonLabel: string
   /** Whether the dialog also lets the person make a new folder. */
   createDirectory?: boolean
-  /** The folder that the dialog begins in; the person's own when nobody says. */
+  /** The folder in which the dialog begins; by default the person's own. */
   startIn?: string
 }
 
 export interface FilesQuestion {
   title: string
-  /** What the dialog calls the files that have one of the endings. */
+  /** The dialog's name for files with these extensions, such as "Bank statements". */
   kind: string
   /** Endings without dots, such as "pdf". */
   extensions: string[]
@@ -53,7 +58,7 @@ export interface SecretStore {
   decrypt(wrapped: string): string
 }
 
-/** A secret in a row of its own table. Where the computer keeps none, it stands there as it is: it has to work again. */
+/** A secret as a table stores it: encrypted, or plain on a computer that has no store for secrets. */
 export interface KeptSecret {
   secret: string
   secret_wrapped: string | null
@@ -62,11 +67,11 @@ export interface KeptSecret {
 export const keptSecret = (secret: string, secrets?: SecretStore): KeptSecret =>
   secrets?.available() ? { secret: '', secret_wrapped: secrets.encrypt(secret) } : { secret, secret_wrapped: null }
 
-/** Null on a computer that cannot read it. */
+/** The secret that a row holds; null when this computer cannot decrypt it. */
 export const secretIn = ({ secret, secret_wrapped }: KeptSecret, secrets?: SecretStore): string | null =>
   secret_wrapped === null ? secret : unwrapped(secret_wrapped, secrets)
 
-/** A secret as it was before it was wrapped; null when there is none, or another person or machine has wrapped it. */
+/** Decrypts a secret; null when there is none, or when it was encrypted by another person or machine. */
 export function unwrapped(wrapped: string | null, secrets?: SecretStore): string | null {
   try {
     return wrapped && secrets?.available() ? secrets.decrypt(wrapped) : null

@@ -1,7 +1,4 @@
-/**
- * A server for other programs and computers. Whatever its callers do, it has room for the next one, and it stops within
- * moments.
- */
+/** An HTTP server for other programs and computers. Idle connections cannot fill it up, and it stops within moments. */
 import { once } from 'node:events'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo, Socket } from 'node:net'
@@ -16,23 +13,25 @@ const LAST_ANSWERS_WITHIN_MS = 2000
 
 export interface HttpServer {
   port: number
-  /** Lets the answers that are on their way get out, unless nobody may wait for them, and resolves when all is closed. */
+  /**
+   * Closes the server, and resolves once that is done. Answers under way get `patienceMs` to finish; 0 cuts them off.
+   */
   stop(patienceMs?: number): Promise<void>
 }
 
 export async function startHttpServer(port: number, address: string, answer: RequestListener): Promise<HttpServer> {
-  /** The connections whose request has not come whole yet, the longest-waiting first. */
+  /** Connections that have not sent a whole request yet, the oldest first. */
   const unheard = new Set<Socket>()
   const server = createServer(LIMITS, (request, response) => {
     request.once('end', () => unheard.delete(request.socket))
-    // Nothing is left to reuse: a call on a connection that is just being closed could be lost halfway.
+    // Each connection serves one request: a second one could arrive just while it is being closed, and be lost.
     response.setHeader('connection', 'close')
     answer(request, response)
   })
   server.on('connection', (socket) => {
     unheard.add(socket)
     socket.once('close', () => unheard.delete(socket))
-    // However many only hold the line, whoever has something to say gets through.
+    // Drops the oldest idle connection, so that real requests always get through.
     const [longestWaiting] = unheard
     if (unheard.size > UNHEARD_MAX) longestWaiting?.destroy()
   })
@@ -47,7 +46,7 @@ export async function startHttpServer(port: number, address: string, answer: Req
     async stop(patienceMs = LAST_ANSWERS_WITHIN_MS) {
       const stopped = once(server, 'close')
       server.close()
-      // Of these nothing was done yet.
+      // None of their requests has begun, so nothing is lost.
       for (const socket of unheard) socket.destroy()
       if (!patienceMs) server.closeAllConnections()
       const impatience = setTimeout(() => server.closeAllConnections(), patienceMs)

@@ -1,45 +1,44 @@
 /**
- * Reads the plain values that arrive from outside the engine, where a type is only a promise. Whatever ends in "From"
- * refuses what is not of its kind, in the caller's own sentence, and gives back what it has checked: that is what goes
- * on, and what is stored.
+ * Checks the values that arrive from outside the engine, whose types are only promised. Each function that ends in
+ * "From" returns the checked value, or refuses it with the caller's own sentence.
  */
 import { addDays, DAYS_MAX, isDate } from './dates'
 
 /**
- * A whole number given as a number or as plain decimal digits, or null for anything else. One too large to be exact is
- * none: the sums that it went into would fail for good.
+ * A whole number given as a number or as decimal digits; null for anything else. Also null for one too large to be
+ * exact, which would break every sum that it went into.
  */
 export function wholeNumber(value: unknown): number | null {
   const number = typeof value === 'string' && /^-?\d+$/.test(value.trim()) ? Number(value) : value
   return typeof number === 'number' && Number.isSafeInteger(number) ? number : null
 }
 
-/** A whole number with its bounds, such as a rate in basis points. */
+/** A whole number within bounds, such as a rate in basis points. */
 export function wholeFrom(value: unknown, refusal: string, least = -Infinity, most = Infinity): number {
   const number = wholeNumber(value)
   if (number === null || number < least || number > most) throw new Error(refusal)
   return number
 }
 
-/** Cents on either side of nothing. */
+/** An amount in cents, which may be negative. */
 export const centsFrom = (value: unknown, refusal: string): number => wholeFrom(value, refusal)
 
-/** Cents that change hands: above 0. */
+/** An amount that is paid or owed, in cents: above 0. */
 export const amountFrom = (value: unknown, refusal: string): number => wholeFrom(value, refusal, 1)
 
-/** Cents for one unit, which may cost nothing. */
+/** The price of one unit in cents, which may be 0. */
 export const priceFrom = (value: unknown, refusal: string): number => wholeFrom(value, refusal, 0)
 
-/** Thousandths of a unit, above 0. */
+/** A quantity in thousandths of a unit: above 0. */
 export const quantityFrom = (value: unknown, refusal: string): number => wholeFrom(value, refusal, 1)
 
 export const idFrom = (value: unknown, refusal: string): number => wholeFrom(value, refusal, 1)
 
-/** A number of days that leads to a day of the calendar. */
+/** A number of days, few enough that a date so far away still exists. */
 export const daysFrom = (value: unknown, refusal: string, least = 0): number =>
   wholeFrom(value, refusal, least, DAYS_MAX)
 
-/** A year as a number: text is refused, also when it reads as one. */
+/** A year as a number. Text is refused, even if it reads as a year. */
 export const yearFrom = (value: unknown, refusal: string): number =>
   wholeFrom(typeof value === 'number' ? value : null, refusal, 1900, 2200)
 
@@ -67,31 +66,30 @@ export function oneOf<Word extends string>(value: unknown, words: readonly Word[
   return found
 }
 
-/** A list that has something in it. Its members are still to be read. */
+/** A list with at least `least` members, which the caller still has to check. */
 export function listFrom<Member>(value: Member[], refusal: string, least = 1): Member[] {
   if (!Array.isArray(value) || value.length < least) throw new Error(refusal)
   return value
 }
 
-/** Control characters but for tabs and line breaks, and the halves of characters that a careless cut has left. */
+/** Control characters except tabs and line breaks, and halves of characters that were cut apart. */
 const NOT_TYPED = /[^\P{Cc}\t\n\r]|\p{Cs}/gu
 
-/** A text of any length without what nobody can type. */
+/** A text without the characters that nobody can type. */
 export const typedPartOf = (text: string): string => text.replace(NOT_TYPED, '')
 
-/** More than the longest letter. Whatever takes a text apart or compares it is quick up to here. */
+/** The longest text that an operation takes: more than a long letter, and still quick to search and compare. */
 export const TEXT_MAX = 20_000
 
 const TOO_LONG = `A text can have ${TEXT_MAX} characters at most.`
 
-/** More than anybody types or ticks, and little enough to go through while others wait. */
+/** The most values in one payload: more than anybody types or ticks, and few enough to go through while others wait. */
 const VALUES_MAX = 100_000
 const DEPTH_MAX = 100
 
 /**
- * Refuses a payload that would keep everybody waiting: one with more values than an operation goes through in a moment, or
- * with a longer text than any, which in the place of a list or a record would be taken apart letter by letter. Only a file
- * in base64 may be as long as it is.
+ * Refuses a payload that would keep everybody waiting: too many values, lists nested too deeply, or a text that is too
+ * long. Only a file, in the field `base64`, may have any length.
  */
 export function checkSize(payload: unknown): void {
   let count = 0
@@ -106,7 +104,7 @@ export function checkSize(payload: unknown): void {
   check(payload, 0)
 }
 
-/** A value as text, without what nobody can type; nothing at all is empty text. */
+/** A value as text, without characters that nobody can type. Null and undefined give an empty text. */
 export function textOf(value: unknown): string {
   if (value === null || value === undefined) return ''
   if (typeof value === 'object') throw new Error('A text is needed where a list or a record was sent.')
@@ -115,45 +113,48 @@ export function textOf(value: unknown): string {
   return typedPartOf(text)
 }
 
-/** A text that says something. */
+/** A text that is not empty. */
 export function textFrom(value: unknown, refusal: string): string {
   const text = textOf(value)
   if (!text.trim()) throw new Error(refusal)
   return text
 }
 
-/** Much longer ones would not fit into the lists that repeat them on every row, and nobody could ever open those. */
+/** The longest name. Lists repeat names on every row, and with a much longer one they could not be opened any more. */
 const NAME_MAX = 1000
 
-/** A name or a code, without the space around it. */
+/** A name or a code, without blanks around it. */
 export function nameFrom(value: unknown, refusal: string): string {
   const name = textFrom(value, refusal).trim()
   if (name.length > NAME_MAX) throw new Error(`A name or a code can have ${NAME_MAX} characters at most.`)
   return name
 }
 
-/** Every row of a table is compared with it, so it is no longer than what people look for. */
+/** The longest text to search for, since every row of a table is compared with it. */
 const SEARCHED_MAX = 200
 
-/** A text to look for, without the space around it. */
+/** A text to search for, without blanks around it. */
 export function searchedFrom(value: unknown): string {
   const text = textOf(value).trim()
   if (text.length > SEARCHED_MAX) throw new Error(`A text to look for can have ${SEARCHED_MAX} characters at most.`)
   return text
 }
 
-/** The words of a text to look for in small letters, as a query goes through them; null when there are none. */
+/** The words of a search in small letters, as a JSON list for a query; null when there are none. */
 export function wordsOf(typed: unknown): string | null {
   const words = searchedFrom(typed).toLowerCase().match(/\S+/g)
   return words && JSON.stringify(words)
 }
 
-/** The entry of a table under a name from outside. What every object inherits, such as "constructor", is not in it. */
+/**
+ * The value under a name that came from outside. Names that every object inherits, such as "constructor", give
+ * undefined.
+ */
 export function ownValue<T>(table: Record<string, T>, name: string): T | undefined {
   return Object.hasOwn(table, name) ? table[name] : undefined
 }
 
-/** What a JSON text holds; undefined when it is none. */
+/** The value of a JSON text; undefined when the text is no JSON. */
 export function parsed(text: string): unknown {
   try {
     return JSON.parse(text)

@@ -1,28 +1,28 @@
 /**
- * What of a company's file works on this computer. The file may come from anybody, so it does not decide by itself who is
- * let into the books, or where something of them is sent: whoever sits here does.
+ * Keeps which links of a company's file are allowed on this computer. The file may come from anybody, so its keys and
+ * its addresses for sending data work only once somebody here has allowed them.
  */
 import { shaOfText } from './fingerprint'
 
-/** A key that lets somebody in, or an address that something is sent to. */
+/** A key that lets others into the books, or an address to which data is sent. */
 export interface Link {
-  /** What it is, for the person who is asked. */
+  /** Describes the link to the person who is asked. */
   about: string
-  /** All that a yes to it means. With anything of this changed, it is another link. */
+  /** Everything that allowing it covers. If any of this changes, it is a new link and has to be allowed again. */
   terms: readonly (string | null)[]
 }
 
-/** The links that were made on this computer, or got a yes here. */
+/** The links that were made or allowed on this computer. */
 export interface AllowedLinks {
   has(link: Link): boolean
   allow(link: Link): void
   forget(link: Link): void
 }
 
-/** What is kept of a link: enough to know it again, and nothing that it could be used by. */
+/** The hash by which an allowed link is remembered. Nobody could use the link with it. */
 export const digestOf = ({ terms }: Link): string => shaOfText(JSON.stringify(terms))
 
-/** Begins with the digests that are known already, and hands on all of them whenever they have changed. */
+/** Starts with the digests that are known already. Each time they change, `keep` is given all of them. */
 export function allowedLinks(known: string[] = [], keep: (digests: string[]) => void = () => {}): AllowedLinks {
   const digests = new Set(known)
   return {

@@ -1,12 +1,12 @@
-/** Renames files where something else may look into them at the same moment. */
+/** Renames files, also while another program is looking into them. */
 import { renameSync } from 'node:fs'
 
 const TRIED_FOR_MS = 2000
 const TRIED_EVERY_MS = 50
 
 /**
- * Gives a file that is whole the name that it is to have. On Windows, a virus scanner or a synchronising folder looks
- * into each new file, and keeps it from being renamed for a moment.
+ * Moves a finished file to its final name. On Windows a virus scanner or a synchronising program may hold a new file
+ * for a moment, so the move is tried again for two seconds.
  */
 export function moveIntoPlace(arriving: string, path: string, triedUntil = Date.now() + TRIED_FOR_MS): void {
   try {

@@ -1,12 +1,12 @@
 /**
- * Reads ordinary files alone, and no more of one than it can hold for what it is. A folder may come from anybody: the
- * program would wait for ever on a pipe that lies there, and read a device without an end.
+ * Opens only ordinary files, and reads no more than expected. A company's folder may come from anybody: the program
+ * would wait for ever on a pipe in it, and read a device without end.
  */
 import { closeSync, constants, fstatSync, lstatSync, openSync, readSync, type Stats } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
 import { basename } from 'node:path'
 
-/** Opening a pipe does not wait until somebody writes to it. Windows has neither that nor a word for it. */
+/** With O_NONBLOCK, opening a pipe does not wait for somebody to write to it. Windows has no such flag. */
 const TO_READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 const PIECE_BYTES = 2 ** 20
 
@@ -27,7 +27,7 @@ export function readOrdinary(path: string, mostBytes: number, refusal = tooLarge
   }
 }
 
-/** For whoever reads a file of any size piece by piece. */
+/** Opens a file for reading in pieces, whatever its size. */
 export async function openOrdinary(path: string): Promise<FileHandle> {
   const file = await open(path, TO_READ)
   try {
@@ -39,7 +39,7 @@ export async function openOrdinary(path: string): Promise<FileHandle> {
   }
 }
 
-/** Refuses what another program would open by that name, unless it is a file itself, or nothing. */
+/** Refuses a path that is a link or anything else but a file, before another program opens it. It may be missing. */
 export function checkOrdinary(path: string): void {
   const found = lstatSync(path, { throwIfNoEntry: false })
   if (found) ordinary(found, path)

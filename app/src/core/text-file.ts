@@ -1,4 +1,4 @@
-/** Reads the files that a person brings in from another program. */
+/** Reads files that a person has exported from another program. */
 import { statSync } from 'node:fs'
 import { readOrdinary } from './ordinary-files'
 
@@ -14,20 +14,22 @@ export function readChosenFile(path: unknown): Buffer {
 
 export const readChosenText = (path: unknown): string => textIn(readChosenFile(path))
 
-/** The text of a file. Older desktop programs write in a code page, whose accented letters are no valid UTF-8. */
+/** The text of a file in UTF-8 or UTF-16; otherwise in a code page, as older desktop programs write it. */
 export function textIn(bytes: Buffer, fromCodePage = fromWindows1252): string {
   const text = new TextDecoder(wideEncodingOf(bytes)).decode(bytes)
   return text.includes('\uFFFD') ? fromCodePage(bytes) : text
 }
 
-/** Spreadsheets call UTF-16 "Unicode text". Of its two bytes, most characters need one: the other is 0. */
+/**
+ * Recognises UTF-16, which spreadsheets call "Unicode text": by its first two bytes, or since every other byte is 0.
+ */
 function wideEncodingOf([first, second, third, fourth]: Buffer): string | undefined {
   if ((first === 0xff && second === 0xfe) || (second === 0 && fourth === 0)) return 'utf-16le'
   if ((first === 0xfe && second === 0xff) || (first === 0 && third === 0)) return 'utf-16be'
   return undefined
 }
 
-/** Read by hand: several versions of Node take this encoding for Latin-1, and lose its euro and its quotation marks. */
+/** Decodes Windows-1252. Several versions of Node take it for Latin-1, and lose its euro sign and quotation marks. */
 export function fromWindows1252(bytes: Buffer): string {
   return bytes
     .toString('latin1')
