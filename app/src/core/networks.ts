@@ -8,6 +8,7 @@ for (const [network, bits] of [
   ['172.16.0.0', 12], ['192.0.0.0', 24], ['192.168.0.0', 16], ['198.18.0.0', 15], ['224.0.0.0', 3],
 ] as const) WITHIN.addSubnet(network, bits)
 // The networks of IPv6: this computer and IPv4 written as IPv6, translated IPv4, private, link-local and multicast.
+// biome-ignore format: what belongs together stands in one row
 for (const [network, bits] of [
   ['::', 96], ['64:ff9b::', 96], ['fc00::', 7], ['fe80::', 9], ['ff00::', 8],
 ] as const) WITHIN.addSubnet(network, bits, 'ipv6')
