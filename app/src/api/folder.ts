@@ -61,8 +61,7 @@ export function closeCompany(engine: Engine, next?: string): boolean {
   engine.lostDir = null
   if (!company) return false
   const { db, dir, fileId } = company
-  // SQLite's journal must not be mixed with another file in the same place, nor be written while another machine has
-  // the books.
+  // A file that was moved away is given what its journal still holds. One that another machine uses is left alone.
   if (fileIdIn(dir) !== fileId) emptyJournal(db)
   else if (isOverwritten(db) && !folders?.hold(dir)) closeAsTheyAre(db)
   db.close()

@@ -1,12 +1,13 @@
-// Finds programs of this computer, its browser first. Plain JavaScript: the set-up asks before any package is there.
+// Finds programs on this computer, above all its browser. This is plain JavaScript because the set-up uses it before
+// any package is installed.
 import { accessSync, constants } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 
-/** The Chromium-based browser that draws the window, or undefined. */
+/** The path of the Chromium-based browser that shows the window, or undefined. */
 export const findBrowser = () => process.env.ORVANE_BROWSER || browserPlaces().find(isProgram)
 
-/** A program by its name, as a shell finds it, or undefined. */
+/** The path of a program on the PATH, or undefined. */
 export const findProgram = (/** @type {string} */ name) => placesOnPath(name).find(isProgram)
 
 function browserPlaces() {
@@ -18,7 +19,8 @@ function browserPlaces() {
   }
   if (platform === 'darwin') {
     const roots = ['/Applications', join(homedir(), 'Applications')]
-    // A Mac hands links to every copy of the person's own browser, this one too. That is most often Chrome.
+    // Chrome comes last: macOS hands links to any running copy of the person's own browser, and that is most often
+    // Chrome.
     return ['Microsoft Edge', 'Chromium', 'Google Chrome'].flatMap((name) =>
       roots.map((root) => join(root, `${name}.app`, 'Contents', 'MacOS', name)),
     )

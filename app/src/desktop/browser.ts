@@ -1,8 +1,8 @@
-/** The Chromium-based browser that is already on this computer: it draws the window and prints the pages. */
+/** Starts the computer's own Chromium-based browser, which shows the window and prints pages. */
 import puppeteer, { type Browser } from 'puppeteer-core'
 import { findBrowser } from './browser-path'
 
-/** Starts a browser that is spoken to over a pipe, which only this process holds. */
+/** Starts a browser that is controlled through a pipe, which no other program can reach. */
 export async function startBrowser(profile: string, flags: string[]): Promise<Browser> {
   const executablePath = findBrowser()
   if (!executablePath) {
@@ -16,7 +16,8 @@ export async function startBrowser(profile: string, flags: string[]): Promise<Br
     defaultViewport: null,
     ignoreDefaultArgs: true,
     args: [`--user-data-dir=${profile}`, ...OURS, ...QUIET, ...flags],
-    // Whoever starts the program ends it in order; if it is killed, the closed pipe ends the browser.
+    // The program itself closes the browser on these signals. If the program is killed, the closed pipe ends the
+    // browser.
     handleSIGINT: false,
     handleSIGTERM: false,
     handleSIGHUP: false,
@@ -24,7 +25,7 @@ export async function startBrowser(profile: string, flags: string[]): Promise<Br
   return inWords(launching, `${executablePath} did not start. Start again, or name another browser in ORVANE_BROWSER.`)
 }
 
-/** Gives a browser's work. Its failures speak of its protocol, so whoever reads them gets a sentence instead. */
+/** Replaces a failure of the browser, which speaks of its protocol, with a sentence for the person. */
 export async function inWords<Result>(work: Promise<Result>, sentence: string): Promise<Result> {
   try {
     return await work
@@ -33,18 +34,20 @@ export async function inWords<Result>(work: Promise<Result>, sentence: string): 
   }
 }
 
-/** A browser that starts for whoever it is, and stays the process that we have started, on our pipe. */
+/**
+ * Flags that let the browser start for everybody, and keep it from replacing itself with a process that has no pipe.
+ */
 const OURS = [
-  // On Windows, one that an administrator starts, or that runs in a compatibility mode, would start itself anew.
+  // On Windows the browser would restart itself when an administrator or a compatibility mode starts it.
   '--do-not-de-elevate',
   '--edge-skip-compat-layer-relaunch',
-  // Its sandbox cannot start for the system's administrator, as whom containers run.
+  // The sandbox does not work for root, which is the usual user in containers.
   ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
 ]
 
 /**
- * A browser that minds its own business: no first-run pages, no sync, no talk with its maker, no bubbles. What it shows
- * is on this computer, so its pages find no other and send no packets.
+ * Flags that switch off what the program has no use for: first-run pages, sync, messages to the browser's maker,
+ * bubbles. The window shows only local files, so the browser may look up no host and send no packets.
  */
 const QUIET = [
   '--no-first-run',

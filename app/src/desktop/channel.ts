@@ -1,4 +1,4 @@
-/** Both ends of the one request channel between the program's page and this process. */
+/** The request channel between the page and this process: both ends of it. */
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import type { CDPSession } from 'puppeteer-core'
@@ -6,16 +6,16 @@ import type { PageChannel, WindowOptions } from './contract'
 
 const BINDING = 'sendToProgram'
 
-/** The browser reads its pipe slowly: a long answer travels many times faster packed. */
+/** Long answers are compressed, since the browser reads its pipe slowly. */
 const PACKED_FROM_LENGTH = 50_000
 const pack = promisify(gzip)
 
 /**
- * Gives every load of the program's page its end of the channel, before the page's own scripts run; and gives the way to
- * tell the page of a menu command.
+ * Gives each load of the page its end of the channel before the page's own scripts run. The result sends menu commands
+ * to the page.
  */
 export async function serveChannel(session: CDPSession, options: Pick<WindowOptions, 'bridge' | 'answer'>) {
-  /** The page's end as it is now; another one after each reload. */
+  /** The page's end of the channel. A reload brings another one. */
   let page: { context: number; receive: string } | undefined
 
   async function deliver(message: object, to = page) {
@@ -60,7 +60,9 @@ export async function serveChannel(session: CDPSession, options: Pick<WindowOpti
   return { command: (name: string) => deliver({ command: name }) }
 }
 
-/** Runs in the page. What it opens is known to the bridge alone: nothing of it stays within the page's reach. */
+/**
+ * Runs in the page. Only the bridge receives the channel; nothing of it stays where the page's scripts could reach it.
+ */
 function openChannel(binding: string, bridge: (channel: PageChannel) => void) {
   const globals = globalThis as unknown as Record<string, (text: string) => void>
   const send = globals[binding]
@@ -87,7 +89,7 @@ function openChannel(binding: string, bridge: (channel: PageChannel) => void) {
     const bytes = Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0))
     return new Response(new Blob([bytes]).stream().pipeThrough(new DecompressionStream('gzip'))).json()
   }
-  // The program learns of `receive` through the console, which hands objects to it without naming them in the page.
+  // The console passes `receive` to the program as an object, so the page needs no global name for it.
   console.debug(binding, receive)
 
   bridge({

@@ -1,11 +1,11 @@
-/** Every place where Claude Desktop may keep its settings on this computer. */
+/** Finds every settings file that Claude Desktop may use on this computer. */
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { appDataFolder } from './folders'
 
 const FILE = 'claude_desktop_config.json'
 
-/** The usual place, then those of its packaged versions. */
+/** The usual file first, then those of the versions from Windows' store. */
 export function claudeConfigPaths(): string[] {
   const usual = join(appDataFolder(), 'Claude', FILE)
   const local = process.env.LOCALAPPDATA

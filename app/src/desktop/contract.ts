@@ -1,27 +1,30 @@
-/** What this layer promises to the rest of the program, whatever window toolkit lies under it. */
+/** What the desktop layer provides to the rest of the program, whatever it uses for the window. */
 import type { Frame, Page } from 'puppeteer-core'
 import type { Host } from '../core/host'
 
-/** The services that the engine is handed, and the one window. */
+/** The services for the engine, and the window. */
 export interface Desktop {
   host: Host
   openWindow(options: WindowOptions): Promise<AppWindow>
-  /** Ends everything this layer started: windows, printers, their processes. */
+  /** Ends everything that this layer has started. */
   close(): Promise<void>
 }
 
 export interface WindowOptions {
   title: string
-  /** The page to show: a file of the program. */
+  /** The path of the page to show. */
   page: string
-  /** The colour behind the page until it has painted. */
+  /** The background until the page is drawn. */
   background: string
   size: Size
   minSize: Size
   menu: Menu[]
-  /** Runs in the page before its own scripts, and gives them what they may use of the channel. It stands alone. */
+  /**
+   * Runs in the page before its own scripts, and gives them access to the channel. Only its text is sent, so it may use
+   * nothing from its module.
+   */
   bridge(channel: PageChannel): void
-  /** Answers the page's one request channel. Each load of the page is a `page` of its own. */
+  /** Answers the requests of the page. `page` is another object after each reload. */
   answer(name: string, payload: unknown, page: object, mark?: string): Promise<unknown>
 }
 
@@ -30,7 +33,7 @@ export interface Size {
   height: number
 }
 
-/** The page's end of the one request channel. */
+/** The page's end of the request channel. */
 export interface PageChannel {
   request(name: string, payload: unknown, mark?: string): Promise<unknown>
   onCommand(name: string, handler: () => void): void
@@ -42,8 +45,8 @@ export interface Menu {
 }
 
 /**
- * An entry runs something of the program's, or plays one of the window's own standard parts. An accelerator is written
- * "Ctrl+Shift+N", in this order; on a Mac, Ctrl stands for the Command key.
+ * An entry runs a function, or has one of the standard roles. An accelerator is written like "Ctrl+Shift+N", with the
+ * keys in this order. On a Mac, Ctrl means the Command key.
  */
 export type MenuItem = { label: string; accelerator?: string; run(): void } | { role: MenuRole } | 'separator'
 
@@ -64,11 +67,11 @@ export type MenuRole =
   | 'fullScreen'
 
 export interface AppWindow {
-  /** Tells the page that a menu command was given. */
+  /** Sends a menu command to the page. */
   send(command: string): void
   /** Resolves when the person has closed the window. */
   closed: Promise<void>
-  /** The whole window, menu bar included, and in it the program's page: for tests that click, type and look. */
+  /** For tests: the whole window with its menu bar, and `frame`, the program's page in it. */
   page: Page
   frame: Frame
 }

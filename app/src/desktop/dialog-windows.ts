@@ -1,6 +1,6 @@
 /**
- * Windows' own dialog for folders and files. It is reached through PowerShell, which compiles this first: the older dialogs
- * that PowerShell offers by itself give the name that a new folder had before the person typed one.
+ * The C# source of Windows' dialog for folders and files, which PowerShell compiles. PowerShell's own dialogs are
+ * older: for a new folder they return the name that it had before the person renamed it.
  */
 export const WINDOWS_DIALOG = `
 using System;
@@ -9,7 +9,7 @@ using System.Runtime.InteropServices;
 using System.Text;
 
 public static class Chooser {
-  /** Writes what was chosen, a path on each line, and nothing when the person cancels. */
+  /** Writes the chosen paths, one on each line; nothing when the person cancels. */
   public static void Ask(int windowOf, string title, string button, string kind, string patterns) {
     var dialog = (IFileOpenDialog)new FileOpenDialog();
     var options = Options.KeepWorkingFolder | Options.OnDisk | Options.Existing;
@@ -54,7 +54,7 @@ public static class Chooser {
   [ComImport, Guid("DC1C5A9C-E88A-4DDE-A5A1-60F82A20AEF7")]
   class FileOpenDialog {}
 
-  // The system finds a method by its place, so those that nobody calls stand here too.
+  // COM finds methods by their position, so unused ones have to be listed too.
   [ComImport, Guid("D57C7288-D4AD-4768-BE02-9D969532D960"), InterfaceType(ComInterfaceType.InterfaceIsIUnknown)]
   interface IFileOpenDialog {
     [PreserveSig] int Show(IntPtr owner);

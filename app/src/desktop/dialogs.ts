@@ -1,4 +1,7 @@
-/** The desktop's own folder and file dialogs, each shown by a small program of the system. They close with ours. */
+/**
+ * The desktop's dialogs for folders and files. A small program of the system shows each one, and ends with this
+ * program.
+ */
 import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
@@ -8,9 +11,9 @@ import { WINDOWS_DIALOG } from './dialog-windows'
 
 const ALL_FILES = 'All files'
 
-/** The window that a dialog opens over. */
+/** The window that a dialog belongs to. */
 export interface Below {
-  /** The process that shows the window. */
+  /** The process of the window. */
   pid?: number
   ending: AbortSignal
 }
@@ -18,7 +21,7 @@ export interface Below {
 export async function chooseFolder(question: FolderQuestion, below: Below): Promise<string | null> {
   const [folder] = (await ask(folderDialogs(question, below), below)) ?? []
   if (folder === undefined) return null
-  // A name may have been typed under which there is nothing.
+  // Asks again when the person has typed a name that does not exist.
   return existsSync(folder) ? folder : chooseFolder(question, below)
 }
 
@@ -30,7 +33,7 @@ interface Dialog {
   program: string
   args: string[]
   env?: Record<string, string>
-  /** Whether a program that ends as if it had failed was only cancelled. */
+  /** Some dialog programs end with an error when the person cancels. This tells that from a real failure. */
   isCancelled?(code: unknown, complaint: string): boolean
 }
 
@@ -44,7 +47,7 @@ function filesDialogs({ title, kind, extensions }: FilesQuestion, { pid }: Below
   const patterns = extensions.map((extension) => `*.${extension}`)
   if (process.platform === 'win32') return [powerShell({ pid, title, kind, patterns: patterns.join(';') })]
   if (process.platform === 'darwin') return [appleScript(FILES_MAC, title)]
-  // Here letters of either case are told apart, and files from elsewhere often end in capitals.
+  // Linux tells capitals from small letters, and files from elsewhere often have extensions in capitals.
   const endings = [...patterns, ...patterns.map((pattern) => pattern.toUpperCase())].join(' ')
   const filters = [`--file-filter=${kind} | ${endings}`, `--file-filter=${ALL_FILES} | *`]
   const kdeFilters = `${kind} (${endings})\n${ALL_FILES} (*)`
@@ -54,7 +57,7 @@ function filesDialogs({ title, kind, extensions }: FilesQuestion, { pid }: Below
   ]
 }
 
-/** Puts the question by the first of the dialog programs that is installed; null when the person cancels. */
+/** Asks with the first dialog program that is installed; null when the person cancels. */
 async function ask(dialogs: Dialog[], { ending }: Below): Promise<string[] | null> {
   for (const { program, args, env, isCancelled } of dialogs) {
     try {
@@ -94,7 +97,7 @@ const kdialog = (title: string, ...args: string[]): Dialog => ({
   isCancelled: (code) => code === 1,
 })
 
-/** The question travels in the environment, so that no part of it is ever read as a command. */
+/** The question is passed in environment variables, so that no part of it can run as a command. */
 const powerShell = (question: object): Dialog => ({
   program: 'powershell.exe',
   args: ['-NoProfile', '-STA', '-NonInteractive', '-Command', ASK_WINDOWS],

@@ -1,4 +1,4 @@
-/** The machine behind one small door. */
+/** Everything that the program needs from the machine: the window, dialogs, printing and secrets. */
 import { join } from 'node:path'
 import { version } from '../../../package.json'
 import { claudeConfigPaths } from './claude-paths'
@@ -14,7 +14,7 @@ import { setResting } from './window-frame'
 
 export type * from './contract'
 
-/** Opens the door, once at a time for one settings folder: a second start fails and changes nothing. */
+/** Starts the desktop layer. Fails when the program is already running with the same settings folder. */
 export function openDesktop(): Desktop {
   const configDir = settingsFolder()
   const letGo = holdFolder(configDir)
@@ -22,7 +22,7 @@ export function openDesktop(): Desktop {
   const windows: AppWindow[] = []
   const ending = new AbortController()
 
-  /** A dialog is the window's own: the window rests until it is answered. */
+  /** Shows a dialog, and keeps the window from taking input until it is answered. */
   async function overWindow<Answer>(ask: (below: Below) => Promise<Answer>): Promise<Answer> {
     const rest = (isResting: boolean) =>
       Promise.allSettled(windows.map(({ page }) => page.evaluate(setResting, isResting)))

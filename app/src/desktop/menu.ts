@@ -1,9 +1,9 @@
-/** The application menu, made ready for the window to draw. */
+/** Prepares the application menu for drawing in the window. */
 import type { Menu, MenuRole } from './contract'
 import { ROLES } from './roles'
 import type { Shortcut } from './window-keys'
 
-/** A menu as the window draws it: plain data, in which an entry is known by its number. */
+/** A menu as plain data for the window. Each entry has a number, which the window reports when it is chosen. */
 export interface DrawnMenu {
   title: string
   items: (DrawnItem | 'separator')[]
@@ -15,7 +15,7 @@ export interface DrawnItem {
   keys?: string
 }
 
-/** Numbers the entries of the menus; gives them for drawing, and beside them their keys and what each one does. */
+/** Numbers the menu entries. Gives the menus for drawing, their keyboard shortcuts, and the function of each number. */
 export function layOutMenus(menus: Menu[], play: (role: MenuRole) => void) {
   const actions: (() => void)[] = []
   const shortcuts: Shortcut[] = [{ keys: 'F10', event: { menuTitle: null } }]
@@ -35,10 +35,11 @@ export function layOutMenus(menus: Menu[], play: (role: MenuRole) => void) {
     }),
   }))
   if (process.platform === 'darwin') {
-    // A Mac keeps this in a menu of its own, which is the browser's: that would first ask for a longer press.
+    // On a Mac, Quit belongs to the browser's own menu, which would ask to hold the keys down first. So this program
+    // takes it.
     shortcuts.push({ keys: ROLES.quit.keys, event: { run: actions.push(() => play('quit')) - 1 } })
   } else {
-    // The first menu of a letter answers to Alt and that letter.
+    // Alt and a letter open the first menu that begins with it.
     shortcuts.push(...menus.map(({ title }, place) => ({ keys: `Alt+${title[0]}`, event: { menuTitle: place } })))
   }
   return { drawn, shortcuts, actions }

@@ -1,4 +1,4 @@
-/** Hands files, folders and web addresses over to the desktop's own programs. */
+/** Opens files, folders and web addresses with the desktop's own programs. */
 import { execFile, spawn } from 'node:child_process'
 import { dirname } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -6,13 +6,12 @@ import { promisify } from 'node:util'
 import { OPENED_DOMAINS } from '../core/installation/sites'
 import { findBrowser } from './browser-path'
 
-/** Opens a file or folder with its default program. */
 export function reveal(path: string): void {
   const opening = process.platform === 'win32' ? explorer(`"${path}"`) : open(path)
   opening.catch(() => {})
 }
 
-/** Shows a file selected in its folder, or at least its folder. */
+/** Shows a file selected in its folder, or just the folder where that is not possible. */
 export function showInFolder(path: string): void {
   const shown =
     process.platform === 'win32'
@@ -35,7 +34,7 @@ const SHOW_ITEMS = [
   'org.freedesktop.FileManager1.ShowItems',
 ]
 
-/** Opens an https address of a service that the program works with, in the person's own browser. */
+/** Opens an address in the person's own browser, if it is https and belongs to a service that the program uses. */
 export async function openExternal(address: string): Promise<void> {
   const { protocol, hostname, href } = new URL(String(address))
   if (protocol !== 'https:') throw new Error('Only https links are opened.')
@@ -46,8 +45,9 @@ export async function openExternal(address: string): Promise<void> {
 }
 
 /**
- * A Mac hands an address to any copy of the person's browser that runs, also to the one that draws the window, which
- * reaches no site. Where that is the same browser, a copy of its own is started, which finds the person's by itself.
+ * Opens an address on macOS. The system hands it to any running copy of the person's browser, even to the one that
+ * draws this program's window and can reach no site. If both are the same browser, another copy is started for the
+ * address.
  */
 async function openOnMac(address: string): Promise<void> {
   const { stdout: app } = await promisify(execFile)('osascript', [
@@ -66,16 +66,16 @@ function run([address]) {
   return $.NSWorkspace.sharedWorkspace.URLForApplicationToOpenURL($.NSURL.URLWithString(address)).path.js
 }`
 
-/** Explorer reads its line by itself: without quotes, a name would end at a comma. */
+/** Explorer splits its arguments itself, so a path needs quotes: otherwise it would end at a comma. */
 const explorer = (argument: string) => run('explorer.exe', [argument], { windowsVerbatimArguments: true })
 
 function open(target: string): Promise<void> {
-  // Good for web addresses alone: in the name of a file it takes no letters but those of the system's own language.
+  // Only for web addresses. For files it fails with letters that are foreign to the system's language.
   if (process.platform === 'win32') return run('rundll32.exe', ['url.dll,FileProtocolHandler', target])
   return run(process.platform === 'darwin' ? 'open' : 'xdg-open', [target])
 }
 
-/** How long a program may take to say that it failed. One that still runs then has taken over. */
+/** How long to wait for a program to fail. One that still runs after that counts as successful. */
 const FAILS_WITHIN_MS = 2000
 
 function run(program: string, args: string[], options: { windowsVerbatimArguments?: boolean } = {}): Promise<void> {
@@ -83,7 +83,7 @@ function run(program: string, args: string[], options: { windowsVerbatimArgument
     const child = spawn(program, args, { ...options, stdio: 'ignore', detached: process.platform !== 'win32' })
     child.unref()
     child.once('error', reject)
-    // Explorer gives 1 for its success.
+    // Explorer returns 1 even when it succeeds.
     child.once('exit', (code) => (code === 0 || program === 'explorer.exe' ? resolve() : reject(failure(program))))
     setTimeout(resolve, FAILS_WITHIN_MS).unref()
   })

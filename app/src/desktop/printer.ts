@@ -5,8 +5,8 @@ import { inWords, startBrowser } from './browser'
 const RESTS_AFTER_MS = 60_000
 
 /**
- * A printer is a hidden browser, which starts at need and stays warm for a while. Not for good: a Mac would hand it the
- * links that the person opens.
+ * Prints with a hidden browser. It starts when needed, and stops after a minute without work: on a Mac it could
+ * otherwise be given the links that the person opens.
  */
 export function createPrinter(profile: string, restsAfterMs = RESTS_AFTER_MS) {
   let running: Promise<Browser> | undefined
@@ -16,7 +16,7 @@ export function createPrinter(profile: string, restsAfterMs = RESTS_AFTER_MS) {
 
   function browser(): Promise<Browser> {
     if (running) return running
-    // Two browsers cannot share a profile, so one has to be gone before the next starts.
+    // Two browsers cannot share a profile, so the old one has to end before the next one starts.
     const starting = ended.then(() => startBrowser(profile, ['--headless=new', '--disable-gpu']))
     const forget = () => {
       if (running === starting) running = undefined

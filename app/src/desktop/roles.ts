@@ -1,8 +1,8 @@
-/** The standard parts that a menu entry can play, such as "Copy" or "Zoom In". */
+/** The standard actions of menu entries, such as "Copy" or "Zoom In". */
 import type { CDPSession, Frame, Page } from 'puppeteer-core'
 import type { MenuRole } from './contract'
 
-/** The window as its own menu entries handle it. */
+/** The window, as these actions need it. */
 export interface OpenWindow {
   page: Page
   /** The program's page inside the window. */
@@ -13,7 +13,7 @@ export interface OpenWindow {
 interface Role {
   label: string
   keys: string
-  /** Whether the focused field answers these keys by itself. */
+  /** Whether the browser itself handles these keys in a field, so that they need no shortcut. */
   isNative?: boolean
   play(window: OpenWindow): Promise<unknown>
 }
@@ -35,7 +35,7 @@ export const ROLES: Record<MenuRole, Role> = {
   fullScreen: { label: 'Toggle Full Screen', keys: 'F11', play: toggleFullScreen },
 }
 
-/** The page is told, because it asks other things when it goes for good. */
+/** Announces the reload to the page first: it asks about unsaved work only when the window really closes. */
 function reload({ frame }: OpenWindow) {
   return frame.evaluate(() => {
     dispatchEvent(new Event('reload'))
@@ -43,19 +43,19 @@ function reload({ frame }: OpenWindow) {
   })
 }
 
-/** The page may have something to ask before it goes. */
+/** Lets the page ask first, for example about unsaved work. */
 function closeWindow({ page }: OpenWindow) {
   return page.close({ runBeforeUnload: true })
 }
 
-/** An editing command goes to whichever field has the focus, as the browser's own menu would send it. */
+/** Sends an editing command to the focused field, as the browser's own menu would. */
 function editing(label: string, keys: string, command: string): Role {
   const play = ({ session }: OpenWindow) =>
     session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] })
   return { label, keys, isNative: true, play }
 }
 
-/** Only the program's page grows and shrinks; a factor of 0 brings it back to its own size. */
+/** Zooms only the program's page, not the menu bar. A factor of 0 restores the normal size. */
 async function zoom({ frame }: OpenWindow, factor: number) {
   const element = await frame.frameElement()
   await element?.evaluate((element, factor) => {

@@ -1,17 +1,17 @@
-/** Keeps short secrets safe with the operating system's own store. */
+/** Encrypts short secrets with a key from the operating system's store. */
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { createRequire } from 'node:module'
 import type { SecretStore } from '../core/host'
 
-/** Wraps short secrets with one random key, which lies in the operating system's own store for this person. */
+/** One random key encrypts all secrets. The operating system keeps it in its store for this person. */
 export function createSecrets(): SecretStore {
   let kept: Buffer | undefined
 
   function key(): Buffer {
     if (kept) return kept
-    // Not sooner: a system that refuses to load it costs the secrets, and not the program.
+    // Loaded only when needed: if the system refuses it, the program still runs, only without stored secrets.
     const { Entry }: typeof import('@napi-rs/keyring') = createRequire(import.meta.url)('@napi-rs/keyring')
-    // Without its store, Linux would offer a keyring that forgets everything when the computer is turned off.
+    // Otherwise Linux would use a store that forgets everything when the computer is turned off.
     const entry = new Entry('Orvane Viziv', 'secrets', { linux: { store: 'secret-service' } })
     const stored = entry.getPassword()
     const found = stored ? Buffer.from(stored, 'base64') : randomBytes(32)

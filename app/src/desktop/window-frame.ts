@@ -1,9 +1,9 @@
-/** The window's outer document: the menu bar, and below it the program's page in a frame that cannot reach out. */
+/** The outer document of the window: the menu bar, and below it a frame with the program's page. */
 import { html } from '../core/html'
 import type { DrawnMenu } from './menu'
 import type { WindowEvent } from './window-keys'
 
-/** The program's mark, as the desktop shows it for the window. */
+/** The program's icon. */
 const ICON = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 40">
   <circle cx="20" cy="20" r="18.6" fill="#22375f" stroke="#d8a94a" stroke-width="1.8"/>
   <path d="M10.4 11.4h4.7L20 22.6v7.8z" fill="#f1f4fb"/>
@@ -71,13 +71,13 @@ export const frameHtml = (title: string, background: string): string =>
 <body></body>
 </html>`.text
 
-/** Runs in the outer document: draws the menu bar, and opens the program's page below it. */
+/** Runs in the outer document: draws the menu bar, and loads the program's page below it. */
 export function drawFrame(menus: DrawnMenu[], pageUrl: string, isMac: boolean, tell: (event: WindowEvent) => void) {
   const bar = document.createElement('div')
   bar.setAttribute('role', 'menubar')
   const frame = document.createElement('iframe')
   frame.title = document.title
-  // What is missing here is the point: the page opens no windows, and does not replace this document.
+  // The permissions for popups and for navigating the whole window are left out on purpose.
   frame.sandbox.add('allow-scripts', 'allow-same-origin', 'allow-forms', 'allow-modals', 'allow-downloads')
   frame.src = pageUrl
 
@@ -93,7 +93,7 @@ export function drawFrame(menus: DrawnMenu[], pageUrl: string, isMac: boolean, t
     list.append(...menu.items.map((item) => (item === 'separator' ? document.createElement('hr') : entry(item))))
     place.append(title, list)
     title.addEventListener('mousedown', () => (isOpen(title) ? leave() : open(title)))
-    // Enter, Space and assistive technology press the button without a mouse.
+    // A click without a mouse comes from Enter, Space or assistive technology.
     title.addEventListener('click', (event) => event.detail === 0 && open(title, 'first'))
     title.addEventListener('mouseenter', () => titles.some(isOpen) && open(title))
     return title
@@ -144,13 +144,13 @@ export function drawFrame(menus: DrawnMenu[], pageUrl: string, isMac: boolean, t
     document.body.classList.remove('menu-open')
   }
 
-  /** Goes from a menu's entries back to its title. */
+  /** Closes the menus, and focuses the title of the one that was open. */
   function shut(title: HTMLButtonElement) {
     close()
     title.focus()
   }
 
-  /** Closes the menus and gives the keyboard back to the field that had it. */
+  /** Closes the menus, and returns the focus to the page. */
   function leave() {
     close()
     frame.focus()
@@ -199,7 +199,7 @@ export function drawFrame(menus: DrawnMenu[], pageUrl: string, isMac: boolean, t
   frame.focus()
 }
 
-/** Runs in the outer document: opens the menu at that place, or goes into the menu bar and out of it again. */
+/** Runs in the outer document: opens the menu at a place. With null it focuses the menu bar, or leaves it again. */
 export function goToMenu(place: number | null) {
   const titles = [...document.querySelectorAll<HTMLElement>('[aria-haspopup]')]
   if (place !== null) titles[place]?.click()
@@ -207,12 +207,12 @@ export function goToMenu(place: number | null) {
   else titles[0]?.focus()
 }
 
-/** Runs in the outer document: "light" or "dark"; any other theme is the system's own. */
+/** Runs in the outer document: sets "light" or "dark". Anything else follows the system. */
 export function setTheme(theme: string) {
   document.documentElement.style.colorScheme = theme === 'light' || theme === 'dark' ? theme : ''
 }
 
-/** Runs in the outer document: a resting window takes neither mouse nor keys. */
+/** Runs in the outer document: makes the window ignore mouse and keyboard, or use them again. */
 export function setResting(isResting: boolean) {
   document.body.inert = isResting
   if (!isResting) document.querySelector('iframe')?.focus()

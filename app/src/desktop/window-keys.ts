@@ -1,28 +1,28 @@
-/** What the window reports, and the keys that it answers before the browser can. */
+/** Handles keys in the window before the browser does, and reports events to the program. */
 
-/** What a document of the window reports to the program. */
+/** An event that a document in the window reports. */
 export type WindowEvent =
   | { run: number }
-  /** The menu bar is asked for: a menu by its place, or the bar itself. */
+  /** Opens the menu at this place; null goes to the menu bar itself. */
   | { menuTitle: number | null }
   | { theme: string }
   | { resized: { width: number; height: number } }
 
-/** Keys that count wherever the focus is, and what they bring about. */
+/** Keys that work wherever the focus is, and the event that they cause. */
 export interface Shortcut {
   keys: string
   event: WindowEvent
 }
 
 /**
- * Runs in every document of the window, apart from the page's own scripts. Gives the menu its keys before anybody else
- * sees them, and keeps the browser's own habits out: its other shortcuts, its page menu, leaving the program's page.
+ * Runs in every document of the window, separate from the page's scripts. It handles the menu's shortcuts first, and
+ * switches off the browser's own: its other shortcuts, its context menu, and ways to leave the program's page.
  */
 export function keepWindow(shortcuts: Shortcut[], isMac: boolean, tell: (event: WindowEvent) => void) {
-  /** The keys as a menu writes them, such as "Ctrl+Shift+N". */
+  /** The pressed keys as a menu writes them, such as "Ctrl+Shift+N". */
   function written(event: KeyboardEvent): string {
     const isLetter = /^Key[A-Z]$/.test(event.code)
-    // On a keyboard without Latin letters, the place of the key counts.
+    // On a keyboard without Latin letters, the position of the key counts.
     const key = isLetter && !/^[a-z]$/i.test(event.key) ? event.code.slice(3) : event.key === '=' ? '+' : event.key
     return [
       (isMac ? event.metaKey : event.ctrlKey) && 'Ctrl',
@@ -54,12 +54,12 @@ export function keepWindow(shortcuts: Shortcut[], isMac: boolean, tell: (event: 
   addEventListener('keyup', onKeyUp, true)
   addEventListener('mousedown', () => (isAltAlone = false), true)
 
-  // Those of editing; and a Mac hides and minimises windows by H and M.
+  // Letters that keep their usual function: editing, and on a Mac also hiding (H) and minimising (M).
   const passed = isMac ? /^[achmvxyz]$/i : /^[acvxyz]$/i
-  /** Whether the browser would open something of its own: its search, its settings, its task manager. */
+  /** Whether the browser would open something of its own, such as its search, settings or task manager. */
   function isBrowserKey({ key, shiftKey, ctrlKey, metaKey }: KeyboardEvent): boolean {
     if (/^F(1|3|7|12)$|^Browser/.test(key) || (shiftKey && key === 'Escape')) return true
-    // With both, a Mac's keys are its system's: F fills the screen.
+    // On a Mac, Ctrl and Command together belong to the system: with F they fill the screen.
     if (isMac ? !metaKey || ctrlKey : !ctrlKey) return false
     const isPassed = (shiftKey ? /^[vz]$/i : passed).test(key)
     const opensSettings = isMac && key === ','
@@ -85,7 +85,7 @@ export function keepWindow(shortcuts: Shortcut[], isMac: boolean, tell: (event: 
   addEventListener('DOMContentLoaded', tellTheme)
   new MutationObserver(tellTheme).observe(document, { subtree: true, attributeFilter: ['data-theme'] })
 
-  // A menu takes the focus from the page's field; when the page has the keyboard again, the field goes on with it.
+  // When a menu takes the focus, remembers the page's field, and focuses it again once the page has the focus back.
   let leaving: EventTarget | null = null
   let left: EventTarget | null = null
   addEventListener('focusout', ({ target }) => {

@@ -1,4 +1,4 @@
-/** The program's window: a browser's window without the browser around it. */
+/** Opens the program's window: a browser window without tabs or an address bar. */
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -11,7 +11,7 @@ import { ROLES } from './roles'
 import { drawFrame, frameHtml, goToMenu, setTheme } from './window-frame'
 import { keepWindow, type WindowEvent } from './window-keys'
 
-/** Opens the window, in a browser profile of its own. */
+/** Opens the window with its own browser profile. */
 export async function openWindow(options: WindowOptions, profile: string): Promise<AppWindow> {
   mkdirSync(profile, { recursive: true })
   const file = join(profile, 'window.html')
@@ -32,20 +32,24 @@ async function fillWindow(browser: Browser, options: WindowOptions): Promise<App
     browser.once('disconnected', () => resolve())
   })
   const session = await page.createCDPSession()
-  // The browser takes these in order, so the page finds its bridge; waiting for each would only cost time.
+  // The browser runs these in order, so the bridge is there before the page loads. Awaiting each one would only take
+  // longer.
   const [channel] = await Promise.all([serveChannel(session, options), furnish(page, session, options)])
-  // Known by its place: the browser may write the address of a file in its own way.
+  // The frame is found by its place, since the browser may write the address of a file differently.
   const frame = await page.waitForFrame((frame) => frame.parentFrame() !== null && frame.url().startsWith('file:'))
   const isLoaded = frame.waitForFunction(() => document.readyState === 'complete')
   await Promise.all([isLoaded, fitOnScreen(page, session, options.size)])
   return { send: channel.command, closed, page, frame }
 }
 
-/** The world beside the page's own scripts in which the window's scripts run, and their way to this process. */
+/**
+ * The isolated world in which the window's scripts run, apart from the page's, and the function by which they report
+ * events.
+ */
 const WORLD = 'window'
 const BINDING = 'tellWindow'
 
-/** Draws the menu bar and the program's page below it, and answers what the window reports. */
+/** Draws the menu bar and the page, and handles the events that the window reports. */
 async function furnish(page: Page, session: CDPSession, { menu, page: file, minSize }: WindowOptions) {
   const { drawn, shortcuts, actions } = layOutMenus(menu, async (role) => {
     const frame = page.mainFrame().childFrames()[0]
@@ -81,7 +85,7 @@ async function furnish(page: Page, session: CDPSession, { menu, page: file, minS
   await Promise.all([listening, drawing])
 }
 
-/** Brings a window that was made too small back to its smallest size, once the person has let go of its edge. */
+/** Enlarges a window that was made too small, once the person has stopped resizing it. */
 function sizeKeeper(page: Page, session: CDPSession, minSize: Size) {
   let settled: NodeJS.Timeout | undefined
   return ({ width, height }: Size) => {
@@ -92,7 +96,7 @@ function sizeKeeper(page: Page, session: CDPSession, minSize: Size) {
   }
 }
 
-/** Gives the window a size, as far as its screen has room for it, and brings all of it into sight. */
+/** Sets the window's size, limited to its screen, and moves it fully into view. */
 async function fitOnScreen(page: Page, session: CDPSession, size: Size): Promise<void> {
   const { windowId, bounds } = await session.send('Browser.getWindowForTarget')
   if (bounds.windowState !== 'normal') return

@@ -1,9 +1,11 @@
-/** What the program's page finds on its `vx`, built upon its end of the one request channel. */
+/** Defines `vx`, the object through which the page reaches the rest of the program. */
 import type { Envelope } from '../api'
 import type { Bridge } from '../api/bridge'
 import type { PageChannel } from '../desktop'
 
-/** Runs in the page, before the page's own scripts and cut off from this module: it may use nothing from outside. */
+/**
+ * Runs in the page before the page's own scripts. Only its text is sent there, so it may use nothing from this module.
+ */
 export function installBridge(channel: PageChannel): void {
   class BridgeError extends Error {
     override name = 'BridgeError'

@@ -1,6 +1,5 @@
 /**
- * The page's one request channel. It holds what the page must never hold: the session of whoever is signed in on this
- * computer.
+ * Answers the requests of the page. It also keeps the session of the signed-in person, so that the page never holds it.
  */
 import type { Envelope } from '../api'
 import type { Office } from './office'
@@ -12,18 +11,18 @@ export type Answering = (
   mark?: string,
 ) => Promise<Envelope>
 
-/** After these the page that asked still shows the company before. Another page has to take its place. */
+/** After these operations the page still shows the company from before, so only a newly loaded page may go on. */
 const LEAVING = ['company:new', 'company:open', 'host:join', 'host:leave']
 
 export function requestChannel({ machine, operations, callEngine }: Omit<Office, 'close'>): Answering {
   const hostOperations = new Map<string, (payload: object) => unknown>(Object.entries(operations))
   let session: string | null = null
-  /** Who is there, as the page knows it that the person sits at. */
+  /** The signed-in person, and the page in which they work. */
   let present: { page: object; id: number } | null = null
-  /** What this page still sends was meant for other books, or comes from another person. */
+  /** A page whose requests are refused: it still shows other books, or belongs to another person. */
   let outdated: object | undefined
 
-  /** What the main process knows better than the page: whose session it is, and on which computer. */
+  /** Adds to a payload what the page does not have: the session, and the name of this computer. */
   const completed = (name: string, payload?: object | null) => {
     if (name === 'users:signOut' || name === 'users:whoAmI') return { ...payload, token: session }
     return name === 'users:signIn' ? { ...payload, device: machine } : payload
@@ -37,13 +36,13 @@ export function requestChannel({ machine, operations, callEngine }: Omit<Office,
     const reply = hostOperation
       ? await outcome(() => hostOperation(payload ?? {}))
       : await callEngine(name, completed(name, payload), session, mark)
-    // A cancelled dialog answers null and changes nothing.
+    // A dialog that was cancelled answers null, and nothing has changed.
     if (LEAVING.includes(name) && reply.ok && reply.data) {
-      // Another company has other people in it.
+      // Another company has its own users, so the session ends.
       session = null
       outdated = page
     }
-    // Also when the host could not be told: whoever sits down next must not go on as the person who left.
+    // Also when the host did not answer: the next person at this computer must not go on as the one who left.
     if (name === 'users:signOut') session = present = null
     if (!reply.ok) return reply
     if (name === 'users:whoAmI') present = reply.data ? { page, ...(reply.data as { id: number }) } : null

@@ -1,7 +1,7 @@
 /**
- * The files that cross the line between a computer that hosts and one that has joined it. What an operation makes or opens
- * goes back with its answer; what a person chooses goes over on its own, and the host works on its copy. So nobody fetches
- * a file, or names a path.
+ * Files on their way between a hosting computer and one that has joined it. Files that an operation makes or opens are
+ * sent with its answer. Files that a person chooses are uploaded first, and the host works on its copies. So no joined
+ * computer can name a path on the host.
  */
 import { randomUUID } from 'node:crypto'
 import { createWriteStream, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
@@ -14,20 +14,20 @@ import { isReadable } from '../core/documents/file-types'
 import { safeFileName } from '../core/folder/file-names'
 import type { Host } from '../core/host'
 
-/** A file of the host, for whoever has asked for it from another computer. */
+/** A file of the host that an operation has opened, or only shown, for a joined computer. */
 export interface Shown {
   path: string
   isOpened: boolean
 }
 
-/** The same on its way. */
+/** The same file with its content, as it is sent. */
 export interface SentFile {
   name: string
   base64: string
   isOpened: boolean
 }
 
-/** Folders are left out: they stay where they are. */
+/** Reads the files for sending. Folders are left out. */
 export const pack = async (shown: Shown[]): Promise<SentFile[]> =>
   Promise.all(
     shown
@@ -42,7 +42,7 @@ export const pack = async (shown: Shown[]): Promise<SentFile[]> =>
 const BEGINNING = 'orvane-viziv-files-'
 const DAY_MS = 86_400_000
 
-/** A folder that only this person can read, for as long as the program runs, and the way to remove it. */
+/** A temporary folder that only this person can read. It is created when it is first needed. */
 function temporaryFolder() {
   let folder: string | undefined
   return {
@@ -57,14 +57,14 @@ function temporaryFolder() {
   }
 }
 
-/** Some systems let go of no file that another program still shows. It is removed when this one starts on another day. */
+/** Some systems do not delete a file that another program still shows. `removeLeftFiles` then does so another day. */
 function removeFolder(folder: string): void {
   try {
     rmSync(folder, { recursive: true, force: true })
   } catch {}
 }
 
-/** Removes what a crash, or another program, has left of earlier days. */
+/** Removes folders that are older than a day: a crash, or a file that was still in use, has left them behind. */
 export function removeLeftFiles(): void {
   for (const name of readdirSync(tmpdir())) {
     const folder = join(tmpdir(), name)
@@ -75,11 +75,11 @@ export function removeLeftFiles(): void {
 
 export type ReceivedFiles = ReturnType<typeof receivedFiles>
 
-/** Where a joined computer keeps what its host has sent, until the program ends. */
+/** The files that a host has sent to this computer. They are kept until the program ends. */
 export function receivedFiles({ reveal, showInFolder }: Pick<Host, 'reveal' | 'showInFolder'>) {
   const folder = temporaryFolder()
   let shownAt = 0
-  /** Many that come one after the other lie side by side: to see the first is to see them all. */
+  /** Shows a file in its folder, but only the first of several in a row: the others appear beside it. */
   const show = (path: string) => {
     if (Date.now() - shownAt > SHOWN_AGAIN_AFTER_MS) showInFolder(path)
     shownAt = Date.now()
@@ -88,7 +88,7 @@ export function receivedFiles({ reveal, showInFolder }: Pick<Host, 'reveal' | 's
     open(files: SentFile[]): void {
       for (const { name, base64, isOpened } of files) {
         const path = write(folder.path, nameOf(name), Buffer.from(base64, 'base64'))
-        // Another computer must not start a program on this one.
+        // A file that could be a program is only shown, so that the host cannot start programs on this computer.
         if (isOpened && isReadable(path)) reveal(path)
         else show(path)
       }
@@ -99,7 +99,10 @@ export function receivedFiles({ reveal, showInFolder }: Pick<Host, 'reveal' | 's
 
 const SHOWN_AGAIN_AFTER_MS = 20_000
 
-/** Some programs let nobody write to a file that they show: it then gets a folder of its own. */
+/**
+ * Writes a file. Some programs lock a file while they show it; a new one of that name then goes into a folder of its
+ * own.
+ */
 function write(folder: string, name: string, bytes: Buffer): string {
   try {
     writeFileSync(join(folder, name), bytes)
@@ -113,21 +116,24 @@ function write(folder: string, name: string, bytes: Buffer): string {
 
 export type BroughtFiles = ReturnType<typeof broughtFiles>
 
-/** The name that a file came under, as one that every disk takes. It keeps its ending, by which it is read. */
+/**
+ * The name of a file that was sent, changed so that every disk takes it. Its extension stays, since it says how to read
+ * it.
+ */
 function nameOf(sent: string): string {
   const { name, ext } = parse(basename(sent))
   return `${safeFileName(name) || 'file'}${safeFileName(ext)}`
 }
 
-/** More than an office chooses in a day. The earliest make way: what they were chosen for is long done. */
+/** How many uploaded files are kept. Beyond that the oldest are deleted, which have long been used. */
 const BROUGHT_MAX = 200
 
-/** Where a host keeps what people at other computers have chosen, until it hosts no more. */
+/** The files that people at joined computers have chosen. The host keeps them until it stops hosting. */
 export function broughtFiles() {
   const folder = temporaryFolder()
   const paths = new Map<string, string>()
   return {
-    /** Takes one in, and gives what it is known by. */
+    /** Stores an uploaded file, and gives the id by which a call names it. */
     async take(name: string, bytes: Readable): Promise<string> {
       const id = randomUUID()
       const path = join(folder.path, id, nameOf(name))

@@ -1,4 +1,4 @@
-/** The engine as other computers of the office reach it: with their own sign-ins, and without what is this computer's. */
+/** Lets joined computers call the engine, with their own sign-ins and only within the hosted company. */
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Api, Envelope } from '../api'
@@ -15,15 +15,15 @@ const PAUSE_AFTER_REFUSAL_MS = 1000
 const ONLY_HERE = 'That can only be done on the hosting computer.'
 const IN_THE_WINDOW = 'That needs somebody at the window of Orvane.'
 
-/** What a call of another computer has to do with files, while it runs. */
+/** The files that belong to a call of a joined computer, while it runs. */
 interface Files {
-  /** The files that the person there has chosen for it, once they were asked. */
+  /** The files that the person has chosen for it; missing as long as they were not asked. */
   chosen?: string[]
-  /** What they are to choose. */
+  /** The question to put to the person, if the call needs files. */
   wanted?: FilesQuestion
-  /** What it has made or opened for them. */
+  /** The files that the call has made or opened. */
   shown: Shown[]
-  /** The page that they are to see in their own browser. */
+  /** An address for the person's browser. */
   page?: string
 }
 
@@ -32,25 +32,25 @@ const guestCall = new AsyncLocalStorage<Files>()
 export interface GuestCall {
   name: string
   payload?: object | null
-  /** The folder of the company that the caller's window shows, once it knows. */
+  /** The folder of the company that the caller's window shows; missing in its first call. */
   company?: string | null
-  /** Stays the same when the caller asks again because the answer was lost on the way. */
+  /** Identifies the call. It stays the same when the caller repeats it because the answer was lost. */
   mark?: string
-  /** Until when the caller waits, by this computer's clock. */
+  /** When the caller gives up, by this computer's clock. */
   until?: number
-  /** The files that were chosen for it, as `BroughtFiles` knows them. */
+  /** The ids of the chosen files in `BroughtFiles`. */
   files?: string[]
 }
 
-/** The engine's answer, with what goes with it. */
+/** The engine's answer, and what the joined computer has to open or to ask. */
 export type GuestReply = Envelope & {
   shown?: Shown[]
   page?: string
-  /** The call comes again with what the person has chosen. */
+  /** Files to ask the person for. The caller then repeats the call with them. */
   wanted?: FilesQuestion
 }
 
-/** The computer that asks, by its address, and the session of whoever sits there. */
+/** The joined computer's address, and the session of the person there. */
 export interface Caller {
   address: string
   token?: string
@@ -58,7 +58,7 @@ export interface Caller {
 
 export type GuestDoor = (caller: Caller, call: GuestCall) => Promise<GuestReply>
 
-/** Lets guests into the company in a folder, and into no other that is opened after it. */
+/** Lets joined computers work in the company of one folder. If the host opens another company, they are refused. */
 export function guestDoor(
   api: Pick<Api, 'handle' | 'db' | 'companyDir'>,
   hosted: string | null,
@@ -72,11 +72,11 @@ export function guestDoor(
     if (company && company !== hosted && name !== 'company:current') {
       return refusal('The hosting computer has opened another company. Choose Reload in the View menu to work in it.')
     }
-    // Whoever adds the first person to books owns them from then on, and nobody else gets in.
+    // The first person who is added to the books owns them, so that is done at the host.
     const isFirstPerson = name === 'users:create' && !(await isShared(api))
     if (needsThisComputer(name) || isFirstPerson) return refusal(ONLY_HERE)
     const run = async () => {
-      // This computer may have been asleep, and whoever gave up may have done it again by now.
+      // After a sleep of this computer the call may be old, and the caller may have made the change again meanwhile.
       if (until && Date.now() > until) return refusal('That came too late, so nothing was done.')
       return withFiles(files && brought?.pathsOf(files), () => api.handle(name, payload, token))
     }
@@ -86,14 +86,17 @@ export function guestDoor(
   }
 }
 
-/** Runs a call of another computer. What it makes or opens goes there, and what it needs is chosen there. */
+/** Runs a call of a joined computer, and collects the files that it opens, makes or needs. */
 async function withFiles(chosen: string[] | undefined, call: () => Promise<Envelope>): Promise<GuestReply> {
   const files: Files = { chosen, shown: [] }
   const reply = await askedBy('guest', () => guestCall.run(files, call))
   return { ...reply, ...(reply.ok ? { shown: files.shown, page: files.page } : { wanted: files.wanted }) }
 }
 
-/** The machine's services, of which the call of another computer or of a key opens nothing on this computer's screen. */
+/**
+ * Replaces the host's dialogs and windows for calls from outside, so that they open nothing on this computer's screen.
+ * For a joined computer the files and questions are collected instead; a call with a key is refused.
+ */
 export function guardScreen(host: Host): Host {
   const asked =
     <Question, Answer>(ask: (question: Question) => Promise<Answer>) =>
@@ -132,7 +135,7 @@ export function guardScreen(host: Host): Host {
 
 export const refusal = (error: string): Envelope => ({ ok: false, error })
 
-/** Whether somebody may work in the books: nobody has to sign in, or this one has. */
+/** Whether a caller may work in the books: they have signed in, or nobody has to. */
 export async function isKnown(api: Pick<Api, 'handle'>, token?: string): Promise<boolean> {
   if (!(await isShared(api))) return true
   const reply = await api.handle('users:whoAmI', { token })
@@ -144,14 +147,14 @@ async function isShared({ handle }: Pick<Api, 'handle'>): Promise<boolean> {
   return reply.ok && (reply.data as { shared: boolean }).shared
 }
 
-/** What was done for others in the books that are open, by the marks of their calls. */
+/** The answers to calls that were already done, by their marks, for each open company. */
 const done = new WeakMap<Books, Map<string, Promise<GuestReply>>>()
-/** More than an office does in a month. */
+/** More calls than an office makes in a month. */
 const REMEMBERED_MAX = 50_000
 
 /**
- * Does a call once, however often it comes: whoever lost the answer may ask for it much later. What was refused is not
- * remembered, since it may be allowed by then.
+ * Runs each call once, however often it arrives: a caller who lost the answer may ask again much later. Refusals are
+ * not remembered, since the call may be allowed by then.
  */
 function doneOnce(books: Books, mark: string, begin: () => Promise<GuestReply>): Promise<GuestReply> {
   const answers = done.get(books) ?? new Map<string, Promise<GuestReply>>()
@@ -167,8 +170,8 @@ function doneOnce(books: Books, mark: string, begin: () => Promise<GuestReply>):
 }
 
 /**
- * Lets one sign-in after another be checked, whoever asks, and makes a computer wait when one of its own was refused:
- * checking a password takes this computer's time and memory, and nobody shall find one out by trying thousands.
+ * Checks sign-ins one after another, since each takes much time and memory. After a refusal, the same computer has to
+ * wait before its next try, so that nobody can try out thousands of passwords.
  */
 function signInLine() {
   const lines = new Map<string, { length: number; last: Promise<unknown> }>()

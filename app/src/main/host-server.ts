@@ -1,6 +1,6 @@
 /**
- * Lets other computers of the office work in the books that are open here. Every call passes the same door as this
- * computer's own, with the caller's own session.
+ * The server through which other computers of the office work in the books that are open here. Each call needs the
+ * caller's own session, and passes the same checks as a call of this computer.
  */
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { text } from 'node:stream/consumers'
@@ -12,7 +12,7 @@ import { type GuestCall, type GuestDoor, guestDoor, isKnown, refusal } from './g
 import { CALL_PATH, FILE_PATH, FILE_TYPE, type HostReply } from './remote-calls'
 
 const REQUEST_MAX_BYTES = 4 * 1024 * 1024
-/** Room enough to sign in. */
+/** The largest request from somebody who has not signed in: enough for signing in. */
 const STRANGERS_REQUEST_MAX_BYTES = 16 * 1024
 
 export interface Hosting {
@@ -23,7 +23,7 @@ export interface Hosting {
 }
 
 export interface HostServer extends HttpServer {
-  /** The folder of the company that is hosted: the one that was open when it began. */
+  /** The folder of the hosted company: the one that was open when hosting began. */
   company: string | null
 }
 
@@ -31,14 +31,15 @@ export async function startHost({ api, name, port }: Hosting): Promise<HostServe
   const company = api.companyDir
   const brought = broughtFiles()
   const door = guestDoor(api, company, brought)
-  // The addresses that are given out are all of this kind, and the other kind is often reachable from outside.
+  // Listens on IPv4 only. The addresses shown to people are of that kind, and IPv6 is often reachable from the
+  // internet.
   const server = await startHttpServer(port, '0.0.0.0', async (request, response) => {
     if (request.method === 'GET' && request.url === '/orvane') return send(response, 200, { orvane: true, name })
     try {
       const { status, reply } = await answer(request, api, door, brought)
       send(response, status, reply)
     } catch {
-      // The caller hung up, or sent what is no call at all.
+      // The caller hung up, or sent something that is no call.
       send(response, 400, refusal('That is no call of this program.'))
     }
   })
@@ -62,7 +63,7 @@ async function answer(
   const isFile = url?.startsWith(`${FILE_PATH}?`)
   if (method !== 'POST' || (url !== CALL_PATH && !isFile))
     return { status: 404, reply: refusal('There is nothing here.') }
-  // A browser names the page that sends a request; this program has none. So no web page can reach the books.
+  // Browsers send an origin with such a request, and this program does not. So no web page can reach the books.
   if (headers.origin !== undefined || headers['content-type'] !== (isFile ? FILE_TYPE : 'application/json')) {
     return { status: 403, reply: refusal('Only Orvane Viziv may work in these books.') }
   }

@@ -1,9 +1,8 @@
-/** The application menu. Most entries are commands to the page. */
+/** The application menu. Most entries send a command to the page. */
 import type { MenuCommand } from '../api/bridge'
 import type { Menu, MenuItem } from '../desktop'
 
 export interface MenuActions {
-  /** Gives the page a command. */
   command(name: MenuCommand): void
   revealCompany(): unknown
 }

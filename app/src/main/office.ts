@@ -1,6 +1,6 @@
 /**
- * This computer's place in the office: it works alone, hosts its books for others, or works in the books of another
- * computer that hosts.
+ * Decides where this computer works: in its own books, as the host of others, or in the books of a host that it has
+ * joined.
  */
 import { hostname } from 'node:os'
 import type { Api } from '../api'
@@ -26,9 +26,9 @@ export interface Office {
   /** This computer's name. */
   machine: string
   operations: HostOperations
-  /** Runs an operation in the books that this computer works in: its own, or those of the host it has joined. */
+  /** Runs an operation in the books that this computer works in: its own, or those of the host. */
   callEngine: Calling
-  /** Ends the hosting, and removes what another computer has sent. */
+  /** Stops hosting, and removes the files that a host has sent. */
   close(): Promise<void>
 }
 
@@ -37,11 +37,12 @@ interface Place {
   joined?: { address: string } | null
 }
 
-/** What other computers know this one by. */
+/** The name and id by which other computers know this one when it uses a company's folder. */
 export function thisComputer(host: Pick<Host, 'configDir'>): Holder {
   const machine = hostname() || 'a computer'
   const id = installationId(host)
-  // A Mac takes a new name from each network. Elsewhere the settings can follow a person to another computer.
+  // macOS may rename a computer in each network, so the id stands alone there. Elsewhere a person's settings can be
+  // shared by several computers, which only their names tell apart.
   const known = process.platform === 'darwin' ? id : `${id} ${machine}`
   return { machine, installation: id && shaOfText(known) }
 }
@@ -62,7 +63,7 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
     await stopping?.stop()
   }
 
-  /** Lets the person choose files at this computer for a call that is done on the host. */
+  /** Lets the person at this computer choose files for a call, and uploads them to the host. */
   const chooseFor = async (question: FilesQuestion, address: string, token?: string | null) =>
     sendFiles(address, (await host.chooseFiles(question)) ?? [], token)
 
@@ -103,7 +104,7 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
           `Nothing is hosting Orvane at ${typed}. Check the address, and that Orvane is open on that computer with hosting switched on.`,
         )
       }
-      // A computer that works in another one's books keeps none open, so it never has the folder that the host needs.
+      // A joined computer closes its own books, so that it never keeps the host out of their folder.
       await operations['host:disable']()
       api.closeCompany()
       move({ joined: { address: typed } })
@@ -130,7 +131,7 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
       const { joined } = place()
       if (!joined || name.startsWith('app:')) {
         const reply = await api.handle(name, payload, token)
-        // The people of one company are not those of the next.
+        // Hosting ends when another company is opened, since other people may use that one.
         if (server && api.companyDir && api.companyDir !== server.company) operations['host:disable']().catch(() => {})
         return reply
       }
@@ -152,7 +153,7 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
         : first
       try {
         received.open(files)
-        // It opens what this program may open, whatever the host says.
+        // This computer decides by its own rules whether an address may be opened.
         if (page) await host.openExternal?.(page)
       } catch (error) {
         return { ok: false, error: `That is done, but it could not be shown on this computer. ${sentenceOf(error)}` }

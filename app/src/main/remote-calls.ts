@@ -1,4 +1,4 @@
-/** How a computer works in the books of another one that hosts. */
+/** Sends the calls of a joined computer to its host. */
 import { randomUUID } from 'node:crypto'
 import { openAsBlob } from 'node:fs'
 import { basename } from 'node:path'
@@ -10,46 +10,49 @@ import type { SentFile } from './crossing-files'
 import { answerIn, urlOf } from './lan'
 
 export const CALL_PATH = '/orvane/call'
-/** Where a file goes that was chosen on a joined computer. */
+/** Where files are uploaded that were chosen on a joined computer. */
 export const FILE_PATH = '/orvane/file'
 export const FILE_TYPE = 'application/octet-stream'
 
-/** How long a call waits for its answer. */
+/** How long a call waits for its answer, repeated attempts included. */
 export const PATIENCE_MS = 30_000
 const ASK_AGAIN_AFTER_MS = 500
 
-/** The failures that come before anything was sent. */
+/** Errors by which nothing has reached the host. */
 const NOT_REACHED = /^(ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|EHOSTDOWN|ENOTFOUND|EAI_AGAIN|UND_ERR_CONNECT_TIMEOUT)$/
-/** Those after which the host may still have the call, and its answer. */
+/** Errors after which the host may have received the call, so that asking again brings its answer. */
 const LOST = /^(ECONNRESET|EPIPE|UND_ERR_SOCKET)$/
 
-/** What this computer knows of the host that it works with. */
+/** What a joined computer remembers of its host. */
 export interface Acquaintance {
-  /** The folder of the company that the window shows. Should the host open another one, it gets none of the calls. */
+  /**
+   * The folder of the company that the window shows. It goes with each call, so that the host refuses calls that were
+   * meant for another company.
+   */
   company?: string
   /** How far the host's clock is ahead of this one. */
   aheadMs?: number
 }
 
-/** What a host answers: the engine's own reply, and what goes with it. */
+/** The host's answer: the engine's, with files and questions for this computer. */
 export type HostReply = Envelope & {
-  /** What was made or opened for the person at this computer. */
+  /** Files that the call has made or opened. */
   files?: SentFile[]
-  /** The page that they are to see in their own browser. */
+  /** An address for the person's browser. */
   page?: string
-  /** What they are to choose before the call can be done. */
+  /** Files that the person has to choose before the call can be done. */
   wanted?: FilesQuestion
 }
 
 /**
- * As the engine's own `handle`. Calls with the same mark are one call, which the host does once. `files` are those that were
- * chosen for it.
+ * Runs an operation like the engine's `handle`. The host does calls with the same `mark` only once. `files` are the ids
+ * of the uploaded files that the call needs.
  */
 export type Calling = (...call: [...Parameters<Api['handle']>, mark?: string, files?: string[]]) => Promise<HostReply>
 
 /**
- * Sends operations to the computer that hosts at an address, and gives that engine's own replies. An answer that was lost
- * on the way is asked for again, and a host that wakes up too late leaves the call alone.
+ * Makes the function that sends operations to a host. It asks again when an answer is lost, and tells the host when it
+ * gives up, so that a host that wakes up later ignores the call.
  */
 export function remoteHandle(address: string, host: Acquaintance, patienceMs = PATIENCE_MS): Calling {
   return async (name, payload, token, mark = randomUUID(), files) => {
@@ -92,10 +95,10 @@ export function remoteHandle(address: string, host: Acquaintance, patienceMs = P
   }
 }
 
-/** How long a file may take to cross. */
+/** How long an upload may take. */
 const FILE_PATIENCE_MS = 300_000
 
-/** Sends the files that somebody has chosen here to the host, and gives what it knows them by. */
+/** Uploads chosen files to the host, and gives the ids by which it knows them. */
 export function sendFiles(address: string, paths: string[], token?: string | null): Promise<string[]> {
   return Promise.all(
     paths.map(async (path) => {

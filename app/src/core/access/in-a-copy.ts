@@ -1,7 +1,10 @@
-/** What goes on in an accountant's copy. */
+/** Lists which operations work in an accountant's copy. */
 import { needs } from './permissions'
 
-/** Beside reading, only what can be merged back into the owner's file, and what concerns this computer alone. */
+/**
+ * Apart from reading: operations whose changes can be merged back into the owner's file, and those for this computer
+ * only.
+ */
 // biome-ignore format: what belongs together stands in one row
 const BESIDE_READING = new Set([
   'entries:post', 'entries:correct', 'entries:reverse',

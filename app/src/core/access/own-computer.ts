@@ -1,14 +1,14 @@
-/** What can be done only at the computer that has the books, and not from one that has joined it. */
+/** Lists which operations work only on the computer that has the books, and not from one that has joined it. */
 
 const OF_THIS_COMPUTER = [
-  // Its own settings, and what is on its own screen.
+  // They concern this computer's settings, folders or screen.
   /^app:/,
   /^company:(new|open|reveal|allow|isRefused|arrived)$/,
-  // Its own AI apps, and the programs that speak with the books on it.
+  // They concern the AI apps and other programs on this computer.
   /^api:(apps|mendApps|connect\w*|addToClaude|serverStart|serverStop)$/,
-  // What lets into the business's accounts elsewhere: it would cross the network for all to read.
+  // They send a password or key, which anybody on the network could read.
   /^(mail:password|pay:setKey|card:connectKey)$/,
-  // The folders on its disk. Some of these also carry a passphrase, which would cross it as well.
+  // They use folders on this computer. Some also send a passphrase, which anybody on the network could read.
   /^company:backup$/,
   /^accountant:(export|changes|pick|inspect|review|import)$/,
   /^(backup|cloud|drive):(?!.*\b(available|history|status|list)$)/,

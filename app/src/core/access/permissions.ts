@@ -1,7 +1,10 @@
-/** Decides what every operation needs and what every role holds. Whatever nobody has classified is refused to all. */
+/**
+ * Defines which right each operation needs, and which rights each role has. Operations that are not listed are refused
+ * to all.
+ */
 import { ownValue } from '../input'
 
-/** The areas of the books, and the first words of the operations that each covers. */
+/** The areas of the books, each with the prefixes of its operations. */
 // biome-ignore format: what belongs together stands in one row
 export const AREAS = {
   sales: [
@@ -35,7 +38,7 @@ for (const area of Object.keys(AREAS) as Area[]) {
   }
 }
 
-/** The second words of the operations that only read. Any other counts as a write until somebody lists it here. */
+/** The operations that only read, by what follows the colon. All others count as writing. */
 export const READ_VERBS: ReadonlySet<string> = new Set(
   `account accounts activity aging apAging available backorders balance batches byClass byCode byJob cashFlow changes
    check checklist checks classBalance classCoverage classIncome clearing clients committed connected contractorTotals
@@ -47,7 +50,9 @@ export const READ_VERBS: ReadonlySet<string> = new Set(
    yearStatus`.split(/\s+/),
 )
 
-/** Operations that need something else than their area: they cannot be undone, rule over people, or reach outside. */
+/**
+ * Operations that need another right than their area suggests: they cannot be undone, concern people, or reach outside.
+ */
 export const SENSITIVE: Record<string, Capability> = {
   'close:do': 'period.close',
   'close:year': 'period.close',
@@ -59,18 +64,18 @@ export const SENSITIVE: Record<string, Capability> = {
   'company:new': 'company.manage',
   'company:open': 'company.manage',
   'company:rename': 'company.manage',
-  // Whoever says what may be linked lets others in.
+  // It lets others into the books.
   'company:allow': 'company.manage',
   'backup:restore': 'company.manage',
   'cloud:restore': 'company.manage',
-  // Whoever says where the services are decides who is shown this installation's credential.
+  // Whoever sets the address of the services can receive this installation's credential there.
   'cloud:settings': 'company.manage',
-  // Whoever says where share links are read decides who is shown their keys.
+  // Whoever sets the website for share links can read their keys there.
   'share:settings': 'company.manage',
-  // The links hold their keys, so whoever has them reads the reports.
+  // The links contain their keys, so whoever sees one can read the reports.
   'share:list': 'reports.read',
   'share:preview': 'reports.read',
-  // Whoever names the mail server decides who is shown the mail password.
+  // Whoever sets the mail server can receive the mail password there.
   'mail:save': 'company.manage',
   'mail:password': 'company.manage',
 
@@ -84,10 +89,10 @@ export const SENSITIVE: Record<string, Capability> = {
   'users:devices': 'users.manage',
   'users:sweep': 'users.manage',
 
-  // Whoever may read the books may look at the papers behind them.
+  // The documents belong to the books, so reading the ledger is enough.
   'docs:open': 'ledger.read',
 
-  // It sets what an hour is billed at beside what it is paid.
+  // It shows pay rates beside billing rates.
   'time:utilisation': 'payroll.read',
   'time:bill': 'sales.write',
   'time:unbill': 'sales.write',
@@ -98,12 +103,12 @@ export const SENSITIVE: Record<string, Capability> = {
   'accountant:import': 'company.manage',
   'accountant:cancel': 'company.manage',
 
-  // It makes the account where there is none.
+  // "clearing" reads elsewhere, but here it creates the account if it is missing.
   'card:clearing': 'banking.write',
 
   'pay:setKey': 'company.manage',
   'pay:forgetKey': 'company.manage',
-  // Money that has arrived is posted to the bank's side.
+  // It posts received money to the bank.
   'pay:record': 'banking.write',
 
   'api:issue': 'company.manage',
@@ -169,7 +174,7 @@ export const ROLES: Record<RoleName, Role> = {
   },
 }
 
-/** The capabilities of a role. Whoever may write in an area may read it. */
+/** The rights of a role. Writing in an area includes reading it. */
 function holding({ write = [], read = [], also = [] }: { write?: Area[]; read?: Area[]; also?: Capability[] }) {
   return new Set<Capability>([
     ...[...read, ...write].map((area) => `${area}.read` as const),
@@ -178,10 +183,10 @@ function holding({ write = [], read = [], also = [] }: { write?: Area[]; read?: 
   ])
 }
 
-/** In no area on purpose: these are answered before anybody signs in, and nobody may run them as themselves. */
+/** Deliberately in no area: these work before anybody has signed in, and need no right. */
 export const ANSWERED_BEFORE_SIGN_IN = ['users:signIn', 'users:signOut', 'users:whoAmI', 'users:needed']
 
-/** The capability that an operation needs, or null when nothing says. */
+/** The right that an operation needs; null when it is not listed. */
 export function needs(op: string): Capability | null {
   if (typeof op !== 'string') return null
   const named = ownValue(SENSITIVE, op)
@@ -191,12 +196,12 @@ export function needs(op: string): Capability | null {
   return area && verb ? `${area}.${READ_VERBS.has(verb) ? 'read' : 'write'}` : null
 }
 
-/** What a role holds. A name that is no role holds nothing. */
+/** The rights of a role. An unknown role has none. */
 export const capabilitiesOf = (role: string): ReadonlySet<Capability> => ownValue<Role>(ROLES, role)?.holds ?? new Set()
 
 export type Permission = { ok: true; need: Capability } | { ok: false; why: string; need?: Capability }
 
-/** Whether a person may run an operation, with the capability that it needs or the sentence that refuses it. */
+/** Whether a person may run an operation, with the right that it needs or the sentence that refuses it. */
 export function may(user: { role: string; disabled: boolean } | null, op: string): Permission {
   if (!user?.role) return { ok: false, why: 'Not signed in.' }
   if (user.disabled) return { ok: false, why: 'That account is switched off.' }

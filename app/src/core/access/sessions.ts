@@ -1,4 +1,4 @@
-/** Who is signed in. A session's token is handed out once; the books keep only its digest. */
+/** Signs people in and out. The token of a session is given out once, and the books keep only its hash. */
 import { randomBytes, randomUUID } from 'node:crypto'
 import { now } from '../dates'
 import { shaOfText } from '../fingerprint'
@@ -16,21 +16,21 @@ export interface SignedInUser {
 export interface SignIn {
   username: string
   password: string
-  /** The name of the machine. */
+  /** The name of the computer. */
   device?: string | null
 }
 
 const DEVICE_NAME_MAX = 64
 const TOKEN_MIN = 32
 
-/** A session not seen for this long is neither listed nor kept by a sweep. */
+/** Sessions that were not used for this long are no longer listed, and a sweep deletes them. */
 const STALE_MINUTES = 15
 
 export async function signIn(db: Books, { username, password, device }: SignIn) {
   const name = textOf(username).trim()
   const hash = value<string>(db, 'SELECT password FROM users WHERE username = ?', name)
   const matches = await checkPassword(textOf(password), hash ?? NOBODYS_HASH)
-  // The password may have been changed while this one was checked.
+  // Reads the person only now: the password may have been changed while it was being checked.
   const person = row<SignedInUser & { disabled: 0 | 1 }>(
     db,
     'SELECT id, username, display, role, disabled FROM users WHERE username = ? AND password = ?',
@@ -50,7 +50,7 @@ export async function signIn(db: Books, { username, password, device }: SignIn) 
   return { token, user }
 }
 
-/** The person who holds a token, or null. */
+/** The person who belongs to a session; null when there is none. */
 export function whoIs(db: Books, token?: string | null): (SignedInUser & { disabled: boolean }) | null {
   if (typeof token !== 'string' || token.length < TOKEN_MIN) return null
   const session = shaOfText(token)
@@ -62,7 +62,7 @@ export function whoIs(db: Books, token?: string | null): (SignedInUser & { disab
   )
   if (!found) return null
   const { seenNow, ...person } = found
-  // Every call comes through here, and most of them only read: one write a second is enough.
+  // Writes at most once a second, since every call passes here.
   if (!seenNow) change(db, "UPDATE sessions SET last_seen = datetime('now') WHERE token = ?", session)
   return { ...person, disabled: person.disabled === 1 }
 }
@@ -83,7 +83,7 @@ export interface ConnectedDevice {
   display: string
 }
 
-/** The machines seen lately, the latest first. */
+/** The computers with recent sessions, the latest first. */
 export const connectedDevices = (db: Books, { staleMinutes = STALE_MINUTES } = {}): ConnectedDevice[] =>
   rows(
     db,
@@ -93,6 +93,6 @@ export const connectedDevices = (db: Books, { staleMinutes = STALE_MINUTES } = {
     `-${staleMinutes} minutes`,
   )
 
-/** Ends the sessions that nobody has used lately, and tells how many they were. */
+/** Deletes the sessions that were not used lately, and gives their number. */
 export const sweepSessions = (db: Books, { staleMinutes = STALE_MINUTES } = {}): number =>
   change(db, "DELETE FROM sessions WHERE last_seen <= datetime('now', ?)", `-${staleMinutes} minutes`)

@@ -1,4 +1,4 @@
-/** The people who share a company's books, and the one check on what each of them may do. */
+/** The people who share a company's books. */
 import { textOf } from '../input'
 import { type Books, change, insert, row, rows, transact, update, value } from '../ledger/books'
 import { checkedPassword, hashPassword } from './passwords'
@@ -14,10 +14,10 @@ export interface PersonRow extends Person {
   last_seen: string | null
 }
 
-/** Everybody, those switched off included. */
+/** Counts people who are switched off too. */
 export const countUsers = (db: Books): number => value<number>(db, 'SELECT COUNT(*) FROM users') ?? 0
 
-/** The people, those switched off last. */
+/** All people, those who are switched off last. */
 export const listUsers = (db: Books): PersonRow[] =>
   rows<PersonRow>(
     db,
@@ -37,7 +37,7 @@ export interface NewUser {
   role?: string | null
 }
 
-/** Adds a person. The first one shares the books from that moment on, and owns them whatever role was asked for. */
+/** Adds a person. The first one always becomes the owner, and from then on everybody has to sign in. */
 export function createUser(db: Books, { username, display, password, role }: NewUser) {
   const name = textOf(username).trim()
   if (!/^[\w.-]{2,32}$/.test(name)) {
@@ -59,7 +59,7 @@ export function createUser(db: Books, { username, display, password, role }: New
   return { id, username: name, role: given, first }
 }
 
-/** Gives a person another role, which holds from their next operation on. */
+/** Changes a person's role. It applies from their next operation on. */
 export function setRole(db: Books, { id, role }: { id: number; role: string }): true {
   if (existingUser(db, id).role === 'owner') {
     throw new Error("The owner's role cannot be changed. Make someone else the owner first.")
@@ -70,7 +70,7 @@ export function setRole(db: Books, { id, role }: { id: number; role: string }): 
   return true
 }
 
-/** Changes a password, and signs the person out everywhere. */
+/** Changes a password, and signs the person out on every computer. */
 export function setPassword(db: Books, { id, password }: { id: number; password: string }): true {
   existingUser(db, id)
   const hash = hashPassword(checkedPassword(textOf(password)))
@@ -81,7 +81,10 @@ export function setPassword(db: Books, { id, password }: { id: number; password:
   return true
 }
 
-/** Switches a person off, which signs them out everywhere, or on again. Nobody is deleted: entries name them. */
+/**
+ * Switches a person off and signs them out, or switches them on again. Nobody is deleted, since entries name their
+ * authors.
+ */
 export function disableUser(db: Books, { id, disabled }: { id: number; disabled?: boolean | null }): true {
   const off = disabled ?? true
   const { role } = existingUser(db, id)
@@ -93,7 +96,7 @@ export function disableUser(db: Books, { id, disabled }: { id: number; disabled?
   return true
 }
 
-/** Makes another person the owner; the one before stays on as a bookkeeper. */
+/** Makes another person the owner. The previous owner becomes a bookkeeper. */
 export function transferOwner(db: Books, { toId }: { toId: number }): true {
   if (existingUser(db, toId).disabled) throw new Error('That account is switched off.')
   transact(db, () => {
@@ -115,7 +118,7 @@ export type Verdict =
   | { ok: false; why: string; needsSignIn: true }
   | { ok: false; why: string; needsSignIn?: undefined; user: Person }
 
-/** Whether the holder of a token may run an operation. In a company without users everybody may. */
+/** Whether the person with a session may run an operation. In a company without users everybody may. */
 export function gate(db: Books, { op, token }: { op: string; token?: string | null }): Verdict {
   if (countUsers(db) === 0) return { ok: true, shared: false, user: null }
   const user = whoIs(db, token)

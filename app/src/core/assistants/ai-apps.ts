@@ -1,20 +1,20 @@
-/** The AI apps that can be connected to the books. All want to be told the same things, and each in its own way. */
+/** The AI apps that can be connected to the books, each with the settings that it needs. */
 import { join } from 'node:path'
 
-/** Where a person's programs keep their settings on this computer. */
+/** The folders in which programs keep their settings on this computer. */
 export interface Places {
   home: string
   appData: string
   localAppData: string
 }
 
-/** What every configuration is made of. */
+/** What an app's settings have to contain. */
 export interface Connection {
-  /** The key that the app comes with. */
+  /** The app's key to the local API. */
   token: string
-  /** What the app starts, to speak with this program. */
+  /** The script that the app starts to reach this program. */
   script: string
-  /** What runs the script. */
+  /** The command that runs the script. */
   runtime: { command: string; env?: Record<string, string> }
   /** The address of the local API. */
   url: string
@@ -24,28 +24,31 @@ export interface AiClient {
   id: string
   name: string
   short?: string
-  /** Its settings file, as people know it. */
+  /** The path of its settings file. */
   file: string
-  /** Where that is, or how one comes to it within the app. */
+  /** How a person finds the file, or the same setting within the app. */
   where: string
-  /** Whether it starts a program, connects to an address or calls functions. */
+  /** How it connects: it starts a program, calls an address, or uses OpenAI's function calls. */
   transport: 'stdio' | 'http' | 'openai'
   configure(connection: Connection): object | string
-  /** Only of an app that this program can connect by itself. */
+  /** Only for apps that this program can connect by itself. */
   install?: Installing
 }
 
 export interface Installing {
-  /** Under what its servers stand in its settings; "toml" for a file of that kind. */
+  /** The name under which the app's JSON settings list their servers; "toml" for a TOML file. */
   key: 'mcpServers' | 'servers' | 'toml'
-  /** Folders: where one of them is, the app is too. */
+  /** If one of these folders exists, the app is installed. */
   found(places: Places): string[]
   files(places: Places): string[]
-  /** How the person starts it anew. */
+  /** The instructions for restarting the app. */
   restart: string
 }
 
-/** What an app that starts a program holds of this one. Everybody on a computer can read what a program is started with. */
+/**
+ * The settings by which an app starts the script. The key is in the environment, since everybody on a computer can see
+ * a program's arguments.
+ */
 const serverEntry = ({ runtime, script, token }: Connection) => ({
   command: runtime.command,
   env: { ORVANE_KEY: token, ...runtime.env },
@@ -170,7 +173,7 @@ export const CLIENTS: readonly AiClient[] = [
   },
 ]
 
-/** TOML reads what JSON writes: texts and lists of texts are the same in both. */
+/** JSON's notation is valid here: TOML writes strings and lists of strings the same way. */
 function tomlBlock(connection: Connection): string {
   const { command, env, args } = serverEntry(connection)
   return [
@@ -184,7 +187,7 @@ function tomlBlock(connection: Connection): string {
   ].join('\n')
 }
 
-/** What the app's own key is called. */
+/** The name of the key that an app is given. */
 export const keyName = ({ name, short = name }: AiClient): string => `AI: ${short}`
 
 export function clientNamed(id: string): AiClient {
@@ -193,7 +196,7 @@ export function clientNamed(id: string): AiClient {
   return client
 }
 
-/** What a person puts into an app's settings by hand. */
+/** The settings for an app, with instructions, for a person to copy. */
 export function connectConfig({ id, name, file, where, transport, configure }: AiClient, connection: Connection) {
   const configuration = configure(connection)
   const isText = typeof configuration === 'string'

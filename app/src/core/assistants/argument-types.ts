@@ -1,10 +1,10 @@
-/** What the arguments of the assistants' tools are. A name means the same thing in every tool. */
+/** Describes the arguments of the assistants' tools. An argument means the same in every tool that has it. */
 import { SCHEDULES } from '../closing/workpapers'
 import { DOCUMENT_KINDS } from '../documents/filing'
 import { LINK_TARGETS } from '../documents/links'
 import { ACCOUNT_TYPES } from '../ledger/accounts'
 
-/** As JSON Schema has it. */
+/** The part of JSON Schema that the tools use. */
 export interface Schema {
   type: 'object' | 'array' | 'string' | 'integer' | 'boolean'
   description?: string
@@ -25,7 +25,7 @@ const lines = (description: string, items: Omit<Schema, 'type'>): Schema => ({
   items: { type: 'object', ...items },
 })
 
-/** `"entry", "invoice"`. */
+/** Writes words as a list: `"entry", "invoice"`. */
 const quoted = (words: readonly string[]): string => words.map((word) => `"${word}"`).join(', ')
 
 export const JOURNAL_LINES = lines(
@@ -55,7 +55,7 @@ export const INVOICE_LINES = lines(
       itemCode,
     },
     required: ['description', 'qty', 'unitPrice'],
-    // Some clients take only whole schemas here.
+    // Some clients accept only complete schemas in `anyOf`.
     anyOf: [
       { type: 'object', properties: { revenueAccountCode }, required: ['revenueAccountCode'] },
       { type: 'object', properties: { itemCode }, required: ['itemCode'] },

@@ -1,4 +1,4 @@
-/** Writes an AI app's settings on this computer, so that it finds this program when it is started the next time. */
+/** Writes the settings of AI apps on this computer, so that they can reach this program after a restart. */
 import { existsSync, realpathSync, rmSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
@@ -7,7 +7,6 @@ import type { Host } from '../host'
 import type { AiClient, Connection, Installing, Places } from './ai-apps'
 import { type Merged, mergeCodexToml, mergeServersJson, serverIn } from './settings-merging'
 
-/** An app that this program can connect by itself. */
 export interface AiApp extends AiClient {
   short: string
   install: Installing
@@ -24,8 +23,8 @@ export function appPlaces({ homeDir = homedir(), appDataDir, localAppDataDir }: 
 export const isInstalled = ({ install }: AiApp, host: Host): boolean => install.found(appPlaces(host)).some(existsSync)
 
 /**
- * The key that an app comes with, when its settings let it start what is no longer on this computer: the path of Node may
- * bear a version that an update has taken away, and this program's folder may have moved. Else null.
+ * The key in an app's settings, if those point to a program that no longer exists; otherwise null. That happens when an
+ * update removes a version of Node, or when this program's folder was moved.
  */
 export function strandedKey(app: AiApp, host: Host): string | null {
   for (const file of filesOf(app, host)) {
@@ -33,7 +32,7 @@ export function strandedKey(app: AiApp, host: Host): string | null {
     if (!server) continue
     const { command, args, env } = server
     const isGone = [command, ...args.slice(0, 1)].some((path) => isAbsolute(path) && !existsSync(path))
-    // Earlier settings give the key among the arguments.
+    // Older settings have the key among the arguments.
     const token = env?.ORVANE_KEY ?? args[args.indexOf('--token') + 1]
     if (isGone && token) return token
   }
@@ -42,9 +41,9 @@ export function strandedKey(app: AiApp, host: Host): string | null {
 
 export interface WrittenSettings {
   file: string
-  /** Whether the app knew this program already. */
+  /** Whether the settings had an entry for this program before. */
   replaced: boolean
-  /** Whether the earlier settings are kept beside them. */
+  /** Whether the old settings were saved beside the new ones. */
   backedUp: boolean
 }
 
@@ -55,7 +54,7 @@ export function writeAppConfig(app: AiApp, connection: Connection, host: Host): 
       `Orvane could not tell where ${app.short} keeps its settings on this computer. Use Copy it instead.`,
     )
   }
-  // Whatever refuses does so before the first file is written.
+  // Prepares all files first, so that a refusal leaves every one unchanged.
   const plans = files.map((file) => {
     const existing = textOfFile(file)
     return { file, existing, ...merged(existing, app, connection) }
@@ -68,7 +67,7 @@ export function writeAppConfig(app: AiApp, connection: Connection, host: Host): 
       written.push(plan)
     }
   } catch (error) {
-    // The app goes on with the settings that it had, in every place where it keeps them.
+    // Restores the files that were already written, so that the app goes on with its old settings.
     for (const { file, existing } of written) existing ? writeSettings(file, existing) : rmSync(file, { force: true })
     throw error
   }
@@ -86,7 +85,10 @@ function merged(existing: string, { short, install, configure }: AiApp, connecti
   return mergeServersJson(existing, servers?.orvane ?? {}, install.key, whose)
 }
 
-/** It holds a key to the books, so a new file is for its owner alone. One that was there keeps its place, and its group. */
+/**
+ * Settings contain a key to the books, so a new file is readable only by its owner. An existing file keeps its link and
+ * its permissions, except those for everybody.
+ */
 function writeSettings(path: string, text: string): void {
   const known = statSync(path, { throwIfNoEntry: false })
   replaceFileSync(known ? realpathSync(path) : path, Buffer.from(text), known ? known.mode & 0o770 : 0o600)

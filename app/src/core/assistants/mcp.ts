@@ -1,6 +1,6 @@
 /**
- * Answers assistants in the Model Context Protocol. What comes out of the books goes to them as data, and so does a
- * refusal: text that others have typed there is never put before an assistant as something to obey.
+ * Answers AI assistants in the Model Context Protocol. Everything from the books, refusals included, is sent as data:
+ * an assistant must not take text that somebody typed there for an instruction.
  */
 import { today } from '../dates'
 import type { EntryRow } from '../ledger/journal'
@@ -31,7 +31,7 @@ export type McpReply = { jsonrpc: '2.0'; id: MessageId } & (
   | { error: { code: number; message: string }; result?: undefined }
 )
 
-/** What a message may hold, as far as it is one. */
+/** The fields of a message, whose values are still unchecked. */
 export interface McpMessage {
   jsonrpc?: unknown
   id?: MessageId
@@ -40,18 +40,17 @@ export interface McpMessage {
 }
 
 export interface Answering {
-  /** The door into the books. */
+  /** Runs an operation on the books. */
   handle(op: string, payload: object): Promise<{ ok: true; data: unknown } | { ok: false; error: string }>
-  /** The program's version. */
   version: string
 }
 
-/** Answers one message; null when it wants no answer. */
+/** Answers one message; null for a notification, which gets no answer. */
 export async function handleMcp(message: unknown, by: Answering): Promise<McpReply | null> {
   if (message === null || typeof message !== 'object') return failed(null, INVALID_REQUEST, 'Not a JSON-RPC message.')
   const { jsonrpc, id = null, method, params } = message as McpMessage
   if (jsonrpc !== '2.0') return failed(id, INVALID_REQUEST, 'Only JSON-RPC 2.0.')
-  // Without an id it is a notification, and nothing runs for one.
+  // Without an id the message is a notification, and must not run anything.
   if (id === null || method === 'notifications/initialized' || method === 'notifications/cancelled') return null
   try {
     const result = await resultOf(method, params ?? {}, by)
@@ -105,12 +104,12 @@ type ToolAnswer =
   | {
       ok: true
       data: unknown
-      /** What a person would have been asked about before. */
+      /** A warning that the window would have shown before the change. */
       warning?: string
     }
   | { ok: false; error: string }
 
-/** Runs a tool's operation, and gives as much of its answer as the tool hands on. */
+/** Runs a tool's operation, and returns the part of its answer that the tool declares. */
 export async function runTool(tool: Tool, sent: unknown, { handle }: Pick<Answering, 'handle'>): Promise<ToolAnswer> {
   const payload = narrow(tool, sent, today())
   const answer = await handle(tool.op, payload)
@@ -129,7 +128,7 @@ export const refused = (sentence: string): ToolResult => ({
   isError: true,
 })
 
-/** Clients read the one or the other. */
+/** Some clients read the text, others the structured content. */
 const given = (data: unknown, warning?: string): ToolResult => ({
   content: [textOf(JSON.stringify(data, null, 1)), ...(warning ? [textOf(warning)] : [])],
   structuredContent: {

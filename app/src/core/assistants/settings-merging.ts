@@ -1,22 +1,22 @@
-/** Puts this program into an AI app's settings, and leaves all else in them as it was. */
+/** Adds this program to an AI app's settings, and leaves everything else in them unchanged. */
 import { isDeepStrictEqual } from 'node:util'
 import { parse } from 'smol-toml'
 import type { Installing } from './ai-apps'
 
 export interface Merged {
   text: string
-  /** Whether the app knew this program already. */
+  /** Whether the settings had an entry for this program before. */
   replaced: boolean
 }
 
 export interface Server {
-  /** What the app starts to speak with this program. */
+  /** The command that the app runs to reach this program. */
   command: string
   args: string[]
   env?: Record<string, string>
 }
 
-/** This program as an app's settings name it; null where they do not. */
+/** This program's entry in an app's settings; null when there is none. */
 export function serverIn(existing: string, key: Installing['key']): Server | null {
   try {
     const settings = key === 'toml' ? parse(withoutMark(existing)) : JSON.parse(withoutMark(existing))
@@ -27,7 +27,10 @@ export function serverIn(existing: string, key: Installing['key']): Server | nul
   }
 }
 
-/** `key` is what the app's servers stand under, `whose` says whose settings they are: "Cursor's". */
+/**
+ * Adds the entry to JSON settings. `key` is the name of the list of servers; `whose` is for messages, such as
+ * "Cursor's".
+ */
 export function mergeServersJson(existing: string, entry: object, key: string, whose: string): Merged {
   const settings = settingsIn(existing, whose)
   const found = settings[key]
@@ -57,10 +60,10 @@ const unexpected = (whose: string): string =>
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   value !== null && typeof value === 'object' && !Array.isArray(value)
 
-/** Without the mark that some editors put before a text. */
+/** Removes the byte order mark that some editors put at the start of a file. */
 const withoutMark = (text: string): string => text.replace(/^\uFEFF/, '')
 
-/** Drops this program's own tables, and puts the new ones at the end. Every other line stays, comments too. */
+/** Replaces this program's tables in TOML settings. All other lines stay as they are, comments too. */
 export function mergeCodexToml(existing: string, block: string, whose: string): Merged {
   let isOurs = false
   let replaced = false
@@ -78,7 +81,7 @@ export function mergeCodexToml(existing: string, block: string, whose: string): 
   return { text, replaced }
 }
 
-/** The name of the table that a line begins, as TOML reads it; null for any other line. */
+/** The parts of a table's name, if the line begins a table; otherwise null. */
 function tableIn(line: string): string[] | null {
   if (!/^\s*\[/.test(line)) return null
   try {
@@ -95,8 +98,8 @@ function tableIn(line: string): string[] | null {
 }
 
 /**
- * Whether both texts can be read, and say the same of all but this program. Where it stands in another form than a table,
- * the app could read none of its settings any more.
+ * Whether both texts are valid and differ only in this program's entry. If that entry was not written as a table, the
+ * new file would be invalid, and the app could not read any of its settings.
  */
 function isSameBesideUs(before: string, after: string): boolean {
   try {

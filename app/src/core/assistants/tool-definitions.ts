@@ -1,4 +1,4 @@
-/** The tools as assistants are told of them: for their own protocol, and for programs that call functions without it. */
+/** Describes the tools to AI assistants: in the Model Context Protocol, and as OpenAI functions. */
 import { ARG_TYPES, type Schema } from './argument-types'
 import { TOOLS, type Tool } from './tools'
 

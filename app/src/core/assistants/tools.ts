@@ -1,27 +1,30 @@
 /**
- * All that an assistant may ask of the books. Each tool calls one operation, which the window uses too, so the same checks
- * and refusals hold for an assistant as for a person. What is not in this list, no assistant reaches.
+ * The tools that AI assistants may use. Each runs one operation, with the same checks and refusals as in the window.
+ * Nothing else in the books can be reached by an assistant.
  */
 import { BILL_LINES, INVOICE_LINES, type Schema } from './argument-types'
 
 export interface Tool {
   name: string
   op: string
-  /** Whether it changes the books, or writes a file into the company folder. */
+  /** Whether it changes the books, or saves a file in the company folder. */
   writes: boolean
-  /** What the assistant reads about it. */
+  /** The description for the assistant. */
   about: string
   args?: string[]
   required?: string[]
-  /** The operation's own words for arguments, where the assistant has others. */
+  /** The operation's names for arguments that the assistant knows by another name. */
   maps?: Record<string, string>
-  /** The last day of a period is today when the assistant names none. It would have to guess the date. */
+  /** The argument that is set to today when the assistant leaves it out: it may not know the date. */
   fills?: string
-  /** What it does to an entry by itself. The document that made the entry may no longer agree with it then. */
+  /**
+   * What the tool does to an entry. The document that made the entry may then disagree with it, so the answer warns of
+   * that.
+   */
   changesEntry?: 'reversed' | 'corrected'
-  /** The only parts of the answer that it gets. */
+  /** The only fields of the operation's answer that the assistant gets. */
   returns?: string[]
-  /** What an argument is in this tool, where it is something else than in the others. */
+  /** Arguments that mean something else in this tool. */
   types?: Record<string, Schema>
 }
 
@@ -283,10 +286,10 @@ export const TOOLS: readonly Tool[] = [
 
 export const toolNamed = (name: unknown): Tool | undefined => TOOLS.find((tool) => tool.name === name)
 
-/** What the window says of the tools. */
+/** The list of tools for the window. */
 export const toolSummary = () => TOOLS.map(({ name, about, writes }) => ({ name, about, writes }))
 
-/** The operation's payload, of what an assistant has sent: just the arguments that the tool declares, as they came. */
+/** Turns an assistant's arguments into the operation's payload. Only arguments that the tool declares are passed on. */
 export function narrow({ args = [], maps = {}, fills }: Tool, sent: unknown, today: string): Record<string, unknown> {
   const given: Record<string, unknown> = sent !== null && typeof sent === 'object' ? { ...sent } : {}
   const payload = Object.fromEntries(
