@@ -1,4 +1,4 @@
-/** Every work that takes long, by its name. This is the program of the threads that `inBackground` starts. */
+/** All work that takes long, by name. This file is the program of the threads that `inBackground` starts. */
 import { parentPort } from 'node:worker_threads'
 import { copyThrough } from '../backups/packing'
 import { sealFile } from '../backups/sealing'
@@ -23,7 +23,10 @@ const works = {
 
 export type LongWork = typeof works
 
-/** How a work ended. Of SQLite's own kind of error, only its plain properties would arrive. */
+/**
+ * The result of a work, or its error as a plain object: SQLite's own errors would lose their message on the way from
+ * the thread.
+ */
 export interface Outcome {
   answer?: unknown
   failure?: { message: string }

@@ -1,7 +1,7 @@
-// The Node that the set-up brings where the computer's own is too old. Plain JavaScript: the set-up asks before any package
-// is there.
+// Where the set-up puts a Node of its own, if the computer's is too old. This is plain JavaScript, since the set-up
+// needs it before any package is installed.
 import { join } from 'node:path'
 
-/** Beside the packages, since npm empties their folder. A newer one takes the same place. */
+/** Beside the packages and not among them, since npm empties their folder. A newer version replaces it. */
 export const ownNodeIn = (/** @type {string} */ root) =>
   join(root, '.node', process.platform === 'win32' ? 'node.exe' : 'node')

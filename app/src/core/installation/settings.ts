@@ -1,4 +1,4 @@
-/** The small files that an installation keeps in its settings folder, beside the companies and not in them. */
+/** Reads and writes the small files in the settings folder. They belong to this installation, and not to a company. */
 import { randomBytes } from 'node:crypto'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -10,7 +10,7 @@ import { type AllowedLinks, allowedLinks } from '../links'
 type SettingsFile =
   'install-id.txt' | 'theme.txt' | 'update-dismissed.txt' | 'multiuser.json' | 'companies.txt' | 'allowed-links.txt'
 
-/** A settings file's text, or empty text when there is none. */
+/** The text of a settings file; '' when there is none or it cannot be read. */
 export function readSettings({ configDir }: Pick<Host, 'configDir'>, file: SettingsFile): string {
   if (!configDir) return ''
   try {
@@ -26,11 +26,12 @@ export function writeSettings({ configDir }: Pick<Host, 'configDir'>, file: Sett
   writeFileSync(join(configDir, file), text)
 }
 
-/** What names this installation to the maker's service; empty where the settings folder cannot be used. */
+/** The id by which the maker's service knows this installation; '' where the settings folder cannot be used. */
 export function installationId(host: Pick<Host, 'configDir'>): string {
   if (!host.configDir) return ''
   try {
-    // A name that cannot be read now is still this installation's: a new one would cut its ties to the service.
+    // If the id exists but cannot be read now, this throws and gives ''. Making a new one would cut the connection to
+    // the service.
     const kept = textOfFile(join(host.configDir, 'install-id.txt')).trim()
     if (/^[\w-]{16,64}$/.test(kept)) return kept
     const id = randomBytes(18).toString('base64url')
@@ -41,20 +42,20 @@ export function installationId(host: Pick<Host, 'configDir'>): string {
   }
 }
 
-/** The links of any company that were made or allowed on this computer, as their digests. */
+/** The keys and addresses in company files that this computer allows, stored as digests. */
 export const linksAllowedHere = (host: Pick<Host, 'configDir'>): AllowedLinks =>
   allowedLinks(readSettings(host, 'allowed-links.txt').split('\n'), (digests) => {
     try {
       writeSettings(host, 'allowed-links.txt', digests.join('\n'))
     } catch {
-      // They hold until the program ends. The next time, somebody is asked about them again.
+      // They could not be stored, so they are allowed only until the program ends. Then somebody is asked again.
     }
   })
 
 export const THEMES = ['system', 'light', 'dark'] as const
 export type Theme = (typeof THEMES)[number]
 
-/** The window's theme. "system" means that nobody has chosen one. */
+/** The theme that a person has chosen; "system" if none was. */
 export function readTheme(host: Pick<Host, 'configDir'>): Theme {
   const kept = readSettings(host, 'theme.txt')
   return THEMES.find((theme) => theme === kept) ?? 'system'

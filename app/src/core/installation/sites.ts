@@ -1,8 +1,10 @@
-/** Every web address that the program knows of: the maker's own, and the services it hands people off to. */
+/**
+ * Every web address that is built into the program: those of the maker, and of the services that people are sent to.
+ */
 
 const MAKER = 'orvaneviziv.example'
 
-/** Where links are made on which customers pay by card. */
+/** Where payment links are made. */
 export const STRIPE_API = 'https://api.stripe.com'
 
 export const MAKER_SITE = `https://${MAKER}`
@@ -20,12 +22,12 @@ export const OPENED_DOMAINS = [
   MAKER,
 ]
 
-/** Where a person lets the program into their Google Drive, and where it keeps copies there. */
+/** Google's addresses for signing in to Google Drive and storing backups there. */
 export const GOOGLE = {
   signIn: 'https://accounts.google.com/o/oauth2/v2/auth',
   tokens: 'https://oauth2.googleapis.com/token',
   files: 'https://www.googleapis.com/drive/v3/files',
   uploads: 'https://www.googleapis.com/upload/drive/v3/files',
-  /** Reaches only what the program itself has made. */
+  /** With this permission, the program reaches only files that it has made itself. */
   scope: 'https://www.googleapis.com/auth/drive.file',
 }

@@ -1,4 +1,4 @@
-/** Whether the maker has published a newer version than this one. */
+/** Finds out whether the maker has published a newer version. */
 import { DOWNLOAD_URL } from './sites'
 
 const NOTES_MAX = 400
@@ -12,7 +12,7 @@ export interface ReleaseFeed {
 export type UpdateState =
   { checked: false; newer: false } | { checked: true; newer: boolean; version: string; notes: string; url: string }
 
-/** A version's numbers, without what follows a dash; null for a text that is no version. */
+/** The numbers of a version, without what follows a dash; null if the text is no version. */
 export function parts(version: string): number[] | null {
   const numbers = version.trim().split('-', 1)[0] ?? ''
   return /^\d+(\.\d+)*$/.test(numbers) ? numbers.split('.').map(Number) : null
@@ -29,14 +29,14 @@ export function isNewer(latest: string, current: string): boolean {
   return false
 }
 
-/** Reads what the site answered; null when it is no release feed. */
+/** Reads the site's answer; null when it is no release feed. */
 export function readFeed(raw: unknown): ReleaseFeed | null {
   const { version, notes } = Object(raw)
   if (typeof version !== 'string' || !parts(version)) return null
   return { version: version.trim(), notes: typeof notes === 'string' ? notes.slice(0, NOTES_MAX) : '' }
 }
 
-/** A version that the person has declined is not offered again; the one after it is. */
+/** Whether to offer an update. A version that the person has declined is not offered again, but the next one is. */
 export function updateState(raw: unknown, current: string, dismissed: string): UpdateState {
   const feed = readFeed(raw)
   if (!feed) return { checked: false, newer: false }

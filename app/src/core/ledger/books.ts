@@ -17,7 +17,7 @@ export interface Books extends Database.Database {
   /** What to do outside the books once the running transaction is committed. */
   whenKept: (() => void)[]
   journal: FileJournal
-  /** Which links to the outside, such as a mail server, are allowed on this computer. */
+  /** Which of the keys and addresses in these books are allowed on this computer: the file may come from anybody. */
   links: AllowedLinks
 }
 

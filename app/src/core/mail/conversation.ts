@@ -1,9 +1,12 @@
 /** A conversation with a mail server: one command, then its reply. */
 import type { Socket } from 'node:net'
 
-/** No mail server's reply is as long. */
+/** Longer than any real reply of a mail server. */
 const REPLY_MAX = 100_000
-/** A server that says something now and then may still never come to an end. */
+/**
+ * How many times `patienceMs` a whole reply may take. A server that sends a little now and then would otherwise never
+ * be given up.
+ */
 const PATIENCES_FOR_REPLY = 3
 
 const ENDLESS = "The mail server's answer has no end."
@@ -11,7 +14,7 @@ const ENDLESS = "The mail server's answer has no end."
 export interface Reply {
   code: number
   lines: string[]
-  /** Its lines, as a refusal quotes them. */
+  /** All its lines as one text, for error messages. */
   text: string
 }
 
@@ -19,11 +22,11 @@ export class Conversation {
   #received = ''
   #ended: Error | null = null
   #stir = () => {}
-  /** Runs while a reply has begun and not ended. */
+  /** The timer that limits how long a reply may take once it has begun. */
   #patience: NodeJS.Timeout | undefined
   readonly #decoder = new TextDecoder()
 
-  /** However far they have come, a server that does nothing for so long has stopped answering. */
+  /** A server that sends nothing for `patienceMs` has stopped answering. */
   constructor(
     readonly socket: Socket,
     readonly patienceMs: number,
@@ -47,7 +50,7 @@ export class Conversation {
     this.#stir()
   }
 
-  /** Waits for the next reply. What the server says before it is asked is kept for whoever asks next. */
+  /** Waits for the next reply. If it has arrived already, it is returned at once. */
   async read(): Promise<Reply> {
     for (;;) {
       const reply = this.#takeReply()
@@ -59,7 +62,10 @@ export class Conversation {
     }
   }
 
-  /** A reply goes on until a line whose code stands alone, or before a blank. */
+  /**
+   * Takes a complete reply from what has arrived, or returns null. Its last line has a blank, or nothing, after the
+   * code.
+   */
   #takeReply(): Reply | null {
     const lines = this.#received.split('\r\n')
     const last = lines.findIndex((line, at) => at < lines.length - 1 && /^\d{3}( |$)/.test(line))
@@ -71,7 +77,10 @@ export class Conversation {
     return { code: Number(reply.at(-1)?.slice(0, 3)), lines: reply, text: reply.join('\n') }
   }
 
-  /** Gives the reply to a command. Any but the expected ones is a refusal, in which no secret is repeated. */
+  /**
+   * Sends a command and returns the reply. Throws for any code that is not expected; a secret is not repeated in the
+   * message.
+   */
   async say(command: string, expected = [250], { isSecret = false } = {}): Promise<Reply> {
     if (/[\r\n]/.test(command)) this.end('An email address cannot have a line break in it.')
     this.socket.write(`${command}\r\n`)
@@ -83,13 +92,16 @@ export class Conversation {
     )
   }
 
-  /** Hangs up, and says why. */
+  /** Closes the connection, and throws with the reason. */
   end(why: string): never {
     this.socket.destroySoon()
     throw new Error(why)
   }
 
-  /** Leaves the socket to another conversation, and forgets what was said and not read: anybody may have said it. */
+  /**
+   * Hands the socket over to be encrypted. Anything received but not yet read is dropped, since somebody else may have
+   * inserted it.
+   */
   leave(): Socket {
     this.socket.setTimeout(0)
     this.socket.off('data', this.#hear)

@@ -1,4 +1,7 @@
-/** Writes an email as every mail program reads it. No name or address that goes into it can add a header of its own. */
+/**
+ * Builds the text of an email. Line breaks in names and addresses are removed, so that none can add a header of its
+ * own.
+ */
 import { randomBytes } from 'node:crypto'
 
 export interface Letter {
@@ -6,7 +9,7 @@ export interface Letter {
   fromName?: string
   to: string
   toName?: string
-  /** Where answers go, when that is elsewhere. */
+  /** The address for replies, if it is another one. */
   replyTo?: string
   subject: string
   text: string
@@ -74,7 +77,7 @@ function addressed(address: string, name = ''): string {
   return `${written} <${onOneLine(address)}>`
 }
 
-/** A header's value as it can be sent: as it is, or as one encoded word. */
+/** The value of a header: as it is, or encoded if it has other characters than ASCII. */
 export const encodeHeader = (text: string): string =>
   isAscii(text) ? text : `=?UTF-8?B?${Buffer.from(text).toString('base64')}?=`
 

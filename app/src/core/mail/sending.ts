@@ -1,4 +1,7 @@
-/** Sends mail from the business's own account, one message whenever a person asks for it, and keeps a list of them. */
+/**
+ * Sends mail from the business's own account, one message at a time when a person asks for it, and records what was
+ * sent.
+ */
 import type { ConnectionOptions } from 'node:tls'
 import type { SecretStore } from '../host'
 import { textOf } from '../input'
@@ -13,7 +16,7 @@ export interface OutgoingMail extends Pick<Letter, 'to' | 'toName' | 'subject' |
   refId?: number
 }
 
-/** What only this computer has. */
+/** What sending needs from this computer. */
 export interface Means {
   secrets?: SecretStore
   tls?: ConnectionOptions
@@ -45,7 +48,8 @@ function noteSent(db: Books, sent: SentMail): void {
   try {
     insert(db, 'mail_sent', { ...sent })
   } catch {
-    // The company was closed meanwhile, or the disk is full. Said to have failed, the mail would go out a second time.
+    // The company was closed meanwhile, or the disk is full. The mail has gone out all the same: an error here would
+    // make somebody send it again.
   }
 }
 

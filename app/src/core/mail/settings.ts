@@ -1,6 +1,6 @@
 /**
- * The business's own mail account. Its password is kept by the operating system alone, and can be read only on the
- * computer where it was typed.
+ * The settings of the business's own mail account. Its password is encrypted by the operating system, and can be read
+ * only on the computer where it was typed.
  */
 import { type SecretStore, unwrapped } from '../host'
 import { textFrom, textOf, wholeFrom } from '../input'
@@ -39,7 +39,7 @@ export interface MailAccount {
   replyTo?: string | null
   host: string
   port?: number | null
-  /** What the account is called at the server: the address itself, if left out. */
+  /** The user name at the server; the email address, if left out. */
   user?: string | null
 }
 
@@ -60,7 +60,7 @@ export function setMailSettings(db: Books, account: MailAccount): MailSettings {
   })
 }
 
-/** An address that mail can go to, or the refusal. */
+/** Checks an email address. Throws the refusal if it is none. */
 export function emailFrom(value: unknown, refusal: string): string {
   const address = textOf(value).trim()
   if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address)) throw new Error(refusal)
@@ -68,7 +68,7 @@ export function emailFrom(value: unknown, refusal: string): string {
 }
 
 export function setMailPassword(db: Books, password: string, secrets?: SecretStore): { stored: true } {
-  // As typed: blanks may belong to it.
+  // Not trimmed: a password may begin or end with a blank.
   if (!textOf(password)) throw new Error('No password was given.')
   if (!secrets?.available()) {
     throw new Error(
@@ -107,6 +107,6 @@ const SERVERS = new Map<string | undefined, KnownServer>([
   ['yahoo.com', YAHOO],
 ])
 
-/** Where the large providers take mail from their own addresses; null for any other address. */
+/** The mail server of a large provider, by the email address; null for any other address. */
 export const guessServer = (address: string): KnownServer | null =>
   SERVERS.get(textOf(address).toLowerCase().split('@')[1]) ?? null

@@ -1,6 +1,6 @@
 /**
- * Hands a message to the business's own mail server. Nothing goes over a connection that others could listen to: a server
- * that will not encrypt is left before it has heard a password.
+ * Hands a message to the business's own mail server, over an encrypted connection only. If the server does not encrypt,
+ * the program hangs up before sending the password.
  */
 import { once } from 'node:events'
 import { connect, isIP, type Socket } from 'node:net'
@@ -10,7 +10,7 @@ import { reasonOf } from '../failures'
 import { Conversation } from './conversation'
 
 const PATIENCE_MS = 20_000
-/** Where a server listens that wants to hear nothing plain at all. */
+/** On this port, the connection is encrypted from the start. */
 const ENCRYPTED_PORT = 465
 
 export interface Mail {
@@ -18,20 +18,20 @@ export interface Mail {
   port?: number
   /** Whether it is encrypted from the first byte. The port tells if left out. */
   secure?: boolean
-  /** Nobody signs in without a name. */
+  /** Without a user name, the program does not sign in. */
   user?: string
   pass?: string
-  /** Where the server takes it from and to, whatever the message itself says. */
+  /** The sender and the recipients that the server goes by, whatever the headers of the message say. */
   from: string
   to: string[]
   /** The whole message, its headers too. */
   message: string
-  /** How long the server may keep silent. */
+  /** How long the server may be silent, in milliseconds. */
   timeout?: number
   tls?: ConnectionOptions
 }
 
-/** Comes back once the server has taken the message, and tries nothing twice. */
+/** Returns once the server has accepted the message. Nothing is tried twice. */
 export async function sendMail(mail: Mail): Promise<void> {
   const to = mail.to.filter(Boolean)
   if (!mail.host) throw new Error('No mail server was given.')
@@ -39,7 +39,7 @@ export async function sendMail(mail: Mail): Promise<void> {
   if (!mail.from) throw new Error('There is no address to send it from.')
 
   const talk = await believing(() => beginEncrypted(mail))
-  // What a server could do before it was encrypted may have been somebody else's word.
+  // The abilities have to be asked for again: what was said before the encryption may have been changed on the way.
   const abilities = await introduce(talk)
   if (mail.user) await signIn(talk, abilities, mail)
   await talk.say(`MAIL FROM:<${mail.from}>`)
@@ -65,12 +65,12 @@ async function beginEncrypted(mail: Mail): Promise<Conversation> {
 
 const encrypted = (way: { port: number } | { socket: Socket }, mail: Mail): Promise<Conversation> => {
   const { host, tls } = mail
-  // An address that is all numbers is no name that a server could go by.
+  // An IP address cannot be sent as a server name.
   const servername = isIP(host) ? undefined : host
   return begun(connectEncrypted({ ...way, host, servername, ...tls }), 'secureConnect', mail)
 }
 
-/** Waits until the connection stands. */
+/** Waits until the connection is established. */
 async function begun(socket: Socket, event: string, { host, timeout = PATIENCE_MS }: Mail): Promise<Conversation> {
   const talk = new Conversation(socket, timeout)
   try {
@@ -85,7 +85,7 @@ async function begun(socket: Socket, event: string, { host, timeout = PATIENCE_M
   }
 }
 
-/** Gives what the server can do, each ability by its words, without the line in which it greets. */
+/** Greets the server, and returns its abilities, each split into words. */
 async function introduce(talk: Conversation): Promise<string[][]> {
   const { lines } = await talk.say('EHLO localhost')
   return lines.slice(1).map((line) => line.slice(4).toUpperCase().split(/[ =]+/))
@@ -112,7 +112,7 @@ async function handOver(talk: Conversation, message: string): Promise<void> {
   talk.socket.write(`${text}\r\n.\r\n`)
   const reply = await talk.read()
   if (reply.code !== 250) talk.end(`The mail server would not take the message: ${reply.text}`)
-  // It has the message by now, however it takes the goodbye.
+  // The server has accepted the message, so its answer to QUIT does not matter.
   talk.socket.write('QUIT\r\n')
   talk.socket.destroySoon()
 }

@@ -1,4 +1,4 @@
-/** The words of the mail that an invoice or a quote goes out with. */
+/** Writes the texts of the mails that invoices and quotes are sent with. */
 import { html } from '../html'
 import { formatAccounting } from '../ledger/money'
 import type { EstimateView } from '../quotes/estimates'
@@ -10,7 +10,7 @@ export type Words = Required<Pick<Letter, 'subject' | 'text' | 'html'>>
 interface Fact {
   label: string
   value: string
-  /** What follows it where there is room for a sentence. */
+  /** What follows the value in the plain text. */
   more?: string
 }
 
@@ -19,12 +19,12 @@ interface Document {
   kind: string
   number: string
   facts: Fact[]
-  /** Where the reader can do what the mail asks for. */
+  /** The page on which the reader can pay or accept. */
   link: { url?: string | null; words: string; button: string }
   closing: string
 }
 
-/** `who` is the business that it comes from, as far as it has a name. */
+/** The mail for an invoice. `who` is the name of the business, or ''. */
 export const invoiceMessage = (invoice: InvoiceView, who: string, payUrl?: string | null): Words => {
   const { balance, total } = invoice.totals
   return wordsOf(who, {

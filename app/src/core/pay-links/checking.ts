@@ -1,4 +1,4 @@
-/** Asks Stripe what was paid on the links that are out. */
+/** Asks Stripe whether customers have paid on the links that they were sent. */
 import { wholeNumber } from '../input'
 import { type Books, rows } from '../ledger/books'
 import { type Machine, stripeOf } from './key'
@@ -9,7 +9,7 @@ import { inTurn, switchOff } from './switching-off'
 const LINKS_ASKED = 20
 
 export interface PayCheck {
-  /** How many links were asked about. */
+  /** The number of links that Stripe was asked about. */
   checked: number
   found: number
   payments: FoundPayment[]
@@ -18,8 +18,8 @@ export interface PayCheck {
 }
 
 /**
- * Asks about some of the links that can be paid, first those that nobody has asked about for longest. Those that are
- * outdated and could not be switched off yet come before them, to be tried again.
+ * Asks about some of the live links, first those not asked about for the longest time. Outdated links that could not be
+ * switched off before come first of all, to try that again.
  */
 export async function checkPayments(db: Books, { limit }: { limit?: number | null }, by: Machine): Promise<PayCheck> {
   const stripe = stripeOf(db, by)

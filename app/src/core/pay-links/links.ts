@@ -1,4 +1,4 @@
-/** The links on which customers pay an invoice by card, as they are kept here. */
+/** The stored links on which customers pay invoices by card. */
 import { type Books, row, rows, update } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
 import { INVOICE_SUMS } from '../sales/totals'
@@ -24,7 +24,7 @@ export interface ListedPayLink extends PayLinkRow {
   customer_name: string
 }
 
-/** The newest first. */
+/** The links, the newest first. */
 export const listPayLinks = (db: Books, { state }: { state?: PayLinkRow['state'] | null } = {}): ListedPayLink[] =>
   rows(
     db,
@@ -34,17 +34,17 @@ export const listPayLinks = (db: Books, { state }: { state?: PayLinkRow['state']
     { state: state || null },
   )
 
-/** The link that an invoice had last, whatever has become of it, or null. No earlier one can be paid any more. */
+/** The latest link of an invoice, in any state, or null. Earlier ones can no longer be paid. */
 export const lastLinkOf = (db: Books, invoiceId: number): PayLinkRow | null =>
   row(db, 'SELECT * FROM pay_links WHERE invoice_id = ? ORDER BY id DESC LIMIT 1', invoiceId)
 
-/** The link on which an invoice can be paid, as far as anybody knows, or null. */
+/** The link on which an invoice can be paid now, as far as is known, or null. */
 export function linkFor(db: Books, { invoiceId }: { invoiceId: number }): PayLinkRow | null {
   const link = lastLinkOf(db, invoiceId)
   return link?.state === 'live' && !link.is_outdated ? link : null
 }
 
-/** Marks the live links whose invoice owes another amount by now, or nothing, and gives those that were not marked yet. */
+/** Marks the live links whose amount is no longer what the invoice owes, and returns those that it has newly marked. */
 export function markOutdated(db: Books): PayLinkRow[] {
   const outdated = rows<PayLinkRow>(
     db,

@@ -1,4 +1,4 @@
-/** Makes the links on which customers pay an invoice by card: at most one for each invoice can be paid at any time. */
+/** Makes the links on which customers pay invoices by card. Each invoice has at most one that can be paid. */
 import { textOf } from '../input'
 import { type Books, insert } from '../ledger/books'
 import { existingInvoice, type InvoiceView } from '../sales/invoices'
@@ -16,17 +16,20 @@ export interface GivenLink {
   linkId: string
   amountCents: number
   currency: string
-  /** Whether it was there already. */
+  /** Whether the link existed already. */
   reused: boolean
 }
 
 export interface LinkRequest {
   invoiceId: number
-  /** Thanks the customer, in place of the usual words. */
+  /** The message shown to the customer after paying, in place of the usual one. */
   message?: string | null
 }
 
-/** Gives the link for what an invoice still owes. One for another amount is switched off before. */
+/**
+ * Returns the link for what an invoice still owes, and makes it if need be. A link for another amount is switched off
+ * first.
+ */
 export const createLink = (db: Books, { invoiceId, message }: LinkRequest, by: Machine): Promise<GivenLink> =>
   inTurn(db, invoiceId, async () => {
     const stripe = stripeOf(db, by)
@@ -45,7 +48,7 @@ export const createLink = (db: Books, { invoiceId, message }: LinkRequest, by: M
     return given(await makeLink(db, invoice, owed, textOf(message), stripe), false)
   })
 
-/** What is paid and waits to be recorded is owed no more. */
+/** What the customer still has to pay. A card payment that is not recorded yet counts as paid. */
 function owedOn(db: Books, { id, number, status, totals }: InvoiceView): number {
   if (status === 'draft') throw new Error(`Invoice ${number} is a draft. Issue it before asking for payment.`)
   if (status === 'void') throw new Error(`Invoice ${number} is void.`)
@@ -71,7 +74,7 @@ async function makeLink(
   const link = checkMade(
     await stripe('POST', '/payment_links', {
       line_items: [{ price: price.id, quantity: 1 }],
-      // Stripe itself refuses a second payment, whether or not this program runs.
+      // With this limit, Stripe refuses a second payment even when this program is not running.
       restrictions: { completed_sessions: { limit: 1 } },
       metadata: { orvane_invoice: number, orvane_invoice_id: id },
       after_completion: {
@@ -101,14 +104,14 @@ const given = (link: PayLinkRow, reused: boolean): GivenLink => ({
 })
 
 /**
- * The address at which the customer can pay what the invoice still owes, for a mail about it; null when there is none. A
- * link for another amount is renewed. One that a person has switched off stays so.
+ * The address of the payment link, for a mail about the invoice; null when there is none. A link for an outdated amount
+ * is replaced. One that a person has switched off stays off.
  */
 export async function addressToPay(db: Books, invoiceId: number, by: Machine): Promise<string | null> {
   markOutdated(db)
   const link = lastLinkOf(db, invoiceId)
   if (!link?.is_outdated) return link?.state === 'live' ? link.url : null
-  // Without an answer from Stripe the mail goes out without a link: one for another amount would be worse than none.
+  // If Stripe does not answer, the mail goes out without a link: a link for the wrong amount would be worse.
   return createLink(db, { invoiceId }, { ...by, patienceMs: GLANCE_MS }).then(
     ({ url }) => url,
     () => null,

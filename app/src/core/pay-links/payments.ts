@@ -1,4 +1,7 @@
-/** What customers have paid on links: found at Stripe when somebody asks, and kept until a person records it. */
+/**
+ * The payments that customers made on links. They are fetched from Stripe, and stored until a person records them in
+ * the books.
+ */
 import { addDays, today } from '../dates'
 import { wholeNumber } from '../input'
 import { type Books, change, rows, transact, update, value } from '../ledger/books'
@@ -20,7 +23,7 @@ export interface FoundPayment {
   paidOn: string
 }
 
-/** Something that Stripe would not tell of a link. */
+/** Something that could not be found out about a link. */
 export interface PayProblem {
   linkId: number
   invoiceId: number
@@ -33,7 +36,7 @@ export const problemOf = ({ id, invoice_id: invoiceId }: PayLinkRow, why: string
   why,
 })
 
-/** A customer's visit to the page of a link. */
+/** One visit of a customer to the page of a link, paid or not. */
 interface Session {
   id: string
   payment_status: string
@@ -44,7 +47,7 @@ interface Session {
   customer_details?: { email?: string | null } | null
 }
 
-/** Keeps what was paid on a link and is not known yet. */
+/** Fetches the payments made on a link, and stores the new ones. */
 export async function findPayments(db: Books, link: PayLinkRow, stripe: Stripe) {
   const payments: FoundPayment[] = []
   const problems: PayProblem[] = []
@@ -67,10 +70,10 @@ export async function findPayments(db: Books, link: PayLinkRow, stripe: Stripe) 
   return { payments, problems }
 }
 
-/** More than any page is looked at. An answer that always promises more would never end. */
+/** The most answers to read for one link. A server that always promises more would otherwise never end. */
 const ANSWERS_MAX = 100
 
-/** Every visit, the newest first. A page that many have looked at has more than one answer can hold. */
+/** All visits to a link's page, the newest first. One answer holds at most 100. */
 async function* sessionsOf({ link_id: linkId }: PayLinkRow, stripe: Stripe): AsyncGenerator<Session> {
   let after = ''
   for (let answers = 0; answers < ANSWERS_MAX; answers++) {
@@ -95,7 +98,7 @@ interface Intent {
   latest_charge?: { balance_transaction?: { id: string; fee?: number } | string | null } | null
 }
 
-/** Stripe's fee on a payment, and what the card feed will know the same money by. */
+/** Stripe's fee for a payment, and the id by which the card feed will report the same charge. */
 async function chargeOf({ payment_intent: intent }: Session, stripe: Stripe) {
   const path = `/payment_intents/${encodeURIComponent(intent ?? '')}?expand[]=latest_charge.balance_transaction`
   const moved = intent ? (await stripe<Intent>('GET', path)).latest_charge?.balance_transaction : null
@@ -106,7 +109,7 @@ async function chargeOf({ payment_intent: intent }: Session, stripe: Stripe) {
 const dayOf = ({ created = 0 }: Session): string =>
   (created > 0 && addDays('1970-01-01', Math.floor(created / SECONDS_A_DAY))) || today()
 
-/** False when another check has kept the payment meanwhile. */
+/** Stores a payment. False if another check has stored it meanwhile. */
 function keep(db: Books, link: PayLinkRow, payment: FoundPayment, balanceTxn: string, payerEmail: string): boolean {
   return transact(db, () => {
     update(db, 'pay_links', link.id, { state: 'paid' })
@@ -129,12 +132,12 @@ function keep(db: Books, link: PayLinkRow, payment: FoundPayment, balanceTxn: st
   })
 }
 
-/** What was paid on an invoice and waits to be recorded. */
+/** The amount paid on an invoice by card that is not recorded yet. */
 export const waitingOn = (db: Books, invoiceId: number): number =>
   value(db, 'SELECT SUM(gross_cents) FROM pay_link_payments WHERE invoice_id = ? AND recorded_at IS NULL', invoiceId) ??
   0
 
-/** Whether a charge, by what the card feed knows it by, is a payment that came in on a link. */
+/** Whether a charge that the card feed reports, given by its id there, was a payment on a link. */
 export const isPaidByLink = (db: Books, balanceTxn: string): boolean =>
   value(db, 'SELECT 1 FROM pay_link_payments WHERE balance_txn = ?', balanceTxn) !== null
 
@@ -153,19 +156,19 @@ export interface PayLinkPayment {
 }
 
 export interface WaitingPayment extends PayLinkPayment {
-  /** Its invoice again. */
+  /** The same as `invoice_id`. */
   inv_id: number
   number: string
   invoice_status: string
-  /** What the invoice still owes, and so can take of it. */
+  /** What the invoice still owes. No more than this can be recorded on it. */
   owedCents: number
-  /** The day to record it on: its own, unless that is closed. */
+  /** The date to record it on: that of the payment, or a later one if that period is closed. */
   recordOn: string
   customer_name: string
   netCents: number
 }
 
-/** The payments that somebody has still to record, in the order of their days. */
+/** The payments that are not recorded yet, the earliest first. */
 export const payWaiting = (db: Books): WaitingPayment[] =>
   rows<Omit<WaitingPayment, 'recordOn'>>(
     db,

@@ -1,4 +1,4 @@
-/** Brings a payment that was made on a link into the books, and tells what such payments have come to. */
+/** Records payments that were made on links, and sums them up. */
 import { ensureClearing } from '../banking/card-links'
 import { passOverCharge } from '../banking/deciding'
 import { feeReference } from '../banking/feeds'
@@ -15,13 +15,13 @@ import { recordPayment } from '../sales/payments'
 import type { PayLinkPayment } from './payments'
 
 export interface RecordedPayment {
-  /** Null when the invoice could take nothing of it. */
+  /** Null when the invoice no longer owed anything. */
   entryId: number | null
   feeEntryId: number | null
   grossCents: number
   feeCents: number
   netCents: number
-  /** What waits in the clearing account's queue for a person to say what it was. */
+  /** The amount beyond what the invoice owed. It waits among the bank rows for a person to decide. */
   queuedCents: number
   /** The number of the clearing account, where the money waits for its payout. */
   clearing: string
@@ -31,10 +31,13 @@ export interface RecordedPayment {
 
 export interface Recording {
   paymentId: number
-  /** The day that it was paid if left out. */
+  /** The date of the payment, if left out. */
   date?: string | null
   feeCode?: string | null
-  /** Whether what the invoice does not owe goes to the queue, with the fee. Otherwise such a payment is refused. */
+  /**
+   * Whether an amount beyond what the invoice owes is put among the bank rows, together with the fee. Otherwise such a
+   * payment is refused.
+   */
   toQueue?: boolean | null
 }
 
@@ -59,7 +62,7 @@ export function recordPayLink(db: Books, { paymentId, date, feeCode, toQueue }: 
   const queuedCents = grossCents - takenCents
 
   return transact(db, () => {
-    // The card feed may have seen the charge before anybody knew that it was this payment.
+    // The card feed may have brought the same charge already: its rows are set aside, so that it does not count twice.
     passOverCharge(db, payment.balance_txn, `Recorded as the payment of invoice ${number}.`)
     const clearing = ensureClearing(db)
     const entryId = takenCents > 0 ? recordTaken(db, payment, { on, takenCents, clearing }) : null
@@ -114,7 +117,7 @@ interface Rest {
   invoice: InvoiceView
 }
 
-/** Brings what the invoice could not take, and the fee of it all, among the rows that a person decides about. */
+/** Puts the amount that the invoice did not owe, and the fee, among the bank rows that wait for a person. */
 function queueRest(db: Books, payment: PayLinkPayment, { on, queuedCents, clearing, invoice }: Rest): void {
   const { session_id: reference, fee_cents: feeCents } = payment
   const about = `invoice ${invoice.number}, ${invoice.customer_name}`
@@ -141,7 +144,7 @@ interface PayLinkSums {
   waitingCents: number
 }
 
-/** What the recorded payments have put through the clearing account, and what still waits. */
+/** The sums of the recorded payments, which went through the clearing account, and of those not recorded yet. */
 export function payLinkCheck(db: Books, { asOf }: { asOf?: string | null } = {}) {
   const sums = row<PayLinkSums>(
     db,

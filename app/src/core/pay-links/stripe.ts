@@ -1,13 +1,13 @@
-/** Speaks to Stripe with the business's own key. The money goes into the business's own account there. */
+/** A client for Stripe, with the business's own key. The money goes to the business's own account there. */
 import type { Host } from '../host'
 import { parsed } from '../input'
 import { STRIPE_API } from '../installation/sites'
 import { reach, textIn, unreadable, withoutSecret } from '../services/reaching'
 
-/** Answers are read as this version of Stripe's interface gives them. */
+/** The version of Stripe's interface whose answers this program reads. */
 const STRIPE_VERSION = '2024-06-20'
 
-/** Asks Stripe for one thing. Its refusals are sentences for the person at the keyboard. */
+/** Sends one request to Stripe. Errors are sentences for the person at the keyboard. */
 export type Stripe = <Answer>(method: 'GET' | 'POST', path: string, params?: Params) => Promise<Answer>
 
 export interface Params {
@@ -52,7 +52,7 @@ function* pairsOf(params: Params | Param[], within = ''): Generator<[string, str
   }
 }
 
-/** What Stripe has made. Without an id nobody could ever ask for it again. */
+/** Something that Stripe has made. Without an id it would be lost, so `checkMade` refuses such an answer. */
 export interface Made {
   id: string
   url: string

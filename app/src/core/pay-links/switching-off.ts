@@ -1,4 +1,4 @@
-/** Switches links off. Stripe keeps them, and takes no payment on them any more. */
+/** Switches payment links off: Stripe then takes no payment on them. */
 import { type Books, row, update } from '../ledger/books'
 import { type Machine, stripeOf } from './key'
 import type { PayLinkRow } from './links'
@@ -11,14 +11,14 @@ export async function cancelLink(db: Books, { linkId }: { linkId: number }, by: 
   const stripe = stripeOf(db, by)
   if (!stripe) throw new Error('No Stripe key is connected.')
   await inTurn(db, link.invoice_id, () => switchOff(db, link, stripe))
-  // Whoever switches it off on purpose wants no mail to renew it.
+  // A person has switched it off on purpose, so the next mail must not replace it with a new link.
   update(db, 'pay_links', link.id, { is_outdated: 0 })
   return { cancelled: true }
 }
 
 /**
- * Gives the payments that came in before the link was off. Nobody asks about it later: until its payments are known, it
- * counts as live.
+ * Switches a link off, and returns the payments that came in before. It counts as live until these are stored, since
+ * links that are off are never asked about again.
  */
 export async function switchOff(db: Books, link: PayLinkRow, stripe: Stripe) {
   await stripe('POST', `/payment_links/${link.link_id}`, { active: 'false' })
@@ -27,7 +27,7 @@ export async function switchOff(db: Books, link: PayLinkRow, stripe: Stripe) {
   return found
 }
 
-/** Switches off as many of the links as Stripe answers for. The others stay live, and are asked about again. */
+/** Switches off several links. If Stripe does not answer for one, it stays live and is tried again later. */
 export async function switchOffAll(db: Books, links: PayLinkRow[], by: Machine): Promise<void> {
   const stripe = stripeOf(db, by)
   if (!stripe) return
@@ -36,7 +36,7 @@ export async function switchOffAll(db: Books, links: PayLinkRow[], by: Machine):
 
 const turns = new WeakMap<Books, Map<number, Promise<unknown>>>()
 
-/** One after the other for each invoice: two at once would leave it with two links to pay on. */
+/** Runs the work on an invoice's links one after the other: at the same time, two calls could each make a link. */
 export function inTurn<Result>(db: Books, invoiceId: number, work: () => Promise<Result>): Promise<Result> {
   const all = turns.get(db) ?? new Map<number, Promise<unknown>>()
   turns.set(db, all)

@@ -1,4 +1,4 @@
-/** The sealed envelope in which a phone sends a receipt. */
+/** Decrypts the receipts that phones send. */
 import { createDecipheriv } from 'node:crypto'
 import { parsed } from '../input'
 
@@ -9,16 +9,16 @@ const TAG_BYTES = 16
 /** Why a receipt cannot be opened on this computer. */
 export class Unopenable extends Error {}
 
-/** What is in it. */
+/** The decrypted content. */
 export interface SentReceipt {
   photo: Buffer
-  /** Begins with a date, where the phone knew one. */
+  /** Text that begins with a date, if the phone knew it. */
   takenAt?: unknown
   memo?: unknown
   name?: unknown
 }
 
-/** Opens an envelope with its phone's key. Whatever was changed on its way stays shut. */
+/** Decrypts a receipt with its phone's key. Throws if anything was changed on the way. */
 export function openReceipt(envelope: Buffer, key: string): SentReceipt {
   if (envelope.toString('latin1', 0, MAGIC.length) !== MAGIC) throw new Unopenable('That is not a Orvane receipt.')
   const receipt = Object(parsed(unseal(envelope, key)))

@@ -1,6 +1,6 @@
 /**
- * Finds the rows of a statement that a receipt may be: both tell of one purchase, and entered twice it would count twice.
- * It gives plain evidence and never decides.
+ * Finds the bank rows that may be the same purchase as a receipt, since entering both would count it twice. It lists
+ * the evidence, and leaves the decision to a person.
  */
 import { sharedWords } from '../banking/merchant-words'
 import { listBankRows } from '../banking/review-queue'
@@ -10,7 +10,7 @@ import type { Books } from '../ledger/books'
 
 const ROWS_READ = 2000
 const CANDIDATES_SHOWN = 5
-/** A card's row comes some days after its receipt, and hardly ever before. */
+/** The bank's row mostly comes some days after the receipt, and hardly ever before it. */
 const DAYS_BEFORE = 5
 const DAYS_AFTER = 2
 
@@ -20,7 +20,7 @@ export interface Receipt {
   description: string
 }
 
-/** A row that waits, as it is listed. */
+/** A bank row that waits for a person. */
 export interface Row {
   id: number
   txn_date: string
@@ -42,9 +42,9 @@ export interface Candidate {
   /** Words of the merchant that both have. */
   sharedWords: string[]
   verdict: 'exact' | 'likely' | 'possible'
-  /** What speaks for it, as phrases. */
+  /** The evidence, in phrases. */
   evidence: string[]
-  /** Only puts them in order. */
+  /** Used only for sorting. */
   rank: number
 }
 
@@ -52,7 +52,7 @@ export function matchReceipt(db: Books, receipt: Receipt) {
   const candidates = listBankRows(db, { limit: ROWS_READ })
     .filter(({ receipt_document_id }) => receipt_document_id === null)
     .flatMap((row) => judge(receipt, row) ?? [])
-    // The rows come in the order of their days, which equals keep.
+    // The rows are sorted by date, and those of equal rank stay in that order.
     .sort((one, other) => other.rank - one.rank)
     .slice(0, CANDIDATES_SHOWN)
   const [best = null] = candidates
@@ -68,7 +68,7 @@ function messageOf(best: Candidate | null, equals: number): string {
   return `${best.evidence.join(', ')}.`
 }
 
-/** What speaks for a row, or null when it cannot be the receipt. Another amount is another purchase, always. */
+/** The evidence for a row, or null when it cannot be the same purchase. With another amount it never can. */
 export function judge(receipt: Receipt, row: Row): Candidate | null {
   const driftDays = daysBetween(row.txn_date, receipt.date)
   if (Math.abs(receipt.amountCents) !== Math.abs(row.amount_cents) || driftDays === null) return null

@@ -1,6 +1,6 @@
 /**
- * Pairs phones, so that receipts photographed on them reach this computer. The key that a phone seals them with goes from
- * the screen to its camera, and past the service: that keeps receipts which it cannot open.
+ * Pairs phones with this computer, so that they can send photographed receipts. The key for encrypting them goes from
+ * the screen to the phone's camera, and never through the service. So the service stores receipts that it cannot read.
  */
 import { randomBytes } from 'node:crypto'
 import { type Host, type SecretStore, unwrapped } from '../host'
@@ -11,7 +11,7 @@ import { cloudSettings, shareSite } from '../services/settings'
 import { Unopenable } from './envelope'
 import { toSvg } from './qr'
 
-/** Whoever pairs phones asks the service and keeps secrets. */
+/** What is needed from this computer to pair phones: access to the service, and the secret store. */
 export interface Keeper extends Installation {
   host: Installation['host'] & Pick<Host, 'secrets'>
 }
@@ -30,11 +30,11 @@ interface PhoneRow {
 
 export type ListedPhone = Omit<PhoneRow, 'token_wrapped' | 'key_wrapped'>
 
-/** The newest first, without their secrets. */
+/** The paired phones, the newest first, without their secrets. */
 export const listPhones = (db: Books): ListedPhone[] =>
   rows(db, 'SELECT id, inbox, label, paired_at, last_seen FROM phones ORDER BY id DESC')
 
-/** What a phone is called where it has no name. */
+/** The name of a phone, or words in its place. */
 export const nameOfPhone = ({ label }: Pick<PhoneRow, 'label'>): string => label || 'a phone'
 
 /** The phones, and whether another can be paired; if not, which address is missing and where it is set. */
@@ -54,7 +54,7 @@ export function phoneStatus(db: Books, { host }: Pick<Keeper, 'host'>) {
 export interface PairedPhone {
   inbox: string
   label: string
-  /** Both hold the phone's key: they are given once, and kept nowhere. */
+  /** The address and its QR code contain the phone's key. They are shown once and never stored. */
   url: string
   svg: string
   site: string
@@ -73,7 +73,7 @@ export async function pairPhone(db: Books, given: { label?: string | null }, by:
     token: `phone-${secretOf(18)}`,
     key: secretOf(32),
   }
-  // Drawn before the service knows of the phone: an address too long for a picture pairs nothing.
+  // The QR code is made before the service is told: if the address is too long for one, the phone must not be paired.
   const url = pairingUrl(db, phone)
   const svg = toSvg(url, { scale: 5 })
   const shortLabel = label.slice(0, LABEL_LENGTH)
@@ -102,7 +102,7 @@ export async function pairPhone(db: Books, given: { label?: string | null }, by:
 
 const secretOf = (byteCount: number): string => randomBytes(byteCount).toString('base64url')
 
-/** What stands behind the "#" stays in the phone's browser: no server is ever sent it. */
+/** The address that the phone opens. The secrets come after the "#", which browsers never send to a server. */
 function pairingUrl(db: Books, { token, key }: { token: string; key: string }): string {
   const { endpoint } = cloudSettings(db)
   const site = shareSite(db)
@@ -113,7 +113,7 @@ function pairingUrl(db: Books, { token, key }: { token: string; key: string }): 
   return `${site.replace(/\/+$/, '')}/capture#${secrets}`
 }
 
-/** The key that a phone seals its receipts with. */
+/** The key with which a phone encrypts its receipts. */
 export function keyFor(db: Books, inbox: string, secrets: SecretStore | undefined): string {
   const phone = row<PhoneRow>(db, 'SELECT * FROM phones WHERE inbox = ?', inbox)
   if (!phone) throw new Unopenable(`No phone is paired to ${inbox}.`)
@@ -123,7 +123,7 @@ export function keyFor(db: Books, inbox: string, secrets: SecretStore | undefine
   return key
 }
 
-/** From then on the service refuses what the phone sends. What it has sent already stays there. */
+/** Removes a phone. The service then refuses what it sends, but keeps what it has sent already. */
 export async function unpairPhone(db: Books, { phoneId }: { phoneId: number }, by: Keeper) {
   const phone = row<PhoneRow>(db, 'SELECT * FROM phones WHERE id = ?', phoneId)
   if (!phone) throw new Error(`No phone ${phoneId}`)

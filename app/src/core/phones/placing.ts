@@ -1,4 +1,4 @@
-/** Puts filed receipts on the rows of a statement that they belong to. With the row, the receipt enters the books. */
+/** Attaches filed receipts to bank rows. When the row is posted, its receipt is linked to the entry. */
 import { existingBankRow } from '../banking/bank-rows'
 import { today } from '../dates'
 import type { DocumentRow } from '../documents/filing'
@@ -9,8 +9,7 @@ import { matchReceipt } from './matching'
 
 export type UnmatchedReceipt = Pick<DocumentRow, 'id' | 'rel_path' | 'original_name' | 'note' | 'dated_on' | 'added_at'>
 
-/** The receipts that belong to nothing yet, the newest first. */
-/** The newest receipts that lie on no row yet: a hundred unless somebody says otherwise. */
+/** The receipts that are attached to nothing yet, the newest first; at most 100 unless asked otherwise. */
 export const unmatchedReceipts = (db: Books, { limit = 100, offset = 0 }: RowRange = {}): UnmatchedReceipt[] =>
   rows(
     db,
@@ -29,14 +28,14 @@ function existingDocument(db: Books, id: number): DocumentRow {
 }
 
 export interface ReceiptQuestion {
-  /** None for a receipt that is not filed yet. */
+  /** Left out for a receipt that is not filed yet. */
   documentId?: number | null
-  /** What the receipt came to: a photograph does not say. */
+  /** The receipt's total. A person types it, since nothing reads the photograph. */
   amountCents: number
   date?: string | null
 }
 
-/** The rows that the receipt may be. */
+/** The bank rows that may be the same purchase as the receipt. */
 export function suggestFor(db: Books, { documentId, amountCents, date }: ReceiptQuestion) {
   const document = documentId == null ? null : existingDocument(db, documentId)
   const amount = wholeNumber(amountCents)
@@ -48,7 +47,7 @@ export function suggestFor(db: Books, { documentId, amountCents, date }: Receipt
   })
 }
 
-/** Posts nothing: the receipt goes with the row. */
+/** Attaches a receipt to a bank row. This posts nothing. */
 export function attachToRow(db: Books, { documentId, rowId }: { documentId: number; rowId: number }) {
   const document = existingDocument(db, documentId)
   const { id, status, receipt_document_id: other } = existingBankRow(db, rowId)

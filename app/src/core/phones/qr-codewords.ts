@@ -1,13 +1,13 @@
 /**
- * The codewords of a QR code (ISO/IEC 18004): the bytes of a text, and those by which a camera mends what it misreads.
- * Only what a screen needs is here: bytes, the lowest level of correction, and versions 1 to 13.
+ * The codewords of a QR code (ISO/IEC 18004): the bytes of the text, and those for error correction. It covers only
+ * what a code on a screen needs: bytes, the lowest level of correction, and versions 1 to 13.
  */
 
 interface Capacity {
   /** How many codewords the text may fill, with its header. */
   data: number
   blocks: number
-  /** How many codewords of correction each block has. */
+  /** The number of correction codewords in each block. */
   correction: number
 }
 
@@ -58,7 +58,7 @@ export function payload(text: string): { version: number; codewords: number[] } 
   return { version, codewords: [...interleaved(parts), ...interleaved(corrections)] }
 }
 
-/** The header, the text, and what fills the rest. */
+/** The codewords of the text with its header, filled up to the full length. */
 function dataWords(bytes: Buffer, countLength: number, length: number): number[] {
   const bits = `0100${binary(bytes.length, countLength)}${[...bytes].map((byte) => binary(byte, 8)).join('')}`
   const ended = bits + '0000'.slice(0, length * 8 - bits.length)
@@ -69,13 +69,16 @@ function dataWords(bytes: Buffer, countLength: number, length: number): number[]
 
 const binary = (number: number, length: number): string => number.toString(2).padStart(length, '0')
 
-/** The first codeword of every block, then the second: a smudge then damages a little of each. */
+/**
+ * Takes the first codeword of every block, then the second, and so on. A smudge then damages only a little of each
+ * block.
+ */
 function interleaved(blocks: number[][]): number[] {
   const longest = Math.max(...blocks.map(({ length }) => length))
   return Array.from({ length: longest }, (_, at) => blocks.flatMap((block) => block.slice(at, at + 1))).flat()
 }
 
-// Correction reckons in a field of 256 elements, in which products are sums of logarithms.
+// Error correction computes in a finite field of 256 elements, in which products are sums of logarithms.
 const POWERS: number[] = []
 const LOGARITHMS: number[] = []
 for (let exponent = 0, power = 1; exponent < 255; exponent++) {

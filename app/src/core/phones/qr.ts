@@ -4,14 +4,15 @@ import { payload } from './qr-codewords'
 /** Rows of modules from the upper left corner: true is dark. */
 export type Modules = boolean[][]
 
-/** Before the data is in its place: undefined where it will stand. */
+/** A code before the data is placed in it: undefined where the data will go. */
 type Patterns = (boolean | undefined)[][]
 
 export function encode(text: string): Modules {
   const { version, codewords } = payload(text)
   const patterns = patternsOf(version)
   const data = placeData(patterns, codewords)
-  // There are eight ways to mix light and dark. The one that a camera reads most easily is taken, of equals the first.
+  // One of eight masks is laid over the data, to mix light and dark. The one that is easiest for a camera to read wins,
+  // among equals the first.
   const [best] = MASKS.map((isTurned, mask) => {
     const modules = patterns.map((row, i) => row.map((module, j) => module ?? data[i]?.[j] !== isTurned(i, j)))
     writeFormat(modules, mask)
@@ -25,11 +26,11 @@ function put(modules: Patterns, row: number, column: number, isDark: boolean): v
   if (line && column in line) line[column] = isDark
 }
 
-/** What every code of a version has, whatever it says: by these the camera finds it and counts its rows. */
+/** The fixed patterns of a version, by which a camera finds the code and counts its rows. */
 function patternsOf(version: number): Patterns {
   const size = 4 * version + 17
   const patterns: Patterns = Array.from({ length: size }, () => Array(size).fill(undefined))
-  /** Draws rings around a middle, as far as they lie in the code. */
+  /** Draws rings around a centre, leaving out what lies outside the code. */
   const square = (row: number, column: number, reach: number, lightRings: number[]) => {
     for (let i = -reach; i <= reach; i++) {
       for (let j = -reach; j <= reach; j++) {
@@ -64,7 +65,7 @@ function alignmentCentres(version: number): number[] {
   return version < 7 ? [6, last] : [6, (6 + last) / 2, last]
 }
 
-/** A number with the remainder of its division by a polynomial behind it, so that a camera can mend it. */
+/** A number followed by the remainder of its division by a polynomial, which lets a camera correct errors in it. */
 function withRemainder(number: number, divisor: number, length: number): number {
   let rest = number << length
   for (let bit = 31 - Math.clz32(rest); bit >= length; bit = 31 - Math.clz32(rest)) rest ^= divisor << (bit - length)
@@ -73,13 +74,15 @@ function withRemainder(number: number, divisor: number, length: number): number 
 
 const isSet = (number: number, bit: number): boolean => ((number >> bit) & 1) === 1
 
-/** The level of correction and the mask, once around the upper left corner and once along the other two. */
+/**
+ * Writes the level of correction and the mask, twice: around the upper left corner, and split between the other two.
+ */
 function writeFormat(modules: Patterns, mask: number): void {
   const size = modules.length
   const format = withRemainder((0b01 << 3) | mask, 0x537, 10) ^ 0x5412
   for (let bit = 0; bit < 15; bit++) {
     const isDark = isSet(format, bit)
-    // The line that counts the rows and columns runs through the corner, and is passed over.
+    // The timing pattern (row and column 6) crosses this place, and is skipped.
     const inCorner = bit < 8 ? bit + Number(bit > 5) : 14 - bit + Number(bit < 9)
     if (bit < 8) {
       put(modules, inCorner, 8, isDark)
@@ -101,7 +104,10 @@ function writeVersion(modules: Patterns, version: number): void {
   }
 }
 
-/** Lays the bits out in pairs of columns, from the lower right corner up and down. What is left over stays light. */
+/**
+ * Places the bits in pairs of columns, starting from the lower right corner, alternately upwards and downwards. What is
+ * left over stays light.
+ */
 function placeData(patterns: Patterns, codewords: number[]): Modules {
   const size = patterns.length
   const data: Modules = patterns.map((row) => row.map(() => false))
@@ -122,7 +128,7 @@ function placeData(patterns: Patterns, codewords: number[]): Modules {
   return data
 }
 
-/** Each says which modules of the data change places, light for dark. */
+/** Each mask tells which modules of the data are inverted. */
 const MASKS: ((i: number, j: number) => boolean)[] = [
   (i, j) => (i + j) % 2 === 0,
   (i) => i % 2 === 0,
@@ -134,7 +140,10 @@ const MASKS: ((i: number, j: number) => boolean)[] = [
   (i, j) => (((i + j) % 2) + ((i * j) % 3)) % 2 === 0,
 ]
 
-/** How hard a code is to read: long runs, blocks of one colour, what looks like a corner, and too much of one colour. */
+/**
+ * How hard a code is to read. Long runs, blocks of one colour, patterns that look like a corner, and too much of one
+ * colour count against it.
+ */
 function penaltyOf(modules: Modules): number {
   const size = modules.length
   const rows = modules.map((row) => row.map(Number).join(''))
@@ -155,13 +164,13 @@ function penaltyOf(modules: Modules): number {
 }
 
 interface Look {
-  /** How many points wide a module is. */
+  /** The width of a module in pixels. */
   scale?: number
-  /** How many modules of white stand around the code. */
+  /** The width of the white border, in modules. */
   quiet?: number
 }
 
-/** One path for the whole code: thousands of elements would hold the window up. */
+/** Draws a text as a QR code in SVG. It is a single path, since thousands of elements would slow the window down. */
 export function toSvg(text: string, { scale = 6, quiet = 4 }: Look = {}): string {
   const modules = encode(text)
   const side = (modules.length + 2 * quiet) * scale

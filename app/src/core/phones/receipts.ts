@@ -1,6 +1,6 @@
 /**
- * Brings in the receipts that phones have sent, and files each photograph. The service is told to forget one only after
- * that, so none is ever lost on its way.
+ * Fetches the receipts that phones have sent, and files each photograph. Only then is the service told to delete it, so
+ * that none is lost on the way.
  */
 import { parse } from 'node:path'
 import { addDays, today } from '../dates'
@@ -17,7 +17,7 @@ import { unmatchedReceipts } from './placing'
 export interface WaitingReceipt {
   id: string
   inbox: string
-  /** What its phone is called. */
+  /** The name of the phone. */
   phone: string
 }
 
@@ -38,19 +38,19 @@ export async function waitingReceipts(db: Books, by: Keeper): Promise<{ receipts
 export interface TakenReceipt extends WaitingReceipt {
   documentId: number
   relPath: string
-  /** Whether the same photograph was there already. */
+  /** Whether the same photograph had been filed before. */
   duplicate: boolean
   date: string
   memo: string
-  /** Nothing reads what a photograph shows, so no row is known to be its purchase yet. */
+  /** Always null: nothing reads the photograph, so no bank row can be matched yet. */
   match: null
-  /** Set when the service would not forget it: it then comes again, and is known. */
+  /** Set when the service could not be told to delete it. It then comes again, and is recognised. */
   stillWaiting?: true
 }
 
 export interface TakeOptions {
   companyDir: string
-  /** How many are taken at most. */
+  /** The most receipts to fetch. */
   limit?: number
 }
 
@@ -69,7 +69,10 @@ export async function takeReceipts(db: Books, { companyDir, limit = 50 }: TakeOp
   return { taken, unopenable, count: taken.length }
 }
 
-/** The receipt, or in words why it cannot be had. It then stays at the service, and holds up no other. */
+/**
+ * Fetches and decrypts a receipt, or says in words why that is impossible. It then stays at the service, and the others
+ * are still fetched.
+ */
 async function open(db: Books, { inbox, id }: WaitingReceipt, by: Keeper): Promise<SentReceipt | string> {
   try {
     const key = keyFor(db, inbox, by.host.secrets)
@@ -97,14 +100,17 @@ function file(db: Books, companyDir: string, waiting: WaitingReceipt, receipt: S
   return { ...waiting, documentId: id, relPath, duplicate: dedup, date, memo, match: null }
 }
 
-/** The name comes from the phone, and the file is opened by its ending: it is a picture's, whatever the phone says. */
+/**
+ * A safe file name for a photograph. The ending decides which program opens a file, so any but that of a picture or a
+ * PDF becomes ".jpg", whatever name the phone sent.
+ */
 function pictureName(name: string): string {
   const { name: stem, ext } = parse(name.slice(-100))
   const isPaper = /^(image\/|application\/pdf)/.test(mimeOf(ext && `x${ext}`))
   return `${stem || 'receipt'}${isPaper ? ext : '.jpg'}`
 }
 
-/** All of them are filed by now: should the service not hear of it, they only come once more. */
+/** Tells the service to delete the filed receipts. If that fails, they only come once more. */
 async function forget(db: Books, taken: TakenReceipt[], by: Keeper): Promise<void> {
   for (const inbox of new Set(taken.map((receipt) => receipt.inbox))) {
     const ofInbox = taken.filter((receipt) => receipt.inbox === inbox)

@@ -6,12 +6,12 @@ export const tables: Tables = {
     secrets: 'rows',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
-      /** What the service knows the phone's letterbox by. */
+      /** The service's id of the inbox that the phone sends to. */
       inbox: 'TEXT NOT NULL UNIQUE',
       label: "TEXT NOT NULL DEFAULT ''",
       paired_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
       last_seen: 'TEXT',
-      /** The phone's two secrets, as this computer's store has wrapped them. */
+      /** The phone's two secrets, encrypted by this computer's secret store. */
       token_wrapped: "TEXT NOT NULL DEFAULT ''",
       key_wrapped: "TEXT NOT NULL DEFAULT ''",
     },

@@ -1,8 +1,8 @@
-/** Who a printed page comes from: the company's name, and what it says of itself below. */
+/** The head of printed pages: the company's name, address, email and phone. */
 import { nameFrom, textOf } from '../input'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 
-/** What is empty leaves no line. */
+/** Empty fields are left out on the page. */
 export interface Letterhead {
   name: string
   address?: string | null
@@ -17,7 +17,7 @@ export const letterheadOf = (db: Books): Letterhead => ({
   phone: getMeta(db, 'company_phone'),
 })
 
-/** Changes what is given, and leaves the rest as it is. */
+/** Changes the fields that are given. */
 export function changeLetterhead(db: Books, { name, address, email, phone }: Partial<Letterhead>): void {
   const settings = {
     company_name: name == null ? null : nameFrom(name, 'A company needs a name.'),

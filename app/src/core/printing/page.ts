@@ -1,25 +1,25 @@
 /**
- * The printed page that every document shares: who it comes from, what it is, whom it is for, a table, what it comes
- * to, and what there is to say. It is one complete page of HTML that needs nothing from outside.
+ * The layout that all printed documents share: letterhead, title, addressee, a table with totals, and closing notes.
+ * The page is one complete HTML document that loads nothing from outside.
  */
 import { html, type Markup } from '../html'
 import type { Letterhead } from './letterhead'
 import { DOCUMENT_STYLE } from './style'
 
 export interface DocumentPage {
-  /** Names the file, and every sheet after the first, such as "Invoice 1042". */
+  /** The title of the page, such as "Invoice 1042", which is also printed on every sheet after the first. */
   title: string
-  /** What the document calls itself, such as "Invoice". */
+  /** The heading, such as "Invoice". */
   word: string
   letterhead: Letterhead
-  /** Beneath the heading, one a line. */
+  /** The lines below the heading. */
   facts: Markup[]
   party: Party
-  /** Laid across every sheet, such as "VOID". */
+  /** Printed across every sheet, such as "VOID". */
   stamp?: string | null
   columns: Column[]
   rows: string[][]
-  /** Stands in the table when it has no rows. */
+  /** The text in the table when it has no rows. */
   empty?: string
   totals: TotalRow[]
   /** What follows the totals. */
@@ -39,14 +39,14 @@ export interface Column {
   head: string
   /** In percent of the table; the columns without one share the rest. */
   width?: number
-  /** Figures stand at the right and are never broken. */
+  /** Aligned to the right, and never broken into lines. */
   figure?: boolean
 }
 
 export interface TotalRow {
   label: string
   amount: string
-  /** "sum" has a hairline above it; "due" is the figure that the reader looks for. */
+  /** "sum" has a thin line above it. "due" is printed large, since the reader looks for it. */
   weight?: 'sum' | 'due'
 }
 
@@ -91,7 +91,10 @@ ${closing}
 const lines = (...texts: (string | null | undefined)[]): Markup[] =>
   texts.filter((text) => text).map((text) => html`<div class="text">${text}</div>`)
 
-/** The totals end the table, together with its last row: no sheet begins with sums, and none of them is torn apart. */
+/**
+ * The table, with the totals at its end. The totals and the last row are kept on one sheet, so that no sheet begins
+ * with totals.
+ */
 function table({ columns, rows, empty, totals }: DocumentPage): Markup {
   const kind = (column?: Column) => column?.figure && html` class="figure"`
   const drawn = rows.map(
@@ -113,23 +116,23 @@ ${last}
 </table>`
 }
 
-/** A paragraph that keeps its own line breaks; nothing when there is nothing to say. */
+/** A paragraph that keeps its line breaks; null for an empty text. */
 export const note = (text: string): Markup | null => (text ? html`<p class="text">${text}</p>` : null)
 
-/** Figures side by side in a frame, each under its label. */
+/** Amounts side by side in a frame, each with its label. */
 export const strip = (
   cells: { label: string; amount: string; alarm: boolean }[],
 ): Markup => html`<section class="strip">
   ${cells.map(({ label, amount, alarm }) => html`<div><div class="label">${label}</div><div class="${alarm && 'alarm'}">${amount}</div></div>`)}
 </section>`
 
-/** Holds on one sheet what belongs together. */
+/** Keeps its parts together on one sheet. */
 export const kept = (...parts: Markup[]): Markup => html`<section class="kept">${parts}</section>`
 
 /** Lines to write on by hand. */
 export const signature = (): Markup => html`<section class="signature"><div>Accepted by</div><div>Date</div></section>`
 
-/** What stands on every sheet, so that loose ones find back together. */
+/** The text in the margins of every sheet, which tells what loose sheets belong to. */
 const margins = ({ title, letterhead, footer }: DocumentPage): Markup => html`<style>
   @page {
     @top-left { content: "${cssText(oneLine(title))}"; }
@@ -138,12 +141,12 @@ const margins = ({ title, letterhead, footer }: DocumentPage): Markup => html`<s
   }
 </style>`
 
-/** A margin has room for one line beside the number of its sheet. */
+/** Shortens a text to fit one line in the margin, beside the page number. */
 function oneLine(text: string): string {
   const characters = [...text]
   return characters.length > LONGEST_LINE ? `${characters.slice(0, LONGEST_LINE).join('')}…` : text
 }
 
-/** Text as it may stand in a style's quotes: whatever is neither letter nor digit is written by its number. */
+/** Escapes a text for use between quotes in CSS: everything but letters, digits and blanks becomes a character code. */
 const cssText = (text: string): string =>
   text.replace(/[^\w ]/gu, (character) => `\\${character.codePointAt(0)?.toString(16)} `)

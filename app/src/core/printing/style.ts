@@ -1,4 +1,4 @@
-/** How printed documents look: calm type on Letter paper, figures that stand in columns, nothing cut at a page's end. */
+/** The style of printed documents, on Letter paper. */
 import { html, Markup } from '../html'
 
 const FONT = new Markup('"Segoe UI", "Helvetica Neue", "Noto Sans", "Liberation Sans", Arial, sans-serif')

@@ -11,7 +11,7 @@ import { existingBill, nameOf } from './bills'
 export interface EnteredBill {
   entryId: number
   total: number
-  /** The number of items that it added to stock. */
+  /** The number of lines whose goods went into stock. */
   stockMoves: number
 }
 
