@@ -1,4 +1,4 @@
-/** Makes a backup: a copy of the books that has been opened and checked before it bears a backup's name. */
+/** Makes a backup. The copy gets its final name only after it was opened and checked. */
 import { stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { type CheckedCopy, entriesIn, verifyBackup } from '../folder/backup-check'
@@ -16,10 +16,10 @@ import { type Manifest, unseal } from './unsealing'
 export interface BackupOrder {
   companyDir: string
   companyName: string
-  /** The folder outside the company's own; without one, the copy stays beside the books. */
+  /** Another folder, outside the company's, for a second copy. Without it, only the backup beside the books is made. */
   externalDir?: string | null
   at?: Date
-  /** Whether what leaves the company's folder is sealed. */
+  /** Whether the copy in the other folder is encrypted. */
   encrypt?: boolean
   secret?: string | null
 }
@@ -27,7 +27,7 @@ export interface BackupOrder {
 export interface BackupReport {
   local: CheckedCopy & { path: string }
   external: ExternalCopy | null
-  /** Why there is no copy off this computer, although there should be. */
+  /** Why the copy in the other folder could not be made. */
   externalError?: string
   entries: number
   localCount: number
@@ -67,7 +67,7 @@ export async function makeBackup(db: Books, order: BackupOrder): Promise<BackupR
   }
 }
 
-/** Puts a copy of the newest backup into the chosen folder, once it has been read back the whole way. */
+/** Copies the new backup to the other folder, and reads the copy back completely before it counts. */
 async function copyOffSite(
   local: BackupReport['local'],
   order: BackupOrder,
@@ -95,14 +95,16 @@ async function sealed(local: BackupReport['local'], dest: string, order: BackupO
     )
   }
   await sealBackup(local, dest, { companyName, secret, at })
-  // Read back within the company's folder: nowhere else may the books lie readable, not even for a moment.
+  // Decrypted within the company's folder: readable books must not lie anywhere else, even for a moment.
   return withScratch(localFolder(companyDir), async (scratch) => {
     const { chunks, manifest } = await unseal({ source: dest, dest: scratch, secret })
     return { encrypted: true, ...(await readBack(scratch, local)), chunks, manifest }
   })
 }
 
-/** Seals a backup together with what whoever opens it is told. */
+/**
+ * Encrypts a backup. Whoever opens it later can read which company it is, how many entries it has and when it was made.
+ */
 export function sealBackup(
   { path, entries }: BackupReport['local'],
   dest: string,
@@ -127,7 +129,7 @@ async function readBack(scratch: string, local: BackupReport['local']) {
 
 const NOT_THERE = 'That folder is not there right now. Plug in its drive, or choose another folder.'
 
-/** What the machine says of a copy that it could not write, in words. */
+/** The reason why a copy could not be written, as a sentence. */
 function whyNotOffSite({ code = '', message }: NodeJS.ErrnoException): string {
   if (/^(ENOSPC|EDQUOT)$/.test(code)) {
     return 'A disk is full. The copy needs room in that folder, and for a moment beside the books.'

@@ -1,4 +1,4 @@
-/** The copies of a company's books that lie in folders: how they are named, which there are, and which may go. */
+/** Finds, names and deletes the backups in a company's folders. */
 import { existsSync } from 'node:fs'
 import { lstat, readdir, rm } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
@@ -20,16 +20,16 @@ export const localFolder = (companyDir: string): string => join(companyDir, LOCA
 
 export interface WhoseCopies {
   companyName: string
-  /** What tells it from another company of the same name; empty until it first needs to. */
+  /** Tells the company from others of the same name. Empty until it is first needed. */
   companyId: string
 }
 
-/** Says whose copies lie beside it. */
+/** This file in a folder of backups holds the id of the company that they belong to. */
 const MARK = 'company-id.txt'
 
 /**
- * Where a company's copies lie in the folder that was chosen for them. Another company of the same name has its own folder
- * beside it. One that says nothing of its owner belongs to the first that uses it.
+ * The company's folder for backups within the one that the person chose. Companies of the same name get numbered
+ * folders. A folder without an id belongs to the first company that uses it.
  */
 export async function externalCompanyDir(externalDir: string, { companyName, companyId }: WhoseCopies) {
   const home = join(externalDir, APP_FOLDER)
@@ -44,7 +44,7 @@ export async function externalCompanyDir(externalDir: string, { companyName, com
 
 const markIn = (folder: string): string => textOfFile(join(folder, MARK)).trim()
 
-/** Makes that folder the company's own, when it is nobody's yet. */
+/** Creates the company's folder for backups, and writes the company's id into it. */
 export async function claimExternalDir(externalDir: string, company: WhoseCopies): Promise<string> {
   const dir = await externalCompanyDir(externalDir, company)
   await makeFolderIn(externalDir, relative(externalDir, dir))
@@ -53,7 +53,9 @@ export async function claimExternalDir(externalDir: string, company: WhoseCopies
   return dir
 }
 
-/** People find their copies by this name, so it never changes. */
+/**
+ * A company's name as the name of a folder. This must always give the same result, or older backups would not be found.
+ */
 export const safeFolderName = (name: string): string =>
   name
     // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows refuses them in a name
@@ -63,10 +65,10 @@ export const safeFolderName = (name: string): string =>
     .trim()
     .slice(0, FOLDER_NAME_MAX) || 'Company'
 
-/** A moment as it stands in a file's name: "2026-03-31T14-05-09", in UTC. */
+/** A moment as part of a file name: "2026-03-31T14-05-09", in UTC. */
 export const stamp = (at = new Date()): string => at.toISOString().replace(/[:.]/g, '-').slice(0, 19)
 
-/** The first name that nothing has yet: two copies may be made in one second. */
+/** The first free file name. A number is added where two backups are made within one second. */
 export function freeName(folder: string, base: string, ext: string): { file: string; path: string } {
   for (let number = 1; number <= NAMES_MAX; number++) {
     const file = `${base}${number > 1 ? `-${number}` : ''}${ext}`
@@ -86,9 +88,9 @@ export interface BackupEntry {
 
 const BACKUP = /^company-.*\.orvane(\.gz|\.vxb)?$/s
 
-/** The backups in a folder, the newest first. A name that was only taken is none. */
+/** The backups in a folder, the newest first. Empty files are left out: their backups are still being written. */
 export async function listBackups(folder: string | null): Promise<BackupEntry[]> {
-  // A link may lead to anybody's files.
+  // A link could lead to somebody else's files.
   if (!folder || (await lstat(folder).catch(() => null))?.isSymbolicLink()) return []
   const names = (await readdir(folder).catch(() => [])).filter((name) => BACKUP.test(name))
   const found = await Promise.all(
@@ -109,7 +111,7 @@ async function entryOf(folder: string, file: string): Promise<BackupEntry | null
 
 const KEPT = 60
 
-/** Deletes all but the newest copies in a folder. */
+/** Deletes all but the newest backups in a folder. */
 export async function pruneBackups(folder: string | null, keep: number | null = KEPT) {
   const count = wholeFrom(keep ?? KEPT, 'Keep at least one copy.', 1)
   const backups = await listBackups(folder)
@@ -134,14 +136,17 @@ export interface BackupStatus {
   settings: BackupSettings
   companyFolderName: string
   local: Copies
-  /** `reachable` is null while no copies go there. */
+  /** `reachable` is null while copies to this folder are switched off. */
   external: Copies & { reachable: boolean | null; dir: string }
   offThisComputer: boolean
   offSiteEncrypted: boolean
   offSiteUnencrypted: number
 }
 
-/** How many copies there are, and where. All is counted from the files: a setting says nothing about older copies. */
+/**
+ * Counts the backups in both folders. Whether they are encrypted is read from the files, since older ones may differ
+ * from the present setting.
+ */
 export async function backupStatus(
   db: Books,
   { companyDir, ...company }: WhoseCopies & { companyDir: string },
@@ -176,8 +181,8 @@ interface CopiesThere {
 const asked = new Map<string, Promise<CopiesThere | null>>()
 
 /**
- * The copies in the chosen folder, or null when it is not there. A network drive that sleeps may take half a minute to
- * answer, and holds up all other files once a few questions wait for it: so it is asked once at a time, with little patience.
+ * The backups in the chosen folder; null when it does not answer within two seconds. A sleeping network drive may take
+ * half a minute, and several questions at once would hold up all other files, so only one is asked at a time.
  */
 function copiesThere(externalDir: string, company: WhoseCopies): Promise<CopiesThere | null> {
   const question = JSON.stringify([externalDir, company.companyName, company.companyId])

@@ -1,6 +1,6 @@
 /**
- * What Google knows this program by. The build puts both in from a file that is not among the sources; without that file
- * the program goes without Google Drive. The secret protects nothing by itself: every copy of the program carries it.
+ * The id and secret by which Google knows this program. The build reads them from a file outside the sources; without
+ * it there is no Google Drive. The secret protects nothing, since every copy of the program contains it.
  */
 export const googleClient = () => ({
   id: process.env.ORVANE_GOOGLE_CLIENT_ID ?? '',

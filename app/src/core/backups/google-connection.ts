@@ -1,9 +1,9 @@
-/** What a company keeps of its connection to a Google Drive. The token is kept only as this computer has wrapped it. */
+/** The company's settings for Google Drive. Google's token is stored only in encrypted form. */
 import type { SecretStore } from '../host'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 
 export interface DriveConnection {
-  /** Whether a token is kept. It may have been withdrawn since. */
+  /** Whether a token is stored. The person may have withdrawn the permission at Google since. */
   connected: boolean
   enabled: boolean
   folderId: string
@@ -35,7 +35,7 @@ export function rememberConnection(db: Books, refreshToken: string, secrets?: Se
   return driveSettings(db)
 }
 
-/** Forgets the connection here. Google keeps the permission until the person withdraws it there. */
+/** Deletes the connection here. The permission at Google remains until the person withdraws it there. */
 export function forgetConnection(db: Books): DriveConnection {
   return transact(db, () => {
     setMeta(db, 'gdrive_refresh_wrapped', '')

@@ -1,4 +1,6 @@
-/** The folder of copies in the person's Google Drive. The program sees nothing else there: only what it has made itself. */
+/**
+ * Keeps backups in a folder of the person's Google Drive. The program can see only files that it has created itself.
+ */
 import { randomBytes } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
@@ -11,17 +13,17 @@ import { keepIfOpen } from './settings'
 
 const FOLDER_NAME = 'Orvane Viziv backups'
 
-/** An upload takes as long as it moves. The platform itself gives up a line on which nothing does. */
+/** No time limit, since an upload may take long. If no data flows, the connection breaks by itself. */
 const UPLOAD_PATIENCE_MS = 2 ** 31 - 1
 
-/** The folder that the program has made, or a new one where that is gone. */
+/** The id of the program's folder in the Drive. It is created when it does not exist. */
 export async function ensureFolder(db: Books, access: GoogleAccess): Promise<string> {
   const known = getMeta(db, 'gdrive_folder_id')
   if (known) {
     const address = `${GOOGLE.files}/${encodeURIComponent(known)}?fields=id,trashed`
     const { ok, status, answer } = await askGoogle(address, {}, access)
     if (ok && answer.id && !answer.trashed) return answer.id
-    // A new one in the place of one that only could not be found now would part the copies.
+    // A new folder is made only if the old one is really gone. Otherwise the backups would be split between two.
     if (status !== 404 && !answer.trashed) {
       throw new Error(`Google cannot say now where the backup folder is (${status}). Try again in a minute.`)
     }
@@ -40,7 +42,7 @@ export interface Upload {
   path: string
 }
 
-/** Sends a sealed file, piece by piece. */
+/** Uploads an encrypted backup in pieces. */
 export async function uploadEnvelope({ folderId, name, path }: Upload, access: GoogleAccess) {
   if (!(await isSealed(path))) throw new Error('That is not an encrypted Orvane backup, so it was not sent anywhere.')
   const { size } = await stat(path)
@@ -78,7 +80,7 @@ export interface DriveBackup {
   created: string
 }
 
-/** The newest hundred copies. */
+/** The newest hundred backups. */
 export async function listDriveBackups(folderId: string, access: GoogleAccess): Promise<DriveBackup[]> {
   const query = new URLSearchParams({
     q: `'${folderId}' in parents and trashed = false`,
@@ -103,7 +105,7 @@ export async function deleteDriveBackup(
   return { fileId, removed: true }
 }
 
-/** Deletes all but the newest copies, of those that are listed. */
+/** Deletes all but the newest backups, among the hundred that are listed. */
 export async function pruneDrive({ folderId, keep }: { folderId: string; keep: number }, access: GoogleAccess) {
   const count = wholeFrom(keep, 'Keep at least one copy.', 1)
   const backups = await listDriveBackups(folderId, access)

@@ -1,4 +1,6 @@
-/** The one-shot listener to which the person's browser comes back from Google, on this computer alone. */
+/**
+ * Receives the person's browser after they signed in at Google, on a small server that only this computer can reach.
+ */
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -10,12 +12,12 @@ interface Reply {
   status: number
   heading: string
   sentence: string
-  /** What ends the waiting: the authorisation code, or why there is none. */
+  /** The authorisation code or the refusal. Either one ends the waiting. */
   code?: string
   refusal?: string
 }
 
-/** What a request is answered. What did not come from the window that the program opened decides nothing. */
+/** The answer to a request. One without the right `state` did not start in this program, and decides nothing. */
 function replyTo(url: string, state: string): Reply {
   if (!URL.canParse(url, 'http://127.0.0.1')) {
     return { status: 400, heading: 'Not for us', sentence: 'That address was not understood.' }
@@ -60,7 +62,7 @@ export interface Redirect {
   port: number
   address: string
   redirectUri: string
-  /** The authorisation code, or the failure. */
+  /** Gives the authorisation code, or fails with the refusal. */
   result: Promise<string>
   close(): void
 }

@@ -1,17 +1,17 @@
-/** How Google is asked. Whatever it answers is read as JSON. */
+/** Sends requests to Google, and reads the answers as JSON. */
 import type { Host } from '../host'
 import { parsed } from '../input'
 import { reach } from '../services/reaching'
 
 const PATIENCE_MS = 120_000
 
-/** Whoever asks Google, with what lets them in. */
+/** What a request needs: the network, and the token that gives access to the Drive. */
 export interface GoogleAccess {
   host: Pick<Host, 'fetch'>
   accessToken?: string
 }
 
-/** What Google may answer. */
+/** The fields that Google's answers may have. */
 interface GoogleAnswer {
   access_token?: string
   refresh_token?: string

@@ -11,7 +11,7 @@ export const GZ = '.gz'
 const MOST_TIMES = 100
 const ALWAYS_BYTES = 100 * 2 ** 20
 
-/** Ends a copy that unpacks to far more than books ever do: it was made to fill the disk. */
+/** Stops unpacking when a file grows far larger than books ever do: such a file was made to fill the disk. */
 export const believable = (packedBytes: number) =>
   async function* (pieces: AsyncIterable<Buffer>) {
     let leftBytes = ALWAYS_BYTES + MOST_TIMES * packedBytes
@@ -29,11 +29,11 @@ const WAYS = {
 }
 type Way = keyof typeof WAYS
 
-/** Copies a file to where nothing is yet. */
+/** Copies a file to a path that must be free. */
 export const copyFile = (way: Way, source: string, dest: string): Promise<void> =>
   inBackground('copyThrough', way, source, dest)
 
-/** `copyFile` on the thread that does it. */
+/** Does the work of `copyFile`, on a thread of its own. */
 export const copyThrough = (way: Way, source: string, dest: string): Promise<void> =>
   makeFile(dest, async (write) => {
     const file = await openOrdinary(source)

@@ -1,6 +1,6 @@
 /**
- * The passphrase of a company's sealed copies. The books keep a record that proves it, and the passphrase itself only as
- * this computer's secret store has wrapped it, where the person wants that.
+ * The passphrase that encrypts a company's backups. The books store a record that can check it. The passphrase itself
+ * is stored only if the person wants that, encrypted by this computer.
  */
 import { type SecretStore, unwrapped } from '../host'
 import { parsed } from '../input'
@@ -9,7 +9,7 @@ import { type ChosenKeySettings, checkVerifier, makeVerifier } from './sealed-ke
 import { secretStrength } from './secrets'
 import { backupSettings } from './settings'
 
-/** Records another passphrase. It seals what is copied from now on; older copies keep theirs. */
+/** Sets a new passphrase for future backups. Older ones still need theirs. */
 export async function setBackupKey(db: Books, secret: string, chosen?: ChosenKeySettings) {
   const record = await makeVerifier(secret, chosen)
   return transact(db, () => {
@@ -17,13 +17,13 @@ export async function setBackupKey(db: Books, secret: string, chosen?: ChosenKey
     setMeta(db, 'backup_key_check', JSON.stringify(record))
     setMeta(db, 'backup_key_set_at', new Date().toISOString())
     if (replaced) setMeta(db, 'backup_key_changes', keyChanges + 1)
-    // What is remembered is the one before, whose sheet the person may destroy.
+    // The stored passphrase is the old one, and new backups must not be encrypted with it: its printed sheet may be
+    // destroyed.
     forgetKey(db)
     return { ...backupSettings(db), replaced, strength: secretStrength(secret) }
   })
 }
 
-/** Whether a passphrase is the recorded one. */
 export const checkBackupKey = (db: Books, secret: string): Promise<boolean> =>
   checkVerifier(secret, Object(parsed(getMeta(db, 'backup_key_check') ?? '')))
 
@@ -36,6 +36,9 @@ export function rememberKey(db: Books, secret: string, secrets?: SecretStore): v
 
 export const forgetKey = (db: Books): void => setMeta(db, 'backup_key_wrapped', '')
 
-/** The passphrase that this computer remembers, or null. It goes into sealing and opening, and to nobody outside. */
+/**
+ * The passphrase that this computer has stored, or null. It is used only to encrypt and decrypt, and never returned to
+ * a caller.
+ */
 export const rememberedKey = (db: Books, secrets?: SecretStore): string | null =>
   unwrapped(getMeta(db, 'backup_key_wrapped'), secrets)

@@ -1,9 +1,9 @@
-/** The page with the passphrase on it, which is printed and filed away from the computer. */
+/** The page with the backup passphrase, for printing and keeping away from the computer. */
 import { isInside } from '../folder/files'
 import { html } from '../html'
 import { asKey } from './secrets'
 
-/** The sentence that refuses a folder for the sheet, or null: it must not lie where the copies do that it opens. */
+/** The sentence that refuses a folder for the page, or null. It must not lie beside the backups that it opens. */
 export function sheetRefusal(folder: string, { companyDir, externalDir }: { companyDir: string; externalDir: string }) {
   if (isInside(companyDir, folder)) {
     return 'Not in the company folder. That folder is the one that gets backed up, synced and emailed to your accountant — a page with the passphrase on it, sitting beside the encrypted backups it opens, would make the encryption pointless. Choose somewhere else: a different drive, a USB stick, or print it and put the paper away.'
@@ -19,7 +19,7 @@ export interface RecoverySheet {
   companyName?: string
   /** The day on which the passphrase was set; may be empty. */
   setOn?: string
-  /** The maker's address. */
+  /** The address of the maker's website. */
   site: string
 }
 
@@ -69,7 +69,7 @@ const STYLE = html`<style>
   .box { margin: 18pt 0; padding: 12pt 14pt 14pt; border: 1.25pt solid #111; }
   .label, footer { font: 8pt/1.4 "Segoe UI", "Helvetica Neue", "Noto Sans", "Liberation Sans", Arial, sans-serif; color: #555; }
   .label { letter-spacing: 0.08em; text-transform: uppercase; }
-  /* Every blank of a passphrase counts, also where a line ends. */
+  /* Blanks matter in a passphrase, so they are kept, even at the end of a line. */
   .secret {
     margin-top: 8pt;
     font: 17pt/1.4 Consolas, Menlo, "DejaVu Sans Mono", "Liberation Mono", monospace;

@@ -1,4 +1,4 @@
-/** Brings books back from a copy, as a company file of their own. */
+/** Restores a backup as a new company file. */
 import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { verifyBackup } from '../folder/backup-check'
@@ -16,9 +16,9 @@ export interface Restored {
   manifest?: Manifest
 }
 
-/** Only books that have passed the check get the name: half of them would pass for a company. */
+/** Restores a backup. The file gets its name only after it was checked: half a file would pass for a company. */
 export async function restoreToFile(path: string, dest: string, secret?: string | null): Promise<Restored> {
-  // SQLite would read a journal that other books have left there together with these, and destroy them.
+  // A journal left by other books would destroy these: SQLite would read both together.
   for (const taken of [dest, journalOf(dest)]) {
     if (existsSync(taken)) throw new Error(`There is already a file at ${taken}`)
   }

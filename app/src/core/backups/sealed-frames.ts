@@ -1,7 +1,8 @@
 /**
- * What follows the header of a sealed backup: frames of a length (4 bytes, the highest first), flags (1 byte), the
- * ciphertext and its tag. The first holds the manifest, the others the books. Each is sealed together with the header, its
- * kind, its number and its flags, so a file that was cut, reordered or joined from two does not open.
+ * The encrypted part of a backup, which follows its header. It consists of frames: a length (4 bytes, big-endian),
+ * flags (1 byte), the ciphertext and its tag. The first frame holds the manifest, the others the books. Each one is
+ * authenticated together with the header, its kind, number and flags, so a file that was cut, reordered or joined from
+ * two does not open.
  */
 import { createCipheriv, createDecipheriv } from 'node:crypto'
 
@@ -9,7 +10,7 @@ export const FRAME_HEAD = 5
 export const TAG_BYTES = 16
 const CIPHER = 'aes-256-gcm'
 
-/** What all frames of a file have in common. */
+/** What all frames of a file share. */
 export interface Seal {
   header: Buffer
   nonceBase: Buffer
@@ -19,7 +20,7 @@ export interface Seal {
 export interface FramePlace {
   kind: 'manifest' | 'data'
   counter: number
-  /** 1 for the last frame of the books, which alone has it. */
+  /** 1 for the last frame, 0 for all others. */
   flags: number
 }
 
@@ -53,7 +54,7 @@ const nonceOf = ({ nonceBase }: Seal, { counter }: FramePlace): Buffer => Buffer
 const surroundings = ({ header }: Seal, { kind, counter, flags }: FramePlace): Buffer =>
   Buffer.concat([header, Buffer.from(LABELS[kind]), numbered(counter), Buffer.of(flags)])
 
-/** Fails beyond the largest number, so that no nonce is ever used twice. */
+/** The number as bytes. It fails beyond 32 bits, so that no nonce is ever used twice. */
 function numbered(counter: number): Buffer {
   if (counter > 0xffffffff) throw new Error('This backup is too large for one file.')
   const bytes = Buffer.alloc(4)

@@ -1,7 +1,7 @@
 /**
- * The open beginning of a sealed backup, `.vxb`. It says how to work out the keys, and nothing about whose books these are:
+ * The unencrypted header of a `.vxb` backup. It says how to derive the keys, and nothing about the company:
  *
- *     "VXBACKUP", the version (1 byte), the length of the JSON (4 bytes, the highest first), the JSON
+ *     "VXBACKUP", the version (1 byte), the length of the JSON (4 bytes, big-endian), the JSON
  */
 import type { FileHandle } from 'node:fs/promises'
 import { parsed } from '../input'
@@ -20,7 +20,7 @@ const CHUNK_MAX_BYTES = 64 * 2 ** 20
 
 const beginsSealed = (bytes: Buffer): boolean => bytes.toString('latin1', 0, MAGIC.length) === MAGIC
 
-/** Whether a file is a sealed backup, by its beginning. */
+/** Whether a file is an encrypted backup, judged by its first bytes. */
 export async function isSealed(path: string): Promise<boolean> {
   const file = await openOrdinary(path)
   try {
@@ -33,7 +33,7 @@ export async function isSealed(path: string): Promise<boolean> {
 
 export interface SealedHeader {
   salt: Buffer
-  /** Begins the nonce of every frame. */
+  /** The beginning of every frame's nonce. */
   nonceBase: Buffer
   verifier: Buffer
   chunkBytes: number
@@ -41,7 +41,7 @@ export interface SealedHeader {
   kdf: KeySettings
 }
 
-/** The header as it stands in the file. Every frame is sealed together with these very bytes. */
+/** The header as bytes. Frames are authenticated with exactly these bytes. */
 export function buildHeader({ salt, nonceBase, verifier, chunkBytes, compressed, kdf }: SealedHeader): Buffer {
   const json = Buffer.from(
     JSON.stringify({
@@ -70,7 +70,9 @@ export interface FoundHeader extends SealedHeader {
   bytes: Buffer
 }
 
-/** Judges everything before it is used: the file says how much memory and time its keys take. */
+/**
+ * Reads the header, and checks all of it before any use: the file itself says how much memory and time its keys take.
+ */
 export async function readHeader(file: FileHandle): Promise<FoundHeader> {
   const { buffer, bytesRead } = await file.read(Buffer.alloc(READ_MAX_BYTES), 0, READ_MAX_BYTES, 0)
   return parseHeader(buffer.subarray(0, bytesRead))

@@ -1,9 +1,12 @@
-/** The keys of sealed backups, and the record by which a passphrase is known without being kept. */
+/**
+ * Derives the keys of encrypted backups from the passphrase, and makes the record that checks a passphrase without
+ * storing it.
+ */
 import { createHmac, hkdfSync, randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto'
 import { promisify } from 'node:util'
 import { canonicalSecret, refuseWeakSecret } from './secrets'
 
-/** What it costs to try a passphrase, as scrypt counts it. */
+/** The cost of trying one passphrase, in scrypt's terms. */
 export interface KeySettings {
   N: number
   r: number
@@ -15,18 +18,18 @@ export const SALT_BYTES = 32
 export const VERIFIER_BYTES = 16
 export const MEMORY_MAX_BYTES = 256 * 2 ** 20
 
-/** Every backup and every recorded passphrase depends on these three texts for good. */
+/** Never change these: no existing backup could be opened any more, and no passphrase would be recognised. */
 const ENCRYPTION_LABEL = 'orvane-viziv backup encrypt'
 const VERIFIER_LABEL = 'orvane viziv right secret'
 const VERIFIER_MESSAGE = 'orvane viziv backup check'
 
 export interface SealingKeys {
   encryption: Buffer
-  /** Tells a wrong passphrase from a damaged file before anything is opened. */
+  /** Shows whether the passphrase is right, before anything is decrypted. */
   verifier: Buffer
 }
 
-/** What scrypt needs beside the memory that its settings name. */
+/** scrypt needs a little more memory than its settings say. */
 const MEMORY_BESIDE_BYTES = 2 ** 20
 
 const stretch = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)
@@ -43,7 +46,7 @@ export async function deriveKeys(secret: string, salt: Buffer, { N, r, p }: KeyS
   return { encryption: keyFor(ENCRYPTION_LABEL), verifier: verifier.subarray(0, VERIFIER_BYTES) }
 }
 
-/** Key settings other than the usual ones, for whoever makes a file or a record. */
+/** Other key settings than the usual ones. Weaker ones have to be allowed explicitly. */
 export interface ChosenKeySettings {
   kdf?: KeySettings
   allowWeakSettings?: boolean
@@ -54,7 +57,7 @@ export function refuseWeakSettings({ kdf = KDF, allowWeakSettings }: ChosenKeySe
   if (costOf(kdf) < costOf(KDF) && !allowWeakSettings) throw new Error(refusal)
 }
 
-/** Proves a passphrase, and holds neither it nor any key. In base64. */
+/** Checks a passphrase without containing it or any key. Salt and verifier are in base64. */
 export interface VerifierRecord {
   salt: string
   verifier: string
@@ -70,7 +73,7 @@ export async function makeVerifier(secret: string, chosen: ChosenKeySettings = {
   return { salt: salt.toString('base64'), verifier: verifier.toString('base64'), kdf }
 }
 
-/** Whether a passphrase is the recorded one. What cannot be tested is not. */
+/** Whether a passphrase matches the record. A damaged record matches nothing. */
 export async function checkVerifier(secret: string, record: Partial<VerifierRecord>): Promise<boolean> {
   try {
     const salt = Buffer.from(record.salt ?? '', 'base64')

@@ -1,4 +1,4 @@
-/** Seals a file under a passphrase: the one form in which a copy of the books leaves the computer encrypted. */
+/** Encrypts a file with a passphrase, as a `.vxb` backup. */
 import { randomBytes } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
@@ -13,15 +13,15 @@ import { type ChosenKeySettings, deriveKeys, KDF, refuseWeakSettings, SALT_BYTES
 import { refuseWeakSecret } from './secrets'
 
 const DEFAULT_CHUNK = 2 ** 20
-/** The levels above take several times as long, and spare one percent. */
+/** Higher levels take several times as long and save only one percent. */
 const GZIP_LEVEL = 6
 
 export interface Sealing extends ChosenKeySettings {
   source: string
-  /** Where nothing is yet. */
+  /** The path of the new file, which must be free. */
   dest: string
   secret: string
-  /** What to tell about the books to whoever has the passphrase. */
+  /** Facts about the books that are encrypted too, so that only the passphrase reveals them. */
   manifest?: object
   chunkBytes?: number
   compress?: boolean
@@ -31,9 +31,9 @@ export interface Sealed {
   path: string
   bytes: number
   sourceBytes: number
-  /** What was sealed, compressed if so. */
+  /** The number of bytes that were encrypted, after compression if there was any. */
   payloadBytes: number
-  /** How many frames hold it. */
+  /** The number of frames with data. */
   chunks: number
   compressed: boolean
   manifest: object
@@ -41,7 +41,7 @@ export interface Sealed {
 
 export const seal = (sealing: Sealing): Promise<Sealed> => inBackground('sealFile', sealing)
 
-/** `seal` on the thread that does it. */
+/** Does the work of `seal`, on a thread of its own. */
 export async function sealFile(sealing: Sealing): Promise<Sealed> {
   const { source, dest, secret, manifest, chunkBytes = DEFAULT_CHUNK, compress = true, kdf = KDF } = sealing
   refuseWeakSecret(secret)
@@ -76,7 +76,7 @@ export async function sealFile(sealing: Sealing): Promise<Sealed> {
   return { path: dest, bytes, sourceBytes, payloadBytes, chunks, compressed: compress, manifest: told }
 }
 
-/** Cuts a stream into pieces of one size. Each is held back until it is known whether another follows. */
+/** Cuts a stream into pieces of equal size. Each one is held back until it is known whether it is the last. */
 async function* chunked(payload: AsyncIterable<Buffer>, chunkBytes: number) {
   let parts: Buffer[] = []
   let length = 0

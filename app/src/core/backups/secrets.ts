@@ -1,7 +1,7 @@
-/** The secret that seals the backups: a key that the program makes and the person files, or a passphrase of their own. */
+/** The secret that encrypts backups: either a key that the program generates, or a passphrase of the person's own. */
 import { randomBytes } from 'node:crypto'
 
-/** Without the letters that could be taken for a digit, or that could spell something. */
+/** Digits and capitals without I, L, O and U: three look like digits, and the fourth could spell words. */
 const ALPHABET = '0123456789ABCDEFGHJKMNPQRSTVWXYZ'
 const KEY_CHARS = 24
 const KEY_BITS = 120
@@ -16,13 +16,13 @@ export function formatKey(typed: string): string {
   return groups.join('-')
 }
 
-/** The 24 symbols of a backup key however it was typed; null for any other text. */
+/** The 24 characters of a backup key, however it was typed; null for any other text. */
 export function asKey(typed: string): string | null {
   const symbols = typed.replace(/[\s-]/g, '').toUpperCase().replace(/[IL]/g, '1').replace(/O/g, '0')
   return symbols.length === KEY_CHARS && [...symbols].every((symbol) => ALPHABET.includes(symbol)) ? symbols : null
 }
 
-/** What the keys of a backup are derived from. Every backup and every recorded passphrase depends on it for good. */
+/** The form of a secret from which keys are derived. Never change it, or existing backups could not be opened. */
 export function canonicalSecret(secret: string | null | undefined): string {
   const text = (secret ?? '').normalize('NFKC')
   return asKey(text) ?? text
@@ -31,10 +31,10 @@ export function canonicalSecret(secret: string | null | undefined): string {
 export interface SecretStrength {
   ok: boolean
   kind: 'key' | 'passphrase'
-  /** An estimate from the length and the kinds of characters alone. */
+  /** Estimated only from the length and the kinds of characters. */
   bits: number
   label: 'strong' | 'fair' | 'weak'
-  /** Sentences on what has to change before it is accepted. */
+  /** Sentences that say what has to change before the secret is accepted. */
   problems: string[]
 }
 
@@ -47,7 +47,7 @@ export function secretStrength(secret: string | null | undefined, companyName = 
   return { ok: problems.length === 0, kind: 'passphrase', bits, label, problems }
 }
 
-/** How many characters there are to choose from, by how many kinds of them were used. */
+/** How many different characters there are, by the number of kinds that were used. */
 const POOLS = [26, 26, 52, 62, 95]
 
 const kindsIn = (text: string): number =>
@@ -81,7 +81,6 @@ function problemsOf(text: string, companyName: string): string[] {
 const wordsOfName = (companyName: string): string[] =>
   (companyName.toLowerCase().match(/[a-z0-9]{4,}/g) ?? []).filter((word) => !/^(limited|company)$/.test(word))
 
-/** Refuses a secret that is too weak to seal anything with. */
 export function refuseWeakSecret(secret: string): void {
   const { ok, problems } = secretStrength(secret)
   if (!ok) throw new Error(`That passphrase is not strong enough. ${problems.join(' ')}`)

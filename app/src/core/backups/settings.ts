@@ -1,4 +1,4 @@
-/** Where a company's copies go, and whether they are sealed on the way. */
+/** The settings for backups: the folder for copies outside the company's own, and whether those are encrypted. */
 import { stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { isInside, leadsInto } from '../folder/files'
@@ -7,15 +7,15 @@ import { getAddress, setAddress } from '../ledger/addresses'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 
 export interface BackupSettings {
-  /** The folder outside the company's own; empty when none was chosen. */
+  /** The folder for copies outside the company's own; empty when none was chosen. */
   externalDir: string
   externalEnabled: boolean
-  /** Whether copies are sealed before they go there. */
+  /** Whether the copies in that folder are encrypted. */
   encrypt: boolean
-  /** Whether a passphrase is recorded. */
+  /** Whether a passphrase was set. */
   hasKey: boolean
   keySetAt: string
-  /** How often a recorded passphrase was replaced. */
+  /** How often the passphrase was replaced. */
   keyChanges: number
 }
 
@@ -28,10 +28,13 @@ export const backupSettings = (db: Books): BackupSettings => ({
   keyChanges: Number(getMeta(db, 'backup_key_changes') ?? 0),
 })
 
-/** A folder of the books' own was once accepted. It counts as none: what lies there is lost together with them. */
+/**
+ * The chosen folder. One inside the company's own counts as none: its copies would be lost together with the books.
+ * Older versions allowed that.
+ */
 function externalDirOf(db: Books): string {
   const chosen = getAddress(db, 'backup_external_dir')
-  // Only as it is written: to follow its links, a drive that sleeps would have to wake up first.
+  // Links are not followed here, since that would wake a sleeping drive.
   return chosen && !leadsInto(dirname(db.name), chosen) ? chosen : ''
 }
 
@@ -41,7 +44,7 @@ export interface BackupChanges {
   encrypt?: boolean | null
 }
 
-/** Changes what is given and leaves the rest, so nothing given only reads. */
+/** Changes the settings that are given, and returns all of them. */
 export function setBackupSettings(db: Books, { externalDir, externalEnabled, encrypt }: BackupChanges): BackupSettings {
   return transact(db, () => {
     if (encrypt && !backupSettings(db).hasKey) {
@@ -60,14 +63,17 @@ export function setBackupSettings(db: Books, { externalDir, externalEnabled, enc
   })
 }
 
-/** Whether a folder is there. Nothing is ever made in its place: an unplugged drive would come to lie on this computer's. */
+/**
+ * Whether a folder exists. A missing one is never created: if its drive is unplugged, the copies would end up on this
+ * disk.
+ */
 export const isThere = (folder: string): Promise<boolean> =>
   stat(folder).then(
     (found) => found.isDirectory(),
     () => false,
   )
 
-/** Keeps what came to be known after a wait. The company may have been closed meanwhile, which undoes nothing. */
+/** Saves a setting after waiting for something. If the company was closed meanwhile, it is left out. */
 export function keepIfOpen(db: Books, key: string, setting: string): void {
   if (db.open) setMeta(db, key, setting)
 }

@@ -1,4 +1,7 @@
-/** The maker's backup store: keeps sealed copies, and knows neither what is in them nor whose they are. */
+/**
+ * Backups in the maker's online store. They are encrypted, so the store can tell neither their content nor whose they
+ * are.
+ */
 import { readFile, stat, writeFile } from 'node:fs/promises'
 import { shaOfFile } from '../fingerprint'
 import { wholeFrom } from '../input'
@@ -11,7 +14,10 @@ import { keepIfOpen } from './settings'
 const SERVICE = { service: 'backup service', patienceMs: 120_000 }
 const UPLOAD_MAX_BYTES = 90 * 2 ** 20
 
-/** For whoever sends nothing, and so writes nothing: under an id that is new, the store has no copies. */
+/**
+ * The company's id in the store. Without one, a random id is used just for this question: the store has no backups for
+ * it.
+ */
 const knownAs = (db: Books): string => cloudSettings(db).companyId || newCloudId()
 
 export interface CloudBackups {
@@ -22,7 +28,7 @@ export interface CloudBackups {
 export const listCloudBackups = (db: Books, by: Installation): Promise<CloudBackups> =>
   askService(db, { ...SERVICE, path: '/api/backup/list', query: { company: knownAs(db) } }, by)
 
-/** Sends a sealed file. Whatever else is refused before anybody is asked. */
+/** Uploads an encrypted backup. Any other file is refused before the service is asked. */
 export async function uploadBackup(db: Books, path: string, by: Installation): Promise<{ bytes: number }> {
   if (!(await isSealed(path))) {
     throw new Error(
@@ -38,7 +44,7 @@ export async function uploadBackup(db: Books, path: string, by: Installation): P
   return askService(db, { ...SERVICE, path: '/api/backup/upload', method: 'POST', headers, body }, by)
 }
 
-/** Sends a copy when copies go there, and notes when; null when they don't. */
+/** Uploads a backup if the store is switched on, and saves the time; otherwise returns null. */
 export async function sendToCloud(db: Books, path: string, by: Installation) {
   const { enabled, endpoint } = cloudSettings(db)
   if (!enabled) return null
@@ -48,7 +54,7 @@ export async function sendToCloud(db: Books, path: string, by: Installation) {
   return { ...sent, endpoint }
 }
 
-/** Brings a copy back into a file that the caller removes, also when it was damaged on the way. */
+/** Downloads a backup into a file. The caller removes that file, even if this fails. */
 export async function fetchCloudBackup(db: Books, { key, dest }: { key: string; dest: string }, by: Installation) {
   const { bytes, headers } = await fetchFromService(db, { ...SERVICE, path: '/api/backup/fetch', query: { key } }, by)
   await writeFile(dest, bytes, { flag: 'wx' })

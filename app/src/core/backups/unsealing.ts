@@ -1,4 +1,4 @@
-/** Opens sealed backups: what their header says, what their passphrase tells about the books, and the books themselves. */
+/** Decrypts `.vxb` backups, and shows what one contains. */
 import { timingSafeEqual } from 'node:crypto'
 import { type FileHandle, stat } from 'node:fs/promises'
 import { PassThrough } from 'node:stream'
@@ -12,7 +12,7 @@ import { FRAME_HEAD, type FramePlace, isLast, openFrame, type Seal, TAG_BYTES } 
 import { type FoundHeader, readHeader } from './sealed-header'
 import { deriveKeys, type KeySettings } from './sealed-keys'
 
-/** How much longer than a piece of the books a frame may be. */
+/** A frame may be this much longer than the header says, which leaves room for the manifest. */
 const FRAME_BEYOND_CHUNK_BYTES = 65_536
 
 export interface Inspection {
@@ -23,11 +23,11 @@ export interface Inspection {
   kdf: KeySettings
   /** Null when no passphrase was given. */
   secretMatches: boolean | null
-  /** Only for whoever has the passphrase. */
+  /** Null without the right passphrase. */
   manifest: Manifest | null
 }
 
-/** What whoever sealed a backup told about the books in it. */
+/** Facts about the books, as they were when the backup was made. */
 export interface Manifest {
   company?: string
   entries?: number
@@ -37,7 +37,7 @@ export interface Manifest {
   sealed: string
 }
 
-/** What a sealed backup says openly, and what it tells whoever has its passphrase. */
+/** What a backup's header says and, with the right passphrase, its manifest. */
 export const inspect = (path: string, secret?: string | null): Promise<Inspection> =>
   withFile(path, async (file) => {
     const header = await readHeader(file)
@@ -50,7 +50,7 @@ export const inspect = (path: string, secret?: string | null): Promise<Inspectio
 
 export interface Unsealing {
   source: string
-  /** Where nothing is yet. */
+  /** The path of the new file, which must be free. */
   dest: string
   secret: string
 }
@@ -65,7 +65,7 @@ export interface Unsealed {
 
 export const unseal = (unsealing: Unsealing): Promise<Unsealed> => inBackground('unsealFile', unsealing)
 
-/** `unseal` on the thread that does it. */
+/** Does the work of `unseal`, on a thread of its own. */
 export const unsealFile = ({ source, dest, secret }: Unsealing): Promise<Unsealed> =>
   withFile(source, async (file) => {
     const header = await readHeader(file)
@@ -103,7 +103,7 @@ async function withFile<Result>(path: string, work: (file: FileHandle) => Promis
   }
 }
 
-/** The keys of a file, or null when the passphrase is not its own. */
+/** The keys of a backup; null when the passphrase is wrong. */
 async function sealOf({ bytes, salt, nonceBase, verifier, kdf }: FoundHeader, secret: string): Promise<Seal | null> {
   const keys = await deriveKeys(secret, salt, kdf)
   return timingSafeEqual(keys.verifier, verifier) ? { header: bytes, nonceBase, encryption: keys.encryption } : null
@@ -134,7 +134,7 @@ async function openSealed(file: FileHandle, { bytes, chunkBytes }: FoundHeader, 
       if (isComplete && end < size) throw new Error('That backup has data after its final chunk.')
       yield frame.plain
     }
-    // Before the stream ends: of one that was cut, whatever unpacks it would only say that something is missing.
+    // Checked before the stream ends, since unpacking would report a cut file less clearly.
     if (!isComplete) throw new Error('That backup is incomplete: it has no final chunk.')
   }
   return { manifest: JSON.parse(first.plain.toString()) as Manifest, pieces }

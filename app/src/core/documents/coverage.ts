@@ -1,11 +1,11 @@
-/** How well the books are documented: what was spent, and which of it has no document to show for it. */
+/** Reports how much of the spending has a document, such as a receipt, and what is missing. */
 import { centsFrom } from '../input'
 import { type Books, row, rows } from '../ledger/books'
 import { percentOf } from '../ledger/money'
 import { codeIfAny } from '../ledger/own-accounts'
 import { endsOf, isGiven, type Period } from '../ledger/ranges'
 
-/** The least that is worth a receipt. */
+/** Smaller amounts need no receipt, unless the caller says otherwise. */
 export const THRESHOLD_CENTS = 7500
 
 interface CoverageRequest extends Period {
@@ -20,7 +20,7 @@ export interface MissingReceipt {
   amount_cents: number
 }
 
-/** The spending without a document, the largest first; all of it unless a limit is given. */
+/** Spending without a document, the largest first. Without a limit, all of it is listed. */
 export const missingReceipts = (
   db: Books,
   {
@@ -41,12 +41,11 @@ export interface Coverage {
   total: number
   documented: number
   missing: number
-  /** What was spent without a document. */
   missingCents: number
   percent: number
 }
 
-/** Counts the entries that spent something. */
+/** Counts the entries that spent money, and those among them that have a document. */
 export function documentCoverage(db: Books, request: CoverageRequest = {}): Coverage {
   const { total, documented, missingCents } = row<Pick<Coverage, 'total' | 'documented' | 'missingCents'>>(
     db,
@@ -60,9 +59,9 @@ export function documentCoverage(db: Books, request: CoverageRequest = {}): Cove
 }
 
 /**
- * Names the spending of a period `spending`, for a query that follows. Money that moves or comes in is none, nor is what
- * was taken back, what the owner has brought in, or what the books reckon by themselves. The lines are passed over once, in an index that holds all that
- * is asked of them: the plus keeps SQLite from going account by account.
+ * Defines `spending` for a query: the entries of a period that paid for something. Left out are transfers, receipts of
+ * money, reversed entries, what the owner paid in, and entries that the program posts by itself, such as depreciation.
+ * The plus before `account_id` makes SQLite read one index once, instead of going account by account.
  */
 const spendingIn = ({ from }: Period): string => `
   WITH bought AS (
@@ -84,7 +83,9 @@ const spendingIn = ({ from }: Period): string => `
                        AND account_id IN (SELECT id FROM accounts WHERE type = 'equity'))
   )`
 
-/** Entries are posted roughly in the order of their dates, so a month is a short stretch of them. */
+/**
+ * Narrows the lines to a range of entries. Entries are posted roughly by date, so a month lies within a short range.
+ */
 const AMONG_THOSE_OF_THE_PERIOD = `AND entry_id BETWEEN
   (SELECT MIN(id) FROM journal_entries WHERE entry_date BETWEEN @first AND @last) AND
   (SELECT MAX(id) FROM journal_entries WHERE entry_date BETWEEN @first AND @last)`

@@ -1,4 +1,4 @@
-/** The types of the files that documents come in, told by their endings. */
+/** Knows the types of documents by the extensions of their files. */
 import { extname } from 'node:path'
 import { ownValue } from '../input'
 
@@ -16,13 +16,13 @@ const MIME_BY_EXT: Record<string, string> = {
 
 const OFFICE = ['.doc', '.docx', '.odt', '.rtf', '.xls', '.xlsx', '.ods', '.ppt', '.pptx', '.odp']
 
-/** What a file dialog offers first, without dots. */
+/** The extensions that a file dialog offers, without dots. */
 export const USUAL_EXTENSIONS = Object.keys(MIME_BY_EXT).map((ending) => ending.slice(1))
 
 export const mimeOf = (path: string): string =>
   ownValue(MIME_BY_EXT, extname(path).toLowerCase()) ?? 'application/octet-stream'
 
-/** Whether a file is opened to be read. Any other might be a program, which opening would start. */
+/** Whether a file can safely be opened. Any other might be a program, which opening would start. */
 export function isReadable(path: string): boolean {
   const ending = extname(path).toLowerCase()
   return Object.hasOwn(MIME_BY_EXT, ending) || OFFICE.includes(ending)

@@ -1,6 +1,6 @@
 /**
- * Files papers in the company folder, as ordinary files that people find without the program. A document is known by the
- * SHA-256 of its bytes, so the same paper is kept once, however often it comes in.
+ * Saves documents in the company folder, as ordinary files that people find without the program. A document is
+ * identified by the hash of its bytes, so the same file is stored only once.
  */
 import { existsSync, statSync } from 'node:fs'
 import { basename, parse } from 'node:path'
@@ -16,16 +16,16 @@ import { mimeOf } from './file-types'
 export const DOCUMENT_KINDS = ['receipt', 'bill', 'statement', 'contract', 'other'] as const
 export type DocumentKind = (typeof DOCUMENT_KINDS)[number]
 
-/** A paper from the disk, by its path, or one that came as bytes, with the name that it came under. */
+/** A document: either a file on the disk, or its bytes with the original name. */
 export interface NewDocument {
   companyDir: string
   sourcePath?: string
   buffer?: Uint8Array
   originalName?: string
-  /** A receipt when nobody says. */
+  /** A receipt by default. */
   kind?: DocumentKind | null
   note?: string | null
-  /** The day that it is about, which decides its folder: today when nobody says. */
+  /** The document's date, which also decides its folder. By default today. */
   date?: string | null
 }
 
@@ -33,7 +33,7 @@ export interface FiledDocument {
   id: number
   /** Relative to the company folder, with slashes. */
   relPath: string
-  /** Whether the same paper was there already. It keeps its first name, kind, note and date. */
+  /** Whether the same document was stored before. It then keeps its name, kind, note and date. */
   dedup: boolean
 }
 
@@ -66,7 +66,7 @@ export function addDocument(db: Books, document: NewDocument): FiledDocument {
   const known = row<DocumentRow>(db, 'SELECT * FROM documents WHERE sha256 = ?', sha256)
   if (known) {
     const path = pathInside(companyDir, known.rel_path)
-    // Somebody has lost the file, and here it is again.
+    // The stored file was lost, so it is written again.
     if (!existsSync(path)) replaceFileSync(path, bytes)
     return { id: known.id, relPath: known.rel_path, dedup: true }
   }
@@ -94,7 +94,10 @@ export const isFiled = (db: Books, relPath: string): boolean =>
 export const documentDate = (date?: string | null): string =>
   dayFrom(date || today(), 'The date of a document must be YYYY-MM-DD')
 
-/** "Lunch receipt.jpg". The ending is cleaned as well: behind a colon, Windows would hide the file in another. */
+/**
+ * The name for the stored file, such as "Lunch receipt.jpg". The extension is cleaned too: what follows a colon would
+ * vanish into a hidden part of another file on Windows.
+ */
 function filedName(name: string): string {
   const { name: stem, ext } = parse(name)
   const ending = safeFileName(ext.slice(1).toLowerCase())
@@ -104,7 +107,10 @@ function filedName(name: string): string {
 const isSame = (path: string, bytes: Uint8Array): boolean =>
   statSync(path).size === bytes.length && readOrdinary(path, bytes.length).equals(bytes)
 
-/** No filed document is ever replaced. One whose record was refused lies in its place already. */
+/**
+ * Writes the file, and never over a different one. The same file may already be there, from an attempt that failed
+ * later.
+ */
 function keep(companyDir: string, relPath: string, bytes: Uint8Array): void {
   const path = pathInside(companyDir, relPath)
   if (!existsSync(path)) replaceFileSync(path, bytes)

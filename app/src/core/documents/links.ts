@@ -1,4 +1,4 @@
-/** Which documents belong to which entry, invoice or payment. */
+/** Attaches documents to entries, invoices and payments. */
 import { shaOfText } from '../fingerprint'
 import { idFrom, oneOf, textOf } from '../input'
 import { type Books, change, insert, rows, transact, value } from '../ledger/books'
@@ -9,13 +9,13 @@ export const LINK_TARGETS = ['entry', 'invoice', 'payment'] as const
 
 const TABLES = { entry: 'journal_entries', invoice: 'invoices', payment: 'payments' }
 
-/** What a document belongs to. */
+/** The record that a document is attached to. */
 export interface Target {
   targetType: (typeof LINK_TARGETS)[number]
   targetId: number
 }
 
-/** Files a paper and links it, both or neither. */
+/** Stores a document and attaches it: both, or neither. */
 export const attachDocument = (db: Books, { targetType, targetId, ...document }: NewDocument & Target): FiledDocument =>
   transact(db, () => {
     const filed = addDocument(db, document)
@@ -23,7 +23,7 @@ export const attachDocument = (db: Books, { targetType, targetId, ...document }:
     return filed
   })
 
-/** Links a filed document. Doing it again changes nothing. */
+/** Attaches a stored document. Doing it twice changes nothing. */
 export function linkDocument(db: Books, documentId: number, { targetType, targetId }: Target): void {
   const type = oneOf(targetType, LINK_TARGETS, `Cannot attach a document to a ${targetType}`)
   if (value(db, 'SELECT 1 FROM documents WHERE id = ?', documentId) === null) {
@@ -40,7 +40,7 @@ export function linkDocument(db: Books, documentId: number, { targetType, target
   )
 }
 
-/** Takes a document off what it was linked to. Its file stays, and so does its record. */
+/** Detaches a document from a record. The file and its record stay. */
 export function unlinkDocument(db: Books, documentId: number, { targetType, targetId }: Target): void {
   transact(db, () => {
     change(
@@ -50,7 +50,7 @@ export function unlinkDocument(db: Books, documentId: number, { targetType, targ
       targetType,
       targetId,
     )
-    // Only the record of a paper receipt says nothing without its link.
+    // The record of a paper receipt has no file, so it is deleted with its last link.
     change(
       db,
       `DELETE FROM documents
@@ -60,7 +60,6 @@ export function unlinkDocument(db: Books, documentId: number, { targetType, targ
   })
 }
 
-/** The documents of an entry, an invoice or a payment, as they were filed. */
 export const documentsFor = (db: Books, { targetType, targetId }: Target): DocumentRow[] =>
   rows(
     db,
@@ -70,7 +69,7 @@ export const documentsFor = (db: Books, { targetType, targetId }: Target): Docum
     targetId,
   )
 
-/** Corrects an entry. What stands in its place has the same papers to show for it. */
+/** Corrects an entry, and attaches its documents to the replacement too. */
 export const correctDocumentedEntry = (db: Books, id: number, correction: Correction) =>
   transact(db, () => {
     const corrected = correctEntry(db, id, correction)
@@ -90,7 +89,7 @@ export interface PaperReceipt extends Target {
   date?: string | null
 }
 
-/** Records that there is a receipt on paper, without a file. There is one for each record and day. */
+/** Notes that a receipt exists on paper. There is at most one such note for each record and day. */
 export function markPaperReceipt(db: Books, { note, date, ...target }: PaperReceipt): { id: number; paper: true } {
   const datedOn = documentDate(date)
   const sha256 = shaOfText(`paper:${target.targetType}:${target.targetId}:${datedOn}`)

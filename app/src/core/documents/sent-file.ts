@@ -1,9 +1,9 @@
-/** Reads a file that a caller sends as text: its name and its bytes in base64. */
+/** Reads a file that another program or an assistant sends as text in base64. */
 import { textFrom } from '../input'
 
 export interface SentFile {
   filename: string
-  /** In either alphabet, with or without padding and line breaks. What makes a data address of it is passed over. */
+  /** Standard or URL-safe base64, with or without padding and line breaks. A "data:" prefix is ignored. */
   base64: string
 }
 
@@ -26,7 +26,7 @@ export function readSentFile({ filename, base64 }: SentFile): { originalName: st
   return { originalName, buffer }
 }
 
-/** Node would pass over whatever is no base64, and file a damaged paper. */
+/** Decodes strictly: Node would skip invalid characters, and a damaged document would be stored. */
 function bytesOf(base64: string): Buffer {
   const digits = base64.replace(/\s+/g, '').replace(/={1,2}$/, '')
   if (/[^\w+/-]/.test(digits) || digits.length % 4 === 1) throw new Error('That is not base64.')

@@ -1,4 +1,4 @@
-/** Checks that every filed document is still where it was put, and unchanged. */
+/** Checks that every stored document still exists and is unchanged. */
 import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
@@ -14,16 +14,19 @@ export interface MissingPaper {
   date: string
 }
 
-/** The papers that books name and that do not lie beside their file, the newest first. Nobody has opened the books yet. */
+/**
+ * The documents that are missing beside a restored company file, the newest first. The file need not be open as a
+ * company.
+ */
 export function papersMissingBeside(companyFile: string): MissingPaper[] {
-  // Opened for reading only, it would leave two files of its own beside the books.
+  // Opened for writing, though nothing is written: a read-only connection would leave two extra files beside the books.
   const db = new Database(companyFile, { fileMustExist: true })
   try {
     db.pragma('query_only = ON')
     if (!isStored(db, 'documents')) return []
     return (
       db
-        // Books of an older program may not say yet what day a paper is about.
+        // All columns are read, since books of older versions may not have `dated_on`.
         .prepare<[], DocumentRow>("SELECT * FROM documents WHERE rel_path <> '' ORDER BY id DESC")
         .all()
         .filter(({ rel_path }) => !existsSync(asSpelledIn(dirname(companyFile), rel_path)))

@@ -1,4 +1,4 @@
-/** Tests a copy of the books before anybody relies on it. */
+/** Checks copies of the books before anybody relies on them. */
 import { closeSync, openSync, readSync, statSync } from 'node:fs'
 import Database from 'better-sqlite3'
 import { inBackground } from '../background'
@@ -9,17 +9,17 @@ import { isAlone, openToRead } from '../ledger/company-file'
 const SQLITE_MAGIC = 'SQLite format 3\0'
 
 /**
- * Reads a copy back from its first byte to its last, and tells how many entries it holds. It may hold more than were
- * expected, since people go on posting while it is made, but never fewer.
+ * Reads a copy completely, and returns its number of entries. It must have at least as many as `expected`. It may have
+ * more, since people go on posting while the copy is made.
  */
 export const verifyBackup = (path: string, expected = 0): Promise<CheckedCopy> =>
   inBackground('checkCopy', path, expected)
 
-/** How many entries the open books have. They are counted beside the books, since there may be millions. */
+/** The number of entries in the open books. Counting may take long, so it runs on another thread where possible. */
 export const entriesIn = async (db: Books): Promise<number> =>
   isAlone(db) ? countEntries(db) : inBackground('countEntriesOf', db.name)
 
-/** The same on the thread that does it. */
+/** Does the work of `entriesIn`, on a thread of its own. */
 export function countEntriesOf(path: string): number {
   const db = openToRead(path)
   try {
@@ -36,7 +36,7 @@ export interface CheckedCopy {
   bytes: number
 }
 
-/** `verifyBackup` on the thread that does it. */
+/** Does the work of `verifyBackup`, on a thread of its own. */
 export function checkCopy(path: string, expected: number): CheckedCopy {
   if (firstBytes(path) !== SQLITE_MAGIC) throw new Error('That file is not a SQLite database.')
   const entries = soundEntries(path)
@@ -55,9 +55,9 @@ function firstBytes(path: string): string {
   return bytes.toString('latin1')
 }
 
-/** How many entries a file holds that passes SQLite's own check. */
+/** The number of entries in a file. Fails unless the file passes SQLite's integrity check. */
 function soundEntries(path: string): number {
-  // Opened for reading only, it could leave two files of its own beside the copy.
+  // Opened for writing, though nothing is written: a read-only connection could leave two extra files beside the copy.
   const db = new Database(path, { fileMustExist: true })
   try {
     db.pragma('query_only = ON')

@@ -1,6 +1,5 @@
 /**
- * Copies of the books: the one that is kept or given away, made while people go on posting and tested before anybody
- * relies on it; and the one through which books are read here that another machine is writing to.
+ * Copies the books: for a backup, while people go on posting; and for reading, while another machine uses the folder.
  */
 import {
   closeSync,
@@ -30,12 +29,12 @@ import { COMPANY_FILE } from './files'
 const FLUSH_PAUSE_MS = 1
 
 /**
- * Writes a copy of the open books to a path where nothing is yet, and gives the path. All that was posted until now is in
- * it; what is posted meanwhile may be.
+ * Writes a copy of the open books to a path that must be free. Everything posted before the call is in it; entries
+ * posted meanwhile may be.
  */
 export async function vacuumInto(db: Books, path: string): Promise<string> {
   takeName(path)
-  // Only a whole copy takes its place: half of one would pass for a backup.
+  // The copy gets its name only when complete: half a file would pass for a backup.
   const arriving = `${path}.part`
   try {
     writeFileSync(arriving, '')
@@ -49,12 +48,12 @@ export async function vacuumInto(db: Books, path: string): Promise<string> {
     if (/^(SQLITE_FULL|ENOSPC|EDQUOT)$/.test(code)) {
       throw new Error('There is no room for a copy of the books: free some space on its disk and try again.')
     }
-    // In SQLite's own words: its codes stand for sentences about the books, and those are as they were.
+    // SQLite's own message is kept. By its code the error would be taken for one of the books, which are fine.
     throw code.startsWith('SQLITE_') ? new Error(message) : error
   }
 }
 
-/** Takes the name with an empty file, so that the next copy finds another while this one is being written. */
+/** Reserves the name with an empty file, so that another copy made meanwhile takes a different one. */
 function takeName(path: string): void {
   try {
     writeFileSync(path, '', { flag: 'wx' })
@@ -65,8 +64,8 @@ function takeName(path: string): void {
 }
 
 /**
- * Sees to it that a growing file reaches the disk at once. Whoever posts an entry waits until the disk has it, and the
- * disk would first write all that has gathered of this file.
+ * Writes a growing file to the disk continually. Otherwise much of it would gather in memory, and the next entry posted
+ * would have to wait until the disk had written all of that.
  */
 async function keepFlushed(path: string, writing: Promise<void>): Promise<void> {
   let isGrowing = true
@@ -83,7 +82,7 @@ async function keepFlushed(path: string, writing: Promise<void>): Promise<void> 
   return writing
 }
 
-/** Writes the copy on the thread that does it. */
+/** Does the work of `vacuumInto`, on a thread of its own. */
 export function writeCopy(books: string, path: string): void {
   const db = new Database(books, { fileMustExist: true })
   try {
@@ -96,7 +95,7 @@ export function writeCopy(books: string, path: string): void {
 function runVacuum(db: Database.Database, path: string): void {
   db.prepare('VACUUM INTO ?').run(path)
   const copy = new Database(path)
-  // Its pages lie elsewhere than in the books, whose journal must not pass for its own.
+  // The copy is laid out differently, so the books' journal must never be applied to it. A new mark prevents that.
   markAnew(copy)
   copy.close()
 }
@@ -105,7 +104,10 @@ const TRIES = 5
 const PIECE_BYTES = 1024 * 1024
 const BEGINNING = 'looked-at-'
 
-/** Copies a folder's company file as it stands now to where only this person can read it, and gives the copy's path. */
+/**
+ * Copies a folder's books in their present state to a place that only this person can read. Returns the path of the
+ * copy.
+ */
 export function copyBooks(folder: string, { configDir = tmpdir() }: Pick<Host, 'configDir'>): string {
   const books = join(folder, COMPANY_FILE)
   const copy = join(mkdtempSync(join(configDir, BEGINNING)), COMPANY_FILE)
@@ -113,7 +115,7 @@ export function copyBooks(folder: string, { configDir = tmpdir() }: Pick<Host, '
     for (let tries = 0; tries < TRIES; tries++) {
       const before = lastWritten(books)
       copyWhileWritten(books, copy)
-      // The journal holds the newest pages, so it is copied after the file that they belong above.
+      // The journal is copied second, since it holds newer changes than the file.
       rmSync(journalOf(copy), { force: true })
       if (existsSync(journalOf(books))) copyWhileWritten(journalOf(books), journalOf(copy))
       if (lastWritten(books) === before) return copy
@@ -125,7 +127,10 @@ export function copyBooks(folder: string, { configDir = tmpdir() }: Pick<Host, '
   }
 }
 
-/** Node's own copying never comes back from a file that is cut meanwhile, as a journal is whenever it is emptied. */
+/**
+ * Copies a file that may shrink meanwhile, as a journal does when it is emptied. Node's own function would never
+ * return.
+ */
 function copyWhileWritten(from: string, to: string): void {
   const source = openSync(from, 'r')
   const target = openSync(to, 'w')
@@ -143,7 +148,7 @@ function copyWhileWritten(from: string, to: string): void {
 
 export const removeCopy = (copy: string): void => rmSync(dirname(copy), { recursive: true, force: true })
 
-/** Removes the copies that a crash has left in this installation's folder. */
+/** Removes copies that were left behind by a crash. */
 export function removeLeftCopies({ configDir }: Pick<Host, 'configDir'>): void {
   if (!configDir) return
   for (const name of readdirSync(configDir)) {
@@ -151,7 +156,7 @@ export function removeLeftCopies({ configDir }: Pick<Host, 'configDir'>): void {
   }
 }
 
-/** Gives another answer once the journal has been written into the file, however quickly that went. */
+/** A text that changes whenever the books are written to, even when the journal is emptied into the file at once. */
 function lastWritten(file: string): string {
   const { mtimeMs, size } = statSync(file)
   return `${mtimeMs} ${size} ${saltsOf(journalOf(file))}`

@@ -1,6 +1,6 @@
 /**
- * The files inside a company folder: finding the one that a caller names, reading a small one, and writing one without
- * losing the last.
+ * Reads and writes files in a company folder. Callers cannot leave the folder, and a failed write never damages the old
+ * file.
  */
 import { randomUUID } from 'node:crypto'
 import {
@@ -23,10 +23,10 @@ import { nameFrom } from '../input'
 import { moveIntoPlace } from '../moving'
 import { readOrdinary } from '../ordinary-files'
 
-/** The company file's name in every company folder. */
+/** The name of the company file in every company folder. */
 export const COMPANY_FILE = 'company.orvane'
 
-/** A path in the folder, relative to it or whole, made whole. One that leads out is refused, also through a link. */
+/** The full path of a file in the folder. A path that leads out of it is refused, even if it does so through a link. */
 export function pathInside(folder: string, relPath: string): string {
   const path = resolve(folder, nameFrom(relPath, 'The name of a file is needed.'))
   const found = leadsInto(folder, path) && asSpelledIn(folder, relative(folder, path))
@@ -35,8 +35,8 @@ export function pathInside(folder: string, relPath: string): string {
 }
 
 /**
- * The path of a file that may lie there under another spelling: Macs have long written "é" as an "e" and an accent, and a
- * folder that was copied from one keeps that.
+ * The path of an existing file whose name may use other Unicode forms. Macs used to write "é" as an "e" and an accent,
+ * and folders copied from them still have such names.
  */
 export function asSpelledIn(folder: string, relPath: string): string {
   const path = join(folder, relPath)
@@ -44,10 +44,10 @@ export function asSpelledIn(folder: string, relPath: string): string {
   return spellings.find((spelling) => existsSync(spelling)) ?? path
 }
 
-/** Whether a path is a folder or leads into it, also through a link. */
+/** Whether a path is the folder or lies inside it, after following links. */
 export const isInside = (folder: string, path: string): boolean => leadsInto(realPath(folder), realPath(path))
 
-/** Whether a path is a folder or leads into it as it is written. `relative` takes letter case for what it is on the system at hand. */
+/** Like `isInside`, but judges only the text of the path. `relative` treats letter case as the system does. */
 export function leadsInto(folder: string, path: string): boolean {
   const way = relative(folder, path)
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
@@ -55,12 +55,12 @@ export function leadsInto(folder: string, path: string): boolean {
 
 const LINKS_MAX = 40
 
-/** Follows the links on a path as far as it exists. */
+/** The path with its links followed, even if its last parts do not exist. */
 function realPath(path: string, links = 0): string {
   try {
     return realpathSync.native(path)
   } catch {
-    // Nothing is there yet, or it lies on one of the drives that Windows knows no real paths of.
+    // The path does not exist yet, or lies on a drive whose real paths Windows does not know.
     const folder = dirname(path)
     if (folder === path) return path
     const here = join(realPath(folder, links), basename(path))
@@ -72,7 +72,7 @@ function realPath(path: string, links = 0): string {
 
 const SMALL_FILE_BYTES = 50 * 2 ** 20
 
-/** A small file's text, empty when there is no such file. One that is there and cannot be read fails. */
+/** The text of a small file; empty when it does not exist. Fails when it exists but cannot be read. */
 export function textOfFile(path: string): string {
   try {
     return readOrdinary(path, SMALL_FILE_BYTES).toString()
@@ -82,7 +82,7 @@ export function textOfFile(path: string): string {
   }
 }
 
-/** Writes beside the file and then takes its place, so that a full disk costs no good copy. */
+/** Writes a new file beside the old one and then replaces it, so that a full disk cannot destroy the old one. */
 export async function replaceFile(path: string, bytes: Uint8Array): Promise<void> {
   const folder = dirname(path)
   await mkdir(folder, { recursive: true }).catch(unlessThere(folder))
@@ -100,7 +100,7 @@ async function takeItsPlace(path: string, bytes: Uint8Array): Promise<void> {
   }
 }
 
-/** The same in a company's folder, by a relative path. Gives the whole one. */
+/** Like `replaceFile`, for a relative path in an existing folder. Returns the full path. */
 export async function replaceFileIn(folder: string, relPath: string, bytes: Uint8Array): Promise<string> {
   const path = join(folder, relPath)
   await makeFolderIn(folder, dirname(relPath))
@@ -108,7 +108,9 @@ export async function replaceFileIn(folder: string, relPath: string, bytes: Uint
   return path
 }
 
-/** Makes a folder within one that is there. That is never made anew: its drive was unplugged, and this would be another. */
+/**
+ * Creates a folder within an existing one. The outer folder is never created: if it is missing, its drive is unplugged.
+ */
 export async function makeFolderIn(folder: string, relPath: string): Promise<string> {
   let path = folder
   for (const name of relPath.split(/[/\\]/)) {
@@ -123,12 +125,12 @@ export async function makeFolderIn(folder: string, relPath: string): Promise<str
   return path
 }
 
-/** Why a folder could not be made matters only where there is none: Windows refuses to make the top of a drive. */
+/** Ignores an error if the folder exists all the same. Windows, for one, refuses to create the top of a drive. */
 const unlessThere = (folder: string) => (error: unknown) => {
   if ((error as NodeJS.ErrnoException).code !== 'EEXIST' && !existsSync(folder)) throw error
 }
 
-/** `replaceFile` at once, for what is written within a transaction. `mode` says who may read the file. */
+/** Like `replaceFile`, but synchronous, for use within a transaction. `mode` sets the file's permissions. */
 export function replaceFileSync(path: string, bytes: Uint8Array, mode?: number): void {
   const folder = dirname(path)
   try {
@@ -139,7 +141,7 @@ export function replaceFileSync(path: string, bytes: Uint8Array, mode?: number):
   const arriving = join(dirname(path), `.${randomUUID()}.part`)
   try {
     writeFileSync(arriving, bytes, { flush: true, mode })
-    // The system may have taken some readers off it.
+    // The system's umask may have removed some permissions.
     if (mode !== undefined) chmodSync(arriving, mode)
     moveIntoPlace(arriving, path)
   } catch (error) {
@@ -152,7 +154,7 @@ const FLUSH_EVERY_BYTES = 4 * 2 ** 20
 
 export type Writing = (bytes: Uint8Array) => Promise<void>
 
-/** Makes a large file piece by piece where nothing is yet. One that could not be finished is gone. */
+/** Writes a large file in pieces. The path must be free, and an unfinished file is removed. */
 export async function makeFile<Result>(path: string, fill: (write: Writing) => Promise<Result>): Promise<Result> {
   const file = await open(path, 'wx')
   let unflushedBytes = 0
@@ -160,7 +162,7 @@ export async function makeFile<Result>(path: string, fill: (write: Writing) => P
   const write = async (bytes: Uint8Array) => {
     await file.writeFile(bytes)
     unflushedBytes += bytes.length
-    // Whoever posts an entry waits until the disk has it, and the disk would first write all that has gathered here.
+    // Written to the disk regularly: otherwise the next entry posted would have to wait for all of it.
     if (unflushedBytes < FLUSH_EVERY_BYTES) return
     await file.datasync()
     unflushedBytes = 0
@@ -177,12 +179,12 @@ export async function makeFile<Result>(path: string, fill: (write: Writing) => P
   } catch (error) {
     await file.close().catch(() => {})
     await rm(path, { force: true }).catch(() => {})
-    // The stream that was written here knows only that it was broken off.
+    // The first error names the cause. The later one only says that the stream was interrupted.
     throw whyNotWritten ?? error
   }
 }
 
-/** Lends the path of a file that nobody looks for, and removes what is left there afterwards. */
+/** Gives `work` the path of a hidden temporary file, and removes that file afterwards. */
 export async function withScratch<Result>(
   folder: string,
   work: (path: string) => Promise<Result>,
@@ -199,7 +201,7 @@ export async function withScratch<Result>(
 const SCRATCH = /^\.[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\./
 const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000
 
-/** Removes the scratch files that a crash has left in a folder. */
+/** Removes old temporary files that a crash has left in a folder. */
 export async function removeAbandoned(folder: string): Promise<void> {
   for (const name of (await readdir(folder)).filter((name) => SCRATCH.test(name))) {
     const path = join(folder, name)
@@ -208,14 +210,14 @@ export async function removeAbandoned(folder: string): Promise<void> {
   }
 }
 
-/** Gives a file that is whole a name which nothing has yet. On a slow drive that takes a while, so a thread does it. */
+/** Moves a finished file to a path that must be free. It runs on another thread, since a slow drive takes a while. */
 export const takePlace = (arriving: string, path: string): Promise<void> =>
   inBackground('takeFreePlace', arriving, path)
 
-/** `takePlace` on the thread that does it. */
+/** Does the work of `takePlace`, on a thread of its own. */
 export function takeFreePlace(arriving: string, path: string): void {
   if (existsSync(path)) throw new Error(`There is already a file at ${path}`)
-  // After a power cut, a name without its content would pass for a backup.
+  // Written to the disk first: otherwise a power cut could leave an empty file under the name of a backup.
   const file = openSync(arriving, 'r+')
   fsyncSync(file)
   closeSync(file)

@@ -1,4 +1,4 @@
-/** Keeps the folder of the open company marked as this machine's, so that two machines never write to one file. */
+/** Marks the folder of the open company as in use by this machine, so that two machines never write to one file. */
 import { sentenceOf } from '../failures'
 import {
   BEAT_EVERY_MS,
@@ -12,7 +12,7 @@ import {
   takeLock,
 } from './lock'
 
-/** Why the books of a folder can be looked at but not written to. */
+/** Why the books in a folder can be read but not changed. */
 export interface Obstacle {
   folderHeldBy?: FolderLock
   folderStale?: boolean
@@ -25,7 +25,7 @@ export function folderKeeper(machine: Holder) {
   let held: { folder: string; beating: NodeJS.Timeout } | null = null
 
   return {
-    /** Takes a folder, or makes sure that it is still this machine's. Gives what is in the way, or null. */
+    /** Claims a folder, or checks that this machine still has it. Returns what prevents that, or null. */
     hold(folder: string): Obstacle | null {
       try {
         const lock = readLock(folder)
@@ -36,7 +36,7 @@ export function folderKeeper(machine: Holder) {
           return { folderHeldBy, folderStale, folderMessage: heldMessage(folderHeldBy, folderStale) }
         }
       } catch (error) {
-        // What was this machine's a moment ago still is when its mark is only out of reach for now.
+        // If this machine had the folder a moment ago, it still does: the mark is only out of reach for now.
         if (held?.folder === folder) return null
         return {
           folderMessage: `These books can only be looked at: this computer cannot mark them as open, which keeps others from writing to them at the same time. (${sentenceOf(error)})`,
@@ -44,7 +44,7 @@ export function folderKeeper(machine: Holder) {
       }
       if (held?.folder !== folder) {
         const beating = setInterval(() => beat(folder, machine), BEAT_EVERY_MS)
-        // The program may end while the heart still beats.
+        // `unref` lets the program end although the timer is running.
         held = { folder, beating: beating.unref() }
       }
       return null

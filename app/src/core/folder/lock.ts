@@ -1,6 +1,6 @@
 /**
- * The mark that a machine leaves in a company folder while it has the books open. On a shared drive, two programs that
- * write to one company file destroy it; the mark tells each who else is there.
+ * The lock file that a machine writes into a company folder while it has the books open. Two programs that write to one
+ * company file on a shared drive would destroy it, so each looks here first.
  */
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -15,14 +15,14 @@ export const BEAT_EVERY_MS = 30_000
 export interface FolderLock {
   machine: string
   user: null
-  /** When the machine last said that it has the folder, in UTC. */
+  /** When the machine last renewed the lock, in UTC. */
   at: string
   pid: number
-  /** What the machine is known by, however it is called by now. Locks of older versions have none. */
+  /** Identifies the machine even if its name changes. Locks of older versions have none. */
   installation?: string
 }
 
-/** The machine that wants a folder. */
+/** The machine that claims a folder. */
 export interface Holder {
   machine: string
   installation?: string
@@ -33,25 +33,26 @@ export interface Claim extends Holder {
 }
 
 /**
- * The folder's lock, or null when there is none or its file holds something else. A lock that cannot be read fails: taken
- * for none, it would let a second machine in.
+ * The folder's lock; null when there is none, or its file holds something else. Fails when the file cannot be read: a
+ * second machine would otherwise be let in.
  */
 export function readLock(folder: string): FolderLock | null {
   const lock: FolderLock = Object(parsed(textOfFile(join(folder, LOCK_FILE))))
   return lock.machine && typeof lock.machine === 'string' && lock.at && typeof lock.at === 'string' ? lock : null
 }
 
-/** Whether a lock is this machine's own. */
 export const isOwn = (lock: FolderLock, { machine, installation }: Holder): boolean =>
   lock.installation ? lock.installation === installation : lock.machine === machine
 
-/** Whether the machine has gone quiet. A time that nobody can read counts as long ago. */
+/**
+ * Whether a lock was not renewed lately, so that its machine has probably stopped. An unreadable time counts as old.
+ */
 export const isStale = (lock: FolderLock | null, now = Date.now()): boolean =>
   !lock || !(now - Date.parse(lock.at) <= STALE_AFTER_MS)
 
 export type Taken = { ok: true; took: 'fresh' | 'reclaimed' } | { ok: false; held: FolderLock; stale: boolean }
 
-/** Takes a folder that is free or this machine's already. Another machine's lock stays, however old it is. */
+/** Locks a folder that is free or already this machine's. Another machine's lock stays, however old it is. */
 export function takeLock(folder: string, { now = Date.now(), ...holder }: Claim): Taken {
   if (!holder.machine) throw new Error('A lock needs to say which machine holds it.')
   const lock = readLock(folder)
@@ -60,7 +61,7 @@ export function takeLock(folder: string, { now = Date.now(), ...holder }: Claim)
   return { ok: true, took: lock ? 'reclaimed' : 'fresh' }
 }
 
-/** Takes a folder from a machine that has gone quiet, because a person has said so. */
+/** Takes a folder from a machine that no longer renews its lock. Only a person may decide this. */
 export function takeOver(folder: string, { now = Date.now(), ...holder }: Claim): void {
   const lock = readLock(folder)
   if (lock && !isOwn(lock, holder) && !isStale(lock, now)) throw new Error(heldMessage(lock, false))
@@ -69,7 +70,7 @@ export function takeOver(folder: string, { now = Date.now(), ...holder }: Claim)
 
 export type Beat = { ok: true } | { ok: false; held: FolderLock } | { ok: false; error: string }
 
-/** Says once more that this machine has the folder. */
+/** Renews this machine's lock. */
 export function beat(folder: string, { now = Date.now(), ...holder }: Claim): Beat {
   try {
     const lock = readLock(folder)
@@ -81,7 +82,7 @@ export function beat(folder: string, { now = Date.now(), ...holder }: Claim): Be
   }
 }
 
-/** Lets go of a folder. False when another machine has it or the file cannot be deleted. */
+/** Removes this machine's lock. False when another machine has the folder, or the file cannot be deleted. */
 export function releaseLock(folder: string, holder: Holder): boolean {
   try {
     const lock = readLock(folder)
@@ -93,19 +94,19 @@ export function releaseLock(folder: string, holder: Holder): boolean {
   }
 }
 
-/** What to tell a person about another machine's lock. */
+/** The sentence about another machine's lock. */
 export function heldMessage({ machine, at }: FolderLock, stale: boolean): string {
   if (!stale) return `${machine} has these books open. You can look at them, but not post anything until they close.`
   const lastHeard = at.slice(0, 16).replace('T', ' ')
   return `${machine} had these books open and has not been heard from since ${lastHeard}. You can take over, but if that machine is still running, two programs writing to one ledger will corrupt it. Check before you do.`
 }
 
-/** The file is replaced whole: half a lock, read at the wrong moment, would look like a free folder. */
+/** Replaces the whole file at once: half a lock would look like a free folder. */
 function writeLock(folder: string, { machine, installation }: Holder, now: number): void {
   const lock: FolderLock = { machine, user: null, at: new Date(now).toISOString(), pid: process.pid, installation }
   const arriving = join(folder, `${LOCK_FILE}.${process.pid}`)
   try {
-    // A link that somebody has left by that name would lead anywhere.
+    // Somebody may have left a link by that name, which would lead the write elsewhere.
     rmSync(arriving, { force: true })
     writeFileSync(arriving, `${JSON.stringify(lock, null, 2)}\n`, { flag: 'wx' })
     moveIntoPlace(arriving, join(folder, LOCK_FILE))

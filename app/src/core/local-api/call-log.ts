@@ -1,4 +1,4 @@
-/** The log of what other programs have called: the operation and its outcome, and never what was in it. */
+/** The log of calls by other programs. It has each operation and its outcome, but never the data. */
 import { now } from '../dates'
 import { daysFrom } from '../input'
 import { type Books, change, insert, rows, transact } from '../ledger/books'
@@ -8,15 +8,15 @@ const ERROR_MAX = 500
 
 export interface Call {
   tokenId: number
-  /** An operation, or the local API's own word for what was called. */
+  /** The operation, or the local API's own name for another kind of call. */
   op: string
-  /** The refusal, when there was one. */
+  /** The refusal or failure, if any. */
   error?: string | null
   ms: number
 }
 
 export function logCall(db: Books, { tokenId, op, error = null, ms }: Call): void {
-  // Both at once: the disk is waited for once.
+  // One transaction, so that there is only one wait for the disk.
   transact(db, () => {
     insert(db, 'api_log', {
       token_id: tokenId,
@@ -46,11 +46,12 @@ export interface CallListOptions {
   failuresOnly?: boolean | null
 }
 
-/** The newest first. */
+/** The newest calls first. */
 export const recentCalls = (db: Books, { limit, tokenId, failuresOnly }: CallListOptions = {}): LoggedCall[] =>
   rows(
     db,
-    // Only a plain comparison is answered by an index.
+    // Without a key or a wish for failures the condition is left out: SQLite uses its index only for a plain
+    // comparison.
     `SELECT l.*, t.name AS token_name FROM api_log l LEFT JOIN api_tokens t ON t.id = l.token_id
      WHERE ${tokenId == null ? '@tokenId IS NULL' : 'l.token_id = @tokenId'} AND ${failuresOnly ? 'l.ok = 0' : 'TRUE'}
      ORDER BY l.id DESC LIMIT @limit`,
@@ -59,9 +60,9 @@ export const recentCalls = (db: Books, { limit, tokenId, failuresOnly }: CallLis
 
 export interface ApiActivity {
   days: number
-  /** Every live key with what it has called in these days, the busiest first. */
+  /** All valid keys with their calls in these days, the busiest first. */
   tokens: { id: number; name: string; prefix: string; calls: number; failures: number; last_at: string | null }[]
-  /** What was called most, whoever called. */
+  /** The operations that were called most, by all keys together. */
   operations: { op: string; calls: number; failures: number }[]
 }
 
@@ -89,7 +90,7 @@ export function apiActivity(db: Books, { days: given }: { days?: number | null }
   }
 }
 
-/** Deletes the calls that are older than so many days, and tells how many they were. */
+/** Deletes calls older than `keepDays`, and returns their number. */
 export const pruneLog = (db: Books, { keepDays }: { keepDays?: number | null } = {}): number =>
   change(
     db,

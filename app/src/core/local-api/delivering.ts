@@ -1,4 +1,4 @@
-/** Sends the queued messages to their webhooks, each signed with the webhook's own secret. */
+/** Sends queued messages to their webhooks, each signed with the webhook's own secret. */
 import { createHmac } from 'node:crypto'
 import { lookup } from 'node:dns/promises'
 import { setInterval as every } from 'node:timers/promises'
@@ -16,22 +16,24 @@ const AT_ONCE_MAX = 25
 const REDIRECTS_MAX = 5
 
 export interface Sending extends Pick<Host, 'fetch' | 'secrets'> {
-  /** How long one try may take. */
+  /** How long one attempt may take. */
   timeoutMs?: number
 }
 
-/** Delivers what is due once a minute until it is told to stop, and never twice at once. */
+/**
+ * Delivers due messages once a minute until `signal` stops it. A new round starts only after the last one has ended.
+ */
 export async function deliverEveryMinute(
   books: () => Books | null,
   { signal, ...sending }: Sending & { signal: AbortSignal },
 ) {
   try {
     for await (const _ of every(EVERY_MS, null, { signal, ref: false })) {
-      // What goes wrong stays in the queue for the next time.
+      // After a failure the messages stay in the queue, and the next round tries again.
       await makePass(books, sending).catch(() => {})
     }
   } catch {
-    // It was told to stop.
+    // `signal` has stopped it.
   }
 }
 
@@ -40,7 +42,7 @@ async function makePass(books: () => Books | null, sending: Sending): Promise<vo
   if (db) await deliverDue(db, sending)
 }
 
-/** Makes one pass: sends what is due, one message after another, and notes what became of each. */
+/** Sends the due messages one after another, and records the result of each. */
 export async function deliverDue(db: Books, sending: Sending = {}) {
   const outcome = { attempted: 0, delivered: 0, failed: 0, gaveUp: 0 }
   for (const delivery of dueDeliveries(db, AT_ONCE_MAX)) {
@@ -57,7 +59,7 @@ export async function deliverDue(db: Books, sending: Sending = {}) {
   return outcome
 }
 
-/** Why a message did not arrive, or null when it did. */
+/** The reason why a message was not delivered, or null when it was. */
 async function send(delivery: DueDelivery, { timeoutMs = PATIENCE_MS, ...sending }: Sending): Promise<string | null> {
   const secret = secretIn(delivery, sending.secrets)
   if (secret === null) return 'this computer cannot read its secret; delete the webhook and add it again'
@@ -70,7 +72,7 @@ async function send(delivery: DueDelivery, { timeoutMs = PATIENCE_MS, ...sending
   }
 }
 
-/** Goes after a webhook that has moved. The message goes with it, and only to where one may be sent. */
+/** Sends a message, and follows redirects to addresses that are allowed. */
 async function post({ url, event, body_json, secret }: DueDelivery, ask: typeof fetch, signal: AbortSignal) {
   const request: RequestInit = {
     method: 'POST',
@@ -87,7 +89,7 @@ async function post({ url, event, body_json, secret }: DueDelivery, ask: typeof 
   let address = webhookAddress(url)
   for (let moves = 0; moves <= REDIRECTS_MAX; moves++) {
     const reply = await ask(address, request)
-    // Nobody reads it, and it may have no end.
+    // The body is not needed, and might be endless.
     await reply.body?.cancel()
     const next = reply.status >= 300 && reply.status < 400 && reply.headers.get('location')
     if (!next) return reply
@@ -97,8 +99,8 @@ async function post({ url, event, body_json, secret }: DueDelivery, ask: typeof 
 }
 
 /**
- * Where a webhook has moved to. It may stay on its own computer, and go anywhere on the internet: whoever is told of the
- * books does not decide what this program asks for within the office.
+ * The address that a webhook redirects to. It may lead to the same server or anywhere on the internet, but not into the
+ * local network: a webhook's owner must not be able to send this program's requests there.
  */
 async function movedTo({ href, origin, hostname }: URL, from: string): Promise<string> {
   const address = webhookAddress(href)
@@ -110,7 +112,7 @@ async function movedTo({ href, origin, hostname }: URL, from: string): Promise<s
   return address
 }
 
-/** Signs a message as it is sent at a moment, in seconds. Whoever knows the secret can check both. */
+/** Signs a message with its time in seconds, so that a receiver who knows the secret can check both. */
 export function signBody(secret: string, body: string, timestamp = Math.floor(Date.now() / 1000)) {
   const signature = createHmac('sha256', secret).update(`${timestamp}.${body}`).digest('hex')
   return { header: `t=${timestamp},v1=${signature}`, timestamp, signature }

@@ -1,11 +1,11 @@
-/** What the local API says of itself to the programs that call it. */
+/** Describes the local API to the programs that use it. */
 import type { Capability } from '../access/permissions'
 import { keyNeeds } from './scopes'
 import { EVENTS } from './webhooks'
 
 const byName = new Intl.Collator('en').compare
 
-/** Describes the operations that there are, given their names. */
+/** Describes the operations with these names, and the scopes that they need. */
 export function describeApi(names: readonly string[]) {
   const operations = names
     .toSorted(byName)

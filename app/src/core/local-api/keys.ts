@@ -1,6 +1,6 @@
 /**
- * The keys with which other programs on this computer reach the books. A key is shown once, when it is issued: the books
- * keep only its digest, from which nobody can make it again.
+ * The keys with which other programs on this computer use the books. A key is shown only once, when it is issued. The
+ * books store just its hash.
  */
 import { createHash, createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
 import { now, today } from '../dates'
@@ -10,16 +10,16 @@ import type { Link } from '../links'
 import { isScope, type Scope, scopesOfRole } from './scopes'
 
 const BEGINNING = 'vxk_'
-/** As much of a key as lists show. */
+/** How many characters of a key the lists show. */
 const PREFIX_LENGTH = 12
 
 export interface NewToken {
-  /** What it is for. */
+  /** What the key is for. */
   name: string
   scopes?: Scope[] | null
-  /** Gives the key what this role holds, when no scopes are given. */
+  /** Gives the key the rights of this role. Used when no scopes are given. */
   role?: string | null
-  /** The last day on which it works. */
+  /** The last day on which the key works. */
   expiresOn?: string | null
 }
 
@@ -68,7 +68,7 @@ function scopesFrom(given: Scope[]): Scope[] {
 
 const digestOf = (token: string): Buffer => createHash('sha256').update(token).digest()
 
-/** A key as whoever is asked about it has to know it. */
+/** The fields of a key that the person is asked to allow. */
 interface KeyTerms {
   name: string
   prefix: string
@@ -82,13 +82,13 @@ const linkOf = ({ name, prefix, token_hash, scopes_json, expires_on }: KeyTerms)
   terms: ['key', token_hash, scopes_json, expires_on],
 })
 
-/** What can be given to no key counts for nothing, whoever has written it there. */
+/** The scopes in a key's record. Unknown ones are ignored, since anybody may have written the file. */
 function scopesIn(json: string): Scope[] {
   const scopes = parsed(json)
   return Array.isArray(scopes) ? scopes.filter(isScope) : []
 }
 
-/** The keys that let somebody in. */
+/** The valid keys, as links that have to be allowed on this computer. */
 export const keyLinks = (db: Books): Link[] => liveKeys(db).map(linkOf)
 
 const liveKeys = (db: Books) => rows<TokenRow & KeyTerms>(db, 'SELECT * FROM api_tokens WHERE revoked_at IS NULL')
@@ -109,7 +109,7 @@ export interface ListedToken extends TokenRow {
   scopes: Scope[]
 }
 
-/** The keys, the newest first, without anything that one could be made of. */
+/** The keys, the newest first. The hashes are left out. */
 export const listTokens = (db: Books, { includeRevoked }: { includeRevoked?: boolean | null } = {}): ListedToken[] =>
   rows<TokenRow>(
     db,
@@ -118,7 +118,10 @@ export const listTokens = (db: Books, { includeRevoked }: { includeRevoked?: boo
     includeRevoked ? 1 : 0,
   ).map((token) => ({ ...token, scopes: scopesIn(token.scopes_json) }))
 
-/** Ends a key for good, also in every copy of the books that is still to be restored. False when it had ended already. */
+/**
+ * Revokes a key. This computer then refuses it even in a restored backup, where it is still valid. False when it was
+ * revoked before.
+ */
 export function revokeToken(db: Books, { tokenId }: { tokenId: number }): boolean {
   const id = idFrom(tokenId, `No token ${tokenId}`)
   const token = row<TokenRow & KeyTerms>(db, 'SELECT * FROM api_tokens WHERE id = ?', id)
@@ -129,37 +132,39 @@ export function revokeToken(db: Books, { tokenId }: { tokenId: number }): boolea
   })
 }
 
-/** What a caller gives of a key that it does not want to tell to a stranger. */
+/** A question by which a program checks that the real API is answering, before it sends its key. */
 export interface ProofRequest {
-  /** As much of the key as lists show. */
+  /** The first characters of the key, as lists show them. */
   prefix: string
   nonce: string
-  /** Where the caller asks: a proof that somebody has fetched from elsewhere is worth nothing there. */
+  /**
+   * The port that the program asked. It is part of the proof, so that another server cannot pass on a proof from here.
+   */
   port: number
 }
 
-/** Proves that the books know a key, by its digest; null when they know none that begins so. */
+/** Proves that the books know a key, without revealing it; null when there is no key with that prefix. */
 export function proofOf(db: Books, { prefix, nonce, port }: ProofRequest): string | null {
   const key = liveKeys(db).find((key) => key.prefix === prefix)
   return key ? createHmac('sha256', Buffer.from(key.token_hash, 'hex')).update(`${nonce} ${port}`).digest('hex') : null
 }
 
-/** Who calls with a key. One that has expired is still known by its name. */
+/** The key of a caller. An expired key is still recognised, so that the refusal can say so. */
 export interface TokenIdentity {
   id: number
   name: string
   scopes: Scope[]
   expiresOn: string | null
   isExpired: boolean
-  /** Whether this computer lets it in. One that came with the books waits for a yes. */
+  /** Whether the key is allowed on this computer. One that came with a company's file first has to be. */
   isAllowed: boolean
 }
 
-/** Whose key this is, or null when it is nobody's. */
+/** Finds a key; null when it is unknown. */
 export function verifyToken(db: Books, key: string, on = today()): TokenIdentity | null {
   if (!key.startsWith(BEGINNING)) return null
   const digest = digestOf(key)
-  // Every one is compared, also after the right one, so that how long it takes tells nothing.
+  // Compares every key, even after a match, so that the time taken reveals nothing.
   const [found] = liveKeys(db).filter(({ token_hash }) => {
     const known = Buffer.from(token_hash, 'hex')
     return known.length === digest.length && timingSafeEqual(known, digest)

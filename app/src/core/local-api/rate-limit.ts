@@ -1,15 +1,18 @@
-/** Keeps one program from taking all of the engine's time. Its counts live in memory: the disk is what they protect. */
+/**
+ * Limits how many calls a key may make in a minute, so that one program cannot take up the engine. The counts are kept
+ * in memory, since writing them would load the disk too.
+ */
 
 const WINDOW_MS = 60_000
 const KEYS_MAX = 500
 
 export interface Turn {
   isAllowed: boolean
-  /** Whether this is the first call of the minute that comes too many. */
+  /** Whether this is the first refused call of the minute. Only that one is logged. */
   isFirstRefused: boolean
 }
 
-/** Counts the calls of each key, refused ones too, in minutes that begin with the key's first call. */
+/** Counts each key's calls, refused ones included. A key's minute begins with its first call. */
 export function rateLimit(perMinute: number) {
   const counters = new Map<number, { count: number; from: number }>()
   return (keyId: number, now = Date.now()): Turn => {

@@ -1,4 +1,4 @@
-/** What the local API answers, path by path, to a caller whose key has been checked. */
+/** Answers each path of the local API, after the caller's key was checked. */
 import {
   type Answering,
   failed,
@@ -15,7 +15,7 @@ import { ownValue } from '../input'
 import type { ApiDescription } from './description'
 import { mayToken, type Scope } from './scopes'
 
-/** The program behind the API. */
+/** What the API needs from the program. */
 export interface Program extends Answering {
   describe(): ApiDescription
 }
@@ -25,17 +25,17 @@ export interface ApiCall {
   path: string
   query: URLSearchParams
   scopes: readonly Scope[]
-  /** Waits for the body, and gives what it holds or why that cannot be read. */
+  /** Reads the body as JSON, or says in `fault` why that failed. */
   json(): Promise<{ value?: unknown; fault?: string }>
-  /** Writes into the log what was called, and why it was refused when it was. */
+  /** Writes the call into the log, with the refusal if there was one. */
   note(op: string, error?: string | null): void
 }
 
 export interface ApiAnswer {
   status: number
-  /** Left out when the caller wants no answer. */
+  /** Missing when the caller expects no answer. */
   body?: object
-  /** The method that the path is for. */
+  /** The method that the path accepts, for answers with status 405. */
   allow?: string
 }
 
@@ -51,7 +51,7 @@ const ROUTES: Record<string, Route> = {
     call.note('mcp:parse', fault)
     return { status: 200, body: failed(null, PARSE_ERROR, `That was not JSON: ${fault}`) }
   },
-  // Clients ask there for a stream of events, or end a session. This status tells them that there is neither.
+  // Clients use these to open a stream of events or to end a session. Status 405 says that neither exists here.
   'GET /mcp': () => ({ ...nothingAt('/mcp'), status: 405, allow: 'POST' }),
   'DELETE /mcp': () => ({ ...nothingAt('/mcp'), status: 405, allow: 'POST' }),
 
@@ -128,7 +128,7 @@ async function answerMessage(message: unknown, { scopes, note }: ApiCall, progra
   const verdict = tool && mayToken(scopes, tool.op)
   if (tool && verdict?.ok === false) {
     note(tool.op, verdict.why)
-    // The assistant can read it and act on it: it is no fault of the protocol.
+    // Sent as a result and not as an error of the protocol, so that the assistant reads it and can react.
     return { status: 200, body: { jsonrpc: '2.0', id, result: refused(verdict.why) } }
   }
   const reply = await handleMcp(message, program)

@@ -1,4 +1,7 @@
-/** What a key of the local API may do. It draws from what people's roles are made of, but for what rules over others. */
+/**
+ * The scopes that a key can have. They are the rights of people's roles, except those over the company and other
+ * people.
+ */
 import { AREAS, type Area, type Capability, needs, ROLES } from '../access/permissions'
 import { ownValue } from '../input'
 
@@ -19,7 +22,7 @@ const SCOPES: ReadonlySet<unknown> = new Set(availableScopes().map(({ scope }) =
 
 export const isScope = (capability: unknown): capability is Scope => SCOPES.has(capability)
 
-/** What a role holds, as far as a key can. */
+/** The rights of a role that a key can have. */
 export function scopesOfRole(name: string): Scope[] {
   const role = ownValue<(typeof ROLES)[keyof typeof ROLES]>(ROLES, name)
   if (!role) throw new Error(`Not a role: ${name}`)
@@ -27,26 +30,28 @@ export function scopesOfRole(name: string): Scope[] {
 }
 
 /**
- * What is done in the program's own window alone, whatever a key may do: with these, a copy of the books could go anywhere
- * unsealed, or be sealed so that its owner opens nothing.
+ * Operations that work only in the program's window, whatever scopes a key has. With them, a program could send
+ * unencrypted copies of the books anywhere, or encrypt them so that the owner cannot open them.
  */
 const FOR_THE_WINDOW = [
-  // Passphrases, where the copies go, and which of them are deleted.
+  // They concern passphrases, the places of backups, or deleting them.
   /^backup:(?!(status|list)$)/,
   /^(cloud|drive):(?!(status|list|send)$)/,
-  // Whoever has a link reads the reports.
+  // Whoever has a share link can read the reports.
   /^share:/,
-  // What lets into the business's accounts elsewhere, and a phone into these books.
+  // They concern access to the business's other accounts, or give a phone access to these books.
   /^(card:connectKey|mail:forget|phone:pair)$/,
 ]
 
-/** The capability that a key needs for an operation; null when no key can ever run it. */
+/** The scope that a key needs for an operation; null when no key may run it. */
 export const keyNeeds = (op: string): Capability | null =>
   FOR_THE_WINDOW.some((those) => those.test(op)) ? null : needs(op)
 
 export type KeyVerdict = { ok: true; need: Capability } | { ok: false; why: string }
 
-/** Whether a key with these scopes may run an operation. Unlike a person's role, a scope that writes reads nothing. */
+/**
+ * Whether a key with these scopes may run an operation. Unlike in a person's role, writing does not include reading.
+ */
 export function mayToken(scopes: readonly Scope[], op: string): KeyVerdict {
   const need = keyNeeds(op)
   if (!need) {

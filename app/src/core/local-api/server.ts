@@ -1,6 +1,6 @@
 /**
- * The local API: the way into the books for other programs on this computer, each with a key that the owner has issued. It
- * listens on this computer only, and whatever a caller sends, it gets a result or a sentence.
+ * The server of the local API, through which other programs on this computer use the books. It accepts only calls from
+ * this computer with a valid key. Every call gets an answer, whatever it sends.
  */
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { sentenceOf } from '../failures'
@@ -18,11 +18,11 @@ const BODY_LIMIT = 2 * 2 ** 20
 const CALLS_PER_MINUTE = 600
 
 export interface ApiOptions extends Program {
-  /** Looks after the open books before each call: nobody may have been at the window for long. */
+  /** Called before each request. It opens the books again if their file has changed on the disk. */
   wake(): void
-  /** The books that are served, for as long as they are the open ones. */
+  /** The books that the API serves; null when they are no longer open. */
   books(): Books | null
-  /** 0 for any that is free. */
+  /** 0 takes any free port. */
   port?: number
   perMinute?: number
 }
@@ -64,7 +64,7 @@ export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
     return answerCall({ method, path, query: new URLSearchParams(query), scopes: token.scopes, json, note }, options)
   }
 
-  /** For a program that gives its key to nobody else. */
+  /** Lets a program check that the real API is answering, before it sends its key. */
   function prove(query: URLSearchParams, port = 0): ApiAnswer {
     wake()
     const db = books()
@@ -84,8 +84,8 @@ const NOT_ALLOWED_HERE =
   'This key came with the books from another computer and is off on this one. Somebody has to allow it on the Connections screen of Orvane first.'
 
 /**
- * Whether a request was meant for this computer, and sent by a program. A web page can lead its own name to this address,
- * and a browser names the page that it asks for.
+ * Whether a request comes from a program on this computer. A web page could make its own domain point to this address,
+ * but then the host name is wrong, or the browser sends an origin.
  */
 function isForThisComputer({ headers, socket }: IncomingMessage): boolean {
   const [name = '', port = String(socket.localPort)] = (headers.host ?? '').toLowerCase().split(':')
@@ -98,7 +98,7 @@ function noteCall(db: Books | null, call: Parameters<typeof logCall>[1]): void {
   try {
     if (db) logCall(db, call)
   } catch {
-    // What was done is done, also when there is no room left to note it.
+    // The call has succeeded, even if the disk has no room to log it.
   }
 }
 
@@ -116,7 +116,7 @@ async function textIn(request: IncomingMessage): Promise<string> {
   for await (const piece of request) {
     length += piece.length
     if (length > BODY_LIMIT) {
-      // There may be no end to it.
+      // The body may be endless, so the connection is closed.
       request.socket.destroy()
       throw new Error(`That request is larger than ${BODY_LIMIT} bytes.`)
     }

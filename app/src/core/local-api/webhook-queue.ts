@@ -1,6 +1,6 @@
 /**
- * The messages to webhooks. They wait in the company file until they are delivered, so that one that happened just before
- * the lid was shut still arrives.
+ * The messages to webhooks. They wait in the company file, so they are delivered even if the computer was turned off
+ * before.
  */
 import { now } from '../dates'
 import type { KeptSecret } from '../host'
@@ -8,17 +8,17 @@ import { idFrom } from '../input'
 import { type Books, change, insert, row, rows, transact, update } from '../ledger/books'
 import { allowedWebhooks, eventsOf, isEvent } from './webhooks'
 
-/** After so many failures a message is given up, until somebody puts it back. */
+/** After this many failures a message is given up, until somebody retries it. */
 const MAX_TRIES = 8
 const ERROR_MAX = 500
 
 export interface NewEvent {
   event: string
-  /** What the receiver is told of it. */
+  /** The data of the message. */
   body?: object | null
 }
 
-/** Queues an event for every webhook that is told of it. They all get the same text. */
+/** Queues an event for every active webhook that has subscribed to it. */
 export function queueEvent(db: Books, { event, body }: NewEvent): { queued: number; listeners: number } {
   if (!isEvent(event)) throw new Error(`Not an event: ${event}`)
   const text = JSON.stringify({ event, at: new Date().toISOString(), data: body ?? {} })
@@ -40,7 +40,7 @@ export interface DueDelivery extends KeptSecret {
   url: string
 }
 
-/** The messages whose time has come, the oldest first, to the webhooks that this computer may tell of anything. */
+/** The messages that are due, the oldest first. Webhooks that are not allowed on this computer get none. */
 export const dueDeliveries = (db: Books, limit: number): DueDelivery[] =>
   rows(
     db,
@@ -61,7 +61,10 @@ export function markDelivered(db: Books, deliveryId: number): void {
   })
 }
 
-/** Each failure doubles the time until the next try: a minute after the first, an hour after the seventh. */
+/**
+ * Records a failed attempt. The wait until the next one doubles each time: one minute at first, about an hour after the
+ * seventh failure.
+ */
 export function markFailed(db: Books, deliveryId: number, why: string): { tries: number; gaveUp: boolean } {
   const error = why.slice(0, ERROR_MAX)
   return transact(db, () => {
@@ -90,11 +93,11 @@ function existingDelivery(db: Books, id: number): { webhook_id: number; tries: n
 
 export interface Retry {
   deliveryId?: number | null
-  /** Puts back everything that this webhook still has to be told. */
+  /** Retries all undelivered messages of this webhook. */
   webhookId?: number | null
 }
 
-/** Puts messages back at the beginning of their tries, and tells how many they were. */
+/** Retries messages from the first attempt on, and returns their number. */
 export function retryDelivery(db: Books, { deliveryId, webhookId }: Retry): number {
   const anew = "UPDATE webhook_queue SET tries = 0, gave_up_at = NULL, next_try_at = datetime('now') WHERE"
   if (deliveryId != null) return change(db, `${anew} id = ?`, idFrom(deliveryId, `No delivery ${deliveryId}`))
@@ -106,7 +109,7 @@ export interface QueueState {
   delivered: number
   pending: number
   gaveUp: number
-  /** The first of those that were not delivered, those that were given up before the others. */
+  /** The first undelivered messages, those that were given up at the top. */
   waiting: {
     id: number
     event: string

@@ -1,4 +1,4 @@
-/** Whom the books tell of what happens in them: an address, the events that it is told of, and the secret that signs them. */
+/** Webhooks: addresses on the web that are told of events in the books. */
 import { randomBytes } from 'node:crypto'
 import { keptSecret, type SecretStore } from '../host'
 import { idFrom, listFrom, parsed, textOf } from '../input'
@@ -16,11 +16,11 @@ const THIS_COMPUTER = ['localhost', '127.0.0.1', '[::1]']
 export interface NewWebhook {
   url: string
   events: string[]
-  /** One of the caller's own; a new one is made otherwise. */
+  /** A secret of the caller's own. By default a new one is made. */
   secret?: string | null
 }
 
-/** Gives the secret too, which no list ever shows again. */
+/** Creates a webhook. The result includes its secret, which is never shown again. */
 export function createWebhook(db: Books, webhook: NewWebhook, secrets?: SecretStore) {
   const url = webhookAddress(webhook.url)
   const events = [...new Set(listFrom(webhook.events, 'A webhook needs at least one event to send'))]
@@ -35,7 +35,7 @@ export function createWebhook(db: Books, webhook: NewWebhook, secrets?: SecretSt
 
 export const isEvent = (name: unknown): boolean => (EVENTS as readonly unknown[]).includes(name)
 
-/** Gives an address that may be told of the books, and refuses any other: also one that a redirect leads to. */
+/** The address if a webhook may have it. It is also used to check where a redirect leads. */
 export function webhookAddress(typed: string): string {
   const text = textOf(typed).trim()
   if (!/^https?:\/\//i.test(text) || !URL.canParse(text)) throw new Error('A webhook needs an http or https address')
@@ -54,10 +54,10 @@ const linkOf = (webhook: Pick<WebhookRow, 'url' | 'events_json'>): Link => ({
   terms: ['webhook', webhook.url, webhook.events_json],
 })
 
-/** The webhooks that are told of events. */
+/** The active webhooks, as links that have to be allowed on this computer. */
 export const webhookLinks = (db: Books): Link[] => listWebhooks(db, { includeInactive: false }).map(linkOf)
 
-/** The ids of those that this computer sends messages to. */
+/** The ids of the active webhooks that are allowed on this computer. */
 export const allowedWebhooks = (db: Books): number[] =>
   listWebhooks(db, { includeInactive: false }).flatMap((webhook) => (db.links.has(linkOf(webhook)) ? webhook.id : []))
 
@@ -73,7 +73,7 @@ interface WebhookRow {
 
 export interface ListedWebhook extends WebhookRow {
   events: string[]
-  /** Messages that wait to be sent. */
+  /** The number of messages that wait to be sent. */
   pending: number
   gaveUp: number
 }
@@ -93,19 +93,19 @@ export const listWebhooks = (
     (includeInactive ?? true) ? 1 : 0,
   ).map((webhook) => ({ ...webhook, events: eventsOf(webhook) }))
 
-/** What cannot be read is no event. */
+/** The events that a webhook subscribes to; none when its record is unreadable. */
 export function eventsOf({ events_json }: Pick<WebhookRow, 'events_json'>): string[] {
   const events = parsed(events_json)
   return Array.isArray(events) ? events : []
 }
 
-/** A webhook that is off is told of nothing new, and what waits for it goes on waiting. */
+/** Switches a webhook on or off. While it is off it gets no new messages, and waiting ones stay in the queue. */
 export function setWebhookActive(db: Books, { webhookId, active }: { webhookId: number; active: boolean }): true {
   const id = idFrom(webhookId, `No webhook ${webhookId}`)
   if (!update(db, 'webhooks', id, { active: active ? 1 : 0 })) throw new Error(`No webhook ${id}`)
   return true
 }
 
-/** Takes what it was never sent with it. False when there was none. */
+/** Deletes a webhook and its messages. False when there is none. */
 export const deleteWebhook = (db: Books, { webhookId }: { webhookId: number }): boolean =>
   change(db, 'DELETE FROM webhooks WHERE id = ?', idFrom(webhookId, `No webhook ${webhookId}`)) > 0

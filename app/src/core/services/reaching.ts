@@ -1,11 +1,11 @@
-/** Reaches a server over the network. None keeps the program waiting for ever, and no sentence repeats a secret. */
+/** Sends requests to servers. None waits for ever, and no error message contains a secret. */
 import { believing } from '../certificates'
 import { reasonOf } from '../failures'
 import type { Host } from '../host'
 import { typedPartOf } from '../input'
 
 const PATIENCE_MS = 60_000
-/** As much as the largest backup that the maker's services keep. */
+/** The size of the largest backup that the maker's services store. */
 const ANSWER_MAX_BYTES = 90 * 2 ** 20
 
 export interface Reached {
@@ -16,11 +16,11 @@ export interface Reached {
 
 export interface Way {
   host: Pick<Host, 'fetch'>
-  /** Whom the person knows that they wait for: "the backup service". */
+  /** The server's name for messages, such as "the backup service". */
   who: string
-  /** What proves to it who asks. */
+  /** The secret that the request carries, so that it can be removed from messages. */
   secret: string
-  /** How long it may take until the answer is complete. */
+  /** How long the complete answer may take. */
   patienceMs?: number
 }
 
@@ -28,7 +28,7 @@ export async function reach(address: string, request: RequestInit, way: Way): Pr
   const { host, who, secret, patienceMs = PATIENCE_MS } = way
   const signal = AbortSignal.timeout(patienceMs)
   try {
-    // Another address would get the secret too.
+    // Redirects are not followed, since the other address would receive the secret too.
     const reply = await believing(() => (host.fetch ?? fetch)(address, { ...request, redirect: 'manual', signal }))
     return { status: reply.status, headers: reply.headers, bytes: await bytesOf(reply) }
   } catch (error) {
@@ -37,7 +37,7 @@ export async function reach(address: string, request: RequestInit, way: Way): Pr
   }
 }
 
-/** Reads an answer that ends. */
+/** Reads an answer, and fails when it is longer than allowed. */
 export async function bytesOf({ body }: Response, mostBytes = ANSWER_MAX_BYTES): Promise<Buffer> {
   const parts: Uint8Array[] = []
   let length = 0
@@ -49,11 +49,11 @@ export async function bytesOf({ body }: Response, mostBytes = ANSWER_MAX_BYTES):
   return Buffer.concat(parts)
 }
 
-/** The failure of whoever answered something else than was asked for. */
+/** The error for an answer that is not what was asked for. */
 export const unreadable = (who: string): Error =>
   new Error(`${who} gave an answer that cannot be read. Try again in a minute.`)
 
-/** A list as a server has sent it. A member that is no record lacks every field. */
+/** A list from a server, with only records in it: any other member becomes an empty one. */
 export function listIn<Member>(sent: Member[] | null | undefined, who: string): Member[] {
   const members: unknown = sent ?? []
   if (!Array.isArray(members)) throw unreadable(who)
@@ -62,9 +62,9 @@ export function listIn<Member>(sent: Member[] | null | undefined, who: string): 
 
 const TEXT_MAX = 1000
 
-/** A text as a server has sent it, as much of it as anybody reads; empty for anything else. */
+/** A text from a server, shortened to a readable length; empty for anything else. */
 export const textIn = (sent: unknown): string =>
   typeof sent === 'string' || typeof sent === 'number' ? typedPartOf(String(sent).slice(0, TEXT_MAX)).trim() : ''
 
-/** A server may repeat the secret, and the platform quotes a header that it cannot send. */
+/** Removes a secret from a message: a server may repeat it, and Node quotes headers that it cannot send. */
 export const withoutSecret = (text: string, secret: string): string => (secret ? text.replaceAll(secret, '…') : text)

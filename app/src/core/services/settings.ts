@@ -1,4 +1,4 @@
-/** Where this company finds the maker's services, and whether copies of its books go there. */
+/** The addresses of the maker's services, and whether backups are sent there. */
 import { randomBytes } from 'node:crypto'
 import { textOf } from '../input'
 import { SHARE_SITE } from '../installation/sites'
@@ -6,13 +6,13 @@ import { getAddress, setAddress } from '../ledger/addresses'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 
 export interface CloudSettings {
-  /** The services' address without a slash at its end; empty when the company uses none. */
+  /** The address of the services, without a final slash; empty when the company uses none. */
   endpoint: string
-  /** Whether sealed copies of the books are sent. */
+  /** Whether encrypted backups are uploaded. */
   enabled: boolean
-  /** What the services know the company by; empty until they first need to. */
+  /** The company's id at the services; empty until it is first needed. */
   companyId: string
-  /** When the last copy was sent, in UTC. */
+  /** When the last backup was uploaded, in UTC. */
   lastUpload: string
 }
 
@@ -25,7 +25,7 @@ export const cloudSettings = (db: Books): CloudSettings => ({
 
 export const newCloudId = () => `co-${randomBytes(9).toString('base64url').replace(/[-_]/g, '').toLowerCase()}`
 
-/** What tells the company from every other, also from one of the same name: made of nothing but chance, and kept. */
+/** The company's id at the services: random, so that it reveals nothing, and saved for good. */
 export function companyCloudId(db: Books): string {
   const { companyId } = cloudSettings(db)
   if (companyId) return companyId
@@ -34,10 +34,10 @@ export function companyCloudId(db: Books): string {
   return id
 }
 
-/** The website on which share links are read, and which a phone opens to send receipts. */
+/** The website that shows share links, and on which phones send receipts. */
 export const shareSite = (db: Books): string => getAddress(db, 'share_site') ?? SHARE_SITE
 
-/** No address brings back the maker's own. */
+/** Sets that website. Null or an empty address restores the maker's own. */
 export const setShareSite = (db: Books, site: string | null): void =>
   setAddress(db, 'share_site', addressFrom(site, 'The address a share is read at') || null)
 
@@ -46,7 +46,7 @@ export interface CloudChanges {
   enabled?: boolean | null
 }
 
-/** Changes what is given and leaves the rest, so nothing given only reads. */
+/** Changes the settings that are given, and returns all of them. */
 export function setCloudSettings(db: Books, { endpoint = null, enabled = null }: CloudChanges): CloudSettings {
   return transact(db, () => {
     if (endpoint !== null) setAddress(db, 'cloud_endpoint', addressFrom(endpoint, 'The backup service address'))
