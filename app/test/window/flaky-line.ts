@@ -1,6 +1,17 @@
 /** A line to a host that can lose answers: what was asked for is done, and whoever asked never learns of it. */
+import { once } from 'node:events'
 import { createServer, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
+
+/** A port that nobody uses at the moment. */
+export async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  server.close()
+  await once(server, 'close')
+  return port
+}
 
 export async function flakyLine(port: number) {
   const line = { address: '', isLosing: false, close: () => server.close() }
@@ -17,7 +28,7 @@ export async function flakyLine(port: number) {
     passed.on('error', () => answer.destroy())
     asked.pipe(passed)
   }).listen(0, '127.0.0.1')
-  await new Promise((resolve) => server.once('listening', resolve))
+  await once(server, 'listening')
   line.address = `127.0.0.1:${(server.address() as AddressInfo).port}`
   return line
 }

@@ -1,10 +1,9 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect } from 'vitest'
-import { flakyLine } from './flaky-line'
+import { flakyLine, freePort } from './flaky-line'
 import { openProgram, type Program, test } from './program'
 
-const PORT = 27825
 const PASSWORD = 'harbour-1'
 const QUOTE = {
   estimateDate: '2026-03-02',
@@ -35,8 +34,9 @@ test('three people work a day in one set of books, and none of them undoes or re
   await desk.ask('users:signIn', { username: 'maya', password: PASSWORD })
   await desk.ask('users:create', { username: 'ida', password: PASSWORD, role: 'sales' })
   await desk.ask('users:create', { username: 'ben', password: PASSWORD, role: 'bookkeeper' })
-  await desk.ask('host:enable', { port: PORT })
-  const line = await flakyLine(PORT)
+  const port = await freePort()
+  await desk.ask('host:enable', { port })
+  const line = await flakyLine(port)
 
   const [shop, office] = [await openProgram(join(desk.home, 'shop')), await openProgram(join(desk.home, 'office'))]
   for (const [program, username] of [
