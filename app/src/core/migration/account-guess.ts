@@ -1,16 +1,19 @@
-/** Guesses what an account is, when it has a balance and no list of accounts says its type. */
+/** Guesses the type of an account that has a balance but is on no list of accounts. */
 import { normalise } from '../table-files/headings'
 import type { PostedKind } from './account-types'
 
-/** The names that hold nothing but what customers owe, or what is owed to vendors: not every name with such a word. */
+/**
+ * Names of the accounts for all receivables or all payables. They have to match as a whole: an account such as
+ * "Employee loans receivable" is another.
+ */
 const CONTROL: [name: RegExp, kind: PostedKind][] = [
   [/^(a ?r|((trade )?accounts? )?receivables?( a r)?)$/, { type: 'asset', band: 1200, role: 'ar' }],
   [/^(a ?p|((trade )?accounts? )?payables?( a p)?)$/, { type: 'liability', band: 2000, role: 'ap' }],
 ]
 
-/** Pieces of names. The first that fits decides. */
+/** Parts of names. The first match decides. */
 const PIECES: [pieces: RegExp, kind: PostedKind][] = [
-  // Those of a bank are no money in it.
+  // Before "bank": "Bank charges" is an expense.
   [/charges/, { type: 'expense', band: 6000 }],
   [/sales tax|vat|gst|hst/, { type: 'liability', band: 2200 }],
   [/receivable/, { type: 'asset', band: 1250 }],
@@ -24,8 +27,8 @@ const PIECES: [pieces: RegExp, kind: PostedKind][] = [
 ]
 
 /**
- * A trial balance begins with what a company has and owes. Behind its equity stand income and expenses, whatever they are
- * called.
+ * Guesses by the name, and else by the side of the balance. A trial balance lists assets, liabilities and equity first,
+ * so accounts after equity are income or expenses, whatever they are called.
  */
 export function guessTypeFromName(name: string, isDebit: boolean, isBehindEquity = false): PostedKind {
   const words = normalise(name.replace(/\d/g, ' '))

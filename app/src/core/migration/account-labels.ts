@@ -1,13 +1,19 @@
-/** Tells the number of an account from its name where a report prints both as one. */
+/** Separates the number of an account from its name, for reports that print both in one cell. */
 
 export interface AccountLabel {
-  /** Empty where none is printed. */
+  /** Empty where the report has none. */
   code: string
-  /** The whole path of a sub-account: two parents may each have a child of one name. */
+  /**
+   * For a sub-account with all its parents, such as "Vehicles:Truck", since two parents may have children of the same
+   * name.
+   */
   name: string
 }
 
-/** Reads "1200 · Accounts Receivable". With numbers, parents have theirs too: "1500 · Vehicles:1510 · Truck". */
+/**
+ * Reads a label such as "1200 · Accounts Receivable". In "1500 · Vehicles:1510 · Truck" the parents have numbers too;
+ * the last one counts.
+ */
 export function splitAccountLabel(label: string): AccountLabel {
   const [, first = '', name] = /^(\d[\d.-]*)\s*[·•*:\-\s]\s*(\S.*)$/s.exec(label.trim()) ?? []
   if (name === undefined) return { code: '', name: label.trim() }

@@ -1,4 +1,6 @@
-/** The account types of QuickBooks, and what each of them becomes here. A type that is not listed is never guessed. */
+/**
+ * The account types of QuickBooks, and what each becomes here. Types that are not listed are reported, never guessed.
+ */
 import type { AccountType } from '../ledger/accounts'
 import { normalise } from '../table-files/headings'
 
@@ -6,22 +8,22 @@ import { normalise } from '../table-files/headings'
 export type Role = 'ar' | 'ap'
 
 export interface AccountKind {
-  /** Null for accounts that nothing is posted to, such as the one that holds estimates. */
+  /** Null for accounts that are never posted to, such as the one for estimates. */
   type: AccountType | null
-  /** The first of the numbers that such accounts have here. */
+  /** The lowest account number for this kind of account. */
   band: number
-  /** Whether it is money itself. */
+  /** Whether it is money, such as a bank account. */
   cashLike?: boolean
-  /** Says that it holds what customers owe, or what is owed to vendors. */
+  /** Set for the account of all receivables, or of all payables. */
   role?: Role
 }
 
-/** What an account is that has a balance. */
+/** The kind of an account that is posted to. */
 export interface PostedKind extends AccountKind {
   type: AccountType
 }
 
-/** Lists are exported with short codes, reports with words. */
+/** Exported lists have short codes for the types, reports have words. */
 const KINDS: [writtenAs: string[], kind: AccountKind][] = [
   [['bank', 'bank accounts'], { type: 'asset', band: 1000, cashLike: true }],
   [
@@ -49,5 +51,5 @@ const KINDS: [writtenAs: string[], kind: AccountKind][] = [
 
 const TYPE_MAP = new Map(KINDS.flatMap(([writtenAs, kind]) => writtenAs.map((words) => [words, kind])))
 
-/** What a type becomes; undefined for one that is not known. */
+/** What a QuickBooks type becomes; undefined for an unknown one. */
 export const mapAccountType = (written: string): AccountKind | undefined => TYPE_MAP.get(normalise(written))

@@ -5,9 +5,9 @@ import { mapAccountType, type PostedKind } from './account-types'
 import type { RowProblem } from './problems'
 import { columnUnder, isTotal, listed, NO_HEADINGS } from './report-columns'
 
-/** An account with its number in QuickBooks, and with what it becomes here. */
+/** An account with its number and name in QuickBooks, and what it becomes here. */
 export interface QbAccount extends AccountLabel, PostedKind {
-  /** Its type as written; empty where that was guessed. */
+  /** Its type as QuickBooks writes it; empty where it was guessed. */
   qbType: string
   line: number
 }
@@ -38,7 +38,7 @@ export function parseAccountsCsv(text: string): AccountsRead {
   return read
 }
 
-/** Adds an account of a type that is known and posted to. */
+/** Adds an account. An unknown type becomes a problem instead, and an account that is never posted to is left out. */
 export function addAccount(
   { accounts, problems }: AccountsRead,
   account: AccountLabel,

@@ -1,6 +1,6 @@
 /**
- * Plans how a company comes over from QuickBooks at one date: with its lists, with what is still unpaid as documents of
- * its own, and with one entry that gives every other account its balance. Planning writes nothing.
+ * Plans how a company moves from QuickBooks at one date, the cutover. Its lists come over, unpaid invoices and bills
+ * become documents here, and one entry gives every other account its balance. Planning writes nothing.
  */
 import { addDays, isDate } from '../dates'
 import { OPENING_MEMO } from '../ledger/account-changing'
@@ -23,10 +23,10 @@ import type { ImportProblem } from './problems'
 import type { Sides } from './trial-balance-report'
 
 export interface CutoverPlan {
-  /** Null as long as no day of the calendar is given. */
+  /** Null as long as no valid date is given. */
   cutover: string | null
   accounts: PlannedAccount[]
-  /** The numbers of the accounts that will do something for the program; null where one is made once it is needed. */
+  /** The account number for each purpose of the program; null where an account is made when it is needed. */
   duties: Duties
   customers: QbName[]
   vendors: QbName[]
@@ -34,21 +34,21 @@ export interface CutoverPlan {
   invoices: (OpenItem & { customer: string })[]
   bills: (OpenItem & { vendor: string })[]
   opening: PostingRequest
-  /** What takes the unpaid documents of earlier years out of the profits of those years. */
+  /** Year-end entries that take unpaid documents of earlier years out of those years' profits. */
   yearEnds: PostingRequest[]
   holding: Opening['holding']
-  /** What QuickBooks says of each account: the new books are held against it. */
+  /** The balance of each account in QuickBooks, with which the new books are compared. */
   trialBalance: (Sides & Pick<PlannedAccount, 'code' | 'name'>)[]
   totals: CutoverTotals
-  /** Whether there was no trial balance, and one was added up from transactions. */
+  /** Whether the balances were added up from transactions, because there was no trial balance. */
   derivedTrialBalance: boolean
-  /** Sentences on what keeps it from being carried out, and on what to check. */
+  /** Sentences on what prevents the import, and on what to check. */
   blockers: string[]
   warnings: string[]
   problems: ImportProblem[]
 }
 
-/** Cents, but for the numbers of open documents. The opening ones were there at the cutover. */
+/** In cents, except for the counts of documents. "Opening" documents are dated up to the cutover. */
 export interface CutoverTotals {
   trialDebit: number
   trialCredit: number
@@ -60,10 +60,10 @@ export interface CutoverTotals {
   openingInvoiceTotal: number
   openingBills: number
   openingBillTotal: number
-  /** What the balances are above the opening documents. */
+  /** By how much the balances exceed the opening documents. */
   arDiff: number
   apDiff: number
-  /** What of that is on the suspense account. */
+  /** The amount that goes to the suspense account. */
   unexplained: number
 }
 
@@ -72,7 +72,7 @@ const ADDED_UP =
 
 export interface PlanOptions {
   cutover?: string | null
-  /** What somebody has chosen otherwise than the names of the accounts tell. */
+  /** Accounts that a person has chosen for some purposes, in place of those found by name. */
   duties?: Partial<Duties> | null
 }
 

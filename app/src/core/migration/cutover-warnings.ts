@@ -1,4 +1,4 @@
-/** What to know of the open documents before a company comes over, in sentences. */
+/** Warnings about the open invoices and bills, in sentences, before a company is imported. */
 import { counted } from '../counted'
 import { formatMoney } from '../ledger/money'
 import type { LeftOut } from './open-items-report'
@@ -37,7 +37,7 @@ function differs(owed: Owed, account: string, documents: string): string {
   return `${account} does not agree. The trial balance says ${balance}, ${documents} add up to ${total}, a difference of ${difference}. ${whyApart(owed.leftOut)} It has been posted to ${SUSPENSE} so the books balance; clear it when you know what it is.`
 }
 
-/** What may lie behind a difference. Only what is true of the file is said. */
+/** Possible reasons for a difference. Only those that are true of the file are mentioned. */
 function whyApart(leftOut: LeftOut | null): string {
   if (!leftOut) return 'Check that both reports are as at the cutover date.'
   const { credits, creditTotal, unreadable, undated, otherTypes } = leftOut

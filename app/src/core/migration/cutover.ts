@@ -1,4 +1,6 @@
-/** Brings a company over from QuickBooks: all that was planned, or nothing when its new books say something else. */
+/**
+ * Imports a company from QuickBooks as planned. If the new books then differ from the trial balance, nothing is kept.
+ */
 
 import { createCustomer } from '../customers/customers'
 import { accountByCode, createAccount } from '../ledger/accounts'
@@ -18,29 +20,29 @@ import { checkTieOut } from './tie-out'
 import { canImport } from './unused-books'
 
 export interface CutoverResult {
-  /** How many of each were made. */
+  /** How many records of each kind were made. */
   accounts: number
   customers: number
   vendors: number
   items: number
   invoices: number
   bills: number
-  /** How many accounts of the chart that the company began with made way. */
+  /** How many accounts of the previous chart were replaced. */
   replaced: number
-  /** The settings of the payroll whose account is gone with that chart. */
+  /** Payroll settings that name an account which the new chart lacks. */
   payrollNeedsAttention: { setting: string; code: string }[]
   openingEntryId: number | null
   cutover: string
   /** Null when the books were left open. */
   lockedThrough: string | null
-  /** Always so: an import that does not tie out leaves nothing behind. */
+  /** Always true: an import that does not agree with the trial balance is undone. */
   tiedOut: true
-  /** How many balances the books were held against. */
+  /** The number of balances that were compared. */
   accountsChecked: number
 }
 
 export interface CutoverOptions {
-  /** Whether the books are closed through the cutover afterwards; they are unless somebody says no. */
+  /** Whether to close the books through the cutover date afterwards. True if left out. */
   lockAfter?: boolean | null
 }
 
@@ -74,7 +76,7 @@ export function applyPlan(db: Books, plan: CutoverPlan, { lockAfter }: CutoverOp
   })
 }
 
-/** Refuses a plan that cannot be carried out here, and gives its cutover date. */
+/** Refuses a plan that cannot be imported into these books, and returns its cutover date. */
 function checkPlan(db: Books, { cutover, blockers }: CutoverPlan): string {
   if (!cutover) throw new Error('This plan has no cutover date.')
   if (blockers.length > 0) {
@@ -89,7 +91,7 @@ function checkPlan(db: Books, { cutover, blockers }: CutoverPlan): string {
   return cutover
 }
 
-/** Puts the planned accounts in the place of those that the company began with, and tells how many those were. */
+/** Replaces the chart of accounts with the planned one, and returns how many accounts were deleted. */
 function replaceChart(db: Books, { accounts, duties }: CutoverPlan): number {
   const replaced = change(db, 'DELETE FROM accounts')
   forgetOwnAccounts(db)

@@ -1,17 +1,20 @@
-/** Finds which account of a chart does what for the program, by its type and its name. */
+/** Finds the accounts of an imported chart that the program posts to by itself, by their types and names. */
 import type { NewAccount } from '../ledger/accounts'
 import type { Duties } from '../ledger/own-accounts'
 import { type Purpose, USUAL, usualAccount } from '../ledger/seed-coa'
 import { normalise } from '../table-files/headings'
 
 interface Signs {
-  /** Pieces of names, the surest first. */
+  /** Parts of names, the most certain first. */
   named: RegExp[]
-  /** Pieces of names that tell of something else. */
+  /** Parts of names that rule an account out. */
   but?: RegExp
 }
 
-/** What customers owe and what vendors are owed has its usual number in every chart, and so needs no signs. */
+/**
+ * How to recognise the account for each purpose. Receivables and payables are missing, since the import gives them
+ * their usual numbers.
+ */
 const SIGNS: Record<Exclude<Purpose, 'receivables' | 'payables'>, Signs> = {
   bank: {
     named: [/checking|current account|operating/, /bank/, /^/],
@@ -42,7 +45,7 @@ const SIGNS: Record<Exclude<Purpose, 'receivables' | 'payables'>, Signs> = {
   depreciation: { named: [/depreciation/] },
 }
 
-/** What an account is told by. */
+/** What an account is recognised by. */
 type Named = Pick<NewAccount, 'code' | 'name' | 'type' | 'cashLike'>
 
 export const dutiesIn = (accounts: Named[]): Duties =>
@@ -59,7 +62,8 @@ function fitting(accounts: Named[], purpose: Purpose): Named | undefined {
     .filter(({ name }) => !but?.test(normalise(name)))
     .sort((one, other) => depthOf(one) - depthOf(other))
   for (const sign of named) {
-    // A sub-account is named behind those above it. Its own part of the name tells more than the whole.
+    // The name of a sub-account follows those of its parents, as in "Vehicles:Truck". Its own part tells more than the
+    // whole.
     const own = able.filter(({ name }) => sign.test(normalise(name.split(':').at(-1) ?? '')))
     const alike = own.length > 0 ? own : able.filter(({ name }) => sign.test(normalise(name)))
     if (alike.length > 0) return numbered(alike, purpose) ?? alike[0]

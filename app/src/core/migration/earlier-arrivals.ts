@@ -1,6 +1,7 @@
 /**
- * Companies that came over before the program asked which account does what. Until then it posted to whatever account bore
- * the usual number. Their accounts are matched once, when the company opens, and the owner is told what is different.
+ * Matches accounts in company files that were imported from QuickBooks without this step. There, the program posted to
+ * whatever account had the usual number, which may have been meant for something else. The accounts are matched once,
+ * when the company opens, and the owner is told what has changed.
  */
 import { parsed } from '../input'
 import { OPENING_MEMO } from '../ledger/account-changing'
@@ -11,22 +12,24 @@ import { codeFor, codeIfAny, setDuties } from '../ledger/own-accounts'
 import { type Purpose, USUAL, usualAccount } from '../ledger/seed-coa'
 import { dutiesIn } from './duties'
 
-/** Something that another account does from now on. */
+/** A purpose for which the program posts to another account from now on. */
 export interface MovedDuty {
   purpose: Purpose
   before: Pick<AccountRow, 'id' | 'code' | 'name'>
-  /** The name alone where it is made once it is needed. */
+  /** Without a number if the account is only made when it is needed. */
   now: Pick<AccountRow, 'name'> & { code: string | null }
-  /** Cents that the program has posted to the account before for this, as debits less credits. */
+  /** What the program had posted to the old account for this purpose: debits less credits, in cents. */
   posted: number
 }
 
-/** The setting that says that a company has been looked at, and holds what its owner is still to be told. */
+/**
+ * The setting with the changes that the owner has still to be told. If it exists at all, the company has been matched.
+ */
 const TOLD = 'moved_duties'
 
 export const movedDuties = (db: Books): MovedDuty[] => (parsed(getMeta(db, TOLD) ?? '') as MovedDuty[]) ?? []
 
-/** Whoever has read them is not told again. */
+/** Forgets the changes once the owner has read them. */
 export function forgetMovedDuties(db: Books): true {
   setMeta(db, TOLD, '[]')
   return true
@@ -62,7 +65,7 @@ function match(db: Books): MovedDuty[] {
   })
 }
 
-/** Who and what is recorded with an account that was proposed for its number alone, and costs something there. */
+/** Records that have a cost account only because it had the usual number, and how to find them. */
 const RECORDED: Partial<Record<Purpose, { table: string; column: string; found: string }>> = {
   wages: {
     table: 'workers',
@@ -81,7 +84,7 @@ const RECORDED: Partial<Record<Purpose, { table: string; column: string; found: 
   },
 }
 
-/** They go along to the new account. Assets and goods stay: what they are worth is on the old one. */
+/** Moves such records to the new account. Assets and stock items stay, since their value is on the old one. */
 function followTo(db: Books, purpose: Purpose, before: AccountRow): void {
   const recorded = RECORDED[purpose]
   const found = recorded ? rows<{ id: number }>(db, recorded.found, before.id) : []
@@ -90,7 +93,7 @@ function followTo(db: Books, purpose: Purpose, before: AccountRow): void {
   for (const { id } of found) update(db, recorded.table, id, { [recorded.column]: now?.id ?? null })
 }
 
-/** The entries that post to an account for its number alone. */
+/** The sources of entries that were posted to an account only because it had the usual number. */
 const SOURCES: Partial<Record<Purpose, Source[]>> = {
   salesTax: ['invoice', 'credit_memo'],
   payrollLiabilities: ['payroll'],

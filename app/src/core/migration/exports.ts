@@ -1,4 +1,4 @@
-/** What the files exported from QuickBooks say together. */
+/** Combines what all the files exported from QuickBooks contain. */
 import { parseAccountsCsv, type QbAccount } from './accounts-report'
 import type { ExportText, ExportTexts } from './exported-files'
 import { parseIif, type QbItem, type QbPosting } from './list-export'
@@ -48,10 +48,12 @@ export function readExports(texts: ExportTexts): Exports {
   }
 }
 
-/** What names are matched by from one file to another. Punctuation tells them apart. */
+/**
+ * The form in which names from different files are compared. Punctuation counts: names that differ in it are different.
+ */
 export const normalName = (name: string): string => name.toLowerCase().replace(/\s+/g, ' ').trim()
 
-/** Names that stand in several files become one, which has from each what those before it lack. */
+/** Merges names that are in several files. Each later file fills in what the earlier ones lack. */
 function mergeNames(names: QbName[]): QbName[] {
   const merged = new Map<string, QbName>()
   for (const name of names) {

@@ -1,13 +1,13 @@
-/** Matches the names in an IIF file to the accounts of the company. */
+/** Matches account names in an IIF file to the accounts of the company. */
 import { textOf } from '../input'
 import type { Books } from '../ledger/books'
 import { type AccountAtWork, chartWithDuties } from '../ledger/own-accounts'
 import type { Purpose } from '../ledger/seed-coa'
 
-/** The codes of accounts by the names that a file has for them, as a person has chosen them. */
+/** The account numbers that a person has chosen for names in a file. */
 export type AccountMap = Record<string, string>
 
-/** What names are matched by: their letters and digits, of any script. A name without any stands for itself. */
+/** The form in which names are compared: their letters and digits, of any script. A name without any stays as it is. */
 export const keyOf = (name: string): string => lettersOf(name) || name.trim()
 
 const lettersOf = (name: string): string =>
@@ -17,7 +17,7 @@ const lettersOf = (name: string): string =>
     .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
     .trim()
 
-/** The accounts that every QuickBooks file has, under whatever name they have here. */
+/** Names of accounts that every QuickBooks file has, and the purpose of the account here, whatever it is called. */
 const ALIASES: Record<string, Purpose> = {
   'accounts receivable': 'receivables',
   'accounts receivable a r': 'receivables',
@@ -28,7 +28,7 @@ const ALIASES: Record<string, Purpose> = {
   'sales tax payable': 'salesTax',
 }
 
-/** Gives the function that finds the account of a name, or null when nothing says which it is. */
+/** Makes the function that finds the account for a name, or null when nothing tells it. */
 export function accountMatcher(db: Books, accountMap: AccountMap): (name: string) => AccountAtWork | null {
   const accounts = chartWithDuties(db)
   const byCode = new Map(accounts.map((account) => [account.code, account]))
@@ -39,7 +39,7 @@ export function accountMatcher(db: Books, accountMap: AccountMap): (name: string
     ...accounts.map((account) => [lettersOf(`${account.code} ${account.name}`), account] as const),
     ...accounts.map((account) => [lettersOf(account.name), account] as const),
   ])
-  // A name without letters says nothing.
+  // Names without letters or digits cannot be matched.
   byName.delete('')
   const chosen = new Map(Object.entries(accountMap).map(([name, code]) => [keyOf(name), textOf(code)]))
 
@@ -47,7 +47,7 @@ export function accountMatcher(db: Books, accountMap: AccountMap): (name: string
     if (!name) return undefined
     const choice = chosen.get(keyOf(name))
     if (choice !== undefined) return byCode.get(choice)
-    // A sub-account is written behind those above it, and a numbered one behind its number.
+    // A sub-account follows its parents, as in "Vehicles:Truck", and a numbered account follows its number.
     const [last = ''] = name.split(':').slice(-1)
     const [number = ''] = /^\d{3,6}\b/.exec(last.trim()) ?? []
     const [whole, part] = [lettersOf(name), lettersOf(last)]

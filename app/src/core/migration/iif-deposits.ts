@@ -1,4 +1,4 @@
-/** Banks the payments that a deposit in an IIF file is made of, so that they wait no more. */
+/** Turns a deposit from an IIF file into a deposit here, if it contains payments that wait to be banked. */
 import { groupedBy } from '../grouping'
 import type { Books } from '../ledger/books'
 import { sumOf } from '../ledger/money'
@@ -8,7 +8,7 @@ import { type HeldPayment, listUndeposited } from '../sales/undeposited'
 import { keyOf } from './iif-accounts'
 import type { EntryPosting, SlipLine } from './iif-postings'
 
-/** Gives the entry of the deposit, or null where no payment that waits is in it. */
+/** Makes the deposit and returns the id of its entry; null if it contains no such payment. */
 export function bankSlip(db: Books, { date, memo, slip }: EntryPosting): number | null {
   if (!slip) return null
   const { account, rows: waiting } = listUndeposited(db, { asOf: date })
@@ -31,7 +31,10 @@ export function bankSlip(db: Books, { date, memo, slip }: EntryPosting): number 
   return existingDeposit(db, id).entry_id
 }
 
-/** The oldest of just this amount, which may have paid several invoices of one customer together. */
+/**
+ * The payments behind a line of the deposit: the oldest one of this amount, or several of one customer that were paid
+ * together and add up to it.
+ */
 function paymentsOf({ amount, name }: SlipLine, waiting: HeldPayment[]): HeldPayment[] {
   const able = waiting.filter(({ customer_name }) => !name || keyOf(customer_name) === keyOf(name))
   const together = groupedBy(able, ({ customer_name, paid_date, reference }) =>

@@ -1,4 +1,7 @@
-/** Brings the transactions of an IIF file into the books: each through the room that owns what it becomes, and each once. */
+/**
+ * Imports the transactions of an IIF file, each only once. Each becomes a document, a payment or an entry, made by the
+ * room that owns it.
+ */
 import { createCustomer } from '../customers/customers'
 import { sentenceOf } from '../failures'
 import { type Books, insert, rows, transact, transactPart } from '../ledger/books'
@@ -17,15 +20,15 @@ type Told<Details> = Pick<IifPlanRow, 'line' | 'type'> & Details
 export interface IifImportResult extends Pick<IifPlan, 'skipped' | 'unknownAccounts'> {
   imported: number
   done: Told<{ becomes: Posting['kind']; ref: string }>[]
-  /** What the books refused, with their own sentences. */
+  /** Transactions that failed when they were posted, with the error messages. */
   failed: Told<{ why: string }>[]
-  /** What was refused before. */
+  /** Transactions that the plan had already refused. */
   refused: IifPlanRow[]
-  /** The names of those who were new. */
+  /** The names of the customers and vendors that were added. */
   created: { customers: string[]; vendors: string[] }
 }
 
-/** Posts all that is ready in the plan of a file. What the books refuse fails alone. */
+/** Posts everything that is ready in the plan of a file. If one transaction fails, the others are still posted. */
 export function applyIif(db: Books, plan: IifPlan, sourceName = 'file.iif'): IifImportResult {
   const people = peopleOf(db)
   const done: IifImportResult['done'] = []
@@ -34,7 +37,7 @@ export function applyIif(db: Books, plan: IifPlan, sourceName = 'file.iif'): Iif
   transact(db, () => {
     for (const { line, type, plan: posting, hash } of plan.rows) {
       if (!posting || !hash) continue
-      // Somebody else may have brought the same file in since it was planned.
+      // Somebody may have imported the same file since it was planned.
       if (isImported(db, hash)) {
         skipped += 1
         continue
@@ -48,7 +51,7 @@ export function applyIif(db: Books, plan: IifPlan, sourceName = 'file.iif'): Iif
         remember?.()
         done.push({ line, type, becomes: posting.kind, ref })
       } catch (error) {
-        // A full disk ends the whole transaction. What came next would stand alone.
+        // After a full disk, the whole transaction is lost. Going on would keep only what comes next.
         if (!db.inTransaction) throw error
         failed.push({ line, type, why: sentenceOf(error) })
       }
@@ -67,7 +70,10 @@ export function applyIif(db: Books, plan: IifPlan, sourceName = 'file.iif'): Iif
 
 type PeopleOfBooks = Record<'customers' | 'vendors', People>
 
-/** Those who are not archived come last, and so before the others. */
+/**
+ * The customers and vendors by name. Of two with the same name the last counts, so those in use come after the archived
+ * ones.
+ */
 const peopleOf = (db: Books): PeopleOfBooks => ({
   customers: new People(rows(db, 'SELECT id, name FROM customers ORDER BY archived_at IS NULL, id DESC'), (name) =>
     createCustomer(db, { name }),
@@ -78,9 +84,9 @@ const peopleOf = (db: Books): PeopleOfBooks => ({
 })
 
 interface Posted {
-  /** The id of what it became. */
+  /** The id of the record that it became. */
   ref: string
-  /** Takes down who was new, once that is sure to stay. */
+  /** Remembers a newly added customer or vendor. To be called once the transaction is kept. */
   remember?: () => void
 }
 
@@ -99,7 +105,7 @@ function post(db: Books, posting: Posting, { customers, vendors }: PeopleOfBooks
   }
 }
 
-/** Writes a document of somebody, who is added first when nobody has that name. */
+/** Writes a document for a customer or vendor, who is added first if there is none of that name. */
 function writeFor(people: People, name: string, write: (id: number) => number): Posted {
   const known = people.idOf(name)
   const id = known ?? people.create(name)
@@ -107,7 +113,7 @@ function writeFor(people: People, name: string, write: (id: number) => number): 
   return known === undefined ? { ref, remember: () => people.add({ id, name }) } : { ref }
 }
 
-/** The files that transactions came from, the latest first, with how many those were. */
+/** The imported files, the latest first, each with its number of transactions. */
 export const iifHistory = (db: Books, { limit = 20 } = {}): { file: string; n: number; at: string }[] =>
   rows(
     db,

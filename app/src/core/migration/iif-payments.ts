@@ -1,4 +1,4 @@
-/** Sets a payment from an IIF file against the documents that it may be for. */
+/** Records payments from an IIF file, and finds the invoices or bills that they are for. */
 import { type Books, rows } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
 import { LAST_DATE } from '../ledger/ranges'
@@ -9,13 +9,16 @@ import { INVOICE_SUMS } from '../sales/totals'
 import { BALANCE, IS_OWED } from '../trade/settling'
 import type { PaymentPosting } from './iif-postings'
 
-/** What each kind of payment is for: the words, and how the documents are kept. */
+/** For each kind of payment, the documents that it pays: their names in sentences, and how to query them. */
 const PAID = {
   payment: { owner: 'customer', noun: 'invoices', sums: INVOICE_SUMS, status: 'issued', dated: 'issue_date' },
   billpay: { owner: 'vendor', noun: 'bills', sums: BILL_SUMS, status: 'entered', dated: 'bill_date' },
 }
 
-/** Pays the one document that owes just this amount, or else the oldest first. Gives the ids of those that were paid. */
+/**
+ * Pays the only document with exactly this balance, or else the oldest ones first. Returns the ids of the paid
+ * documents.
+ */
 export function applyMoney(db: Books, payment: PaymentPosting, ownerId: number | undefined): string {
   const { kind, name, amount } = payment
   const { owner, noun, sums, status, dated } = PAID[kind]

@@ -1,4 +1,4 @@
-/** The customers or the vendors of a company by the names that other programs have for them. */
+/** Finds the customers or the vendors of a company by the names in an imported file. */
 import { keyOf } from './iif-accounts'
 
 interface Person {
@@ -7,16 +7,16 @@ interface Person {
 }
 
 export class People {
-  /** The names of those who were added since. */
+  /** The names that were added during the import. */
   readonly created: string[] = []
   readonly #ids: Map<string, number>
 
-  /** Of two with one name, the last is found. */
+  /** Of two people with the same name, the last in `known` is found. */
   constructor(
     known: Person[],
     readonly create: (name: string) => number,
   ) {
-    // Whoever has just that name comes before those whose name is only like it.
+    // Exact names take precedence over similar ones.
     this.#ids = new Map([
       ...known.map(({ id, name }) => [keyOf(name), id] as const),
       ...known.map(({ id, name }) => [name, id] as const),

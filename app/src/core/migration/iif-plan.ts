@@ -1,4 +1,7 @@
-/** Plans what becomes of each transaction in an IIF file: it goes in, is in already, or is refused with the reason. */
+/**
+ * Plans what to do with each transaction of an IIF file: import it, skip it because it was imported before, or refuse
+ * it with a reason.
+ */
 import { shaOfText } from '../fingerprint'
 import { type Books, value } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
@@ -9,12 +12,12 @@ import { type IifRead, type IifSplit, type IifTransaction, readIifTransactions }
 import type { RowProblem } from './problems'
 
 export interface IifPlanRow extends Pick<IifTransaction, 'line' | 'type' | 'date' | 'docNum' | 'name'> {
-  /** Cents of its largest side. */
+  /** The largest of its amounts, in cents. */
   amount: number
   status: 'ready' | 'skip' | 'problem'
   /** Why it is not ready. */
   why?: string
-  /** What is posted for it when it is, and the word for that. */
+  /** What will be posted if it is ready, and the word for that. */
   becomes?: Posting['kind']
   plan?: Posting
   hash?: string
@@ -22,7 +25,7 @@ export interface IifPlanRow extends Pick<IifTransaction, 'line' | 'type' | 'date
 
 export interface UnknownAccount {
   name: string
-  /** How many sides use it. */
+  /** The number of rows that use it. */
   rows: number
   /** Whether the first of them is a debit (1) or a credit (-1). */
   sign: number
@@ -95,7 +98,7 @@ export function planIif(db: Books, { transactions, problems }: IifRead, { accoun
 export const isImported = (db: Books, hash: string): boolean =>
   value(db, 'SELECT 1 FROM iif_imports WHERE hash = ?', hash) !== null
 
-/** What is wrong with a transaction whatever the books hold, as a phrase. */
+/** What is wrong with the transaction itself, as a phrase; undefined if nothing is. */
 function faultOf({ isBroken, date, rawDate, splits }: IifTransaction): string | undefined {
   const left = sumOf(splits, ({ amount }) => amount)
   if (isBroken) return 'one of its rows has an amount that is not a number'
@@ -111,7 +114,7 @@ function countUnknown(unknown: Map<string, UnknownAccount>, { account: name, amo
   unknown.set(name, { name, rows: rows + 1, sign })
 }
 
-/** Gives what tells each transaction of a file from all others, whatever file it comes in. */
+/** Makes the function that identifies a transaction by its content, so that it is recognised in any other file. */
 function fingerprints(): (transaction: IifTransaction) => string {
   const counts = new Map<string, number>()
   return ({ type, date, docNum, name, splits }) => {
@@ -119,7 +122,7 @@ function fingerprints(): (transaction: IifTransaction) => string {
     const text = [type, date, docNum, name, ...sides].join('\0')
     const count = (counts.get(text) ?? 0) + 1
     counts.set(text, count)
-    // Two equal sales on one day are two, unless a number says that they are one.
+    // Two equal sales on one day count as two, unless they have the same document number.
     return shaOfText(docNum || count === 1 ? text : `${text}\0${count}`)
   }
 }

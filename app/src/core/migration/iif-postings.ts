@@ -1,4 +1,7 @@
-/** What each kind of transaction in an IIF file becomes here. A transaction that would have to be guessed at is refused. */
+/**
+ * Decides what each kind of transaction in an IIF file becomes here. If that would be a guess, the transaction is
+ * refused.
+ */
 import { debitOf, type LineRequest } from '../ledger/journal'
 import { shareHalfUp, sumOf, taxAmount } from '../ledger/money'
 import type { AccountAtWork, Duty } from '../ledger/own-accounts'
@@ -6,7 +9,7 @@ import type { BillLineInput } from '../purchasing/lines'
 import type { LineInput } from '../sales/lines'
 import type { IifSplit, IifTransaction } from './iif-transactions'
 
-/** A transaction whose accounts are all known. */
+/** A transaction whose accounts have all been matched. */
 export interface Matched extends IifTransaction {
   date: string
   splits: MatchedSplit[]
@@ -23,7 +26,7 @@ export interface EntryPosting {
   date: string
   memo: string
   lines: LineRequest[]
-  /** What went to the bank together, where that is all that happened. */
+  /** The deposit slip, if the transaction is nothing but a deposit. */
   slip: Slip | null
 }
 
@@ -33,7 +36,7 @@ interface Slip {
   lines: SlipLine[]
 }
 
-/** Where a part of it came from. */
+/** One amount on the slip, and the account that it came from. */
 export interface SlipLine {
   code: string
   amount: number
@@ -76,10 +79,16 @@ export type Posting = EntryPosting | InvoicePosting | BillPosting | PaymentPosti
 
 const MEMO_MAX = 200
 
-/** Gives the posting of a transaction, or a phrase on why there is none. */
+/**
+ * Returns what to post for a transaction, or a phrase on why it is refused. `owed` is its row on receivables or
+ * payables.
+ */
 type Planner = (transaction: Matched, owed: MatchedSplit) => Posting | string
 
-/** Plans a transaction by what it does to what is owed. */
+/**
+ * Plans one transaction. If it has a row on receivables or payables, its type decides; otherwise it becomes a plain
+ * entry.
+ */
 export function planPosting(transaction: Matched): Posting | string {
   const { type, splits } = transaction
   const [owed, ...others] = splits.filter(({ to }) => does(to, 'receivables') || does(to, 'payables'))
@@ -148,7 +157,7 @@ const planInvoice: Planner = (transaction, owed) => {
 
 const amountOf = ({ amount }: IifSplit): number => amount
 
-/** The one rate in basis points that gives just this tax on the whole. */
+/** The tax rate, in basis points, that gives exactly this tax on the whole amount, or a phrase if there is none. */
 function rateOf(tax: number, base: number): number | string {
   if (tax === 0) return 0
   if (base <= 0) return 'the invoice has tax on nothing'
@@ -200,7 +209,7 @@ const planPayment: Planner = (transaction, owed) => {
   return { kind, name, date, amount: Math.abs(owed.amount), accountCode: code, reference: docNum }
 }
 
-/** By the type of a transaction and the account of what is owed that it moves. */
+/** The planner for each type of transaction, together with the account that its row is on. */
 const PLANNERS: Record<string, Planner> = {
   'INVOICE on receivables': planInvoice,
   'PAYMENT on receivables': planPayment,
@@ -213,5 +222,5 @@ const othersOf = ({ splits }: Matched, owed: MatchedSplit): MatchedSplit[] => sp
 
 const descriptionOf = ({ memo, item, to }: MatchedSplit): string => memo || item || to.name
 
-/** One before the document itself is none: the terms decide then. */
+/** A due date before the document's own date is ignored; the customer's or vendor's terms then apply. */
 const dueDateOf = ({ date, dueDate }: Matched): string | null => (dueDate && dueDate >= date ? dueDate : null)

@@ -1,13 +1,16 @@
-/** Reads the records of an IIF file: rows of cells between tabs, whose columns are named by heading rows among them. */
+/**
+ * Reads the records of an IIF file. Each row has cells separated by tabs, and heading rows that begin with "!" name the
+ * columns for each kind of record.
+ */
 import { type Delimiter, hasText, parseDelimited, unwrapped } from '../table-files/delimited-text'
 
 export interface IifRecord {
   line: number
-  /** What it is, such as "TRNS". */
+  /** The kind of record, such as "TRNS". */
   kind: string
-  /** Whether a heading row before it has named the columns of its kind. */
+  /** Whether an earlier heading row has named the columns for this kind. */
   isDeclared: boolean
-  /** What stands in a column; empty where there is none of that name. */
+  /** The text in a column; empty if there is no such column. */
   cell(column: string): string
 }
 
@@ -16,7 +19,7 @@ export function* iifRecords(file: string): Generator<IifRecord> {
   const columnsOf = new Map<string, string[]>()
   const cellsOf = cellReader(text)
   let line = 0
-  // Old programs end a line with a carriage return alone.
+  // Some old programs end lines with a carriage return only.
   for (const row of text.split(text.includes('\n') ? '\n' : '\r')) {
     line += 1
     if (!hasText(row)) continue
@@ -33,7 +36,7 @@ export function* iifRecords(file: string): Generator<IifRecord> {
   }
 }
 
-/** Spreadsheets save the same file with other delimiters. */
+/** Makes the reader for a row's cells. A spreadsheet may have saved the file with another delimiter than tabs. */
 function cellReader(text: string): (row: string) => string[] {
   const [, found = '\t'] = /^ *"?!\w+"? *([\t,;|])/m.exec(text) ?? []
   const delimiter = found as Delimiter
@@ -42,7 +45,7 @@ function cellReader(text: string): (row: string) => string[] {
     : (row) => parseDelimited(unwrapped(row), { delimiter })[0] ?? []
 }
 
-/** Without the space around it, and without the quotes that spreadsheets put around some cells. */
+/** A cell without the blanks around it, and without the quotes that spreadsheets add. */
 function bare(cell = ''): string {
   const text = cell.trim()
   return text.length > 1 && text.startsWith('"') && text.endsWith('"') ? text.slice(1, -1) : text

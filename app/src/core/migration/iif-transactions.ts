@@ -1,4 +1,6 @@
-/** Reads the transactions of an IIF file, as tills, time clocks and web shops write them for QuickBooks. */
+/**
+ * Reads the transactions of an IIF file, the format in which tills, time clocks and web shops export for QuickBooks.
+ */
 import { parseAmount } from '../table-files/amounts'
 import { detectDateOrder, toIsoDate } from '../table-files/dates'
 import { type IifRecord, iifRecords } from './iif-records'
@@ -29,7 +31,7 @@ export interface IifTransaction {
   /** Null when there is none, or it cannot be read. */
   dueDate: string | null
   splits: IifSplit[]
-  /** Whether one of its rows had an amount that is no number. */
+  /** Whether one of its rows has an amount that is not a number. */
   isBroken: boolean
 }
 
@@ -38,7 +40,7 @@ export interface IifRead {
   problems: RowProblem[]
 }
 
-/** Reads every transaction that is whole. What cannot be read is told, and the rest is read all the same. */
+/** Reads every complete transaction. What cannot be read is reported, and the rest is still read. */
 export function readIifTransactions(text: string): IifRead {
   const transactions: IifTransaction[] = []
   const problems: RowProblem[] = []
@@ -68,7 +70,7 @@ export function readIifTransactions(text: string): IifRead {
 
 const LISTS = ['ACCNT', 'CUST', 'VEND', 'INVITEM', 'EMP', 'OTHERNAME', 'CLASS']
 
-/** Why a file has no transactions: a plan of nothing would tell nobody what to do. */
+/** Says why a file has no transactions, and what to do. An empty plan would not help anybody. */
 const whyNone = (kinds: Set<string>): string =>
   LISTS.some((kind) => kinds.has(kind))
     ? 'this file holds lists, and no transactions. Lists come over with a whole company, “From QuickBooks”'
@@ -93,7 +95,7 @@ const transactionOf = ({ line, cell }: IifRecord): IifTransaction => ({
   isBroken: false,
 })
 
-/** The first row of a transaction is one of its sides too. Gives a phrase on a row that cannot be taken. */
+/** Adds a row to its transaction; the first row (TRNS) counts as well. Returns a phrase if the row cannot be used. */
 function addSplit(transaction: IifTransaction | null, { kind, isDeclared, cell }: IifRecord): string | null {
   if (kind === 'SPL' && !transaction) return 'a SPL row outside a transaction'
   if (!transaction || !isDeclared) return `a ${kind} row before any !${kind} heading row`
@@ -107,7 +109,7 @@ function addSplit(transaction: IifTransaction | null, { kind, isDeclared, cell }
   return null
 }
 
-/** One date that can be read in a single way settles all that could be read in two. */
+/** Reads all dates in the same order. One unambiguous date is enough to decide the ambiguous ones. */
 function readDates(transactions: IifTransaction[]): void {
   const order = detectDateOrder(transactions.map(({ rawDate }) => rawDate)).order ?? 'mdy'
   for (const transaction of transactions) {

@@ -1,4 +1,4 @@
-/** Reads what QuickBooks exports as an IIF file: its lists, and the postings from which balances can be added up. */
+/** Reads an IIF file that QuickBooks has exported: its lists, and its postings, from which balances can be added up. */
 import { parseAmount } from '../table-files/amounts'
 import { detectDateOrder, toIsoDate } from '../table-files/dates'
 import { type AccountsRead, addAccount } from './accounts-report'
@@ -11,7 +11,7 @@ export interface QbItem {
   description: string
   /** Cents. */
   unitPrice: number
-  /** The income account that it points at; may be empty. */
+  /** The name of its income account; may be empty. */
   accountName: string
   line: number
 }
@@ -20,7 +20,7 @@ export interface QbPosting {
   account: string
   /** Cents; a credit is below 0. */
   amount: number
-  /** As written where it is no date. */
+  /** The text from the file, if it is no valid date. */
   date: string
 }
 
@@ -56,7 +56,7 @@ function addPosting({ postings }: IifListExport, { cell }: IifRecord): void {
   if (account && amount !== null) postings.push({ account, amount, date: cell('DATE') })
 }
 
-/** The records that are lists. */
+/** The kinds of records that make up the lists, with their names for error messages. */
 const NOUNS: Record<string, string> = {
   ACCNT: 'an account',
   CUST: 'a customer',

@@ -3,7 +3,7 @@ import { readTable } from '../table-files/headings'
 import type { RowProblem } from './problems'
 import { columnUnder, isTotal, NO_HEADINGS } from './report-columns'
 
-/** A customer or a vendor. What the file does not tell is empty. */
+/** A customer or a vendor. Fields that the file lacks are empty. */
 export interface QbName {
   name: string
   email: string
@@ -11,13 +11,13 @@ export interface QbName {
   address: string
   termsDays: number
   line: number
-  /** Whether only an open document names them. */
+  /** Set for a name that is on no list, but only on an open document. */
   invented?: true
 }
 
 export const USUAL_TERMS_DAYS = 30
 
-/** Reads "2% 10 Net 30": the last number is the term, and not that of the discount. */
+/** The days in terms such as "2% 10 Net 30". The last number counts; the one before belongs to the discount. */
 export function termsToDays(terms: string): number {
   if (/due on receipt|cod|prepaid/i.test(terms)) return 0
   const days = Number(terms.match(/\d{1,3}/g)?.at(-1) ?? USUAL_TERMS_DAYS)

@@ -1,4 +1,4 @@
-/** Reads what QuickBooks lists as unpaid, invoices or bills: an aging in detail, or a list of the open ones. */
+/** Reads QuickBooks' reports of unpaid invoices or bills: a detailed aging, or a list of open documents. */
 import { parseAmount } from '../table-files/amounts'
 import { type DateOrder, detectDateOrder, toIsoDate } from '../table-files/dates'
 import { normalise, readTable, type Table } from '../table-files/headings'
@@ -17,7 +17,7 @@ export interface OpenItem {
   line: number
 }
 
-/** What the total of the open documents lacks: rows that are none, and rows that cannot be read. */
+/** What the total of the open documents leaves out: rows that are no such documents, and rows that cannot be read. */
 export interface LeftOut {
   credits: number
   /** Cents, below 0. */
@@ -56,7 +56,7 @@ const withoutColumns = ({ headerLine, columns }: Table): RowProblem => ({
   what: `this file needs a name column and an open balance column; it has ${listed(columns, 'nothing readable')}`,
 })
 
-/** A row that belongs to somebody, its cells as written. */
+/** A row of a report with its owner's name. The cells are as written. */
 interface ReportRow {
   line: number
   name: string
@@ -68,7 +68,7 @@ interface ReportRow {
   dueDate: string
 }
 
-/** The rows of a report with their owners; null when it has no column of names or none of balances. */
+/** The rows of a report, each with its owner's name; null when there is no column for names or for balances. */
 function rowsOf({ columns: headings, rows }: Table): ReportRow[] | null {
   const column = (...words: string[]) => columnUnder(headings, words)
   const group = besideHeadings(headings)
@@ -86,7 +86,7 @@ function rowsOf({ columns: headings, rows }: Table): ReportRow[] | null {
   let above = ''
   for (const { line, cells } of rows) {
     const [own, type] = [owner(cells), normalise(kind?.(cells) ?? '')]
-    // A name by itself stands above its documents, which then do not repeat it.
+    // Some reports have the name in a row of its own above the documents, and do not repeat it.
     if (!balance(cells) && !type) above = own || above
     else if (isTotal(cells[0]) || isTotal(group(cells))) above = ''
     else if (own || above) {
@@ -104,16 +104,16 @@ function rowsOf({ columns: headings, rows }: Table): ReportRow[] | null {
   return found
 }
 
-/** What stands in the columns without a heading, where lists that are grouped have the names and the totals. */
+/** The text in the columns without a heading, where grouped reports have names and totals. */
 const besideHeadings =
   (headings: string[]): Column =>
   (cells) =>
     cells.find((cell, place) => !headings[place] && cell.trim())?.trim() ?? ''
 
-/** The types of what can be unpaid. Payments and credits stand in the same report. */
+/** The types of documents that can be unpaid. The report also lists payments and credits. */
 const UNPAID = /invoice|bill|(statement|stmt) charge/
 
-/** The document of a row, a phrase on what cannot be read of it, or null for one that is nothing unpaid. */
+/** The unpaid document in a row. A phrase if it cannot be read, and null if the row is something else. */
 function readItem(row: ReportRow, order: DateOrder, document: string, leftOut: LeftOut): OpenItem | string | null {
   const { line, name, number } = row
   if (row.type && !UNPAID.test(row.type)) {

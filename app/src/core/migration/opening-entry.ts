@@ -1,6 +1,7 @@
 /**
- * The entries that a company comes over with. They give every account its balance but the two that the open invoices and
- * bills build up themselves when they are posted, and take back what those post to the accounts that hold them meanwhile.
+ * Plans the entries with the opening balances of an imported company. Receivables and payables get theirs from the open
+ * invoices and bills, which are posted as documents. Their other sides go to two temporary accounts, which these
+ * entries bring back to zero.
  */
 import { OPENING_MEMO } from '../ledger/account-changing'
 import type { AccountType } from '../ledger/accounts'
@@ -14,25 +15,25 @@ import type { Balances } from './planned-balances'
 import type { Owed } from './planned-documents'
 
 export interface Opening {
-  /** One for each earlier year that left something unpaid. */
+  /** One entry for each earlier year with unpaid documents. */
   yearEnds: PostingRequest[]
   lines: LineRequest[]
-  /** The codes of the accounts that only the import needs; null for one that it does not. */
+  /** The numbers of accounts that exist only for the import; null where one is not needed. */
   holding: { revenue: string | null; expense: string | null; suspense: string | null }
-  /** Cents that the trial balance and the documents do not explain. They are on the suspense account. */
+  /** The difference between the trial balance and the documents, in cents. It is on the suspense account. */
   unexplained: number
 }
 
 const BROUGHT_IN = 'Opening balances brought in'
 
-/** Documents that were open at the cutover, and when that was. */
+/** The open documents, and the cutover date. */
 interface OpenThen {
   receivables: Owed
   payables: Owed
   cutover: string
 }
 
-/** `retainedCode` names the account of earlier profits, where somebody has chosen it. */
+/** `retainedCode` is the account for retained earnings, if a person has chosen one. */
 export function planOpening(
   plan: AccountPlan,
   balances: Balances,
@@ -69,7 +70,7 @@ export function planOpening(
   }
 
   const gap = sumOf(lines, ({ debit = 0, credit = 0 }) => credit - debit)
-  // Equal differences on both sides leave no gap, and are two all the same.
+  // Equal differences in receivables and payables cancel out, but both still have to be shown.
   const differences = gap === 0 ? [receivables.difference, -payables.difference].filter(Boolean) : [gap]
   const suspense =
     differences.length > 0
@@ -84,8 +85,8 @@ export function planOpening(
 export const SUSPENSE = 'Opening difference (needs review)'
 
 /**
- * What each earlier year left unpaid. Its documents are posted at their own dates, as if they had been earned and spent
- * then once more, and the trial balance has long had that among the profits of earlier years.
+ * The unpaid invoices and bills of each earlier year. They are posted at their own dates, and so count again as income
+ * and expenses of those years. The trial balance already has them in retained earnings.
  */
 function leftUnpaid({ receivables, payables, cutover }: OpenThen) {
   const yearOf = ({ date }: OpenItem) => date.slice(0, 4)
@@ -99,14 +100,17 @@ function leftUnpaid({ receivables, payables, cutover }: OpenThen) {
     .map((year) => ({ year, invoices: sumIn(invoices, year), bills: sumIn(bills, year) }))
 }
 
-/** The account of earlier profits, which is added where the chart has none. */
+/** The account for retained earnings, which is added if the chart has none. */
 function retainedIn(plan: AccountPlan, chosen = dutiesIn(plan.accounts).retainedEarnings): PlannedAccount {
   const found = plan.accounts.find(({ code }) => code === chosen)
   const code = USUAL.retainedEarnings
   return found ?? plan.add({ ...usualAccount('retainedEarnings'), code: plan.takeCode([code], Number(code)) })
 }
 
-/** Gives each account its balance, and to that of earlier profits only what the year ends have not given it. */
+/**
+ * The lines that give each account its balance. Retained earnings only get what the year-end entries have not posted
+ * there already.
+ */
 function balanceLines(balances: Balances, retained: PlannedAccount | null, given: number): LineRequest[] {
   const due = new Map(
     [...balances].filter(([{ role }]) => !role).map(([account, { debit, credit }]) => [account, debit - credit]),

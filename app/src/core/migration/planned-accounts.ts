@@ -1,4 +1,4 @@
-/** The chart of accounts that a company comes over with: each account gets a number that this program can work with. */
+/** Plans the chart of accounts of an imported company: each account gets a number that fits this program. */
 import type { NewAccount } from '../ledger/accounts'
 import { USUAL } from '../ledger/seed-coa'
 import type { Role } from './account-types'
@@ -8,21 +8,21 @@ import type { TrialBalanceLine } from './trial-balance-report'
 
 export interface PlannedAccount extends NewAccount {
   cashLike: boolean
-  /** Says that it holds what customers owe, what is owed to vendors, or what only the import needs. */
+  /** Set for the accounts for receivables ('ar') and payables ('ap'), and for those that only the import needs. */
   role: Role | 'holding' | 'suspense' | null
-  /** Its type in QuickBooks; empty where that was guessed, or where the import adds the account. */
+  /** Its type in QuickBooks; empty if it was guessed, or if the import adds the account. */
   qbType: string
-  /** The line that it came from; 0 where the import adds it. */
+  /** Its line in the file; 0 if the import adds it. */
   from: number
 }
 
-/** An account to plan, as far as it is not like most. */
+/** An account to add. Fields that are left out get the usual values. */
 type Added = NewAccount & Partial<PlannedAccount>
 
-/** The numbers that invoices and bills post to. No other account may have them. */
+/** The account numbers for receivables and payables. No other account may have them. */
 export const CONTROL_CODES = { ar: USUAL.receivables, ap: USUAL.payables }
 
-/** How far above the first number of its kind an account may be put. */
+/** How far an account number may lie above the lowest of its kind. */
 const BAND_LIMIT = 999
 
 export class AccountPlan {
@@ -31,7 +31,7 @@ export class AccountPlan {
   readonly #byNumber = new Map<string, PlannedAccount>()
   readonly #taken = new Set<string>(Object.values(CONTROL_CODES))
 
-  /** Takes the numbers that accounts have in QuickBooks: one without a number gets none of them. */
+  /** `wanted` holds the account numbers used in QuickBooks. They are kept free for their accounts. */
   constructor(readonly wanted: Set<string>) {}
 
   /** Plans an account, unless it is planned already. */
@@ -61,15 +61,15 @@ export class AccountPlan {
     return this.#byName.get(normalName(name))
   }
 
-  /** The account that a line of the trial balance is about. */
+  /** The account for a line of the trial balance. */
   of({ code, name, label }: TrialBalanceLine): PlannedAccount | undefined {
     const numbered = this.#byNumber.get(digitsOf(code))
-    // An account without a number of its own is printed with that of the one above it.
+    // A sub-account without a number is printed with its parent's, so its name decides.
     const isBelow = numbered && name.startsWith(`${numbered.name}:`)
     return (isBelow ? undefined : numbered) ?? this.named(name) ?? this.named(label)
   }
 
-  /** Takes the first number that is free: one of the preferred, or else the next of the account's kind. */
+  /** Reserves the first free number: a preferred one, or else the next for this kind of account. */
   takeCode(preferred: string[], band: number): string {
     const next = Array.from({ length: BAND_LIMIT + 1 }, (_, above) => String(band + above))
     const unwanted = next.filter((code) => !this.wanted.has(code))

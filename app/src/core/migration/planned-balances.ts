@@ -1,4 +1,4 @@
-/** The balances that a company comes over with, each on its planned account. */
+/** Plans the opening balance of each account of an imported company. */
 import { isDate } from '../dates'
 import { NORMAL_SIDE, onSide } from '../ledger/accounts'
 import { formatMoney } from '../ledger/money'
@@ -12,7 +12,7 @@ import { type Sides, sidesOf, type TrialBalanceLine } from './trial-balance-repo
 
 export type Balances = Map<PlannedAccount, Sides>
 
-/** Makes a trial balance of the postings through the cutover, for want of one. */
+/** Adds up a trial balance from the postings up to the cutover, for when there is no report. */
 export function addUpPostings(postings: QbPosting[], cutover: string): TrialBalanceLine[] {
   const sums = new Map<string, number>()
   for (const { account, amount, date } of postings) {
@@ -25,13 +25,16 @@ export function addUpPostings(postings: QbPosting[], cutover: string): TrialBala
     .map(([name, sum]) => ({ code: '', name, label: name, ...sidesOf(sum), line: 0 }))
 }
 
-/** Lines that land on one account are added up. An account that no list names is planned as what it looks like. */
+/**
+ * The balance of each planned account. Several lines for one account are added up. An account that is on no list is
+ * added, with its type guessed.
+ */
 export function planBalances(plan: AccountPlan, lines: TrialBalanceLine[], warnings: string[]): Balances {
   const balances: Balances = new Map()
   let isBehindEquity = false
   for (const line of lines) {
     const account: PlannedAccount = plan.of(line) ?? planUnlisted(plan, line, isBehindEquity, warnings)
-    // What was added up from postings stands in no order.
+    // Only a report lists its accounts in this order. Balances added up from postings have no line, and no order.
     isBehindEquity ||= account.type === 'equity' && line.line > 0
     const { debit, credit } = balances.get(account) ?? { debit: 0, credit: 0 }
     balances.set(account, { debit: debit + line.debit, credit: credit + line.credit })
@@ -60,8 +63,8 @@ function planUnlisted(
 }
 
 /**
- * What QuickBooks says that customers owe, or that is owed to vendors. The account for it has to be there when there are
- * documents to post, also where the trial balance leaves it out because it stands at nothing.
+ * The balance of receivables or payables in QuickBooks. If there are documents to post, the account is needed even
+ * where the trial balance leaves it out because its balance is 0.
  */
 export function controlBalance(plan: AccountPlan, balances: Balances, role: Role, isNeeded: boolean): number {
   const usual = usualAccount(role === 'ar' ? 'receivables' : 'payables')

@@ -1,23 +1,23 @@
-/** The invoices and bills that a company comes over with: those still unpaid, and only what is open of each. */
+/** Plans the open invoices and bills of an imported company, each with only what is still unpaid. */
 import { sumOf } from '../ledger/money'
 import type { Role } from './account-types'
 import { normalName } from './exports'
 import { type QbName, USUAL_TERMS_DAYS } from './names-report'
 import type { LeftOut, OpenItem, OpenItemsRead } from './open-items-report'
 
-/** The open invoices or the unpaid bills, and what the trial balance says of them. */
+/** The open invoices or unpaid bills, compared with the trial balance. */
 export interface Owed {
   documents: OpenItem[]
   total: number
-  /** Those that were there at the cutover. An aging may have been run days later. */
+  /** The documents dated up to the cutover. The report may have been made later, and contain newer ones. */
   openingCount: number
   openingTotal: number
-  /** What the trial balance says they come to, and how much more that is. */
+  /** The balance in the trial balance, and how much more that is than the opening documents. */
   balance: number
   difference: number
-  /** Phrases on what was mended. */
+  /** Phrases on what was corrected. */
   mended: string[]
-  /** Null without a file. */
+  /** Null if there was no file. */
   leftOut: LeftOut | null
 }
 
@@ -48,7 +48,7 @@ export function planOwed(role: Role, read: OpenItemsRead | null, cutover: string
 }
 
 /**
- * Bills of one vendor are told apart by their number, where other programs let two have the same: the second is "417 (2)".
+ * Makes the numbers of bills unique for each vendor, as this program requires: a second "417" becomes "417 (2)".
  * Invoices get new numbers anyway.
  */
 function apart(items: OpenItem[], role: Role): OpenItem[] {
@@ -63,7 +63,7 @@ function apart(items: OpenItem[], role: Role): OpenItem[] {
   })
 }
 
-/** Adds whoever has an open document and is on no list. */
+/** Adds the names that are only on open documents, and on no list. */
 export function withOwners(names: QbName[], documents: OpenItem[]): QbName[] {
   const known = new Map(names.map((name) => [normalName(name.name), name]))
   for (const { name, line } of documents) {

@@ -1,4 +1,4 @@
-/** The things that a company sells, as it comes over with them: each earns into a revenue account. */
+/** Plans the items of an imported company. An item without a revenue account is left out. */
 import type { QbItem } from './list-export'
 import type { AccountPlan } from './planned-accounts'
 import type { RowProblem } from './problems'
@@ -28,7 +28,7 @@ export function planItems(plan: AccountPlan, items: QbItem[]): { items: PlannedI
   return { items: planned, problems }
 }
 
-/** Cuts a code to its length. Of those that then are alike, the second ends in "-2", and so on. */
+/** Shortens a code to the longest allowed. If two become the same, the second ends in "-2", and so on. */
 function shortCode(code: string, taken: Set<string>): string {
   let short = code.slice(0, CODE_MAX).trim()
   for (let count = 2; taken.has(short); count++) {

@@ -1,9 +1,9 @@
-/** What an import says of the rows that it did not take. */
+/** Problems with rows that an import could not use. */
 
 export interface RowProblem {
-  /** Where the row stands in its file. */
+  /** The row's line in the file. */
   line: number
-  /** A phrase that follows the place of the row. */
+  /** What is wrong, as a phrase that follows the line number. */
   what: string
 }
 

@@ -1,16 +1,16 @@
-/** Finds the columns of QuickBooks' reports, and tells the rows that only add up others. */
+/** Finds the columns of QuickBooks' reports, and recognises their rows with totals. */
 import { normalise } from '../table-files/headings'
 
-/** Gives what stands in a column, without the space around it. */
+/** Reads the text of a column from a row, without the blanks around it. */
 export type Column = (cells: string[]) => string
 
-/** The column under one of some words, or else under a heading that begins with one. */
+/** Finds the column whose heading is one of the words, or else begins with one. */
 export function columnUnder(headings: string[], words: string[]): Column | undefined {
   const place = columnIndex(headings, words)
   return place < 0 ? undefined : columnAt(place)
 }
 
-/** The place of that column, from 0; -1 when there is none. */
+/** The index of that column; -1 when there is none. */
 export function columnIndex(headings: string[], words: string[]): number {
   const names = headings.map(normalise)
   const called = names.findIndex((name) => words.includes(name))

@@ -1,11 +1,14 @@
-/** Holds the new books against the trial balance that they come from. It reads the books themselves, and not the plan. */
+/**
+ * Compares the new books with the trial balance that they were imported from. It reads the books themselves, not the
+ * plan.
+ */
 import type { Books } from '../ledger/books'
 import { formatMoney } from '../ledger/money'
 import { trialBalance } from '../ledger/reports'
 import type { CutoverPlan } from './cutover-plan'
 import { CONTROL_CODES } from './planned-accounts'
 
-/** Fails with every difference but the one that the plan has named and put on the suspense account. */
+/** Throws if there is any difference other than the one that the plan has put on the suspense account. */
 export function checkTieOut(db: Books, plan: CutoverPlan): void {
   const differences = differencesOf(db, plan)
   if (differences.length === 0) return

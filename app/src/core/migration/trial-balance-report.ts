@@ -6,7 +6,7 @@ import { type AccountLabel, splitAccountLabel } from './account-labels'
 import type { RowProblem } from './problems'
 import { columnAt, columnIndex, columnUnder, isTotal, listed, NO_HEADINGS } from './report-columns'
 
-/** What stands on an account, in cents, on one of the two sides. */
+/** The balance of an account in cents, on one of the two sides. */
 export interface Sides {
   debit: number
   credit: number
@@ -16,7 +16,7 @@ export interface Sides {
 export const sidesOf = (cents: number): Sides => ({ debit: Math.max(cents, 0), credit: Math.max(-cents, 0) })
 
 export interface TrialBalanceLine extends AccountLabel, Sides {
-  /** The number and the name as the report prints them. */
+  /** The number and name in one text, as the report prints them. */
   label: string
   line: number
 }
@@ -46,7 +46,7 @@ export function parseTrialBalanceCsv(text: string): TrialBalanceRead {
       read.problems.push({ line, what: `"${label}" has both a debit and a credit on one row` })
     } else if (sides.debit || sides.credit) read.rows.push({ ...splitAccountLabel(label), label, ...sides, line })
   }
-  // Without a word on it, people would go and export a right report once more.
+  // Without this explanation, people would only export the same report again.
   if (table.rows.length > 0 && read.rows.length + read.problems.length === 0) {
     const what = `no account balances could be read: the headings row is "${listed(columns, '(blank)')}" and column ${place + 1} was taken as the account names, but no row had both a name and a figure`
     read.problems.push({ line: headerLine, what })
@@ -54,7 +54,9 @@ export function parseTrialBalanceCsv(text: string): TrialBalanceRead {
   return read
 }
 
-/** Gives what reads the two sides of a row, and null for a balance that is no money. */
+/**
+ * Makes the function that reads the debit and the credit of a row; null from it means that the balance is not a number.
+ */
 function sidesIn(headings: string[]): ((cells: string[]) => Sides | null) | undefined {
   const centsUnder = (...words: string[]) => {
     const column = columnUnder(headings, words)
@@ -73,7 +75,10 @@ function sidesIn(headings: string[]): ((cells: string[]) => Sides | null) | unde
   )
 }
 
-/** The column with the most texts that are no money: exported to a workbook, the names have no heading. */
+/**
+ * The column with the account names, which has no heading in workbooks: the one with the most texts that are not
+ * amounts.
+ */
 function labelColumn({ rows }: Table): number {
   const counts: number[] = []
   for (const { cells } of rows) {

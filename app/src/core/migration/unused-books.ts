@@ -1,8 +1,10 @@
-/** Whether anybody has worked in the books yet: a company comes over only into books that hold nothing of its owner's. */
+/**
+ * Tells whether the books are still unused. A company is imported only into books that contain nothing of the owner's.
+ */
 import { type Books, value } from '../ledger/books'
 import { columnsNaming } from '../ledger/schema'
 
-/** Every new company has a chart of accounts, so that is no use of its books. */
+/** The tables whose rows count as use. Accounts don't: every new company has some. */
 const USES = {
   'journal entries': 'journal_entries',
   customers: 'customers',
@@ -13,18 +15,20 @@ const USES = {
   estimates: 'estimates',
   documents: 'documents',
   'imported bank rows': 'bank_rows',
-  // Their lines name accounts too.
+  // Listed here since its lines refer to accounts as well.
   'recurring entries': 'recurring',
 }
 
-/** What there is, as phrases: "12 customers". */
+/** What the books contain, in phrases such as "12 customers". */
 export const whatIsAlreadyHere = (db: Books): string[] =>
   [...Object.entries(USES), ...othersOnAccounts(db)].flatMap(([label, table]) => {
     const count = value<number>(db, `SELECT COUNT(*) FROM ${table}`)
     return count ? [`${count} ${label}`] : []
   })
 
-/** Whatever else names an account, such as a worker or an asset: the chart cannot be replaced beneath it. */
+/**
+ * All other tables that refer to accounts, such as workers or assets. If they have rows, the chart cannot be replaced.
+ */
 function othersOnAccounts(db: Books): [label: string, table: string][] {
   const known = [...Object.values(USES), 'accounts', 'journal_lines', 'usual_accounts']
   const tables = new Set(columnsNaming(db, 'accounts').map(({ table }) => table))
