@@ -1,4 +1,4 @@
-/** The register of fixed assets: what the business bought to keep, such as a mower, a trailer or a laptop. */
+/** The register of fixed assets: things that the business keeps for years, such as a mower, a trailer or a laptop. */
 import type { AccountRow } from '../ledger/accounts'
 import { type Books, row, rows } from '../ledger/books'
 
@@ -9,27 +9,30 @@ export interface AssetRow {
   id: number
   name: string
   description: string
-  /** Where the cost is carried, where its depreciation builds up, and where that is charged to. */
+  /** The accounts for the cost, the accumulated depreciation and the yearly expense. */
   asset_account_id: number
   accum_account_id: number
   expense_account_id: number
   acquired_date: string
   cost_cents: number
-  /** What it is expected to be worth at the end: less than the cost. */
+  /** The expected value at the end of its life, less than the cost. */
   salvage_cents: number
   method: DepreciationMethod
-  /** For the straight line only. */
+  /** The useful life. Only for the straight-line method. */
   life_months: number | null
-  /** A year's, in basis points, for the declining balance only. */
+  /** The yearly rate in basis points. Only for the declining-balance method. */
   rate_bp: number | null
   disposed_date: string | null
   disposal_entry_id: number | null
   note: string
   created_at: string
   class_id: number | null
-  /** The last month end for which it had been depreciated when it was recorded here; null for what was bought since. */
+  /**
+   * For an asset that was depreciated before it was recorded here: the last month end that this covered; otherwise
+   * null.
+   */
   charged_through: string | null
-  /** What had been charged of it by then. */
+  /** The depreciation up to that day. */
   charged_cents: number | null
 }
 
@@ -59,7 +62,7 @@ export function existingAsset(db: Books, id: number): AssetView {
   return asset
 }
 
-/** In the order in which they were acquired. */
+/** The assets by the date on which they were acquired. */
 export const listAssets = (db: Books, { includeDisposed }: { includeDisposed?: boolean | null } = {}): AssetListRow[] =>
   rows(
     db,

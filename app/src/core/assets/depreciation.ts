@@ -1,4 +1,4 @@
-/** Charging depreciation: a month of one asset at a time, when a person asks for it. */
+/** Posts depreciation, one month of one asset at a time, when a person asks for it. */
 import { compareText } from '../collation'
 import { compareDates, today } from '../dates'
 import { dayFrom } from '../input'
@@ -12,11 +12,11 @@ export interface DueMonth extends Pick<DepreciationRow, 'periodEnd' | 'amount' |
   name: string
 }
 
-/** The day that a question about the register is asked for: today when nobody says. */
+/** The date of a report on fixed assets; by default today. */
 export const asOfFrom = (asOf: unknown): string =>
   dayFrom(asOf || today(), 'Fixed assets are looked at as of a date, as YYYY-MM-DD')
 
-/** Every month that has ended and was not charged, oldest first. What was disposed of is charged no more. */
+/** The months that have ended and are not posted yet, the oldest first. Assets that were disposed of are left out. */
 export function dueDepreciation(db: Books, { asOf: asked }: { asOf?: string | null } = {}): DueMonth[] {
   const asOf = asOfFrom(asked)
   const posted = postedMonths(db)
@@ -34,7 +34,7 @@ export function dueDepreciation(db: Books, { asOf: asked }: { asOf?: string | nu
     .sort((one, other) => compareDates(one.periodEnd, other.periodEnd) || compareText(one.name, other.name))
 }
 
-/** The months that were charged, each as the asset's id and the month's number. */
+/** The months that were posted, as texts of the asset's id and the month's number. */
 const postedMonths = (db: Books): Set<string> =>
   new Set(
     rows<{ asset_id: number; period_end: string }>(db, 'SELECT asset_id, period_end FROM depreciation_posts').map(
@@ -44,11 +44,10 @@ const postedMonths = (db: Books): Set<string> =>
 
 export interface MonthOfAsset {
   assetId: number
-  /** The month's last day. */
   periodEnd: string
 }
 
-/** Posts one month's charge, dated its last day. */
+/** Posts one month's depreciation on the last day of that month. */
 export function postDepreciation(db: Books, { assetId, periodEnd: asked }: MonthOfAsset) {
   const asset = existingAsset(db, assetId)
   const { id, name, disposed_date } = asset

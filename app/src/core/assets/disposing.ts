@@ -1,4 +1,7 @@
-/** Selling or scrapping a fixed asset: its cost and its depreciation leave the books, and the rest is a gain or a loss. */
+/**
+ * Removes a fixed asset that was sold or scrapped: its cost and depreciation leave the accounts, and the difference is
+ * a gain or loss.
+ */
 import { dayFrom, priceFrom } from '../input'
 import { accountByCode, existingAccount } from '../ledger/accounts'
 import { type Books, transact, update, value } from '../ledger/books'
@@ -9,7 +12,7 @@ import { existingAsset } from './assets'
 export interface Disposal {
   assetId: number
   date: string
-  /** What the business got for it, in cents. */
+  /** The price that it was sold for, in cents. */
   proceeds?: number | null
   proceedsAccountCode?: string | null
   gainLossCode?: string | null

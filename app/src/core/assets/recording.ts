@@ -1,4 +1,4 @@
-/** Recording a fixed asset. It posts nothing: its purchase reached the books when it was paid for. */
+/** Adds a fixed asset to the register. Nothing is posted, since the purchase itself is in the books already. */
 import { amountFrom, dayFrom, nameFrom, oneOf, priceFrom, textOf, wholeFrom } from '../input'
 import { type AccountType, accountByCode } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
@@ -10,21 +10,21 @@ export interface NewAsset {
   name: string
   description?: string | null
   acquiredDate: string
-  /** Cents. */
+  /** In cents. */
   cost: number
-  /** What it is expected to be worth at the end. */
+  /** The expected value at the end of its life, in cents. */
   salvage?: number | null
   method?: DepreciationMethod | null
   lifeMonths?: number | null
-  /** A year's, in basis points. */
+  /** The yearly rate in basis points. */
   rateBp?: number | null
   assetCode?: string | null
   accumCode?: string | null
   expenseCode?: string | null
   note?: string | null
-  /** For what the opening balances hold already: the day through which it was depreciated elsewhere. */
+  /** For an asset that is already in the opening balances: the day up to which it was depreciated elsewhere. */
   chargedThrough?: string | null
-  /** What had been charged by then, where that was another amount than the schedule's. */
+  /** The depreciation up to that day, in cents. By default it is worked out from the schedule. */
   charged?: number | null
 }
 
@@ -70,7 +70,7 @@ export function createAsset(db: Books, asset: NewAsset): number {
   return transact(db, () => {
     const id = insert(db, 'fixed_assets', row)
     const { charged_through: period_end, charged_cents: amount_cents } = before
-    // The opening balances hold it, so it has no entry of its own.
+    // This depreciation is part of the opening balances, so it gets no entry.
     if (period_end) insert(db, 'depreciation_posts', { asset_id: id, period_end, amount_cents })
     return id
   })
@@ -78,7 +78,7 @@ export function createAsset(db: Books, asset: NewAsset): number {
 
 type Plan = Omit<Depreciable, 'charged_through' | 'charged_cents'>
 
-/** What had been charged before the asset was recorded here, through the last month that had ended by then. */
+/** The depreciation before the asset was recorded here, up to the last month that had ended. */
 function chargedBefore(plan: Plan, { chargedThrough, charged }: NewAsset) {
   const none = { charged_through: null, charged_cents: null }
   if (chargedThrough == null) return none
@@ -92,7 +92,7 @@ function chargedBefore(plan: Plan, { chargedThrough, charged }: NewAsset) {
   return { charged_through: addMonthEnd(plan.acquired_date, months - 1), charged_cents }
 }
 
-/** A life has to end while there is a calendar to date its months by. */
+/** The useful life in months. Its end must be before the year 10000, which dates cannot go beyond. */
 function lifeFrom(months: unknown, acquired: string): number {
   const refusal = 'Straight line needs a useful life, in whole months'
   const life = wholeFrom(months, refusal, 1)

@@ -1,4 +1,4 @@
-/** What the business owns for long, and whether the register says the same as the accounts that carry it. */
+/** Lists the fixed assets with their values, and compares the totals with the accounts that carry them. */
 import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { balanceThrough } from '../ledger/totals'
@@ -12,15 +12,17 @@ export interface RegisterRow {
   acquired: string
   cost: number
   method: DepreciationMethod
-  /** Charged by the date. */
+  /** The depreciation posted up to the date. */
   accumulated: number
   bookValue: number
-  /** How far that trails the schedule. */
+  /** The scheduled depreciation that is not posted yet. */
   behind: number
   disposed: string | null
 }
 
-/** Lists every asset there ever was. The totals count those that the business had at the date. */
+/**
+ * Lists every asset, even those that were disposed of. The totals include only those that the business had at the date.
+ */
 export function assetRegister(db: Books, { asOf: asked }: { asOf?: string | null } = {}) {
   const asOf = asOfFrom(asked)
   const assets = listAssets(db)
@@ -53,7 +55,7 @@ function registerRow(asset: AssetRow, accumulated: number, asOf: string): Regist
 const isHeld = ({ acquired, disposed }: Pick<RegisterRow, 'acquired' | 'disposed'>, asOf: string): boolean =>
   acquired <= asOf && (disposed === null || disposed > asOf)
 
-/** What was charged of each asset for months that ended by a date. */
+/** The depreciation of each asset for months that ended on or before a date. */
 const postedBy = (db: Books, asOf: string): Map<number, number> =>
   new Map(
     rows<{ id: number; amount: number }>(

@@ -1,6 +1,6 @@
 /**
- * How an asset loses its value, month by month. A schedule follows from what was recorded and from nothing else, is
- * worked out on every call and stored nowhere.
+ * Works out the depreciation of an asset month by month. The schedule is never stored: it follows from the asset's
+ * record alone.
  */
 import { monthEnd } from '../dates'
 import { shareHalfUp } from '../ledger/money'
@@ -19,22 +19,22 @@ export type Depreciable = Pick<
 >
 
 export interface DepreciationRow {
-  /** The month's last day, which dates its charge. */
+  /** The last day of the month, which is also the date of its entry. */
   periodEnd: string
   amount: number
-  /** Charged so far, this month included. */
+  /** All depreciation so far, including this month. */
   accumulated: number
   bookValue: number
 }
 
-/** One month's charge. Months count from the one in which the asset was acquired, which is charged in full. */
+/** The depreciation of one month. Month 0 is the one in which the asset was acquired, which counts in full. */
 export interface Charge {
   month: number
   amount: number
   accumulated: number
 }
 
-/** A declining balance may never get to the salvage value: after fifty years it ends. */
+/** The declining balance may never reach the salvage value, so it stops after fifty years. */
 const DECLINING_MONTHS_MAX = 600
 
 export const depreciationSchedule = (asset: Depreciable): DepreciationRow[] =>
@@ -50,13 +50,13 @@ export const rowOf = (
   bookValue: cost_cents - accumulated,
 })
 
-/** What the schedule has charged by a date, posted or not. */
+/** The scheduled depreciation up to a date, whether posted or not. */
 export const accumulatedAt = (asset: Depreciable, date: string): number =>
   chargesOf(asset, date).at(-1)?.accumulated ?? 0
 
 /**
- * The months that charge something, up to a date when one is given. What had been charged before an asset was recorded
- * stands as one charge, and the schedule goes on from there.
+ * The months with depreciation, up to a date if one is given. Depreciation from before the asset was recorded counts as
+ * a single month, and the schedule continues from there.
  */
 export function chargesOf(asset: Depreciable, through = LAST_DAY): Charge[] {
   const depreciable = asset.cost_cents - asset.salvage_cents
@@ -77,27 +77,27 @@ export function chargesOf(asset: Depreciable, through = LAST_DAY): Charge[] {
 }
 
 interface Plan {
-  /** The most that it takes. */
+  /** The largest number of months. */
   months: number
   charge(left: number, month: number): number
 }
 
-/** `first` is the month from which on the program charges it. */
+/** `first` is the first month that the program depreciates itself. */
 function planOf(asset: Depreciable, depreciable: number, first: number): Plan {
   const { method, life_months, rate_bp, charged_cents } = asset
   if (method === 'straight_line' && life_months) {
     const instalment = shareHalfUp(depreciable, 1, life_months)
     const months = Math.max(life_months, first + 1)
     const left = depreciable - (charged_cents ?? 0)
-    // Where another amount had been charged than this would have been, the rest is spread over the rest of the life.
+    // If the earlier depreciation differs from the schedule, the rest is spread evenly over the remaining life.
     const isOnPlan = depreciable - left === Math.min(first * instalment, depreciable)
     const next = isOnPlan ? instalment : shareHalfUp(left, 1, months - first)
-    // The last month takes what rounding has left.
+    // The last month takes the remainder from rounding.
     return { months, charge: (left, month) => (month === months - 1 ? left : next) }
   }
   if (method === 'declining_balance' && rate_bp) {
     const monthlyRate = rate_bp / 10_000 / 12
-    // Once a month's charge rounds to nothing, that month takes all that is left.
+    // When the monthly amount rounds to 0, that month takes everything that is left.
     return { months: DECLINING_MONTHS_MAX, charge: (left) => Math.round(left * monthlyRate) || left }
   }
   return { months: 0, charge: () => 0 }
@@ -105,17 +105,17 @@ function planOf(asset: Depreciable, depreciable: number, first: number): Plan {
 
 const LAST_DAY = '9999-12-31'
 
-/** Months are counted from the year 0. */
+/** The number of a date's month, counted from the year 0. */
 export const monthNumber = (date: string): number => Number(date.slice(0, 4)) * 12 + Number(date.slice(5, 7)) - 1
 
-/** The last day of the month that comes so many months after a date's own; null past the year 9999. */
+/** The last day of the month that comes `months` after a date's own; null beyond the year 9999. */
 export function addMonthEnd(date: string, months: number): string | null {
   const number = monthNumber(date) + months
   const [year, month] = [Math.floor(number / 12), (number % 12) + 1]
   return monthEnd(`${String(year).padStart(4, '0')}-${String(month).padStart(2, '0')}`)
 }
 
-/** How many months have ended from the month of one date through another. */
+/** How many months have ended, from the month of the first date to the second date. */
 export function monthEndsBetween(date: string, through: string): number {
   const hasEnded = through >= (addMonthEnd(through, 0) ?? LAST_DAY)
   return monthNumber(through) - monthNumber(date) + (hasEnded ? 1 : 0)

@@ -1,6 +1,6 @@
 /**
- * Puts jobs on what money moves through. It changes no entry: a job on a document stays there, and the lines that the
- * document has posted carry none.
+ * Assigns documents and lines to jobs. This changes no entry. A job on a document stays on the document only: the lines
+ * that it posts carry none.
  */
 import { oneOf } from '../input'
 import { existingJob } from '../jobs/jobs'
@@ -13,13 +13,13 @@ export const JOB_TAGGED = ['estimates', 'invoices', 'bills', 'journal_lines', 'p
 export interface JobTag {
   table: (typeof JOB_TAGGED)[number]
   id: number
-  /** Null takes the job off. */
+  /** Null removes the job. */
   jobId: number | null
 }
 
 const tableOf = (given: JobTag['table']) => oneOf(given, JOB_TAGGED, `Nothing on ${given} can carry a job`)
 
-/** The job that a document or a line is for, or null. */
+/** The job of a document or a line; null when it has none. */
 export const jobOn = (db: Books, { table, id }: Pick<JobTag, 'table' | 'id'>): number | null =>
   value(db, `SELECT job_id FROM ${tableOf(table)} WHERE id = ?`, id)
 
@@ -30,28 +30,28 @@ export function tagToJob(db: Books, { table: given, id, jobId }: JobTag): true {
   return true
 }
 
-/** The job that an entry is for, or null. */
+/** The job of an entry; null when it has none. */
 export const jobOfEntry = (db: Books, entryId: number): number | null =>
   value(db, 'SELECT job_id FROM journal_lines WHERE entry_id = ? AND job_id IS NOT NULL ORDER BY id LIMIT 1', entryId)
 
-/** Puts a job on the lines of an entry, and tells how many those are. */
+/** Assigns the lines of an entry to a job, and returns their number. */
 export const tagEntryToJob = (db: Books, { jobId, ...entry }: LinesOfEntry & { jobId: number | null }): number =>
   tagLines(db, entry, 'job_id', idOf(db, jobId))
 
 const idOf = (db: Books, jobId: number | null): number | null => (jobId == null ? null : existingJob(db, jobId).id)
 
-/** A document that could carry a job, and has none. */
+/** A document that counts for jobs but is assigned to none. */
 export interface TaggableDocument {
   id: number
   number: string
   date: string
   who: string
   amount: number
-  /** The job of the quote or the hours that it was made from; null when they have none, or several. */
+  /** The job of the quote or the hours from which the document was made; null when there is none, or more than one. */
   fromJobId: number | null
 }
 
-/** What something untagged was made from, as the jobs of that, in SQL. It stands beside the untagged row `d`. */
+/** SQL for the jobs of the documents from which an unassigned document `d` was made. */
 const MADE_FROM = {
   invoice: `
     SELECT job_id FROM estimates WHERE invoice_id = d.id
@@ -61,10 +61,10 @@ const MADE_FROM = {
   estimate: 'SELECT NULL AS job_id',
 }
 
-/** The job of some rows when all of them have the same, in SQL. */
+/** SQL for the one job that all rows share; NULL when they differ or some have none. */
 const ONLY_JOB = 'IIF(MIN(job_id) = MAX(job_id) AND COUNT(job_id) = COUNT(*), MIN(job_id), NULL)'
 
-/** What each kind of document calls its parts, and which of them count for a job. */
+/** The names of the columns for each kind of document, and which documents count for a job. */
 const DOCUMENTS = {
   invoice: { number: 'number', date: 'issue_date', party: 'customer', counts: "status = 'issued'" },
   bill: { number: 'reference', date: 'bill_date', party: 'vendor', counts: "status = 'entered'" },
@@ -89,7 +89,10 @@ export function taggable(db: Books, { limit }: { limit?: number | null } = {}) {
   return { invoices: newest('invoice'), bills: newest('bill'), estimates: newest('estimate') }
 }
 
-/** The newest lines of pay runs without a job. They tell what people are paid, so they are asked for by themselves. */
+/**
+ * The newest lines of pay runs without a job. They show people's pay, so they have an operation and a right of their
+ * own.
+ */
 export const taggablePay = (db: Books, { limit }: { limit?: number | null } = {}): TaggableDocument[] =>
   rows(
     db,

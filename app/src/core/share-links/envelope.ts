@@ -1,11 +1,11 @@
 /**
- * Seals what is shared, so that the service which carries it cannot read it. The key is in the link alone, in the part that
- * no browser sends to a server.
+ * Encrypts a snapshot, so that the service which stores it cannot read it. The key is only in the link, after the "#",
+ * which browsers send to no server.
  */
 import { createCipheriv, randomBytes } from 'node:crypto'
 import type { ShareSnapshot } from './snapshot'
 
-/** Begins every envelope, and is sealed with it: so none can pass for a file of another kind. */
+/** The first bytes of every encrypted snapshot. They are authenticated with it, so no other file can pass for one. */
 const MAGIC = Buffer.from('VXSHARE1')
 const NONCE_BYTES = 12
 const MEGABYTE = 2 ** 20
@@ -16,7 +16,7 @@ export const generateShareKey = (): string => randomBytes(32).toString('base64ur
 
 export const textOfSnapshot = (snapshot: ShareSnapshot): Buffer => Buffer.from(JSON.stringify(snapshot))
 
-/** The magic, a nonce, the sealed text and its tag. */
+/** The result consists of the magic, a nonce, the encrypted text and its tag. */
 export function sealSnapshot(snapshot: ShareSnapshot, key: string): Buffer {
   const text = textOfSnapshot(snapshot)
   if (text.length > MAX_BYTES) {

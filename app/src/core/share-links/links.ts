@@ -1,4 +1,4 @@
-/** The links through which others read the reports in a browser: made, copied again, and taken down. */
+/** Share links, with which others read the reports in a browser: creating, listing and revoking them. */
 import { addDays, now, today } from '../dates'
 import { type Host, type KeptSecret, keptSecret, type SecretStore, secretIn } from '../host'
 import { textOf, wholeFrom } from '../input'
@@ -13,22 +13,22 @@ const KEPT_DAYS = 90
 const PASSCODE_MAX = 60
 const SERVICE = 'share service'
 
-/** Whoever shares asks the service, and keeps the keys of the links. */
+/** What creating a link needs: access to the service, and a store for the link's key. */
 export interface Sharer extends Installation {
   host: Installation['host'] & Pick<Host, 'secrets'>
 }
 
 export interface NewShare extends SnapshotRequest {
-  /** How long it can be read: 30 days when nobody says. */
+  /** How many days the link works; 30 by default. */
   days?: number | null
-  /** A second lock, which the service checks. It is kept nowhere here. */
+  /** An additional password, which the service checks. It is not stored here. */
   passcode?: string | null
 }
 
 export async function createShare(db: Books, share: NewShare, company: string, by: Sharer) {
   const { endpoint } = cloudSettings(db)
   if (!endpoint) throw new Error('No service address is set, so there is nowhere to put a share.')
-  // A text is refused, also when it reads as a number.
+  // Only a number is accepted, no text.
   const { days = 30 } = share
   const lasts = wholeFrom(
     typeof days === 'number' ? days : null,
@@ -53,7 +53,7 @@ export async function createShare(db: Books, share: NewShare, company: string, b
   try {
     insert(db, 'shares', { id, as_of: asOf, period_from: from, ...kept, note, bytes, expires_at: expires })
   } catch {
-    // It would stay up, and nobody would know of it.
+    // Otherwise the link would stay online although these books know nothing of it.
     await askServiceAt(endpoint, takingDown(id), by).catch(() => {})
     throw new Error(
       'The link could not be kept in these books, so it was taken down again. Open them and make another.',
@@ -62,10 +62,10 @@ export async function createShare(db: Books, share: NewShare, company: string, b
   return { id, url: shareUrl(site, id, key), expires, bytes, asOf, locked: passcode !== '' }
 }
 
-/** It becomes a part of an address. */
+/** Checked, since the id becomes part of the link's address. */
 const isShareId = (id: unknown): id is string => typeof id === 'string' && /^[\w-]{1,200}$/.test(id)
 
-/** It travels in a header, which takes no other letters. */
+/** The passcode is sent in a header, which allows only ASCII characters. */
 function passcodeFrom(typed: unknown): string {
   const passcode = textOf(typed).trim()
   if (/[^ -~]/.test(passcode)) {
@@ -75,7 +75,7 @@ function passcodeFrom(typed: unknown): string {
   return passcode
 }
 
-/** What follows the # stays with whoever has the link: no browser sends it to a server. */
+/** Browsers do not send the part after the "#" to any server, so the key stays with the people who have the link. */
 const shareUrl = (site: string, id: string, key: string): string => `${site}/s/${id}#${key}`
 
 interface ShareRow extends KeptSecret {
@@ -99,11 +99,11 @@ export interface ListedShare {
   expiresAt: string
   revokedAt: string | null
   state: 'live' | 'expired' | 'revoked'
-  /** The link, while it can be opened and this computer still has its key. */
+  /** The link; null when it has ended, or this computer cannot read its key. */
   url: string | null
 }
 
-/** The newest first. */
+/** The links, the newest first. */
 export function listShares(db: Books, secrets?: SecretStore): ListedShare[] {
   const site = shareSite(db)
   return rows<ShareRow>(db, 'SELECT * FROM shares ORDER BY created_at DESC, rowid DESC').map((share) => {
@@ -120,17 +120,17 @@ export function listShares(db: Books, secrets?: SecretStore): ListedShare[] {
 
 export interface ShareActivity {
   live: number
-  /** The openings of each, the newest first. */
+  /** Each link with the times when it was opened, the newest first. */
   shares: { id: string; locked: boolean; opens: { at: string; country?: string }[] }[]
 }
 
-/** What the service knows of the openings. */
+/** Asks the service when the links were opened. */
 export const shareActivity = async (db: Books, by: Installation): Promise<ShareActivity> =>
   cloudSettings(db).endpoint
     ? askService(db, { path: '/api/share/status', service: SERVICE, patienceMs: GLANCE_MS }, by)
     : { live: 0, shares: [] }
 
-/** Takes a link down for good. Taken down twice, it keeps the first time. */
+/** Revokes a link for good. Revoking it again keeps the first date. */
 export async function revokeShare(
   db: Books,
   { id }: { id: string },
@@ -146,7 +146,7 @@ export async function revokeShare(
 const takingDown = (id: string) =>
   ({ path: '/api/share/revoke', query: { id }, method: 'POST', service: SERVICE }) as const
 
-/** Forgets the links that nobody has been able to open for long. */
+/** Deletes the records of links that ended or were revoked long ago. */
 export function forgetDeadShares(db: Books): { removed: number } {
   const before = addDays(today(), -KEPT_DAYS)
   return {

@@ -1,4 +1,4 @@
-/** What a share link shows: the reports as they stand at one date, and nothing by which people could be reached. */
+/** The reports that a share link shows, as of one date. They contain no addresses or other contact details. */
 import { dayFrom, textOf } from '../input'
 import type { Books } from '../ledger/books'
 import {
@@ -13,7 +13,7 @@ import { apAging } from '../purchasing/ageing'
 import { arAging } from '../sales/ageing'
 import type { AgingReport, Owed } from '../trade/ageing'
 
-/** Tells whoever reads it how it is written. */
+/** The version of the snapshot's format, for the page that shows it. */
 const SHARE_FORMAT = 1
 const NOTE_MAX = 400
 
@@ -40,9 +40,9 @@ export interface ShareAgeing extends Pick<AgingReport<Owed>, 'buckets' | 'total'
 
 export interface SnapshotRequest {
   asOf: string
-  /** Where the income statement begins: with the year, when nobody says. */
+  /** The first day of the income statement; by default the first of the year. */
   from?: string | null
-  /** A line for whoever opens it. */
+  /** A note for the people who open the link. */
   note?: string | null
 }
 
@@ -69,7 +69,7 @@ export function buildSnapshot(db: Books, request: SnapshotRequest, company: stri
   }
 }
 
-/** Names what goes out, so that nothing which a report learns to tell one day goes with it. */
+/** Picks the fields to share one by one, so that a field added to the reports later is not published by accident. */
 function ageingOf<Row extends Owed & { due_date: string }>(
   { buckets, total, rows }: AgingReport<Row>,
   namesOf: (row: Row) => [name: string, number: string, date: string],

@@ -1,4 +1,4 @@
-/** Brings the books in line with a count of the shelves, or writes stock off. */
+/** Adjusts the stock in the books after a count, or writes stock off. */
 import { dayFrom, priceFrom, textFrom, wholeFrom } from '../input'
 import { accountByCode, existingAccount, isIncome } from '../ledger/accounts'
 import { type Books, row, transact } from '../ledger/books'
@@ -12,14 +12,17 @@ import { type ItemStock, stockOf, unclaimedOn } from './stock'
 
 export interface Adjustment {
   itemCode: string
-  /** What was counted, in thousandths; goes before `qtyChange`. */
+  /** The counted quantity in thousandths. If given, `qtyChange` is ignored. */
   countedMilli?: number | null
   qtyChange?: number | null
   date: string
   reason: string
-  /** Takes the difference; the item's cost of sales account when nobody says. */
+  /** The account for the difference; by default the item's account for cost of sales. */
   accountCode?: string | null
-  /** What one of them cost, in cents. It counts for goods that the books know no cost of, and would take at nothing. */
+  /**
+   * The cost of one unit in cents. It is used only for goods whose cost the books do not know; their value would
+   * otherwise be 0.
+   */
   unitCost?: number | null
 }
 
@@ -42,11 +45,12 @@ export function adjustStock(db: Books, adjustment: Adjustment): Adjusted {
   const change = counted ? quantity - stock.onHand : quantity
   const moves = movesFor(db, stock, change, { date, unitCost: adjustment.unitCost })
   const value = sumOf(moves, ({ value_cents }) => value_cents)
-  // A count that finds nothing where nothing should be can still find a value that was left behind.
+  // Even a count that confirms a quantity of 0 may have to remove a value that was left behind.
   if (change === 0 && !(counted && value !== 0)) return { changed: false, onHand: stock.onHand, value: stock.value }
   const areFirst = adjustment.unitCost != null && lastCostOf(db, stock.id, date) === null
   const accountId = otherSide(db, adjustment, stock, areFirst)
-  // The account may hold the first goods already, or have been credited with those that went back to their vendor.
+  // Part of the value may be on the account already, from an opening balance or a vendor's credit. It must not be
+  // posted twice.
   const booked = value < 0 || areFirst ? unclaimedOn(db, stock.inventory_account_id, value, date) : 0
 
   return transact(db, () => {
@@ -59,7 +63,7 @@ export function adjustStock(db: Books, adjustment: Adjustment): Adjusted {
 
 type Moved = Pick<StockMove, 'qty_milli' | 'value_cents'>
 
-/** What moves when the stock changes by a quantity, and what that is worth. */
+/** The movements for a change in quantity, with their values. */
 function movesFor(
   db: Books,
   stock: ItemStock,
@@ -73,13 +77,16 @@ function movesFor(
     return [{ qty_milli: change, value_cents: worthOf(db, stock, change, date) }]
   }
   const cost = priceFrom(unitCost, 'What one of them cost has to be whole cents')
-  // The shelf is emptied first: whatever went wrong before takes no part in what these goods cost.
+  // First removes everything on hand, so that earlier mistakes do not distort the cost of the goods found.
   const emptied = { qty_milli: 0 - onHand, value_cents: 0 - value }
   const found = { qty_milli: left, value_cents: lineAmount(left, cost) }
   return onHand || value ? [emptied, found] : [found]
 }
 
-/** What a change is worth. Nothing on hand is worth nothing, also where goods were sold before their bill arrived. */
+/**
+ * The value of a change in quantity. When nothing is left, the whole remaining value goes, even if goods were sold
+ * before their bill arrived.
+ */
 function worthOf(db: Books, { id, onHand, value, cost_method }: ItemStock, change: number, date: string): number {
   const left = onHand + change
   if (left === 0 || (onHand > 0 && left < 0)) return 0 - value
@@ -89,7 +96,10 @@ function worthOf(db: Books, { id, onHand, value, cost_method }: ItemStock, chang
   return onHand > 0 ? shareHalfUp(value, change, onHand) : 0
 }
 
-/** The account that takes the difference. The first goods of a business are no gain: the owner has brought them in. */
+/**
+ * The account for the difference. The first goods of a business are no income: by default they count as brought in by
+ * the owner.
+ */
 function otherSide(db: Books, { accountCode }: Adjustment, stock: ItemStock, areFirst: boolean): number {
   const chosen = accountCode == null ? null : accountByCode(db, accountCode)
   const usual = areFirst ? existingAccount(db, codeFor(db, 'capital')).id : stock.cogs_account_id
@@ -101,7 +111,7 @@ function otherSide(db: Books, { accountCode }: Adjustment, stock: ItemStock, are
   return accountId
 }
 
-/** What one of an item cost when some last came in, in cents; null as long as none has ever cost anything. */
+/** The cost of one unit when the item last came in, in cents; null when it never had a cost. */
 function lastCostOf(db: Books, itemId: number, asOf: string): number | null {
   const last = row<Moved>(
     db,
@@ -113,13 +123,13 @@ function lastCostOf(db: Books, itemId: number, asOf: string): number | null {
   return last && shareHalfUp(last.value_cents, 1000, last.qty_milli)
 }
 
-/** An item as somebody counts it at a date, with what one of it last cost. */
+/** An item's stock at a date, with the last cost of one unit, for entering a count. */
 export const stockToCount = (db: Books, { itemCode, asOf }: { itemCode: string; asOf?: string | null }) => {
   const stock = stockOf(db, itemCode, asOf)
   return { ...stock, lastCost: lastCostOf(db, stock.id, asOf || LAST_DATE) }
 }
 
-/** Gives the entry's id, or null when there is nothing to post. */
+/** Posts the difference, and returns the entry's id; null when there is none. */
 function postDifference(
   db: Books,
   { date, reason }: Pick<Adjustment, 'date' | 'reason'>,

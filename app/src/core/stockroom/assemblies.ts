@@ -1,34 +1,34 @@
-/** Assemblies: what one product is made of, and how often it was made so. */
+/** Assemblies: recipes for products that are made of other items, and the builds made with them. */
 import { type Books, row, rows, value } from '../ledger/books'
 import { itemByCode } from './items'
 
 export interface AssemblyRow {
   id: number
-  /** The product. */
+  /** The item that is produced. */
   item_id: number
-  /** How many of it one build makes, in thousandths. */
+  /** How many units one build makes, in thousandths. */
   yield_milli: number
   note: string
-  /** Of a product's recipes at most one is in force: the others are archived, and keep their builds. */
+  /** An item has at most one recipe that is not archived. Archived ones keep their builds. */
   archived_at: string | null
   created_at: string
 }
 
-/** A part off the shelf, or a cost from an expense account. */
+/** A part from stock, or a cost from an expense account. */
 export interface Component {
   id: number
   assembly_id: number
   item_id: number | null
   account_id: number | null
   description: string
-  /** What one build takes, in thousandths. */
+  /** The quantity for one build, in thousandths. */
   qty_milli: number
-  /** What that costs, where it comes from an account. */
+  /** The cost for one build, if it comes from an account. */
   cost_cents: number
   sort_order: number
   item_code: string | null
   item_name: string | null
-  /** The account that the part's value sits in. */
+  /** The account that carries the part's stock. */
   inventory_account_id: number | null
   account_code: string | null
   account_name: string | null
@@ -38,7 +38,7 @@ export interface BuildRow {
   id: number
   assembly_id: number
   built_on: string
-  /** How many were made, in thousandths. */
+  /** How many units were made, in thousandths. */
   qty_milli: number
   cost_cents: number
   location_id: number | null
@@ -90,7 +90,7 @@ const componentsOf = (db: Books, assemblyId: number): Component[] =>
     assemblyId,
   )
 
-/** A build has been taken apart once some of its product left again on its account. */
+/** A recipe's builds. One counts as taken apart when a movement of that build has removed its product again. */
 const buildsOf = (db: Books, assemblyId: number): BuildRow[] =>
   rows(
     db,
@@ -101,26 +101,26 @@ const buildsOf = (db: Books, assemblyId: number): BuildRow[] =>
     assemblyId,
   )
 
-/** The recipe in force for an item, or null. */
+/** The current recipe of an item; null when it has none. */
 export function assemblyFor(db: Books, itemCode: string): AssemblyView | null {
   const item = itemByCode(db, itemCode)
   const id = item ? recipeInForce(db, item.id) : null
   return id === null ? null : getAssembly(db, id)
 }
 
-/** The id of an item's recipe, or null. */
+/** The id of an item's current recipe; null when it has none. */
 export const recipeInForce = (db: Books, itemId: number): number | null =>
   value(db, 'SELECT id FROM assemblies WHERE item_id = ? AND archived_at IS NULL', itemId)
 
 export interface AssemblyListRow extends Omit<AssemblyRow, 'created_at'> {
   item_code: string
   item_name: string
-  /** How many components it has, and how many builds. */
+  /** The number of components, and of builds. */
   components: number
   builds: number
 }
 
-/** By the product's code, without the archived ones unless they are asked for. */
+/** The recipes by the product's code. Archived ones are left out by default. */
 export const listAssemblies = (
   db: Books,
   { includeArchived }: { includeArchived?: boolean | null } = {},

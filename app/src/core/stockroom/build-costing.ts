@@ -1,4 +1,4 @@
-/** What some builds of a recipe would take off the shelves, and what they would cost. It writes nothing. */
+/** Works out which parts a number of builds would need, and what they would cost. Nothing is changed. */
 import { quantityFrom, wholeFrom } from '../input'
 import type { Books } from '../ledger/books'
 import { shareHalfUp, sumOf } from '../ledger/money'
@@ -9,20 +9,20 @@ import { type Shelf, shelvesAt } from './shelves'
 export interface CostingAsked {
   assemblyId: number
   builds?: number | null
-  /** Over all dates when nobody says. */
+  /** The date for the stock; by default all movements count. */
   asOf?: string | null
 }
 
-/** Quantities are thousandths. */
+/** All quantities are in thousandths. */
 export interface BuildPart {
   kind: 'item' | 'account'
   itemId?: number
   accountId?: number
-  /** The item's code, or the account's. */
+  /** The code of the item or account. */
   code: string
   description: string
   needMilli: number
-  /** What the parts before it have left; null for what comes from an account. */
+  /** The quantity on hand after the parts before it were taken; null for a cost from an account. */
   haveMilli: number | null
   costCents: number
 }
@@ -39,10 +39,10 @@ export interface BuildCosting {
   builds: number
   madeMilli: number
   costCents: number
-  /** For one whole unit. */
+  /** The cost of one finished unit. */
   unitCostCents: number
   canBuild: boolean
-  /** In the order of the recipe. */
+  /** In the recipe's order. */
   parts: BuildPart[]
   short: Shortage[]
 }
@@ -68,7 +68,7 @@ export function assemblyCost(db: Books, { assemblyId, builds: asked, asOf }: Cos
   return { assemblyId: id, builds, madeMilli, costCents, unitCostCents, canBuild: !short.length, parts, short }
 }
 
-/** Takes a part off its shelf as far as it is there. */
+/** Takes a part from the stock, or as much of it as there is. */
 function takePart({ item, layers }: Shelf, { qty_milli, description }: Component, builds: number): BuildPart {
   const needMilli = qty_milli * builds
   const haveMilli = item.onHand

@@ -1,6 +1,6 @@
 /**
- * Building a product: its parts leave the shelves and it comes onto one, worth just what they were. The ledger hears of
- * it only where value changes its account.
+ * Builds a product. Its parts leave the stock, and the product enters it with their total value. An entry is posted
+ * only where value moves from one account to another.
  */
 import { dayFrom, textOf } from '../input'
 import { type Books, insert, transact, update } from '../ledger/books'
@@ -16,14 +16,14 @@ export interface NewBuild {
   assemblyId: number
   builds?: number | null
   date: string
-  /** The default location when nobody says. */
+  /** By default the goods are placed at the default location. */
   locationId?: number | null
-  /** The product's lot, which is made when it has none of that code. */
+  /** The code of the product's lot. A new lot is created if there is none with this code. */
   lotCode?: string | null
-  /** When that lot expires. */
+  /** The expiry date of that lot. */
   lotExpiry?: string | null
   note?: string | null
-  /** An account for work in progress, which is refused. */
+  /** An account for work in progress. It is not supported, so any value is refused. */
   wipCode?: string | null
 }
 
@@ -67,7 +67,7 @@ function refuseShortage({ item_code }: AssemblyView, { builds, short }: BuildCos
   )
 }
 
-/** Finds the product's lot, or makes it. One that had no expiry date is given it. */
+/** The product's lot, which is created if needed. An existing lot without an expiry date gets this one. */
 function productLot(db: Books, recipe: AssemblyView, asked: NewBuild, date: string): number | null {
   const code = textOf(asked.lotCode).trim()
   const expiry = asked.lotExpiry ? dayFrom(asked.lotExpiry, 'An expiry date must be YYYY-MM-DD') : null
@@ -83,7 +83,7 @@ function productLot(db: Books, recipe: AssemblyView, asked: NewBuild, date: stri
   return id
 }
 
-/** Gives the entry's id, or null when no value has changed its account. */
+/** Posts the build, and returns the entry's id; null when no value moves between accounts. */
 function postBuild(
   db: Books,
   recipe: AssemblyView,
@@ -96,7 +96,7 @@ function postBuild(
   return postEntry(db, { date, memo, lines }, { source: 'build' })
 }
 
-/** One line for each account, with what its value changes by. */
+/** One line for each account whose value changes. */
 function journalOf({ item_code, inventory_account_id: product, components }: AssemblyView, { parts }: BuildCosting) {
   const changes = new Map([[product, 0]])
   for (const [at, { accountId, costCents }] of parts.entries()) {
@@ -114,7 +114,7 @@ function journalOf({ item_code, inventory_account_id: product, components }: Ass
 
 type Written = Pick<BuildRow, 'id' | 'built_on' | 'location_id' | 'lot_id' | 'entry_id' | 'note'>
 
-/** Takes the parts off their shelves and puts the product onto its own. */
+/** Records the movements: the parts out of the stock, and the product into it. */
 function moveGoods(db: Books, { item_id, item_code }: AssemblyView, plan: BuildCosting, build: Written): void {
   const { id: build_id, built_on: moved_on, location_id, lot_id, entry_id, note } = build
   const move = { moved_on, kind: 'adjust', entry_id, location_id, build_id } as const

@@ -1,4 +1,4 @@
-/** What the goods on an invoice had cost, posted on an entry of its own when the invoice is issued. */
+/** Works out the cost of goods sold, and posts it in an entry of its own when the invoice is issued. */
 import { textOf } from '../input'
 import { type Books, rows, transact } from '../ledger/books'
 import { debitOf, type LineRequest, postEntry } from '../ledger/journal'
@@ -11,7 +11,7 @@ import { type CostMethod, getItemStock, type ItemStock, lowestAfter } from './st
 export interface SoldLine {
   itemId: number | null
   qtyMilli: number | null
-  /** Whose profit the sale counts in. What it cost counts there too. */
+  /** The class of the sale. Its cost is posted to the same class. */
   classId?: number | null
 }
 
@@ -21,7 +21,7 @@ export interface SoldMove {
   cost: number
   code: string
   method: CostMethod
-  /** The layers drawn on; null at the average. */
+  /** The FIFO layers that the goods came from; null when the item is costed at the average. */
   layers: FifoDraw['from'] | null
 }
 
@@ -29,11 +29,11 @@ export interface CostOfSale {
   total: number
   moves: SoldMove[]
   journal: LineRequest[]
-  /** Sentences about stock that was not there. */
+  /** Sentences about goods that were sold without being in stock. */
   warnings: string[]
 }
 
-/** Works out what lines cost at a date. Writes nothing. */
+/** Works out the cost of lines at a date. Nothing is changed. */
 export function costOfLines(db: Books, lines: SoldLine[], asOf?: string | null): CostOfSale {
   const shelfOf = shelvesAt(db, asOf)
   const costs: AccountCost[] = []
@@ -83,7 +83,7 @@ function takeAverage(item: ItemStock, qtyMilli: number): Taken {
   return { cost, layers: null, warning }
 }
 
-/** Warns of a sale with an earlier date: what was there on that day may have gone out since. */
+/** A warning for a sale with an earlier date, when the goods of that day have been sold since. */
 function soldSince(db: Books, { id, code, onHand }: ItemStock, qtyMilli: number, asOf?: string | null): string | null {
   const { leftMilli, on } = lowestAfter(db, id, onHand, asOf)
   return leftMilli < 0 && on
@@ -98,7 +98,7 @@ interface AccountCost {
   cost: number
 }
 
-/** Two lines for each pair of accounts and each class. Stock worth less than nothing puts its cost on the other side. */
+/** Two lines for each pair of accounts and each class. A negative cost swaps debit and credit. */
 function journalOf(costs: AccountCost[]): LineRequest[] {
   const pairs = new Map<string, AccountCost>()
   for (const each of costs) {
@@ -121,7 +121,7 @@ export interface Sale {
   number?: string | null
 }
 
-/** Posts what a sale cost and takes the goods off the shelf, also those that cost nothing. */
+/** Posts the cost of a sale, and records the movements of all its goods, even of those without a cost. */
 export function postCostOfSale(db: Books, { invoiceId, lines, date, number }: Sale) {
   return transact(db, () => {
     const sold = costOfLines(db, lines, date)
@@ -144,7 +144,7 @@ export function postCostOfSale(db: Books, { invoiceId, lines, date, number }: Sa
   })
 }
 
-/** The goods of an invoice whose shelf falls below nothing since they were sold, each in a sentence. */
+/** A sentence for each item of an invoice whose stock has fallen below 0 since the sale. */
 export const shortagesOf = (db: Books, invoiceId: number): string[] =>
   rows<{ item_id: number; date: string }>(
     db,
@@ -159,7 +159,7 @@ export const shortagesOf = (db: Books, invoiceId: number): string[] =>
       : []
   })
 
-/** The entries that carried the cost of an invoice's goods. */
+/** The entries with the cost of an invoice's goods. */
 export const costEntriesOf = (db: Books, invoiceId: number): number[] =>
   rows<{ entry_id: number }>(
     db,
@@ -167,6 +167,6 @@ export const costEntriesOf = (db: Books, invoiceId: number): number[] =>
     invoiceId,
   ).map(({ entry_id }) => entry_id)
 
-/** Puts a voided invoice's goods back. Their entry is reversed by whoever voids the invoice. */
+/** Returns the goods of a voided invoice to the stock. The caller reverses the entry. */
 export const reverseCostOfSale = (db: Books, { invoiceId, ...returned }: Returned & { invoiceId: number }) =>
   returnGoods(db, 'invoice', invoiceId, returned)

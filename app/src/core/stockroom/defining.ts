@@ -1,4 +1,4 @@
-/** Writing down what a product is made of. Once it has been built that way, the recipe stays as it is. */
+/** Defines the recipes of assemblies. A recipe that was built stays unchanged, since its builds were costed with it. */
 import { counted } from '../counted'
 import { now } from '../dates'
 import { listFrom, nameFrom, priceFrom, quantityFrom, textOf } from '../input'
@@ -7,15 +7,15 @@ import { type Books, change, insert, row, transact, update } from '../ledger/boo
 import { assemblyFor, type Component, checkCounted, existingAssembly, recipeInForce } from './assemblies'
 import { existingItem, type ItemRow, itemByCode } from './items'
 
-/** Names an item, or else an expense account. */
+/** A component is either an item or an expense account. */
 export interface ComponentInput {
   itemCode?: string | null
   accountCode?: string | null
-  /** What one build takes, in thousandths; 1000 when nobody says. */
+  /** The quantity for one build, in thousandths; 1000 by default. */
   qty?: number | null
-  /** The item's or the account's name when nobody says. */
+  /** By default the name of the item or account. */
   description?: string | null
-  /** What it costs for each build, in cents, where it comes from an account. */
+  /** For an account: the cost of each build, in cents. */
   cost?: number | null
 }
 
@@ -26,7 +26,7 @@ export interface NewAssembly {
   note?: string | null
 }
 
-/** The recipe in force as `defineAssembly` would be given it; nothing when there is none. */
+/** An item's current recipe in the form that `defineAssembly` takes; empty when there is none. */
 export function recipeAsGiven(db: Books, itemCode: string): Partial<NewAssembly> {
   const recipe = assemblyFor(db, itemCode)
   if (!recipe) return {}
@@ -43,7 +43,7 @@ export function recipeAsGiven(db: Books, itemCode: string): Partial<NewAssembly>
   }
 }
 
-/** Gives an item its recipe, in place of one that was never built, and gives the recipe's id. */
+/** Defines an item's recipe, and returns its id. A recipe that was never built is overwritten. */
 export function defineAssembly(db: Books, assembly: NewAssembly): number {
   const item = existingItem(db, assembly.itemCode)
   checkCounted(item.code, item.tracked)
@@ -109,7 +109,10 @@ function costOf(db: Books, { accountCode, description, cost }: ComponentInput, n
   }
 }
 
-/** The recipe in force, or else an archived one that was never built; null when there is none to write anew. */
+/**
+ * The recipe that a new definition may overwrite: the current one, or an archived one that was never built. Null when
+ * there is none.
+ */
 function replaceable(db: Books, { id, code }: ItemRow): number | null {
   const found = row<{ id: number; builds: number }>(
     db,
@@ -125,7 +128,7 @@ function replaceable(db: Books, { id, code }: ItemRow): number | null {
   return found?.id ?? null
 }
 
-/** Takes a recipe out of force. What was built on it can still be taken apart. */
+/** Archives a recipe. Its builds can still be taken apart. */
 export function archiveAssembly(db: Books, { assemblyId }: { assemblyId: number }): true {
   update(db, 'assemblies', existingAssembly(db, assemblyId).id, { archived_at: now() })
   return true

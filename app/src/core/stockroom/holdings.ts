@@ -1,4 +1,4 @@
-/** What stands where: summed from the movements on every call. What it is worth is known for the company as a whole. */
+/** The stock at each location, summed from the movements on every call. */
 import { compareText } from '../collation'
 import { type Books, rows } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
@@ -9,13 +9,13 @@ export interface LocationHolding {
   itemId: number
   code: ItemRow['code']
   name: ItemRow['name']
-  /** Null while the company has no location at all. */
+  /** Null when the company has no locations. */
   locationId: number | null
   locationCode: LocationRow['code'] | null
   locationName: LocationRow['name'] | null
   qtyMilli: number
   valueCents: number
-  /** Whether some of it only counts here because nobody has placed it. */
+  /** Whether some of it was never placed, and so counts at the default location. */
   assumed: boolean
 }
 
@@ -24,11 +24,11 @@ export interface HoldingsAsked {
   locationId?: number | null
 }
 
-/** Every tracked item's stock by location, by item code and then by location code. */
+/** The stock of every tracked item at each location, sorted by the codes of the items and locations. */
 export const locationStock = (db: Books, { itemId, locationId }: HoldingsAsked = {}, asOf = LAST_DATE) =>
   rows<Omit<LocationHolding, 'assumed'> & { assumedMilli: number }>(
     db,
-    // Summed in the order of the index first, and only then put to the default.
+    // Sums first in the order of the index, which is fast, and only then adds unplaced goods to the default location.
     `WITH placed AS (
        SELECT item_id, location_id, SUM(qty_milli) AS qty, SUM(value_cents) AS worth FROM stock_moves
        WHERE item_id BETWEEN @first AND @last AND moved_on <= @asOf GROUP BY item_id, location_id)

@@ -1,10 +1,9 @@
-/** The things that a business sells, and those of them whose stock is counted. */
+/** The items that a business sells. The stock of tracked items is counted. */
 import { textOf } from '../input'
 import { type Books, row } from '../ledger/books'
 
 export interface ItemRow {
   id: number
-  /** What lines name it by. */
   code: string
   name: string
   description: string
@@ -13,17 +12,17 @@ export interface ItemRow {
   taxable: 0 | 1
   archived_at: string | null
   created_at: string
-  /** 1 when its stock is counted; it then has both accounts. */
+  /** 1 when the item's stock is counted. It then has both accounts. */
   tracked: 0 | 1
   inventory_account_id: number | null
   cogs_account_id: number | null
   cost_method: string
-  /** 1 when its lots are to add up to its stock. */
+  /** 1 when every unit should belong to a lot. */
   lot_tracked: 0 | 1
-  /** What the shelf is counted in, and what the supplier sells it in; empty when nobody has named them. */
+  /** The unit for counting the stock, and the unit in which the supplier sells it. Both may be empty. */
   base_unit: string
   purchase_unit: string
-  /** How many of the one are in the other, in thousandths. */
+  /** How many base units are in a purchase unit, in thousandths. */
   per_purchase_milli: number
 }
 
@@ -36,7 +35,7 @@ export function existingItem(db: Books, code: string): ItemRow {
   return item
 }
 
-/** The same by the id that other records keep. */
+/** Like `existingItem`, but by id. */
 export function existingItemById(db: Books, id: number): ItemRow {
   const item = row<ItemRow>(db, 'SELECT * FROM items WHERE id = ?', id)
   if (!item) throw new Error(`No item ${id}`)

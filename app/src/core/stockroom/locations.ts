@@ -1,4 +1,6 @@
-/** The places where stock stands, such as a yard, a van or a shop. Goods that nobody has placed stand at the default. */
+/**
+ * The places where stock is kept, such as a yard, a van or a shop. Goods without a location count at the default one.
+ */
 import { now } from '../dates'
 import { nameFrom, textOf } from '../input'
 import { type Books, change, insert, row, rows, transact, update, value } from '../ledger/books'
@@ -6,7 +8,7 @@ import { unitsOf } from '../ledger/money'
 
 export interface LocationRow {
   id: number
-  /** What a transfer names it by. */
+  /** The short code that people use for the location. */
   code: string
   name: string
   address: string
@@ -22,14 +24,14 @@ export interface NewLocation {
   isDefault?: boolean | null
 }
 
-/** By code, without the archived ones unless they are asked for. */
+/** The locations by code. Archived ones are left out by default. */
 export const listLocations = (
   db: Books,
   { includeArchived }: { includeArchived?: boolean | null } = {},
 ): LocationRow[] =>
   rows(db, 'SELECT * FROM locations WHERE archived_at IS NULL OR ? ORDER BY code', includeArchived ? 1 : 0)
 
-/** Null as long as there is no location. */
+/** The default location; null when there are no locations. */
 export const defaultLocation = (db: Books): LocationRow | null =>
   row(db, 'SELECT * FROM locations WHERE is_default OR archived_at IS NULL ORDER BY is_default DESC, id LIMIT 1')
 
@@ -42,7 +44,7 @@ export function existingLocation(db: Books, id: number): LocationRow {
   return location
 }
 
-/** Adds a location and gives its id. The first one is the default, whether or not anybody asks for that. */
+/** Creates a location, and returns its id. The first one always becomes the default. */
 export function createLocation(db: Books, location: NewLocation): number {
   const code = nameFrom(location.code, 'A location needs a short code. It is what goes on a transfer').toUpperCase()
   if (!/^[A-Z0-9][A-Z0-9 ._-]*$/.test(code)) {
@@ -72,7 +74,10 @@ export function setDefaultLocation(db: Books, { locationId }: ByLocationId): tru
   return true
 }
 
-/** Goods that nobody has placed go with the default, unless its stock is kept apart already: then they stay there. */
+/**
+ * Makes a location the default. Goods without a location move along with it, unless the old default holds placed goods
+ * already: then they are placed there for good.
+ */
 function makeDefault(db: Books, id: number, before: LocationRow | null): void {
   if (before?.id === id) return
   if (before && value(db, 'SELECT 1 FROM stock_moves WHERE location_id = ? LIMIT 1', before.id) !== null) {
@@ -81,7 +86,7 @@ function makeDefault(db: Books, id: number, before: LocationRow | null): void {
   change(db, 'UPDATE locations SET is_default = (id = ?)', id)
 }
 
-/** Takes a location out of use for good, once nothing stands there any more. */
+/** Archives a location, which must be empty. */
 export function archiveLocation(db: Books, { locationId }: ByLocationId): true {
   const { id, code, is_default } = existingLocation(db, locationId)
   if (is_default) throw new Error(`${code} is the default location. Make another one the default first.`)

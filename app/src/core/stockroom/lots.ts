@@ -1,6 +1,6 @@
 /**
- * Lots: the batch number off the box, or the serial number off one unit. What a lot holds is summed from the movements
- * that name it, and it is worth its share of what its item is.
+ * Lots: goods with a common batch number, or a single unit with its serial number. A lot's quantity is summed from its
+ * movements. Its value is its share of the item's value.
  */
 import { addDays, today } from '../dates'
 import { dayFrom, daysFrom, nameFrom, textOf } from '../input'
@@ -23,7 +23,7 @@ export interface LotView extends LotRow {
   item_name: ItemRow['name']
 }
 
-/** Its quantity and its value stand under the names that rows have, and under those that figures have. */
+/** The quantity and value have two names each: those of the table's rows, and those of the reports. */
 export interface LotStock extends LotView {
   qty_milli: number
   value_cents: number
@@ -34,11 +34,11 @@ export interface LotStock extends LotView {
 export interface LotsAsked {
   itemId?: number | null
   withStockOnly?: boolean | null
-  /** Keeps those that expire by this day. */
+  /** Only lots that expire on or before this day. */
   expiringBefore?: string | null
 }
 
-/** By item code. Of an item, what expires first comes first, and what never does last. */
+/** The lots by item code, then by expiry date. Lots that never expire come last. */
 export function listLots(
   db: Books,
   { itemId, withStockOnly, expiringBefore }: LotsAsked = {},
@@ -70,7 +70,7 @@ export function listLots(
     })
 }
 
-/** A lot with the stock of its item, and with what all lots of that hold. */
+/** A lot's quantity, with the quantity and value of its item and the sum over all of the item's lots. */
 interface HeldLot {
   qty_milli: number
   onHand: number
@@ -78,7 +78,10 @@ interface HeldLot {
   inLots: number
 }
 
-/** A lot's share of what its item is worth. Lots that hold more than there is, since sales named none, share that. */
+/**
+ * A lot's share of the item's value. Sales may have named no lot, so the lots can add up to more than the stock; they
+ * then share its value.
+ */
 const worthOf = ({ qty_milli, onHand, worth, inLots }: HeldLot): number =>
   qty_milli > 0 && onHand > 0 && worth > 0 ? shareHalfUp(worth, qty_milli, Math.max(onHand, inLots)) : 0
 
@@ -97,7 +100,7 @@ export function createLot(db: Books, lot: NewLot): number {
   return insert(db, 'lots', { item_id: item.id, code, expiry, note: textOf(lot.note).trim() })
 }
 
-/** The id of an item's lot. Capitals and small letters make two codes. */
+/** The id of an item's lot; null when there is none. Letter case matters in the code. */
 export const lotByCode = (db: Books, itemId: number, code: string): number | null =>
   value(db, 'SELECT id FROM lots WHERE item_id = ? AND code = ?', itemId, code)
 
@@ -116,7 +119,10 @@ export interface LotTracking {
   tracked?: boolean | null
 }
 
-/** Says whether an item's lots are to add up to its stock. That is checked, and keeps nobody from anything. */
+/**
+ * Sets whether an item's lots should add up to its stock. The stockroom check reports differences, but nothing is
+ * refused.
+ */
 export function setLotTracked(db: Books, { itemCode, tracked }: LotTracking): true {
   const item = existingItem(db, itemCode)
   if (tracked && !item.tracked) {
@@ -127,14 +133,14 @@ export function setLotTracked(db: Books, { itemCode, tracked }: LotTracking): tr
 }
 
 export interface ExpiryAsked {
-  /** Today when nobody says. */
+  /** By default today. */
   asOf?: string | null
   withinDays?: number | null
 }
 
 const NO_DAY = 'A report of expiring lots needs a date, as YYYY-MM-DD'
 
-/** The lots in stock that have expired, and those that soon will. */
+/** The lots in stock that have expired, or will do so within some days. */
 export function expiringLots(db: Books, { asOf: asked, withinDays }: ExpiryAsked = {}) {
   const asOf = dayFrom(asked ?? today(), NO_DAY)
   const horizon = addDays(asOf, daysFrom(withinDays ?? 30, NO_DAY))

@@ -1,15 +1,15 @@
-/** Which lots a movement of goods was of. */
+/** Finds the lots that a movement of goods belongs to. */
 import { groupedBy } from '../grouping'
 import { type Books, rows } from '../ledger/books'
 import type { StockMove } from './moves'
 
-/** How much of a movement was of one lot, in thousandths. */
+/** The part of a movement that belongs to one lot. The quantity is in thousandths. */
 export interface PartOfLot {
   lotId: number
   qtyMilli: number
 }
 
-/** Gives the lots of an item's movements, each quantity above 0. */
+/** Makes a function that gives the lots of a movement of this item. Quantities are always positive. */
 export function lotsOfMoves(db: Books, itemId: number): (move: StockMove) => PartOfLot[] {
   const parts = groupedBy(
     rows<PartOfLot & { moveId: number }>(

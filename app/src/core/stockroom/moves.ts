@@ -1,12 +1,12 @@
 /**
- * The stock ledger: every movement of goods, in and out. What moved is never changed, and what comes back is a new
- * movement; only where it stood and which lot it was can be said later.
+ * The stock ledger: every movement of goods. Quantities and values are never changed afterwards; a correction is
+ * another movement. Only the location and the lots can be set later.
  */
 import { type Books, change, insert, rows } from '../ledger/books'
 
 export const KINDS = ['open', 'receipt', 'sale', 'adjust', 'return'] as const
 
-/** Thousandths and cents, positive coming in and negative going out. */
+/** Quantities in thousandths and values in cents: positive for goods coming in, negative for goods going out. */
 export interface StockMove {
   id: number
   item_id: number
@@ -16,21 +16,21 @@ export interface StockMove {
   value_cents: number
   bill_id: number | null
   invoice_id: number | null
-  /** The entry that carried the value. */
+  /** The entry that posted the value. */
   entry_id: number | null
   note: string
   created_at: string
-  /** Where it happened; null at the default location. */
+  /** The location; null for the default one. */
   location_id: number | null
-  /** The one lot that it was of. What was of several names none here, and each in `move_lots`. */
+  /** The lot, if all of the goods belong to one. Otherwise `move_lots` lists the lots. */
   lot_id: number | null
-  /** The build that it was made in, or taken apart from. */
+  /** The build that caused the movement, also when it was taken apart. */
   build_id: number | null
 }
 
 type Origin = 'bill_id' | 'invoice_id' | 'build_id' | 'location_id' | 'lot_id'
 
-/** It names what moved the goods, and where they stand, as far as anybody knows. */
+/** The fields for the document, location and lot may be left out. */
 export type NewMove = Omit<StockMove, 'id' | 'created_at' | Origin> & Partial<Pick<StockMove, Origin>>
 
 export const recordMove = (db: Books, move: NewMove): number => insert(db, 'stock_moves', move)
@@ -40,7 +40,7 @@ export interface Returned {
   entryId?: number | null
 }
 
-/** Undoes what a voided document moved, at the value that it moved at, whatever has happened since. */
+/** Reverses the movements of a voided document, at their original values. */
 export function returnGoods(db: Books, document: 'invoice' | 'bill', id: number, { date, entryId }: Returned) {
   const moved = rows<StockMove>(
     db,
@@ -53,7 +53,7 @@ export function returnGoods(db: Books, document: 'invoice' | 'bill', id: number,
   return { moves: moved.length }
 }
 
-/** Records the opposite of a movement: the goods go back to the place that they left, and into their lots. */
+/** Records the opposite of a movement, with the same location and lots. */
 export function moveBack(
   db: Books,
   { id, created_at, ...move }: StockMove,
@@ -70,8 +70,8 @@ export function moveBack(
 }
 
 /**
- * Whether a movement `m` is half of a transfer, in SQL. Goods that only change their place leave as one movement and
- * arrive as the next, and carry no other mark: their notes, places and lots can be anything.
+ * SQL for whether a movement `m` is half of a transfer between locations. A transfer is two movements that follow each
+ * other, first out and then in. Nothing else marks them, so they are recognised by their matching fields.
  */
 export const IS_TRANSFER = `(m.kind = 'adjust' AND EXISTS (
   SELECT 1 FROM stock_moves o WHERE o.id = m.id + IIF(m.qty_milli < 0, 1, -1)

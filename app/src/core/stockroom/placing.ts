@@ -1,4 +1,7 @@
-/** Goods change their place, or somebody says afterwards where they stood. Neither touches what they are worth. */
+/**
+ * Transfers goods between locations, and sets the location and lots of earlier movements. The total value of the stock
+ * never changes.
+ */
 import { dayFrom, listFrom, quantityFrom, textOf } from '../input'
 import { type Books, change, insert, row, transact, update } from '../ledger/books'
 import { shareHalfUp, sumOf, unitsOf } from '../ledger/money'
@@ -19,7 +22,7 @@ export interface Transfer {
   lotId?: number | null
 }
 
-/** Moves goods from one location to another, with their share of the value that stands there. */
+/** Moves goods from one location to another, with their share of the value there. */
 export function transferStock(db: Books, transfer: Transfer) {
   const date = dayFrom(transfer.date, 'A transfer needs a date, as YYYY-MM-DD')
   const qtyMilli = quantityFrom(transfer.qtyMilli, 'A transfer has to be a positive whole number of thousandths')
@@ -47,7 +50,7 @@ export function transferStock(db: Books, transfer: Transfer) {
   const into = { qty_milli: qtyMilli, value_cents: valueCents, location_id: to.id }
 
   return transact(db, () => {
-    // They know each other by standing side by side, the one that leaves first.
+    // `IS_TRANSFER` recognises the pair by this order: out first, and in directly after it.
     const outMoveId = recordMove(db, { ...move, ...out, note: note || 'transfer out' })
     const inMoveId = recordMove(db, { ...move, ...into, note: note || 'transfer in' })
     return { outMoveId, inMoveId, qtyMilli, valueCents, posted: false as const }
@@ -63,13 +66,13 @@ function endOf(db: Books, id: number, direction: 'from' | 'to'): LocationRow {
 export interface Placing {
   moveId: number
   locationId?: number | null
-  /** The one lot that all of it was of. */
+  /** The lot, if all of the goods belong to one. */
   lotId?: number | null
-  /** The lots that it was of, when those are several or not all of it; goes before `lotId`. None takes the lots off. */
+  /** The lots with their quantities. If given, `lotId` is ignored. An empty list removes all lots. */
   lots?: PartOfLot[] | null
 }
 
-/** Where a movement stood, and which lots it was of, as `placeMove` would be given them. */
+/** The location and lots of a movement, in the form that `placeMove` takes. */
 export function placeOf(db: Books, moveId: number): Omit<Placing, 'moveId'> {
   const move = existingMove(db, moveId)
   return { locationId: move.location_id, lots: lotsOfMoves(db, move.item_id)(move) }
@@ -81,7 +84,7 @@ function existingMove(db: Books, moveId: number): StockMove {
   return move
 }
 
-/** Says where a movement stood, or which lots it was of. Of the two, what isn't given stays as it is. */
+/** Sets the location or the lots of a movement. What is not given stays as it is. */
 export function placeMove(db: Books, { moveId, locationId, lotId, lots }: Placing): true {
   const move = existingMove(db, moveId)
   const whole = lotId == null ? null : [{ lotId, qtyMilli: Math.abs(move.qty_milli) }]
@@ -93,7 +96,7 @@ export function placeMove(db: Books, { moveId, locationId, lotId, lots }: Placin
   })
 }
 
-/** Says of which lots a movement was. They may leave some of it without one, and name no more than there was. */
+/** Sets the lots of a movement. They may cover only part of it, but not more than was moved. */
 function nameLots(db: Books, { id, item_id, qty_milli }: StockMove, given: PartOfLot[]): void {
   const parts = given.map(({ lotId, qtyMilli }) => ({
     lotId: lotOf(db, lotId, item_id),
@@ -116,7 +119,7 @@ function nameLots(db: Books, { id, item_id, qty_milli }: StockMove, given: PartO
   }
 }
 
-/** Refuses a lot of another item. */
+/** The id of a lot. Fails when it belongs to another item. */
 function lotOf(db: Books, lotId: number, itemId: number): number {
   const lot = existingLot(db, lotId)
   if (lot.item_id !== itemId) throw new Error('That lot belongs to a different item')

@@ -1,4 +1,6 @@
-/** Goods that come in on bills, and go back when a bill is voided. The bill's own entry carries their value. */
+/**
+ * Records goods that come in on bills, and their return when a bill is voided. The bill's own entry posts their value.
+ */
 import { type Books, value } from '../ledger/books'
 import { type Returned, recordMove, returnGoods } from './moves'
 
@@ -6,7 +8,7 @@ interface BillReceipt extends Returned {
   billId: number
 }
 
-/** A line of the bill, as far as it tells what came in. */
+/** The fields of a bill's line that matter for the stock. */
 export interface BoughtLine {
   item_id: number | null
   qty_milli: number | null
@@ -14,7 +16,7 @@ export interface BoughtLine {
   description: string
 }
 
-/** Records a receipt for each line of a tracked item, at what the line costs. */
+/** Records a movement for each line with a tracked item, at the line's amount. */
 export function receiveFromBill(
   db: Books,
   { billId, date, entryId, lines }: BillReceipt & { lines: BoughtLine[] },
@@ -40,6 +42,6 @@ export function receiveFromBill(
 const isTracked = (db: Books, itemId: number): boolean =>
   value(db, 'SELECT tracked FROM items WHERE id = ?', itemId) === 1
 
-/** Sends back all that a voided bill brought. */
+/** Takes the goods of a voided bill out of the stock again. */
 export const unreceiveBill = (db: Books, { billId, ...returned }: BillReceipt) =>
   returnGoods(db, 'bill', billId, returned)

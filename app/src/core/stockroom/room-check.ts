@@ -1,4 +1,4 @@
-/** Holds what stands in places, lots and layers against the stock on hand, and names each item where they differ. */
+/** Checks that an item's locations, lots and FIFO layers add up to its stock, and reports the differences. */
 import { groupedBy } from '../grouping'
 import type { Books } from '../ledger/books'
 import { plainMoney, sumOf, unitsOf } from '../ledger/money'
@@ -9,12 +9,12 @@ import { type LotStock, listLots } from './lots'
 import { type ItemStock, listStock } from './stock'
 
 export interface StockroomFinding {
-  /** The item's. */
+  /** The item's code. */
   code: string
   kind: 'locations' | 'negative location' | 'lots' | 'fifo quantity' | 'fifo value'
-  /** One sentence with both figures. */
+  /** A sentence with both figures. */
   says: string
-  /** The first figure less the second, in thousandths or in cents. */
+  /** The difference between the two figures, in thousandths or cents. */
   gapMilli?: number
   gapCents?: number
 }
@@ -32,7 +32,7 @@ export function stockroomCheck(db: Books, { asOf }: { asOf?: string | null } = {
 }
 
 function* holdingsOff({ code, onHand }: ItemStock, holdings: LocationHolding[]): Generator<StockroomFinding> {
-  // What names a location that does not exist stands nowhere.
+  // Goods at a location that does not exist are left out, so that the sum shows the difference.
   const standing = holdings.filter(({ locationId, locationCode }) => locationId === null || locationCode !== null)
   const sum = quantityIn(standing)
   if (sum !== onHand) {

@@ -1,16 +1,18 @@
-/** Stock as several lines draw on it in turn: each line finds what those before it have left. */
+/** Lets several lines take goods from the stock in turn, so that each finds what the lines before it have left. */
 import type { Books } from '../ledger/books'
 import { type FifoLayer, fifoLayers } from './fifo'
 import { getItemStock, type ItemStock } from './stock'
 
 export interface Shelf {
-  /** What it holds follows the lines that draw on it at the average. */
+  /** The item with its remaining stock. Callers reduce it as they take goods. */
   item: ItemStock
-  /** Null for an item at the average. */
+  /** The FIFO layers; null for an item that is costed at the average. */
   layers: FifoLayer[] | null
 }
 
-/** Gives each item's shelf at a date, the same one however often it is asked for; null when there is no such item. */
+/**
+ * Makes a function that gives the shelf of an item at a date, always the same object; null when there is no such item.
+ */
 export function shelvesAt(db: Books, asOf?: string | null): (itemId: number) => Shelf | null {
   const shelves = new Map<number, Shelf | null>()
   return (itemId) => {

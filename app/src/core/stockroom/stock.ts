@@ -1,4 +1,4 @@
-/** What is on hand and what it is worth: summed from the movements on every call, and stored nowhere. */
+/** The quantity and value of each item, summed from the movements on every call. */
 import { dayFrom } from '../input'
 import { accountById } from '../ledger/accounts'
 import { type Books, row, rows, value } from '../ledger/books'
@@ -16,25 +16,25 @@ export interface ItemStock extends ItemRow {
   inventory_name: string | null
   cogs_code: string | null
   cogs_name: string | null
-  /** Thousandths. */
+  /** In thousandths. */
   onHand: number
-  /** Cents. */
+  /** In cents. */
   value: number
-  /** Cents for one unit, unrounded; 0 with nothing on hand. */
+  /** The cost of one unit in cents, not rounded; 0 when nothing is on hand. */
   unitCost: number
 }
 
-/** An item with its stock at a date, or over all dates; null when there is no such item. */
+/** An item with its stock at a date, or after all movements; null when there is no such item. */
 export function getItemStock(db: Books, itemId: number, asOf?: string | null): ItemStock | null {
   const found = row<Omit<ItemStock, 'unitCost'>>(db, `${STOCK} WHERE i.id = ? GROUP BY i.id`, asOf || LAST_DATE, itemId)
   return found && withUnitCost(found)
 }
 
-/** The same by the item's code, which has to exist. */
+/** Like `getItemStock`, but by the item's code, which has to exist. */
 export const stockOf = (db: Books, itemCode: string, asOf?: string | null): ItemStock =>
   getItemStock(db, existingItem(db, itemCode).id, asOf) as ItemStock
 
-/** Every tracked item by code, without the archived ones unless they are asked for. */
+/** All tracked items by code. Archived ones are left out by default. */
 export const listStock = (
   db: Books,
   { asOf }: { asOf?: string | null } = {},
@@ -60,7 +60,10 @@ const withUnitCost = (stock: Omit<ItemStock, 'unitCost'>): ItemStock => ({
   unitCost: stock.onHand > 0 ? (stock.value / stock.onHand) * 1000 : 0,
 })
 
-/** The least that a shelf comes to hold after a day on which it held so many, in thousandths, and when it first does. */
+/**
+ * The lowest quantity after a day, in thousandths, and the date on which it is reached. `onHand` is the quantity on
+ * that day; if it never falls below that, `on` is null.
+ */
 export function lowestAfter(db: Books, itemId: number, onHand: number, day?: string | null) {
   const later = rows<{ on: string; qtyMilli: number }>(
     db,
@@ -84,14 +87,14 @@ export interface ItemLedger {
 }
 
 export interface LedgerMove extends StockMove {
-  /** Whether the goods only changed their place. */
+  /** Whether the goods only moved between locations. */
   isTransfer: 0 | 1
   lots: PartOfLot[]
   runningQty: number
   runningValue: number
 }
 
-/** An item's movements in a period, with sums that run from its first one. */
+/** An item's movements in a period. The running totals start at 0 with the first one. */
 export function itemLedger(db: Books, itemCode: string, period: Period = {}): ItemLedger {
   const { id, code, name } = existingItem(db, itemCode)
   let runningQty = 0
@@ -114,16 +117,16 @@ export function itemLedger(db: Books, itemCode: string, period: Period = {}): It
 export interface StockCheckRow {
   code: string
   name: string
-  /** What the items on the account are worth together. */
+  /** The total value of the items on the account. */
   listed: number
   items: number
-  /** What the ledger says. */
+  /** The account's balance in the ledger. */
   ledger: number
   difference: number
   agrees: boolean
 }
 
-/** Ties the value of the stock back to the accounts that it sits in. */
+/** Compares the value of the stock with the balances of the accounts that carry it. */
 export function stockCheck(db: Books, asked: { asOf: string }) {
   const asOf = dayFrom(asked.asOf, 'A check needs an as-of date')
   const accounts = new Map<number, { listed: number; items: number }>()
@@ -141,8 +144,9 @@ export function stockCheck(db: Books, asked: { asOf: string }) {
 }
 
 /**
- * How much of a change in the value of goods their account has in it already: what somebody posted there without them,
- * such as an opening balance or a vendor's credit. Counted at a date and over all, so that nothing is taken twice.
+ * The part of a change in stock value that is already on the account, because it was posted without goods: from an
+ * opening balance or a vendor's credit, for example. The smaller of two gaps counts, the one at the date and the one
+ * today, so that nothing is used twice.
  */
 export function unclaimedOn(db: Books, accountId: number | null, change: number, date: string): number {
   if (accountId === null || change === 0) return 0
@@ -150,7 +154,7 @@ export function unclaimedOn(db: Books, accountId: number | null, change: number,
   return change > 0 ? Math.max(0, Math.min(change, ...gaps)) : Math.min(0, Math.max(change, ...gaps))
 }
 
-/** What the goods on an account are worth together, archived ones too. */
+/** The total value of all goods on an account, including those of archived items. */
 const worthOn = (db: Books, accountId: number, asOf: string): number =>
   value(
     db,

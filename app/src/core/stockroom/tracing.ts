@@ -1,10 +1,10 @@
-/** Where a lot went: for the day of a recall, when everybody who has some of it has to be told. */
+/** Traces a lot from its supplier to the customers, for example to reach everybody in a recall. */
 import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { existingLot } from './lots'
 import { IS_TRANSFER, type StockMove } from './moves'
 
-/** A movement, as far as it was of the lot, with what is known of those it came from or went to. */
+/** The part of a movement that belongs to the lot, with the documents and people behind it. */
 export interface TracedMove extends StockMove {
   invoice_number: string | null
   invoice_status: string | null
@@ -23,14 +23,14 @@ export interface LotHolder {
   name: string
   email: string
   qtyMilli: number
-  /** Their numbers, each once. */
+  /** The numbers of their invoices. */
   invoices: string[]
 }
 
 export function traceLot(db: Books, { lotId }: { lotId: number }) {
   const lot = existingLot(db, lotId)
   const moves = movesOfLot(db, lot.id)
-  // Goods that only change their place neither come nor go. What a void brought back never went.
+  // Transfers between locations are left out. Goods that a void returned do not count as shipped.
   const traded = moves.filter(({ isTransfer }) => !isTransfer)
   const receivedMilli = quantityIn(traded.filter(cameIn))
   const goingOut = traded.filter((move) => !cameIn(move))
@@ -41,9 +41,12 @@ export function traceLot(db: Books, { lotId }: { lotId: number }) {
     receivedMilli,
     shippedMilli,
     onHandMilli: receivedMilli - shippedMilli,
-    /** What left with no customer behind it. */
+    /** The quantity that left without a customer. */
     untracedMilli: 0 - quantityIn(goingOut.filter(({ customer_id }) => customer_id === null)),
-    /** What left the shelf since the lot came with no lot named: some of it may have been of this one. */
+    /**
+     * The quantity of the item that left without naming a lot, since this one arrived. Some of it may have been of this
+     * lot.
+     */
     unnamedMilli: leftUnnamed(db, lot.item_id, moves[0]?.moved_on),
     customers: holdersOf(goingOut),
   }
@@ -60,7 +63,7 @@ const leftUnnamed = (db: Books, itemId: number, since = '9999'): number =>
     since,
   ) ?? 0
 
-/** Whether a movement brought goods in, or took back some that had come in. */
+/** Whether a movement counts as incoming: it brought goods in, or reversed that. */
 const cameIn = ({ kind, qty_milli }: TracedMove): boolean => (kind === 'return' ? qty_milli < 0 : qty_milli > 0)
 
 const quantityIn = (moves: TracedMove[]): number => sumOf(moves, ({ qty_milli }) => qty_milli)
@@ -82,7 +85,10 @@ const movesOfLot = (db: Books, lotId: number): TracedMove[] =>
     { lotId },
   )
 
-/** Whoever had most of it comes first. A voided invoice means that the goods came back. */
+/**
+ * The customers who received the lot, the largest quantity first. Voided invoices are left out, since their goods came
+ * back.
+ */
 function holdersOf(goingOut: TracedMove[]): LotHolder[] {
   const holders = new Map<number, LotHolder>()
   for (const { customer_id, customer_name, customer_email, invoice_number, invoice_status, qty_milli } of goingOut) {

@@ -1,4 +1,4 @@
-/** Which items have their stock counted, on which accounts, and how what they cost is worked out. */
+/** Sets which items have their stock counted, with which accounts and which method of costing. */
 import { counted } from '../counted'
 import { oneOf } from '../input'
 import { existingAccount } from '../ledger/accounts'
@@ -9,9 +9,9 @@ import { COST_METHODS, type CostMethod, type ItemStock, stockOf } from './stock'
 
 export interface Tracking {
   itemCode: string
-  /** The asset account that the stock's value sits in. */
+  /** The asset account for the value of the stock. */
   inventoryCode?: string | null
-  /** The expense account that takes the cost of sales. */
+  /** The expense account for the cost of sales. */
   cogsCode?: string | null
 }
 
@@ -25,7 +25,7 @@ export function trackItem(db: Books, { itemCode, inventoryCode, cogsCode }: Trac
   return stockOf(db, item.code)
 }
 
-/** Stops counting an item that has never moved. */
+/** Stops counting an item's stock. That is possible only while there are no movements. */
 export function untrackItem(db: Books, { itemCode }: { itemCode: string }): true {
   const item = existingItem(db, itemCode)
   if (value(db, 'SELECT 1 FROM stock_moves WHERE item_id = ? LIMIT 1', item.id) !== null) {
@@ -35,11 +35,11 @@ export function untrackItem(db: Books, { itemCode }: { itemCode: string }): true
   return true
 }
 
-/** Anything but "fifo" is costed at the average. */
+/** The method of costing an item. Anything but "fifo" means the average. */
 export const costMethodOf = (db: Books, itemId: number): CostMethod =>
   value(db, 'SELECT cost_method FROM items WHERE id = ?', itemId) === 'fifo' ? 'fifo' : 'average'
 
-/** Changes how the next sale is costed. What was posted before stays as it is. */
+/** Sets the method of costing for future sales. What was posted before stays unchanged. */
 export function setCostMethod(db: Books, { itemCode, method: asked }: { itemCode: string; method: CostMethod }) {
   const method = oneOf(asked, COST_METHODS, `Not a way of costing stock: ${asked}. It is "average" or "fifo".`)
   const item = existingItem(db, itemCode)

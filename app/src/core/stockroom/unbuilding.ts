@@ -1,4 +1,4 @@
-/** Taking a build apart: the product leaves at the value that it was built at, and its parts come back at theirs. */
+/** Takes a build apart: the product leaves the stock and its parts return, all at their values from the build. */
 import { dayFrom, textOf } from '../input'
 import { type Books, row, rows, transact } from '../ledger/books'
 import { existingEntry, mirrored, postEntry } from '../ledger/journal'
@@ -45,7 +45,7 @@ function buildToUndo(db: Books, buildId: number) {
   return { ...build, item_id, item_code }
 }
 
-/** Gives how many movements that were. */
+/** Reverses the movements of a build, and returns their number. */
 function takeApart(db: Books, buildId: number, { date, entryId }: { date: string; entryId: number | null }): number {
   const moved = rows<StockMove>(db, 'SELECT * FROM stock_moves WHERE build_id = ? ORDER BY id', buildId)
   const undone = { moved_on: date, kind: 'adjust', entry_id: entryId, note: `unbuild ${buildId}` } as const

@@ -1,4 +1,4 @@
-/** Units of measure: the shelf is always counted in an item's base unit, and its supplier may sell it by another. */
+/** Units of measure. Stock is counted in an item's base unit, and may be bought in another, such as a box. */
 import { quantityFrom, textOf, wholeFrom } from '../input'
 import { type Books, update } from '../ledger/books'
 import { shareHalfUp } from '../ledger/money'
@@ -12,7 +12,7 @@ export interface Units {
   perPurchase?: number | null
 }
 
-/** The units of an item, as they are given to `setUnits`. */
+/** An item's units in the form that `setUnits` takes. */
 export function unitsAsGiven(db: Books, itemCode: string): Omit<Units, 'itemCode'> {
   const { base_unit, purchase_unit, per_purchase_milli } = existingItem(db, itemCode)
   return { baseUnit: base_unit, purchaseUnit: purchase_unit, perPurchase: per_purchase_milli }
@@ -35,12 +35,12 @@ export function setUnits(db: Books, { itemCode, baseUnit, purchaseUnit, perPurch
 
 export interface Converted {
   qtyMilli: number
-  /** Empty when nobody has named it. */
+  /** Empty when the unit has no name. */
   unit: string
   converted: boolean
-  /** How many of the one unit are in the other, in thousandths. */
+  /** How many base units are in a purchase unit, in thousandths. */
   per?: number
-  /** The unit that it came from. */
+  /** The unit from which the quantity was converted. */
   from?: string
 }
 
@@ -51,7 +51,7 @@ interface Quantity {
 
 const NO_QUANTITY = 'A quantity has to be a positive whole number of thousandths'
 
-/** A quantity as bought, in what the shelf is counted in. */
+/** Converts a quantity from the purchase unit to the base unit. */
 export function toBase(db: Books, { itemId, qtyMilli, unit }: Quantity & { unit?: string | null }): Converted {
   const { base_unit, purchase_unit, per_purchase_milli: per } = existingItemById(db, itemId)
   const quantity = quantityFrom(qtyMilli, NO_QUANTITY)
@@ -60,7 +60,7 @@ export function toBase(db: Books, { itemId, qtyMilli, unit }: Quantity & { unit?
   return { qtyMilli: converted, unit: base_unit, converted: true, per, from: purchase_unit }
 }
 
-/** A quantity as counted, which may be nothing or less, in what the supplier sells. */
+/** Converts a quantity from the base unit to the purchase unit. It may be 0 or negative. */
 export function fromBase(db: Books, { itemId, qtyMilli }: Quantity): Converted {
   const { base_unit, purchase_unit, per_purchase_milli: per } = existingItemById(db, itemId)
   const quantity = wholeFrom(qtyMilli, NO_QUANTITY)

@@ -1,11 +1,11 @@
-/** Reads money as other programs write it. */
+/** Reads amounts of money as other programs write them. */
 
 interface AmountOptions {
-  /** Whether a third decimal that means something is rounded, a half going up, and not refused. */
+  /** Rounds an amount with more than two decimals, half a cent upwards. Otherwise it is refused. */
   rounds?: boolean
 }
 
-/** Whole cents, or null for a text that is no money. "CR", parentheses and a minus at the end take money away. */
+/** An amount in cents; null when the text is none. "CR", parentheses or a final minus make it negative. */
 export function parseAmount(text: string, { rounds = false }: AmountOptions = {}): number | null {
   const [, inside] = /^\((.*)\)$/s.exec(text.trim()) ?? []
   const marked = (inside ?? text).trim()
@@ -16,12 +16,13 @@ export function parseAmount(text: string, { rounds = false }: AmountOptions = {}
   return cents && isNegative !== number.startsWith('-') ? -cents : cents
 }
 
-/** A comma with one or two last digits behind it is the decimal mark. Every other one stands between thousands. */
+/** A comma is the decimal mark when only one or two digits follow it. Otherwise commas separate thousands. */
 function centsOf(digits: string, rounds: boolean): number | null {
   const plain = /,\d{1,2}$/.test(digits) ? digits.replaceAll('.', '').replace(',', '.') : digits.replaceAll(',', '')
   const [, units = '', decimals = ''] = /^(\d*)\.?(\d*)$/.exec(plain) ?? []
   if (!units && !decimals) return null
-  // The sums of a spreadsheet can end a hair beside a whole cent. A third decimal that means something is no money.
+  // A spreadsheet's sum may miss a whole cent by a tiny rounding error, which is ignored. Any other third decimal shows
+  // that this is no amount of money.
   const hair = Number(`0.${decimals.slice(2)}`)
   if (!rounds && Math.abs(hair - Math.round(hair)) > 1e-6) return null
   const cents = Number(units + decimals.slice(0, 2).padEnd(2, '0')) + Math.round(hair)

@@ -1,16 +1,16 @@
-/** What the cells of a workbook say, as text: its shared strings, and the formats that make a number a date. */
+/** Turns the cells of a workbook into text: shared strings, dates and numbers. */
 import { serialToIso } from './grid'
 import { openingTags } from './xml'
 
 export interface CellFormats {
   strings: string[]
-  /** Whether a cell of this style shows its number as a date. */
+  /** Whether cells of this style show their number as a date. */
   isDate: (style: string | undefined) => boolean
-  /** What its day numbers lack: 1462 in a workbook that counts its days from 1904. */
+  /** Added to the day numbers of a workbook: 1462 if it counts from 1904, else 0. */
   missingDays: number
 }
 
-/** The strings that cells share. One in several runs, such as a word in bold, is still one. */
+/** The texts that cells refer to by number. One may consist of several parts, such as a word in bold. */
 export function sharedStrings(xml: string): string[] {
   const strings: string[] = []
   for (const { name, text } of openingTags(xml)) {
@@ -20,7 +20,7 @@ export function sharedStrings(xml: string): string[] {
   return strings
 }
 
-/** The formats that every spreadsheet program knows without being told. */
+/** Built-in formats for dates. Workbooks use them without defining them. */
 const KNOWN_DATE_FORMATS = [14, 15, 16, 17, 18, 19, 20, 21, 22, 27, 30, 36, 45, 46, 47, 50, 57].map(String)
 
 export function dateFormats(xml: string): CellFormats['isDate'] {
@@ -29,24 +29,24 @@ export function dateFormats(xml: string): CellFormats['isDate'] {
   for (const { name, attributes } of openingTags(xml)) {
     const format = attributes.get('numFmtId') ?? '0'
     if (name === 'numFmt' && isDateFormat(attributes.get('formatCode') ?? '')) dates.add(format)
-    // Those before belong to named styles, which no cell points at.
+    // The formats before this tag belong to named styles, which cells do not refer to.
     if (name === 'cellXfs') formats = []
     if (name === 'xf') formats.push(format)
   }
   return (style) => dates.has(formats[Number(style)] ?? '')
 }
 
-/** Letters in brackets or in quotes belong to no date, and neither does one behind a mark that takes it as it is. */
+/** Letters in brackets, in quotes or after an escaping character are not part of a date format. */
 const isDateFormat = (code: string): boolean => /[ydmh]/i.test(code.replace(/\[[^[\]]*\]|"[^"]*"|[\\_*]./g, ''))
 
-/** The value of a cell with these attributes. */
+/** The text of a cell. `cell` holds the attributes of its tag. */
 export function cellText(
   value: string,
   cell: Map<string, string>,
   { strings, isDate, missingDays }: CellFormats,
 ): string {
   const type = cell.get('t')
-  // A formula that was never worked out has none.
+  // A formula that was never calculated has no value.
   if (!value) return ''
   if (type === 's') return strings[Number(value)] ?? ''
   if (type === 'b') return value === '1' ? 'TRUE' : 'FALSE'
@@ -54,7 +54,7 @@ export function cellText(
   return (isDate(cell.get('s')) ? serialToIso(Number(value) + missingDays) : null) ?? plainNumber(value)
 }
 
-/** 0.07 may be kept as 7.0000000000000007E-2, which nobody reads as money. */
+/** Writes out scientific notation: 0.07 may be stored as 7.0000000000000007E-2. */
 function plainNumber(stored: string): string {
   if (!/^-?\d+(\.\d+)?E[-+]?\d+$/i.test(stored)) return stored
   const number = Number(stored)

@@ -1,12 +1,12 @@
-/** Reads dates as other programs write them, and tells from a whole column whether the day or the month comes first. */
+/** Reads dates as other programs write them. Whether the day or the month comes first is judged from a whole column. */
 import { addDays } from '../dates'
 
 export type DateOrder = 'dmy' | 'mdy' | 'ymd'
 
 export interface DateOrderGuess {
-  /** Null when the dates cannot settle it. */
+  /** Null when the dates do not show it. */
   order: DateOrder | null
-  /** Why, as a phrase for the person at the keyboard. */
+  /** The reason, as a phrase for the person. */
   reason: string
 }
 
@@ -14,7 +14,7 @@ interface WrittenDate {
   year: number
   month: number
   day: number
-  /** Whether what is taken for the month may as well be the day, as in 05/10/2026. */
+  /** Whether day and month could be swapped, as in 05/10/2026. */
   isAmbiguous: boolean
 }
 
@@ -44,10 +44,10 @@ function readDate(text: string): WrittenDate | null {
 
 const fullYear = (year: number): number => (year >= 1000 ? year : year < 70 ? 2000 + year : 1900 + year)
 
-/** Whether a text has the form of a date. */
+/** Whether a text looks like a date. */
 export const parseAnyDate = (text: string): boolean => readDate(text) !== null
 
-/** A single day above 12 settles the whole column. */
+/** Judges the order from all dates of a column. A single day above 12 decides it. */
 export function detectDateOrder(texts: string[]): DateOrderGuess {
   const dates = texts.map(readDate).filter((date) => date !== null)
   const ambiguous = dates.filter((date) => date.isAmbiguous)
@@ -60,7 +60,10 @@ export function detectDateOrder(texts: string[]): DateOrderGuess {
   return { order: null, reason: 'every date could be read either way' }
 }
 
-/** "2026-10-05", or null for what is no day of the calendar. An ambiguous date is read month first but for "dmy". */
+/**
+ * The date as "2026-10-05"; null when there is no such day. An ambiguous date is read month first, unless the order is
+ * "dmy".
+ */
 export function toIsoDate(text: string, order: DateOrder = 'mdy'): string | null {
   const date = readDate(text)
   if (!date) return null

@@ -1,13 +1,13 @@
-/** Tables as delimited text: which character delimits it, and its rows. */
+/** Splits delimited text, such as CSV, into rows and cells, and finds out which delimiter it uses. */
 import { FILE_TOO_LARGE } from '../text-file'
 
 export interface TableRow {
-  /** Where the row starts: the line of the text, or the row's number in its sheet. The first is 1. */
+  /** The line where the row starts, counted from 1. In a workbook it is the row's number. */
   line: number
   cells: string[]
 }
 
-/** What a computer still holds without trouble: half a million rows of ten. */
+/** The most cells that are read, so that memory suffices: half a million rows of ten cells. */
 export const CELLS_MAX = 5_000_000
 
 export const DELIMITERS = [',', ';', '\t', '|'] as const
@@ -17,7 +17,7 @@ export interface TextOptions {
   delimiter?: Delimiter
 }
 
-/** The rows that have something in them. */
+/** The rows of a text. Empty ones are left out. */
 export function parseRows(text: string, { delimiter = ',' }: TextOptions = {}): TableRow[] {
   const rows: TableRow[] = []
   let cells: string[] = []
@@ -53,35 +53,36 @@ export function parseRows(text: string, { delimiter = ',' }: TextOptions = {}): 
   return rows
 }
 
-/** Cuts a text into plain pieces, quoted pieces and single characters. */
+/** Matches plain text, quoted text and single characters. */
 const piecesBetween = (delimiter: Delimiter): RegExp => {
   const plain = `[^"\\r\\n${delimiter}]+`
   const wholeCell = `(?<![^\\n${delimiter}])"([^"]*(?:""[^"]*)*)"?`
-  // Quotes inside a cell close on their line. A lone one stands for inches, and would take in all that follows.
+  // A quoted part within a cell has to end on the same line. A lone quotation mark, as for inches, would otherwise
+  // swallow everything after it.
   const partOfCell = '"([^"\\n]*(?:""[^"\\n]*)*)"'
   return new RegExp(`${plain}|${wholeCell}|${partOfCell}|[^]`, 'g')
 }
 
 export const hasText = (cell: string): boolean => /\S/.test(cell)
 
-/** A line that a spreadsheet has put into quotation marks as a whole, without these. */
+/** A line without the quotation marks that a spreadsheet has put around all of it. */
 export function unwrapped(line: string): string {
   const [, whole] = /^"([^"]*(?:""[^"]*)*)"\s*$/.exec(line) ?? []
   return whole && DELIMITERS.some((delimiter) => whole.includes(delimiter)) ? whole.replaceAll('""', '"') : line
 }
 
-/** The same rows without their lines. */
+/** Like `parseRows`, but without line numbers. */
 export const parseDelimited = (text: string, options?: TextOptions): string[][] =>
   parseRows(text, options).map(({ cells }) => cells)
 
-/** The delimiter under which the first lines look most like a table. */
+/** The delimiter that best divides the first lines into columns. */
 export function sniffDelimiter(text: string): Delimiter {
   const head = text.split(/\r?\n/, 20).join('\n')
   const readings = DELIMITERS.map((delimiter) => ({
     delimiter,
     widths: parseDelimited(head, { delimiter }).map((cells) => cells.length),
   }))
-  // The first row tells how wide the table is, unless it is a title, which no delimiter splits.
+  // The first row shows how many columns there are, unless it is a title, which no delimiter divides.
   const isTitled = readings.every(({ widths }) => widths[0] === 1)
   let best: { delimiter: Delimiter; score: number } = { delimiter: ',', score: 0 }
   for (const { delimiter, widths } of readings) {
@@ -94,7 +95,7 @@ export function sniffDelimiter(text: string): Delimiter {
   return best.delimiter
 }
 
-/** The number that comes most often; of equals, the one that comes first. */
+/** The most frequent number; the earliest one if several are equally frequent. */
 export function commonest(numbers: number[]): number | undefined {
   const counts = new Map<number, number>()
   for (const number of numbers) counts.set(number, (counts.get(number) ?? 0) + 1)

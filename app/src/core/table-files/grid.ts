@@ -1,11 +1,11 @@
-/** How workbooks count: columns by letters, days from the beginning of 1900, and how far a sheet goes. */
+/** Converts between a workbook's references and numbers: columns, cells and dates. */
 import { addDays, daysBetween } from '../dates'
 
-/** No sheet goes beyond column XFD. */
+/** The limits of a sheet in every spreadsheet program. The last column is XFD. */
 export const COLUMNS_MAX = 16_384
 export const ROWS_MAX = 1_048_576
 
-/** How many cells of its row stand before one: 0 before "A1", 54 before "BC7". */
+/** The index of a cell's column: 0 for "A1", 54 for "BC7". */
 export function columnOf(reference = ''): number | null {
   let column = 0
   for (const character of reference) {
@@ -16,7 +16,7 @@ export function columnOf(reference = ''): number | null {
   return column > 0 ? column - 1 : null
 }
 
-/** The name of a cell. The first of row 7 is "A7", the 55th "BC7". */
+/** The reference of a cell, counted from 1: column 1 of row 7 is "A7". */
 export function cellRef(column: number, row: number): string {
   let letters = ''
   for (let left = column; left > 0; left = Math.floor((left - 1) / 26)) {
@@ -25,13 +25,16 @@ export function cellRef(column: number, row: number): string {
   return `${letters}${row}`
 }
 
-/** The day that a spreadsheet's number stands for, or null. Day 60 is a 29 February 1900, which never was. */
+/**
+ * The date behind a spreadsheet's day number; null when there is none. Spreadsheets count a 29 February 1900 as day 60,
+ * which did not exist.
+ */
 export function serialToIso(serial: number): string | null {
   const day = Math.floor(serial)
   return day < 1 || day === 60 ? null : addDays(day < 60 ? '1899-12-31' : '1899-12-30', day)
 }
 
-/** The number that stands for the day with which a text begins; null when that is no day of the calendar. */
+/** The day number of a date, which may be followed by a time; null when there is no such day. */
 export function excelDate(date: string): number | null {
   const days = daysBetween('1970-01-01', String(date).slice(0, 10))
   return days === null ? null : days + 25_569

@@ -1,19 +1,19 @@
-/** Finds the headings of a table that somebody else made, below whatever stands on top of it. */
+/** Finds the headings in a table from another program, where titles or notes may stand above them. */
 import { parseAmount } from './amounts'
 import { parseAnyDate } from './dates'
 import { commonest, hasText, parseRows, sniffDelimiter, type TableRow } from './delimited-text'
 
 export interface Table {
-  /** Where the heading row stands: its place among the rows, from 0, and its line. */
+  /** The heading row: its index among the rows, and its line number. */
   headerIndex: number
   headerLine: number
-  /** The headings, without the space around them. */
+  /** The headings, without surrounding blanks. */
   columns: string[]
-  /** What stands under the headings. */
+  /** The rows below the headings. */
   rows: TableRow[]
 }
 
-/** The table in a delimited text, or null when there is nothing in it. */
+/** The table in a delimited text; null when the text is empty. */
 export const readTable = (text: string): Table | null => tableOf(parseRows(text, { delimiter: sniffDelimiter(text) }))
 
 export function tableOf(rows: TableRow[]): Table | null {
@@ -29,8 +29,9 @@ export function tableOf(rows: TableRow[]): Table | null {
 }
 
 /**
- * The place of the heading row: one of the first that is as wide as most rows are, and has no date and no amount in it.
- * A title can be as wide, since spreadsheets fill rows up with empty cells, but it does not reach as far to the right.
+ * The index of the heading row. Among the first 25 rows it is the one that has the usual width, contains no date or
+ * amount, and is filled furthest to the right. A title may be as wide, since spreadsheets add empty cells, but it is
+ * not filled as far.
  */
 export function findHeaderRow(rows: string[][]): number {
   const width = commonest(rows.map((cells) => cells.length))
@@ -40,12 +41,12 @@ export function findHeaderRow(rows: string[][]): number {
 
 const isData = (cell: string): boolean => parseAmount(cell) !== null || parseAnyDate(cell)
 
-/** Headings, labels and account names as they are compared: in small letters, with one blank for all else. */
+/** Simplifies headings and names for comparing them: small letters and digits, with single blanks between. */
 export const normalise = (text: string): string =>
   text
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, ' ')
     .trim()
 
-/** How many cells there are up to the last with something in it. */
+/** The number of cells up to the last one with text. */
 const reachOf = (cells: string[]): number => cells.findLastIndex(hasText) + 1

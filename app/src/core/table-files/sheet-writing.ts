@@ -1,25 +1,25 @@
-/** Writes one sheet of a workbook, row by row: a long one is never held whole. */
+/** Writes one sheet of a workbook row by row, so that a long one never has to fit into memory. */
 import { cellRef, ROWS_MAX } from './grid'
 import { esc } from './xml'
 
 export interface Worksheet {
   name?: string | null
-  /** The widths of the first columns, in characters. */
+  /** The widths of the columns, in characters. */
   columns?: number[]
-  /** How many rows stay in sight at the top. */
+  /** How many rows stay visible at the top when scrolling. */
   freeze?: number
   rows: Iterable<Cell[]>
 }
 
-/** Nothing at all is an empty cell. */
+/** Null, undefined and an empty text make an empty cell. */
 export type Cell = Value | StyledCell
 type Value = string | number | boolean | null | undefined
 
 export interface StyledCell {
   v?: Value
-  /** One of `STYLE`. */
+  /** A look from `STYLE`. */
   s?: number
-  /** A formula, without its equals sign. Its value is what it comes to, as long as nobody has worked it out anew. */
+  /** A formula, without the equals sign. `v` is its result, shown until the spreadsheet program calculates it. */
   f?: string | null
 }
 
@@ -38,12 +38,12 @@ export function* sheetXml({ name, columns = [], freeze, rows }: Worksheet): Gene
     if (cells) yield `<row r="${number}">${cells}</row>`
   }
   yield '</sheetData>'
-  // On paper its columns stay together, on as many pages as its rows need.
+  // When printed, all columns fit on the width of a page.
   const isWide = columns.reduce((sum, width) => sum + width, 0) > UPRIGHT_MAX
   yield `<pageSetup orientation="${isWide ? 'landscape' : 'portrait'}" fitToHeight="0"/>`
 }
 
-/** How many characters an upright page holds side by side, at a size that can be read. */
+/** How many characters fit readably on the width of an upright page. */
 const UPRIGHT_MAX = 110
 
 const paneBelow = (rows: number): string =>
@@ -59,7 +59,7 @@ function cellXml(cell: Cell, column: number, row: number): string {
   return `<c r="${cellRef(column, row)}"${s ? ` s="${s}"` : ''}${type ? ` t="${type}"` : ''}>${content}</c>`
 }
 
-/** What a cell holds, and the word that tells how to read it. Numbers need none. */
+/** A cell's content and its type. Numbers need no type. */
 interface Content {
   type?: string
   content: string
@@ -79,7 +79,7 @@ function valueXml(value: Value): Content {
 
 const isNumber = (value: Value): value is number => Number.isFinite(value)
 
-/** Spreadsheet programs take a file with a longer text for damaged. */
+/** The longest text in a cell. Spreadsheet programs report a file with a longer one as damaged. */
 const TEXT_MAX = 32_767
 
 const textXml = (value: Value): string => esc(String(value ?? '').slice(0, TEXT_MAX))

@@ -1,11 +1,10 @@
-/** Reads the rows of a workbook's sheets. */
 import { type CellFormats, cellText } from './cells'
 import { CELLS_MAX, type TableRow } from './delimited-text'
 import { COLUMNS_MAX, columnOf } from './grid'
 import { openingTags } from './xml'
 import { TOO_LARGE } from './zip'
 
-/** Gives a function that reads one sheet after the other. Each row ends with its last cell that says something. */
+/** Makes a function that reads the rows of a sheet. All sheets of a workbook share one limit for cells. */
 export function sheetReader(formats: CellFormats): (xml: string) => TableRow[] {
   let left = CELLS_MAX
   const spend = (count: number) => {
@@ -19,7 +18,7 @@ export function sheetReader(formats: CellFormats): (xml: string) => TableRow[] {
     let column = -1
     const put = (text: string) => {
       if (!text || column >= COLUMNS_MAX) return
-      // A small file can ask for thousands of millions of empty cells, or repeat one long text as often.
+      // A small file could otherwise fill the memory, with billions of empty cells or one long text repeated as often.
       spend(Math.max(1, column - cells.length) + text.length / 50)
       while (cells.length < column) cells.push('')
       cells[column] = text
@@ -41,10 +40,10 @@ export function sheetReader(formats: CellFormats): (xml: string) => TableRow[] {
   }
 }
 
-/** Makes every row as wide as the sheet, so that a heading is as wide as the rows under it. */
+/** Extends all rows to the width of the widest, so that the headings are as wide as the rows below them. */
 export function sameWidth(rows: TableRow[]): TableRow[] {
   const widest = rows.reduce((width, { cells }) => Math.max(width, cells.length), 0)
-  // One stray cell far to the right must not fill the memory with empty ones.
+  // A single cell far to the right must not fill the memory with empty ones.
   const width = Math.min(widest, Math.floor(CELLS_MAX / rows.length))
   return rows.map(({ line, cells }) => ({
     line,

@@ -1,7 +1,7 @@
-/** The looks that a cell of our workbooks can have. */
+/** The looks of cells in the workbooks that the program writes. */
 
 interface Look {
-  /** Of numbers: one of the two below, or one that every spreadsheet program knows. */
+  /** The format for numbers: one of those below, or one that is built into every spreadsheet program. */
   format?: number
   font?: number
   fill?: number
@@ -27,7 +27,7 @@ const LOOKS = {
   wrap: { inside: '<alignment wrapText="1" vertical="top"/>' },
 } satisfies Record<string, Look>
 
-/** Cells name their look by its place in the list. */
+/** The number of each look, by which cells refer to it. */
 export const STYLE = Object.fromEntries(Object.keys(LOOKS).map((name, place) => [name, place])) as Record<
   keyof typeof LOOKS,
   number
@@ -43,7 +43,7 @@ function formatOf({ format = 0, font = 0, fill = 0, border = 0, inside }: Look):
   return inside ? `  <${tag}>${inside}</xf>` : `  <${tag}/>`
 }
 
-/** Without its first line and its namespace. */
+/** The content of the workbook's style sheet, without the surrounding tag. */
 export const STYLE_SHEET = `<numFmts count="2">
   <numFmt numFmtId="${MONEY}" formatCode="#,##0.00;[Red]\\(#,##0.00\\)"/>
   <numFmt numFmtId="${DATE}" formatCode="yyyy\\-mm\\-dd"/>

@@ -1,4 +1,4 @@
-/** Writes workbooks that every spreadsheet program opens: texts, numbers, dates and formulas in a few fixed looks. */
+/** Writes .xlsx workbooks. */
 import { sheetXml, type Worksheet } from './sheet-writing'
 import { STYLE_SHEET } from './style-sheet'
 import { esc } from './xml'
@@ -16,7 +16,7 @@ export interface WorkbookOptions {
   company?: string
 }
 
-/** Gives the bytes of the file: always the same for the same sheets. */
+/** The bytes of the workbook. The same sheets always give the same bytes. */
 export async function workbook(
   sheets: Worksheet[],
   { title = '', company = '' }: WorkbookOptions = {},
@@ -53,7 +53,7 @@ function* wholeSheet(sheet: Worksheet): Generator<string> {
   yield '</worksheet>'
 }
 
-/** The names on the tabs. No two may be the same, whatever their letter case. */
+/** The names of the sheets. No two may differ only in letter case. */
 function namesOf(sheets: Worksheet[]): string[] {
   const names = sheets.map(({ name }, at) => safeSheetName(name, at))
   const small = names.map((name) => name.toLowerCase())
@@ -64,7 +64,7 @@ function namesOf(sheets: Worksheet[]): string[] {
 
 const NAME_MAX = 31
 
-/** A name without what no tab can show. One that has nothing left is numbered. */
+/** The name of a sheet, without characters that are not allowed. If nothing is left, the sheet is numbered. */
 export const safeSheetName = (name: unknown, at = 0): string =>
   String(name ?? '')
     .replace(/[:\\/?*[\]]/g, ' ')

@@ -11,14 +11,17 @@ export interface Sheet {
 }
 
 export interface WorkbookInspection {
-  /** Every sheet's name, also of those with nothing in them. */
+  /** The names of all sheets, empty ones included. */
   sheetNames: string[]
-  /** The name of the sheet that was chosen. */
+  /** The name of the sheet whose rows these are. */
   sheet: string
   rows: TableRow[]
 }
 
-/** Takes the sheet of a name, or else the longest: a cover has few rows, and a form many empty ones. */
+/**
+ * Reads the sheet of this name, or else the one with the most rows that are not empty: that is most likely the table,
+ * and no cover or form.
+ */
 export function inspectWorkbook(bytes: Buffer, { sheet: name }: { sheet?: string } = {}): WorkbookInspection {
   const { sheets } = readWorkbook(bytes)
   const usable = sheets.filter((sheet) => lengthOf(sheet) > 1)
@@ -46,13 +49,13 @@ export function readWorkbook(bytes: Buffer): { sheets: Sheet[] } {
   return { sheets: sheets.map(({ name, path }) => ({ name, rows: rowsOf(partOf(path)) })) }
 }
 
-/** Where a sheet lies in the workbook's folder. */
+/** A sheet and its path within the workbook. */
 interface SheetPart {
   name: string
   path: string
 }
 
-/** The sheet of a workbook that lists none. */
+/** The usual path of a single sheet, for workbooks that list none. */
 const ONLY_SHEET: SheetPart = { name: 'Sheet1', path: 'worksheets/sheet1.xml' }
 
 function readContents(workbook: string, relationships: string): { sheets: SheetPart[]; missingDays: number } {

@@ -1,19 +1,19 @@
-/** The XML of a workbook: it is read one tag after the other, and written with every text escaped. */
+/** Reads the XML of workbooks tag by tag, and escapes text for writing it. */
 import { typedPartOf } from '../input'
 
 export interface Tag {
-  /** Without the prefix that some programs put before every name. */
+  /** The name without its namespace prefix, which some programs write. */
   name: string
   attributes: Map<string, string>
-  /** What follows up to the next tag; empty behind an element that is a single tag. */
+  /** The text up to the next tag; empty for a tag that closes itself. */
   text: string
 }
 
-/** No tag is looked for beyond the next "<", so a text, however broken, takes no longer than its length. */
+/** A match never goes beyond the next "<", so even broken XML is read in linear time. */
 const TAG = /<(?:[^\s<>/:]+:)?([^\s<>/:]+)(?=[\s/>])([^<>"']*(?:(?:"[^"<]*"|'[^'<]*')[^<>"']*)*)>([^<]*)/g
 const ATTRIBUTE = /\s(?:[^\s:=]+:)?([^\s:=]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g
 
-/** Every tag that begins an element, but for the text below an "rPh": it only tells how to pronounce the one before. */
+/** All opening tags. The text within "rPh" is skipped: it only shows how to pronounce the text before it. */
 export function* openingTags(xml: string): Generator<Tag> {
   let last = ''
   for (const [, name = '', inside = '', text = ''] of xml.matchAll(TAG)) {
@@ -25,7 +25,7 @@ export function* openingTags(xml: string): Generator<Tag> {
 function attributesIn(inside: string): Map<string, string> {
   const attributes = new Map<string, string>()
   if (!inside) return attributes
-  // A call of `matchAll` for every cell would take longer than all the rest.
+  // `matchAll` would be far slower here, since this runs for every cell.
   for (let found = ATTRIBUTE.exec(inside); found; found = ATTRIBUTE.exec(inside)) {
     const [, name = '', value, quotedOtherwise = ''] = found
     attributes.set(name, unesc(value ?? quotedOtherwise))
@@ -36,7 +36,7 @@ function attributesIn(inside: string): Map<string, string> {
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
 const ESCAPED = /&(?:#x([\da-f]{1,6})|#(\d{1,7})|(amp|lt|gt|quot|apos));|_x([\da-f]{4})_/gi
 
-/** Text as it was before it was escaped. Workbooks write what XML cannot hold in a way of their own, "_x000D_". */
+/** Reverses the escaping of text. Workbooks write characters that XML does not allow as "_x000D_". */
 function unesc(text: string): string {
   if (!/&|_x/.test(text)) return text
   return text.replace(ESCAPED, (escaped, hex, decimal, entity, own) => {
@@ -48,6 +48,6 @@ function unesc(text: string): string {
 
 const NAMES = Object.fromEntries(Object.entries(ENTITIES).map(([name, character]) => [character, `&${name};`]))
 
-/** A text as it can stand in a tag or between two, without what XML cannot hold. */
+/** Escapes a text for XML, and removes characters that XML does not allow. */
 export const esc = (text: string): string =>
   typedPartOf(text).replace(/[&<>"'\uFFFE\uFFFF]/g, (character) => NAMES[character] ?? '')

@@ -1,4 +1,4 @@
-/** Packs texts into a zip file. They are written piece by piece, so that one may be longer than a string can be. */
+/** Writes zip files. A text may come in pieces, and so be longer than a string can be. */
 import { Readable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
@@ -6,11 +6,10 @@ import { createGzip, gunzipSync } from 'node:zlib'
 
 export interface ZipEntry {
   name: string
-  /** Whole, or in pieces. */
   text: string | Iterable<string>
 }
 
-/** A part as it lies in the file. */
+/** A compressed file within the zip. */
 interface Packed {
   name: Buffer
   data: Buffer
@@ -48,12 +47,14 @@ export async function zip(entries: ZipEntry[]): Promise<Buffer> {
   return Buffer.concat([...parts, listed, end])
 }
 
-/** Numbers with the bytes that each takes. */
+/** Numbers, each with its size in bytes. */
 type Fields = [bytes: 2 | 4, number: number][]
 
 const FIRST_OF_1980 = 0x21
 
-/** What both records of a part begin with. No time is told, so that the same sheets always make the same file. */
+/**
+ * The fields that both records of a file share. The date is always the same, so that equal content gives equal bytes.
+ */
 const aboutOf = ({ name, data, method, crc32, bytes }: Packed): Fields => [
   [2, 20],
   [2, 0],
@@ -76,7 +77,7 @@ function record(signature: string, fields: Fields): Buffer {
   return Buffer.concat([Buffer.from(signature, 'latin1'), ...numbers])
 }
 
-/** What is packed at one go. */
+/** How much text is compressed at a time, in characters. */
 const PIECE = 256 * 1024
 
 function* inPieces(text: ZipEntry['text']): Generator<string> {
@@ -93,7 +94,7 @@ function* inPieces(text: ZipEntry['text']): Generator<string> {
 const GZIP_HEADER_BYTES = 10
 const GZIP_TRAILER_BYTES = 8
 
-/** A gzip file holds the same deflated data, between a header and the checksum and size that a zip needs too. */
+/** Compresses with gzip, since its file contains what a zip needs: the deflated data, the checksum and the size. */
 async function pack({ name, text }: ZipEntry): Promise<Packed> {
   const gzip = createGzip({ level: 9 })
   const [gzipped] = await Promise.all([buffer(gzip), pipeline(Readable.from(inPieces(text)), gzip)])

@@ -1,7 +1,10 @@
-/** Unpacks a zip file: only the parts that are asked for, and no more of them than a computer can hold. */
+/** Reads files from a zip, up to a limit that fits into memory. */
 import { gunzipSync } from 'node:zlib'
 
-/** What may go into unpacking one file and come out of it, also when a part is asked for again and again. */
+/**
+ * The limit for all data that is read from one zip, compressed and uncompressed. A file that is read twice counts
+ * twice.
+ */
 const UNPACKED_MAX_BYTES = 256 * 1024 * 1024
 
 export const TOO_LARGE = 'That .xlsx is too large to read: save the sheet that is needed as a workbook of its own'
@@ -9,15 +12,15 @@ const DAMAGED = 'The zip directory in that file is damaged'
 
 interface Entry {
   isDeflated: boolean
-  /** The checksum of what was packed, and its length, as they stand in the directory. */
+  /** The checksum and size of the uncompressed data, from the zip's directory. */
   proof: Buffer
   packedBytes: number
   unpackedBytes: number
-  /** Where the header before its data begins. */
+  /** The position of the file's own header, which its data follows. */
   start: number
 }
 
-/** Gives a function that unpacks the part of a name, or gives null when there is none. */
+/** Makes a function that unpacks a file by its name, and gives null when there is none. */
 export function unzip(bytes: Buffer): (name: string) => Buffer | null {
   const entries = readDirectory(bytes, findEndOfCentralDirectory(bytes))
   let leftBytes = UNPACKED_MAX_BYTES
@@ -30,7 +33,7 @@ export function unzip(bytes: Buffer): (name: string) => Buffer | null {
   }
 }
 
-/** The directory's last record. Only a comment can follow it. */
+/** The position of the zip's last record. Only a comment may follow it. */
 function findEndOfCentralDirectory(bytes: Buffer): number {
   const start = bytes.lastIndexOf('PK\x05\x06', Math.max(0, bytes.length - 22), 'latin1')
   if (bytes.length < 22 || start < 0 || start < bytes.length - 66_000) {
@@ -63,7 +66,7 @@ function readDirectory(bytes: Buffer, end: number): Map<string, Entry> {
 
 const GZIP_HEADER = Buffer.from('1f8b0800000000000003', 'hex')
 
-/** Sizes come from the directory alone: whoever writes a zip in one go does not know them yet in front of the data. */
+/** Unpacks a file. Its sizes are taken from the directory, since the header before the data may not have them. */
 function unpack(bytes: Buffer, { isDeflated, proof, packedBytes, unpackedBytes, start }: Entry): Buffer {
   if (start + 30 > bytes.length) throw new Error(DAMAGED)
   const dataStart = start + 30 + bytes.readUInt16LE(start + 26) + bytes.readUInt16LE(start + 28)
@@ -71,7 +74,7 @@ function unpack(bytes: Buffer, { isDeflated, proof, packedBytes, unpackedBytes, 
   const data = bytes.subarray(dataStart, dataStart + packedBytes)
   if (!isDeflated) return data
   try {
-    // As a gzip file, since that is held against its checksum: one bit that has turned can make another amount.
+    // Read as gzip, which verifies the checksum: a single wrong bit could change an amount.
     return gunzipSync(Buffer.concat([GZIP_HEADER, data, proof]), { maxOutputLength: Math.max(1, unpackedBytes) })
   } catch (cause) {
     throw new Error('That .xlsx is damaged: fetch or save it once more', { cause })
