@@ -46,7 +46,7 @@ export async function checkPeriod(through: string | null): Promise<Markup> {
   return panel(
     `${through} · ${outcome}`,
     html`<div class="panel-body">
-        <div class="findings">${late} ${clean ? !late.length && allDone : findings.map(drawFinding)}</div>
+        <div class="findings">${clean ? !late.length && allDone : findings.map(drawFinding)} ${late}</div>
         ${remark}
       </div>
       ${closingFoot(checklist, remark)}`,

@@ -42,6 +42,8 @@ const late = (what: string, cents: number, screen: 'recurring' | 'assets'): Mark
   finding(
     'medium',
     `${what} would be locked out`,
-    html`${money(cents)} is due by then and not posted. Post it first, or it can only be dated after this period.
-      ${button(`open ${screen}`, leadsTo(screen), 'sm')}`,
+    html`<ul class="unfinished"><li>
+      ${money(cents)} is due by then and not posted. Post it first, or it can only be dated after this period.
+      ${button(`open ${screen}`, leadsTo(screen), 'sm')}
+    </li></ul>`,
   )

@@ -67,7 +67,7 @@ async function phoneForm(): Promise<void> {
           )
         }
         ${why && note(why, 'warn')} ${square && panel('Scan this with the phone', pairingSquare(square))}
-        ${phones.length > 0 && waitingNote(waiting && count)}
+        ${phones.length > 0 && !why && waitingNote(waiting && count)}
         ${unmatched.length > 0 && panel('Receipts waiting to be matched', receiptsToMatch(unmatched))}
         ${
           phones.length
