@@ -9,8 +9,8 @@ export interface Column<Row> {
   class?: string
   /** Stands in the row of totals. */
   total?: Drawable
-  /** The least needed: it goes first where there is no room for all. */
-  isSpare?: boolean
+  /** The least needed: it goes first where there is no room for all. "later" goes once all of those have gone. */
+  isSpare?: boolean | 'later'
 }
 
 type Look = Omit<Column<never>, 'cell'>
@@ -60,8 +60,13 @@ export function widthsOf<Shown extends Look>(natural: Map<Shown, number>, room: 
   return new Map(shown.map((column) => [column, Math.floor(widthOf(column))]))
 }
 
-/** Which column goes first: a spare one, then a date, a reference or what is muted. The first of all names the row, and stays. */
+/** Which column goes next: a spare one, else a date, a reference or what is muted. The first of all names the row, and stays. */
 function leastNeeded(shown: Look[]): number {
-  const spare = shown.findLastIndex(({ isSpare }) => isSpare)
-  return spare < 0 ? shown.findLastIndex(({ class: kind = '' }, at) => at > 0 && /\b(mono|dim)\b/.test(kind)) : spare
+  const ranks: ((column: Look) => boolean)[] = [
+    ({ isSpare }) => isSpare === true,
+    ({ isSpare }) => isSpare === 'later',
+    ({ class: kind = '' }) => /\b(mono|dim)\b/.test(kind),
+  ]
+  const going = ranks.map((isNext) => shown.findLastIndex((column, at) => at > 0 && isNext(column)))
+  return going.find((at) => at > 0) ?? -1
 }

@@ -47,7 +47,7 @@ screens.invoices = async () => {
           { head: 'Customer', cell: (invoice) => invoice.customer_name },
           { head: 'Issued', class: 'mono', cell: (invoice) => invoice.issue_date, isSpare: true },
           { head: 'Due date', class: 'mono', cell: (invoice) => dueCell(invoice) },
-          { head: 'Total', class: 'n', cell: (invoice) => money(invoice.totals.total) },
+          { head: 'Total', class: 'n', cell: (invoice) => money(invoice.totals.total), isSpare: 'later' },
           { head: 'Still owed', class: 'n', cell: (invoice) => moneyIfAny(owedOn(invoice)) },
           { head: 'Status', class: 'state', cell: (invoice) => statusPill(invoice) },
           ...(invoices.some(({ pdf_path }) => pdf_path) ? [PDF] : []),
