@@ -5,7 +5,7 @@ import { driveForm } from '../backups/drive'
 import { backupSettingsForm } from '../backups/places'
 import { bankFeedForm } from '../banking/bank-feeds'
 import { cardFeedForm } from '../banking/card-feeds'
-import { actions, ago, api, booksComputer, counted, type Dialog, sentence, type Tone } from '../frame'
+import { actions, ago, api, booksComputer, counted, type Dialog, type Tone } from '../frame'
 import type { Icon } from '../icons'
 import { mailSetupForm } from '../mail/mail-setup'
 import { iifImportForm } from '../migration/iif-form'
@@ -57,8 +57,9 @@ export const SECTIONS: Record<string, Link[]> = {
       async ask() {
         const { links } = await api('card:status')
         if (!links.length) return { word: 'Not set up', line: 'For businesses that take cards or online payments.' }
-        const names = [...new Set(links.map(({ processor }) => sentence(processor)))].join(' and ')
-        return inUse('Connected', `${names}${links.some((link) => link.last_sync) ? '' : ', not imported yet'}.`)
+        const names = new Set(links.map(({ processor }) => processor.charAt(0).toUpperCase() + processor.slice(1)))
+        const wait = links.some((link) => link.last_sync) ? '' : ', not imported yet'
+        return inUse('Connected', `${[...names].join(' and ')}${wait}.`)
       },
       dialog: () => cardFeedForm,
     },
