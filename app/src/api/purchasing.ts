@@ -6,7 +6,7 @@ import { billAgainstOrder, matchToOrder, type OrderedBillLine } from '../core/pu
 import { receiveAgainst } from '../core/purchasing/order-receiving'
 import { cancelPurchaseOrder, closePurchaseOrder, sendPurchaseOrder } from '../core/purchasing/order-steps'
 import { createPurchaseOrder, nextPoNumber } from '../core/purchasing/order-writing'
-import { payBill } from '../core/purchasing/payments'
+import { payBill, voidBillPayment } from '../core/purchasing/payments'
 import { getPurchaseOrder, listPurchaseOrders, purchaseOrderSummary } from '../core/purchasing/purchase-orders'
 import { enterVendorCredit, voidVendorCredit } from '../core/purchasing/vendor-credit-entering'
 import { applyVendorCredit, refundVendorCredit, unapplyVendorCredit } from '../core/purchasing/vendor-credit-using'
@@ -28,6 +28,7 @@ export const purchasing = {
   'bills:enter': onBooks((db, { id }: ById) => enterBill(db, id)),
   'bills:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidBill(db, id, options)),
   'bills:pay': onBooks(payBill),
+  'bills:voidPayment': onBooks((db, { id, ...options }: ById & VoidOptions) => voidBillPayment(db, id, options)),
   'bills:upcoming': onBooks(upcomingBills),
   'reports:apAging': besideBooks('apAging'),
 

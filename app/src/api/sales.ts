@@ -3,7 +3,7 @@ import { issueInvoice, voidInvoice } from '../core/sales/invoice-issuing'
 import { createInvoice } from '../core/sales/invoice-writing'
 import { getInvoice, listInvoices } from '../core/sales/invoices'
 import { createItem, listItems } from '../core/sales/items'
-import { recordPayment } from '../core/sales/payments'
+import { recordPayment, voidPayment } from '../core/sales/payments'
 import { shortagesOf } from '../core/stockroom/costing'
 import type { VoidOptions } from '../core/trade/voiding'
 import { type ById, besideBooks, onBooks } from './engine'
@@ -20,6 +20,7 @@ export const sales = {
   'invoices:check': onBooks((db, { id }: ById) => ({ warnings: shortagesOf(db, id) })),
   'invoices:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidInvoice(db, id, options)),
   'invoices:payment': onBooks(recordPayment),
+  'invoices:voidPayment': onBooks((db, { id, ...options }: ById & VoidOptions) => voidPayment(db, id, options)),
   'reports:aging': besideBooks('arAging'),
   ...salesDocuments,
 }

@@ -12,6 +12,7 @@ import { markPrinted } from '../../src/core/purchasing/cheque-run'
 import { amountInWords, numberToWords } from '../../src/core/purchasing/cheque-words'
 import { type NewCheque, voidCheck, writeCheck } from '../../src/core/purchasing/cheque-writing'
 import { getCheck, listChecks } from '../../src/core/purchasing/cheques'
+import { payBill, voidBillPayment } from '../../src/core/purchasing/payments'
 import { createVendor } from '../../src/core/purchasing/vendors'
 import { newBooks } from '../books'
 import { chance } from '../chance'
@@ -156,4 +157,15 @@ test('a void cheque reverses its payment and burns its number, and its bill can 
   setLockDate(db, null)
   expect(write().number).toBe(1002)
   voidBill(db, billId, { date: '2026-03-06' })
+})
+
+test('a payment on the wrong bill is taken back; one by cheque goes with its cheque', () => {
+  const billId = bill('77')
+  const id = payBill(db, { billId, date, amount: 10_000, payAccountCode: '2100' })
+  voidBillPayment(db, id, { date })
+  expect(getBill(db, billId)).toMatchObject({ derivedStatus: 'unpaid', payments: [{ voided: 1 }] })
+  const { paymentId, checkId } = write({ billId })
+  expect(() => voidBillPayment(db, paymentId)).toThrow('That was paid by cheque 1001. Void the cheque')
+  voidCheck(db, checkId, { reason: 'Torn' })
+  expect(() => voidBillPayment(db, paymentId)).toThrow('That payment was taken back already.')
 })

@@ -2,13 +2,16 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Engine } from '../../src/api/engine'
 import { sales } from '../../src/api/sales'
 import { createCustomer } from '../../src/core/customers/customers'
+import { existingAccount } from '../../src/core/ledger/accounts'
 import { type Books, change, row, value } from '../../src/core/ledger/books'
-import { getEntry } from '../../src/core/ledger/journal'
+import { correctEntry, getEntry } from '../../src/core/ledger/journal'
 import { arAging } from '../../src/core/sales/ageing'
+import { createDeposit, voidDeposit } from '../../src/core/sales/depositing'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { getInvoice, type PaymentRow } from '../../src/core/sales/invoices'
-import { type PaymentInput, recordPayment } from '../../src/core/sales/payments'
+import { type PaymentInput, recordPayment, voidPayment } from '../../src/core/sales/payments'
+import { listUndeposited } from '../../src/core/sales/undeposited'
 import { newBooks, work } from '../books'
 
 let db: Books
@@ -28,6 +31,14 @@ function invoice({ issueDate = '2024-01-31', dueDate = '2024-03-01', issue = tru
 
 const pay = (more: Partial<PaymentInput> = {}) =>
   recordPayment(db, { invoiceId, date: '2024-02-01', amount: 10_000, ...more })
+
+const balanceOf = (code: string) =>
+  value(
+    db,
+    `SELECT IFNULL(SUM(debit_cents - credit_cents), 0) FROM journal_lines l JOIN accounts a ON a.id = l.account_id
+     WHERE a.code = ?`,
+    code,
+  )
 
 test('a payment moves the money out of receivables and settles the invoice', () => {
   const id = pay({ method: 'check', reference: '88', depositAccountCode: '1010' })
@@ -65,6 +76,39 @@ test.each<[string, Partial<PaymentInput>]>([
 ])('a payment is refused with "%s"', (sentence, input) => {
   expect(() => pay(input)).toThrow(sentence)
   expect(value(db, "SELECT COUNT(*) FROM journal_entries WHERE source = 'payment'")).toBe(0)
+})
+
+test('a payment that was a mistake is taken back, and the invoice is owed as before', () => {
+  const id = pay({ depositAccountCode: '1100' })
+  const deposit = createDeposit(db, { date: '2024-02-02', paymentIds: [id] })
+  expect(() => voidPayment(db, id)).toThrow(
+    'That payment went to the bank with the deposit of 2024-02-02. Void that deposit first.',
+  )
+  voidDeposit(db, deposit, { reason: 'Another bank' })
+  expect(() => voidPayment(db, id, { date: '2024-01-31' })).toThrow('it cannot be voided on 2024-01-31')
+
+  voidPayment(db, id, { date: '2024-02-01' })
+  expect(getInvoice(db, invoiceId)).toMatchObject({ derivedStatus: 'issued', totals: { paid: 0, balance: 10_000 } })
+  expect(listUndeposited(db).rows).toEqual([])
+  expect(balanceOf('1100')).toBe(0)
+  expect(balanceOf('1200')).toBe(10_000)
+  expect(() => voidPayment(db, id)).toThrow('That payment was taken back already.')
+  // Nothing is paid on it now, so it can be voided too.
+  voidInvoice(db, invoiceId)
+})
+
+test('a payment is taken back with what its entry was corrected to', () => {
+  const id = pay()
+  const wrong = getEntry(db, getInvoice(db, invoiceId)?.payments[0]?.entry_id ?? 0)
+  correctEntry(db, wrong?.id ?? 0, {
+    date: '2024-02-01',
+    lines: [
+      { accountId: existingAccount(db, '1010').id, debit: 10_000 },
+      { accountId: existingAccount(db, '1200').id, credit: 10_000 },
+    ],
+  })
+  voidPayment(db, id)
+  expect([balanceOf('1000'), balanceOf('1010'), balanceOf('1200')]).toEqual([0, 0, 10_000])
 })
 
 test('only an issued invoice takes a payment', () => {

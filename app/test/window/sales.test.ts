@@ -74,6 +74,14 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await click('1001')
   await pay(program)
   await expect.poll(async () => (await rows('Invoices'))[0]?.slice(4)).toEqual(['121.24', '', 'paid', 'saved'])
+  await click('1001')
+  await click('Take back', 1)
+  await click('Take it back')
+  await sees('Taken back. The invoice is owed again.')
+  await press('Escape')
+  await expect
+    .poll(async () => (await rows('Invoices'))[0]?.slice(4))
+    .toEqual(['121.24', '100.00', 'part paid', 'saved'])
 
   await press('Control+I')
   await fill('Description', 'A mistake')
@@ -89,6 +97,7 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await sees('Status void')
   expect(await ask('entries:list')).toMatchObject([
     { entry_date: '2099-12-31', memo: 'Void invoice 1002' },
+    {},
     {},
     {},
     {},

@@ -48,10 +48,15 @@ const onOtherAccounts = (lines: string, document: string, account: string): stri
   `(SELECT IFNULL(SUM(amount_cents), 0) FROM ${lines} JOIN accounts a ON a.id = ${account}
     WHERE ${document} = d.id AND a.type NOT IN ('revenue', 'expense'))`
 
+/** SQL for the payments of a document `d` that were taken back after @asOf. They still count on that day. */
+const takenBackLater = (payments: string, document: string): string =>
+  `IFNULL((SELECT SUM(amount_cents) FROM ${payments} p WHERE ${document} = d.id AND voided = 1 AND paid_date <= @asOf
+     AND EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = p.entry_id AND entry_date > @asOf)), 0)`
+
 // A write-off brings no money, so the invoice counts as open for good.
 const INVOICES = `
   SELECT total, total - subtotal + ${onOtherAccounts('invoice_lines', 'invoice_id', 'revenue_account_id')} AS aside,
-    total - paid - credited + written_off AS open
+    total - paid - credited + written_off - ${takenBackLater('payments', 'invoice_id')} AS open
   FROM ${INVOICE_SUMS} d WHERE issue_date <= @asOf AND total > paid AND ${inBooks('issued')}`
 
 const CREDIT_NOTES = `
@@ -59,12 +64,9 @@ const CREDIT_NOTES = `
     ${TAX} + ${onOtherAccounts('credit_memo_lines', 'credit_id', 'revenue_account_id')} AS aside
   FROM ${CREDIT_SUMS} d WHERE memo_date <= @asOf AND kind <> 'writeoff' AND ${inBooks('issued')}`
 
-// A payment that was voided after @asOf, together with its cheque, still counts on that day.
 const BILLS = `
   SELECT total, ${onOtherAccounts('bill_lines', 'bill_id', 'account_id')} AS aside,
-    total - paid - credited - IFNULL(
-      (SELECT SUM(amount_cents) FROM bill_payments p WHERE bill_id = d.id AND voided = 1 AND paid_date <= @asOf
-         AND EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = p.entry_id AND entry_date > @asOf)), 0) AS open
+    total - paid - credited - ${takenBackLater('bill_payments', 'bill_id')} AS open
   FROM ${BILL_SUMS} d WHERE bill_date <= @asOf AND total > paid AND ${inBooks('entered')}`
 
 const VENDOR_CREDITS = `

@@ -3,9 +3,8 @@ import { now } from '../dates'
 import { dayFrom, textFrom, textOf } from '../input'
 import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, row, transact, update } from '../ledger/books'
-import { reverseEntry } from '../ledger/journal'
 import { codeFor } from '../ledger/own-accounts'
-import { type VoidOptions, voidingDay } from '../trade/voiding'
+import { takeBackPayment, type VoidOptions, voidingDay } from '../trade/voiding'
 import { type BillPaymentRow, existingBill } from './bills'
 import { chequeNumberFrom, goOnAfter, nextCheckNumber, refuseUsedNumber } from './cheque-numbers'
 import { existingCheque } from './cheques'
@@ -68,11 +67,9 @@ export function voidCheck(db: Books, id: number, options: VoidOptions = {}) {
     date: voidingDay(cheque.check_date, options.date, cheque.check_date),
     memo: `Cheque ${number} to ${cheque.payee} voided: ${reason}`,
   }
-  const { id: paymentId, entry_id: entryId } = payment
 
   return transact(db, () => {
-    const voidEntry = reverseEntry(db, entryId, reversal)
-    update(db, 'bill_payments', paymentId, { voided: 1 })
+    const voidEntry = takeBackPayment(db, 'bill_payments', payment, reversal)
     update(db, 'checks', cheque.id, {
       status: 'void',
       void_reason: reason,

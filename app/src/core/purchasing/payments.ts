@@ -1,12 +1,13 @@
 /** Records payments of bills. A payment is posted from the bank account or card to payables. */
 import { amountFrom, dayFrom, textOf } from '../input'
 import { existingAccount } from '../ledger/accounts'
-import { type Books, insert, transact } from '../ledger/books'
+import { type Books, insert, row, transact, value } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { codeFor } from '../ledger/own-accounts'
 import { checkPaysOut, type OtherAccounts, payablesAccount } from '../trade/accounts'
-import { type BillView, existingBill, nameOf } from './bills'
+import { takeBackPayment, type VoidOptions, voidingOf } from '../trade/voiding'
+import { type BillPaymentRow, type BillView, existingBill, nameOf } from './bills'
 
 export interface BillPaymentInput {
   billId: number
@@ -63,4 +64,14 @@ function accountsOf(db: Books, { payAccountCode }: BillPaymentInput, accounts: O
     throw new Error(`Money cannot come out of ${paidFrom.code}: that account holds what is still owed to vendors`)
   }
   return { paidFrom, payables }
+}
+
+/** Takes a payment out of the books, such as one on the wrong bill. The bill is owed again. */
+export function voidBillPayment(db: Books, id: number, options: VoidOptions = {}): number {
+  const payment = row<BillPaymentRow>(db, 'SELECT * FROM bill_payments WHERE id = ?', id)
+  if (!payment) throw new Error(`No payment ${id}`)
+  const cheque = value<number>(db, "SELECT check_number FROM checks WHERE payment_id = ? AND status <> 'void'", id)
+  if (cheque) throw new Error(`That was paid by cheque ${cheque}. Void the cheque, and the bill is owed again.`)
+  const voiding = voidingOf(`payment to ${nameOf(existingBill(db, payment.bill_id))}`, payment.paid_date, options)
+  return transact(db, () => takeBackPayment(db, 'bill_payments', payment, voiding))
 }

@@ -64,6 +64,7 @@ export const tables: Tables = {
     },
   },
   bill_payments: {
+    followsEntry: 'asItIs',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       bill_id: 'INTEGER NOT NULL REFERENCES bills (id)',

@@ -1,15 +1,16 @@
 /**
- * Records payments of invoices. A payment is posted from receivables to the account that the money went to, and never
- * changed after.
+ * Records payments of invoices, and takes them back. A payment is posted from receivables to the account that the money
+ * went to.
  */
 import { amountFrom, dayFrom, textOf } from '../input'
 import { existingAccount } from '../ledger/accounts'
-import { type Books, insert, transact } from '../ledger/books'
+import { type Books, insert, row, transact, value } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { codeFor } from '../ledger/own-accounts'
 import { type OtherAccounts, receivablesAccount } from '../trade/accounts'
-import { existingInvoice, type InvoiceView } from './invoices'
+import { takeBackPayment, type VoidOptions, voidingOf } from '../trade/voiding'
+import { existingInvoice, type InvoiceView, type PaymentRow } from './invoices'
 
 export interface PaymentInput {
   invoiceId: number
@@ -67,4 +68,23 @@ function accountsOf(db: Books, { depositAccountCode }: PaymentInput, accounts: O
     throw new Error(`Money cannot land in ${code}: that account holds what customers still owe`)
   }
   return { deposit, receivables }
+}
+
+/** Takes a payment out of the books, such as one on the wrong invoice. The invoice is owed again. */
+export function voidPayment(db: Books, id: number, options: VoidOptions = {}): number {
+  const payment = row<PaymentRow & { number: string }>(
+    db,
+    'SELECT p.*, i.number FROM payments p JOIN invoices i ON i.id = p.invoice_id WHERE p.id = ?',
+    id,
+  )
+  if (!payment) throw new Error(`No payment ${id}`)
+  const banked = value<string>(
+    db,
+    `SELECT deposit_date FROM deposit_lines l JOIN deposits d ON d.id = l.deposit_id
+     WHERE l.payment_id = ? AND l.voided = 0`,
+    payment.id,
+  )
+  if (banked) throw new Error(`That payment went to the bank with the deposit of ${banked}. Void that deposit first.`)
+  const voiding = voidingOf(`payment on invoice ${payment.number}`, payment.paid_date, options)
+  return transact(db, () => takeBackPayment(db, 'payments', payment, voiding))
 }

@@ -89,7 +89,7 @@ const taxToDate = (db: Books, { from, to }: TaxPeriodInput): TaxToDate =>
     db,
     `SELECT IFNULL(SUM(tax), 0) AS chargedToDate, IFNULL(SUM(tax) FILTER (WHERE paid >= total), 0) AS onPaidInvoices,
        json_group_array(id) FILTER (WHERE paid > 0 AND paid < total OR id IN
-         (SELECT invoice_id FROM payments WHERE paid_date BETWEEN @from AND @asOf)) AS ids
+         (SELECT invoice_id FROM payments WHERE voided = 0 AND paid_date BETWEEN @from AND @asOf)) AS ids
      FROM (SELECT id, ${TAX} AS tax, total, paid FROM ${INVOICE_SUMS}
            WHERE status = 'issued' AND issue_date <= @asOf LIMIT -1)`,
     { from, asOf: to },
@@ -102,8 +102,8 @@ function partlyPaid(db: Books, { from, to }: TaxPeriodInput, ids: string): PaidI
     db,
     `SELECT i.id, number, issue_date AS date, c.name AS customer, tax_rate_bp AS rateBp, tax_rate_bp, subtotal,
        taxable_base, paid,
-       (SELECT IFNULL(SUM(amount_cents), 0) FROM payments WHERE invoice_id = i.id AND paid_date <= @dayBefore)
-         AS paidBefore
+       (SELECT IFNULL(SUM(amount_cents), 0) FROM payments
+        WHERE invoice_id = i.id AND voided = 0 AND paid_date <= @dayBefore) AS paidBefore
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
      WHERE i.id IN (SELECT value FROM json_each(@ids)) ORDER BY issue_date, i.id`,
     { asOf: to, dayBefore, ids },

@@ -118,7 +118,7 @@ function readFacts(db: Books, asOf: string, customerId: number): Facts {
      SELECT p.id, 'payment', paid_date, IIF(reference = '', number, reference),
        'Payment received' || IIF(method = '', '', ', ' || method) || ' (' || number || ')', 0, amount_cents
      FROM payments p JOIN invoices i ON i.id = p.invoice_id
-     WHERE paid_date <= @asOf AND customer_id = @customerId`,
+     WHERE voided = 0 AND paid_date <= @asOf AND customer_id = @customerId`,
     asked,
   )
   const unappliedCredit = value<number>(

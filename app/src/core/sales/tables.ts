@@ -57,6 +57,7 @@ export const tables: Tables = {
     },
   },
   payments: {
+    followsEntry: 'asItIs',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       invoice_id: 'INTEGER NOT NULL REFERENCES invoices (id)',
@@ -66,10 +67,11 @@ export const tables: Tables = {
       reference: "TEXT NOT NULL DEFAULT ''",
       deposit_account_id: 'INTEGER NOT NULL REFERENCES accounts (id)',
       entry_id: 'INTEGER REFERENCES journal_entries (id)',
+      voided: 'INTEGER NOT NULL DEFAULT 0 CHECK (voided IN (0, 1))',
       created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
     },
     indexes: {
-      ix_payments_invoice: '(invoice_id, paid_date, amount_cents)',
+      ix_payments_invoice: '(invoice_id, voided, paid_date, amount_cents)',
       ix_payments_deposit_account: '(deposit_account_id)',
     },
   },

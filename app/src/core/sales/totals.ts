@@ -53,8 +53,8 @@ export const INVOICE_SUMS = `(
     (SELECT COALESCE(SUM(amount_cents), 0) FROM invoice_lines WHERE invoice_id = invoices.id AND taxable = 1)
       AS taxable_base,
     ${TOTAL} AS total,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM payments WHERE invoice_id = invoices.id AND paid_date <= @asOf)
-      AS paid,
+    (SELECT COALESCE(SUM(amount_cents), 0) FROM payments
+     WHERE invoice_id = invoices.id AND voided = 0 AND paid_date <= @asOf) AS paid,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_applications
      WHERE invoice_id = invoices.id AND applied_date <= @asOf) AS credited,
     (SELECT COALESCE(SUM(a.amount_cents), 0) FROM credit_applications a JOIN credit_memos n ON n.id = a.credit_id

@@ -2,7 +2,7 @@
 import { laterOf, now, today } from '../dates'
 import { textOf } from '../input'
 import { type Books, update } from '../ledger/books'
-import { reverseEntry } from '../ledger/journal'
+import { reversalOf, reverseEntry } from '../ledger/journal'
 
 export interface VoidOptions {
   date?: string | null
@@ -36,4 +36,27 @@ export function voidDocument(
 ): number | null {
   update(db, table, id, { status: 'void', voided_at: now() })
   return entry_id === null ? null : reverseEntry(db, entry_id, voiding)
+}
+
+/** A payment of an invoice or a bill. */
+interface MadePayment {
+  id: number
+  entry_id: number | null
+  /** 1 once it was taken back: the row stays, and no sum counts it. */
+  voided: 0 | 1
+}
+
+/**
+ * Takes back a payment that was recorded: its document is owed again. Gives the id of the reversal, which may have been
+ * posted by hand before.
+ */
+export function takeBackPayment(
+  db: Books,
+  table: 'payments' | 'bill_payments',
+  { id, entry_id: entryId, voided }: MadePayment,
+  voiding: Voiding,
+): number {
+  if (voided || entryId === null) throw new Error('That payment was taken back already.')
+  update(db, table, id, { voided: 1 })
+  return reversalOf(db, entryId) ?? reverseEntry(db, entryId, voiding)
 }

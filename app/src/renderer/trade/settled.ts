@@ -1,7 +1,21 @@
 /** How far an invoice or a bill is settled, beneath its lines, and the credit that was set against it. */
 import type { AppliedCredit } from '../../core/trade/credits'
 import type { Settlement } from '../../core/trade/settling'
-import { html, type Markup, money, note, panel, pill, type Tone, table, tagged, today } from '../frame'
+import {
+  button,
+  type Dialog,
+  html,
+  type Markup,
+  money,
+  note,
+  opens,
+  panel,
+  pill,
+  type Tone,
+  table,
+  tagged,
+  today,
+} from '../frame'
 
 interface Settled {
   status: string
@@ -36,19 +50,26 @@ export function settledStrip(document: Settled): Markup {
   </div>`
 }
 
-interface Payment {
+export interface Payment {
+  id: number
   paid_date: string
   method: string
   reference: string
   amount_cents: number
-  voided?: number
+  voided: number
 }
 
-/** The payments one by one, where there are any. `account` says where the money went, or came from. */
+interface PaymentWords<Paid extends Payment> {
+  heading: 'Into' | 'Out of'
+  /** Where the money went, or came from. */
+  account(payment: Paid): string
+  takeBack: Dialog<[payment: Payment]>
+}
+
+/** The payments one by one, where there are any. */
 export const paymentsOf = <Paid extends Payment>(
   payments: Paid[],
-  heading: 'Into' | 'Out of',
-  account: (payment: Paid) => string,
+  { heading, account, takeBack }: PaymentWords<Paid>,
 ): Markup | false =>
   payments.length > 0 &&
   panel(
@@ -62,9 +83,14 @@ export const paymentsOf = <Paid extends Payment>(
         {
           head: 'Method',
           cell: ({ method, reference, voided }) =>
-            tagged(`${method} ${reference}`, voided === 1 && pill('void', 'bad')),
+            tagged(`${method} ${reference}`, voided === 1 && pill('taken back', 'bad')),
         },
         { head: 'Amount', class: 'n', cell: (payment) => money(payment.amount_cents) },
+        {
+          head: '',
+          class: 'acts',
+          cell: (payment) => !payment.voided && button('Take back', opens(takeBack, payment), 'sm'),
+        },
       ],
     }),
   )

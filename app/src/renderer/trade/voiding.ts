@@ -1,5 +1,6 @@
 /** Taking a document out of the books: its entry is reversed, and it stays in its list. */
-import { dateField, today } from '../frame'
+import { dateField, form, html, money, today } from '../frame'
+import type { Payment } from './settled'
 
 /** Asks for the day of the reversal. One that is dated ahead cannot be taken back before it was there. */
 export const voidingDate = (dated: string) =>
@@ -8,3 +9,19 @@ export const voidingDate = (dated: string) =>
       dated < today() &&
       `It counts until that day. If it was a mistake from the beginning, type its own date, ${dated}.`,
   })
+
+/** Takes back a payment that was recorded, such as one on the wrong document. */
+export async function takeBackForm(
+  { paid_date, amount_cents }: Payment,
+  { document, submit }: { document: 'invoice' | 'bill'; submit(date: string): Promise<number> },
+): Promise<void> {
+  const date = voidingDate(paid_date)
+  await form({
+    title: `Take back the payment of ${money(amount_cents)}`,
+    body: html`<p>The ${document} is owed again. No money moves: this only puts the books right.</p> ${date}`,
+    yes: 'Take it back',
+    isDanger: true,
+    submit: () => submit(date.value),
+    done: `Taken back. The ${document} is owed again.`,
+  })
+}
