@@ -15,7 +15,10 @@ import { createWorker } from '../../src/core/payroll/workers'
 import { enterBill } from '../../src/core/purchasing/bill-entering'
 import { createBill } from '../../src/core/purchasing/bill-writing'
 import { payBill } from '../../src/core/purchasing/payments'
+import { createVendorCredit } from '../../src/core/purchasing/vendor-credit-writing'
 import { createVendor } from '../../src/core/purchasing/vendors'
+import { refundCredit } from '../../src/core/sales/credit-using'
+import { createCreditMemo } from '../../src/core/sales/credit-writing'
 import { createDeposit } from '../../src/core/sales/depositing'
 import { issueInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
@@ -83,6 +86,29 @@ test('money that an invoice or a bill expects belongs there, and a name decides 
   // A card has no customers' money on it, and is no bank that a payment could land in.
   bring([['2026-03-09', 'Miller Garden', 50_000]], { code: '2100' })
   expect(seen()[0]).toEqual(['invoice', second])
+})
+
+test('money that goes back on a credit note is its refund, and counts once', () => {
+  invoiceFor('Miller', 50_000)
+  const lines = [work(4860)]
+  const creditId = createCreditMemo(db, {
+    customerId: 1,
+    memoDate: '2026-03-20',
+    reason: 'Returned',
+    lines,
+    issue: true,
+  })
+  const vendorId = createVendor(db, { name: 'City Parts' })
+  const back = { vendorId, creditDate: '2026-03-20', reason: 'Returned', enter: true }
+  const vendorCredit = createVendorCredit(db, { ...back, lines: [{ accountCode: '5000', amount: 4860 }] })
+  bring([
+    ['2026-03-21', 'TRANSFER TO MILLER', -4860],
+    ['2026-03-22', 'CITY PARTS', 4860],
+    ['2026-03-23', 'TRANSFER TO MILLER', -4860],
+  ])
+  expect(seen()).toEqual([['credit', creditId], ['vendor credit', vendorCredit], null])
+  refundCredit(db, { creditId, date: '2026-03-21', amount: 4860 })
+  expect(seen()[0]).toEqual(['entry', expect.any(Number)])
 })
 
 test('the number of an invoice tells it from others of the same customer, and without any the oldest is paid first', () => {

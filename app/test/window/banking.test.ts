@@ -130,6 +130,11 @@ test('money that the books know of is recorded where it belongs, in one press, o
     ],
   })
 
+  await ask('credits:create', {
+    ...{ customerId, memoDate: '2026-10-08', reason: 'Returned', issue: true },
+    lines: [{ description: 'Loaf', unitPrice: 4860, revenueAccountCode: '4000' }],
+  })
+
   await click('Bank and card')
   answers.files = [
     statement(
@@ -138,25 +143,29 @@ test('money that the books know of is recorded where it belongs, in one press, o
       '2026-10-06;TRANSFER GRAND PIER HOTEL;500.00;',
       '2026-10-07;DIRECT DEBIT CITY POWER;-84.30;',
       '2026-10-08;COUNTER CREDIT;120.00;',
+      '2026-10-09;TRANSFER TO GRAND PIER HOTEL;-48.60;',
       '2026-10-13;CAFE;-12.50;',
     ),
   ]
   await click('Import a statement')
-  await sees('5 new, 0 already here')
+  await sees('6 new, 0 already here')
   await click('Import')
-  await sees('5 rows waiting for review.')
+  await sees('6 rows waiting for review.')
   await sees('looks like invoice 1001, Grand Pier Hotel')
 
   await click('Set aside')
   await sees('Set aside: your books have it.')
   await click('Record it')
   await click('Record')
-  await expect.poll(() => rows('Waiting for review').then(({ length }) => length)).toBe(3)
+  await expect.poll(() => rows('Waiting for review').then(({ length }) => length)).toBe(4)
   await click('Record it')
   await click('Record payment')
-  await expect.poll(() => rows('Waiting for review').then(({ length }) => length)).toBe(2)
+  await expect.poll(() => rows('Waiting for review').then(({ length }) => length)).toBe(3)
   await click('Record it')
   await click('Bank 120.00')
+  await expect.poll(() => rows('Waiting for review').then(({ length }) => length)).toBe(2)
+  await click('Record it')
+  await click('Record the refund')
   await expect.poll(() => rows('Waiting for review').then((rows) => rows.map(([day]) => day))).toEqual(['2026-10-13'])
   expect((await ask('invoices:list')).map(({ totals }) => totals.balance)).toEqual([0, 0])
   expect((await ask('bills:list')).map(({ totals }) => totals.balance)).toEqual([0])

@@ -7,7 +7,7 @@ import { type Books, rows, value } from '../ledger/books'
 import { type HeldPayment, listUndeposited } from '../sales/undeposited'
 import { bookedFor } from './booked'
 import { type Counterpart, isNear, type Movement, pairUp } from './counterparts'
-import { heldPayments, owedBills, owedInvoices, paidWages } from './expected'
+import { heldPayments, owedBills, owedCredits, owedInvoices, owedVendorCredits, paidWages } from './expected'
 import { slipOf } from './slips'
 
 export interface Belonging extends Pick<Counterpart, 'kind' | 'name' | 'entryId'> {
@@ -29,19 +29,16 @@ export function belongings(db: Books): Map<number, Belonging> {
   const waiting = waitingRows(db)
   if (!waiting.length) return new Map()
   const held = listUndeposited(db).rows
+  const [received, paid] = [waiting.filter(({ amount }) => amount > 0), waiting.filter(({ amount }) => amount < 0)]
   const found = pairUp(waiting, [
     ...bookedFor(db, waiting),
     ...paidWages(db, waiting),
     ...toldBefore(db, waiting),
     ...heldPayments(held),
-    ...owedInvoices(
-      db,
-      waiting.filter(({ amount }) => amount > 0),
-    ),
-    ...owedBills(
-      db,
-      waiting.filter(({ amount }) => amount < 0),
-    ),
+    ...owedInvoices(db, received),
+    ...owedBills(db, paid),
+    ...owedCredits(db, paid),
+    ...owedVendorCredits(db, received),
   ])
   const belonging = new Map<number, Belonging>()
   for (const [row, { kind, id, name, entryId }] of found) belonging.set(row.id, { kind, ids: [id], name, entryId })

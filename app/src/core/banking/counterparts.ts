@@ -26,7 +26,10 @@ export interface Movement {
 }
 
 /** In order of preference, where the names decide nothing: what is in the books already comes first. */
-const KINDS = ['entry', 'payrun', 'row', 'deposit', 'invoice', 'bill'] as const
+const KINDS = ['entry', 'payrun', 'row', 'deposit', 'invoice', 'bill', 'credit', 'vendor credit'] as const
+
+/** The kinds that may be settled long after their date. */
+const DOCUMENTS: string[] = ['invoice', 'bill', 'credit', 'vendor credit'] satisfies (typeof KINDS)[number][]
 
 /** Something in the books that a bank movement may belong to. */
 export interface Counterpart {
@@ -82,9 +85,8 @@ export function pairUp<Told extends Movement, Found extends Counterpart>(
 function rankOf(movement: Movement, { kind, party, number, day }: Counterpart): number[] {
   const { date, description, reference } = movement
   const names = sharedWords(party, `${description} ${reference}`).length + (hasNumber(movement, number) ? 2 : 0)
-  // Invoices and bills may be paid long after their date, so the nearest is no likelier: the oldest comes first.
-  const isOwed = kind === 'invoice' || kind === 'bill'
-  return [-names, KINDS.indexOf(kind), isOwed ? 0 : Math.abs(daysBetween(day, date) ?? 0)]
+  // A document may be settled long after its date, so the nearest is no likelier: the oldest comes first.
+  return [-names, KINDS.indexOf(kind), DOCUMENTS.includes(kind) ? 0 : Math.abs(daysBetween(day, date) ?? 0)]
 }
 
 function compared(one: number[], other: number[]): number {

@@ -5,6 +5,8 @@ import { LAST_DATE } from '../ledger/ranges'
 import { type PaidOut, paidOutNear } from '../payroll/paid-out'
 import { nameOf } from '../purchasing/bills'
 import { BILL_SUMS } from '../purchasing/totals'
+import { VENDOR_CREDIT_SUMS } from '../purchasing/vendor-credits'
+import { CREDIT_SUMS, REMAINING } from '../sales/credit-totals'
 import { INVOICE_SUMS } from '../sales/totals'
 import type { HeldPayment } from '../sales/undeposited'
 import { BALANCE, IS_OWED } from '../trade/settling'
@@ -52,6 +54,44 @@ export const owedBills = (db: Books, paid: Movement[]): Counterpart[] =>
     amount: -balance,
     purse: { left: balance },
     fits: (movement) => isWritten(bill.day, movement),
+  }))
+
+/** The credit notes whose money may have gone back to a customer. */
+export const owedCredits = (db: Books, paid: Movement[]): Counterpart[] =>
+  owedAmong(
+    db,
+    paid,
+    `SELECT n.id, number, c.name AS party, memo_date AS day, ${REMAINING} AS balance
+     FROM ${CREDIT_SUMS} n JOIN customers c ON c.id = n.customer_id
+     WHERE status = 'issued' AND kind = 'credit' AND ${REMAINING} IN (SELECT value FROM json_each(@amounts))
+     ORDER BY memo_date, n.id`,
+  ).map(({ balance, ...credit }) => ({
+    ...credit,
+    kind: 'credit',
+    name: `the refund of credit note ${credit.number}, ${credit.party}`,
+    entryId: null,
+    amount: -balance,
+    purse: { left: balance },
+    fits: (movement) => isWritten(credit.day, movement),
+  }))
+
+/** The credits whose money a vendor may have sent back. */
+export const owedVendorCredits = (db: Books, received: Movement[]): Counterpart[] =>
+  owedAmong(
+    db,
+    received,
+    `SELECT n.id, reference AS number, v.name AS party, credit_date AS day, total - applied - refunded AS balance
+     FROM ${VENDOR_CREDIT_SUMS} n JOIN vendors v ON v.id = n.vendor_id
+     WHERE status = 'entered' AND total - applied - refunded IN (SELECT value FROM json_each(@amounts))
+     ORDER BY credit_date, n.id`,
+  ).map(({ balance, ...credit }) => ({
+    ...credit,
+    kind: 'vendor credit',
+    name: `the refund of ${nameOf({ vendor_name: credit.party, reference: credit.number })}`,
+    entryId: null,
+    amount: balance,
+    purse: { left: balance },
+    fits: (movement) => isWritten(credit.day, movement),
   }))
 
 /**

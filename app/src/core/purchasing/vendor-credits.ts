@@ -70,7 +70,7 @@ export interface VendorCreditRefundRow {
 }
 
 /** The credits with their sums, for queries to select from. */
-const CREDIT_SUMS = `(
+export const VENDOR_CREDIT_SUMS = `(
   SELECT vendor_credits.*,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM vendor_credit_lines WHERE credit_id = vendor_credits.id) AS total,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM vendor_credit_applications WHERE credit_id = vendor_credits.id)
@@ -95,7 +95,7 @@ const withTotals = ({ total, applied, refunded, ...credit }: CreditWithSums): Li
 export function getVendorCredit(db: Books, id: number): VendorCreditView | null {
   const credit = row<CreditWithSums>(
     db,
-    `SELECT n.*, v.name AS vendor_name FROM ${CREDIT_SUMS} n JOIN vendors v ON v.id = n.vendor_id WHERE n.id = ?`,
+    `SELECT n.*, v.name AS vendor_name FROM ${VENDOR_CREDIT_SUMS} n JOIN vendors v ON v.id = n.vendor_id WHERE n.id = ?`,
     id,
   )
   if (!credit) return null
@@ -134,7 +134,7 @@ export function listVendorCredits(db: Books, options: VendorCreditListOptions = 
   const { vendorId, onlyOpen } = options
   return rows<CreditWithSums>(
     db,
-    `SELECT n.*, v.name AS vendor_name FROM ${CREDIT_SUMS} n JOIN vendors v ON v.id = n.vendor_id
+    `SELECT n.*, v.name AS vendor_name FROM ${VENDOR_CREDIT_SUMS} n JOIN vendors v ON v.id = n.vendor_id
      WHERE ${vendorId ? 'n.vendor_id = @vendorId' : 'TRUE'}
        AND ${onlyOpen ? "n.status = 'entered' AND total > applied + refunded" : 'TRUE'}
      ORDER BY n.credit_date DESC, n.id DESC LIMIT @limit OFFSET @offset`,

@@ -142,5 +142,7 @@ function recording(row: Row, { kind, ids }: Belonging): Offer {
   }
   if (kind === 'invoice') return opens(actions.recordInvoicePayment, first, told)
   if (kind === 'bill') return opens(actions.recordBillPayment, first, told)
+  if (kind === 'credit') return opens(actions.recordRefund, first, told)
+  if (kind === 'vendor credit') return opens(actions.recordVendorRefund, first, told)
   return kind === 'deposit' ? opens(actions.bankPayments, ids, told) : leadsTo('payroll', first)
 }

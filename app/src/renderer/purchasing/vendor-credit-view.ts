@@ -1,8 +1,24 @@
 /** One credit note from a vendor seen whole: what it gives back, what became of it, and what can be done with the rest. */
 import type { VendorCreditView } from '../../core/purchasing/vendor-credits'
-import { api, button, deed, done, form, html, type Markup, modal, money, note, opens, toast } from '../frame'
+import {
+  actions,
+  api,
+  button,
+  type Dialog,
+  deed,
+  done,
+  form,
+  html,
+  type Markup,
+  modal,
+  money,
+  note,
+  opens,
+  toast,
+} from '../frame'
 import { refundForm, setAgainstForm } from '../trade/credit-using'
 import { creditFigures, creditLines, creditUses } from '../trade/credit-view'
+import type { ToldMoney } from '../trade/payment'
 import { voidingDate } from '../trade/voiding'
 
 export const showVendorCredit = (id: number): Promise<void> =>
@@ -64,7 +80,7 @@ async function againstBillForm({ id, vendor_id, vendor_name, totals }: VendorCre
 }
 againstBillForm.comesTo = 'vcredits:apply' as const
 
-const refundedForm = ({ id, vendor_name, totals }: VendorCreditView): Promise<void> =>
+const refundedForm = ({ id, vendor_name, totals }: VendorCreditView, told?: ToldMoney): Promise<void> =>
   refundForm({
     title: `${vendor_name} refunded you`,
     remaining: totals.remaining,
@@ -75,8 +91,25 @@ const refundedForm = ({ id, vendor_name, totals }: VendorCreditView): Promise<vo
     submit: ({ accountCode, ...refund }) =>
       api('vcredits:refund', { creditId: id, toAccountCode: accountCode, ...refund }),
     done: 'Recorded.',
+    told,
+    refunded: () => api('vcredits:get', { id }),
   })
 refundedForm.comesTo = 'vcredits:refund' as const
+
+declare module '../screens' {
+  interface Actions {
+    /** Records what the bank has told of as a vendor's refund. */
+    recordVendorRefund: Dialog<[creditId: number, told: ToldMoney]>
+  }
+}
+
+actions.recordVendorRefund = recordTold
+
+async function recordTold(id: number, told: ToldMoney): Promise<void> {
+  const credit = await api('vcredits:get', { id })
+  if (credit) await refundedForm(credit, told)
+}
+recordTold.comesTo = 'vcredits:refund' as const
 
 export function takeOff(id: number): Markup {
   const free = async () => {
