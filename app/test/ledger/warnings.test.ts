@@ -49,6 +49,18 @@ test.each([null, '', '2026-5-1', '2020-02-30'])('%s is no date yet', (date) => {
   expect(checkEntry(db, { date })).toEqual([])
 })
 
+test('an opening balance on the wrong side is questioned, and not when it is corrected', () => {
+  const [warning] = checkEntry(db, draft(['3000', '1000'], 1_245_000))
+  expect(warning).toMatchObject({
+    key: 'below_zero',
+    message: 'This takes 12450.00 out of 1000 Cash in Bank, which then stands at -12450.00.',
+  })
+  const wrong = post(db, inDays(0), ['3000', '1000'], 1_245_000)
+  expect(keysOf({ ...draft(['1000', '3000'], 1_245_000), excludeEntryId: wrong })).toEqual([])
+  post(db, inDays(-10), ['1000', '3000'], 3_000_000)
+  expect(keysOf(draft(['3000', '1000'], 5000))).toEqual([])
+})
+
 test('the same money near the same date on a shared account is a likely duplicate', () => {
   const before = post(db, inDays(-3), ['6600', '1000'], 80000, { memo: 'Rent' })
   const after = post(db, inDays(3), ['6400', '1000'], 80000)

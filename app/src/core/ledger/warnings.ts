@@ -3,10 +3,12 @@ import { counted } from '../counted'
 import { addDays, daysBetween, today } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, everyAccount, isIncome } from './accounts'
-import { type Books, rows } from './books'
+import { type Books, rows, value } from './books'
 import { plainMoney, shareHalfUp, sumOf } from './money'
 import { getLockDate } from './open-period'
 import { codeIfAny } from './own-accounts'
+import { LAST_DATE } from './ranges'
+import { balanceThrough } from './totals'
 
 export interface EntryDraft {
   date?: string | null
@@ -33,6 +35,7 @@ export interface EntryWarning {
     | 'unusual_amount'
     | 'unusual_coding'
     | 'no_document'
+    | 'below_zero'
   severity: 'high' | 'medium' | 'low'
   message: string
   detail: string
@@ -58,6 +61,7 @@ export function checkEntry(db: Books, typed: EntryDraft): EntryWarning[] {
   const warnings = [
     ...dateWarnings(db, draft),
     ...documentWarnings(db, draft),
+    ...cashWarnings(db, draft),
     ...duplicateWarnings(db, draft),
     ...amountWarnings(db, draft),
     ...codingWarnings(db, draft),
@@ -144,6 +148,40 @@ function documentWarnings(db: Books, { lines, excluded }: Draft): EntryWarning[]
     ]
   })
 }
+
+/**
+ * Finds money that the owner would take out although it is not there. Whoever writes down what was in the bank at the
+ * beginning easily takes the wrong side: a bank calls a credit what is a debit in the books of its customer.
+ */
+function cashWarnings(db: Books, { lines, excluded }: Draft): EntryWarning[] {
+  const accounts = accountsById(db)
+  if (!lines.some(({ accountId, debit }) => debit > 0 && accounts.get(accountId)?.type === 'equity')) return []
+  return [...new Set(lines.map(({ accountId }) => accountId))].flatMap((accountId): EntryWarning[] => {
+    const account = accounts.get(accountId)
+    const moved = sumOf(lines, (line) => (line.accountId === accountId ? line.debit - line.credit : 0))
+    if (account?.type !== 'asset' || !account.cash_like || moved >= 0) return []
+    const balance = balanceThrough(db, accountId, LAST_DATE) - movedBy(db, excluded, accountId) + moved
+    if (balance >= 0) return []
+    return [
+      {
+        key: 'below_zero',
+        severity: 'medium',
+        message: `This takes ${plainMoney(-moved)} out of ${nameOf(account)}, which then stands at ${plainMoney(balance)}.`,
+        detail:
+          'Money that is there, or comes in, is a debit here, although the bank calls it a credit on its statement.',
+        accountId,
+      },
+    ]
+  })
+}
+
+const movedBy = (db: Books, entryId: number | null, accountId: number): number =>
+  value(
+    db,
+    'SELECT IFNULL(SUM(debit_cents - credit_cents), 0) FROM journal_lines WHERE entry_id = ? AND account_id = ?',
+    entryId,
+    accountId,
+  ) ?? 0
 
 /** Finds entries of the same amount, on one of the same accounts, within three days. */
 function duplicateWarnings(db: Books, { date, lines, debits, excluded }: Draft): EntryWarning[] {
