@@ -56,7 +56,7 @@ export const owedBills = (db: Books, paid: Movement[]): Counterpart[] =>
     fits: (movement) => isWritten(bill.day, movement),
   }))
 
-/** The credit notes whose money may have gone back to a customer. */
+/** Credit notes of which exactly the amount paid is left: the customer may have been refunded. */
 export const owedCredits = (db: Books, paid: Movement[]): Counterpart[] =>
   owedAmong(
     db,
@@ -75,7 +75,7 @@ export const owedCredits = (db: Books, paid: Movement[]): Counterpart[] =>
     fits: (movement) => isWritten(credit.day, movement),
   }))
 
-/** The credits whose money a vendor may have sent back. */
+/** Vendor credits of which exactly the amount received is left: the vendor may have refunded it. */
 export const owedVendorCredits = (db: Books, received: Movement[]): Counterpart[] =>
   owedAmong(
     db,
