@@ -1,6 +1,6 @@
 /**
- * Prints how quick the program is on ten years of books, and where that is not quick enough. Words given to the command
- * choose the parts that it goes through, and a number makes the books so many times as long.
+ * Measures how fast the program is on ten years of books, and marks what is too slow. Words on the command line choose
+ * the parts to measure, and a number multiplies the size of the books.
  */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -17,7 +17,7 @@ const wanted = process.argv.slice(2).filter((word) => !isNumber(word))
 const home = mkdtempSync(join(tmpdir(), 'orvane-viziv-'))
 process.env.ORVANE_SETTINGS = join(home, 'settings')
 try {
-  // What is posted here goes with the copy.
+  // A copy, so that the original stays unchanged.
   const company = join(home, 'Ten years')
   cpSync(COMPANY, company, { recursive: true })
   await go(windowParts(company))
@@ -36,7 +36,7 @@ async function go(parts: Iterable<Part>): Promise<void> {
     try {
       for await (const figure of figures) print(figure)
     } catch (error) {
-      // The others are worth having all the same.
+      // The other parts are still measured.
       console.log(error)
       process.exitCode = 1
     }

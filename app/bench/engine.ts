@@ -1,4 +1,4 @@
-/** What the engine has to do quickly on ten years of books, asked through the door as every screen asks. */
+/** Measures the engine's operations on ten years of books. */
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate, setTimeout as wait } from 'node:timers/promises'
@@ -14,12 +14,12 @@ import { bareWork, type Place, type Reading, type Room } from './room'
 import * as named from './rooms'
 
 const POSTED_IN_A_ROW = 100
-/** A screen has 100 ms from the click until it is drawn: the engine leaves the window half of them. */
+/** A screen should appear within 100 ms of a click. Half of that is for the engine. */
 const READ: Limit = { ms: 50 }
-/** Whoever posts an entry while something long is done feels no difference below this. */
+/** While something long is running, posting an entry may be delayed by this much before people notice. */
 const HELD_UP: Limit = { ms: 100 }
 
-/** Between two entries of somebody who posts them one after the other. */
+/** The pause between two entries that are posted in a row. */
 const PAUSE_MS = 5
 
 const asked = new Set<string>()
@@ -29,7 +29,7 @@ export interface Part {
   figures: AsyncGenerator<Figure>
 }
 
-/** Each part is measured as it is gone through. */
+/** The parts of the measurement. Each is measured only when the caller reads its figures. */
 export function* engineParts(folder: string): Generator<Part> {
   const scratch = join(folder, 'Scratch')
   mkdirSync(scratch)
@@ -46,7 +46,7 @@ export function* engineParts(folder: string): Generator<Part> {
     folder: scratch,
     async ask(name, payload = {}) {
       asked.add(name)
-      // Between two requests of a window, others are answered.
+      // Lets other requests run in between, as the real program does.
       await setImmediate()
       return api.call(name, payload)
     },
@@ -75,7 +75,7 @@ async function* measureAll(tasks: Task[]): AsyncGenerator<Figure> {
   for (const task of tasks) yield measure(task)
 }
 
-/** Whatever takes long is done once more while somebody posts entries, who must not notice. */
+/** Measures long tasks, each a second time while entries are posted, to see how long a posting has to wait. */
 async function* measureWorks(place: Place, tasks: Task[]): AsyncGenerator<Figure> {
   for (const task of tasks) {
     yield measure(task)
@@ -114,13 +114,13 @@ const readingsOf = ({ ask, bare }: Place, { readings }: Room): Task[] =>
     }),
   )
 
-/** What people look at and nobody measures. */
+/** The reading operations that no room measures. */
 export function unmeasured(): string[] {
   const { API } = createApi(hostChoosing(() => null))
   return Object.keys(API).filter((name) => needs(name)?.endsWith('.read') && !asked.has(name))
 }
 
-/** A machine without a desktop, on which somebody chooses the same thing whatever they are asked for. */
+/** A host without a desktop. Every dialog returns the same choice. */
 export const hostChoosing = (chosen: () => string | null): Host => ({
   version: '',
   chooseFolder: async () => chosen(),

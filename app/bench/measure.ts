@@ -1,18 +1,21 @@
-/** Measures how long things take, each beside the bare work that it cannot be faster than. */
+/** Measures how long tasks take, and compares each with a lower bound, such as the bare SQL statement. */
 
 type Work = () => unknown
 
-/** So many times its bound, or so many milliseconds more than it. Without a bound: so many milliseconds. */
+/**
+ * The allowed time: a multiple of the bound, or a number of milliseconds above it. Without a bound, it is just the
+ * milliseconds.
+ */
 export type Limit = { times: number } | { ms: number }
 
 export interface Task {
   what: string
   work: Work
-  /** Gets ready for each time. It is not measured. */
+  /** Prepares each run, without being measured. */
   prepare?: Work
   bound?: { what: string; work: Work }
   atMost: Limit
-  /** How often it is done, where it takes too long for the usual number. */
+  /** How often to run the task, if the usual number would take too long. */
   turns?: number
 }
 
@@ -24,8 +27,8 @@ export interface Figure extends Pick<Task, 'what' | 'atMost'> {
 const TURNS = 9
 
 /**
- * The best of several times: what else the computer does can only add to them. A task and its bound take turns, so that
- * both find as much of the computer.
+ * The shortest time of several runs, since other work on the computer can only make a run longer. The task and its
+ * bound alternate, so that both run under the same conditions.
  */
 export async function measure({ what, prepare, work, bound, atMost, turns = TURNS }: Task): Promise<Figure> {
   let [ms, boundMs] = [Infinity, Infinity]
@@ -43,7 +46,7 @@ export async function timeOf(work: Work): Promise<number> {
   return performance.now() - start
 }
 
-/** Prints a figure as soon as it is there, so that nobody waits in the dark. */
+/** Prints a figure as soon as it is measured. */
 export function print({ what, ms, bound, atMost }: Figure): void {
   const boundMs = bound?.ms ?? 0
   const isTimes = 'times' in atMost
@@ -59,13 +62,13 @@ export function print({ what, ms, bound, atMost }: Figure): void {
   ])
 }
 
-/** Begins a part of the list. */
+/** Prints the heading of a part. */
 export const printHeading = (part: string): void =>
   line([`\n${part}`, 'takes', 'bound', 'ratio', 'at most', '', 'the bound'])
 
 const WIDTHS = [-46, 9, 9, 6, 12, 5, 0]
 
-/** Prints columns; those with a width below 0 are flush left. */
+/** Prints columns. A negative width means aligned to the left. */
 function line(columns: string[]): void {
   const padded = columns.map((text, place) => {
     const width = WIDTHS[place] ?? 0

@@ -1,47 +1,47 @@
-/** What a room brings to the measurement: what ten years have left in it, and what it then has to do quickly. */
+/** What each room provides for the measurements: ten years of data, and the operations to measure. */
 import type Database from 'better-sqlite3'
 import type { OperationName, Payload } from '../src/api'
 import type { Books } from '../src/core/ledger/books'
 import type { Limit, Task } from './measure'
 
 export interface Room {
-  /** Makes the people and things that the years are about. */
+  /** Creates the people and things that the later entries refer to. */
   furnish?(db: Books): void
-  /** Writes down what the years have brought. The journal, the invoices and the bills are there by then. */
+  /** Creates the room's own records. Journal entries, invoices and bills exist by then. */
   live?(db: Books): void
-  /** Looks back on all that was posted, as people do at the end of a period. */
+  /** Does the work that follows at the end of a period, when everything is posted. */
   settle?(db: Books): void
-  /** What its screens, lists and reports ask the engine for. */
+  /** The operations behind the room's screens, lists and reports. */
   readings: Readings
-  /** Its imports and exports, and whatever else takes long. Somebody posts entries meanwhile. */
+  /** Long tasks such as imports and exports. They are also measured while entries are posted. */
   works?(at: Place): Task[]
 }
 
 export type Readings = { [Name in OperationName]?: Reading<Payload<Name>> }
 
-/** A report over all the years is read beside the books: it may take a moment, in which nobody else waits. */
+/** The limit for reports over all years. They run on a thread of their own, so nobody else has to wait. */
 export const A_MOMENT: Limit = { ms: 1000 }
 
 export interface Reading<Asked> {
   payload?: Asked
-  /** The statement that it cannot do without. */
+  /** The SQL statement that the operation needs at the least. */
   bound?: string
-  /** Unless it says otherwise, it leaves the window enough of the time in which a screen is drawn. */
+  /** By default half of the time in which a screen should appear. */
   atMost?: Limit
 }
 
-/** Where the works of a room are done. */
+/** The surroundings in which long tasks run. */
 export interface Place {
   ask(operation: OperationName, payload?: object): Promise<unknown>
-  /** The company's file, without the program. */
+  /** A direct connection to the company file, without the program. */
   bare: Database.Database
-  /** A folder that is thrown away afterwards. */
+  /** A folder that is deleted afterwards. */
   folder: string
-  /** What the person chooses when next asked for a file or a folder. */
+  /** Sets what the next dialog for a file or folder will return. */
   choose(path: string): void
 }
 
-/** A statement, and nothing else. */
+/** A bare SQL statement, as the lower bound for a task. */
 export function bareWork(bare: Database.Database, sql: string): Task['bound'] {
   const statement = bare.prepare(sql)
   return { what: sql.replace(/\s+/g, ' '), work: () => statement.all() }

@@ -1,4 +1,4 @@
-/** The rooms that are measured on ten years of books. A line for each: all else stands in the room's own file. */
+/** The rooms that are measured. Each has a file of its own. */
 export * as access from './rooms/access'
 export * as assets from './rooms/assets'
 export * as backups from './rooms/backups'

@@ -1,4 +1,4 @@
-/** Money that changes hands on the day of the paper: what waits for it is in the everyday trade already. */
+/** Pays invoices and bills on the same day. The unpaid ones come from the everyday trade in company.ts. */
 import type { Books } from '../src/core/ledger/books'
 import { existingBill } from '../src/core/purchasing/bills'
 import { payBill } from '../src/core/purchasing/payments'

@@ -1,4 +1,4 @@
-/** What a person waits for at the window: the program's start, and every screen from the click until it is drawn. */
+/** Measures what people wait for at the window: the program's start, and each screen after a click. */
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { tmpdir } from 'node:os'
@@ -13,7 +13,7 @@ import { type Figure, measure } from './measure'
 const STARTS = 5
 const START = { ms: 2000 }
 const CLICKS = 5
-/** A screen that asks for nothing and has not changed for so long is drawn. */
+/** A screen counts as drawn when it has made no requests or changes for this long. */
 const QUIET_MS = 400
 
 const app = new URL('../../', import.meta.url)
@@ -41,7 +41,7 @@ async function* startFigures(): AsyncGenerator<Figure> {
   yield { what: 'The window, from the start command', ms: Math.min(...times), atMost: START }
 }
 
-/** Opens the program on a company and goes through its screens. */
+/** Opens the program with a company, and goes through all of its screens. */
 async function* screenFigures(folder: string): AsyncGenerator<Figure> {
   const { start }: typeof import('../src/main') = await import(new URL('dist/main.js', app).href)
   const desktop = openDesktop()
@@ -63,7 +63,7 @@ async function* screenFigures(folder: string): AsyncGenerator<Figure> {
       }),
   })
   const { frame } = window
-  /** Clicks, and gives the time until the last change stood on the screen. */
+  /** Clicks an element, and returns the time until the last change was visible. */
   const draw = async (selector: string): Promise<number> => {
     await frame.evaluate(clickAndWatch, selector)
     for (;;) {
@@ -90,7 +90,7 @@ async function* screenFigures(folder: string): AsyncGenerator<Figure> {
   }
 }
 
-// These two run in the page, which remembers between them.
+// The next two functions run in the page, and share their state there.
 
 interface Watched {
   watch?: { clickedAt: number; drawnAt: number; undrawn: number; observer: MutationObserver }
@@ -101,9 +101,9 @@ function clickAndWatch(selector: string): void {
   page.watch?.observer.disconnect()
   const now = performance.now()
   const observer = new MutationObserver((changes) => {
-    // What is summed over all the years follows by itself, and keeps nobody waiting.
+    // Totals over all years appear later by themselves, and nobody has to wait for them.
     if (changes.every(({ target }) => (target as Element).closest?.('.later, .ov .part'))) return
-    // A change is on the screen when its frame has been drawn.
+    // A change is visible once the next frame was drawn.
     watch.undrawn++
     requestAnimationFrame(() =>
       setTimeout(() => {

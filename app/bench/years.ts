@@ -1,24 +1,24 @@
-/** The ten years that are measured, up to today. */
+/** The ten years up to today, and how events are spread over them. */
 import { addDays, monthEnd, today } from '../src/core/dates'
 
 const DAYS = 3652
 
-/** How many times as much as usual has happened in them: a number given to the command. */
+/** The size of the books, as a multiple of the usual. It can be given on the command line. */
 export const SIZE = Number(process.argv.slice(2).find(isNumber) ?? 1)
 
 export function isNumber(word: string): boolean {
   return /^\d+$/.test(word)
 }
 
-/** Whom the company trades with. Their ids are 1 and up. */
+/** The numbers of customers and vendors. Their ids start at 1. */
 export const CUSTOMERS = 800
 export const VENDORS = 120
 
-/** The day on which something happened that came to pass so many times, evenly over the years. */
+/** The date of one of many events that are spread evenly over the years. */
 export const dayOf = (place: number, times: number): string =>
   addDays(today(), 1 - DAYS + Math.floor((place * DAYS) / times)) as string
 
-/** The places of what came to pass so many times. */
+/** The numbers from 0 up to `many`, one for each event. */
 export const times = (many: number): number[] => Array.from({ length: many }, (_, place) => place)
 
 const monthsAgo = (months: number): string => {
@@ -32,7 +32,7 @@ export interface Span {
   to: string
 }
 
-/** A whole month; the last one is 1 month ago. */
+/** A whole calendar month. `month(1)` is the last one. */
 export function month(ago: number): Span {
   const named = monthsAgo(ago)
   return { from: `${named}-01`, to: monthEnd(named) as string }

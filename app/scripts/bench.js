@@ -1,4 +1,5 @@
-// `npm run bench`: makes a company with ten years of books, once, and measures the program on it.
+// `npm run bench`: measures how fast the program is, on a company with ten years of books that is created the first
+// time.
 import { spawnSync } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
 import { build } from './build.js'

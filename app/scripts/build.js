@@ -10,13 +10,16 @@ const source = join(root, 'app/src')
 const target = join(root, 'app/dist')
 const stamp = join(target, '.built')
 
-/** What Google knows the program by: an `id` and a `secret`. Whoever builds it for others puts the file there. */
+/** A file with the `id` and `secret` by which Google knows the program. Whoever builds a release puts it there. */
 const googleClient = join(root, 'google-client.json')
 
-/** What drives the browser could also download one. The program never does, and starts sooner without these parts. */
+/**
+ * Parts of Puppeteer that can download a browser. The program never does, so they are left out, which makes it start
+ * sooner.
+ */
 const DOWNLOADING = ['extract-zip', 'tar-fs', 'yargs']
 
-/** Builds what has changed since the last build, if anything. */
+/** Builds the program if any of its files has changed since the last build. */
 export async function build() {
   if (!isUpToDate()) await step('Building the program…', buildAll)
 }
@@ -63,8 +66,8 @@ async function buildAll() {
 }
 
 /**
- * Writes the window's page with its script inside it, and lets it run no other. From a page on disk, the browser hides
- * what goes wrong in a script that is a file of its own, and the window could not tell the person.
+ * Writes the window's page with the script inside it, and allows no other script. If the script were a file of its own,
+ * the browser would hide the details of its errors, and the window could not report them.
  */
 function writePage() {
   const script = readFileSync(join(target, 'renderer/app.js'), 'utf8')

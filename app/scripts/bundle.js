@@ -1,10 +1,10 @@
-// Makes one plain file of a program that is written in TypeScript and runs beside the window, such as a measurement.
+// Bundles a TypeScript program into a single JavaScript file, for tools such as the measurements.
 import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 const target = fileURLToPath(new URL('../dist/tools/', import.meta.url))
 
-/** Gives the path of what Node can run. */
+/** Returns the path of the bundled file. */
 export async function bundle(/** @type {string} */ entryPoint) {
   const { build } = await import('esbuild')
   const outfile = join(target, basename(entryPoint).replace(/\.ts$/, '.js'))

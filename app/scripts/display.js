@@ -1,16 +1,16 @@
-// A screen for the window on a computer that has none, such as a server.
+// Provides a virtual screen on computers without one, such as servers.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 
 export const hasDisplay = () =>
   process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 
-/** Sees to it that this process and its children have a screen to draw on. */
+/** Makes sure that this process and its children have a screen. */
 export async function ensureDisplay() {
   if (!hasDisplay()) await openDisplay()
 }
 
-/** Gives this process and its children a virtual screen of their own. It ends with this process, however that ends. */
+/** Starts a virtual screen for this process and its children. It ends with this process, even if that crashes. */
 export async function openDisplay() {
   const server = 'Xvfb -displayfd 3 -screen 0 1600x1000x24 -nolisten tcp'
   const screen = spawn('sh', ['-c', `${server} & read -r _; kill $!`], { stdio: ['pipe', 'ignore', 'ignore', 'pipe'] })

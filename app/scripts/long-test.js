@@ -1,4 +1,4 @@
-// What `npm test` does for seconds, some commands do for minutes: the same tests, told by the environment to go on.
+// Runs a part of the tests much longer than `npm test` does. Environment variables tell those tests how long.
 import { spawn } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
 

@@ -1,7 +1,7 @@
-// Begins with the tests that take longest: begun among the last, each would keep everybody waiting by itself.
+// Starts the longest tests first. Started last, they would keep the whole run waiting.
 import { BaseSequencer } from 'vitest/node'
 
-/** As the runner cannot know before it has run them once: it takes the largest files for the longest. */
+/** The longest tests. The test runner guesses by file size until it has run them once. */
 const LONGEST = /(api\/storm|torture|window\/accessibility)\.test\.ts$/
 
 export default class LongestFirst extends BaseSequencer {

@@ -1,12 +1,12 @@
-// What a desktop AI app starts to speak with the books. It holds none: each message from the app goes to the program that
-// is open on this computer, with the app's own key. It needs nothing but Node, and writes nothing but messages.
+// The script that a desktop AI app starts to reach the books. It passes each message, with the app's key, to the
+// program that is open on this computer. It needs only Node, and prints nothing but messages.
 import { createHash, createHmac, randomBytes } from 'node:crypto'
 import { argv, env, stdin, stdout } from 'node:process'
 
 const port = Number(env.ORVANE_API_PORT) || 7825
-/** Earlier settings give it among the arguments. */
+/** Older settings pass the key as an argument. */
 const key = env.ORVANE_KEY ?? argv[argv.indexOf('--token') + 1] ?? ''
-/** The program hangs up on more. */
+/** The program closes the connection if a message is larger. */
 const MESSAGE_MAX_BYTES = 2 * 2 ** 20
 
 const NOT_OPEN =
@@ -19,7 +19,7 @@ const program = `http://127.0.0.1:${port}`
 
 /** @typedef {{ id?: string | number | null, method?: string }} Message */
 
-// Each message is a line. What else passes for the end of one, such as U+2028, may stand within a text.
+// Each message is one line, which ends only at "\n". Other line separators, such as U+2028, may be part of a text.
 let rest = ''
 for await (const piece of stdin.setEncoding('utf8')) {
   const lines = (rest + piece).split('\n')
@@ -27,14 +27,14 @@ for await (const piece of stdin.setEncoding('utf8')) {
   for (const line of lines) if (line.trim()) answer(line)
 }
 
-/** Answers what came in one line: a message, or a list of them. */
+/** Answers one line: a message, or a list of messages. */
 async function answer(/** @type {string} */ line) {
   const messages = parsed(line)
   const reply = Array.isArray(messages) ? await answerAll(messages) : await ask(line, Object(messages))
   if (reply) stdout.write(`${JSON.stringify(reply)}\n`)
 }
 
-/** One after another, so that each finds what the one before has done. */
+/** Sends them one after another, since a message may depend on the one before. */
 async function answerAll(/** @type {unknown[]} */ messages) {
   const replies = []
   for (const message of messages) {
@@ -44,7 +44,7 @@ async function answerAll(/** @type {unknown[]} */ messages) {
   return replies.length ? replies : null
 }
 
-/** Asks the program, and says in its place why it does not answer. */
+/** Passes a message to the program. If the program does not answer, the reply says why. */
 async function ask(/** @type {string} */ text, /** @type {Message} */ message) {
   if (Buffer.byteLength(text) > MESSAGE_MAX_BYTES) return refusal(message, TOO_LARGE)
   try {
@@ -65,8 +65,8 @@ async function ask(/** @type {string} */ text, /** @type {Message} */ message) {
 }
 
 /**
- * While Orvane is closed, anybody on this computer can listen in its place. So the key goes only to whoever proves to know
- * it already, each time anew, and what others say is passed on to nobody.
+ * Checks that Orvane is answering before the key is sent. While Orvane is closed, any other program could listen on its
+ * port. So it has to prove each time that it knows the key already.
  */
 async function whyNotTrusted() {
   const nonce = randomBytes(16).toString('hex')
@@ -77,7 +77,10 @@ async function whyNotTrusted() {
   return (await reply.json()).data?.proof === proof ? null : NOT_OPEN
 }
 
-/** A tool's refusal goes to the assistant, which can read it. Nobody waits for the answer to a notification. */
+/**
+ * The reply for a failed message; null for a notification, which expects none. For a tool it is a result, so that the
+ * assistant can read it.
+ */
 function refusal(/** @type {Message} */ { id = null, method }, /** @type {string} */ sentence) {
   if (id === null) return null
   if (method !== 'tools/call') return { jsonrpc: '2.0', id, error: { code: -32603, message: sentence } }
@@ -88,7 +91,7 @@ function parsed(/** @type {string} */ text) {
   try {
     return JSON.parse(text)
   } catch {
-    // The program says what is wrong with it.
+    // The program itself will answer that this is no JSON.
     return null
   }
 }

@@ -1,21 +1,21 @@
-// Brings what the program needs from npm's registry: its packages, and a Node where the computer's own is too old.
+// Installs what the program needs from npm: its packages, and Node if the computer's own is too old.
 import { mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { fail, run, step } from './steps.js'
 
 export const root = new URL('../../', import.meta.url)
-/** What the set-up keeps beside the packages: npm empties their folder whenever it installs them. */
+/** The folder for the program's own Node. It is outside node_modules, which npm empties at each installation. */
 export const kept = new URL('.node/', root)
 
-/** Installs what the folder's lock file lists, each held against its checksum there. Nothing is compiled. */
+/** Installs the packages of a folder's lock file, and verifies their checksums. Nothing is compiled. */
 export const installPackages = (/** @type {string} */ what, folder = root) =>
   step(what, () =>
     run(`npm ci --include=dev --ignore-scripts --no-audit --no-fund --loglevel=error ${PATIENCE}`, folder),
   )
 
-/** Without the internet, npm would take more than a minute to say so. */
+/** Short waits between attempts: without internet, npm would otherwise take more than a minute to fail. */
 const PATIENCE = '--fetch-retry-mintimeout=1000 --fetch-retry-maxtimeout=5000'
 
-/** Brings what is missing, once, however many commands find at the same moment that it is. */
+/** Installs something that is missing. If several commands notice this at once, one installs it and the others wait. */
 export async function bringOnce(/** @type {() => boolean} */ isThere, /** @type {() => Promise<void>} */ bring) {
   if (isThere()) return
   try {
@@ -32,7 +32,10 @@ export async function bringOnce(/** @type {() => boolean} */ isThere, /** @type 
   }
 }
 
-/** Written anew all the time by the command that brings something, so that none waits for one that was ended. */
+/**
+ * The lock file of the command that is installing. It is rewritten regularly, so that others can tell when that command
+ * has died.
+ */
 const lock = new URL('busy', kept)
 const LOCK_LASTS_MS = 5000
 

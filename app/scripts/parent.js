@@ -1,8 +1,8 @@
-// Whoever started this command. When npm is told to end, only the shell in which it runs the command does, and that
-// passes nothing on.
+// Notices when the process that started this command has ended. If npm is stopped, only its shell ends, and passes no
+// signal on.
 const startedBy = process.ppid
 
-/** Ends the command when nobody waits for it any more. */
+/** Calls `end` when the npm process that started this command is gone. */
 export function whenLeftAlone(/** @type {() => unknown} */ end) {
   if (process.env.npm_command) setInterval(() => process.ppid !== startedBy && end(), 500).unref()
 }

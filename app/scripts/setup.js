@@ -1,5 +1,5 @@
-// Makes this computer ready for both commands: the packages, and the system's programs that they need.
-// It needs nothing but Node, says what it does, and is silent and quick when there is nothing to do.
+// Prepares this computer for running or testing the program: installs packages and missing system programs. It needs
+// only Node, says what it does, and is quick when there is nothing to do.
 import { existsSync, readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { findBrowser, findProgram } from '../src/desktop/browser-path.js'
@@ -18,19 +18,22 @@ export async function setUp({ forTests = false } = {}) {
     )
   }
   const missing = missingPrograms(forTests)
-  // The tests leave out what their computer cannot do, so nobody has to install it by hand.
+  // Tests that need more programs are skipped where those cannot be installed automatically.
   if (forTests && canInstall()) missing.push(...missingForTests())
   if (missing.length > 0) await installPrograms(missing)
 }
 
-/** Whether the lock file's packages are installed, for this kind of computer, and nothing has taken the library away. */
+/**
+ * Whether all packages of the lock file are installed for this kind of computer. A virus scanner may also have removed
+ * the SQLite library.
+ */
 function packagesAreReady() {
   const { platform, arch } = process
   const parts = [`@esbuild/${platform}-${arch}`, `better-sqlite3/prebuilds/${platform}-${arch}.node`]
   if (!parts.every((part) => existsSync(new URL(`node_modules/${part}`, root)))) return false
   const installed = packagesIn('node_modules/.package-lock.json')
   return Object.entries(packagesIn('package-lock.json')).every(
-    // Of those for other kinds of computer, none is installed.
+    // Packages for other kinds of computers are optional, and not installed.
     ([path, { version, optional }]) => !path || (installed[path] ? installed[path].version === version : optional),
   )
 }
@@ -41,7 +44,7 @@ function packagesIn(/** @type {string} */ lockFile) {
   return existsSync(url) ? JSON.parse(readFileSync(url, 'utf8')).packages : {}
 }
 
-/** What is said against loading the one library that the program cannot do without; empty when it loads. */
+/** The reason why better-sqlite3 cannot be loaded; empty when it works. */
 function whyNotLoaded() {
   try {
     const Database = createRequire(root)('better-sqlite3')
@@ -52,19 +55,19 @@ function whyNotLoaded() {
   }
 }
 
-/** The system's programs that are needed and not there, by the names of their Debian packages. */
+/** The missing system programs, by the names of their Debian packages. */
 function missingPrograms(/** @type {boolean} */ forTests) {
   const missing = []
   if (!findBrowser()) missing.push('chromium')
   if (process.platform === 'linux') {
     if (!findProgram('zenity') && !findProgram('kdialog')) missing.push('zenity')
-    // The tests open their windows where they disturb nobody.
+    // Tests show their windows on a virtual screen, so that they disturb nobody.
     if ((forTests || !hasDisplay()) && !findProgram('Xvfb')) missing.push('xvfb')
   }
   return missing
 }
 
-/** A keyring of the system's, for the tests of what keeps secrets. */
+/** The programs of a system keyring, for the tests of stored secrets. */
 function missingForTests() {
   const packages = { 'dbus-daemon': 'dbus', 'gnome-keyring-daemon': 'gnome-keyring' }
   return Object.entries(packages).flatMap(([program, name]) => (findProgram(program) ? [] : [name]))

@@ -1,4 +1,4 @@
-// `npm start`: makes the computer ready, builds what has changed, and opens the program.
+// `npm start`: prepares the computer, builds the program if needed, and opens it.
 import { build } from './build.js'
 import { ensureDisplay, hasDisplay } from './display.js'
 import { whenLeftAlone } from './parent.js'
@@ -11,17 +11,17 @@ await Promise.all([build(), ensureDisplay()])
 /** @type {typeof import('../src/main')} */
 const { start } = await import(new URL('../dist/main.js', import.meta.url).href)
 const program = start()
-// Told to end, the program closes the books first; told twice, it ends at once.
+// On the first signal the program closes the books and ends. A second one ends it at once.
 const quit = async () => (await program).quit()
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, quit)
 whenLeftAlone(quit)
 try {
   const { ended } = await program
-  // Tells whoever started it, if it is another program, that the window can be used.
+  // Tells a parent process that the window is ready.
   process.send?.('open')
   await ended
 } catch (failure) {
-  // A refusal is told in its own sentence; only a fault shows where it happened.
+  // An expected refusal is shown as a sentence. Only other errors show where they happened.
   console.error(failure instanceof Error && failure.name === 'Error' ? failure.message : failure)
   process.exit(1)
 }

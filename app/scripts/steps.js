@@ -1,8 +1,7 @@
-// What the commands do before the program runs. The person at the terminal reads what is being done while it is done,
-// and one sentence with the way out when it fails.
+// Shows the steps of the commands on the terminal. If a step fails, the person gets one sentence that says what to do.
 import { spawn } from 'node:child_process'
 
-/** What programs and systems say when they fail, and what it means for the person. */
+/** Error messages of programs and systems, with the sentence to show instead. */
 const REASONS = /** @type {const} */ ([
   [/npm: (command )?not found/, 'This computer has no npm. Install Node.js from https://nodejs.org and start again.'],
   [/ENOSPC/, 'The disk is full. Make room on it and start again.'],
@@ -25,7 +24,7 @@ const REASONS = /** @type {const} */ ([
   [/EACCES|EROFS/, 'The program may not write into its own folder. Move it into one of yours and start again.'],
 ])
 
-/** Does what takes a while, and says so for as long as it does. When that fails, the command ends. */
+/** Runs a step and shows how long it takes. If it fails, the command ends. */
 export async function step(/** @type {string} */ what, /** @type {() => Promise<unknown>} */ work) {
   const startedAt = Date.now()
   const { isTTY } = process.stdout
@@ -53,9 +52,10 @@ export function fail(/** @type {unknown} */ failure) {
   )
 }
 
-/** Runs another program in silence. What it says against its work is the failure. */
+/** Runs another program without showing its output. If it fails, its error output becomes the error. */
 export async function run(/** @type {string} */ command, /** @type {URL} */ folder) {
-  // A virus scanner may open the connection: then the system's certificates count, as far as this Node can ask for them.
+  // A virus scanner may decrypt the connection. Node then needs the system's certificates, if this version supports
+  // that.
   const env = { ...process.env, NODE_USE_SYSTEM_CA: '1' }
   const program = spawn(command, { cwd: folder, env, shell: true, stdio: ['ignore', 'ignore', 'pipe'] })
   let words = ''

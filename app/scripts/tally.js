@@ -1,4 +1,4 @@
-// Closes a test run with one plain line that any reader can count on.
+// Ends a test run with one line that says how many tests passed and failed.
 /** @type {import('vitest/node').Reporter} */
 export default {
   onTestRunEnd(files) {

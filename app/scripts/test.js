@@ -1,4 +1,4 @@
-// `npm test`: makes the computer ready, then checks types, lint and format, and runs the tests.
+// `npm test`: prepares the computer, checks types, lint and format, and runs the tests.
 // Arguments go to the test runner: `npm test -- app/test/house.test.ts`.
 import { spawn } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
@@ -11,7 +11,7 @@ if (tests.length === 0) {
 }
 await run('vitest/vitest.mjs', 'run', ...tests)
 
-/** Runs a package's program, and ends the whole run when it fails. */
+/** Runs a program from a package, and ends the whole command if it fails. */
 async function run(/** @type {string} */ program, /** @type {string[]} */ ...options) {
   const path = fileURLToPath(new URL(`../../node_modules/${program}`, import.meta.url))
   const child = spawn(process.execPath, [path, ...options], { stdio: ['ignore', 'inherit', 'inherit'] })

@@ -1,4 +1,4 @@
-// `npm run torture`: what `npm test` does to the books for seconds, for many minutes.
+// `npm run torture`: kills the program 500 times while it works, and checks each time that the books are intact.
 // `npm run torture -- 2000 17` kills the program 2000 times, and repeats the run with the seed 17.
 import { runLongTest } from './long-test.js'
 

@@ -1,4 +1,4 @@
-// `npm run year`: lives through a year of a business with some 20,000 documents, where `npm test` has a few hundred.
+// `npm run year`: tests a whole year of a business with some 20,000 documents; `npm test` uses a few hundred.
 // `npm run year -- 17` repeats the year with the seed 17.
 import { runLongTest } from './long-test.js'
 

@@ -1,4 +1,4 @@
-/** Some 150 assets, each charged for every month that it was used. */
+/** Creates 150 assets, and posts their depreciation for each month. */
 import { dueDepreciation, postDepreciation } from '../../src/core/assets/depreciation'
 import { createAsset } from '../../src/core/assets/recording'
 import { today } from '../../src/core/dates'

@@ -1,4 +1,4 @@
-/** Years that are closed, accounts that are reconciled each month, and one that never was. */
+/** Closes the earlier years, and reconciles two accounts for every month. A third account is never reconciled. */
 import { join } from 'node:path'
 import { dueList } from '../../src/core/closing/recurring-due'
 import { postOccurrence } from '../../src/core/closing/recurring-posting'
@@ -46,7 +46,7 @@ export function settle(db: Books): void {
   for (let year = THIS_YEAR - YEARS; year <= THIS_YEAR - 2; year++) closeYear(db, { year })
 }
 
-/** Ticks all of a month at once: one by one, ten years would take minutes. */
+/** Ticks a whole month with one statement, since ten years line by line would take minutes. */
 function reconcile(db: Books, accountId: number, { from, to }: { from: string; to: string }): void {
   const id = insert(db, 'reconciliations', {
     account_id: accountId,

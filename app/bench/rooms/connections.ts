@@ -1,4 +1,4 @@
-/** Programs that ask every few minutes, and mails with most invoices. */
+/** Creates a long log of API calls, and records of sent mail. */
 import { type Books, change, insert } from '../../src/core/ledger/books'
 import { createToken } from '../../src/core/local-api/keys'
 import type { Readings } from '../room'

@@ -1,9 +1,9 @@
-/** A document for each of the larger entries of every other month. */
+/** Attaches a document to every eighth entry that was typed by hand. */
 import { type Books, change } from '../../src/core/ledger/books'
 import { A_MOMENT, type Readings } from '../room'
 import { LAST_YEAR } from '../years'
 
-/** What is filed one by one in the program is written down at once here: it is a row of each table either way. */
+/** Writes the rows directly, which is much faster than attaching each document. */
 export function settle(db: Books): void {
   change(
     db,

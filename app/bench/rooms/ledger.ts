@@ -1,4 +1,4 @@
-/** The journal, its reports, and the budgets and classes that people hold it against. */
+/** Measures the journal and its reports, with budgets and classes. */
 import { today } from '../../src/core/dates'
 import { type Books, change } from '../../src/core/ledger/books'
 import { createBudget, setBudgetYear } from '../../src/core/ledger/budgets'
@@ -28,7 +28,7 @@ export function settle(db: Books): void {
   )
 }
 
-/** The accounts are those of every new company: the rent, and the bank. */
+/** The ids are those of a new company's accounts for rent and the bank. */
 const RENT = [
   { accountId: 29, debit: 90_000 },
   { accountId: 2, credit: 90_000 },

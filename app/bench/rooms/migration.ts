@@ -1,4 +1,4 @@
-/** Files of other programs: their transactions, and a whole company. */
+/** Measures imports from other programs: transactions, and a whole company. */
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Task } from '../measure'

@@ -1,4 +1,4 @@
-/** Fifteen workers, paid every other week for the hours that they log, on some three hundred jobs. */
+/** Creates 15 workers who log hours on 300 jobs, and are paid every two weeks. */
 import { addDays, today } from '../../src/core/dates'
 import { createJob } from '../../src/core/jobs/jobs'
 import { type Books, change } from '../../src/core/ledger/books'
@@ -59,7 +59,7 @@ export function live(db: Books): void {
         rate: 6000,
       })
     }
-    // The hours of the last weeks are still to be billed.
+    // The hours of the last weeks stay unbilled.
     if (n % 250 !== 249 || n > DAYS_WORKED - 50) continue
     for (const customer of times(JOBS)) billAll(db, 1 + customer, date)
   }
@@ -73,7 +73,7 @@ function billAll(db: Books, customerId: number, issueDate: string): void {
     issueInvoice(db, invoiceId)
     collect(db, invoiceId, issueDate)
   } catch (error) {
-    // Nobody has worked for this one lately.
+    // This customer has no hours to bill at the moment.
     if (!String(error).includes('no unbilled hours')) throw error
   }
 }

@@ -1,4 +1,4 @@
-/** Orders, cheques and vendors' credits, beside the bills that are there already. */
+/** Creates purchase orders, cheques and vendor credits, in addition to the bills from company.ts. */
 import { today } from '../../src/core/dates'
 import type { Books } from '../../src/core/ledger/books'
 import { createBill } from '../../src/core/purchasing/bill-writing'
@@ -16,7 +16,7 @@ import { dayOf, LAST_YEAR, SIZE, times, VENDORS } from '../years'
 const ORDERS = 3000 * SIZE
 const CHEQUES = 5000 * SIZE
 const CREDITS = 1500 * SIZE
-/** Of everything, so many of the last are not dealt with yet. */
+/** How many of the latest orders, cheques and credits are still open. */
 const WAITING = 30
 
 export function live(db: Books): void {

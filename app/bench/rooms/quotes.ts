@@ -1,4 +1,4 @@
-/** Quotes, of which half became invoices, and orders, most of them delivered. */
+/** Creates quotes and sales orders, and invoices for some of them. */
 import type { Books } from '../../src/core/ledger/books'
 import { decideEstimate, sendEstimate } from '../../src/core/quotes/estimate-decisions'
 import { convertEstimate } from '../../src/core/quotes/estimate-invoicing'

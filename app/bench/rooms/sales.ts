@@ -1,4 +1,4 @@
-/** Credit notes and deposits, beside the invoices that are there already. */
+/** Creates credit notes and deposits, in addition to the invoices from company.ts. */
 import { today } from '../../src/core/dates'
 import type { Books } from '../../src/core/ledger/books'
 import { issueCreditMemo } from '../../src/core/sales/credit-issuing'
@@ -28,7 +28,7 @@ export function live(db: Books): void {
     issueInvoice(db, invoiceId)
     applyCredit(db, { creditId, invoiceId, amount: 1000 + n, date: memoDate })
   }
-  // Four cheques of customers go to the bank together.
+  // Each deposit takes four payments to the bank.
   for (const n of times(DEPOSITS)) {
     const date = dayOf(n, DEPOSITS)
     const paymentIds = times(4).map((place) => {

@@ -1,4 +1,4 @@
-/** Three hundred items that are bought, sold, moved, counted and built into others. */
+/** Creates 300 items that are bought, sold, moved, counted and built. */
 import { today } from '../../src/core/dates'
 import type { Books } from '../../src/core/ledger/books'
 import { createBill } from '../../src/core/purchasing/bill-writing'
@@ -17,7 +17,7 @@ import { collect, pay } from '../settling'
 import { CUSTOMERS, dayOf, SIZE, times, VENDORS } from '../years'
 
 export const ITEMS = 300
-/** The last of them are built of others. */
+/** The last ones of the items are built from others. */
 const BUILT = 10
 const DELIVERIES = 6000 * SIZE
 const BUILDS = 600 * SIZE
@@ -40,7 +40,7 @@ export function furnish(db: Books): void {
   }
 }
 
-/** Each delivery brings five items, of which most are sold soon after. */
+/** Each delivery brings five items, most of which are sold on the same day. */
 export function live(db: Books): void {
   for (const n of times(DELIVERIES)) {
     const date = dayOf(n, DELIVERIES)

@@ -1,36 +1,37 @@
 /**
- * The accountant's copy: a complete company file, cut at a dividing date. From then on the owner posts after that date
- * and the accountant through it, so what was posted in the one can simply be added to the other.
+ * The accountant's copy: a complete company file for the accountant. Its dividing date separates the work: the
+ * accountant posts up to that day, and the owner after it. So the accountant's entries can later simply be added to the
+ * owner's books.
  */
 import { parsed } from '../input'
 import { type Books, getMeta, setMeta, transact, value } from '../ledger/books'
 import { getLockDate, getPostCeiling, unlockThrough } from '../ledger/open-period'
 
-/** How one copy was cut, as both files remember it. */
+/** The facts about a copy, which both files store. */
 export interface Cut {
   dividingDate: string
   /** In UTC. */
   createdAt: string
-  /** Ties what comes back to the file that the copy was cut from. */
+  /** Identifies the copy, so that changes are imported only into the books from which it was made. */
   token: string
   note?: string
-  /** The last entry that both files have. */
+  /** The id of the last entry that both files share. */
   highWater?: number
 }
 
-/** What the owner's file remembers of the copy that is out. */
+/** The owner's record of the copy that the accountant has. */
 export interface CopyOut extends Cut {
   path?: string
-  /** The changes that came back from it. */
+  /** The ids of the changes that were imported from it. */
   imported?: string[]
 }
 
-/** The mark that a copy carries, or null in the owner's own file. */
+/** The facts stored in an accountant's copy; null in the owner's own file. */
 export const copyMark = (db: Books): Cut | null => readMark(getMeta(db, 'accountant_copy'))
 
 export const copyOut = (db: Books): CopyOut | null => readMark(getMeta(db, 'accountant_out'))
 
-/** What is no record counts as none. */
+/** The facts in a setting's text; null when it is empty or unreadable. */
 export function readMark<Mark extends Cut>(text: string | null): Mark | null {
   const mark = parsed(text ?? '')
   return mark && typeof mark === 'object' && !Array.isArray(mark) ? (mark as Mark) : null
@@ -49,7 +50,7 @@ export type CopyState =
     })
   | { side: 'owner'; outstanding: false }
 
-/** Whether this is a copy, or has one out. */
+/** Tells whether this file is an accountant's copy, or the owner's while the accountant has one. */
 export function copyState(db: Books): CopyState {
   const copy = copyMark(db)
   if (copy) {
@@ -70,7 +71,10 @@ const stated = ({ dividingDate, createdAt, token, note = '' }: Cut): Stated => (
   note,
 })
 
-/** Gives up the copy that is out. The books stay closed through its dividing date unless they are to be unlocked. */
+/**
+ * Gives up the copy that the accountant has, so that its changes can no longer be imported. The books stay closed up to
+ * its dividing date, unless `unlock` is set.
+ */
 export function cancelCopy(db: Books, { unlock = false }: { unlock?: boolean | null } = {}) {
   const out = copyOut(db)
   if (!out) throw new Error("No accountant's copy is out")

@@ -1,4 +1,7 @@
-/** Finds the accountant's copies that have arrived in a folder, each as a single file, and where each is worked on. */
+/**
+ * Finds the accountant's copies in a folder. Each arrives as a single file, and gets a folder of its own when it is
+ * opened.
+ */
 import { type Dirent, existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
@@ -10,18 +13,18 @@ import { type Cut, readMark } from './accountants-copy'
 export interface ArrivedCopy {
   name: string
   file: string
-  /** Tells it from every other one, whatever its file is called. */
+  /** Identifies the copy, whatever its file is called. */
   token: string
   company: string
   dividingDate: string | null
   note: string
-  /** The folder beside it in which it is worked on, once it is. */
+  /** The folder in which the copy is worked on; missing until it was opened once. */
   home?: string
 }
 
 /**
- * Each copy once, however often it has come. Those that are worked on already are there too, since the file of one may be
- * gone: every client's copy of a year has the same name. Whatever cannot be read is none.
+ * Lists each copy once, even if its file arrived several times. Copies with a folder of their own are listed even if
+ * the file is gone: another client's copy with the same name may have replaced it. Unreadable files are left out.
  */
 export function accountantCopiesIn(folder: string): ArrivedCopy[] {
   const lying = entriesOf(folder)
@@ -50,13 +53,13 @@ function entriesOf(folder: string): Dirent[] {
   }
 }
 
-/** The copy that a company file is, or null. */
+/** Reads a company file as an accountant's copy; null when it is none. */
 function copyIn(file: string, name: string): ArrivedCopy | null {
   let db: Database.Database | undefined
   try {
     checkBooksFiles(file)
-    // Opened for reading only, it would leave two files of its own beside the copy. Closed otherwise, it would take up
-    // what lies there in its journal.
+    // Without a journal the file is opened for writing, since a read-only connection would leave two extra files beside
+    // it. With a journal it is opened read-only, since closing would write the journal into the file.
     db = new Database(file, { fileMustExist: true, readonly: existsSync(journalOf(file)) })
     if (!isStored(db, 'meta')) return null
     const setting = db.prepare('SELECT value FROM meta WHERE key = ?').pluck()

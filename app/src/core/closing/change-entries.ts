@@ -1,4 +1,4 @@
-/** The entries of a change file that are brought in, and what those take back. */
+/** The entries that are imported from a change file, and the checks on those that reverse or replace others. */
 import { counted } from '../counted'
 import { listFrom, wholeNumber } from '../input'
 import { type Books, rows } from '../ledger/books'
@@ -7,10 +7,10 @@ import { CLOSING_ENTRIES } from '../ledger/totals'
 import type { CopyOut } from './accountants-copy'
 import type { ChangedEntry, ChangedLine, ChangeFile, EntryReference, SentChanges } from './change-file'
 
-/** By their places in the file, which others name them by. */
+/** The entries to import, by their position in the file, which other entries refer to. */
 export type IncomingEntries = ReadonlyMap<number, ChangedEntry>
 
-/** All but those that are left out, and what hangs on them. */
+/** The file's entries without those that are to be left out, and without those that depend on them. */
 export function incomingOf({ entries }: ChangeFile, { leaveOut }: SentChanges): IncomingEntries {
   const named = new Set(listFrom(leaveOut ?? [], 'What is left out is a list of entries, each by its copyId.', 0))
   const incoming = new Map<number, ChangedEntry>()
@@ -22,7 +22,8 @@ export function incomingOf({ entries }: ChangeFile, { leaveOut }: SentChanges): 
       continue
     }
     leftAlone.add(nameOf({ within: place }))
-    // Where nothing is taken back, nothing takes its place either: a correction comes whole, or not at all.
+    // If a reversal is left out, so is the entry that replaces the reversed one: a correction is imported as a whole or
+    // not at all.
     if (reverses) leftAlone.add(nameOf(reverses))
   }
   return incoming
@@ -31,13 +32,15 @@ export function incomingOf({ entries }: ChangeFile, { leaveOut }: SentChanges): 
 const nameOf = (other?: EntryReference | null): string => (other ? JSON.stringify(other) : '')
 
 export interface Reversals {
-  /** What is wrong with them, in sentences. */
+  /** Sentences that say what is wrong. */
   problems: string[]
-  /** Those that take back what was taken back already, by their ids in the copy. */
+  /** The ids in the copy of reversals whose entry was reversed already. */
   takenBackTwice: number[]
 }
 
-/** Each has to mirror an entry of the copy's own period that nobody else has taken back. */
+/**
+ * Checks that each reversal mirrors an entry from the copy's own period, and that this entry was not reversed already.
+ */
 export function checkReversals(db: Books, incoming: IncomingEntries, out: CopyOut): Reversals {
   const [problems, takenBackTwice, seen]: [string[], number[], Set<string>] = [[], [], new Set()]
   let altered = 0
@@ -60,17 +63,17 @@ export function checkReversals(db: Books, incoming: IncomingEntries, out: CopyOu
   return { problems, takenBackTwice }
 }
 
-/** What an entry takes back, or stands in place of. */
+/** The entry that another one reverses or replaces. */
 interface Target {
-  /** Its number here; null for one that arrives with it. */
+  /** Its id in these books; null when it is imported from the same file. */
   id: number | null
   date: string
-  /** What takes it back looks like this. */
+  /** The lines that a reversal of it must have, as text. */
   mirror: string
   reversedBy: number | null
 }
 
-/** Null where these books have no such entry. */
+/** Finds the entry that a reference points to; null when these books do not have it. */
 function targetOf(db: Books, incoming: IncomingEntries, other?: EntryReference | null): Target | null {
   if (!other) return null
   if ('within' in other) {
@@ -97,11 +100,11 @@ const shapeOf = (lines: Amounts[]): string =>
 const mirrorOf = (lines: Amounts[]): string =>
   shapeOf(lines.map(({ code, debit, credit }) => ({ code, debit: credit, credit: debit })))
 
-/** Whether an entry of a change file closes a year. One that is closed in the copy is closed here too. */
+/** Whether an entry closes a year. It will close that year in these books too. */
 export const closesYear = ({ source, date }: ChangedEntry): boolean =>
   source === 'year_end' && String(date).endsWith('-12-31')
 
-/** Those that have nothing to do with closing a year, nor with taking that back: what was earned is in them. */
+/** The entries without those that close a year or reverse that. The rest shows how the profit changes. */
 export function tradingEntries(db: Books, incoming: IncomingEntries): ChangedEntry[] {
   const closing = new Set(
     rows<{ id: number }>(db, `${CLOSING_ENTRIES} SELECT id FROM closing`).map(({ id }) => nameOf({ existing: id })),

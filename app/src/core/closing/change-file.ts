@@ -1,4 +1,4 @@
-/** The change file: the entries that were posted in an accountant's copy, as it sends them back to the owner. */
+/** The change file, which brings the entries from an accountant's copy back to the owner. */
 import { existsSync } from 'node:fs'
 import { shaOfText } from '../fingerprint'
 import { replaceFileSync } from '../folder/files'
@@ -10,27 +10,27 @@ import { type Cut, copyMark } from './accountants-copy'
 const KIND = 'orvane-accountant-changes'
 const VERSION = 1
 
-/** Accounts and classes travel by their codes: their ids may differ. */
+/** A line refers to its account and class by code, since the ids may differ between the files. */
 export interface ChangedLine {
   code: string
   debit: number
   credit: number
   memo: string
-  /** Only where the line has a class. */
+  /** Missing when the line has no class. */
   classCode?: string
 }
 
-/** An entry that both files have, by its id, or one of the change file, by its place in it. */
+/** Refers to an entry that both files have, by its id, or to one in the change file, by its position there. */
 export type EntryReference = { existing: number } | { within: number }
 
 export interface ChangedEntry {
-  /** Its id in the copy. */
+  /** The entry's id in the copy. */
   copyId: number
   date: string
   memo: string
   source: string
   reverses: EntryReference | null
-  /** What it stands in place of. A file of an older program says nothing of that. */
+  /** The entry that this one replaces. Change files from older versions do not have this field. */
   replaces?: EntryReference | null
   lines: ChangedLine[]
 }
@@ -44,11 +44,11 @@ export interface ChangeFile {
   exportedAt: string
   highWater: number
   entries: ChangedEntry[]
-  /** Another one whenever the entries differ. */
+  /** A hash of the entries, which identifies this set of changes. */
   changeId: string
 }
 
-/** Makes the change file of a copy, and writes it when a path is given. It can be made as often as wanted. */
+/** Creates the change file of a copy, and saves it if a path is given. This can be repeated at any time. */
 export function exportChanges(db: Books, { path = null }: { path?: string | null } = {}) {
   const copy = copyMark(db)
   if (!copy) throw new Error("This is not an accountant's copy, so there are no changes to send back")
@@ -104,11 +104,11 @@ const linesOf = (db: Books, entryId: number): ChangedLine[] =>
     entryId,
   ).map(({ classCode, ...line }) => (classCode === null ? line : { ...line, classCode }))
 
-/** A change file that has come back: already read, or still to be read from the disk. */
+/** A change file, given by its path or with its content. */
 export interface SentChanges {
   path?: string | null
   payload?: ChangeFile | null
-  /** The entries that stay behind, by their ids in the copy. What reverses one of them stays behind too. */
+  /** The entries to leave out, by their ids in the copy. Entries that depend on them are left out too. */
   leaveOut?: number[] | null
 }
 

@@ -1,4 +1,4 @@
-/** Brings the entries of an accountant's copy into the owner's books: all of them, once, in the order they were made. */
+/** Imports the entries of an accountant's copy into the owner's books, all together and in their original order. */
 import { sentenceOf } from '../failures'
 import { type Books, setMeta, transact, value } from '../ledger/books'
 import { classByCode } from '../ledger/classes'
@@ -11,7 +11,7 @@ import type { ChangedLine, EntryReference, SentChanges } from './change-file'
 import { type ChangeInspection, inspectChanges, lateEntries } from './change-review'
 
 export interface ChangeImport extends SentChanges {
-  /** Brings in also what is dated after the dividing date. Nothing else can be forced. */
+  /** Imports entries even if they are dated after the dividing date. No other problem can be overridden. */
   force?: boolean | null
 }
 
@@ -23,7 +23,7 @@ export function importChanges(db: Books, sent: ChangeImport) {
   const lock = getLockDate(db)
   try {
     const entries = transact(db, () => {
-      // What the copy has posted lies in the period that is closed for everybody else.
+      // The accountant's entries belong in the period that is closed for everybody else.
       unlockThrough(db, null)
       const posted = postAll(db, incoming)
       setMeta(db, 'accountant_out', null)
@@ -73,7 +73,7 @@ function postAll(db: Books, incoming: IncomingEntries): Posted[] {
         source: closesYear(entry) ? 'year_end' : 'accountant',
         reversesId: entryNamed(db, reverses, posted),
         replaces: entryNamed(db, replaces, posted),
-        // The owner may have archived one since, as closing a year does.
+        // The owner may have archived an account since the copy was made.
         reachesArchived: true,
       },
     )
@@ -86,7 +86,7 @@ function postAll(db: Books, incoming: IncomingEntries): Posted[] {
   return [...posted.values()]
 }
 
-/** The class that goes by the same code here, if there is one. */
+/** The class with the same code in these books; null when there is none. */
 const classHere = (db: Books, { classCode }: ChangedLine): number | null =>
   classCode === undefined ? null : (classByCode(db, classCode)?.id ?? null)
 

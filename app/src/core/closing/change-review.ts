@@ -1,4 +1,4 @@
-/** Looks at what has come back from an accountant's copy, before any of it is brought into the books. */
+/** Checks and sums up the changes from an accountant's copy before they are imported. */
 import { counted } from '../counted'
 import { compareDates } from '../dates'
 import { type AccountType, everyAccount, isIncome } from '../ledger/accounts'
@@ -9,14 +9,14 @@ import { checkReversals, type IncomingEntries, incomingOf, type Reversals, tradi
 import { type ChangedEntry, type ChangedLine, type ChangeFile, readChanges, type SentChanges } from './change-file'
 
 export interface ChangeInspection extends Pick<ChangeFile, 'changeId' | 'token' | 'dividingDate' | 'exportedAt'> {
-  /** How many would be brought in. */
+  /** How many entries would be imported. */
   entries: number
   debits: number
   credits: number
   dates: { from: string | null; to: string | null }
-  /** Why it cannot be brought in, in sentences. */
+  /** Sentences that say why the changes cannot be imported. */
   problems: string[]
-  /** The entries, by their ids in the copy, that can only come in once they are left out. */
+  /** Entries that have to be left out, by their ids in the copy: they reverse what was reversed already. */
   takenBackTwice: number[]
   importable: boolean
   data: ChangeFile
@@ -69,7 +69,7 @@ function problemsOf(db: Books, data: ChangeFile, incoming: IncomingEntries): Rev
   return { ...reversals, problems: [...problems, ...reversals.problems] }
 }
 
-/** The entries that the copy could not have posted. */
+/** The entries after the dividing date. A copy refuses to post those. */
 export function lateEntries(db: Books, entries: ChangedEntry[]): ChangedEntry[] {
   const out = copyOut(db)
   return out ? entries.filter(({ date }) => date > out.dividingDate) : []
@@ -78,9 +78,9 @@ export function lateEntries(db: Books, entries: ChangedEntry[]): ChangedEntry[] 
 const codesIn = (lines: ChangedLine[]): string[] => [...new Set(lines.map(({ code }) => String(code)))]
 
 export interface ChangeReview extends ChangeInspection {
-  /** What the changes come to on each account. */
+  /** The totals for each account. */
   accounts: { code: string; name: string; type: AccountType | null; debit: number; credit: number }[]
-  /** How much more the period has earned with them. Closing a year earns nothing. */
+  /** How much the profit changes. Entries that close a year do not count. */
   profitEffectCents: number
   entriesByDate: { date: string; memo: string; amount: number; lines: ChangedLine[] }[]
 }

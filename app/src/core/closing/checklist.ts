@@ -1,4 +1,4 @@
-/** What is unfinished in the books up to a date, before they are closed through it. */
+/** Lists what is unfinished before the books are closed up to a date. */
 import { counted } from '../counted'
 import { compareDates } from '../dates'
 import { documentCoverage, missingReceipts, THRESHOLD_CENTS } from '../documents/coverage'
@@ -18,7 +18,7 @@ export interface CloseFinding {
     | 'draft_bills'
     | 'unreconciled_accounts'
     | 'missing_receipts'
-  /** The books are closed over a blocker only by force. */
+  /** Closing with a blocker has to be forced. */
   severity: 'blocker' | 'warning'
   label: string
   count: number
@@ -30,7 +30,7 @@ interface FindingItem {
   id: number
   date: string | null
   what: string
-  /** The screen where it is dealt with. */
+  /** The screen on which the person can deal with it. */
   screen: 'reconcile' | 'invoices' | 'bills' | 'journal'
 }
 
@@ -38,7 +38,7 @@ export interface CloseChecklist {
   through: string
   lockDate: string | null
   alreadyClosed: boolean
-  /** The blockers, then the warnings. */
+  /** First the blockers, then the warnings. */
   findings: CloseFinding[]
   blockers: CloseFinding[]
   warnings: CloseFinding[]
@@ -48,7 +48,7 @@ export interface CloseChecklist {
 
 export interface ChecklistRequest {
   through: string
-  /** The least spending that needs a receipt. */
+  /** Smaller amounts need no receipt. */
   thresholdCents?: number | null
 }
 
@@ -64,7 +64,8 @@ export function closeChecklist(db: Books, asked: ChecklistRequest): CloseCheckli
   const thresholdCents = asked.thresholdCents ?? THRESHOLD_CENTS
   const warnings = [
     ...unreconciledAccounts(db, through),
-    // What was closed stays closed. As text, this stands behind the lock date and before every day that follows it.
+    // Only after the lock date: closed periods are not listed again. The joined text sorts after the lock date and
+    // before the next day.
     ...withoutReceipt(db, { from: lockDate && lockDate + LAST_DATE, to: through, thresholdCents }),
   ]
   const findings = [...blockers, ...warnings]
@@ -99,7 +100,7 @@ const unbalanced: Check = (db, through) => {
 }
 
 interface Unfinished extends Pick<CloseFinding, 'key' | 'severity' | 'detail'> {
-  /** The label for one thing, and what follows the number of several. */
+  /** The label for a single item, and the words after the number of several. */
   one: string
   more: string
 }
@@ -167,7 +168,7 @@ const draftBills: Check = (db, through) =>
     },
   )
 
-/** Accounts that hold money, have moved by then, and were last held against a statement before it. */
+/** Accounts that hold money and have entries by this date, but no finished reconciliation up to it. */
 const unreconciledAccounts: Check = (db, through) =>
   findingOn(
     rows(

@@ -1,4 +1,7 @@
-/** Closing the books through a date and opening them again. The log keeps who wanted what, and what was unfinished then. */
+/**
+ * Closes the books up to a date, and re-opens them. A log records each step, the reason for it, and what was
+ * unfinished.
+ */
 import { dayFrom, parsed, textFrom, textOf } from '../input'
 import { type Books, insert, rows, transact } from '../ledger/books'
 import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
@@ -6,7 +9,7 @@ import { type ChecklistRequest, type CloseFinding, closeChecklist } from './chec
 
 export interface Closing extends ChecklistRequest {
   note?: string | null
-  /** Closes over the blockers, which the log then keeps. */
+  /** Closes despite blockers. The log records them. */
   force?: boolean | null
 }
 
@@ -32,7 +35,7 @@ export function closeBooks(db: Books, asked: Closing) {
 }
 
 export interface Reopening {
-  /** The date through which the books stay closed; null opens them all. */
+  /** The date up to which the books stay closed; null re-opens them completely. */
   through?: string | null
   reason: string
 }
@@ -54,7 +57,7 @@ export function reopenBooks(db: Books, asked: Reopening): { through: string | nu
 
 interface CloseStep {
   action: 'close' | 'reopen'
-  /** The lock dates after the step and before it. */
+  /** The lock dates after and before the step. */
   through: string | null
   previous: string | null
   note?: string | null
@@ -78,13 +81,13 @@ export const logClose = (
 export interface CloseLogRow {
   id: number
   action: CloseStep['action']
-  /** The lock date after the step; null when the books were opened whole. */
+  /** The lock date after the step; null when the books were re-opened completely. */
   through_date: string | null
   previous_date: string | null
   note: string
-  /** What was unfinished at that moment. */
+  /** What was unfinished at that time. */
   findings: CloseFinding[]
-  /** Whether that kept nobody from closing. */
+  /** Whether the books were closed despite blockers. */
   overridden: boolean
   created_at: string
 }
@@ -99,7 +102,7 @@ export const closeHistory = (db: Books): CloseLogRow[] =>
     MOST_STEPS,
   ).map((step) => ({ ...step, findings: listIn(step.findings), overridden: step.overridden === 1 }))
 
-/** The list that a text holds; an empty one when another program has left something else there. */
+/** The list in a JSON text; empty when the text is something else. */
 function listIn<Member>(text: string): Member[] {
   const list = parsed(text)
   return Array.isArray(list) ? list : []

@@ -1,4 +1,4 @@
-/** Cuts an accountant's copy. The owner's file changes last, when the copy is whole and was read back. */
+/** Creates an accountant's copy. The owner's books are changed only after the copy is complete and was checked. */
 import { randomBytes } from 'node:crypto'
 import { existsSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
@@ -16,9 +16,9 @@ import { removeSecrets, type Secret, secretsOf } from '../ledger/schema'
 import { type Cut, copyMark, copyOut } from './accountants-copy'
 
 export interface CopyRequest {
-  /** The last day that is the accountant's. */
+  /** The last day that belongs to the accountant. */
   dividingDate: string
-  /** Where nothing is yet. */
+  /** The path of the new file, which must be free. */
   path: string
   note?: string | null
 }
@@ -34,7 +34,8 @@ export async function exportCopy(db: Books, asked: CopyRequest) {
   const token = randomBytes(16).toString('hex')
   const cut = { dividingDate, createdAt: new Date().toISOString(), token, note: textOf(asked.note) }
 
-  // An account that was only made in the copy, by closing a year there, would be unknown here.
+  // Makes sure that the account for retained earnings exists now. If closing a year created it only in the copy, these
+  // books would not know it.
   codeFor(db, 'retainedEarnings')
   await removeAbandoned(dirname(path))
   return withScratch(dirname(path), async (scratch) => {
@@ -43,7 +44,7 @@ export async function exportCopy(db: Books, asked: CopyRequest) {
     try {
       const verified = await verifyBackup(scratch)
       const highWater = await inBackground('prepareCopy', scratch, cut, secretsOf(db))
-      // At once, so that no copy lies there of which the books know nothing.
+      // In one transaction, so that the books always know of a copy that exists.
       transact(db, () => {
         lockOwner(db, { ...cut, highWater }, path)
         takeFreePlace(scratch, path)
@@ -80,12 +81,12 @@ function checkNothingInTheWay(db: Books, dividingDate: string): void {
   }
 }
 
-/** How far the owner has closed, and what the owner's computer seals, sends and lets in. */
+/** The owner's settings that a copy must not have: the lock date, connections and their secrets. */
 const OWNERS_SETTINGS = /^(lock_date|accountant_(out|last)|(api|backup|cloud|gdrive|mail|pay_key|share)_.*)$/
 
 /**
- * Opens the copy's whole past, and shuts what follows the dividing date, on the thread that does it. Gives the last entry
- * that it came with.
+ * Prepares the copy for the accountant, on a thread of its own: removes secrets, opens the past, and refuses entries
+ * after the dividing date. Returns the id of the last entry.
  */
 export function prepareCopy(path: string, cut: Cut, secrets: Secret[]): number {
   const copy = openCompany(path)
@@ -106,7 +107,10 @@ export function prepareCopy(path: string, cut: Cut, secrets: Secret[]): number {
 
 const lastEntry = (db: Books): number => value(db, 'SELECT MAX(id) FROM journal_entries') ?? 0
 
-/** People went on posting while the copy was made. What that left out of it must not lie on the accountant's side. */
+/**
+ * Closes the owner's books up to the dividing date. People may have posted while the copy was made; an entry before
+ * that date would then be missing in the copy, so the copy has to be made again.
+ */
 function lockOwner(db: Books, { highWater, ...cut }: Required<Cut>, path: string): void {
   const { dividingDate } = cut
   checkNothingInTheWay(db, dividingDate)

@@ -1,4 +1,4 @@
-/** The workpapers that go into detail: every open invoice and bill by its age, and every line of the ledger. */
+/** The detailed workpapers: all unpaid invoices and bills by age, and every line of the ledger. */
 import { type AccountRow, accountByCode, everyAccount, onSide, type Side } from '../ledger/accounts'
 import { type Books, rows, value } from '../ledger/books'
 import { codeIfAny } from '../ledger/own-accounts'
@@ -10,7 +10,7 @@ import { AGING_BUCKETS, type AgingReport, type Owed } from '../trade/ageing'
 import type { WorkpaperPeriod } from './statement-sheets'
 import { bold, dated, FIRST_ROW, money, moneyIfAny, reckoned, type Schedule, sumOver } from './workpaper-sheet'
 
-/** A document that waits for its money, whichever side owes it. */
+/** An unpaid invoice or bill. */
 interface Waiting extends Owed {
   party: string
   reference: string
@@ -43,7 +43,7 @@ function bookedOn(db: Books, code: string, side: Side, date: string): number | n
   return account && onSide(side, balanceThrough(db, account.id, date))
 }
 
-/** The columns of the buckets, and that of the totals behind them. */
+/** The columns for the ages, and the column for the total. */
 const BUCKET_COLUMNS = ['E', 'F', 'G', 'H', 'I']
 const TOTAL_COLUMN = 'J'
 
@@ -86,7 +86,10 @@ function ageingSheet<Document extends Owed>(
   }
 }
 
-/** What leads from the open documents to the balance sheet, where the two are not the same. */
+/**
+ * The rows that explain the difference between the unpaid documents and the balance sheet; none when there is no
+ * difference.
+ */
 function upToTheBooks(totalRow: number, total: number, booked: number): Cell[][] {
   if (booked === total) return []
   const upToTotal = BUCKET_COLUMNS.map(() => null)
@@ -125,7 +128,7 @@ export function ledgerSheet(db: Books, { from, to }: WorkpaperPeriod): Schedule 
 }
 
 interface LedgerPeriod extends WorkpaperPeriod {
-  /** What is posted after this line, while the sheet is being written, is not on it. */
+  /** Lines posted after this one, while the sheet is being written, are left out. */
   lastLine: number
 }
 
@@ -155,7 +158,7 @@ interface LedgerLine {
   credit_cents: number
 }
 
-/** Enough to be quick, and few enough that whoever works in the books meanwhile notices nothing. */
+/** Large enough to be fast, and small enough that other people notice no delay. */
 const LINES_AT_ONCE = 2000
 
 function* linesOf(db: Books, { id }: AccountRow, { from, to, lastLine }: LedgerPeriod): Generator<LedgerLine> {

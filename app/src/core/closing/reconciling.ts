@@ -1,4 +1,6 @@
-/** Checking an account against a statement: what the statement shows is ticked, until nothing is left between the two. */
+/**
+ * Compares an account with a statement: the person ticks each line that the statement shows, until the balances agree.
+ */
 import { now } from '../dates'
 import { centsFrom, dayFrom } from '../input'
 import { type AccountType, accountById } from '../ledger/accounts'
@@ -6,7 +8,10 @@ import { type Books, change, insert, transact, update, value } from '../ledger/b
 import { plainMoney } from '../ledger/money'
 import { existingReconciliation, isReconcilable, reconciliationStatus } from './reconciliations'
 
-/** A figure as a statement prints it, in the signs of the books: on a card, money owed is printed without a minus. */
+/**
+ * Converts a balance from a statement to the sign that the books use: a credit card's statement shows money owed
+ * without a minus.
+ */
 export function fromStatement(accountType: AccountType, amountCents: number): number {
   const printed = centsFrom(amountCents, WHOLE_CENTS)
   return accountType === 'liability' ? 0 - printed : printed
@@ -17,12 +22,12 @@ const WHOLE_CENTS = 'Statement balances must be whole cents'
 export interface NewReconciliation {
   accountId: number
   statementDate: string
-  /** Both balances in the signs of the books. */
+  /** Both balances with the sign that the books use. */
   openingCents: number
   closingCents: number
 }
 
-/** Opens a reconciliation and gives its id. An account has one at a time. */
+/** Starts a reconciliation, and returns its id. An account can have only one open at a time. */
 export function startReconciliation(db: Books, asked: NewReconciliation): number {
   const account = accountById(db, asked.accountId)
   if (!account) throw new Error(`No account ${asked.accountId}`)
@@ -48,7 +53,7 @@ function refuseSecond(db: Books, accountId: number, besides = 0): void {
   }
 }
 
-/** Ticks a line that the statement shows, or takes the tick away. Doing it again changes nothing. */
+/** Ticks or unticks a line. Repeating it changes nothing. */
 export function setCleared(db: Books, reconciliationId: number, lineId: number, cleared: boolean | null = true): void {
   const reconciliation = existingReconciliation(db, reconciliationId)
   if (reconciliation.status === 'finalized') {
@@ -71,7 +76,7 @@ export function setCleared(db: Books, reconciliationId: number, lineId: number, 
   )
 }
 
-/** Settles the ticked lines for good, and gives the statement's date. */
+/** Finishes a reconciliation, so that its lines cannot be ticked elsewhere. Returns the statement's date. */
 export function finalizeReconciliation(db: Books, reconciliationId: number): string {
   const { reconciliation, difference, balanced } = reconciliationStatus(db, reconciliationId, { limit: 0 })
   if (!balanced) {
@@ -83,7 +88,7 @@ export function finalizeReconciliation(db: Books, reconciliationId: number): str
   return reconciliation.statement_date
 }
 
-/** Opens a finished one again, with its ticks. */
+/** Re-opens a finished reconciliation, with its ticks. */
 export function reopenReconciliation(db: Books, reconciliationId: number): void {
   const accountId = value<number>(db, 'SELECT account_id FROM reconciliations WHERE id = ?', reconciliationId)
   if (accountId === null) return
@@ -91,7 +96,7 @@ export function reopenReconciliation(db: Books, reconciliationId: number): void 
   update(db, 'reconciliations', reconciliationId, { status: 'open', finalized_at: null })
 }
 
-/** Throws away one that was begun by mistake, with its ticks. The books stay as they are. */
+/** Deletes an unfinished reconciliation with its ticks. The journal does not change. */
 export function discardReconciliation(db: Books, reconciliationId: number): true {
   const { id, status } = existingReconciliation(db, reconciliationId)
   if (status === 'finalized') {

@@ -1,4 +1,4 @@
-/** What recurs and is due: every time that nobody has dealt with yet, each under its own date. */
+/** Lists the recurring transactions that are due and neither posted nor skipped yet. */
 import { compareText } from '../collation'
 import { compareDates, daysBetween, today } from '../dates'
 import { dayFrom } from '../input'
@@ -19,13 +19,13 @@ export interface DueItem {
 
 export interface DueRequest {
   asOf?: string | null
-  /** How many of one template's days are gone through at most. */
+  /** How many dates of each template are checked at most. */
   limitPerTemplate?: number | null
 }
 
 const MOST_PER_TEMPLATE = 24
 
-/** Every time that was due by a date and is not dealt with, the oldest first. */
+/** All due dates up to a day that are neither posted nor skipped, the oldest first. */
 export function dueList(db: Books, { asOf, limitPerTemplate }: DueRequest = {}): DueItem[] {
   const day = dayFrom(asOf ?? today(), 'A date is needed, as YYYY-MM-DD')
   return listRecurring(db, { includeInactive: false })

@@ -1,4 +1,4 @@
-/** Dealing with what is due. Nothing is posted unless somebody asks for it, and then exactly once. */
+/** Posts or skips recurring transactions. Each due date is posted only when somebody asks for it, and only once. */
 import { dayFrom, textFrom } from '../input'
 import { type Books, insert, type NamedValues, row, transact, update } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
@@ -8,7 +8,7 @@ import { existingBill } from '../purchasing/bills'
 import { existingRecurring, type OccurrenceRow, type RecurringTemplate, scheduleOf } from './recurring'
 import { isByWeek, nextOccurrence } from './schedule'
 
-/** One time that a template is due. */
+/** One due date of a recurring transaction. */
 export interface Occurrence {
   recurringId: number
   dueDate: string
@@ -24,13 +24,13 @@ export interface PostedOccurrence {
 }
 
 interface Posting extends Occurrence {
-  /** The day it was due when nobody says. */
+  /** The date of the entry; by default the due date. */
   date?: string | null
-  /** The account that takes what is owed for a bill. */
+  /** For a bill: the account for money owed to vendors. */
   apCode?: string | null
 }
 
-/** Posts the entry, or enters the bill. */
+/** Posts a due date as an entry or a bill. */
 export function postOccurrence(db: Books, { recurringId, dueDate: due, date, apCode }: Posting): PostedOccurrence {
   const template = existingRecurring(db, recurringId)
   const dueDate = dayFrom(due, NO_DUE_DATE)
@@ -58,7 +58,7 @@ interface RecurringBill extends Pick<Posting, 'dueDate' | 'apCode'> {
 
 function postAsBill(db: Books, template: RecurringTemplate, { dueDate, billDate, apCode }: RecurringBill): number {
   const { name, memo, vendor_id: vendorId, frequency, payload } = template
-  // The vendor sends one document after the other under the same number: its period tells them apart.
+  // The vendor uses the same reference each time, so the period is added to tell the bills apart.
   const period = isByWeek(frequency) ? dueDate : dueDate.slice(0, 7)
   const id = createBill(db, {
     vendorId: vendorId ?? 0,
@@ -71,7 +71,7 @@ function postAsBill(db: Books, template: RecurringTemplate, { dueDate, billDate,
   return id
 }
 
-/** Notes in place of a posting why there is none. */
+/** Skips a due date, and records the reason. */
 export function skipOccurrence(db: Books, { recurringId, dueDate: due, note }: Occurrence & { note: string }): true {
   const template = existingRecurring(db, recurringId)
   const reason = textFrom(note, 'Skipping needs a reason. It is the only record that the month was deliberate.').trim()
@@ -86,7 +86,7 @@ export function skipOccurrence(db: Books, { recurringId, dueDate: due, note }: O
 const recordOf = (db: Books, { id }: RecurringTemplate, dueDate: string): OccurrenceRow | null =>
   row(db, 'SELECT * FROM recurring_posts WHERE recurring_id = ? AND due_date = ?', id, dueDate)
 
-/** Notes that a time was dealt with. The template goes on to the oldest one that was not, or ends. */
+/** Records that a due date was posted or skipped. The template moves on to its next open date, or ends. */
 function record(db: Books, template: RecurringTemplate, occurrence: NamedValues): void {
   insert(db, 'recurring_posts', { recurring_id: template.id, ...occurrence })
   let next = template.next_date

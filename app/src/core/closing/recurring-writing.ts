@@ -1,4 +1,7 @@
-/** Setting up what recurs. Its accounts are looked up now; whether they can still be posted to shows each time. */
+/**
+ * Creates recurring transactions. The accounts must exist now; whether they are still in use is checked at each
+ * posting.
+ */
 import { amountFrom, dayFrom, listFrom, nameFrom, oneOf, priceFrom, textOf, wholeFrom } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, insert } from '../ledger/books'
@@ -9,10 +12,10 @@ import { type Frequency, firstOccurrence, frequencyFrom, isByWeek } from './sche
 
 export interface NewRecurring {
   name: string
-  /** An entry when nobody says. */
+  /** By default an entry. */
   kind?: RecurringTemplate['kind'] | null
   frequency: Frequency
-  /** The day of the start date when nobody says. */
+  /** By default the day of the start date. */
   dayOfMonth?: number | null
   startDate: string
   endDate?: string | null

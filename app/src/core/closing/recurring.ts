@@ -1,11 +1,11 @@
-/** What a business enters again and again: entries and bills, each kept as a template with its schedule. */
+/** Recurring transactions: entries and bills that are stored as templates with a schedule. */
 import { type Books, change, row, rows, transact, update } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import type { Frequency, Schedule } from './schedule'
 
 export const KINDS = ['entry', 'bill'] as const
 
-/** A line of what is posted each time. An entry's has a debit or a credit, a bill's an amount. All are whole cents. */
+/** A line of the template, in cents. An entry's line has a debit or a credit, a bill's line an amount. */
 export interface TemplateLine {
   accountCode: string
   debit?: number
@@ -23,7 +23,7 @@ interface RecurringRow {
   day_of_month: number | null
   start_date: string
   end_date: string | null
-  /** The oldest day that is still to be dealt with. Only posting and skipping move it. */
+  /** The oldest due date that is neither posted nor skipped. Only posting and skipping change it. */
   next_date: string
   memo: string
   payload: string
@@ -36,10 +36,10 @@ interface RecurringRow {
 export interface RecurringTemplate extends Omit<RecurringRow, 'payload' | 'active'> {
   payload: {
     lines: TemplateLine[]
-    /** The vendor's number for the contract or the subscription. */
+    /** The vendor's number for the contract or subscription. */
     reference?: string
   }
-  /** False while it is paused, and for good once it has passed its end. */
+  /** False while the template is paused, or after it has ended. */
   active: boolean
 }
 
@@ -65,7 +65,7 @@ export interface ListedRecurring extends RecurringTemplate {
   amountCents: number
 }
 
-/** The one that is due first at the top. */
+/** The templates by their next due date. */
 export const listRecurring = (db: Books, { includeInactive = true } = {}): ListedRecurring[] =>
   rows<RecurringRow & { vendor_name: string | null }>(
     db,
@@ -77,7 +77,7 @@ export const listRecurring = (db: Books, { includeInactive = true } = {}): Liste
     return { ...template, amountCents: templateAmount(template) }
   })
 
-/** What it is worth each time. */
+/** The amount of each posting. */
 export const templateAmount = ({ payload }: Pick<RecurringTemplate, 'payload'>): number =>
   sumOf(payload.lines, ({ amount, debit }) => amount ?? debit ?? 0)
 
@@ -86,13 +86,13 @@ export const scheduleOf = ({ frequency, day_of_month }: RecurringTemplate): Sche
   dayOfMonth: day_of_month,
 })
 
-/** Pauses a template, or lets it go on: just as far behind as it was. */
+/** Pauses or resumes a template. Dates that were missed meanwhile are still due. */
 export function setRecurringActive(db: Books, id: number, active: boolean): true {
   update(db, 'recurring', existingRecurring(db, id).id, { active: active ? 1 : 0 })
   return true
 }
 
-/** What it has posted stays in the books. */
+/** Deletes a template. What it has posted stays in the books. */
 export function deleteRecurring(db: Books, id: number): true {
   transact(db, () => {
     change(db, 'DELETE FROM recurring_posts WHERE recurring_id = ?', id)
@@ -101,7 +101,7 @@ export function deleteRecurring(db: Books, id: number): true {
   return true
 }
 
-/** One time that was dealt with: posted, or skipped with a reason. */
+/** A due date that was posted, or skipped with a reason. */
 export interface OccurrenceRow {
   id: number
   recurring_id: number
@@ -116,7 +116,7 @@ export interface OccurrenceRow {
 
 const MOST_OCCURRENCES = 50
 
-/** The latest first. */
+/** The latest due dates first. */
 export const recurringHistory = (db: Books, id: number): OccurrenceRow[] =>
   rows<OccurrenceRow>(
     db,

@@ -1,4 +1,4 @@
-/** When something recurs: the days that a frequency leads to. */
+/** Works out the dates of recurring transactions. */
 import { addDays, isDate, monthEnd } from '../dates'
 import { oneOf } from '../input'
 
@@ -14,17 +14,17 @@ export const FREQUENCIES = Object.keys(STEPS) as Frequency[]
 
 export interface Schedule {
   frequency: Frequency
-  /** The day that a monthly schedule, or a longer one, is held to. A shorter month has it on its last day. */
+  /** The day for monthly and longer schedules. In a shorter month it is the last day. */
   dayOfMonth?: number | null
 }
 
 export const frequencyFrom = (frequency: unknown): Frequency =>
   oneOf(frequency, FREQUENCIES, `Not a frequency: ${frequency}`)
 
-/** Whether it is counted in weeks, so that several may fall into one month. */
+/** Whether a frequency is counted in weeks, so that several dates may fall into one month. */
 export const isByWeek = (frequency: Frequency): boolean => STEPS[frequency].days > 0
 
-/** The first day on which it recurs after a date. */
+/** The next date after a given one. */
 export function nextOccurrence(date: string, { frequency, dayOfMonth }: Schedule): string {
   const { days, months } = STEPS[frequencyFrom(frequency)]
   const next = days ? addDays(date, days) : onDay(monthAfter(date, months), dayOfMonth ?? dayOf(date))
@@ -32,7 +32,7 @@ export function nextOccurrence(date: string, { frequency, dayOfMonth }: Schedule
   return next
 }
 
-/** The first day on which it recurs from a date on. */
+/** The first date on or after a given one. */
 export function firstOccurrence(from: string, schedule: Schedule): string {
   if (!isDate(from)) throw new Error(`Not a date: ${from}`)
   if (isByWeek(schedule.frequency)) return from
@@ -40,7 +40,7 @@ export function firstOccurrence(from: string, schedule: Schedule): string {
   return inThisMonth !== null && inThisMonth >= from ? inThisMonth : nextOccurrence(from, schedule)
 }
 
-/** A day of a month, "2026-02"; its last day when it has no such day, and null when no calendar has the month. */
+/** A day in a month such as "2026-02", or the month's last day if it is shorter; null when the month does not exist. */
 function onDay(month: string, day: number): string | null {
   const end = monthEnd(month)
   return end && `${month}-${padded(Math.min(day, dayOf(end)))}`

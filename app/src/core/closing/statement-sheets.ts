@@ -98,7 +98,7 @@ export function balanceSheetSheet(db: Books, { to }: WorkpaperPeriod): Schedule 
   }
 }
 
-/** Adds the accounts under their label, their total and an empty row. Gives the cell that holds the total. */
+/** Adds a heading, the accounts, their total and an empty row. Returns the reference of the total's cell. */
 function addSection(rows: Cell[][], label: string, accounts: StatementRow[], total: string): string {
   rows.push([bold(label)])
   const first = nextRow(rows)

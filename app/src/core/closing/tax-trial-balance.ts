@@ -1,4 +1,4 @@
-/** The trial balance of a tax year before closing, as the programs that prepare tax returns read it. */
+/** The trial balance of a tax year before closing, as a CSV file for programs that prepare tax returns. */
 import { addDays } from '../dates'
 import { textOf, wholeFrom } from '../input'
 import { type AccountType, isIncome } from '../ledger/accounts'
@@ -12,7 +12,7 @@ interface TaxRow {
   code: string
   name: string
   type: AccountType
-  /** Debits less credits. */
+  /** Debits minus credits. */
   amount: number
 }
 
@@ -49,7 +49,7 @@ export function taxTrialBalance(
   return { year, start, end, rows, totalDebit, totalCredit, balanced: totalDebit === totalCredit }
 }
 
-/** Profit that earlier years never closed belongs to retained earnings, which a return takes for closed. */
+/** Adds the profit of earlier years that were never closed to retained earnings, where a tax return expects it. */
 function withEarlierProfit(accounts: TaxRow[], unclosed: number, retainedCode: string): TaxRow[] {
   if (!unclosed) return accounts
   const equity = accounts.filter(({ type }) => type === 'equity')
@@ -70,7 +70,7 @@ const TYPE_WORDS: Record<AccountType, string> = {
 
 const HEADINGS = ['Account Number', 'Account Name', 'Account Type', 'Debit', 'Credit', 'Amount']
 
-/** Every amount stands there twice, by its side and with its sign: some programs read the one, some the other. */
+/** Each amount appears twice, as a debit or credit and with a sign, since tax programs read one or the other. */
 export function taxTrialBalanceCsv({ year, rows, totalDebit, totalCredit, balanced }: TaxTrialBalanceReport): string {
   if (!balanced) {
     throw new Error(

@@ -1,19 +1,21 @@
-/** What every sheet of the workpapers has in common: its heading, for two people to sign, and cells of money and dates. */
+/**
+ * What all sheets of the workpapers share: the heading, with lines for two signatures, and cells for amounts and dates.
+ */
 import { today } from '../dates'
 import { excelDate } from '../table-files/grid'
 import type { Cell, StyledCell, Worksheet } from '../table-files/sheet-writing'
 import { STYLE } from '../table-files/style-sheet'
 
-/** What one schedule puts on its sheet. */
+/** The content of one sheet. */
 export interface Schedule {
   title: string
-  /** On the tab, where that is not the title. */
+  /** The name on the sheet's tab, if it differs from the title. */
   tab?: string
   period: string
-  /** Where its figures come from. */
+  /** A sentence on where the figures come from. */
   source: string
   columns: [head: string, width: number][]
-  /** They begin at `FIRST_ROW`. */
+  /** The rows, which start at `FIRST_ROW`. */
   rows: Iterable<Cell[]>
 }
 
@@ -37,7 +39,7 @@ export function sheetOf(schedule: Schedule, { company, preparedBy }: Signing): W
   ]
   return {
     name: tab,
-    // The heading has a date in its fourth column, also where the schedule ends before it.
+    // The heading shows a date in the fourth column, so that needs a width even if the table is narrower.
     columns: [...columns.map(([, width]) => width), ...(columns.length < 4 ? [DATE_WIDTH] : [])],
     freeze: heading.length,
     rows: oneAfterTheOther(heading, rows),
@@ -48,7 +50,7 @@ const DATE_WIDTH = 12
 
 export const FIRST_ROW = 10
 
-/** The number of the row that comes next. */
+/** The number of the row that will be added next. */
 export const nextRow = (rows: Cell[][]): number => FIRST_ROW + rows.length
 
 function* oneAfterTheOther(...parts: Iterable<Cell[]>[]): Generator<Cell[]> {
@@ -58,19 +60,19 @@ function* oneAfterTheOther(...parts: Iterable<Cell[]>[]): Generator<Cell[]> {
 const muted = (words: string): StyledCell => ({ v: words, s: STYLE.muted })
 export const bold = (words: string): StyledCell => ({ v: words, s: STYLE.bold })
 
-/** A day that no calendar has stands as it was typed. */
+/** A date; one that does not exist is written as text. */
 export const dated = (date: string): StyledCell => ({ v: excelDate(date) ?? date, s: STYLE.date })
 
 export const money = (cents: number): StyledCell => ({ v: cents / 100, s: STYLE.money })
 export const moneyIfAny = (cents: number): Cell => (cents ? money(cents) : null)
 
-/** What a formula comes to was worked out in cents: whoever recalculates the sheet finds the same. */
+/** A formula with its result, which was worked out in whole cents. */
 export const reckoned = (formula: string, cents: number, style = STYLE.moneyTotal): StyledCell => ({
   v: cents / 100,
   s: style,
   f: formula,
 })
 
-/** The sum of a column's cells, from one row to another. Of no rows at all it is no formula. */
+/** The sum of a column's cells between two rows; 0 without a formula when there are no rows. */
 export const sumOver = (column: string, first: number, last: number, cents: number): StyledCell =>
   last < first ? { v: 0, s: STYLE.moneyTotal } : reckoned(`SUM(${column}${first}:${column}${last})`, cents)

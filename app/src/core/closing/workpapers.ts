@@ -1,4 +1,4 @@
-/** The workpapers of a period: the schedules that an accountant works with, as one workbook. */
+/** The workpapers of a period: a workbook with the schedules that an accountant needs. */
 import { dayFrom, textOf } from '../input'
 import { type Books, getMeta } from '../ledger/books'
 import { workbook } from '../table-files/workbook-writing'
@@ -12,7 +12,7 @@ interface KnownSchedule {
   make(db: Books, period: WorkpaperPeriod): Schedule
 }
 
-/** In the order of the workbook. */
+/** In the order of the sheets. */
 const KNOWN = [
   { key: 'trial_balance', label: 'Trial balance', make: trialBalanceSheet },
   { key: 'income_statement', label: 'Income statement', make: incomeSheet },
@@ -27,13 +27,13 @@ export type ScheduleKey = (typeof KNOWN)[number]['key']
 
 export interface WorkpaperRequest extends WorkpaperPeriod {
   preparedBy?: string | null
-  /** All of them when nobody says. */
+  /** By default all of them. */
   schedules?: ScheduleKey[] | null
 }
 
 const NO_PERIOD = 'Workpapers need a period: from and to, as YYYY-MM-DD.'
 
-/** Gives the workbook's bytes, and how many sheets it has. */
+/** Creates the workbook. Returns its bytes and the number of sheets. */
 export async function buildWorkpapers(db: Books, asked: WorkpaperRequest): Promise<{ bytes: Buffer; sheets: number }> {
   const period = { from: dayFrom(asked.from, NO_PERIOD), to: dayFrom(asked.to, NO_PERIOD) }
   if (period.to < period.from) throw new Error('The period ends before it starts.')
@@ -45,6 +45,6 @@ export async function buildWorkpapers(db: Books, asked: WorkpaperRequest): Promi
   return { bytes: await workbook(sheets, { title, company: signing.company }), sheets: sheets.length }
 }
 
-/** Where a period's workpapers lie in the company folder: always in the same place. */
+/** The path of the workbook in the company folder. The same period always has the same path. */
 export const workpaperPath = ({ from, to }: WorkpaperPeriod): string =>
   `Workpapers/${to.slice(0, 4)}/Workpapers ${from} to ${to}.xlsx`

@@ -1,4 +1,6 @@
-/** Rolling a year: one entry on its last day empties what was earned and spent, and puts the difference into equity. */
+/**
+ * Closes a year: an entry on its last day sets all revenue and expense accounts to 0, and moves the profit to equity.
+ */
 import { textOf, wholeFrom } from '../input'
 import { type AccountRow, type AccountType, accountByCode, isIncome } from '../ledger/accounts'
 import { type Books, rows, transact, value } from '../ledger/books'
@@ -13,7 +15,7 @@ import { logClose } from './closing'
 
 export interface YearEndRequest {
   year: number
-  /** The account that takes the year's profit. */
+  /** The account for the year's profit. */
   retainedCode?: string | number | null
 }
 
@@ -26,14 +28,14 @@ export interface YearEndStatus {
   year: number
   from: string
   to: string
-  /** What was earned and spent on each account, as if the year had never been closed. */
+  /** The revenue and expense accounts, without any closing entry. */
   accounts: AccountTotal[]
   revenue: number
   expenses: number
   netIncome: number
   closedEntryId: number | null
   alreadyClosed: boolean
-  /** Whether it was closed before its last entry, so that its accounts hold something again. */
+  /** Whether entries were posted after the year was closed, so that its accounts are no longer 0. */
   isOutdated: boolean
   locked: boolean
   lockDate: string | null
@@ -46,7 +48,8 @@ export function yearEndStatus(db: Books, asked: YearEndRequest): YearEndStatus {
   const year = wholeFrom(asked.year, 'A year, as four digits', 1900, 9999)
   const [from, to] = [`${year}-01-01`, `${year}-12-31`]
   const figures = yearFigures(db, { from, to })
-  // Whoever looks is about to roll the year, and is told where its profit goes: a missing account is made here.
+  // If the company has no account for retained earnings yet, `codeFor` creates it here, so that the person sees where
+  // the profit will go.
   const retainedCode = textOf(asked.retainedCode ?? codeFor(db, 'retainedEarnings'))
   const retained = accountByCode(db, retainedCode)
   const closedEntryId = standingClosingEntry(db, to)
@@ -57,7 +60,7 @@ export function yearEndStatus(db: Books, asked: YearEndRequest): YearEndStatus {
     !retained && blocker('retained', `There is no account numbered ${retainedCode} to put the year's profit into.`),
     closedEntryId !== null && blocker('already', `${year} has already been closed, by entry ${closedEntryId}.`),
     !locked && blocker('open', `The books are not closed through ${to}. Close the months first, then roll the year.`),
-    // The accountant may roll it as well, and would have it rolled twice.
+    // The accountant might close the year too, and it would be closed twice.
     isWithAccountant(db, to) &&
       blocker('open', "An accountant's copy of that year is out. Bring its changes in first, or take it back."),
     !figures.accounts.length && blocker('nothing', `Nothing was posted to a revenue or expense account in ${year}.`),
@@ -81,7 +84,10 @@ function yearFigures(db: Books, year: Period) {
   return { accounts, revenue, expenses, netIncome: revenue - expenses }
 }
 
-/** The entry that closes a year. One that was reversed no longer does, until the reversal is reversed in its turn. */
+/**
+ * The entry that closes a year; null when there is none, or it was reversed. If the reversal was reversed too, the
+ * entry counts again.
+ */
 const standingClosingEntry = (db: Books, lastDay: string): number | null =>
   value(
     db,
@@ -94,7 +100,10 @@ const standingClosingEntry = (db: Books, lastDay: string): number | null =>
     lastDay,
   )
 
-/** The years that were closed before their last entry. Whoever has the books opened again may not think of it. */
+/**
+ * The years with entries after they were closed. After re-opening the books, people may forget to close such a year
+ * again.
+ */
 export const outdatedYears = (db: Books): YearEndStatus[] =>
   rows<{ year: string }>(
     db,
@@ -116,7 +125,10 @@ export interface YearClosing extends YearEndRequest {
   note?: string | null
 }
 
-/** Closes a year. The books are closed through its last day by then, and are again when this has been posted. */
+/**
+ * Closes a year. The lock is lifted while the entry is posted, since the books must already be closed up to the year's
+ * end.
+ */
 export function closeYear(db: Books, asked: YearClosing) {
   const status = yearEndStatus(db, asked)
   const { year, to, netIncome, lockDate, blockers } = status
@@ -141,7 +153,7 @@ export function closeYear(db: Books, asked: YearClosing) {
   })
 }
 
-/** What turns every balance into nothing, and the difference that equity takes. */
+/** The lines that set every account to 0, and the line that moves the difference to equity. */
 function closingLines({ accounts, year, netIncome }: YearEndStatus, retained: AccountRow): LineRequest[] {
   const taking = (balance: number) => (balance < 0 ? { debit: -balance } : { credit: balance })
   const emptied = accounts.map(({ id, balance }) => ({ accountId: id, ...taking(balance) }))
