@@ -14,10 +14,7 @@ import { type Counterpart, DAYS_APART, hasNumber, isNear, type Movement } from '
  */
 const SAME_WAY = "(b.file_sha256 = '') = @isFed"
 
-/**
- * How much of the money that a line's entry moved on its account, in the line's direction, no bank row is matched with
- * yet.
- */
+/** What a line's entry moved on its account in the line's direction, less what bank rows are matched with already. */
 const LEFT = `(
   (SELECT SUM(debit_cents + credit_cents) FROM journal_lines
    WHERE entry_id = l.entry_id AND account_id = l.account_id AND (debit_cents > 0) = (l.debit_cents > 0))

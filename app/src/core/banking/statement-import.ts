@@ -11,7 +11,7 @@ import type { ColumnMapping } from './statement-columns'
 import { dateOrderIn, type StatementTable } from './statement-files'
 import { normalizeRows, type ReadTable, type StatementRow } from './statement-rows'
 
-/** How a file is to be read, and which account it is the statement of. OFX says by itself where everything stands. */
+/** How to read a file, and the account that it is a statement of. OFX files need neither columns nor a date order. */
 export interface StatementReading {
   token: string
   accountId: number

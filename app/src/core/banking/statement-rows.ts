@@ -21,7 +21,7 @@ export interface StatementRow {
   line?: number
 }
 
-/** A row that could not be read, with what it says. */
+/** A row that could not be read: what is wrong with it, and its text. */
 export interface RowProblem {
   line: number
   problem: string

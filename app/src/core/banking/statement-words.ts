@@ -126,7 +126,7 @@ const SIDE_OF = new Map(
   ),
 )
 
-/** What a cell says that holds nothing but the direction: "D", "Credit", "Af"; undefined for one that says something else. */
+/** The direction in a cell that holds nothing else, such as "D", "Credit" or "Af"; undefined for any other cell. */
 export const sideOf = (cell: string): Side | undefined => SIDE_OF.get(plainWords(cell) || cell.trim())
 
 /** Texts of rows that give a balance or a total, and no movement. */
@@ -155,7 +155,7 @@ const NO_MOVEMENT_PERHAPS = new RegExp(
   'i',
 )
 
-/** Why a row among the movements is none itself; undefined for one that is. */
+/** Why a row is no movement of money; undefined if it is one. */
 export function whyNoMovement(cells: string[]): string | undefined {
   for (const cell of cells) {
     if (!NO_MOVEMENT_PERHAPS.test(cell)) continue

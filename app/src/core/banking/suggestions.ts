@@ -15,11 +15,11 @@ const LEAST_SHARE = 0.7
 
 export interface Suggestion {
   accountId: number
-  /** What it rests on, as a sentence. */
+  /** What the suggestion is based on, as a sentence. */
   reason: string
 }
 
-/** How something was coded: the other side of an entry, with the memo as it is compared. */
+/** An earlier choice of account: the other side of an entry, with the memo in the form in which memos are compared. */
 export interface CodedLine extends Pick<AccountRow, 'id' | 'code' | 'name'> {
   memo: string
 }

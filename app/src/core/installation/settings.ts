@@ -30,8 +30,7 @@ export function writeSettings({ configDir }: Pick<Host, 'configDir'>, file: Sett
 export function installationId(host: Pick<Host, 'configDir'>): string {
   if (!host.configDir) return ''
   try {
-    // If the id exists but cannot be read now, this throws and gives ''. Making a new one would cut the connection to
-    // the service.
+    // If the id cannot be read now, the answer is ''. A new id would cut this installation's connection to the service.
     const kept = textOfFile(join(host.configDir, 'install-id.txt')).trim()
     if (/^[\w-]{16,64}$/.test(kept)) return kept
     const id = randomBytes(18).toString('base64url')

@@ -1,4 +1,4 @@
-/** Changing what an account is for: what it does for the program, whether it is money, and its type. */
+/** Changes what an account is for: its type, whether it is money, and what it does for the program. */
 import { idFrom, listFrom, oneOf } from '../input'
 import { ACCOUNT_TYPES, type AccountRow, type AccountType, accountById } from './accounts'
 import { type Books, transact, update, value } from './books'
@@ -21,7 +21,7 @@ export interface AccountChange {
   does?: Purpose[] | null
 }
 
-/** What an account is for, as `changeAccount` would be given it. */
+/** What an account is for at present, in the form in which `changeAccount` takes it. */
 export function accountAsGiven(db: Books, id: number): Omit<AccountChange, 'id'> {
   const account = accountById(db, id)
   return account ? { type: account.type, cashLike: account.cash_like === 1, does: workOf(db, account) } : {}

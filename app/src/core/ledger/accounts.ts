@@ -17,7 +17,7 @@ export const NORMAL_SIDE: Record<AccountType, Side> = {
   revenue: 'credit',
 }
 
-/** A balance as an amount that is positive on a side. */
+/** Turns a balance, which is debits less credits, into an amount that is positive on the given side. */
 export const onSide = (side: Side, balance: number): number => (side === 'debit' ? balance : 0 - balance)
 
 /** Whether an account is for revenue or expenses, which together make up a year's profit. */
@@ -94,14 +94,14 @@ export const accountByCode = (db: Books, code: string | number): AccountRow | nu
 export const accountById = (db: Books, id: number): AccountRow | null =>
   row(db, 'SELECT * FROM accounts WHERE id = ?', id)
 
-/** The account that a caller names by its number. The refusal says what kind of account it was to be, if anything. */
+/** The account with a number. The error for a missing one names its `kind`, such as "Sales Tax Payable". */
 export function existingAccount(db: Books, code: string, kind = ''): AccountRow {
   const account = accountByCode(db, code)
   if (!account) throw new Error(`No ${kind && `${kind} `}account numbered ${code}`)
   return account
 }
 
-/** The first account that exists among some numbers, and that has the type when one is asked for. */
+/** The first account that exists among some numbers and, if a type is given, has that type. */
 export function pickAccount(db: Books, codes: string[], what: string, type?: AccountType): AccountRow {
   const account = firstAccount(db, codes, type)
   if (!account) throw new Error(`No account for ${what}. Looked for ${codes.join(' or ')}.`)

@@ -1,4 +1,4 @@
-/** How much cash there was at earlier dates, counted back from today's balances. */
+/** How much cash there was at earlier dates, counted back from the present balances. */
 import { dayFrom, listFrom } from '../input'
 import { listAccounts } from './accounts'
 import { type Books, value } from './books'

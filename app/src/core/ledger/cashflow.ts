@@ -140,8 +140,8 @@ const DUTIES: [Purpose, Section][] = [
 /**
  * Corrects the statement for assets that were sold. The entry of a sale takes the asset's cost and depreciation out of
  * the books and leaves a gain or a loss, but only the price moved money. So all of it is counted on the asset's
- * account, which then shows the price under investing. The gain is part of the net income, and is taken out of it again
- * in a row of its own.
+ * account, which then shows the price under investing. The net income includes the gain already, so a row of its own
+ * takes it out of the operating cash.
  */
 function soldAssets(lines: DisposalLine[], classified: ClassifiedAccount[]) {
   const accounts = new Map(classified.map((account) => [account.id, account]))

@@ -48,7 +48,7 @@ export interface FileJournal {
 /** The journal of a file that is about to be opened. */
 export function journalFor(file: string): FileJournal {
   checkBooksFiles(file)
-  // SQLite takes an empty file for a new one. Books that were damaged so would silently begin again from nothing.
+  // SQLite takes an empty file for a new one. Books that were cut to nothing would silently begin again.
   if (exists(file) && markOf(file) === null) throw new Database.SqliteError('No company file', 'SQLITE_NOTADB')
   const setAside = setForeignJournalAside(file)
   return { isAhead: true, isEmpty: false, next: null, changes: 0, file: null, written: null, setAside }

@@ -4,7 +4,7 @@
  */
 import { textOf } from '../input'
 
-/** Reads an amount, a number being dollars, into cents. */
+/** Reads an amount into cents. A number is taken as dollars. */
 export function parseMoney(amount: number | string): number {
   return typeof amount === 'number' ? centsOfNumber(amount) : centsOfText(amount)
 }

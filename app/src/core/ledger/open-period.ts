@@ -33,8 +33,8 @@ export function setPostCeiling(db: Books, date: string | null): void {
 }
 
 /**
- * The day on which a posted entry is best put right: its own, as long as that is open, so that its month is right again.
- * Otherwise today, or the last day that this file may post on.
+ * The best date for reversing or correcting an entry: its own as long as that is open, so that its month comes out
+ * right. Otherwise today, or the last day that this file may post on.
  */
 export function mendingDay(db: Books, dated: string): string {
   const [lock, ceiling] = [getLockDate(db), getPostCeiling(db)]

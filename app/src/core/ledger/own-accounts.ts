@@ -23,7 +23,7 @@ const CODES_TRIED = 100
 /** The number of the company's account for a purpose, to post to. Makes the account where there is none yet. */
 export const codeFor = (db: Books, purpose: Purpose): string => codeIfAny(db, purpose) || makeUsual(db, purpose).code
 
-/** The same for reading: makes no account, and gives '' where there is none yet. */
+/** Like `codeFor`, but makes no account: '' where there is none yet. */
 export const codeIfAny = (db: Books, purpose: Purpose): string => numbersFor(db, purpose)[0] ?? ''
 
 /**

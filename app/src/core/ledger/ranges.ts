@@ -6,7 +6,7 @@ export interface Period {
   to?: string | null
 }
 
-/** A period's two ends as queries compare them. */
+/** The two ends of a period, for queries to compare dates with. */
 export const endsOf = ({ from, to }: Period): [first: string, last: string] => [
   isGiven(from) ? from : FIRST_DATE,
   isGiven(to) ? to : LAST_DATE,
@@ -18,7 +18,7 @@ export function bothEnds({ from, to }: Period, refusal: string): { from: string;
   return { from, to }
 }
 
-/** Whether a date came at all: only text that holds something counts. */
+/** Whether a date was given. Empty text does not count. */
 export const isGiven = (date: unknown): date is string => typeof date === 'string' && date !== ''
 
 /** Text that sorts before, and after, every date. */

@@ -15,7 +15,7 @@ const USES = {
   estimates: 'estimates',
   documents: 'documents',
   'imported bank rows': 'bank_rows',
-  // Listed here since its lines refer to accounts as well.
+  // `othersOnAccounts` does not find this table: it refers to accounts only within its `payload`.
   'recurring entries': 'recurring',
 }
 

@@ -1,4 +1,7 @@
-/** Posting a pay run: one entry, and the figures of every line frozen as they were paid. Reversing the entry takes it back. */
+/**
+ * Posts a pay run as one entry, and stores the figures of every line as they were paid. Reversing that entry makes the
+ * run void.
+ */
 import { now } from '../dates'
 import { groupedBy } from '../grouping'
 import { textOf } from '../input'

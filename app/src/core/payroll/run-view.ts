@@ -1,6 +1,6 @@
 /**
- * A pay run with everything worked out. As long as it is a draft its figures follow the workers' rates and the settings;
- * posting it freezes them into its lines.
+ * A pay run with all its figures. As long as it is a draft, they follow the workers' rates and the settings. Posting
+ * stores them in the lines, and they never change again.
  */
 import { counted } from '../counted'
 import { parsed } from '../input'
@@ -75,7 +75,7 @@ export interface PayRunView extends PayRun {
   warnings: string[]
   /** The entry that it posted, or the one that has replaced that; null for a draft. */
   entry: EntryView | null
-  /** The entry that took it back, if any. */
+  /** The entry that reversed it, if there is one. */
   reversal: EntryView | null
 }
 

@@ -1,4 +1,4 @@
-/** The accounts that selling and buying post to when nobody names others. */
+/** Finds the accounts that sales and purchases post to. */
 import { type AccountRow, existingAccount } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { codeFor } from '../ledger/own-accounts'
