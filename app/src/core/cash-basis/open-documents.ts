@@ -48,7 +48,7 @@ const onOtherAccounts = (lines: string, document: string, account: string): stri
   `(SELECT IFNULL(SUM(amount_cents), 0) FROM ${lines} JOIN accounts a ON a.id = ${account}
     WHERE ${document} = d.id AND a.type NOT IN ('revenue', 'expense'))`
 
-/** SQL for the payments of a document `d` that were taken back after @asOf. They still count on that day. */
+/** SQL for the payments of a document `d` that were voided after @asOf. On that day they still counted. */
 const takenBackLater = (payments: string, document: string): string =>
   `IFNULL((SELECT SUM(amount_cents) FROM ${payments} p WHERE ${document} = d.id AND voided = 1 AND paid_date <= @asOf
      AND EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = p.entry_id AND entry_date > @asOf)), 0)`

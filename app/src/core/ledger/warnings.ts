@@ -150,8 +150,8 @@ function documentWarnings(db: Books, { lines, excluded }: Draft): EntryWarning[]
 }
 
 /**
- * Finds money that the owner would take out although it is not there. Whoever writes down what was in the bank at the
- * beginning easily takes the wrong side: a bank calls a credit what is a debit in the books of its customer.
+ * Warns where an entry against equity takes more out of the bank than there is. The opening balance of a bank account
+ * is easily typed on the wrong side: what a bank calls a credit is a debit in its customer's books.
  */
 function cashWarnings(db: Books, { lines, excluded }: Draft): EntryWarning[] {
   const accounts = accountsById(db)

@@ -41,7 +41,7 @@ export interface BillPaymentRow {
   /** The bank account or card that the money left. */
   pay_account_id: number
   entry_id: number | null
-  /** 1 once the payment was taken back. The row stays, but no sum counts it. */
+  /** 1 once the payment was voided. The row stays, but no sum counts it. */
   voided: 0 | 1
   created_at: string
 }

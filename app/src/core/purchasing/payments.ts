@@ -1,4 +1,4 @@
-/** Records payments of bills. A payment is posted from the bank account or card to payables. */
+/** Records payments of bills, and voids them. A payment is posted from the bank account or card to payables. */
 import { amountFrom, dayFrom, textOf } from '../input'
 import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, row, transact, value } from '../ledger/books'
@@ -66,7 +66,7 @@ function accountsOf(db: Books, { payAccountCode }: BillPaymentInput, accounts: O
   return { paidFrom, payables }
 }
 
-/** Takes a payment out of the books, such as one on the wrong bill. The bill is owed again. */
+/** Voids a payment, such as one on the wrong bill. The bill is owed again. */
 export function voidBillPayment(db: Books, id: number, options: VoidOptions = {}): number {
   const payment = row<BillPaymentRow>(db, 'SELECT * FROM bill_payments WHERE id = ?', id)
   if (!payment) throw new Error(`No payment ${id}`)

@@ -1,6 +1,6 @@
 /**
- * Records payments of invoices, and takes them back. A payment is posted from receivables to the account that the money
- * went to.
+ * Records payments of invoices, and voids them. A payment is posted from receivables to the account that the money went
+ * to.
  */
 import { amountFrom, dayFrom, textOf } from '../input'
 import { existingAccount } from '../ledger/accounts'
@@ -70,7 +70,7 @@ function accountsOf(db: Books, { depositAccountCode }: PaymentInput, accounts: O
   return { deposit, receivables }
 }
 
-/** Takes a payment out of the books, such as one on the wrong invoice. The invoice is owed again. */
+/** Voids a payment, such as one on the wrong invoice. The invoice is owed again. */
 export function voidPayment(db: Books, id: number, options: VoidOptions = {}): number {
   const payment = row<PaymentRow & { number: string }>(
     db,

@@ -42,13 +42,13 @@ export function voidDocument(
 interface MadePayment {
   id: number
   entry_id: number | null
-  /** 1 once it was taken back: the row stays, and no sum counts it. */
+  /** 1 once the payment was voided. The row stays, but no sum counts it. */
   voided: 0 | 1
 }
 
 /**
- * Takes back a payment that was recorded: its document is owed again. Gives the id of the reversal, which may have been
- * posted by hand before.
+ * Voids a payment, so that its document is owed again, and returns the id of the reversal. If a person has reversed the
+ * entry already, that reversal counts.
  */
 export function takeBackPayment(
   db: Books,
