@@ -1,4 +1,4 @@
-/** Boots the window: first everything is wired, then the first questions are asked. */
+/** Starts the window: connects its controls, and shows the company that is open. */
 import './rooms'
 import type { MenuCommand } from '../api/bridge'
 import { api } from './bridge'
@@ -24,7 +24,7 @@ const inCompany = (action: () => unknown) => async () => {
   if (state.company && (await makeWay())) await action()
 }
 
-/** The menu is the same for everybody. */
+/** The program's menu is the same for everybody, so a person without the right for a command is told why. */
 const command = (name: 'runBackup' | 'entryForm' | 'invoiceForm' | 'billForm') =>
   inCompany(() => {
     const dialog = actions[name]

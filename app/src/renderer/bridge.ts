@@ -1,4 +1,4 @@
-/** How the window asks for operations. It fetches nothing itself: everything passes the bridge that its host gives it. */
+/** Calls the engine's operations. The page cannot reach the network itself: all its calls go through `vx`. */
 import type { Answer, OperationName, Payload } from '../api'
 import type { Bridge, BridgeError } from '../api/bridge'
 import { $ } from './dom'
@@ -9,7 +9,7 @@ declare global {
   var vx: Bridge
 }
 
-/** An operation that needs nothing can be asked for by its name alone; one that takes nothing has to be. */
+/** The arguments of `api` after the name. The payload can be left out when none of its fields is required. */
 export type Asked<Name extends OperationName> =
   unknown extends Payload<Name>
     ? []
@@ -18,12 +18,15 @@ export type Asked<Name extends OperationName> =
       : [payload: Payload<Name>]
 
 /**
- * The calls of each form that have had no answer yet, with their marks. Whoever presses again sends the same call under the
- * same mark, and a host that has done it already only answers. What has changed is another call.
+ * The calls of each form that got no answer, with their marks. If the person presses the button again, the same call is
+ * sent with the same mark, and a host that has done it already only repeats its answer. A changed payload is a new
+ * call.
  */
 const unanswered = new WeakMap<Element, Map<string, string>>()
 
-/** The mark of a call while it waits, and the way to let go of it; nothing outside of forms. */
+/**
+ * The mark for a call from a form, and the function that forgets it after the answer. Calls outside forms need none.
+ */
 function marked(name: OperationName, payload: unknown) {
   const form = $('.sheet.form:not([hidden])')
   if (!form) return {}
@@ -35,8 +38,8 @@ function marked(name: OperationName, payload: unknown) {
 }
 
 /**
- * Asks for one operation. A refusal rejects with the engine's own sentence, which whoever pressed for it is shown. Of a
- * wish for a sign-in the sheet that opens says it all.
+ * Runs an operation. It rejects with the engine's own sentence. When a sign-in is needed, the sign-in sheet opens, and
+ * nothing else has to be shown.
  */
 export async function api<Name extends OperationName>(name: Name, ...[payload]: Asked<Name>): Promise<Answer<Name>> {
   const { mark, letGo } = marked(name, payload)

@@ -1,15 +1,17 @@
-/** The columns that lists and short tables are made of, and how wide each of them is. */
+/** The columns of lists and tables, and their widths. */
 import { type Drawable, html, type Markup } from '../core/html'
 
 export interface Column<Row> {
   head: string
   cell(row: Row): Drawable
-  /** `n` a figure, `mono` a date or reference, `code` an account code, `state` a pill or a word on it, `acts` the row's own
-   * buttons, `dim` muted. */
+  /**
+   * Space-separated: `n` for a number, `mono` for a date or reference, `code` for an account's code, `state` for a pill
+   * or a single word, `acts` for the row's buttons, `dim` for muted text.
+   */
   class?: string
-  /** Stands in the row of totals. */
+  /** The column's value in the row of totals. */
   total?: Drawable
-  /** The least needed: it goes first where there is no room for all. "later" goes once all of those have gone. */
+  /** Whether the column is left out first when there is not enough room. "later" goes after all other spare columns. */
   isSpare?: boolean | 'later'
 }
 
@@ -21,7 +23,7 @@ export const headings = (columns: readonly Look[]): Markup =>
 export const cells = <Row>(columns: readonly Column<Row>[], row: Row): Markup =>
   html`${columns.map((column) => html`<td class="${column.class}">${column.cell(row)}</td>`)}`
 
-/** The row of totals, when a column has one. Its word stands before the first. */
+/** The row of totals, if any column has one. The word "Total" stands before the first. */
 export function totals(columns: readonly Look[]): Markup | false {
   const first = columns.findIndex(({ total }) => total !== undefined)
   if (first < 1) return false
@@ -29,13 +31,13 @@ export function totals(columns: readonly Look[]): Markup | false {
   return html`<tr><td colspan="${first}">Total</td>${rest}</tr>`
 }
 
-/** What a column of words needs to be of use. */
+/** The width in pixels below which a column of text is of no use. */
 const LEAST_OF_WORDS = 160
 
 /**
- * Shares the room of a table out among its columns, given how wide each would be by itself. A figure, a date or a button
- * is never cut; columns of words share what is left. Where there is no room for all, some have no width. A table whose
- * last columns still need more than the room is as wide as they are.
+ * Works out the widths of a table's columns from their natural widths. Numbers, dates and buttons always keep theirs,
+ * and columns of text share the rest. When there is not enough room, some columns are left out of the result. If the
+ * last ones still do not fit, the table becomes wider than `room`.
  */
 export function widthsOf<Shown extends Look>(natural: Map<Shown, number>, room: number): Map<Shown, number> {
   const isWords = ({ class: kind = '' }: Look) => !/\b(n|mono|code|state|acts)\b/.test(kind)
@@ -60,7 +62,10 @@ export function widthsOf<Shown extends Look>(natural: Map<Shown, number>, room: 
   return new Map(shown.map((column) => [column, Math.floor(widthOf(column))]))
 }
 
-/** Which column goes next: a spare one, else a date, a reference or what is muted. The first of all names the row, and stays. */
+/**
+ * The column to leave out next: a spare one, otherwise a date, a reference or muted text. The first column identifies
+ * the row, so it always stays.
+ */
 function leastNeeded(shown: Look[]): number {
   const ranks: ((column: Look) => boolean)[] = [
     ({ isSpare }) => isSpare === true,

@@ -1,4 +1,4 @@
-/** A field whose choices are searched by typing any of their words. */
+/** A field with a list of choices, which is searched by typing. */
 import { html, type Markup } from '../core/html'
 import type { Duty } from '../core/ledger/own-accounts'
 import { touch } from './dialog'
@@ -11,11 +11,11 @@ const MOST_SHOWN = 60
 
 class ComboField<Value> extends Field<Value> {
   readonly kind = 'combo'
-  /** Whether a text that is none of the choices stands for itself. */
+  /** Whether a text that matches no choice is a valid value too. */
   readonly takesText: boolean = false
   #typed: string
   #chosen: Choice<Value> | undefined
-  /** Whether something was typed that has not been taken for a choice yet. */
+  /** Whether the typed text was not yet matched to a choice. */
   #isUnsettled = false
 
   constructor(
@@ -68,7 +68,10 @@ class ComboField<Value> extends Field<Value> {
     input.addEventListener('keydown', (event) => list.pressKey(input, this, event))
   }
 
-  /** The choices that hold every typed word: first the one of just that name or code, then those that begin with it. */
+  /**
+   * The choices that contain every typed word. Exact matches of a name or code come first, then those that begin with
+   * the text.
+   */
   matches(typed: string): Choice<Value>[] {
     const text = typed.trim().toLowerCase()
     const words = text.split(/\s+/)
@@ -95,7 +98,7 @@ class ComboField<Value> extends Field<Value> {
     if (isNew) this.tellOfChange()
   }
 
-  /** Adds what was typed to the choices, and chooses it. */
+  /** Creates a new choice from the typed text, and chooses it. */
   async add(): Promise<void> {
     list.close()
     const added = (await this.look.add?.(this.held)) as Choice<Value> | null
@@ -105,8 +108,8 @@ class ComboField<Value> extends Field<Value> {
   }
 
   /**
-   * When the box is left, its text means the choice of just that name or code, else the only one that it fits, unless it
-   * can stand for itself.
+   * Matches the typed text to a choice when the person leaves the field: one with exactly that name or code, or the
+   * only one that contains it. A field that accepts any text takes only the exact match.
    */
   settle(): void {
     list.close()
@@ -130,7 +133,7 @@ class SuggestField<Value> extends ComboField<Value | string> {
 const isCalled = ({ words, code }: Choice<unknown>, text: string): boolean =>
   words.toLowerCase() === text || code?.toLowerCase() === text
 
-/** One of many, found by typing. None is chosen unless one is given. */
+/** A field for one of many choices. Without `chosen` it is empty at first. */
 export const comboField = <Value>(
   caption: string,
   choices: readonly Choice<Value>[],
@@ -138,21 +141,24 @@ export const comboField = <Value>(
   look?: Look,
 ) => new ComboField(caption, choices, chosen, look)
 
-/** A text, for which there are suggestions. Its value is that of the one that was chosen, or else the text. */
+/** A text field with suggestions. Its value is that of the chosen suggestion, or the text itself. */
 export const suggestField = <Value>(caption: string, choices: readonly Choice<Value>[], look?: Look) =>
   new SuggestField<Value>(caption, choices, null, look)
 
-/** An account, found by its code or name. Its value is the code. */
+/** A field for an account, which is found by code or name. Its value is the code. */
 export const accountField = (caption: string, code?: string | null, accounts = state.accounts, look?: Look) =>
   comboField(caption, byCode(accounts), code, look)
 
-/** The same for the account that does something here. Left empty, it means the one that the program would take or make. */
+/**
+ * An account field that starts with the company's account for a purpose. If it is left empty, the program uses the
+ * usual account, and creates it if needed.
+ */
 export const ownAccountField = (caption: string, duty: Duty, accounts: typeof state.accounts, look?: Look) =>
   optional(
     accountField(caption, accountFor(duty)?.code, accounts, { placeholder: 'The usual one, made if missing', ...look }),
   )
 
-/** The one list of choices, which stands under the box that is typed in. */
+/** The list of choices, shared by all such fields. It appears below the field in which the person is typing. */
 const list = {
   place: null as HTMLElement | null,
   input: null as HTMLInputElement | null,
@@ -162,7 +168,8 @@ const list = {
     this.input = input
     const found = field.matches(typed)
     const chosen = found.findIndex((choice) => field.isChosen(choice))
-    // What stands for itself is no choice until somebody makes one, and nothing is added by leaving the box.
+    // Nothing is highlighted when the field accepts any text, or when the only option is to add a new choice. Leaving
+    // the field would otherwise choose it.
     const on = !found.length || (typed && field.takesText) ? -1 : Math.max(0, typed ? 0 : chosen)
     draw(
       this.place,
@@ -216,7 +223,7 @@ const list = {
       if (isOpen) this.highlight(Math.max(0, Math.min(at + step, options.length - 1)))
       else this.open(input, field, '')
     } else if (isOpen && (event.key === 'Enter' || event.key === 'Tab')) {
-      // With Ctrl the choice is made on the way to confirming the whole form.
+      // With Ctrl, Enter also confirms the form, after the choice was made.
       if (event.key === 'Enter' && !event.ctrlKey && !event.metaKey) event.preventDefault()
       if (field.held && !options.length && event.key === 'Enter') event.stopPropagation()
       else if (field.held) options[at]?.click()
@@ -232,7 +239,7 @@ const list = {
 function makeList(): HTMLElement {
   const place = document.createElement('div')
   Object.assign(place, { id: 'comboList', popover: 'manual', role: 'listbox' })
-  // The press must not take the focus from the box, which would settle it before the choice is made.
+  // The field keeps the focus. Losing it would match the text before the click arrives.
   place.addEventListener('mousedown', (event) => event.preventDefault())
   document.body.append(place)
   return need('#comboList')

@@ -1,4 +1,4 @@
-/** Texts that the person takes elsewhere: a link to send, or a few characters to type. */
+/** Texts that the person copies, such as a link or a key. */
 import { html, type Markup, Piece } from '../core/html'
 import { whenDrawn } from './dom'
 import { CTRL } from './keys'
@@ -32,17 +32,20 @@ class Copied extends Piece {
   copy = (): Promise<void> => copy(this.text, () => this.#control?.select(), this.said)
 }
 
-/** A long text in a field, copied by a button of the dialog. `said` is the word once it is on the clipboard. */
+/** A long text in a field. A button of the dialog copies it with `copy`; `said` is the notice after that. */
 export const copied = (caption: string, text: string, said?: string): Copied => new Copied(caption, text, said)
 
-/** A short text in large type, beside the button that copies it. */
+/** A short text in large type, with a button that copies it. */
 export const toCopy = (text: string, { words = 'Copy', done = 'Copied.' } = {}): Markup => {
   const copyIt = ({ previousElementSibling: shown }: HTMLElement) =>
     copy(text, () => shown && getSelection()?.selectAllChildren(shown), done)
   return html`<div class="to-copy"><code>${text}</code>${button(words, here(copyIt), 'sm')}</div>`
 }
 
-/** Where the clipboard is refused, the text is selected for the keyboard. */
+/**
+ * If the browser refuses access to the clipboard, the text stays selected, so that the person can copy it with the
+ * keyboard.
+ */
 async function copy(text: string, select: () => void, done: string): Promise<void> {
   select()
   try {

@@ -1,15 +1,15 @@
 /**
- * Hasty hands press twice. The second press is not meant for what the first has opened or laid bare: it would close a
- * sheet unseen, or confirm it unread.
+ * Ignores the second press of a double click, or of a repeated Enter, when the first has changed what is on the screen.
+ * It would otherwise close or confirm a sheet that the person has not read.
  */
 
-/** How soon the second press of Enter follows. Double clicks are counted by the mouse itself. */
+/** How soon a second Enter counts as part of a double press. The browser itself counts double clicks. */
 const DOUBLE_PRESS_MS = 400
 
 let changedAt = 0
 let pressed: MouseEvent | KeyboardEvent | undefined
 
-/** Whatever puts something else under the person's hands, or takes it away, calls it. */
+/** Has to be called whenever a sheet or question opens or closes. */
 export function ignoreSecondPress(): void {
   changedAt = performance.now()
 }

@@ -1,20 +1,20 @@
 /**
- * A form that edits sends only what the person has changed, so that it takes back nothing that somebody else has changed
- * meanwhile. Where both have changed the same field, the save is refused, and the other's value stands beside it.
+ * Saves only the fields that the person has changed, so that nobody's changes to other fields are undone. If two people
+ * have changed the same field, the save is refused, and the other person's value appears beside the field.
  */
 import type { BridgeError } from '../api/bridge'
 
-/** A field or the lines of a form, which can tell what somebody else has put in their place. */
+/** A field, or lines, that can show another person's value. */
 interface Shown {
   tellTheirs(value: unknown): void
 }
 
-/** What is sent: all that is typed, less what stands as it did, and how the rest was when the form was opened. */
+/** The changed fields, and in `was` the values that they had when the form was opened. */
 export type Changes<Payload> = Payload & { was: Partial<Payload> }
 
 /**
- * `asked` gives the payload's fields as they are typed, and `shown` says where in the form each of them is seen. Make it
- * before the person types anything:
+ * Makes the function that saves a form. `asked` returns the payload with the typed values, and `shown` has the form's field
+ * for each of them. Call it before the person types anything:
  *
  *     const edit = editing(() => read(typed), typed)
  *     …
@@ -23,7 +23,7 @@ export type Changes<Payload> = Payload & { was: Partial<Payload> }
 export function editing<Payload extends object>(
   asked: () => Payload,
   shown: object,
-  /** What is in the books, where the form proposes something else. */
+  /** The values in the books, if the form starts with different ones. */
   was: Record<string, unknown> = ifReadable(asked),
 ) {
   return {
@@ -35,11 +35,11 @@ export function editing<Payload extends object>(
       const before = Object.fromEntries(changed.flatMap(([name]) => (name in was ? [[name, was[name]]] : [])))
       try {
         const result = await send({ ...Object.fromEntries(changed), was: before } as Changes<Payload>)
-        // A form that stays open, because something else in it was refused, goes on from what it has saved.
+        // If another part of the form fails and it stays open, the next save compares with what is saved now.
         Object.assign(was, typed)
         return result
       } catch (failure) {
-        // Whoever has seen the other's value and saves again knows what they do.
+        // The person has now seen the other value, so saving again may overwrite it.
         for (const [name, theirs] of Object.entries((failure as BridgeError).changed ?? {})) {
           was[name] = theirs
           ;(shown as Record<string, Shown | undefined>)[name]?.tellTheirs(theirs)
@@ -50,7 +50,7 @@ export function editing<Payload extends object>(
   }
 }
 
-/** A form that opens with something unreadable in it cannot tell how that was. */
+/** The values at the start; empty when a field holds something unreadable from the beginning. */
 function ifReadable(asked: () => object): Record<string, unknown> {
   try {
     return { ...asked() }

@@ -1,11 +1,11 @@
-/** Keys and presses in the fields of the page. */
+/** Handles Enter and clicks in fields outside of dialogs. */
 import type { Markup } from '../core/html'
 import { $, whenDrawn } from './dom'
 
 export function wireFieldKeys(): void {
   takeWhole()
-  // A sheet has its own ways with Enter. In the bar above a report it asks for the report, in a row it does what the row is
-  // there for, and in a panel that asks for something what its foot offers. A key that is held down does it once.
+  // Enter presses the main button of the report's bar, the row or the panel that the field belongs to. Dialogs handle
+  // Enter themselves. A key that is held down counts once.
   document.addEventListener('keydown', (event) => {
     const field = event.target as Element
     if (event.key !== 'Enter' || event.repeat || event.defaultPrevented || !field.matches('input, select')) return
@@ -13,7 +13,10 @@ export function wireFieldKeys(): void {
   })
 }
 
-/** Stands in the tag around fields that ask for something to look at: Enter in them asks, and does not end the dialog. */
+/**
+ * Runs an action on Enter in the fields of an element, instead of confirming the dialog. It is written inside the
+ * element's tag.
+ */
 export const onEnter = (ask: () => Promise<void>): Markup =>
   whenDrawn((place) =>
     place.addEventListener('keydown', (event) => {
@@ -23,7 +26,7 @@ export const onEnter = (ask: () => Promise<void>): Markup =>
     }),
   )
 
-/** The press that brings the keyboard into a figure or a choice takes its text whole, as the tabulator does. */
+/** The click that focuses a number or a list selects its whole text, as the Tab key does. */
 function takeWhole(): void {
   let entered: EventTarget | null = null
   document.addEventListener('focusin', ({ target }) => {
@@ -32,7 +35,7 @@ function takeWhole(): void {
   document.addEventListener('click', ({ target }) => {
     const isFigure =
       target instanceof HTMLInputElement && target.closest('.field:is(.figure, .amount, .date, .combo)') !== null
-    // The next press sets the caret.
+    // Only the first click selects everything; the next one sets the cursor.
     if (isFigure && target === entered && target.selectionStart === target.selectionEnd) target.select()
     entered = null
   })

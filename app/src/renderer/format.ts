@@ -1,7 +1,7 @@
 /**
- * The only places where the window turns typed text into values and values into text. Amounts are integer cents,
- * hours and quantities integer thousandths, dates 'YYYY-MM-DD'. What cannot be read comes back as null or, for dates,
- * as typed, so that the engine refuses it with its own sentence.
+ * Converts between values and the text that people type and read. Amounts are cents, quantities and hours are
+ * thousandths, and dates are "YYYY-MM-DD". Text that cannot be read gives null, or for dates the text itself, which the
+ * engine then refuses with its own sentence.
  */
 import { counted } from '../core/counted'
 import { addDays as dateAfter, momentOf, today } from '../core/dates'
@@ -10,25 +10,25 @@ import { formatAccounting, formatMoney, readAmount } from '../core/ledger/money'
 export const money = (amountCents: number | null | undefined): string =>
   amountCents === null || amountCents === undefined ? '' : formatMoney(amountCents)
 
-/** Blank for nothing at all, so that a column shows where there is something. */
+/** Like `money`, but empty for 0, so that a column stands out where there is something. */
 export const moneyIfAny = (amountCents: number | null | undefined): string => money(amountCents || null)
 
-/** As accountants write it: a negative amount stands in parentheses. */
+/** An amount in the style of accountants: negative ones are in parentheses. */
 export const acct = (amountCents: number | null | undefined): string =>
   amountCents === null || amountCents === undefined ? '' : formatAccounting(amountCents)
 
-/** A rate in basis points, "8.25%". */
+/** A rate in basis points as text, such as "8.25%". */
 export const percent = (rateBp: number): string => `${(rateBp / 100).toFixed(2)}%`
 
-/** Reads a typed amount. */
+/** An amount from typed text. */
 export const cents = (typed: string | null | undefined): number | null => readAmount(typed ?? '')
 
 export const monthStart = (date = today()) => `${date.slice(0, 8)}01`
 
-/** The date some days later, or earlier. */
+/** The date some days later, or earlier if `days` is negative. */
 export const addDays = (date: string, days: number): string => dateAfter(date, days) ?? date
 
-/** Expands '3/7', '3-7-26' or 't' to a full date, month before day. Anything else comes back for the engine to judge. */
+/** Completes short dates: "3/7" and "3-7-26" (month first), "t" for today. Any other text is returned as it is. */
 export function expandDate(typed: string | null | undefined): string {
   const text = (typed ?? '').trim().toLowerCase()
   if (['', 't', 'today'].includes(text)) return today()
@@ -37,7 +37,7 @@ export function expandDate(typed: string | null | undefined): string {
   return `${year.length === 2 ? `20${year}` : year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`
 }
 
-/** How long ago a moment was, in words. */
+/** How long ago a time was, such as "3 hours ago". */
 export function ago(time: string | null | undefined): string {
   const moment = momentOf(time ?? '')
   if (moment === null) return 'never'
@@ -48,11 +48,11 @@ export function ago(time: string | null | undefined): string {
   return `${hours < 24 ? counted(hours, 'hour') : counted(Math.floor(hours / 24), 'day')} ago`
 }
 
-/** A phrase of the engine's as a sentence. */
+/** Turns a phrase into a sentence, with a capital and a full stop. */
 export const sentence = (phrase: string): string =>
   `${phrase.charAt(0).toUpperCase()}${phrase.slice(1)}${phrase.endsWith('.') ? '' : '.'}`
 
-/** Reads typed hours ('7.5', '7:30', '7h30', '90 min') as thousandths. */
+/** Reads hours ("7.5", "7:30", "7h30", "90 min") as thousandths of an hour. */
 export function parseHours(typed: string | null | undefined): number | null {
   const text = (typed ?? '').trim().toLowerCase()
   const [, hours, minutes] = /^(\d+)\s*[:h]\s*(\d\d?)m?$/.exec(text) ?? []
@@ -62,25 +62,25 @@ export function parseHours(typed: string | null | undefined): number | null {
   return Math.round((Number(amount) / (unit === 'h' ? 1 : 60)) * 1000)
 }
 
-/** Reads a typed quantity, a plain number of up to three decimals, as thousandths. */
+/** Reads a number with up to three decimals as thousandths. */
 export function parseQuantity(typed: string | null | undefined): number | null {
   const [, units = '', decimals = ''] = /^(\d*)\.?(\d{0,3})$/.exec((typed ?? '').replace(/[,\s]/g, '')) ?? []
   return units || decimals ? Number(units + decimals.padEnd(3, '0')) : null
 }
 
-/** Thousandths as a person writes them. The unit belongs to the column heading. */
+/** Thousandths as a number. The heading of the column names the unit. */
 export const qty = (thousandths: number | null | undefined): string =>
   thousandths === null || thousandths === undefined ? '—' : QUANTITIES.format(thousandths / 1000)
 
 const QUANTITIES = new Intl.NumberFormat('en-US', { maximumFractionDigits: 3 })
 
-/** A file's size. */
+/** The size of a file as text. */
 export function size(bytes: number | null | undefined): string {
   if (!bytes) return '0 KB'
   if (bytes < 1_048_576) return `${Math.max(1, Math.round(bytes / 1024))} KB`
   return `${(bytes / 1_048_576).toFixed(1)} MB`
 }
 
-/** Words that name Windows where that is the system. */
+/** The first text on Windows, the second on other systems. */
 export const onWindows = (there: string, elsewhere: string): string =>
   navigator.platform.startsWith('Win') ? there : elsewhere

@@ -1,13 +1,13 @@
-/** Who works in these books from other computers. They are cut off when this one hosts no more, so it asks before. */
+/** Knows who works in these books from other computers, and asks before their connection is cut. */
 import { api } from './bridge'
 import { toast } from './notice'
 import { confirmBox } from './question'
 import { state } from './state'
 
-/** As far as they were known a moment ago: a window that is closed has no time to ask. */
+/** The names from the last request. When the window is closed there is no time for a new one. */
 let known: string[] = []
 
-/** The names of those who are signed in elsewhere, while this computer hosts. */
+/** The names of the people who are signed in from other computers. */
 export async function guests(): Promise<string[]> {
   const { hosting, machine, devices } = await api('host:status')
   const isHere = ({ device, username }: (typeof devices)[number]) =>
@@ -17,7 +17,7 @@ export async function guests(): Promise<string[]> {
   return known
 }
 
-/** Asks whether they may be cut off. `yes` names what does it. */
+/** Asks whether the people at other computers may be cut off, if there are any. `yes` is the label of the button. */
 export async function mayCutOff(yes: string): Promise<boolean> {
   const names = await guests()
   return !names.length || confirmBox(`${wordsOn(names)} Nobody could go on there.`, { yes, danger: true })
@@ -31,14 +31,14 @@ function wordsOn(names: string[]): string {
 }
 
 export function wireGuests(): void {
-  // A page that only makes way for a fresh one cuts nobody off.
+  // A reload does not cut anybody off, so it need not ask.
   window.addEventListener('reload', () => {
     known = []
   })
   window.addEventListener('beforeunload', (event) => {
     if (!known.length) return
     event.preventDefault()
-    // The browser asks in its own words. Whoever then stays reads why.
+    // The browser's own question does not give the reason. It appears if the person stays.
     setTimeout(() => toast(`${wordsOn(known)} Let them finish before you close these books.`, true))
   })
 }

@@ -1,4 +1,4 @@
-/** The line icons: one weight, on a grid of 20 units, in the colour of the text around them. */
+/** The icons: lines of one weight on a grid of 20 units, in the colour of the surrounding text. */
 import { html, type Markup } from '../core/html'
 import { draw, need } from './dom'
 
@@ -49,7 +49,7 @@ export type Icon = keyof typeof ICONS
 
 export const icon = (id: Icon): Markup => html`<svg class="ic" aria-hidden="true"><use href="#${id}"/></svg>`
 
-/** Defines every icon once in the page, for `icon` to show. */
+/** Adds all icons to the page once, so that `icon` can refer to them. */
 export function drawIcons(): void {
   const symbols = Object.entries(ICONS).map(
     ([id, path]) => html`<symbol id="${id}" viewBox="0 0 20 20"><path d="${path}"/></symbol>`,

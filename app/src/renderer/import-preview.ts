@@ -1,4 +1,4 @@
-/** What would become of a file that another program wrote: shown before anything of it is brought in. */
+/** Shows what would be imported from another program's file, before anything is changed. */
 import { type Drawable, html, type Markup } from '../core/html'
 import type { Column } from './columns'
 import { table } from './list'
@@ -8,14 +8,14 @@ interface Outcome<Row> {
   ready: number
   skipped: number
   refused: number
-  /** Rows of the file that could not be read. */
+  /** Lines of the file that could not be read. */
   problems: { line: number; what: string }[]
-  /** What the ready ones are, in words. */
+  /** What the ready rows will become, as text. */
   become: string
-  /** What the person is asked about the rest. */
+  /** A question about the remaining rows. */
   asked?: Drawable
   rows: (Row & { status: string })[]
-  /** What to tell of the refused ones. */
+  /** The columns for the refused rows. */
   columns: Column<Row>[]
 }
 

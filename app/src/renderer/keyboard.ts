@@ -1,25 +1,25 @@
-/** Where the keyboard goes in a dialog. */
+/** Moves the focus within dialogs. */
 import { $, $$ } from './dom'
 
-/** The dialog that is there for the person. */
+/** The visible sheet. */
 const TOP = '.sheet:not([hidden])'
 
 /**
- * Gives the keyboard to the first field. A form that asks for nothing more than a yes is confirmed by Enter, and a sheet
- * that is only read takes the keys that scroll it.
+ * Focuses the first field of the visible sheet. A form without fields focuses its main button, so that Enter confirms
+ * it. A sheet for reading is focused itself, so that keys scroll it.
  */
 export function enterSheet(): void {
   const body = $(`${TOP} .sheet-body`)
   if (!body) return
   const field = $(':is(input, select, textarea):not([hidden], :disabled)', body)
-  // Whoever were led to a field further down would not see what stands above it.
+  // A field below the visible part is not focused: scrolling to it would hide what stands above.
   const isFurtherDown = field && field.getBoundingClientRect().top > body.getBoundingClientRect().bottom
   const first = isFurtherDown ? null : (field ?? $(`${TOP}.form .btn.primary:enabled`))
   if (!first) body.tabIndex = 0
   enter(first ?? body)
 }
 
-/** Goes on to the field that follows a place in its form, or to the button that confirms the form. */
+/** Focuses the next field of the form, or the button that confirms it. */
 export function goOnFrom(place: Element): void {
   const next = $$(`${TOP} :is(input:not([type=checkbox]), select, textarea, .btn.primary):enabled`).find(
     (control) =>
@@ -29,8 +29,8 @@ export function goOnFrom(place: Element): void {
 }
 
 /**
- * Goes to the field that a refusal names by its caption, or as a date or an amount: "A customer needs a name". One that
- * begins with the number of a line means a field there.
+ * Focuses the field that an error message is about. The message names it by its caption, or as a date or an amount. If
+ * it begins with "Line 3", a field in that line is meant.
  */
 export function goToNamed(refusal: string): void {
   const [, line] = /^Line (\d+)/.exec(refusal) ?? []
@@ -40,7 +40,10 @@ export function goToNamed(refusal: string): void {
   if (control) enter(control)
 }
 
-/** What a field is called in sentences. Captions of two letters, such as "On", are words of any sentence. */
+/**
+ * The words by which a message may name a field. Captions of two letters, such as "On", are left out, since they occur
+ * in any sentence.
+ */
 const namesOf = (field: HTMLElement): string[] =>
   [$('span', field)?.textContent ?? '', ...(/\b(date|amount)\b/.exec(field.className) ?? [])].filter(
     (name) => name.length > 2,
@@ -53,7 +56,7 @@ function enter(control: HTMLElement): void {
   if (control instanceof HTMLInputElement) control.select()
 }
 
-/** From the last control the tabulator goes on to the first, and back. */
+/** Keeps the Tab key within the sheet: after the last control comes the first. */
 export function turnRound(event: KeyboardEvent): void {
   const controls = $$(`${TOP} :is(a, button, input, select, textarea, [tabindex="0"]):not(:disabled)`).filter(
     (control) => control.checkVisibility(),

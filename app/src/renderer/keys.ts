@@ -1,5 +1,5 @@
-/** What differs on a Mac, in the words that the window says. */
+/** The names of keys, which differ on a Mac. */
 export const IS_MAC = navigator.platform.startsWith('Mac')
 
-/** The key that is held down with others, as the keyboard bears it: "Ctrl+I" is "Cmd+I" on a Mac. */
+/** The key that is held down for shortcuts: "Ctrl+I" is "Cmd+I" on a Mac. */
 export const CTRL = IS_MAC ? 'Cmd' : 'Ctrl'

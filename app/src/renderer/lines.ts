@@ -1,4 +1,7 @@
-/** A table whose lines are typed: each line is a record of fields. Lines come and go, and Enter leads on. */
+/**
+ * A table for typing several lines, such as those of an invoice. Each line is an object of fields. Enter moves on from
+ * field to field, and adds lines.
+ */
 import { type Drawable, html, type Markup, Piece } from '../core/html'
 import { touch } from './dialog'
 import { draw, whenDrawn } from './dom'
@@ -8,31 +11,31 @@ import { follow, live } from './live'
 import { press, Unreadable } from './press'
 
 export interface LinesForm<Line extends object, Preset> {
-  /** What the lines are, for those who hear the page. */
+  /** The table's name for screen readers. */
   label: string
-  /** The fields of a line, in the order of its columns. Its first one is typed first. */
+  /** Creates a line: its fields in the order of the columns. */
   line(preset?: Preset): Line
-  /** What the lines begin with, in place of blank ones. */
+  /** Values for the first lines; otherwise they are blank. */
   presets?: readonly Preset[]
-  /** How many lines there are at least. */
+  /** The smallest number of lines. */
   least?: number
-  /** Refuses to remove one of these. Without it, a blank line takes its place. */
+  /** The message when removing a line would leave too few. Without it, a blank line is added instead. */
   tooFew?: string
-  /** Stands in place of the button that removes a line, for one that has to stay. */
+  /** For a line that cannot be removed: shown in place of the button for that. */
   stays?(line: Line): Drawable
-  /** What the button says that adds a line. */
+  /** The label of the button that adds a line. */
   add: string
-  /** Where Enter leads from a field, unless to the next one of its line. Null leads out of the lines. */
+  /** Where Enter moves from a field, if not to the next one in the line. Null leaves the table. */
   next?(line: Line, from: AnyField, all: Line[]): AnyField | 'next line' | null | undefined
-  /** Stand beside the button: others, or the totals. */
+  /** Shown beside the button that adds a line, such as totals. */
   beside?(lines: TypedLines<Line, Preset>): Drawable
-  /** Whether a line holds nothing of the person's, where the program has filled in some of it. */
+  /** Whether a line contains nothing typed by the person, for lines that the program partly fills in. */
   isBlank?(line: Line): boolean
-  /** Runs when the keyboard comes to a field of a line. */
+  /** Runs when a field of a line gets the focus. */
   enter?(line: Line, field: AnyField, all: Line[]): void
 }
 
-/** A cell that shows what its line comes to while it is typed. */
+/** A cell with a value that is worked out from its line while the person types. */
 export class Reckoned extends Piece {
   constructor(
     readonly caption: string,
@@ -56,7 +59,7 @@ const kindOf = (column: Column): string => (column instanceof Field ? column.kin
 
 export class TypedLines<Line extends object, Preset> extends Piece {
   lines: Line[]
-  /** What a line holds in which nothing has been typed. */
+  /** The content of a blank line, as text. */
   readonly #blank: string
   #body: HTMLElement | undefined
   #rows = new Map<Line, HTMLElement>()
@@ -74,7 +77,7 @@ export class TypedLines<Line extends object, Preset> extends Piece {
 
   isBlank = (line: Line): boolean => this.form.isBlank?.(line) ?? heldIn(line) === this.#blank
 
-  /** The lines in which something was typed, each under its number in the table. What cannot be read is refused by it. */
+  /** The values of all lines that are not blank. An invalid value is reported with its line's number. */
   get typed(): Typed<Line>[] {
     return this.lines.flatMap((line, at) => {
       if (this.isBlank(line)) return []
@@ -87,7 +90,7 @@ export class TypedLines<Line extends object, Preset> extends Piece {
     })
   }
 
-  /** Says below the lines which ones somebody else has put in their place. They are as a payload has them. */
+  /** Shows below the table which lines another person has saved meanwhile. */
   tellTheirs(theirs: object[]): void {
     const table = this.#body?.closest('table')
     if (!table) return
@@ -126,7 +129,7 @@ export class TypedLines<Line extends object, Preset> extends Piece {
     })
   }
 
-  /** The line and the field that a control belongs to. */
+  /** The line and the field to which a control belongs. */
   #at(control: EventTarget | null): { line?: Line; field?: AnyField } {
     for (const line of this.lines) {
       const field = fieldsOf(line).find((each) => each.isIn(control))
@@ -169,7 +172,7 @@ export class TypedLines<Line extends object, Preset> extends Piece {
     follow()
   }
 
-  /** Enter goes to what is typed next: in the line, in the one after it, or in a new one. A blank last line ends them. */
+  /** Enter moves to the next field, to the next line or to a new one. On a blank last line it leaves the table. */
   #goOn(event: KeyboardEvent): void {
     const { line, field: from } = this.#at(event.target)
     if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || !line || !from) return

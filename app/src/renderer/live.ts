@@ -1,11 +1,11 @@
-/** Places of the page that follow something: what is being typed, or what the books answer. */
+/** Parts of the page that update by themselves: while the person types, or when the books have answered. */
 import { type Drawable, html, type Markup, Piece } from '../core/html'
 import { draw, whenDrawn } from './dom'
 import { attempt } from './press'
 
 const followers = new Map<HTMLElement, () => void>()
 
-/** Shows what the person's typing comes to, at every stroke. */
+/** Shows something that depends on what is typed. It is updated with every key. */
 export const live = (reckon: () => Drawable): Markup =>
   html`<span class="live" ${whenTyped((place) => {
     const markup = html`${reckon()}`
@@ -15,17 +15,20 @@ export const live = (reckon: () => Drawable): Markup =>
 
 const shown = new WeakMap<HTMLElement, string>()
 
-/** Stands in an element's tag: runs as soon as that is in the page, and after everything that is typed. */
+/**
+ * Runs an action with an element when that is drawn, and again after every change in a field. It is written inside the
+ * element's tag.
+ */
 export const whenTyped = (action: (element: HTMLElement) => void): Markup =>
   whenDrawn((element) => followWith(element, () => action(element)))
 
-/** Runs an action now, and after everything that is typed for as long as the element is in the page. */
+/** Runs an action now, and after every change in a field while the element is in the page. */
 export function followWith(element: HTMLElement, action: () => void): void {
   followers.set(element, action)
   action()
 }
 
-/** Tells all that follow the typing. Whoever changes a field in the person's stead calls it. */
+/** Updates everything that depends on typed values. Code that changes a field itself has to call this. */
 export function follow(): void {
   for (const [element, action] of followers) {
     if (element.isConnected) action()
@@ -38,8 +41,8 @@ export function wireFollowing(): void {
 }
 
 /**
- * A place that asks for what it shows, each time it is drawn. What it showed last stands until the answer has come. However
- * often it is asked again, only the newest answer is drawn.
+ * A part of the page that loads its own content each time it is drawn. The old content stays until the new one has
+ * arrived. If it is loaded several times at once, only the latest answer is shown.
  */
 export class Part extends Piece {
   #place: HTMLElement | undefined
@@ -70,18 +73,18 @@ export class Part extends Piece {
   }
 }
 
-/** `meanwhile` stands there until the first answer has come. */
+/** `meanwhile` is shown until the first answer has arrived. */
 export const part = (ask: () => Promise<Drawable>, meanwhile?: Drawable): Part => new Part(ask, meanwhile)
 
 /**
- * Figures that take a while to add up, such as sums over all the years. A screen that shows them stands at once, with what
- * was last known of them, and the new ones follow in their place.
+ * Figures that take long to work out, such as sums over all years. The screen appears at once with the last known
+ * figures, and they are replaced when the new ones arrive.
  */
 export function later<Answer>(ask: () => Promise<Answer>) {
   let asking: Promise<Answer> | undefined
   const figures = {
     known: undefined as Answer | undefined,
-    /** Asks once for all the places that want them at the same time. */
+    /** Loads the figures, once for all places that ask at the same time. */
     async fetch(): Promise<Answer> {
       asking ??= ask().finally(() => {
         asking = undefined
@@ -89,7 +92,7 @@ export function later<Answer>(ask: () => Promise<Answer>) {
       figures.known = await asking
       return figures.known
     },
-    /** A place that shows them. Until they have ever come, `show` is given nothing. */
+    /** A place that shows the figures. `show` gets undefined until they were loaded for the first time. */
     shown: (show: (figures?: Answer) => Drawable): Markup =>
       html`<div class="later">${part(async () => show(await figures.fetch()), show(figures.known))}</div>`,
   }

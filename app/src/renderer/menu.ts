@@ -1,10 +1,10 @@
-/** The company menu under the company's name, with the row of themes. */
+/** The menu under the company's name, with the choice of a theme. */
 import { api } from './bridge'
 import { $, $$, need } from './dom'
 import { mayPress, type Offer, offer, opens } from './rights'
 import { actions } from './screens'
 
-/** What each item offers. */
+/** What each item of the menu does. */
 const items = (): Record<string, Offer> => ({
   reveal: offer('company:reveal', () => api('company:reveal')),
   letterhead: opens(actions.letterheadForm),
@@ -19,7 +19,7 @@ const items = (): Record<string, Offer> => ({
 export function closeCoMenu(): void {
   const menu = need('#coMenu')
   const button = need('#coMenuBtn')
-  // The keyboard must not be left in what vanishes, nor a dialog give it back there.
+  // The focus moves to the button first: it must not stay in the hidden menu, nor return there when a dialog closes.
   if (menu.contains(document.activeElement)) button.focus()
   menu.hidden = true
   button.ariaExpanded = 'false'
@@ -37,7 +37,7 @@ export function wireCoMenu(): void {
   document.addEventListener('click', ({ target }) => {
     if (!menu.contains(target as Element)) closeCoMenu()
   })
-  // Before the item's own action runs.
+  // In the capture phase, so that the menu closes before the item's own action runs.
   const closeOnItem = ({ target }: Event) => (target as Element).closest('.menu-item') && closeCoMenu()
   menu.addEventListener('click', closeOnItem, { capture: true })
   document.addEventListener('keydown', (event) => {
@@ -50,7 +50,10 @@ export function wireCoMenu(): void {
   }
 }
 
-/** Shows the items that there are for the person. As long as nobody has signed in, that is what needs no books. */
+/**
+ * Shows the items that the person may use. Until somebody has signed in, only those that do not need the books are
+ * shown.
+ */
 export function drawCoMenu(isSomebodyHere: boolean): void {
   for (const [act, offered] of Object.entries(items())) {
     const item = need(`#coMenu [data-act="${act}"]`)
@@ -69,7 +72,7 @@ function moveInMenu(event: KeyboardEvent): void {
   items.at((at + step) % items.length)?.focus()
 }
 
-/** 'light' and 'dark' hold whatever the system prefers; any other word follows the system. */
+/** Applies "light" or "dark". Any other value follows the system. */
 function applyTheme(theme: string): void {
   const root = document.documentElement
   if (theme === 'light' || theme === 'dark') root.dataset.theme = theme

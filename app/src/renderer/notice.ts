@@ -1,9 +1,9 @@
-/** The notice line at the foot of the window: one notice at a time, the newest. */
+/** The notice at the bottom of the window. A new one replaces the old one. */
 import { need } from './dom'
 
 let hiding: ReturnType<typeof setTimeout> | undefined
 
-/** Where a page leaves its last word for the one that follows it. */
+/** The key under which a page stores a notice for the page that follows it. */
 const LAST_WORD = 'vx.word'
 
 export function toast(message: string, bad = false): void {
@@ -20,10 +20,10 @@ export function toast(message: string, bad = false): void {
   )
 }
 
-/** Begins with a fresh page, which says the word: here nobody could read it any more. */
+/** Reloads the page, which then shows the notice. */
 export function beginAnew(word = ''): void {
   sessionStorage.setItem(LAST_WORD, word)
-  // As the menu does it: the page asks other things when it goes for good.
+  // As the menu's Reload does: the page then asks only about unsaved work, and not about cutting people off.
   dispatchEvent(new Event('reload'))
   location.reload()
 }

@@ -1,4 +1,4 @@
-/** Which screen is shown, and the two places that it is drawn into: the body, and its buttons in the title bar. */
+/** Shows a screen: its content, and its buttons in the title bar. */
 import { html } from '../core/html'
 import { $$, draw, need } from './dom'
 import { closeCoMenu } from './menu'
@@ -8,16 +8,16 @@ import { type Page, type ScreenKey, screens, TITLES } from './screens'
 import { markCurrent } from './sidebar'
 import { refreshAccounts, state } from './state'
 
-/** An answer that takes no longer needs no word on it. */
+/** The word "Loading" appears only if a screen takes longer than this. */
 const PATIENCE_MS = 150
 
-/** Counts the drawings, of which only the newest reaches the window. */
+/** Increases with each drawing. Only the latest one is shown. */
 let turn = 0
 let drawn: ScreenKey | null = null
-/** The record that the screen shows in place of them all. */
+/** The id of the record that the screen shows instead of its list. */
 let shown: number | undefined
 
-/** Shows a screen, or one of its records by its id, if there is one for the person. */
+/** Shows a screen, or a single record on it, if the person may see it. */
 export function show(key: ScreenKey, id?: number): void {
   if (!isOffered(key)) return
   state.screen = key
@@ -31,14 +31,14 @@ export function show(key: ScreenKey, id?: number): void {
     () => drawn !== key && draw(need('#screen'), html`<p class="loading">Loading…</p>`),
     PATIENCE_MS,
   )
-  // The accounts are asked for first, so they are there before anything that the screen asks for.
+  // The accounts are requested first, so that they arrive before the screen's own data.
   Promise.all([refreshAccounts(), redraw()]).finally(() => clearTimeout(waiting))
 }
 
-/** Offers a screen, or one of its records. */
+/** Makes a button's action that shows a screen or one of its records. */
 export const leadsTo = (key: ScreenKey, id?: number): Offer => offer(key, () => show(key, id))
 
-/** Draws the current screen again, in place of what it shows. */
+/** Draws the current screen again. */
 export async function redraw(): Promise<void> {
   const key = state.screen
   const mine = ++turn
@@ -46,13 +46,13 @@ export async function redraw(): Promise<void> {
     const answer = await screens[key](shown)
     if (answer && mine === turn) fill(key, answer)
   } catch (failure) {
-    // What the screen before it showed must not stand under this one's title.
+    // Otherwise the previous screen's content would stay under the new title.
     if (mine === turn && drawn !== key) drawRefusal(failure)
     throw failure
   }
 }
 
-/** Whether a screen is drawn in place of itself: the person goes on where they were. */
+/** Whether the screen is only being redrawn, so that it has to keep what the person was doing. */
 export const isDrawnAgain = (key: ScreenKey): boolean => drawn === key
 
 function fill(key: ScreenKey, { title = TITLES[key], body, buttons }: Page): void {
@@ -67,19 +67,19 @@ function fill(key: ScreenKey, { title = TITLES[key], body, buttons }: Page): voi
   })
   for (const [at, scroller] of scrollers().entries()) {
     scroller.scrollTop = tops[at] ?? scroller.scrollTop
-    // To the browser the way there and back is no move at all: it would not tell the lists.
+    // The browser sends no scroll event when the position ends up the same, but the lists need one to draw their rows.
     scroller.dispatchEvent(new Event('scroll'))
   }
 }
 
-/** Draws in place of something. When that takes away the control that has the keyboard, the person goes on in the screen. */
+/** Draws, and moves the focus to the screen if the focused control no longer exists. */
 function replace(drawing: () => void): void {
   const isHere = need('.main').contains(document.activeElement)
   drawing()
   if (isHere && document.activeElement === document.body) need('#screen').focus({ preventScroll: true })
 }
 
-/** Says in place of a screen why there is none. */
+/** Shows an error in place of the screen. */
 export function drawRefusal(failure: unknown): void {
   draw(need('#screen'), panel('', empty('Nothing to show', (failure as Error).message)))
 }

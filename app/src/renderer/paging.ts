@@ -1,12 +1,12 @@
-/** Long lists that come from the engine a part at a time. */
+/** Loads long lists from the engine in parts. */
 
 const FIRST_PART = 100
-/** What is fetched in a moment. */
+/** The largest part, which still loads in a moment. */
 const LARGEST_PART = 5000
 
 /**
- * A list that is asked for in parts. Its first part holds as many rows as the person has scrolled through: a screen that
- * is drawn again leaves them where they were.
+ * A list that loads more rows at its end. When the screen is drawn again, the first part has as many rows as were
+ * loaded before, so that the person stays at the same place.
  */
 export function inParts<Row>(fetch: (part: { limit: number; offset: number }) => Promise<Row[]>) {
   let shown = FIRST_PART
@@ -23,8 +23,8 @@ export function inParts<Row>(fetch: (part: { limit: number; offset: number }) =>
 type Part<Row> = (part: { start: string; limit: number; offset: number }) => Promise<Row[]>
 
 /**
- * A list that opens in its midst, at a day, and is asked for in parts both ways: `before` gives the rows of earlier days,
- * the latest first. As long as its start stays, it holds as many rows as the person has scrolled through.
+ * A list that starts at a day and loads more rows in both directions. `before` gives the rows of earlier days, the
+ * latest first. Until another day is opened, redrawing loads as many rows as before.
  */
 export function fromDay<Row>({ before, from }: { before: Part<Row>; from: Part<Row> }) {
   let [start, back, on] = ['', FIRST_PART, FIRST_PART]

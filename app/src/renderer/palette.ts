@@ -1,4 +1,4 @@
-/** The search palette: any screen, the usual actions and the company's records, by typing a few words. */
+/** The search palette: finds screens, actions and records by a few typed words. */
 import { html } from '../core/html'
 import { makeWay } from './dialog'
 import { $, draw, need } from './dom'
@@ -29,7 +29,7 @@ interface Section {
   entries: Findable[]
 }
 
-/** Invoices and bills, and the entries of the journal, which come last: there are so many of them. */
+/** The found documents and journal entries. Entries are listed last, since there are so many. */
 let documents: Findable[] = []
 let entries: Findable[] = []
 let listed: Findable[] = []
@@ -39,7 +39,7 @@ let openedFrom: Element | null = null
 const layer = () => need('#palette')
 const query = () => need<HTMLInputElement>('#palQ').value.trim().toLowerCase()
 
-/** The entries that hold every typed word, section by section: first those in which each begins a word. */
+/** The entries of each section that contain every typed word. Those in which each of them begins a word come first. */
 export function search(query: string, sections: Section[]): Section[] {
   const typed = query.split(/\s+/)
   const holds = (entry: Findable) => typed.every((word) => entry.words.toLowerCase().includes(word))
@@ -57,7 +57,7 @@ function goTo(): Findable[] {
     .map((key) => ({ words: TITLES[key], note: 'go to', icon: iconOf(key), open: () => enter(key) }))
 }
 
-/** Whoever came by the keyboard goes on in the screen, not at the top of the window. */
+/** Shows a screen and focuses it, so that the keyboard continues there. */
 function enter(key: ScreenKey): void {
   show(key)
   need('#screen').focus({ preventScroll: true })
@@ -95,11 +95,11 @@ function openPalette(): void {
   need('#palQ').focus()
 }
 
-/** Asks for the records that hold the typed words. Until they come, those found before are narrowed down. */
+/** Searches the books for records. Until the answer arrives, the previous results are filtered by the new text. */
 async function findRecords(): Promise<void> {
   const typed = query()
   if (!typed) return
-  // A person who may not see the one kind of record finds the other all the same.
+  // A kind of record that the person may not see is left out.
   const find = (finder: Finder) => finder(typed, MOST_RECORDS).catch(() => [])
   const found = await Promise.all([find(finders.invoices), find(finders.bills), find(finders.entries)])
   if (layer().hidden || typed !== query()) return
@@ -153,7 +153,7 @@ function pressKey(event: KeyboardEvent): void {
     ArrowUp: () => on--,
     Enter: () => choosePalette(on),
     Escape: closePalette,
-    // The keyboard stays in the box: what lies behind is out of reach.
+    // The focus stays in the search field, since everything behind the palette is disabled.
     Tab: () => {},
   }
   const press = keys[event.key]

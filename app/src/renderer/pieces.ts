@@ -1,4 +1,4 @@
-/** Small pieces of markup that every room draws in the same way. */
+/** Small pieces of markup that are shared by all screens. */
 import type { OperationName } from '../api'
 import { type Drawable, html, type Markup } from '../core/html'
 import { press } from './press'
@@ -6,23 +6,23 @@ import { mayPress, type Offer, offer } from './rights'
 
 export type Tone = 'ok' | 'warn' | 'bad'
 
-/** A state: a word with a coloured dot. The word alone carries the meaning. */
+/** A state as a word with a coloured dot. The colour only repeats what the word says. */
 export const pill = (word: string, tone?: Tone | ''): Markup => html`<span class="pill ${tone}">${word}</span>`
 
-/** Words with a pill behind them, which stays in sight when the words are too long for their cell. */
+/** Text followed by a pill, which stays visible when the text is cut off. */
 export const tagged = (words: Drawable, tag: Markup | false): Markup =>
   html`<span class="tagged"><span>${words}</span>${tag}</span>`
 
 /**
- * A button is shown only to who may ask for what it comes to. `kind` is "primary" for the main one of a screen or dialog,
- * "danger" for what takes away, "sm" in a row. One that `waits` takes no press yet.
+ * A button, which is drawn only if the person may do what it leads to. `kind` is "primary" for the main button,
+ * "danger" for one that deletes or undoes something, and "sm" in a table's row. With `waits` it is disabled.
  */
 export const button = (words: Drawable, offered: Offer, kind = '', waits = false): Markup =>
   mayPress(offered)
     ? html`<button class="btn ${kind}" ${waits && 'disabled'} ${press(offered)}>${words}</button>`
     : html``
 
-/** A button that asks for an operation right away, with no dialog before it; null for what only changes the window. */
+/** A button that runs an operation directly, without a dialog. `operation` is null when only the window changes. */
 export const deed = (
   operation: OperationName | null,
   words: Drawable,
@@ -30,34 +30,34 @@ export const deed = (
   ...look: [kind?: string, waits?: boolean]
 ): Markup => button(words, offer(operation, action), ...look)
 
-/** A button that reads as a link. */
+/** A button that looks like a link. Like `button`, it is drawn only if the person may use it. */
 export const linky = (words: Drawable, offered: Offer): Markup =>
   mayPress(offered) ? html`<button class="linky" ${press(offered)}>${words}</button>` : html``
 
-/** A section under its heading, which may be left out. */
+/** A section with an optional heading. */
 export const panel = (title: Drawable, body: Drawable): Markup =>
   html`<section class="panel">${title && html`<h3>${title}</h3>`}${body}</section>`
 
-/** A boxed sentence of explanation. */
+/** A short explanation in a box. */
 export const note = (text: Drawable, tone: Tone | 'info' | 'plain' = 'info'): Markup =>
   html`<div class="note ${tone}">${text}</div>`
 
-/** What stands in place of a list that holds nothing: what it is for, and how to begin. */
+/** Shown in place of an empty list: what it is for, and how to start. */
 export const empty = (title: string, explanation: Drawable = ''): Markup =>
   html`<div class="empty"><b>${title}</b><span>${explanation}</span></div>`
 
-/** One key figure for a row of `cards`. */
+/** A key figure, for a row of `cards`. */
 export const card = (caption: string, figure: string, under: Drawable = ''): Markup =>
   html`<div class="card"><div class="k">${caption}</div><div class="v">${figure}</div><div class="s">${under}</div></div>`
 
-/** A figure as a routine writes it, in red when it is below zero. */
+/** A number as text, in red when it is negative. */
 export const signed = (figure: number, write: (figure: number) => string): Markup =>
   html`<span class="${figure < 0 && 'neg'}">${write(figure)}</span>`
 
-/** A line of a table that adds up, such as a `statement`: a sum after its words. */
+/** A row with a label and a sum. */
 export const sumLine = (words: string, figure: string, kind?: 'dim' | 'total'): Markup =>
   html`<tr class="${kind}"><td>${words}</td><td class="n">${figure}</td></tr>`
 
-/** Something that a check has found: one sentence, and what lies behind it. */
+/** A result of a check: a sentence, and further details. */
 export const finding = (severity: 'high' | 'medium' | 'low', message: string, detail: Drawable = ''): Markup =>
   html`<div class="finding ${severity}"><b>${message}</b><span>${detail}</span></div>`

@@ -1,6 +1,6 @@
 /**
- * What a press does. While it is at work the same sheet or button takes no further press, so a double click never posts
- * twice. What it cannot do is said where the person is.
+ * Runs the action of a button. Until it has finished, the same sheet or button ignores further clicks, so that a double
+ * click does nothing twice. Errors are shown where the person is working.
  */
 import { html, type Markup } from '../core/html'
 import { redrawSheets } from './dialog'
@@ -11,7 +11,10 @@ import { toast } from './notice'
 import { redraw } from './page'
 import type { Offer } from './rights'
 
-/** Stands in a button's tag. What the button comes to can be read there too. */
+/**
+ * Makes an element run an action when it is clicked. It is written inside the element's tag. The operation that the
+ * action leads to becomes an attribute.
+ */
 export const press = (action: ((pressed: HTMLElement) => unknown) & Partial<Offer>): Markup =>
   html`${action.comesTo !== undefined && html`data-comes-to="${action.comesTo}"`} ${whenDrawn((button) =>
     button.addEventListener('click', () => whileBusy(button, () => action(button))),
@@ -33,15 +36,16 @@ export async function whileBusy(pressed: HTMLElement, action: () => unknown): Pr
 }
 
 /**
- * Somebody at another computer may have changed the record meanwhile: the refusal stands beside what is true now. And
- * whoever is told that an answer was lost, and to look whether the change is there, finds all as it stands; when that
- * cannot be had either, they are told so in its place.
+ * Refreshes what is on the screen before an error is shown, since somebody else may have changed the record. If an
+ * answer was lost, everything is drawn again, so that the person can see whether their change was made. Returns the
+ * error to show.
  */
 async function besideTheTruth(failure: unknown, pressed: HTMLElement): Promise<unknown> {
   if (failure instanceof Unreadable) return failure
   if (!(failure as Failure).isUnanswered) {
     const sheet = pressed.closest<HTMLElement>('.sheet')
-    // What was typed elsewhere on a screen stays. A row's own button only says what is to become of the row.
+    // For a button in a table's row the screen is drawn again. Elsewhere it is not, since that would lose what was
+    // typed.
     if (sheet) await redrawSheets(sheet).catch(() => {})
     else if (pressed.closest('tbody')) await redraw().catch(() => {})
     return failure
@@ -52,16 +56,16 @@ async function besideTheTruth(failure: unknown, pressed: HTMLElement): Promise<u
   )
 }
 
-/** Anything that a promise may have been rejected with. */
+/** The fields that a rejected promise may have. */
 export interface Failure {
   message?: unknown
-  /** Another computer may have done it all the same. */
+  /** Another computer did not answer. It may have made the change. */
   isUnanswered?: boolean
-  /** The person has read it, or what stands in its place. */
+  /** The person has already seen the reason. */
   shownToUser?: boolean
 }
 
-/** Does something that nobody pressed a button for, and says in the same place what it cannot do. */
+/** Runs an action that was not started by a button, and shows its error in the same place. */
 export async function attempt(place: Element | undefined, action: () => unknown): Promise<void> {
   try {
     await action()
@@ -70,20 +74,20 @@ export async function attempt(place: Element | undefined, action: () => unknown)
   }
 }
 
-/** Shows a failure, unless the person has already read it: in the sheet that it comes from, while that is in sight. */
+/** Shows an error, unless the person has seen it already: in its sheet while that is visible, otherwise as a notice. */
 export function showFailure(reason: unknown, sheet?: HTMLElement | null): void {
   const failure: Failure = reason instanceof Object ? reason : { message: reason }
   if (failure.shownToUser) return
   const words = String(failure.message || 'Something went wrong.')
   const isInSight = sheet?.checkVisibility()
-  // First the keyboard moves: the field that it leaves may have a word of its own to say.
+  // The focus moves first, since the field that loses it may clear or replace the message.
   if (failure instanceof Unreadable) failure.lead()
   else if (isInSight) goToNamed(words)
   if (isInSight) tell(sheet, words)
   else toast(words, true)
 }
 
-/** What a field cannot read. Whoever is told of it is led to the field. */
+/** The text of a field is not valid. `lead` moves the focus to that field. */
 export class Unreadable extends Error {
   constructor(
     message: string,
@@ -93,10 +97,10 @@ export class Unreadable extends Error {
   }
 }
 
-/** As high are three lines. */
+/** The height of three lines. Longer messages go above the buttons. */
 const BESIDE_BUTTONS_PX = 50
 
-/** Says in a place's sheet what is wrong there, in place of what was said before. */
+/** Shows a message in the sheet around an element, in place of the last one. */
 export function tell(place: Element | null | undefined, words: string): void {
   const sheet = place?.closest('.sheet')
   const refusal = sheet && $('.refusal', sheet)

@@ -1,10 +1,10 @@
-/** Short questions that stand above whatever is open, so that a sheet keeps what was typed in it. */
+/** Short questions that appear above everything else, so that an open sheet stays as it is. */
 import { html, type Markup } from '../core/html'
 import { $, $$, draw } from './dom'
 import { ignoreSecondPress } from './double-press'
 import { enterSheet } from './keyboard'
 
-/** Asks for a yes or a no. `yes` names what is about to happen: "Delete", "Void the invoice". */
+/** Asks a yes-or-no question. `yes` is the label of the button, such as "Delete". */
 export async function confirmBox(question: string, { yes = 'Yes', danger = false } = {}): Promise<boolean> {
   const box = await answered(
     html`<p>${question}</p>`,
@@ -22,7 +22,7 @@ export async function ask(question: string, filledIn = ''): Promise<string | nul
   return box.returnValue === 'yes' ? ($<HTMLInputElement>('[name=answer]', box)?.value ?? null) : null
 }
 
-/** Takes the open questions back, unanswered. */
+/** Closes all open questions as if they were cancelled. */
 export function closeQuestions(): void {
   for (const question of $$<HTMLDialogElement>('.question')) question.close()
 }
@@ -39,13 +39,13 @@ function answered(body: Markup, yes: Markup): Promise<HTMLDialogElement> {
   )
   document.body.append(box)
   $('[data-no]', box)?.addEventListener('click', () => box.close())
-  // The keys belong to the question: what lies under it must not answer them too.
+  // Keys pressed in the question must not reach the sheet below it.
   box.addEventListener('keydown', (event) => event.stopPropagation())
   return new Promise((resolve) => {
     box.addEventListener('close', () => {
       box.remove()
       ignoreSecondPress()
-      // A sheet that has opened under the question could not take the keyboard until now.
+      // A sheet that was opened while the question was there could not get the focus before.
       if (document.activeElement === document.body) enterSheet()
       resolve(box)
     })

@@ -1,4 +1,4 @@
-/** What there is for the person who is signed in: nobody is led to what their role would only be refused. */
+/** Decides what the window offers to the signed-in person. Buttons for what their role may not do are not shown. */
 import type { Answer, OperationName } from '../api'
 import { goesOnInCopy } from '../core/access/in-a-copy'
 import { needsThisComputer } from '../core/access/own-computer'
@@ -7,16 +7,16 @@ import { type Asked, api } from './bridge'
 import { SCREENS, type ScreenKey, TITLES } from './screens'
 import { booksComputer, state } from './state'
 
-/** Whether the person may read what a screen shows. Whoever keeps books alone may read all. */
+/** Whether the person may see a screen. When nobody has to sign in, everything may be seen. */
 export function isOffered(key: ScreenKey): boolean {
   const held = state.me && capabilitiesOf(state.me.role)
   return SCREENS.some((screen) => screen.key === key && (!held || held.has(`${screen.area}.read`)))
 }
 
-/** Asks for nothing in the books: it is about the computer that the person sits at, or about who that is. */
+/** Operations about this computer or the sign-in, which are always allowed. */
 const FOR_ANYBODY = /^(host|app):|^users:(signIn|signOut|whoAmI|needed)$/
 
-/** Why an operation is not there for the person; undefined when it is. */
+/** The reason why the person cannot use an operation; undefined when they can. */
 export function whyNot(name: OperationName): string | undefined {
   if (FOR_ANYBODY.test(name)) return undefined
   if (state.host && needsThisComputer(name)) return `That can only be done on ${booksComputer()}.`
@@ -29,13 +29,16 @@ export function whyNot(name: OperationName): string | undefined {
 
 export const mayAsk = (name: OperationName): boolean => whyNot(name) === undefined
 
-/** What a press does, by the operation or the screen that it comes to; null for what stays where the person is. */
+/** An action with the operation or screen that it leads to; null when it only changes the window. */
 export interface Offer {
   (pressed: HTMLElement): unknown
   comesTo: OperationName | ScreenKey | null
 }
 
-/** A dialog names the operation that it comes to: `paymentForm.comesTo = 'invoices:payment' as const`. */
+/**
+ * A function that opens a dialog. It names the operation that the dialog runs: `paymentForm.comesTo =
+ * 'invoices:payment' as const`.
+ */
 export interface Dialog<Given extends unknown[] = []> {
   (...given: Given): unknown
   comesTo: OperationName
@@ -44,26 +47,31 @@ export interface Dialog<Given extends unknown[] = []> {
 export const offer = (comesTo: Offer['comesTo'], action: (pressed: HTMLElement) => unknown): Offer =>
   Object.assign((pressed: HTMLElement) => action(pressed), { comesTo })
 
-/** Offers a dialog, with what it is about: that is settled when the control is drawn. What is still typed then needs a `deed`. */
+/**
+ * The action of a button that opens a dialog. Its arguments are fixed when the button is drawn; if they depend on what
+ * is typed later, use a `deed`.
+ */
 export const opens = <Given extends unknown[]>(dialog: Dialog<Given>, ...given: Given): Offer =>
   offer(dialog.comesTo, () => dialog(...given))
 
-/** Offers what only changes the window, or shows again what is in sight anyway. */
+/** An action that only changes the window. */
 export const here = (action: (pressed: HTMLElement) => unknown): Offer => offer(null, action)
 
-/** Whether there is something for the person behind a control. */
+/** Whether the person may use a button with this action. */
 export function mayPress({ comesTo }: Pick<Offer, 'comesTo'>): boolean {
   if (!comesTo) return true
   return comesTo in TITLES ? isOffered(comesTo as ScreenKey) : mayAsk(comesTo as OperationName)
 }
 
-/** For a dialog that sets something up, which others open on their way. Whoever may not come to it is told why. */
+/**
+ * For a dialog that other dialogs open to set something up first. Fails with the reason if the person may not use it.
+ */
 export function refuseUnlessOffered({ comesTo }: Pick<Dialog, 'comesTo'>): void {
   const why = whyNot(comesTo)
   if (why) throw new Error(`This has to be set up first. ${why}`)
 }
 
-/** Asks for something that a screen can do without; undefined when the person may not see it. */
+/** Runs an operation that a screen can do without. Gives undefined if the person may not use it. */
 export const apiIfMay = async <Name extends OperationName>(
   name: Name,
   ...payload: Asked<Name>

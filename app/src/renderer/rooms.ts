@@ -1,4 +1,4 @@
-/** The rooms whose screens and dialogs the window offers. Importing one registers it. */
+/** All rooms with screens or dialogs. Importing a room registers them. */
 import './access'
 import './assets'
 import './assistants'

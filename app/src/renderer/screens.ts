@@ -1,14 +1,13 @@
 /**
- * The screens of the window, and the registries through which the rooms join it: their screens, the dialogs that
- * other rooms open, and what they add to the search palette and the Overview. `rooms.ts` brings them all in, before
- * anything is drawn.
+ * The list of screens, and the objects in which each room registers its screens and dialogs, its records for the search
+ * palette, and its part of the Overview. `rooms.ts` imports all rooms before anything is drawn.
  */
 import type { Area } from '../core/access/permissions'
 import type { Drawable } from '../core/html'
 import type { Icon } from './icons'
 import type { Dialog, Offer } from './rights'
 
-/** In the order of the sidebar. Whoever may read nothing in the area of a screen is not offered it. */
+/** The screens in the order of the sidebar. A person sees those whose `area` they may read. */
 export const SCREENS = [
   { key: 'dashboard', label: 'Overview', icon: 'i-home', area: 'reports' },
   { key: 'connections', label: 'Connections', icon: 'i-plug', area: 'company' },
@@ -45,7 +44,7 @@ export const GROUPS = {
 
 export type GroupKey = keyof typeof GROUPS
 
-/** The title bar's words for each screen, in the order of the search palette. */
+/** The title of each screen. The search palette lists them in this order. */
 export const TITLES: Record<ScreenKey, string> = {
   dashboard: 'Overview',
   connections: 'Connections',
@@ -69,24 +68,24 @@ export const TITLES: Record<ScreenKey, string> = {
   close: 'Close the books',
 }
 
-/** What a screen shows. */
+/** The content of a screen. */
 export interface Page {
-  /** Stands in place of the screen's own, when it shows one of its records. */
+  /** Replaces the screen's usual title, for example while it shows a single record. */
   title?: string
   body: Drawable
-  /** Stand in the title bar, the main one last. */
+  /** The buttons in the title bar, the main one last. */
   buttons?: Drawable
 }
 
 /**
- * Each screen's routine: it asks the books for everything that the screen shows, each time it is drawn. One that can show
- * a record in place of them all gets its id.
+ * The function behind each screen. It loads everything that the screen shows, each time it is drawn. With an id, the
+ * screen shows a single record.
  */
 export const screens = {} as Record<ScreenKey, (id?: number) => Promise<Page>>
 
 /**
- * The dialogs and commands that the frame and other rooms may open. Each room that offers one declares it beside the
- * place where it registers it. Here stand those that the frame itself offers, of whatever room they will be.
+ * Dialogs and actions that the frame and other rooms may use. A room that offers one declares it next to where it
+ * registers it. This list contains only those that the frame itself uses.
  */
 export interface Actions {
   askToSignIn(): void
@@ -98,9 +97,9 @@ export interface Actions {
   drawHostingFoot(): void
   entryForm: Dialog
   estimateForm: Dialog
-  /** The books that this computer has joined do not answer. */
+  /** Called when the host that this computer has joined does not answer. */
   hostMissing(failure: Error): void
-  /** Brings in the transactions of another program's file. */
+  /** Imports transactions from another program's file. */
   iifImportForm: Dialog
   invoiceForm: Dialog
   joinHostForm: Dialog
@@ -115,13 +114,13 @@ export interface Actions {
   showFolderState(): void
   showInvoice: Dialog<[id: number]>
   showLedger: Dialog<[accountId: number]>
-  /** Tells an accountant that these books are a copy. */
+  /** Shows in an accountant's copy that it is one. */
   showWhoseBooks(): void
 }
 
 export const actions = {} as Actions
 
-/** A record that the search palette finds by any of its words. */
+/** A record in the search palette. It is found by any word in `words`. */
 export interface Findable {
   words: string
   note?: string
@@ -129,41 +128,41 @@ export interface Findable {
   open(): unknown
 }
 
-/** Gives the newest records that hold every word of the typed text, and at most so many. */
+/** Finds the newest records that contain every typed word. */
 export type Finder = (typed: string, limit: number) => Promise<Findable[]>
 
-/** Who fetches the records that the search palette finds, in the order in which it lists them. */
+/** The functions that find records for the search palette. */
 export const finders = {} as { invoices: Finder; bills: Finder; entries: Finder }
 
-/** Something that waits for the person: a line of the Overview's list, which leads to where it is dealt with. */
+/** Something that needs attention, as a line on the Overview. */
 export interface Waiting {
   urgency?: 'warn' | 'bad'
   title: string
-  /** Goes on after the title, in plain weight. */
+  /** Further text after the title, not in bold. */
   about?: string
   detail?: string
   amountCents?: number
-  /** Where more of it is seen. Whoever may not see it reads the line alone. */
+  /** Where the line leads. It is only text for people who may not go there. */
   open: Offer
 }
 
-/** What a room adds to the Overview. */
+/** A room's part of the Overview. */
 export interface OverviewPart {
   waiting?: Waiting[]
-  /** What the list may say when nothing waits at all, such as "the books are backed up". */
+  /** Shown when nothing needs attention, for example "the books are backed up". */
   allIsWell?: string
-  /** Stands beside the list: a note, or a `tile`. */
+  /** Shown beside the list: a note or a `tile`. */
   beside?: Drawable
 }
 
-/** Who adds to the Overview, in the order in which it shows them. Each is asked at every drawing. */
+/** The functions that give each part of the Overview, in their order on the screen. They run whenever it is drawn. */
 export const overview = {} as {
-  /** Comes before what is late: it is told once. */
+  /** Stands first, since it is shown only once. */
   accounts: () => Promise<OverviewPart>
   backups: () => Promise<OverviewPart>
   links: () => Promise<OverviewPart>
-  /** They are counted over all the years, which takes a while: the screen is drawn before. */
+  /** Counted over all years, which takes longer, so this part appears after the others. */
   receipts: () => Promise<OverviewPart>
-  /** Stands below everything, as wide as the screen. */
+  /** Shown below everything else, over the full width. */
   below: () => Drawable
 }

@@ -1,4 +1,4 @@
-/** The list of screens at the left, whose groups fold so that every one of them stays in sight. */
+/** The list of screens on the left. Its groups fold when the window is too low for all of them. */
 import { html } from '../core/html'
 import { $, $$, draw, need } from './dom'
 import { icon } from './icons'
@@ -6,7 +6,7 @@ import { isOffered } from './rights'
 import { GROUPS, type GroupKey, SCREENS, type ScreenKey } from './screens'
 import { state } from './state'
 
-/** Which groups a person opened (true) or folded (false) by hand. */
+/** The groups that the person has opened (true) or folded (false). */
 export type GroupPrefs = Partial<Record<GroupKey, boolean>>
 
 const GROUPS_KEY = 'vx.groups'
@@ -19,11 +19,11 @@ export function wireSidebar(show: (key: ScreenKey) => void): void {
     if (screen) show(screen as ScreenKey)
     if (header) toggleGroup(header)
   })
-  // It also grows and shrinks with what stands below it, such as who is signed in.
+  // The list's height also changes with what stands below it, such as the signed-in person.
   new ResizeObserver(fitSidebar).observe(need('.side-scroll'))
 }
 
-/** Draws the screens that there are for the person. A group without any is left out. */
+/** Draws the screens that the person may see. Groups without any are left out. */
 export function drawSidebar(): void {
   const offered = SCREENS.filter(({ key }) => isOffered(key))
   const groupOf = (screen: (typeof SCREENS)[number]) => ('group' in screen ? screen.group : undefined)
@@ -48,7 +48,7 @@ export function drawSidebar(): void {
   markCurrent(state.screen)
 }
 
-/** Marks the entry of the screen that is shown and brings it into sight. */
+/** Highlights the current screen in the list, and scrolls to it. */
 export function markCurrent(key: ScreenKey): void {
   for (const button of $$('.side-scroll [data-screen]')) {
     const isCurrent = button.dataset.screen === key
@@ -59,7 +59,7 @@ export function markCurrent(key: ScreenKey): void {
   $('.side-scroll .nav.on')?.scrollIntoView({ block: 'nearest' })
 }
 
-/** Opens what a person has not folded, then folds group after group until the list fits the window. */
+/** Opens all groups that the person has not folded. Then folds some until the list fits. */
 function fitSidebar(): void {
   const list = need('.side-scroll')
   const current = $('.nav.on', list)?.closest<HTMLElement>('.grp')?.dataset.grp as GroupKey | undefined
@@ -93,7 +93,7 @@ function toggleGroup(header: HTMLElement): void {
   setGroupPref(group, open)
 }
 
-// The choices are a convenience: without local storage every group simply starts open.
+// Without local storage, groups start open.
 function groupPrefs(): GroupPrefs {
   try {
     return Object(JSON.parse(localStorage.getItem(GROUPS_KEY) ?? '{}'))

@@ -1,4 +1,4 @@
-/** What the window knows for as long as the page lives. */
+/** What the window remembers until the page is reloaded. */
 import type { Answer } from '../api'
 import { today } from '../core/dates'
 import type { AccountType } from '../core/ledger/accounts'
@@ -9,20 +9,20 @@ import type { ScreenKey } from './screens'
 interface State {
   company: Answer<'company:current'>
   screen: ScreenKey
-  /** In the order of their codes, without those that are archived. */
+  /** The accounts by code, without archived ones. */
   accounts: Answer<'accounts:list'>
-  /** The person signed in; null when nobody is, or when the books are not shared. */
+  /** The signed-in person; null when nobody is, or nobody has to be. */
   me: { username: string; name: string; role: string } | null
-  /** The address of the computer that has the books, when this one has joined it. */
+  /** The address of the host, when this computer has joined one. */
   host: string | null
 }
 
 export const state: State = { company: null, screen: 'dashboard', accounts: [], me: null, host: null }
 
-/** The computer that has the books, in a sentence: "nothing leaves …". */
+/** The computer on which the books are, for use in a sentence. */
 export const booksComputer = (): string => (state.host ? `the computer at ${state.host}` : 'this computer')
 
-/** The day that a new entry most likely has: today, or the last one that an accountant's copy takes. */
+/** The usual date for a new entry: today, or in an accountant's copy at most the dividing date. */
 export function entryDay(): string {
   const lastDay = state.company?.dividingDate
   return lastDay && lastDay < today() ? lastDay : today()
@@ -31,24 +31,24 @@ export function entryDay(): string {
 export const accountsOf = (...types: AccountType[]): State['accounts'] =>
   state.accounts.filter(({ type }) => types.includes(type))
 
-/** Where money can be paid in and out. */
+/** The accounts that can receive and pay money. */
 export const bankAccounts = (): State['accounts'] => accountsOf('asset').filter((account) => account.cash_like)
 
-/** The account that does something here, if there is one yet. */
+/** The company's account for a purpose, if it has one. */
 export const accountFor = (duty: Duty): State['accounts'][number] | undefined =>
   state.accounts.find(({ does }) => does.includes(duty))
 
-/** Its number and name; those that it will most likely get where it is only made when it is first needed. */
+/** The number and name of the account for a purpose. `usual` is used if the account does not exist yet. */
 export function nameFor(duty: Duty, usual: string): string {
   const account = accountFor(duty)
   return account ? `${account.code} ${account.name}` : usual
 }
 
-/** The bank account that money is paid in and out of when nobody names another. */
+/** The bank account that forms suggest. */
 export const usualBank = (): State['accounts'][number] | undefined =>
   bankAccounts().find(({ does }) => does.includes('bank')) ?? bankAccounts()[0]
 
-/** Reads the account list again. The frame does so whenever it draws. */
+/** Loads the accounts again. The frame does this before each drawing. */
 export async function refreshAccounts(): Promise<void> {
   state.accounts = await api('accounts:list')
 }

@@ -1,8 +1,8 @@
-/** A line above every screen, for what has to stay known while it holds. */
+/** Lines above every screen, for information that has to stay visible. */
 import type { Markup } from '../core/html'
 import { $, draw, need } from './dom'
 
-/** Draws the line of this id anew, or takes it away when there is nothing to say. */
+/** Draws the line with this id, or removes it when `words` is false. */
 export function drawStrip(id: string, words: Markup | false): void {
   $(`#${id}`)?.remove()
   if (!words) return

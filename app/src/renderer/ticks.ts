@@ -1,4 +1,4 @@
-/** Rows of a list that can be ticked. What is ticked belongs to the rows, wherever the list is scrolled to. */
+/** Checkboxes for the rows of a list. The ticks are kept while rows scroll out of sight. */
 import { html, type Markup } from '../core/html'
 import { whenDrawn } from './dom'
 import { follow } from './live'
@@ -6,12 +6,11 @@ import { follow } from './live'
 export function ticks<Row>(rows: readonly Row[], ticked: readonly Row[] = rows) {
   const chosen = new Set(ticked)
   return {
-    /** In the order of the rows. */
     get ticked(): Row[] {
       return rows.filter((row) => chosen.has(row))
     },
 
-    /** The box of a row, named for those who hear the page. */
+    /** The checkbox of a row. `name` is for screen readers. */
     box: (row: Row, name: string): Markup =>
       html`<input type="checkbox" aria-label="${name}" ${chosen.has(row) && 'checked'} ${whenDrawn<HTMLInputElement>(
         (box) =>

@@ -1,3 +1,3 @@
-/** Who may do what in the books, in the window. */
+/** The dialogs for signing in and for the people who share the books. */
 import './people'
 import './sign-in'

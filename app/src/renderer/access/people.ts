@@ -1,4 +1,4 @@
-/** The people who share the books, as their owner sees them. */
+/** The dialog for the people who share the books. */
 import type { Answer } from '../../api'
 import {
   actions,
@@ -22,7 +22,7 @@ import { ROLE_LIST, roleWord } from './roles'
 
 type Person = Answer<'users:list'>[number]
 
-/** Whoever keeps the books alone begins to share them by adding themselves. */
+/** Lists the people. If there are none yet, the person first adds themselves as the owner. */
 actions.peopleForm = peopleForm
 
 async function peopleForm(): Promise<void> {
@@ -78,7 +78,7 @@ async function firstPersonForm(): Promise<void> {
 }
 firstPersonForm.comesTo = 'users:create' as const
 
-/** Typed twice: after a slip of the finger nobody could let the owner back in. */
+/** The owner's password has to be typed twice: nobody could change it for them after a typing error. */
 function ownersPassword(hint: string) {
   const [password, again] = [secretField('Password', { hint }), secretField('Password again')]
   return {
@@ -137,7 +137,6 @@ async function roleForm(person: Person): Promise<void> {
 }
 roleForm.comesTo = 'users:setRole' as const
 
-/** Makes somebody else the owner of the books. */
 async function handOverForm(others: Person[]): Promise<void> {
   if (!others.length) throw new Error('There is nobody to hand the books over to. Add them first.')
   const toId = selectField(
@@ -153,7 +152,7 @@ async function handOverForm(others: Person[]): Promise<void> {
     isDanger: true,
     async submit() {
       await api('users:transferOwner', { toId: toId.value })
-      // What only an owner sees is not for the person any more.
+      // The open sheets show things that only the owner may see.
       closeAll()
       await actions.askWhoIsThere()
     },

@@ -1,4 +1,4 @@
-/** The roles of people, in words. */
+/** The names of the roles. */
 
 const ROLE_WORDS: Record<string, string> = {
   owner: 'Owner',
@@ -11,7 +11,7 @@ const ROLE_WORDS: Record<string, string> = {
 
 export const roleWord = (role: string): string => ROLE_WORDS[role] ?? role
 
-/** The roles that can be given. The owner's is not among them. */
+/** The roles that can be assigned. There is only one owner, so that role is not in the list. */
 export const ROLE_LIST = [
   { value: 'bookkeeper', words: 'Bookkeeper: the day-to-day books' },
   { value: 'accountant', words: 'Accountant: reads all, posts adjustments, closes periods' },

@@ -1,4 +1,4 @@
-/** Who is there: the sign-in sheet of shared books, and the person's name at the foot of the sidebar. */
+/** The sign-in sheet, and the signed-in person at the bottom of the sidebar. */
 import {
   $,
   actions,
@@ -29,13 +29,13 @@ import { roleWord } from './roles'
 actions.askWhoIsThere = askWhoIsThere
 actions.askToSignIn = askToSignIn
 
-/** Asked for every company that the window shows: nobody has to sign in, somebody has, or somebody must now. */
+/** Finds out who is signed in, and opens the sign-in sheet if somebody has to be. */
 async function askWhoIsThere(): Promise<void> {
   const answer = await api('users:needed').catch(() => null)
   if (!answer) return
   const user = answer.shared ? await api('users:whoAmI').catch(() => null) : null
   setMe(user)
-  // Whoever keeps books alone is their owner.
+  // Without other people, everything in the menu is allowed.
   if (!answer.shared) drawCoMenu(true)
   else if (!user) askToSignIn()
 }
@@ -60,15 +60,16 @@ async function signOut(): Promise<void> {
   if (!(await makeWay())) return
   await api('users:signOut').catch(() => null)
   setMe(null)
-  // What the books showed must not stay behind the sheet: drawn again, every screen is refused, and asks for a sign-in.
+  // The screen is drawn again, so that nothing of the books stays visible. That call is refused, and opens the sign-in
+  // sheet.
   show(state.screen)
 }
 
 let isAsking = false
 
-/** Opens the sign-in sheet, once. What it interrupts lies beneath it, with all that was typed. */
+/** Opens the sign-in sheet, if it is not open already. Other sheets stay below it with what was typed. */
 async function askToSignIn(): Promise<void> {
-  // The palette keeps the keyboard. Whatever is chosen in it asks again.
+  // Not while the search palette is open, which holds the focus. Anything chosen there asks again.
   if (isAsking || !need('#palette').hidden) return
   isAsking = true
   const typed = { username: textField('Username'), password: secretField('Password') }
@@ -89,7 +90,7 @@ async function signIn(typed: { username: string; password: string }, close: Clos
   setMe(user)
   const word = `Signed in as ${state.me?.name}.`
   if (isSomebodyElse) {
-    // Nothing that another person had open is theirs to go on with.
+    // The new person must not continue with what the previous one had open.
     closeAll()
     return beginAnew(word)
   }

@@ -1,4 +1,4 @@
-/** The dialog that records an asset. */
+/** The dialog for recording a fixed asset. */
 import {
   accountsOf,
   amountField,
@@ -68,7 +68,7 @@ export async function assetForm(): Promise<void> {
       api('assets:create', {
         ...read(typed),
         ...read(before),
-        // What is out of sight is not asked for.
+        // A hidden field may be invalid, so its value is not read.
         lifeMonths: isBy('straight_line') ? lifeMonths.value : null,
         rateBp: isBy('declining_balance') ? rateBp.value : null,
       }),

@@ -1,4 +1,4 @@
-/** One asset seen whole: what it cost, and how it loses its value. */
+/** A fixed asset with its depreciation schedule. */
 import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import { api, button, card, html, list, type Markup, modal, money, note, opens, panel, toast, today } from '../frame'

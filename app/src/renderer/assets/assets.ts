@@ -1,4 +1,4 @@
-/** What the business bought to keep: what it is worth by now, and the depreciation that waits to be charged. */
+/** The screen of fixed assets: their values, and the depreciation that is due. */
 import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import {

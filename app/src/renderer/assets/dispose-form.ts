@@ -1,4 +1,4 @@
-/** The dialog that records that an asset was sold or scrapped. The depreciation that is due by then is charged first. */
+/** The dialog for an asset that was sold or scrapped. Depreciation that is due by then is posted first. */
 import type { AssetView } from '../../core/assets/assets'
 import {
   amountField,
@@ -23,7 +23,7 @@ export async function disposeForm({ id, name }: AssetView): Promise<void> {
   const typed = {
     date: dateField('When'),
     proceeds: amountField('What you got for it', 0, { blank: 0 }),
-    // Without one, something can still be scrapped.
+    // Without a bank account, an asset can still be scrapped.
     proceedsAccountCode: into.length ? selectField('Into', into, usualBank()?.code) : null,
   }
   const due = part(async () => (typed.date.valueIfAny ? wordsOn(await monthsDue(id, typed.date.valueIfAny)) : ''))
@@ -50,7 +50,7 @@ export async function disposeForm({ id, name }: AssetView): Promise<void> {
 }
 disposeForm.comesTo = 'assets:dispose' as const
 
-/** The months of an asset that wait to be charged by a day, and those of them that lie in the closed period. */
+/** The months of depreciation that are due by a day, and how many of them are in the closed period. */
 async function monthsDue(assetId: number, asOf: string) {
   const [due, lock] = await Promise.all([api('assets:due', { asOf }), api('lock:get')])
   const mine = due.filter((month) => month.assetId === assetId)

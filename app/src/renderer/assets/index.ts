@@ -1,2 +1,2 @@
-/** Fixed assets in the window. */
+/** The screen and dialogs of fixed assets. */
 import './assets'

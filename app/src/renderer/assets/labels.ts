@@ -1,4 +1,4 @@
-/** How assets lose their value, in words. */
+/** The names of the depreciation methods. */
 
 export const METHOD_LABEL: Record<string, string> = {
   straight_line: 'straight line',

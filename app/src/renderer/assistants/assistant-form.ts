@@ -1,4 +1,4 @@
-/** Connects the AI apps that a person already uses: by one press each, or by hand. */
+/** The dialog that connects AI apps to the books. */
 import type { Answer } from '../../api'
 import {
   actions,
@@ -26,7 +26,7 @@ import { showSteps } from './steps'
 type App = Answer<'api:apps'>[number]
 type Tool = Answer<'api:tools'>[number]
 
-/** What stands in an app's tile, and who it is from. */
+/** The short name and a description of each app. */
 const ABOUT: Record<string, { tile: string; line: string }> = {
   claude: { tile: 'Cl', line: "Anthropic's desktop app." },
   chatgpt: { tile: 'GPT', line: "OpenAI's desktop app. The website and the phone app cannot connect." },

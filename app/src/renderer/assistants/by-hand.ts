@@ -1,4 +1,4 @@
-/** The way to connect any other client: the switch of the local API, a key, and the text for the client's settings. */
+/** Connecting an app by hand: the local API's switch, a key, and the text for the app's settings. */
 import type { Answer } from '../../api'
 import {
   actions,
@@ -24,7 +24,7 @@ import { serverBar } from '../local-api/server-bar'
 type Server = Answer<'api:serverStatus'>
 type Key = Answer<'api:tokens'>[number]
 
-/** Gives what draws it. What was typed stays there when it is drawn anew. */
+/** Makes the function that draws this section. Typed text is kept when it is drawn again. */
 export async function connectingByHand(): Promise<(server: Server, keys: Key[]) => Markup> {
   const clients = await api('api:clients')
   const client = selectField(

@@ -1,7 +1,7 @@
-/** Sections that are open only while somebody wants them. */
+/** Sections that can be folded. */
 import { type Drawable, html, type Markup, whenDrawn } from '../frame'
 
-/** Gives what draws one section. Drawn anew, it is open if it was. */
+/** Makes the function that draws a section. It stays open or folded when it is drawn again. */
 export function folding(): (title: string, body: Drawable) => Markup {
   let isOpen = false
   const remember = whenDrawn<HTMLDetailsElement>((section) =>

@@ -1,4 +1,4 @@
-/** What is left to do once an app's settings are written, ticked off as it happens. */
+/** Shows the remaining steps after an app was connected, and ticks them as they happen. */
 import { api, button, done, follow, here, html, live, type Markup, modal } from '../frame'
 
 const ASK_EVERY_MS = 3000

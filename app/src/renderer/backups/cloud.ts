@@ -1,4 +1,4 @@
-/** The copies that the maker's backup store keeps. */
+/** The dialog for backups in the maker's online store. */
 import type { Answer } from '../../api'
 import {
   ago,
@@ -66,7 +66,7 @@ export async function cloudForm(): Promise<void> {
 }
 cloudForm.comesTo = 'cloud:settings' as const
 
-/** For a dialog that needs the maker's service: says that it has no address yet, and leads to where it is set. */
+/** A note for dialogs that need the maker's service, while no address is set; otherwise false. */
 export async function serviceNote(): Promise<Markup | false> {
   const status = await apiIfMay('cloud:status')
   return (
@@ -118,7 +118,10 @@ async function removeOld(count: number): Promise<void> {
   await done(`Removed ${removed}, kept ${kept}.`)
 }
 
-/** A copy from before the last change of the passphrase needs an older one than this computer remembers. */
+/**
+ * Restores a backup. If it was made before the passphrase was changed, the stored one does not fit, so the person is
+ * asked.
+ */
 async function restore({ key, uploaded }: Copy, { remembered, keySetAt }: Key): Promise<void> {
   const submit = (secret?: string) => api('cloud:restore', { key, secret })
   if (remembered && Date.parse(uploaded) > Date.parse(keySetAt)) return showRestored(await submit())

@@ -1,4 +1,4 @@
-/** The copies in the person's own Google Drive. */
+/** The dialog for backups in the person's own Google Drive. */
 import type { Answer } from '../../api'
 import {
   ago,

@@ -1,4 +1,4 @@
-/** Copies of the books: the command that makes one, where they go, and the way back. */
+/** The dialogs for making, sending and restoring backups. */
 import './overview'
 import './restoring'
 import './running'

@@ -1,4 +1,4 @@
-/** Sets the passphrase that seals the copies, and sees to it that it is written down. */
+/** The dialog that sets the passphrase for backups, and makes sure that it is written down. */
 import {
   api,
   checkField,
@@ -22,7 +22,7 @@ export async function backupKeyForm(): Promise<void> {
     placeholder: 'at least 12 characters',
     typing: () => strength.refresh(),
   })
-  // A blank at the end would be sealed in, and cannot be seen on paper.
+  // Trimmed, since a blank at the end could not be seen on paper.
   const typed = () => own.held.trim()
   const strength = part(async () => typed() && strengthLine(typed()))
   const isShown = checkField('Show what I am typing').whenChanged(({ value }) => {
