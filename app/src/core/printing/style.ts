@@ -4,7 +4,7 @@ import { html, Markup } from '../html'
 const FONT = new Markup('"Segoe UI", "Helvetica Neue", "Noto Sans", "Liberation Sans", Arial, sans-serif')
 
 export const DOCUMENT_STYLE = html`<style>
-  /* Sheets are numbered where there are several: on the first, these write nothing for a count of 1. */
+  /* The first sheet is numbered only if there are others: for a count of 1, these styles write nothing. */
   @counter-style nothing { system: cyclic; symbols: ""; }
   @counter-style first-of { system: cyclic; symbols: "Page 1 of "; range: 2 infinite; fallback: nothing; }
   @counter-style several { system: extends decimal; range: 2 infinite; fallback: nothing; }
@@ -22,7 +22,7 @@ export const DOCUMENT_STYLE = html`<style>
     @bottom-left { vertical-align: top; padding-top: 6pt; border-top: 0.5pt solid #d3d7de; }
     @bottom-right { vertical-align: top; padding: 6pt 0 0 24pt; border-top: 0.5pt solid #d3d7de; white-space: nowrap; }
   }
-  /* Comes after what each document says in its margins, and so wins over it. */
+  /* Stands after the document's own margin texts, and so overrides them on the first sheet. */
   @page :first {
     @top-left { content: none; }
     @top-right { content: counter(pages, first-of) counter(pages, several); }
@@ -65,7 +65,7 @@ export const DOCUMENT_STYLE = html`<style>
   p b { color: #1b1f27; }
 
   .kept { break-inside: avoid; }
-  /* What follows the table begins on the sheet that its totals stand on. */
+  /* What follows the table begins on the same sheet as its totals. */
   table + * { break-before: avoid; }
   .strip {
     display: flex;

@@ -6,7 +6,7 @@ export const CHEQUE_STYLE = html`<style>
   * { box-sizing: border-box; margin: 0; }
   body { font: 11pt/1.35 "Liberation Serif", "Times New Roman", Times, serif; color: #16181d; }
 
-  /* Cut off at its edges: a run that is moved to fit the printer must not spill onto other sheets. */
+  /* Hides what lies beyond the edges: a run that is moved to fit the printer must not spill onto other sheets. */
   .sheet { width: 8.5in; height: 11in; overflow: hidden; break-after: page; }
   .sheet:last-child { break-after: auto; }
   section { position: relative; width: 8.5in; height: 3.5in; overflow: hidden; }
