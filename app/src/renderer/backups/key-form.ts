@@ -91,7 +91,7 @@ const offerSheet = (secret: string): Promise<void> =>
     ),
   }))
 
-/** Prints the passphrase on a page. Without one, it is the passphrase that this computer remembers. */
+/** Saves a page with the passphrase as a PDF. By default it is the one that this computer has stored. */
 export async function saveSheet(secret?: string): Promise<boolean> {
   const { saved } = await api('backup:key:sheet', { secret })
   if (saved) toast('Saved. Print it and put the paper somewhere else.')

@@ -1,9 +1,9 @@
-/** What the Overview says of the copies. */
+/** The Overview's note on backups. */
 import { ago, api, booksComputer, counted, html, linky, note, opens, overview, state } from '../frame'
 import { backupSettingsForm } from './places'
 
 overview.backups = async () => {
-  // Nobody backs up an accountant's copy: what counts in it goes back to the owner.
+  // An accountant's copy needs no backup of its own: its entries go back to the owner.
   if (state.company?.dividingDate) return {}
   const { offThisComputer, local, external } = await api('backup:status')
   const copies = (count: number) => counted(count, 'copy', 'copies')

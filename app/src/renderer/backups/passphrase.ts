@@ -1,13 +1,13 @@
-/** The one prompt for the passphrase of the copies. */
+/** Asks for the passphrase of a backup. */
 import { api, checkField, form, html, secretField } from '../frame'
 
 interface Prompt<Result> {
   title: string
-  /** Which passphrase is meant. */
+  /** Explains which passphrase is needed. */
   note: string
-  /** Refuses a passphrase that is not the one, before anything is done with it. */
+  /** Fails when the passphrase is wrong. It runs before `submit`. */
   check?(secret: string): Promise<void>
-  /** Does what the passphrase is asked for. The dialog stays open until it is done. */
+  /** Does the work that needs the passphrase. The dialog stays open until it has finished. */
   submit(secret: string): Promise<Result>
   done(result: Result): string | { warning: string } | null
 }
@@ -39,7 +39,7 @@ export async function askPassphrase<Result>({
   })
 }
 
-/** Refuses what is not the company's recorded passphrase. */
+/** Fails unless this is the company's present passphrase. */
 export async function checkRecorded(secret: string): Promise<void> {
   const { matches } = await api('backup:key:check', { secret })
   if (matches) return

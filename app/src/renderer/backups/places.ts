@@ -1,4 +1,6 @@
-/** Where the copies go: on this computer, in a folder elsewhere, sealed or not, and to the services that keep them. */
+/**
+ * The dialog for the places of backups: this computer, another folder and online services. Encryption is set here too.
+ */
 import type { Answer } from '../../api'
 import {
   ago,

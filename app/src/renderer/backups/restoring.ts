@@ -1,4 +1,4 @@
-/** Brings the books back from a copy, into a folder of their own. */
+/** The dialogs that restore a backup into a folder of its own. */
 import type { Answer } from '../../api'
 import {
   actions,
@@ -22,7 +22,7 @@ import { askPassphrase } from './passphrase'
 
 declare module '../screens' {
   interface Actions {
-    /** Restores a backup that lies anywhere, also when no company is open. */
+    /** Restores a backup from any file. It works even when no company is open. */
     restoreBackup: Dialog
   }
 }
@@ -36,7 +36,7 @@ const MOST_LISTED = 40
 export const backupRestoreForm = (): Promise<void> =>
   modal(async () => {
     const lists = await Promise.all([api('backup:list'), api('backup:list', { which: 'external' })])
-    // Without a folder elsewhere, the second list repeats the first.
+    // Without another folder, the second list is the same as the first.
     const backups = [...new Map(lists.flat().map((backup) => [backup.path, backup])).values()]
       .sort((one, other) => Date.parse(other.modified) - Date.parse(one.modified))
       .slice(0, MOST_LISTED)
@@ -70,7 +70,10 @@ async function restoreFile(): Promise<void> {
 }
 restoreFile.comesTo = 'backup:restore' as const
 
-/** A copy made before the passphrase was changed opens only with the one before, which nothing remembers. */
+/**
+ * Restores a backup. If it was made before the passphrase was changed, the stored one does not fit, so the person is
+ * asked.
+ */
 async function restore(path: string): Promise<void> {
   const backup = await api('backup:inspect', { path, remembered: true })
   if (!backup.encrypted || backup.secretMatches) return showRestored(await api('backup:restore', { path }))
@@ -102,7 +105,7 @@ const missing = (papers: NonNullable<Answer<'backup:restore'>>['missingPapers'])
       ],
     })}`
 
-/** Says where the restored books lie, and opens them. Null when nobody has chosen a folder for them. */
+/** Says where the restored books are, and offers to open them. Null means that no folder was chosen. */
 export async function showRestored(restored: Answer<'backup:restore'>): Promise<void> {
   if (!restored) return
   const { entries, folder, missingPapers } = restored

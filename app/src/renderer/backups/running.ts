@@ -1,4 +1,4 @@
-/** The one command that makes a backup, and says plainly whether a copy has left the computer. */
+/** Makes a backup, and says whether a copy has left this computer. */
 import type { Answer } from '../../api'
 import { actions, api, done, toast } from '../frame'
 import { askPassphrase, checkRecorded } from './passphrase'
@@ -6,12 +6,12 @@ import { WITHOUT_PAPERS } from './pieces'
 
 actions.runBackup = runBackup
 
-/** What became of one backup, wherever its copies were to go. */
+/** The result of a backup and all its copies. */
 interface Outcome {
   entries: number
-  /** Where copies went, in words. */
+  /** The places that received a copy, as text. */
   went: string[]
-  /** Why copies are missing that should have gone somewhere. */
+  /** The reasons for copies that could not be made. */
   missing: string[]
   isSealed: boolean
 }
@@ -33,7 +33,7 @@ export async function runBackup(): Promise<void> {
 }
 runBackup.comesTo = 'company:backup' as const
 
-/** Makes the backup, and sends it wherever the person has said that copies go. */
+/** Makes a backup, and sends copies to all places that the person has chosen. */
 async function backUp(secret?: string): Promise<Outcome> {
   const [{ encrypt }, cloud, drive] = await Promise.all([
     api('backup:key:status'),
@@ -54,7 +54,7 @@ async function backUp(secret?: string): Promise<Outcome> {
   }
 }
 
-/** Gives why it failed, or null. */
+/** Returns the reason when it fails, otherwise null. */
 const sendToDrive = (secret?: string): Promise<string | null> =>
   api('drive:send', { secret }).then(
     () => null,

@@ -1,4 +1,4 @@
-/** Banks that send their transactions by themselves: which account each feeds, and how another is connected. */
+/** The dialog for bank feeds: connecting banks, and the accounts that their transactions go to. */
 import type { Answer } from '../../api'
 import { serviceNote } from '../backups/cloud'
 import {
@@ -35,7 +35,7 @@ export const bankFeedForm = (): Promise<void> =>
     const [missing, links, { items: banks }] = await Promise.all([
       serviceNote(),
       api('bank:links'),
-      // Without a connection the links are still there to be seen.
+      // Without an internet connection, the existing links can still be shown.
       api('bank:connected').catch(() => ({ items: [] })),
     ])
     return {
@@ -117,11 +117,11 @@ async function disconnect(itemId: string): Promise<void> {
 const ASKED_EVERY_MS = 3000
 const PATIENCE_MS = 5 * 60_000
 
-/** The person chooses their bank and signs in there, in their own browser. */
+/** Opens the bank's sign-in page in the person's browser, and waits until they have finished there. */
 async function connectBank(): Promise<void> {
   const { hostedUrl, linkToken } = await api('bank:linkToken')
   if (!hostedUrl) throw new Error('This service cannot open a bank picker.')
-  // The address stands in the sheet, for whoever has to open it by hand.
+  // If the browser does not open, the person can use the address in the sheet.
   api('bank:open', { url: hostedUrl }).catch(({ message }: Error) => toast(message, true))
   let publicToken = ''
   await modal((close) => ({
@@ -142,7 +142,7 @@ async function connectBank(): Promise<void> {
   await chooseAccounts(itemId)
 }
 
-/** Asks until the person has finished at the bank; empty when they have closed the sheet, or never came back. */
+/** Waits until the person has signed in at the bank. Empty when they closed the sheet, or after five minutes. */
 async function signedIn(place: HTMLElement, linkToken: string): Promise<string> {
   const until = Date.now() + PATIENCE_MS
   while (Date.now() < until) {
@@ -155,7 +155,7 @@ async function signedIn(place: HTMLElement, linkToken: string): Promise<string> 
   return ''
 }
 
-/** Points the accounts at a bank to those in the books that hold the same money. */
+/** Lets the person choose an account in the books for each account at the bank. */
 async function chooseAccounts(itemId: string): Promise<void> {
   const [{ institution, accounts }, links] = await Promise.all([api('bank:accounts', { itemId }), api('bank:links')])
   const choices: Choice<string | null>[] = [

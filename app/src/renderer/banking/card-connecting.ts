@@ -1,16 +1,16 @@
-/** The dialogs that connect a card processor: each tells where its key or code is found, and hands it to the service. */
+/** The dialogs that connect a card processor. Each explains where to find its key or code. */
 import type { Payload } from '../../api'
 import { api, type Drawable, deed, type Field, form, html, note, secretField, textField } from '../frame'
 
 interface Connection {
-  /** What the processor is called. */
+  /** The name of the processor. */
   label: string
   title?: string
   body: Drawable
-  /** What the service needs of what was typed. Anything empty in it is missing. */
+  /** The keys and codes to send. If any of them is empty, `missing` is shown. */
   key(): Omit<Payload<'card:connectKey'>, 'processor'>
   missing: string
-  /** Its own sign-in page, which ends with a code for this field. */
+  /** For a processor with a sign-in page: that page ends with a code, which goes into this field. */
   page?: { open: 'card:squareStart' | 'card:cloverStart'; code: Field<string> }
   done?: string
 }
@@ -31,7 +31,8 @@ async function connect({ label, title = `Connect ${label}`, body, key, missing, 
       const given = key()
       if (Object.values(given).includes('')) throw new Error(missing)
       await api('card:connectKey', { processor, ...given })
-      // It may feed an account already. If it feeds none, the list of connected processors offers it.
+      // This fails when the processor is linked to an account already. Otherwise the list of connected processors
+      // offers to link it.
       await api('card:link', { processor }).catch(() => null)
     },
     done: done ?? `${label} connected. Press Check now to bring in what it has.`,

@@ -1,4 +1,4 @@
-/** Card processors that send what customers have paid by card: what each feeds, and what is on its way to the bank. */
+/** The dialog for card feeds: connected card processors, and their payouts that are on the way to the bank. */
 import type { Answer } from '../../api'
 import { serviceNote } from '../backups/cloud'
 import {
@@ -32,7 +32,7 @@ export const cardFeedForm = (): Promise<void> =>
     const [missing, links, { processors }, checks] = await Promise.all([
       serviceNote(),
       api('card:links'),
-      // Without a connection the links are still there to be seen.
+      // Without an internet connection, the existing links can still be shown.
       api('card:connected').catch(() => ({ processors: [] })),
       api('card:checks', { asOf: today() }),
     ])
@@ -91,7 +91,7 @@ const feeding = (links: Link[], close: Close): Markup =>
     ],
   })
 
-/** A check that has nothing to say yet says nothing. */
+/** The result of a check, unless there is nothing to compare yet. */
 const verdict = ({ agrees, tieable, message }: Check): Markup | false =>
   (agrees !== null || !tieable) && note(sentence(message), agrees ? 'ok' : 'warn')
 

@@ -1,10 +1,10 @@
-/** What a check has found out about a statement: what is new in it, what is here already, and what cannot be read. */
+/** Shows what the import of a statement would do: new rows, known ones, and lines that cannot be read. */
 import type { Answer } from '../../api'
 import { type Column, card, counted, empty, html, type Markup, money, note, table } from '../frame'
 
 export type Preview = Answer<'import:preview'>
 
-/** The same in a few words, and the question that only a person can answer. */
+/** The same in a few words, with a question if the person has to decide something. */
 export const newsOf = ({ counts, otherwise }: Preview): string =>
   `${counts.toImport} new, ${counts.alreadyImported} already here${counts.unreadable ? `, ${counts.unreadable} unreadable` : ''}${otherwise ? '. Money in, or money out?' : ''}`
 
@@ -57,7 +57,7 @@ export function outcomeOf(preview: Preview): Markup {
     ${sample.length ? newRows(preview) : nothingNew(counts)}`
 }
 
-/** The figures that stand on the statement itself. */
+/** The totals that the person can compare with the statement itself. */
 const toHoldAgainstPaper = ({ counts, statement }: Preview): Markup => html`<h3>Hold this against the statement</h3>
   <div class="cards">
     ${card('Transactions', String(counts.read), `${statement.from} to ${statement.to}`)}

@@ -1,4 +1,4 @@
-/** The dialog that imports a statement: it shows how the file is read and what would come of it, before anything does. */
+/** The dialog that imports a statement. It first shows how the file is read and what would be imported. */
 import type { Answer, Payload } from '../../api'
 import {
   api,
@@ -31,13 +31,13 @@ type TextFile = Exclude<File, { kind: 'ofx' }>
 type OfxFile = Extract<File, { kind: 'ofx' }>
 type Reading = Omit<Payload<'import:preview'>, 'token' | 'accountId' | 'flipSign'>
 
-/** What a kind of file asks and shows of itself. */
+/** The part of the dialog that depends on the type of file. */
 interface FileForm {
   about: Drawable
-  /** Stands beside the account. */
+  /** Shown beside the field for the account. */
   beside: Drawable
   body: Drawable
-  /** How the file is to be read, as far as that has to be said. */
+  /** The settings for reading the file. */
   reading(): Reading
   fields: readonly { value: unknown }[]
 }
@@ -55,7 +55,7 @@ export async function importWizard(): Promise<void> {
   const { about, beside, body, reading, fields } = file.kind === 'ofx' ? ofxForm(file) : textForm(file)
   const asked = () => ({ token: file.token, ...read(typed), ...reading() })
 
-  /** What the last check has found, and what stood in the fields when it was asked for. */
+  /** The latest preview, and the content of the fields at that time. */
   let found: Preview | null = null
   let checked = ''
   const asTyped = () => JSON.stringify([...Object.values(typed), ...fields].map(({ value }) => value))

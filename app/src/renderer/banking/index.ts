@@ -1,2 +1,2 @@
-/** What reaches the bank, and what comes from it. */
+/** The screens and dialogs of banking. */
 import './screen'

@@ -1,4 +1,4 @@
-/** The rows that came from the bank and wait for a person to say what each one was. */
+/** The bank rows that wait for a decision, as a section of the banking screen. */
 import type { Answer } from '../../api'
 import {
   actions,
@@ -33,10 +33,13 @@ type AccountChoice = Field<string | null>
 
 const ROWS_SHOWN = 200
 
-/** The accounts that were chosen for rows not yet posted: the list is drawn anew whenever another row is. */
+/**
+ * The accounts that the person has chosen for rows that are not posted yet. They are kept because the list is redrawn
+ * after each posting.
+ */
 const chosen = new Map<number, string | null>()
 
-/** The choice of an account in each row that is shown, in their order. */
+/** The account fields of the visible rows, in order. */
 let choices = new Map<number, AccountChoice>()
 
 export async function reviewPanel(waiting: number): Promise<Markup> {
@@ -69,7 +72,7 @@ const NONE_IS_KNOWN = 'None of these are in your books yet.'
 const SOME_ARE_KNOWN =
   'Where your books know the money, the row says what it looks like: record it there, or set it aside. The others are not in your books yet.'
 
-/** Where rows of several accounts wait, each says which it belongs to. */
+/** The description of a row. It names the account when the list has rows of several accounts. */
 function whatTheBankSaid(row: Row, isMixed: boolean): Markup {
   const { id, description, belongsTo, receipt_document_id: receipt } = row
   const about = [isMixed && row.account_name, belongsTo ? `looks like ${belongsTo.name}` : row.suggestion_reason]
@@ -86,7 +89,7 @@ const takesOffReceipt = (rowId: number): Offer =>
     await done('Taken off. It waits under Receipt capture to be matched again.')
   })
 
-/** Whether nothing has to be recorded any more, here or elsewhere. */
+/** Whether the money is already in the books, so that nothing has to be recorded. */
 const isKnown = ({ kind, entryId }: Belonging): boolean => entryId !== null || kind === 'row'
 
 function choiceFor(row: Row, accounts: Choice<string>[]): AccountChoice {
@@ -96,7 +99,7 @@ function choiceFor(row: Row, accounts: Choice<string>[]): AccountChoice {
   )
 }
 
-/** What the row looks like decides which deed is the main one. */
+/** The buttons of a row. The most likely action gets the main one. */
 function deedsFor(row: Row, choice: AccountChoice): Markup {
   const { belongsTo } = row
   const isDone = belongsTo !== null && isKnown(belongsTo)
@@ -114,11 +117,11 @@ async function post(row: Row, choice: AccountChoice): Promise<void> {
   const ids = [...choices.keys()]
   const next = ids[ids.indexOf(row.id) + 1]
   await done('Posted.')
-  // Whoever posts by the keyboard goes on at the next row's account, and can type over what is suggested there.
+  // After posting, the focus moves to the next row's account, so that the person can continue by keyboard.
   if (next) choices.get(next)?.focus()
 }
 
-/** What the books know already says by itself why the row is set aside. */
+/** Sets a row aside. The person is asked for a reason only if the books do not show one. */
 async function setAside({ id: rowId, belongsTo }: Row): Promise<void> {
   if (belongsTo && isKnown(belongsTo)) {
     const { kind, entryId, ids } = belongsTo
@@ -131,7 +134,7 @@ async function setAside({ id: rowId, belongsTo }: Row): Promise<void> {
   await done('Set aside, with the reason recorded.')
 }
 
-/** Leads to where the money is recorded, with the bank's day and amount. Once it is, the row has gone from the list. */
+/** Opens the form that records the money, filled in from the bank row. Once it is recorded, the row leaves the list. */
 function recording(row: Row, { kind, ids }: Belonging): Offer {
   const [first = 0] = ids
   const told = {

@@ -1,4 +1,4 @@
-/** The screen of bank and card: what has come in, and all the ways in which it does. */
+/** The banking screen: bank rows to review, deposits, and the ways to import transactions. */
 import type { Answer } from '../../api'
 import { actions, apiIfMay, button, card, empty, html, linky, list, type Markup, opens, panel, screens } from '../frame'
 import { bankFeedForm } from './bank-feeds'
@@ -9,7 +9,7 @@ import { setAsideSheet } from './set-aside'
 
 type Queue = Answer<'import:queue'>
 
-/** Whoever sells but keeps no books finds here what they have taken and not yet banked. */
+/** People with the role for sales see only the payments that were not deposited yet. */
 screens.banking = async () => {
   const [queue, batches, deposits] = await Promise.all([
     apiIfMay('import:queue'),

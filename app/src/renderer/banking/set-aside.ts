@@ -1,4 +1,4 @@
-/** The rows that were set aside, each with its reason. What was set aside by mistake is put back from here. */
+/** Lists the bank rows that were set aside, with the reasons. A row can be put back from here. */
 import type { Answer } from '../../api'
 import { api, deed, done, empty, inParts, list, modal, money } from '../frame'
 

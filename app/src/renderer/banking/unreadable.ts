@@ -1,10 +1,10 @@
-/** Tells what a feed has brought and nobody could read, so that it can be entered by hand. */
+/** Lists transactions from a feed that could not be read, so that the person can enter them by hand. */
 import type { Answer } from '../../api'
 import { html, modal, table } from '../frame'
 
 type Unreadable = Answer<'bank:sync'>['skipped']['unreadable']
 
-/** Nothing opens when all could be read. */
+/** Opens the list, unless it is empty. */
 export async function tellUnreadable(unreadable: Unreadable): Promise<void> {
   if (!unreadable.length) return
   await modal(() => ({

@@ -1,4 +1,4 @@
-/** The owner's dialog of the accountant's copy: it makes one, or takes in what comes back while one is out. */
+/** The owner's dialog for the accountant's copy. It creates one, or imports the changes while one is out. */
 import {
   actions,
   api,

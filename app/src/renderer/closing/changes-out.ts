@@ -1,4 +1,4 @@
-/** What an accountant has posted in their copy, and the file that takes it back to the owner. */
+/** The dialog in an accountant's copy that lists the entries posted there, and saves them for the owner. */
 import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import { api, card, counted, deed, empty, html, type Markup, modal, money, note, table } from '../frame'

@@ -1,4 +1,4 @@
-/** What a check of a period has found, and closing it. */
+/** Shows what is unfinished in a period, and closes it. */
 import type { Answer } from '../../api'
 import {
   $,
@@ -78,14 +78,14 @@ const drawFinding = ({ key, severity, label, detail, items, count }: Finding): M
       }`,
   )
 
-/** Leads to the record that an item speaks of. */
+/** Makes the action that opens the record of an unfinished item. */
 function recordOf(key: Finding['key'], { id, screen }: Finding['items'][number]): Offer {
   if (key === 'unreconciled_accounts') return opens(reconcileAccount, id)
   if (screen === 'reconcile') return leadsTo(screen, id)
   return opens({ invoices: actions.showInvoice, bills: actions.showBill, journal: showEntry }[screen], id)
 }
 
-/** Closing over what stands in the way takes a tick, so that nobody does it by mistake. */
+/** The button that closes the period. If there are blockers, a box has to be ticked first. */
 function closingFoot({ through, blockers }: Checklist, remark: Field<string>): Markup {
   const force = checkField('Close anyway, and record what I am accepting')
 

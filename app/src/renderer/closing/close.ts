@@ -1,4 +1,4 @@
-/** Closing the books: how far they are closed, what is still in the way of the next month, and what was closed before. */
+/** The screen for closing the books: the lock date, the next months to close, and the history. */
 import type { Answer } from '../../api'
 import {
   actions,
@@ -44,11 +44,14 @@ const lockNote = (lock: string | null): Markup =>
         'warn',
       )
 
-/** Copies, changes from elsewhere and moving in close the books too, and the log knows nothing of them. */
+/**
+ * Shown even if the history is empty: an accountant's copy, an import of changes or a move from another program can
+ * also close the books.
+ */
 const reopening = (): Markup =>
   html`<div class="panel-foot"><span></span>${button('Re-open a closed period', opens(reopenForm), 'danger')}</div>`
 
-/** The date to close through is chosen or typed, and checked before anything is closed. */
+/** The date to close through, and the check of that period. */
 function periodToClose(months: string[], lock: string | null): Markup {
   const month = selectField(
     'Close through',

@@ -1,4 +1,4 @@
-/** Says on every screen of an accountant's copy that it is one, and what can be done in it. */
+/** Shows above every screen of an accountant's copy what it is and what can be done in it. */
 import { actions, button, drawStrip, html, opens, state } from '../frame'
 import { sendBackForm } from './changes-out'
 

@@ -1,4 +1,4 @@
-/** The end of a period in the window. */
+/** The screens and dialogs for closing: reconciling, recurring transactions and the accountant's copy. */
 import './accountant-form'
 import './close'
 import './copy-strip'

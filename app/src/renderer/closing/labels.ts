@@ -1,4 +1,4 @@
-/** How often something recurs, in words. */
+/** The names of the frequencies. */
 
 export const FREQ_LABEL: Record<string, string> = {
   weekly: 'every week',
@@ -8,7 +8,7 @@ export const FREQ_LABEL: Record<string, string> = {
   yearly: 'every year',
 }
 
-/** "1st", "2nd", "11th", "23rd". */
+/** An ordinal number: "1st", "2nd", "11th", "23rd". */
 export function ordinal(day: number): string {
   const isTeen = Math.floor((day % 100) / 10) === 1
   return `${day}${(!isTeen && ['', 'st', 'nd', 'rd'][day % 10]) || 'th'}`

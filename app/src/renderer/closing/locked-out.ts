@@ -1,4 +1,7 @@
-/** What belongs before a date and nobody has posted yet. Once the books are closed, it could only be dated after that. */
+/**
+ * Warns of recurring transactions and depreciation that are due but not posted. After closing, they could only be
+ * posted with a later date.
+ */
 import { sumOf } from '../../core/ledger/money'
 import { api, button, counted, finding, html, leadsTo, type Markup, mayAsk, money } from '../frame'
 
@@ -7,7 +10,7 @@ interface Closing {
   lockDate: string | null
 }
 
-/** It keeps nobody from closing. */
+/** Returns a warning for each kind. They do not prevent closing. */
 export async function lockedOut({ through: asOf, lockDate }: Closing): Promise<Markup[]> {
   const [recurring, depreciation] = await Promise.all([
     mayAsk('recurring:post') ? api('recurring:due', { asOf }) : [],

@@ -1,4 +1,4 @@
-/** Reconciling: the statement that is being worked through, or those that are finished. */
+/** The screen for reconciling. It shows the open reconciliation, or the finished ones if there is none. */
 import type { Answer } from '../../api'
 import {
   accountsOf,
@@ -67,11 +67,14 @@ async function reopen({ id, statement_date }: Listed): Promise<void> {
   await done(`The statement of ${statement_date} is open again, with its ticks.`)
 }
 
-/** What a statement says of an account. On one that owes, people type what they owe as a positive number. */
+/**
+ * Converts a balance between the books and a statement. For money owed, a statement shows a positive number and the
+ * books a negative one.
+ */
 const onStatement = (accountId: number | null, cents: number): number =>
   accountsOf('liability').some(({ id }) => id === accountId) ? 0 - cents : cents
 
-/** Goes on with the statement of an account that is open, or starts the next one. */
+/** Continues the open reconciliation of an account, or starts a new one. */
 export async function reconcileAccount(accountId: number): Promise<void> {
   const all = await api('recon:list')
   const open = all.find(({ account_id, status }) => account_id === accountId && status === 'open')
@@ -88,7 +91,7 @@ async function startForm(before: Listed[], accountId?: number): Promise<number |
     openingCents: amountField('Opening balance', 0, { blank: 0 }),
     closingCents: amountField('Closing balance', 0, { blank: 0 }),
   }
-  // A statement goes on from where the last one ended.
+  // The opening balance is the closing balance of the last reconciliation.
   const goOn = () => {
     const last = before.find(({ account_id }) => account_id === typed.accountId.value)
     typed.openingCents.value = onStatement(typed.accountId.value, last?.closing_cents ?? 0)

@@ -1,4 +1,4 @@
-/** One statement that is being worked through: its lines are ticked, until nothing is left between it and the books. */
+/** An open reconciliation: the person ticks the lines that are on the statement, until the balances agree. */
 import type { Answer } from '../../api'
 import {
   acct,
@@ -95,14 +95,14 @@ interface Lines {
   tick(line: Line, cleared: boolean): Promise<void>
 }
 
-/** A press anywhere on a line ticks it, and so does Enter: a long statement is gone through without the mouse. */
+/** The list of lines. A click anywhere on a line ticks it, and so does Enter, so the keyboard is enough. */
 function linesOf({ rows, more, tick }: Lines): Markup {
   const boxes = new WeakMap<Line, HTMLInputElement>()
   const box = (line: Line) =>
     html`<input type="checkbox" aria-label="${nameOf(line)}" ${line.cleared && 'checked'} ${whenDrawn<HTMLInputElement>(
       (drawn) => {
         boxes.set(line, drawn)
-        // Scrolled out of sight meanwhile, and back, the line has another box by then.
+        // Looked up again after the answer: if the line was scrolled out of sight and back meanwhile, it has a new box.
         drawn.addEventListener('change', () =>
           tick(line, drawn.checked).finally(() => Object.assign(boxes.get(line) ?? {}, { checked: line.cleared })),
         )

@@ -1,4 +1,4 @@
-/** The dialog that sets up what recurs: a journal entry, or a bill from a vendor. */
+/** The dialog for a new recurring transaction: a journal entry, or a bill from a vendor. */
 import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import {
@@ -82,7 +82,7 @@ export async function recurringForm(): Promise<void> {
 }
 recurringForm.comesTo = 'recurring:create' as const
 
-/** A schedule by weeks has no day of the month. */
+/** The fields for the schedule. A weekly one has no day of the month. */
 function scheduleFields() {
   const frequency = selectField('How often', FREQUENCIES)
   const isByWeek = () => frequency.value === 'weekly' || frequency.value === 'fortnightly'
@@ -117,7 +117,7 @@ const billLines = () =>
 
 const totalOf = (lines: ReturnType<typeof newLine>[]): number => sumOf(lines, ({ amount }) => amount.valueIfAny ?? 0)
 
-/** Templates know accounts by their numbers. What carries no amount is no line of the entry. */
+/** The lines as the operation needs them, with account numbers and without empty lines. */
 const linesOfEntry = (lines: ReturnType<typeof entryLines>) =>
   lines.typed
     .filter(({ debit, credit }) => debit !== 0 || credit !== 0)

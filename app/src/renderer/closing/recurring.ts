@@ -1,4 +1,4 @@
-/** What a business enters again and again: what is due now, and the templates that it comes from. */
+/** The screen of recurring transactions: those that are due, and all templates. */
 import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import {

@@ -1,4 +1,4 @@
-/** The dialog that opens a closed period again. */
+/** The dialog that re-opens a closed period. */
 import { api, dateField, form, html, note, optional, read, textField } from '../frame'
 
 export async function reopenForm(): Promise<void> {

@@ -1,4 +1,4 @@
-/** The dialogs that write what accountants and tax programs read. */
+/** The dialogs that save workpapers for the accountant, and a trial balance for tax programs. */
 import {
   actions,
   api,
@@ -23,7 +23,7 @@ interface Period {
 
 declare module '../screens' {
   interface Actions {
-    /** For a period, or the month so far. */
+    /** By default for the current month up to today. */
     workpaperForm: Dialog<[period?: Period]>
     taxTrialBalanceForm: Dialog
   }
@@ -66,7 +66,7 @@ actions.taxTrialBalanceForm = taxTrialBalanceForm
 
 async function taxTrialBalanceForm(): Promise<void> {
   const now = new Date()
-  // Returns are prepared in the spring after their year.
+  // Tax returns are prepared in the first half of the following year.
   const proposed = now.getMonth() < 6 ? now.getFullYear() - 1 : now.getFullYear()
   const year = numberField('Tax year', proposed)
   await form({

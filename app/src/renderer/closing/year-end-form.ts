@@ -1,4 +1,4 @@
-/** The dialog that rolls a year into equity, and shows first what that does. */
+/** The dialog that closes a year, and shows beforehand what that will post. */
 import type { Answer } from '../../api'
 import {
   acct,
@@ -64,7 +64,7 @@ const statusOf = (status: Status): Markup => {
     )}`
 }
 
-/** What was posted into a year since it was rolled has not reached equity. */
+/** A note on a year with entries after it was closed: their profit or loss is not in equity yet. */
 export const rollAgain = ({ year, closedEntryId }: Pick<Status, 'year' | 'closedEntryId'>): Markup =>
   note(
     html`<b>${year} was rolled before its last entry.</b> What it has earned or spent since then is not in equity yet.

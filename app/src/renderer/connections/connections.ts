@@ -1,10 +1,10 @@
-/** The Connections screen: what the books are linked to now, and the way to each link. */
+/** The Connections screen: the state of each connection, and the dialog that sets it up. */
 import { api, booksComputer, deed, html, icon, type Markup, mayAsk, pill, redraw, screens } from '../frame'
 import { type Link, QUICKBOOKS, SECTIONS, type Status } from './links'
 import { offHere } from './off-here'
 import { strandedApps } from './stranded-apps'
 
-/** Not to know is another answer than "not set up". */
+/** Shown when the state could not be read, since that does not mean "not set up". */
 const UNREAD: Status = { word: 'Could not check', line: "Orvane could not read this one's status just now." }
 
 const NOT_TOLD: Status = { word: 'Not for your role', line: 'Whoever owns these books can tell you how this stands.' }
@@ -38,7 +38,7 @@ screens.connections = async () => {
 
 const linkCard = ({ icon: symbol, name, about, dialog }: Link, { tone, word, line }: Status): Markup => {
   const isInUse = tone === 'ok'
-  // Its dialog may have changed how it stands.
+  // The dialog may have changed the connection's state, so the screen is drawn again.
   const openAndLook = async () => {
     await dialog()()
     await redraw()

@@ -1,4 +1,4 @@
-/** Everything that the books can be linked to: what each link is for, how it stands, and the dialog that sets it up. */
+/** All possible connections of the books: what each is for, its state, and its dialog. */
 import type { OperationName } from '../../api'
 import { cloudForm } from '../backups/cloud'
 import { driveForm } from '../backups/drive'
@@ -13,7 +13,7 @@ import { paySetupForm } from '../pay-links/key-form'
 import { hostAddresses } from '../sharing/addresses'
 
 export interface Status {
-  /** `ok` for what is in use, `warn` for what the person should know of. */
+  /** `ok` when it is in use, `warn` when it needs attention. */
   tone?: Tone
   word: string
   line?: string
@@ -23,9 +23,9 @@ export interface Link {
   icon: Icon
   name: string
   about: string
-  /** What tells how it stands. Whoever may not ask for that is told so. */
+  /** The operation that `ask` needs. People without the right for it see a note instead of the state. */
   reads?: OperationName
-  /** How it stands. What cannot be asked at the moment is neither on nor off. */
+  /** Reads the connection's state. If it fails, the state is shown as unknown. */
   ask(): Promise<Status>
   dialog(): Dialog
 }
@@ -261,7 +261,7 @@ export const SECTIONS: Record<string, Link[]> = {
 const uploaded = (last: string, otherwise: string): string =>
   last ? `Last upload ${ago(last)}.` : `${otherwise}, nothing sent yet.`
 
-/** Only for books that have nothing in them yet. */
+/** Offered only while the books are still empty. */
 export const QUICKBOOKS: Link = {
   icon: 'i-import',
   name: 'QuickBooks Desktop',

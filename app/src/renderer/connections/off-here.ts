@@ -1,4 +1,7 @@
-/** Asks once about the links that the books have brought along from another computer: they are off until somebody allows them. */
+/**
+ * Lets the person allow the keys, webhooks and addresses that came with the company's file from another computer. Until
+ * then they are off.
+ */
 import type { Answer } from '../../api'
 import { api, counted, deed, done, html, leadsTo, type Markup, mayAsk, overview, panel } from '../frame'
 

@@ -1,4 +1,7 @@
-/** Tells of AI apps that would start what an update has taken away, and shows them where it is now. */
+/**
+ * Lists AI apps whose settings point to a program that no longer exists, for example after an update, and corrects
+ * them.
+ */
 import type { Answer } from '../../api'
 import { api, deed, done, html, type Markup, panel } from '../frame'
 

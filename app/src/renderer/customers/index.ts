@@ -1,4 +1,4 @@
-/** Whom a sales document is for: the customers to choose from, and the dialog that adds one. */
+/** The field for choosing a customer, and the dialog that adds one. */
 import type { Answer } from '../../api'
 import { actions, api, form, html, mayAsk, read } from '../frame'
 import { type Parties, partiesToChoose, partyField, partyFields } from '../trade/parties'

@@ -1,4 +1,4 @@
-/** What the Overview shows of receipts: how much of the spending has one, and the largest that still lacks it. */
+/** The Overview's part on receipts: how much of the spending has one, and the largest amounts without. */
 import type { Answer } from '../../api'
 import {
   api,

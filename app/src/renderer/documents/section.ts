@@ -1,17 +1,17 @@
-/** The documents of a record, for whatever sheet shows it. */
+/** The section with a record's documents, for the sheet that shows the record. */
 import type { Answer, Payload } from '../../api'
 import { api, deed, done, html, linky, type Markup, offer, table } from '../frame'
 
 type Target = Payload<'docs:attach'>
 type Document = Answer<'docs:for'>[number]
 
-/** What a sheet takes in: `section` belongs to its body, `attach` to its foot. */
+/** `section` is for the sheet's body, `attach` for its buttons. */
 export interface Documents {
   section: Markup
   attach: Markup
 }
 
-/** Asks for the documents of an entry, an invoice or a payment. What is attached there gets the record's kind and date. */
+/** Loads the documents of an entry, an invoice or a payment. New ones get the kind and date given in `record`. */
 export async function documentsOf(
   record: Target,
   { heading = 'Documents', none = 'Nothing attached.', attach = 'Attach receipt' } = {},
@@ -40,7 +40,7 @@ const listed = (documents: Document[], { targetType, targetId }: Target): Markup
     ],
   })
 
-/** What is on paper cannot be opened here: its note tells where it is. */
+/** The name of a document. One on paper cannot be opened, so its note is shown, which says where it is. */
 const nameOf = ({ original_name: name, rel_path: relPath, note }: Document): Markup =>
   relPath
     ? linky(

@@ -1,4 +1,4 @@
-/** What something can be for, as far as the person may know of it. */
+/** The field for choosing a job. It is left out for people who may not see jobs. */
 import type { Job } from '../../core/jobs/jobs'
 import { apiIfMay, byId, comboField, optional } from '../frame'
 
@@ -7,6 +7,6 @@ export async function openJobs(): Promise<Job[]> {
   return jobs?.rows.map(({ job }) => job) ?? []
 }
 
-/** What something is for. It is not asked where there is no job to choose. */
+/** A field for a job; null when there are none. */
 export const jobField = (jobs: Job[], chosen?: number | null) =>
   jobs.length ? optional(comboField('Job', byId(jobs), chosen, { placeholder: 'None' })) : null

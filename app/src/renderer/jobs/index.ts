@@ -1,2 +1,2 @@
-/** Jobs in the window. */
+/** The screen and dialogs of jobs. */
 import './jobs'

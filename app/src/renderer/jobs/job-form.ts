@@ -1,4 +1,4 @@
-/** The dialog that makes a job. */
+/** The dialog for a new job. */
 import { api, byName, comboField, dateField, form, html, note, notesField, optional, read, textField } from '../frame'
 import { showJob } from './job-view'
 

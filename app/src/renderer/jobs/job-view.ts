@@ -1,4 +1,4 @@
-/** One job seen whole: what it was quoted, what it earned, and what that cost. */
+/** A single job: what it was quoted, invoiced and cost. */
 import type { JobProfitReport } from '../../core/job-costing/job-profit'
 import type { Job } from '../../core/jobs/jobs'
 import {
@@ -65,7 +65,7 @@ function noteOn(variance: number, { status }: Job): Markup {
     )
   }
   const less = `${money(-variance)} less than quoted`
-  // As long as the work goes on, the rest may simply not be due yet.
+  // While the job is open, the rest may simply not be due yet.
   if (status === 'open') return note(`Billed ${less} so far.`)
   return note(html`<b>Billed ${less}.</b> Usually a scope cut, and sometimes a concession nobody recorded.`, 'warn')
 }
@@ -113,7 +113,7 @@ const documents = ({ invoices, bills, quotes }: JobProfitReport): Markup => {
       {
         head: 'Net',
         class: 'n',
-        // One that was declined counts for nothing.
+        // A declined quote is muted, since it does not count.
         cell: ({ status, subtotal }) => html`<span class="${status === 'declined' && 'dim'}">${money(subtotal)}</span>`,
       },
     ],

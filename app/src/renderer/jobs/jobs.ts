@@ -1,4 +1,4 @@
-/** The jobs, and whether each of them made money. */
+/** The screen of jobs, with the profit of each. */
 import type { Answer } from '../../api'
 import {
   api,

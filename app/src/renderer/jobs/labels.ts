@@ -1,7 +1,7 @@
-/** The words and marks of jobs. */
+/** Texts and colours for the states of jobs. */
 import type { Tone } from '../frame'
 
 export const JOB_PILL: Record<string, Tone> = { open: 'warn', done: 'ok' }
 
-/** "12%", or a dash for the share of nothing. */
+/** A percentage, such as "12%", or a dash when there is none. */
 export const wholePercent = (percentage: number | null): string => (percentage === null ? '—' : `${percentage}%`)

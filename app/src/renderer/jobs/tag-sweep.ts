@@ -1,4 +1,4 @@
-/** The dialog that puts jobs on what has none: invoices, bills, pay and quotes, many at a time. */
+/** The dialog that assigns many invoices, bills, pay run lines and quotes to jobs at once. */
 import type { Answer, Payload } from '../../api'
 import type { Job } from '../../core/jobs/jobs'
 import {
@@ -24,7 +24,10 @@ import { jobForm } from './job-form'
 type Document = Answer<'jobs:taggable'>['invoices'][number]
 type Line = ReturnType<typeof newLine>
 
-/** A document, and the job that somebody gives it: at first the one of the quote or the hours that it was made from. */
+/**
+ * A document with the field for its job. The field suggests the job of the quote or hours from which the document was
+ * made.
+ */
 const newLine = (table: Payload<'jobs:tag'>['table'], document: Document, jobs: Job[], from?: Job) => ({
   document,
   tag: {
@@ -34,11 +37,11 @@ const newLine = (table: Payload<'jobs:tag'>['table'], document: Document, jobs: 
   },
 })
 
-/** Opened from a job, only what that one has led to is proposed. */
+/** When the dialog was opened from a job, only that job is suggested. */
 const proposed = ({ fromJobId }: Document, from?: Job): number | null =>
   !from || from.id === fromJobId ? fromJobId : null
 
-/** Opened from a job, that one stands first among the choices. */
+/** When the dialog was opened from a job, that one stands first in the list. */
 export async function tagSweep(from?: Job): Promise<void> {
   const [{ invoices, bills, estimates }, pay = [], { rows }] = await Promise.all([
     api('jobs:taggable', {}),

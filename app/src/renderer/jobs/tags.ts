@@ -1,4 +1,4 @@
-/** What money moved for: the job and the class of an entry or a document, told where that is seen, and changed there. */
+/** Shows and changes the job and the class of an entry, an invoice or a bill. */
 import type { EntryView } from '../../core/ledger/journal'
 import {
   api,
@@ -19,12 +19,12 @@ import {
 import { jobField } from './choices'
 import { jobForm } from './job-form'
 
-/** Something that a job and a class can be put on. */
+/** A record that can have a job and a class. */
 interface Tagged {
-  /** How a sentence calls it: "entry #5". */
+  /** The record's name for use in a sentence, such as "entry #5". */
   words: string
   jobId: number | null
-  /** Several when its lines differ. */
+  /** More than one when the lines have different classes. */
   classIds: number[]
   putOnJob(change: Changes<{ jobId: number | null }>): Promise<unknown>
   putInClass(change: Changes<{ classId: number | null }>): Promise<unknown>
@@ -39,7 +39,7 @@ export const tagsOfEntry = ({ id, lines }: EntryView): Promise<Markup> =>
     putInClass: (change) => api('classify:entry', { entryId: id, ...change }),
   })
 
-/** An invoice, or a bill: the entry that it has posted takes its class too. */
+/** The job and class of an invoice or a bill. Changing the class also changes it in the document's entry. */
 export const tagsOfDocument = (
   table: 'invoices' | 'bills',
   words: string,
@@ -96,12 +96,12 @@ async function tagForm(tagged: Tagged): Promise<void> {
 tagForm.comesTo = 'jobs:tag' as const
 
 /**
- * Hands the job of an entry on to what takes it back, and to what stands in its place: whoever reverses or corrects one
- * calls it. Classes go along by themselves.
+ * Copies the job of an entry to its reversal and its replacement. Code that reverses or corrects an entry has to call
+ * this. Classes are copied by the engine.
  */
 export async function handOnJob(lines: EntryView['lines'], successors: number[]): Promise<void> {
   const jobId = jobOf(lines)
-  // An accountant's copy takes no jobs: nothing of them would come back.
+  // Jobs cannot be changed in an accountant's copy, since those changes would not come back to the owner.
   if (jobId === null || !mayAsk('jobs:tagEntry')) return
   for (const entryId of successors) await api('jobs:tagEntry', { entryId, jobId })
 }

@@ -1,4 +1,4 @@
-/** The dialogs that add an account, and that say what one is for. */
+/** The dialogs that add an account, and change what one is for. */
 import { api, checkField, editing, form, html, read, selectField, type state, textField } from '../frame'
 import { ASSIGNABLE, type Assignable, DUTIES } from './duties'
 
@@ -33,7 +33,7 @@ export function newAccount(): Promise<number | null> {
 }
 newAccount.comesTo = 'accounts:create' as const
 
-/** What an account does for the program, whether it is money, and its type. */
+/** Changes an account's type, whether it holds money, and what the program uses it for. */
 export async function accountForm({ id, code, name, type, cash_like, does }: (typeof state.accounts)[number]) {
   const typed = {
     type: selectField('Type', TYPES, type),

@@ -1,4 +1,4 @@
-/** Everything ever posted to one account, with its running balance. */
+/** All lines of an account with the running balance. */
 import {
   acct,
   actions,
@@ -20,15 +20,15 @@ import {
 import { accountForm } from './account-form'
 import { showEntry } from './entry-view'
 
-/** What comes first, so that an account of many years opens at once. */
+/** The number of lines in the first part, so that a long ledger opens at once. */
 const SCREENFUL = 50
-/** The rest follows in parts of this many, so that what others ask for meanwhile is answered in between. */
+/** The number of lines in each further part, so that other requests are answered in between. */
 const PART = 10_000
 
 export const showLedger = (accountId: number): Promise<void> =>
   modal(async (close) => {
     const { account, lines, closingNatural } = await api('reports:ledger', { accountId, limit: SCREENFUL })
-    // One that is archived has nothing more to do.
+    // An archived account is not in the list, and has no buttons.
     const listed = state.accounts.find(({ id }) => id === accountId)
     return {
       title: `${account.code} ${account.name}`,

@@ -1,4 +1,4 @@
-/** The chart of accounts, with what stands on each account, and the dialog that adds one. */
+/** The chart of accounts with the balance of each account. */
 import type { Answer } from '../../api'
 import {
   actions,
@@ -59,5 +59,5 @@ function chart(trial?: Answer<'reports:trialBalance'>): Markup {
   })
 }
 
-/** Whether a company can still come over from elsewhere. Whoever may not know is offered nothing. */
+/** Whether a company can still be imported from another program. False for people who may not ask that. */
 const areBooksUnused = async () => (await apiIfMay('qb:available'))?.canImport

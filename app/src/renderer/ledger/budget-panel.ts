@@ -1,4 +1,4 @@
-/** A budget against what really happened, above the statements. */
+/** Compares a budget with the actual figures. */
 import type { BudgetVsActualReport } from '../../core/ledger/budget-report'
 import { button, html, type Markup, opens, pill } from '../frame'
 import { budgetLinesForm, copyBudgetForm } from './budgets'

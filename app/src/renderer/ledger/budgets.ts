@@ -1,4 +1,4 @@
-/** The dialogs that make a budget and set its figures. */
+/** The dialogs that create and copy budgets, and set their figures. */
 import {
   accountsOf,
   amountField,
@@ -39,7 +39,7 @@ export async function budgetForm(): Promise<void> {
 }
 budgetForm.comesTo = 'budgets:create' as const
 
-/** Begins the next year's budget with this one's figures. */
+/** Copies a budget to another year, with all figures raised by a percentage if wanted. */
 export async function copyBudgetForm({ id: budgetId, name, year }: { id: number; name: string; year: number }) {
   const typed = {
     name: textField('Name', name),
@@ -58,7 +58,7 @@ export async function copyBudgetForm({ id: budgetId, name, year }: { id: number;
 }
 copyBudgetForm.comesTo = 'budgets:copy' as const
 
-/** The figures of a budget, one for the year and account. */
+/** Sets a budget's yearly figure for each account. */
 export async function budgetLinesForm(id: number): Promise<void> {
   const [budgets, lines] = await Promise.all([api('budgets:list'), api('budgets:lines', { id })])
   const budget = budgets.find((each) => each.id === id)

@@ -1,4 +1,4 @@
-/** The statement of cash flows: from what was earned to what reached the bank. */
+/** The cash flow statement, which explains how the profit differs from the change in money. */
 import type { CashFlowReport } from '../../core/ledger/cashflow'
 import {
   acct,

@@ -1,4 +1,4 @@
-/** The profit and loss with a column for each class, and how much of the money carries a class at all. */
+/** The income statement with a column for each class, and how much of the money has a class at all. */
 import type { ClassCoverageReport } from '../../core/ledger/class-coverage'
 import type { ClassProfitReport } from '../../core/ledger/class-reports'
 import { sumOf } from '../../core/ledger/money'

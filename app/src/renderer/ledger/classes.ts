@@ -1,4 +1,4 @@
-/** The list of classes: a second dimension on the profit and loss, such as two shops or three funds. */
+/** The list of classes, which divide the profit and loss, for example by shop or fund. */
 import type { ClassListRow } from '../../core/ledger/classes'
 import {
   api,

@@ -1,4 +1,4 @@
-/** Tags lines of the past to a class by what the memo of their entry says. */
+/** The dialog that assigns earlier lines to a class, by a word in the memo of their entry. */
 import type { Answer } from '../../api'
 import {
   api,
@@ -33,7 +33,7 @@ export async function classifySweep(): Promise<void> {
     classId: selectField('Tag it to', byId(classes)),
     onlyAccountTypes: selectField('Only', LINES),
   }
-  // Only what the preview has shown is ever tagged: typing something else takes both back.
+  // Only lines that were previewed can be assigned. Changing a field requires a new preview.
   let shown: { rule: string; preview: Answer<'classify:preview'> } | null = null
   const previewed = () => (shown?.rule === JSON.stringify(read(typed)) ? shown.preview : null)
 

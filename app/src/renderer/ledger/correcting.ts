@@ -1,8 +1,11 @@
-/** Asks before the entry of a document is corrected by itself. */
+/** Asks before the person corrects an entry that belongs to a document. */
 import { disagreement } from '../../core/ledger/sources'
 import { confirmBox } from '../frame'
 
-/** Whether an entry may be corrected: that of a document only by somebody who knows that the document stays as it was. */
+/**
+ * Whether an entry may be corrected. If it belongs to a document, the person has to confirm that the document will not
+ * change.
+ */
 export async function mayCorrect(entry: { source: string; memo: string }): Promise<boolean> {
   const warning = disagreement(entry)
   if (!warning) return true

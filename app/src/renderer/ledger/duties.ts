@@ -1,8 +1,11 @@
-/** What accounts do for the program, in words. */
+/** The names of the purposes that the program uses accounts for. */
 import type { AccountType } from '../../core/ledger/accounts'
 import type { Purpose } from '../../core/ledger/seed-coa'
 
-/** In the order in which they are shown. What customers owe and what vendors are owed stays where it is. */
+/**
+ * In the order in which they are shown. The accounts for customers' and vendors' debts cannot be changed, so they are
+ * left out.
+ */
 export const DUTIES: Record<Exclude<Purpose, 'receivables' | 'payables'>, string> = {
   bank: 'Money paid in and out',
   inventory: 'Goods in stock',
@@ -26,7 +29,7 @@ export const DUTIES: Record<Exclude<Purpose, 'receivables' | 'payables'>, string
 
 export type Assignable = keyof typeof DUTIES
 
-/** Those that an account of a type can have. */
+/** The purposes that an account of each type can have. */
 export const ASSIGNABLE: Record<AccountType, Assignable[]> = {
   asset: ['bank', 'inventory', 'equipment', 'accumulatedDepreciation'],
   liability: ['salesTax', 'payrollLiabilities'],

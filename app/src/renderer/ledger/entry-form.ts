@@ -1,4 +1,4 @@
-/** The form for typing a journal entry without touching the mouse. A posted entry is corrected in the same form. */
+/** The form for a new journal entry, or for correcting one. It can be filled in without the mouse. */
 import type { Answer } from '../../api'
 import type { EntryLine } from '../../core/ledger/journal'
 import { actions, api, CTRL, dateField, entryDay, form, html, read, textField } from '../frame'
@@ -6,17 +6,17 @@ import { handOnJob } from '../jobs/tags'
 import { entryLines, isWhole } from './entry-lines'
 import { entryWarnings } from './entry-warnings'
 
-/** A posted entry, to be typed again as it should have been. */
+/** The entry to correct, with which the form is filled in. */
 interface CorrectionPreset {
   date: string
   memo: string
   lines: EntryLine[]
   correctingId: number
-  /** Whether its own day still takes entries. Then it is taken back there, whatever day the new one gets. */
+  /** Whether the entry's date is still open. The reversal then gets that date, whatever the new entry's date is. */
   isOpen: boolean
 }
 
-/** Tells whether something was posted. */
+/** Resolves with true when something was posted. */
 export async function entryForm(preset?: CorrectionPreset): Promise<boolean> {
   const id = preset?.correctingId
   const reverseOn = preset?.isOpen ? preset.date : null
@@ -28,9 +28,9 @@ export async function entryForm(preset?: CorrectionPreset): Promise<boolean> {
   const entry = () => ({
     ...read(head),
     lines: lines.typed
-      // What carries no amount is no line of the entry.
+      // Lines without an amount are left out.
       .filter(({ debit, credit }) => debit !== 0 || credit !== 0)
-      // A line that stays on its account keeps its class.
+      // A line keeps its class if its account has not changed.
       .map(({ was, ...line }) => ({ ...line, classId: line.accountId === was?.account_id ? was.class_id : null })),
   })
   const posted = await form({
@@ -45,7 +45,7 @@ export async function entryForm(preset?: CorrectionPreset): Promise<boolean> {
   })
   return posted !== null
 }
-/** What took the entry back, and what stands in its place, are for the same job. */
+/** The reversal and the new entry get the job of the corrected entry. */
 async function corrected({ lines }: CorrectionPreset, { reversalId, replacementId }: Answer<'entries:correct'>) {
   await handOnJob(lines, [reversalId, replacementId])
   return 'Corrected.'

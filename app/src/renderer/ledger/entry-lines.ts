@@ -1,4 +1,7 @@
-/** The lines of the journal entry form: the arithmetic of balancing is done for the person, who never leaves the keys. */
+/**
+ * The lines of the journal entry form. Enter leads through the fields, and the missing amount can be filled in
+ * automatically.
+ */
 import type { EntryLine } from '../../core/ledger/journal'
 import { sumOf } from '../../core/ledger/money'
 import {
@@ -19,7 +22,7 @@ import {
 type Line = ReturnType<typeof newLine>
 
 function newLine(preset?: EntryLine) {
-  /** A line is a debit or a credit: typing one empties the other, which may have been filled in for the person. */
+  /** A line has either a debit or a credit, so typing one clears the other. */
   const side = (caption: string, other: 'debit' | 'credit', amountCents?: number) => {
     const typing = () => {
       line[other].value = null
@@ -31,13 +34,13 @@ function newLine(preset?: EntryLine) {
     memo: textField('Memo', preset?.memo, { placeholder: 'memo' }),
     debit: side('Debit', 'credit', preset?.debit_cents),
     credit: side('Credit', 'debit', preset?.credit_cents),
-    /** The line that it corrects. */
+    /** The line that is being corrected, if any. */
     was: preset,
   }
   return line
 }
 
-/** The accounts to choose from, with the one that a corrected line stands on even if it is archived by now. */
+/** The accounts to choose from. When an entry is corrected, its account is included even if it was archived since. */
 function accountsFor(preset?: EntryLine) {
   const { accounts } = state
   const isMissing = preset && !accounts.some(({ id }) => id === preset.account_id)
@@ -57,7 +60,8 @@ export const entryLines = (presets?: EntryLine[]) =>
     enter: (line, field, lines) => {
       if (field === line.debit || field === line.credit) fillIn(line, lines)
     },
-    // From an account to its amount, from an amount to the next line, and from a whole entry to its button.
+    // Enter moves from the account to the amount, and from there to the next line. When the entry is complete, it moves
+    // to the button.
     next: (line, from, lines) => {
       if (from === line.accountId) return line.debit
       if (from === line.memo) return undefined
@@ -72,7 +76,7 @@ function balanceIt(typed: TypedLines<Line, EntryLine>): void {
   line.accountId.focus()
 }
 
-/** The debits and the credits typed so far. What cannot be read yet counts for nothing. */
+/** The totals of the typed lines. Amounts that cannot be read yet count as 0. */
 function sumsOf(lines: Line[]) {
   const sum = (side: 'debit' | 'credit') => sumOf(lines, (line) => line[side].valueIfAny ?? 0)
   return { debits: sum('debit'), credits: sum('credit'), difference: sum('debit') - sum('credit') }
@@ -83,16 +87,16 @@ const isReadable = (lines: Line[]) =>
 
 const hasAccounts = (lines: Line[]) => lines.every((line) => hasRoom(line) || line.accountId.valueIfAny !== null)
 
-/** Whether the entry can be posted: it balances, and every amount has its account. */
+/** Whether the entry can be posted: it balances, and each amount has an account. */
 export const isWhole = (lines: Line[]): boolean => {
   const { debits, difference } = sumsOf(lines)
   return difference === 0 && debits > 0 && isReadable(lines) && hasAccounts(lines)
 }
 
-/** Whether a line has room for the amount that the others lack. */
+/** Whether a line has no amount yet, so that the missing one can be filled in. */
 const hasRoom = ({ debit, credit }: Line): boolean => debit.valueIfAny === 0 && credit.valueIfAny === 0
 
-/** Writes into an empty line whatever the other lines lack. */
+/** Fills in the amount that balances the entry, if the line is empty. */
 function fillIn(line: Line, lines: Line[]): void {
   const { difference } = sumsOf(lines)
   if (!hasRoom(line)) return

@@ -1,11 +1,13 @@
-/** What a careful bookkeeper would question about an entry, said while it is being typed. It never stops the posting. */
+/**
+ * Warnings about an entry while it is being typed, for example about an unusual amount. They do not prevent posting.
+ */
 import type { EntryDraft } from '../../core/ledger/warnings'
 import { api, finding, html, type Markup, part, whenTyped } from '../frame'
 
 const PAUSE_MS = 400
 const NOTHING = html`<p class="small dim">Whatever looks unusual about this entry is said here while you type.</p>`
 
-/** Asks whenever the person pauses, and shows the newest answer. */
+/** Checks the entry whenever the person pauses, and shows the latest result. */
 export function entryWarnings(draftNow: () => EntryDraft): Markup {
   let shown = NOTHING
   const warnings = part(async () => {
