@@ -68,14 +68,24 @@ function scopesFrom(given: Scope[]): Scope[] {
 
 const digestOf = (token: string): Buffer => createHash('sha256').update(token).digest()
 
-/** The fields of a key that the person is asked to allow. */
-interface KeyTerms {
+interface TokenRow {
+  id: number
   name: string
   prefix: string
-  token_hash: string
   scopes_json: string
   expires_on: string | null
+  revoked_at: string | null
+  last_used_at: string | null
+  calls: number
+  created_at: string
 }
+
+interface StoredToken extends TokenRow {
+  token_hash: string
+}
+
+/** The fields of a key that the person is asked to allow. */
+type KeyTerms = Pick<StoredToken, 'name' | 'prefix' | 'token_hash' | 'scopes_json' | 'expires_on'>
 
 const linkOf = ({ name, prefix, token_hash, scopes_json, expires_on }: KeyTerms): Link => ({
   about: `The key “${name}” (${prefix}…), which may do ${scopesIn(scopes_json).join(', ') || 'nothing'}`,
@@ -91,19 +101,7 @@ function scopesIn(json: string): Scope[] {
 /** The valid keys, as links that have to be allowed on this computer. */
 export const keyLinks = (db: Books): Link[] => liveKeys(db).map(linkOf)
 
-const liveKeys = (db: Books) => rows<TokenRow & KeyTerms>(db, 'SELECT * FROM api_tokens WHERE revoked_at IS NULL')
-
-interface TokenRow {
-  id: number
-  name: string
-  prefix: string
-  scopes_json: string
-  expires_on: string | null
-  revoked_at: string | null
-  last_used_at: string | null
-  calls: number
-  created_at: string
-}
+const liveKeys = (db: Books) => rows<StoredToken>(db, 'SELECT * FROM api_tokens WHERE revoked_at IS NULL')
 
 export interface ListedToken extends TokenRow {
   scopes: Scope[]
@@ -124,7 +122,7 @@ export const listTokens = (db: Books, { includeRevoked }: { includeRevoked?: boo
  */
 export function revokeToken(db: Books, { tokenId }: { tokenId: number }): boolean {
   const id = idFrom(tokenId, `No token ${tokenId}`)
-  const token = row<TokenRow & KeyTerms>(db, 'SELECT * FROM api_tokens WHERE id = ?', id)
+  const token = row<StoredToken>(db, 'SELECT * FROM api_tokens WHERE id = ?', id)
   if (!token) throw new Error(`No token ${id}`)
   return transact(db, () => {
     db.whenKept.push(() => db.links.forget(linkOf(token)))

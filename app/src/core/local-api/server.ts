@@ -45,7 +45,7 @@ export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
     if (!key) return refusal(401, 'No token. Send Authorization: Bearer vxk_...')
     wake()
     const db = books()
-    if (!db) return refusal(503, 'The books that this API serves are not open in Orvane.')
+    if (!db) return NOT_OPEN
     const token = verifyToken(db, key)
     if (!token) return refusal(401, NOT_RECOGNISED)
     if (!token.isAllowed) return refusal(403, NOT_ALLOWED_HERE)
@@ -69,7 +69,8 @@ export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
     wake()
     const db = books()
     const asked = { prefix: query.get('key') ?? '', nonce: query.get('nonce') ?? '', port }
-    const proof = db && proofOf(db, asked)
+    if (!db) return NOT_OPEN
+    const proof = proofOf(db, asked)
     return proof ? { status: 200, body: { ok: true, data: { proof } } } : refusal(401, NOT_RECOGNISED)
   }
 
@@ -79,6 +80,7 @@ export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
   return { ...server, url: `http://${API_ADDRESS}:${server.port}` }
 }
 
+const NOT_OPEN = refusal(503, 'The books that this API serves are not open in Orvane.')
 const NOT_RECOGNISED = 'That token is not recognised.'
 const NOT_ALLOWED_HERE =
   'This key came with the books from another computer and is off on this one. Somebody has to allow it on the Connections screen of Orvane first.'
