@@ -19,7 +19,7 @@ export function entryWarnings(draftNow: () => EntryDraft): Markup {
         ? html`${found.map(({ severity, message, detail }) => finding(severity, message, detail))}`
         : NOTHING
     } catch {
-      // The entry can be posted all the same, so what was said before may stand.
+      // Without an answer the last result stays, since the entry can be posted anyway.
     }
     return shown
   })

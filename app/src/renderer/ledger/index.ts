@@ -1,4 +1,4 @@
-/** The general ledger in the window. */
+/** The screens and dialogs of the general ledger. */
 import './accounts'
 import './journal'
 import './moved-duties'

@@ -1,4 +1,4 @@
-/** The journal: what was posted, newest first. */
+/** The journal: the posted entries, the newest first. */
 import type { EntryRow } from '../../core/ledger/journal'
 import { sourceWords } from '../../core/ledger/sources'
 import {

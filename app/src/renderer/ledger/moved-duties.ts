@@ -1,4 +1,7 @@
-/** Tells the owner of a company that came over long ago which accounts do something else from now on. */
+/**
+ * Tells the person once that the program now posts some things to other accounts. This concerns companies that were
+ * imported from another program by an older version.
+ */
 import type { Answer } from '../../api'
 import { api, apiIfMay, counted, deed, done, html, modal, moneyIfAny, note, opens, overview, table } from '../frame'
 import { DUTIES } from './duties'

@@ -1,4 +1,4 @@
-/** The financial statements for one period, and the way to every other report. */
+/** The screen of reports: the financial statements for a period, and buttons for all other reports. */
 import {
   actions,
   api,
@@ -28,7 +28,7 @@ const BASES = [
 
 type Basis = (typeof BASES)[number]['value']
 
-/** What the person has asked for. It stays while they go elsewhere and come back. */
+/** The last choices, which are kept while the person looks at other screens. */
 const asked: { from?: string; to?: string; basis?: Basis; budgetId?: number | null } = {}
 
 screens.reports = async () => {

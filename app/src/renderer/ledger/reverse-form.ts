@@ -1,4 +1,4 @@
-/** The dialog that takes an entry back whole: another stands against it, and the books keep both. */
+/** The dialog that reverses an entry with an opposite one. Both stay in the books. */
 import type { EntryView } from '../../core/ledger/journal'
 import { api, dateField, form, html } from '../frame'
 import { handOnJob } from '../jobs/tags'

@@ -1,4 +1,4 @@
-/** How the financial statements are laid out. Each is a panel of its own. */
+/** The layout of the financial statements. Each is a panel. */
 import type { CashAdjustment, CashIncomeStatementReport } from '../../core/cash-basis/income'
 import type {
   BalanceSheetReport,
@@ -17,7 +17,7 @@ export const cashNote = note(
     below them what has not been received or paid yet, or was earned and spent before.`,
 )
 
-/** What leads from the accounts of a cash basis statement to its total. */
+/** In a cash basis statement: the row that explains the difference between the accounts and the total. */
 const adjusted = ({ change }: CashAdjustment, more: string, less: string): Markup | false =>
   change !== 0 && amountRow(change > 0 ? more : less, 0 - change)
 

@@ -1,4 +1,4 @@
-/** Issuing a key, and the one moment in which it can be copied. */
+/** The dialog that issues a key. Only right after that can the key be copied. */
 import {
   api,
   booksComputer,

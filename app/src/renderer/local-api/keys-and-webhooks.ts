@@ -1,4 +1,4 @@
-/** The keys with which other programs reach the books, what these have been doing, and whom the books tell of events. */
+/** The dialog for other programs: their keys, their calls of the last week, and webhooks. */
 import type { Answer } from '../../api'
 import {
   actions,
@@ -26,7 +26,7 @@ type Activity = Answer<'api:activity'>
 type Webhook = Answer<'hooks:list'>[number]
 type Queue = Answer<'hooks:queue'>
 
-/** As many of the week's operations as tell what a program is about. */
+/** How many of the week's most frequent operations are listed. */
 const OPERATIONS_SHOWN = 10
 
 const connectionsForm = (): Promise<void> =>

@@ -1,4 +1,4 @@
-/** The switch of the local API, through which other programs on this computer reach the books. */
+/** The switch of the local API, through which other programs on this computer use the books. */
 import type { Answer } from '../../api'
 import { api, booksComputer, deed, done, html, type Markup, state } from '../frame'
 
@@ -8,7 +8,7 @@ export const serverBar = ({ running, url }: Answer<'api:serverStatus'>): Markup 
   ${running ? deed('api:serverStop', 'Turn it off', turnOff) : deed('api:serverStart', 'Turn it on', turnOn, 'primary')}
 </div>`
 
-/** The address leads to it from the computer on which it runs, and from no other. */
+/** The address is shown only on the computer where the API runs, since it works nowhere else. */
 const whereOf = (url: string): string => (state.host ? `on ${booksComputer()}, for programs there` : url)
 
 async function turnOn(): Promise<void> {

@@ -1,4 +1,4 @@
-/** Adding a webhook, and the secret that its receiver checks messages with. */
+/** The dialog that adds a webhook, and then shows the secret with which its receiver can check messages. */
 import { api, button, checkField, copied, form, here, html, modal, note, textField } from '../frame'
 
 export async function addWebhook(): Promise<void> {

@@ -1,4 +1,4 @@
-/** Sends an invoice or a quote to its customer. Mail is set up at the moment when somebody first wants to send one. */
+/** The dialog that mails an invoice or a quote to its customer. If mail is not set up yet, that comes first. */
 import { actions, api, type Dialog, follow, form, html, linky, live, note, offer, textField } from '../frame'
 import { mailSetupForm } from './mail-setup'
 
@@ -12,7 +12,7 @@ interface Mailed {
   kind: 'invoice' | 'quote'
   id: number
   number: string
-  /** The customer, and their address as far as it is known. */
+  /** The customer's name, and their address if it is known. */
   who: string
   to: string
 }

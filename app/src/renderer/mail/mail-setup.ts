@@ -1,4 +1,4 @@
-/** Keeps the business's mail account, and tries it out. */
+/** The dialog for the business's mail account, which can also send a test message. */
 import {
   api,
   editing,
@@ -18,7 +18,7 @@ import {
   toast,
 } from '../frame'
 
-/** Whether mail can be sent from now on. */
+/** Resolves with true when mail can be sent. */
 export async function mailSetupForm(): Promise<boolean> {
   refuseUnlessOffered(mailSetupForm)
   const settings = await api('mail:settings')
@@ -37,7 +37,7 @@ export async function mailSetupForm(): Promise<boolean> {
   account.from.whenChanged(async ({ value: address }) => {
     const known = await api('mail:guess', { address })
     aboutServer = known?.note ?? ''
-    // What somebody has typed there stays.
+    // A server that the person has typed is not replaced.
     if (known && !account.host.value) {
       account.host.value = known.host
       account.port.value = known.port
@@ -72,7 +72,7 @@ export async function mailSetupForm(): Promise<boolean> {
     },
     done: (hasPassword) => (hasPassword ? 'Email set up.' : { warning: 'Saved, but there is still no password.' }),
   })
-  // Without a password it is not done yet.
+  // Deleting the password leaves the dialog unfinished, so it opens again.
   return isDone === false ? mailSetupForm() : isDone === true
 }
 mailSetupForm.comesTo = 'mail:password' as const

@@ -1,4 +1,4 @@
-/** The dialog that brings a company over from QuickBooks: first its files and the date, then what would come of them. */
+/** The dialog that imports a company from QuickBooks. It asks for the files and the date, and then shows the plan. */
 import { api, type Close, confirmBox, dateField, deed, html, live, type Markup, modal, pill, table } from '../frame'
 import { showPlan } from './cutover-plan'
 import { QB_SLOTS } from './slots'
@@ -13,7 +13,7 @@ export async function qbImportForm(): Promise<void> {
     const [file] = (await api('qb:pick')) ?? []
     if (!file) return
     chosen.set(key, file)
-    // As if it had been typed: the dialog now holds something that would be lost with it.
+    // Counts as typing, so that closing the dialog asks before the chosen files are lost.
     pressed.dispatchEvent(new Event('input', { bubbles: true }))
   }
 

@@ -1,4 +1,7 @@
-/** The dialog that brings in the transactions of another program's file, once a person has said what its accounts mean. */
+/**
+ * The dialog that imports transactions from another program's file. The person first assigns the file's accounts to
+ * those in the books.
+ */
 import type { Answer } from '../../api'
 import {
   accountField,
@@ -29,14 +32,14 @@ export async function iifImportForm(): Promise<void> {
   const asked = { path: file.path, accountMap: {} as Record<string, string> }
   let plan = await api('iif:preview', asked)
 
-  /** Takes an account for a name in the file, or takes it back, and plans anew. */
+  /** Assigns an account to a name in the file, or removes it, and plans the import again. */
   async function mean(name: string, code: string | null): Promise<void> {
     if (code) asked.accountMap[name] = code
     else delete asked.accountMap[name]
     plan = await api('iif:preview', asked)
     follow()
     await planned.refresh()
-    // The field that had the keyboard has gone with its question.
+    // The field disappears once its account is assigned, so the next one gets the focus.
     if (document.activeElement === document.body) fields.get(plan.unknownAccounts[0]?.name ?? '')?.focus()
   }
   const fields = new Map(
@@ -78,7 +81,7 @@ export async function iifImportForm(): Promise<void> {
 }
 iifImportForm.comesTo = 'iif:apply' as const
 
-/** What a transaction becomes, as one and as several. */
+/** The names of what a transaction becomes: one, and several. */
 const WORDS = {
   entry: ['journal entry', 'journal entries'],
   invoice: ['invoice', 'invoices'],
@@ -87,7 +90,7 @@ const WORDS = {
   billpay: ['bill payment', 'bill payments'],
 }
 
-/** "1 journal entry, 2 invoices", in the order in which they first come. */
+/** For example "1 journal entry, 2 invoices", in the order of the file. */
 function kindsOf({ rows }: Plan): string {
   const counts = new Map<keyof typeof WORDS, number>()
   for (const { becomes } of rows) if (becomes) counts.set(becomes, (counts.get(becomes) ?? 0) + 1)
@@ -112,7 +115,7 @@ const unknownPanel = ({ unknownAccounts }: Plan, fieldOf: (name: string) => Draw
       })}`,
   )
 
-/** What has been picked stays in sight until it counts, so that a slip can be mended. */
+/** The assigned accounts stay visible until the import, so that mistakes can be corrected. */
 function pickedPanel(accountMap: Record<string, string>, takeBack: (name: string) => void): Markup | false {
   const picked = Object.entries(accountMap)
   const accountOf = (code: string) => state.accounts.find((account) => account.code === code)
@@ -145,7 +148,7 @@ function wordOn({ imported, created, failed }: Result): string | { warning: stri
   return { warning: `${words} ${failed.length} could not go in${others.length > 0 ? '.' : `: ${first.why}`}` }
 }
 
-/** Several have a reason each. */
+/** Lists the transactions that were refused, each with its reason. */
 const showFailed = ({ failed }: Result): Promise<void> =>
   modal(() => ({
     title: 'What could not go in',

@@ -1,11 +1,11 @@
-/** What other programs kept, brought into these books. */
+/** The dialogs that import from other programs. */
 import { actions, type Dialog } from '../frame'
 import { qbImportForm } from './cutover-form'
 import { iifImportForm } from './iif-form'
 
 declare module '../screens' {
   interface Actions {
-    /** Brings a whole company over from QuickBooks. */
+    /** Imports a whole company from QuickBooks. */
     qbImportForm: Dialog
   }
 }

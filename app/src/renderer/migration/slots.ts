@@ -1,4 +1,4 @@
-/** The files of the import from QuickBooks Desktop, and where each is found there. */
+/** The files for the import from QuickBooks Desktop, and where to find each one there. */
 export const QB_SLOTS = [
   {
     key: 'trialBalance',

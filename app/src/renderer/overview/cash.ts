@@ -1,7 +1,7 @@
-/** The cash of the last twelve months: what it came to at each month's end, and the line that shows it. */
+/** The Overview's chart of the cash at the end of each of the last twelve months. */
 import { addDays, html, type Markup, money, monthStart, today } from '../frame'
 
-/** The last days of the eleven months before this one, then today. */
+/** The last days of the previous eleven months, and today. */
 export function monthEnds(now = today()): string[] {
   const ends: string[] = []
   for (let end = now; ends.length < 12; end = addDays(monthStart(end), -1)) ends.unshift(end)
@@ -25,7 +25,7 @@ export function cashTile(values: number[], ends: string[]): Markup {
 
 const [WIDTH, HEIGHT, MARGIN] = [600, 150, 6]
 
-/** The picture is stretched to fill its tile; the lines keep their weight, and the last point stays round. */
+/** The chart is stretched to the size of its tile. The lines keep their width, and the last point stays round. */
 function cashChart(values: number[], ends: string[]): Markup {
   const lowest = Math.min(0, ...values)
   const highest = Math.max(1, ...values)

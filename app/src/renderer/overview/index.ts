@@ -1,4 +1,4 @@
-/** The Overview: how the business stands, and what needs somebody today. Every figure is asked anew at each drawing. */
+/** The Overview: how the business is doing, and what needs attention. All figures are loaded each time it is drawn. */
 import type { Answer } from '../../api'
 import {
   api,
@@ -22,14 +22,14 @@ import { billsDue, draftInvoices, lateInvoices, outOfBalance, waitingTile } from
 
 const history = later(() => api('reports:history', { dates: monthEnds() }))
 
-/** What was last found out about the receipts. It stands until they have been counted again. */
+/** The last result of counting the receipts. It is shown until they were counted again. */
 let receipts: OverviewPart = {}
 
 screens.dashboard = async () => {
   const asOf = today()
   const ends = monthEnds(asOf)
   const [receivables, payables, month, drafts, closedThrough, links, accounts, backups = {}] = await Promise.all([
-    // Read beside the books: what is asked for after them is there by the time that they have come.
+    // These run on another thread, so the requests after them are answered in the meantime.
     api('reports:aging', { asOf }),
     api('reports:apAging', { asOf }),
     api('reports:income', { from: monthStart(asOf), to: asOf }),
@@ -78,8 +78,8 @@ const howToBegin = note(
 )
 
 /**
- * Says nothing of books that don't balance: they head the list of what needs somebody. Through when they are closed is
- * undefined for a person who may not know.
+ * Says that the books balance, and up to which date they are closed. If they do not balance, the list of what needs
+ * attention says so instead. `closedThrough` is undefined for a person who may not know it.
  */
 function balanceNote({ balanced, totalDebit }: Answer<'reports:trialBalance'>, closedThrough?: string | null): Markup {
   if (balanced && totalDebit === 0 && mayAsk('entries:post')) return howToBegin

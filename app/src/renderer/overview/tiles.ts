@@ -1,4 +1,4 @@
-/** The tiles of what is owed, either way, and of the month so far. */
+/** The tiles for what customers owe, what vendors are owed, and the current month. */
 import type { Answer } from '../../api'
 import { counted, html, isOffered, leadsTo, linky, type Markup, money, press, type ScreenKey } from '../frame'
 import { monthOf } from './cash'
@@ -8,7 +8,7 @@ type Ageing = Pick<Answer<'reports:aging'>, 'buckets' | 'total'> & { rows: unkno
 interface Owed {
   screen: ScreenKey
   title: string
-  /** What one of them is called. */
+  /** The name of one document, such as "invoice". */
   unit: string
   late: string
 }
@@ -23,7 +23,7 @@ export function owedTile({ screen, title, unit, late }: Owed, { rows, buckets, t
   </button>`
 }
 
-/** One segment for each span of lateness, as long as its share. */
+/** A bar with a segment for each age. Its length is the share of the total. */
 function ageingBar(buckets: Ageing['buckets']): Markup {
   const segments = Object.entries(buckets)
     .filter(([, amountCents]) => amountCents > 0)

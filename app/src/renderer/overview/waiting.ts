@@ -1,4 +1,4 @@
-/** What waits for the person today, the most pressing first. */
+/** The list of what needs attention, the most urgent first. */
 import type { Answer } from '../../api'
 import {
   actions,
@@ -70,7 +70,7 @@ export function draftInvoices({ length }: Answer<'invoices:list'>): Waiting[] {
   return [{ title: counted(length, 'draft invoice'), detail: 'Written and not yet sent', open: leadsTo('invoices') }]
 }
 
-/** `allIsWell` is what else may be said when nothing waits. */
+/** `allIsWell` is added to the sentence that is shown when nothing needs attention. */
 export function waitingTile(waiting: Waiting[], allIsWell: string[]): Markup {
   return html`<section class="tile attn">
     <h3>Needs you ${waiting.length > 0 && html`<span class="dim">${counted(waiting.length, 'thing')}</span>`}</h3>

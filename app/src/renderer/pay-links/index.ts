@@ -1,3 +1,3 @@
-/** Invoices that customers pay by card, on a page at Stripe. */
+/** The dialogs for pay links, with which customers pay invoices by card on a page at Stripe. */
 import './money-in'
 import './pay-link'

@@ -1,9 +1,9 @@
-/** The dialog that takes the business's own Stripe key. Once it is kept, nothing gives it back to the window. */
+/** The dialog for the business's Stripe key. A stored key is never shown again. */
 import { api, form, html, note, onWindows, refuseUnlessOffered, textField, toast } from '../frame'
 
 const STORE = onWindows("Windows' credential store", "your system's credential store")
 
-/** Whether a key was stored. */
+/** Resolves with true when a key was stored. */
 export async function paySetupForm(): Promise<boolean> {
   refuseUnlessOffered(paySetupForm)
   const { connected, readable } = await api('pay:status')

@@ -1,4 +1,4 @@
-/** What customers have paid on links: it is looked for at Stripe, and each payment waits here until it is recorded. */
+/** The dialog with payments that customers made through pay links. Each waits here until it is recorded. */
 import type { Answer } from '../../api'
 import {
   actions,
@@ -142,7 +142,7 @@ function whatIsPosted({ gross_cents: gross, fee_cents: fee }: Payment): Markup {
     )}`
 }
 
-/** The invoice was settled, credited or voided another way before the customer paid by card. */
+/** Explains what happens to money that the invoice no longer owes, because it was paid, credited or voided before. */
 function whatIsQueued({ number, invoice_status, owedCents, fee_cents: fee }: Payment, rest: number): Markup {
   const why =
     invoice_status === 'void' ? 'is void' : owedCents ? `owes only ${money(owedCents)}` : 'owes nothing any more'

@@ -1,4 +1,4 @@
-/** The link on which a customer pays an invoice by card: it is made where somebody looks at the invoice. */
+/** The dialog that makes an invoice's pay link, with which the customer can pay by card. */
 import type { InvoiceView } from '../../core/sales/invoices'
 import {
   actions,

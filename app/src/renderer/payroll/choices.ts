@@ -1,4 +1,4 @@
-/** Who works, to choose from. */
+/** The field for choosing a worker. */
 import type { Answer } from '../../api'
 import { byName, selectField } from '../frame'
 

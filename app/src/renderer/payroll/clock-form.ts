@@ -1,4 +1,4 @@
-/** Starting somebody's clock, and stopping it. */
+/** The dialogs that start and stop a worker's clock. */
 import { momentOf } from '../../core/dates'
 import type { RunningClock } from '../../core/payroll/clock'
 import { api, confirmBox, done, form, hoursField, html, note, read, textField } from '../frame'
@@ -33,7 +33,7 @@ export async function startClock(of: number): Promise<void> {
 }
 startClock.comesTo = 'timer:start' as const
 
-/** A clock that runs already would begin anew, and its time be lost. */
+/** If the clock is already running, asks before it is restarted, since that time would be lost. */
 async function mayStartAnew(workerId: number): Promise<void> {
   const running = await api('timer:running', { workerId })
   if (!running) return
@@ -44,7 +44,7 @@ async function mayStartAnew(workerId: number): Promise<void> {
 }
 
 const HOUR_MS = 3_600_000
-/** More is not logged as one day's work: whoever forgot the clock says how long it really was. */
+/** If a clock ran longer than this, somebody forgot to stop it. The person is then asked for the real hours. */
 const LONGEST_DAY_MS = 20 * HOUR_MS
 
 export async function stopClock(clock: RunningClock): Promise<void> {

@@ -1,4 +1,4 @@
-/** Work and pay in the window. */
+/** The screens and dialogs of payroll and time. */
 import '../jobs/jobs'
 import './payroll'
 import './time'

@@ -1,10 +1,13 @@
-/** What the next pay run will be like, going by the last one. */
+/** Suggests the dates of the next pay run, based on the last one. */
 import { addDays, daysBetween, monthEnd } from '../../core/dates'
 import type { PayRun } from '../../core/payroll/pay-runs'
 
 type Dates = Pick<PayRun, 'periodStart' | 'periodEnd' | 'payDate'>
 
-/** The period that follows: as many days, or the next month or half of one. A run that was taken back is made anew. */
+/**
+ * The dates after the last pay run: a period of the same length, or the next month or half month. If the last run was
+ * voided, its own dates, so that it can be replaced.
+ */
 export function nextPeriod({ periodStart, periodEnd, payDate, status }: Dates & Pick<PayRun, 'status'>): Dates {
   if (status === 'void') return { periodStart, periodEnd, payDate }
   const start = dayAfter(periodEnd, 1)

@@ -1,4 +1,4 @@
-/** Putting somebody on a pay run: with the hours that are typed, or with those on their timesheet. */
+/** The panel that adds a worker to a pay run, with typed hours or those from the timesheet. */
 import type { Answer } from '../../api'
 import { laterOf } from '../../core/dates'
 import type { PayRunView } from '../../core/payroll/run-view'
@@ -86,7 +86,10 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
   )
 }
 
-/** Overtime is counted by whole workweeks. Where the period cuts some, each is told by its days within. */
+/**
+ * The caption of the field for a week's hours. Overtime is counted by workweek, so if the period starts or ends within
+ * one, the caption gives its dates.
+ */
 export function weekCaption({ periodStart, periodEnd, workweeks, weekCount }: PayRunView, place: number): string {
   const isCut = workweeks[0] !== periodStart || workweeks.length !== weekCount
   if (!isCut) return weekCount === 1 ? 'Hours worked' : `Week ${place + 1} worked`
@@ -97,7 +100,7 @@ export function weekCaption({ periodStart, periodEnd, workweeks, weekCount }: Pa
 
 const periodOf = ({ periodStart, periodEnd }: PayRunView) => ({ from: periodStart, to: periodEnd })
 
-/** Finds people by their name or by what they do, and tells what each is on. */
+/** The field for choosing a worker, who is found by name or role. */
 function workerPicker(workers: Worker[]) {
   const choices = workers.map((worker): Choice<Worker> => {
     const { name, role, rateLabel, kind } = worker
@@ -129,7 +132,7 @@ function hintOn(worker: Worker | null, { lines }: PayRunView): string {
   return `${name} is on ${rateLabel}. Hours are still worth entering${otExempt ? ' for costing a job' : ', and overtime is owed on them'}.`
 }
 
-/** The button that takes somebody's timesheet, and what there is to take. */
+/** The button that adds the worker's timesheet, and how many hours there are to add. */
 async function timesheetOf(worker: Worker | null, run: PayRunView, take: () => Promise<void>): Promise<Markup> {
   const report = worker && (await api('time:payrollHours', { workerId: worker.id, ...periodOf(run) }).catch(() => null))
   const words = worker ? whatIsOn(report, worker.name, run) : 'Pick someone to see the hours on their timesheet.'

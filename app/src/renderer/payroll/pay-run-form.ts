@@ -1,4 +1,4 @@
-/** The dialog that begins a pay run. */
+/** The dialog for a new pay run. */
 import type { Remit } from '../../core/payroll/pay-runs'
 import { addDays, api, type Choice, dateField, form, html, note, read, selectField, textField, today } from '../frame'
 import { nextPeriod } from './next-period'
@@ -10,7 +10,7 @@ const REMITS: Choice<Remit>[] = [
 
 const thisWeek = () => ({ periodStart: addDays(today(), -6), periodEnd: today(), payDate: today() })
 
-/** Comes back with the new run, or with null when it was left. */
+/** Resolves with the run's id, or with null when the person cancels. */
 export async function payRunForm(): Promise<number | null> {
   const [last] = await api('payrun:list', { limit: 1 })
   const { periodStart, periodEnd, payDate } = last ? nextPeriod(last) : thisWeek()

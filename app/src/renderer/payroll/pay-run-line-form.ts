@@ -1,4 +1,4 @@
-/** The dialog that changes what somebody is paid on a run that is still a draft. */
+/** The dialog that changes a line of a draft pay run. */
 import type { PayRunLine, PayRunView } from '../../core/payroll/run-view'
 import { amountField, api, editing, form, hoursField, html, quantityField, read } from '../frame'
 import { weekCaption } from './pay-run-adding'
@@ -19,7 +19,7 @@ export async function payRunLineForm(line: PayRunLine, run: PayRunView): Promise
   const hours = () => weeks.map((week) => read(week))
   const before = JSON.stringify(hours())
   const edit = editing(
-    // The form also shows the weeks that nothing is paid for yet.
+    // The form also shows weeks without pay. They are added to the line only if the person changes the hours.
     () => ({ ...read(typed), weeks: JSON.stringify(hours()) === before ? line.weeks : hours() }),
     typed,
   )
@@ -34,7 +34,7 @@ export async function payRunLineForm(line: PayRunLine, run: PayRunView): Promise
 }
 payRunLineForm.comesTo = 'payrun:updateLine' as const
 
-/** The workweeks that it pays for, and the others of the run. */
+/** The line's weeks, together with the other workweeks of the run. */
 function weeksOf({ weeks }: PayRunLine, { workweeks }: PayRunView): PayRunLine['weeks'] {
   const paid = weeks.map((week, place) => ({ ...week, start: week.start ?? workweeks[place] }))
   const others = workweeks.filter((start) => !paid.some((week) => week.start === start)).map((start) => ({ start }))

@@ -1,4 +1,4 @@
-/** One pay run: who is on it, what that costs, and the entry it makes. */
+/** A single pay run: its people, its cost and its entry. */
 import type { Answer } from '../../api'
 import type { EntryView } from '../../core/ledger/journal'
 import { sumOf } from '../../core/ledger/money'
@@ -64,7 +64,7 @@ const takenBack = ({ id, entry_date }: EntryView, entryId: number | null): Marku
     'warn',
   )
 
-/** Where it stands in the books. */
+/** Says whether the run is posted, and on which date. */
 function standing({ payDate, status, entryId }: PayRunView): Markup {
   if (status === 'draft') return note(`Dated ${payDate}. Nothing is posted until you press it.`, 'plain')
   return note(
@@ -76,7 +76,10 @@ function standing({ payDate, status, entryId }: PayRunView): Markup {
 
 const leave = (): void => show('payroll')
 
-/** Books that came from another program may lack what a pay run posts to. */
+/**
+ * Names the accounts that the run needs but the books do not have. This can happen after an import from another
+ * program.
+ */
 function missingAccounts({ lines, remit, totals }: PayRunView, accounts: Accounts): Markup | false {
   const missing = [
     totals.burden > 0 && !accounts.taxesCode && 'your payroll tax',
@@ -176,7 +179,7 @@ const linesOf = (run: PayRunView): Markup => {
   })
 }
 
-/** What would look like a mistake without a word on it. */
+/** Short remarks on a line, without which its figures might look wrong. */
 function remarksOn({ worker, weeks, pay }: PayRunLine): string {
   const before = sumOf(pay.weeks, (week) => (week.overtime > 0 ? (week.before ?? 0) : 0))
   const remarks = [
@@ -207,7 +210,7 @@ const entryPanel = (run: PayRunView, accounts: Accounts): Markup =>
       </p>`,
   )
 
-/** A line of the entry. What is credited is below 0. */
+/** A line of the entry. Credits are negative. */
 type Posted = [account: string, cents: number]
 
 function entryTable(run: PayRunView, accounts: Accounts): Markup {
@@ -226,7 +229,7 @@ function entryTable(run: PayRunView, accounts: Accounts): Markup {
     </tbody>`
 }
 
-/** What a draft would post, in the accounts of today. */
+/** The entry that a draft would post now. */
 function entryPreview({ lines, totals, remit }: PayRunView, accounts: Accounts): Posted[] {
   if (!lines.length) return []
   const wages = new Map<string, number>()
@@ -257,7 +260,7 @@ async function throwAway({ id, lines }: PayRunView): Promise<void> {
   toast('Thrown away. Nothing was posted.')
 }
 
-/** Comes after a question, since everything that counts the run changes with it. */
+/** Asks before voiding the run, since every total that includes it will change. */
 async function takeBack({ id, entry, totals }: PayRunView): Promise<void> {
   const date = dateField('Date of the reversal', entry?.mendOn, {
     hint: entry?.mendOn === entry?.entry_date && 'On the day it was posted for, it is as if it had never been.',
@@ -276,7 +279,7 @@ async function takeBack({ id, entry, totals }: PayRunView): Promise<void> {
 }
 takeBack.comesTo = 'payrun:void' as const
 
-/** Asks with the figures that the run has now: somebody else may have changed a rate since it was drawn. */
+/** Loads the run again before asking, since somebody else may have changed a rate. */
 async function confirmRun(runId: number): Promise<void> {
   const { lines, payDate, remit, totals } = await api('payrun:get', { id: runId })
   if (!lines.length) throw new Error('There is nobody on this run to pay.')

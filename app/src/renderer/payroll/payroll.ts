@@ -1,4 +1,4 @@
-/** The people who are paid, and their pay runs. One run is looked at in place of all the others. */
+/** The payroll screen: workers and pay runs, or a single run. */
 import type { Answer } from '../../api'
 import {
   api,

@@ -1,4 +1,7 @@
-/** The dialog that brings in the pay runs of a payroll provider, once a person has said what its labels mean. */
+/**
+ * The dialog that imports pay runs from a payroll provider's report. The person first assigns the report's labels to
+ * accounts.
+ */
 import type { Answer } from '../../api'
 import {
   accountField,
@@ -37,12 +40,12 @@ export async function payrollImportForm(): Promise<void> {
   if (!file) return
   const report = { path: file.path, labelMap: {} as Record<string, string>, again: [] as string[] }
   const preview = () => api('payroll:importPreview', report)
-  // What is likely stands there to be confirmed, and counts from then on.
+  // Suggested accounts are filled in, and count unless the person changes them.
   for (const { label, suggestion } of (await preview()).labels) if (suggestion) report.labelMap[label] = suggestion
 
   let plan = await preview()
   const postToo = new Map<string, Field<boolean>>()
-  /** Asks whether a date is posted although there are wages of it. The answer stays while the plan changes. */
+  /** Asks whether to post a date for which wages were already imported. The answer is kept when the plan is updated. */
   const postTooField = (date: string): Drawable => {
     const asked = postToo.get(date)
     if (asked) return asked
@@ -106,7 +109,7 @@ const labelsPanel = (labels: (Label & { code: Drawable })[]): Markup =>
       })}`,
   )
 
-/** A later report often has an older date once more: the same wages, or others that were paid on that day. */
+/** Pay dates that are in the books already. A later report may repeat them, or have other wages of the same day. */
 const therePanel = (runs: Plan['runs'], postToo: (date: string) => Drawable): Markup | false =>
   runs.length > 0 &&
   panel(

@@ -1,4 +1,4 @@
-/** The dialog that keeps what the employer pays on top of wages, and the accounts that a pay run posts to. */
+/** The dialog for the employer's payroll tax rates, and the accounts that a pay run posts to. */
 import {
   accountField,
   accountsOf,

@@ -1,13 +1,13 @@
-/** Whose week the Time screen shows. It stays while the person goes elsewhere and comes back. */
+/** The worker and week on the Time screen. They are kept while the person looks at other screens. */
 import { weekOf } from './labels'
 
 export const shownWeek = {
   workerId: null as number | null,
-  /** Its Monday. */
+  /** The Monday of the week. */
   week: weekOf(),
 }
 
-/** Leads to the week in which somebody's hours stand. */
+/** Selects the week with a date, so that the Time screen shows the hours logged there. */
 export function showWeekOf(workerId: number, date: string): void {
   Object.assign(shownWeek, { workerId, week: weekOf(date) })
 }

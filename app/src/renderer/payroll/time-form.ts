@@ -1,4 +1,4 @@
-/** The dialog that logs hours, and changes them as long as they are neither billed nor paid. */
+/** The dialog that logs hours, or changes them until they are billed or paid. */
 import type { TimeEntryView } from '../../core/payroll/time-entries'
 import {
   amountField,
@@ -57,7 +57,7 @@ export async function showTime(id: number): Promise<void> {
   const who = selectField('Who', [{ value: workerId, words }], workerId, { disabled: true })
   const typed = await fieldsOf(entry, entry.entry_date)
   if (billed || paid) return showFrozen(entry, bodyOf({ workerId: who, ...typed }))
-  // What a blank rate stands for. An hour that had none finds one by now, if there is any.
+  // The rate that an empty field stands for. If the entry had none, it is looked up again when saving.
   let usualRate = entry.rate_cents
   const edit = editing(() => ({ ...read(typed), rate: typed.rate.value ?? usualRate }), typed)
   await form({
@@ -103,7 +103,7 @@ const bodyOf = (typed: Fields & { workerId: ReturnType<typeof workerField> }): M
   <div class="row2">${typed.billable} ${typed.rate}</div>
   ${note('A job supplies the customer, so you do not have to pick both. Logging time posts nothing.')}`
 
-/** What hours are, but for whose. Those that are billed or paid can only be read. */
+/** The fields for a time entry, apart from the worker. They are disabled once the hours are billed or paid. */
 async function fieldsOf(entry: TimeEntryView | null, day: string) {
   const [jobs, customers = [], items = []] = await Promise.all([
     openJobs(),
@@ -111,7 +111,10 @@ async function fieldsOf(entry: TimeEntryView | null, day: string) {
     apiIfMay('items:list'),
   ])
   const disabled = Boolean(entry?.billed || entry?.paid)
-  /** What the entry has can always be kept: it may be closed by now, or not this person's to look up. */
+  /**
+   * A list field that always includes the entry's present value. It could be missing otherwise, because it was closed
+   * since or the person may not see the list.
+   */
   const choice = (
     caption: string,
     none: string,
@@ -125,7 +128,7 @@ async function fieldsOf(entry: TimeEntryView | null, day: string) {
   }
   const jobId = choice('Job', 'None', byId(jobs), entry?.job_id, entry?.job_code)
   const customerId = choice('Customer', 'None', byName(customers), entry?.customer_id, entry?.customer_name)
-  // Else hours that go to another job would be billed to whom they were for before.
+  // Choosing another job also selects its customer. Otherwise the hours would be billed to the previous one.
   jobId?.whenChanged(({ valueIfAny }) => {
     const job = jobs.find(({ id }) => id === valueIfAny)
     if (job?.customer_id && customerId) customerId.value = job.customer_id

@@ -1,4 +1,4 @@
-/** One person's week of logged hours, and what of everybody's hours is still to be invoiced or was never logged. */
+/** The Time screen: a worker's week, hours that are not invoiced yet, and missing timesheets. */
 import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import {
@@ -129,7 +129,7 @@ async function throwAway(workerId: number): Promise<void> {
 interface Line {
   day: string
   entry?: Sheet['entries'][string][number]
-  /** Stands in the first line of a day. */
+  /** Set only for the first line of a day. */
   dayTotal?: string
 }
 

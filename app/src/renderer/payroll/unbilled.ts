@@ -1,4 +1,4 @@
-/** The hours that nobody has invoiced yet, and the dialog that makes an invoice of a customer's. */
+/** The list of hours that are not invoiced yet, and the dialog that invoices them. */
 import type { Answer, Payload } from '../../api'
 import {
   actions,
@@ -69,7 +69,7 @@ const byCustomer = ({ byCustomer: rows, hoursMilli, valueCents }: Answer<'time:u
     empty: empty('Nothing waiting.', 'Every billable hour is on an invoice.'),
   })
 
-/** Each of them keeps its customer from being invoiced until somebody sets a rate. */
+/** Hours without a rate. Their customer cannot be invoiced until each has one. */
 const unpriced = (rows: Answer<'time:unbilled'>['noRate']): Markup =>
   list({
     label: 'Without a rate',

@@ -1,4 +1,4 @@
-/** The dialogs that add somebody who is paid, change what they are paid, and archive whoever has left. */
+/** The dialogs that add a worker, change their pay, and archive them. */
 import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import type { PayBasis, WorkerKind, WorkerView } from '../../core/payroll/workers'
@@ -45,7 +45,7 @@ const EXEMPTIONS = [
   { value: true, words: 'Yes, salaried and exempt' },
 ]
 
-/** What somebody is paid. How often, and whether overtime is owed, is asked only of a salary. */
+/** The fields for a worker's pay. Those for the pay period and overtime appear only for a salary. */
 function payFields(kind: () => WorkerKind, worker?: WorkerView) {
   const isSalary = () => payBasis.value === 'salary'
   const isExemptable = () => isSalary() && kind() === 'employee'
@@ -68,7 +68,7 @@ function payFields(kind: () => WorkerKind, worker?: WorkerView) {
   }
 }
 
-/** A salary may be paid as often as nobody thought of: that stays to be chosen. */
+/** The choices for how often a salary is paid, including the worker's present value if it is an unusual one. */
 function periodsFor({ periodsPerYear: periods }: Partial<WorkerView> = {}): Choice<number>[] {
   const isListed = !periods || PERIODS.some(({ value }) => value === periods)
   return isListed ? PERIODS : [...PERIODS, { value: periods, words: `${periods} times a year` }]
@@ -130,7 +130,7 @@ export async function rateForm(worker: Answer<'workers:list'>[number]): Promise<
 }
 rateForm.comesTo = 'workers:setRate' as const
 
-/** For somebody who has left. */
+/** Archives a worker who has left. */
 export async function archive({ id, name, payBasis }: Answer<'workers:list'>[number]): Promise<void> {
   const [clock, unpaid] = await Promise.all([
     api('timer:running', { workerId: id }),

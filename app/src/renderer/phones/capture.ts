@@ -1,4 +1,4 @@
-/** Phones are paired here, and the receipts that they have sent are brought in. */
+/** The dialog that pairs phones, and imports the receipts that they have sent. */
 import type { Answer } from '../../api'
 import {
   actions,
@@ -31,7 +31,7 @@ actions.phoneForm = phoneForm
 
 async function phoneForm(): Promise<void> {
   const { canPair, canKeep, why } = await api('phone:status')
-  /** The picture that has just been made. It is drawn once. */
+  /** The code for the phone's camera, which is shown only once. */
   let paired: Paired | null = null
 
   async function pair(): Promise<void> {
@@ -91,7 +91,7 @@ const pairingSquare = ({ svg }: Paired): Markup => html`<div class="pairing">
   </div>
 </div>`
 
-/** Null is for a service that did not say. */
+/** Says how many receipts are waiting. Null means that the service did not answer. */
 function waitingNote(count: number | null): Markup {
   if (count === null) {
     return note(

@@ -1,2 +1,2 @@
-/** Phones that send receipts to these books. */
+/** The dialogs for phones that send receipts. */
 import './capture'

@@ -1,4 +1,4 @@
-/** Receipts that were brought in, and the rows of a statement that each may be. */
+/** Matches imported receipts to rows of bank and card statements. */
 import type { Answer } from '../../api'
 import {
   amountField,
@@ -29,10 +29,10 @@ export const receiptsToMatch = (
     <tbody>${receipts.map(receiptRows)}</tbody>
   </table>`
 
-/** The amounts that were typed for receipts not yet matched: the list is drawn anew after every deed, and every refusal. */
+/** The typed amounts of receipts that are not matched yet. They are kept because the list is often redrawn. */
 const typed = new Map<number, number | null>()
 
-/** The row of a receipt, and the one under it, which shows what was found. */
+/** The row of a receipt, and a second row for the bank rows that fit. */
 function receiptRows({
   id: documentId,
   note,

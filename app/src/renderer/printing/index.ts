@@ -1,2 +1,2 @@
-/** Printed pages in the window. */
+/** The dialog for the company's name and address. */
 import './letterhead'

@@ -1,4 +1,4 @@
-/** The dialog with the company's name, and with what its printed pages say below it. */
+/** The dialog for the company's name, address and contact details on printed pages. */
 import { actions, api, editing, emailField, form, html, nameCompany, notesField, read, textField } from '../frame'
 
 actions.letterheadForm = letterheadForm

@@ -1,4 +1,4 @@
-/** The dialog that writes down a vendor's bill, as a draft or right into the books. */
+/** The dialog for a new bill, which is saved as a draft or posted directly. */
 import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import {
@@ -61,7 +61,7 @@ actions.billForm = billForm
 type Line = ReturnType<typeof newLine>
 type Item = Answer<'items:list'>[number]
 
-/** What is bought. Goods whose stock is counted go on the shelf, and need to be named for it. */
+/** The lines of the bill. The field for an item appears only if some items have their stock counted. */
 const billLines = (goods: Item[], account: () => string | null) =>
   typedLines({
     label: 'Lines',
@@ -69,7 +69,7 @@ const billLines = (goods: Item[], account: () => string | null) =>
     tooFew: 'A bill needs at least one line.',
     line: () => newLine(goods, account()),
     isBlank: ({ itemCode, description, amount }) => !(itemCode?.held || description.held || amount.held),
-    // From a chosen item to how many of it: it brings the rest.
+    // After choosing an item, Enter moves on to its quantity, since the item fills in the fields between.
     next: (line, from) => (from === line.itemCode && from.held ? line.qty : undefined),
     beside: ({ lines }) =>
       live(() => html`<span class="totals" role="status"><span>Total <b>${money(totalOf(lines))}</b></span></span>`),
@@ -89,7 +89,7 @@ function newLine(goods: Item[], account: string | null) {
   itemCode?.whenChanged(({ valueIfAny }) => {
     const before = chosen
     chosen = goods.find(({ code }) => code === valueIfAny)
-    // Goods are worth something until they are sold: their stock account takes the line, and no other line.
+    // Goods count as an asset until they are sold, so their line goes to the stock account.
     if (chosen) line.accountCode.value = stockAccountOf(chosen)
     else if (before) line.accountCode.value = account
     if (chosen && (!line.description.held || line.description.held === before?.name)) {

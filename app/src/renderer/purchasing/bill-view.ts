@@ -1,4 +1,4 @@
-/** One bill seen whole, with what can be done about it. */
+/** A single bill with its lines, documents and actions. */
 import type { BillView } from '../../core/purchasing/bills'
 import { type Documents, documentsOf } from '../documents/section'
 import {

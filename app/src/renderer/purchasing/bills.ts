@@ -1,4 +1,4 @@
-/** The bills: what is owed and how late, every bill by the day it is due, and the cheque book at the foot. */
+/** The screen of bills: what is owed, all bills by due date, and the cheque book. */
 import type { Answer } from '../../api'
 import {
   api,
@@ -38,7 +38,7 @@ const parts = fromDay<Listed>({
 
 const EVERY_DAY = { from: '0000-01-01', to: '9999-12-31' }
 
-/** What is owed is summed over the bills of all the years. */
+/** These sums go over the bills of all years, so they appear later. */
 const ageing = later(() => api('reports:apAging', { asOf: today() }))
 
 screens.bills = async () => {
@@ -48,7 +48,7 @@ screens.bills = async () => {
     chequeBook(),
   ])
   const [first] = unpaid
-  // Years of paid bills lie above the first that is still owed.
+  // Opens the list at the first unpaid bill. The paid ones of many years are above it.
   const bills = await parts.open(isDrawnAgain('bills') ? null : (first?.due_date ?? today()))
   const opensAt = first ? bills.rows.findIndex(({ id }) => id === first.id) : bills.opensAt
   return {
@@ -89,7 +89,7 @@ const listOf = (rows: Listed[], opensAt: number): Markup =>
       {
         head: 'Outstanding',
         class: 'n',
-        // What is not in the books is not owed.
+        // A draft or void bill is not owed.
         cell: ({ status, totals }) => status === 'entered' && moneyIfAny(totals.balance),
       },
       { head: 'Status', class: 'state', cell: (bill) => statusPill(bill) },
@@ -117,7 +117,7 @@ const byAge = ({ rows, total }: Answer<'reports:apAging'>): Markup =>
   })
 
 finders.bills = async (typed, limit) => {
-  // Before the end of all days: the last due come first.
+  // This bound makes the engine return the latest due dates first.
   const bills = await api('bills:list', { search: typed, limit, dueBefore: EVERY_DAY.to })
   return bills.map(({ id, reference, vendor_name, totals }) => ({
     words: reference ? `Bill ${reference}, ${vendor_name}` : `Bill, ${vendor_name}`,

@@ -1,4 +1,7 @@
-/** How far the page of a cheque run is moved to meet the paper. That belongs to this computer's printer, not to the books. */
+/**
+ * How far printed cheques are shifted to fit the paper. This depends on the printer, so it is stored on this computer
+ * and not in the books.
+ */
 import { amountField, form, html, note } from '../frame'
 
 const KEPT_AS = 'vx.chequeOffsets'
@@ -9,7 +12,7 @@ export interface Alignment {
   offsetY: number
 }
 
-/** Without local storage nothing is moved. */
+/** The stored shift; 0 when there is none. */
 export function alignment(): Alignment {
   try {
     return { offsetX: 0, offsetY: 0, ...JSON.parse(localStorage.getItem(KEPT_AS) ?? '{}') }
@@ -20,7 +23,7 @@ export function alignment(): Alignment {
 
 export async function alignmentForm(): Promise<void> {
   const kept = alignment()
-  // Read as hundredths, which may be below zero.
+  // Amount fields, since they accept decimals and negative values. They hold hundredths of a millimetre.
   const right = amountField('To the right, mm', kept.offsetX * 100, { blank: 0 })
   const down = amountField('Down, mm', kept.offsetY * 100, { blank: 0 })
   await form({

@@ -1,4 +1,4 @@
-/** The cheque book, which stands among the bills that it pays: what waits to be printed, and what was written of late. */
+/** The cheque book on the screen of bills: cheques to print, and the latest ones. */
 import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import {
@@ -26,7 +26,7 @@ type Cheque = Answer<'checks:list'>[number]
 
 const CHEQUES_SHOWN = 15
 
-/** Asks for the cheques, and gives them drawn; nothing when none was ever written. */
+/** Draws the cheque book; nothing when there are no cheques. */
 export async function chequeBook(): Promise<Drawable> {
   try {
     const [waiting, cheques] = await Promise.all([
@@ -42,7 +42,7 @@ export async function chequeBook(): Promise<Drawable> {
 
 function waitingPanel(waiting: Cheque[]): Markup {
   const cheques = ticks(waiting)
-  /** From the lowest number to the highest, as they are to come out of the printer. */
+  /** In ascending order, as they are to be printed. */
   const run = () => cheques.ticked.toReversed()
   return html`<section class="panel">
     <div class="panel-bar">

@@ -1,4 +1,4 @@
-/** The dialogs of what happens to a cheque once it was written: it is printed, or it is void. */
+/** The dialogs that mark cheques as printed, void them, and start a new cheque book. */
 
 import type { Answer } from '../../api'
 import {
@@ -19,7 +19,7 @@ import { voidingDate } from '../trade/voiding'
 
 type Cheque = Answer<'checks:list'>[number]
 
-/** Takes a run in the order of its numbers. */
+/** Marks cheques as printed. They have to be in ascending order. */
 export async function markPrintedForm(run: Cheque[]): Promise<void> {
   const lowest = run[0]?.check_number
   const isSpoiled = checkField('The printer spoiled some. Renumber this run from a different number.')
@@ -58,7 +58,7 @@ export async function voidChequeForm({ id, check_date }: Cheque): Promise<void> 
 }
 voidChequeForm.comesTo = 'checks:void' as const
 
-/** Each bank account has a book of its own. */
+/** Sets the next cheque number of a bank account. */
 export async function newBookForm(): Promise<void> {
   const next = await api('checks:next')
   const bankCode = accountField('Bank account', next.bankCode, bankAccounts())

@@ -1,4 +1,4 @@
-/** Buying in the window. */
+/** The screens and dialogs of purchasing. */
 import './bills'
 import './orders'
 import './vendor-credits'

@@ -1,4 +1,4 @@
-/** The states of purchase orders, in words and tones. */
+/** Texts and colours for the states of purchase orders. */
 import type { Tone } from '../frame'
 
 export const PO_SAYS: Record<string, string> = {

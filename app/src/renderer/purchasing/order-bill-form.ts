@@ -1,4 +1,4 @@
-/** The dialog that enters the bill for an order, at whatever price it came. */
+/** The dialog that enters the bill for a purchase order. Its prices may differ from the order. */
 import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import type { PurchaseOrderLine, PurchaseOrderView } from '../../core/purchasing/purchase-orders'
@@ -23,7 +23,7 @@ import {
 } from '../frame'
 import { showBill } from './bill-view'
 
-/** A line of the order, and what is billed of it. */
+/** A line of the order, with the fields for what is billed. */
 type Billed = ReturnType<typeof newLine>
 
 const newLine = (line: PurchaseOrderLine, items: Answer<'items:list'>) => ({
@@ -90,8 +90,8 @@ export async function orderBillForm({ id, number, lines, totals }: PurchaseOrder
 orderBillForm.comesTo = 'po:bill' as const
 
 /**
- * Which goods a line on a stock account is, and how many, as far as the order tells: they come onto the shelf with the
- * bill. Other lines are asked for neither.
+ * The fields for the item and its quantity, for a line on a stock account: the bill adds these goods to the stock. They
+ * are filled in as far as the order shows them. Other lines have neither field.
  */
 function goodsOf({ account_id, description, qty_milli }: PurchaseOrderLine, items: Answer<'items:list'>) {
   const goods = items.filter(({ tracked, inventory_account_id }) => tracked && inventory_account_id === account_id)
@@ -104,7 +104,7 @@ function goodsOf({ account_id, description, qty_milli }: PurchaseOrderLine, item
   return { itemCode, qty: quantityField('How many', qty_milli, { disabled: () => itemCode.valueIfAny === '' }) }
 }
 
-/** What is not billed needs no goods. */
+/** The values of a line. If nothing is billed on it, the item may be missing. */
 const readLine = (line: Billed['now']) => (line.amount.value ? read(line) : { poLineId: line.poLineId, amount: 0 })
 
 const difference = (cents: number) =>

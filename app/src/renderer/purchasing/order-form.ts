@@ -1,4 +1,4 @@
-/** The dialog that writes a purchase order. */
+/** The dialog for a new purchase order. */
 import { lineAmount, sumOf } from '../../core/ledger/money'
 import {
   accountField,

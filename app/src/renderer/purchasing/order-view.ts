@@ -1,4 +1,4 @@
-/** One purchase order seen whole: what was asked for, what has arrived, and what was billed. */
+/** A single purchase order: what was ordered, received and billed. */
 import type { PurchaseOrderView } from '../../core/purchasing/purchase-orders'
 import {
   api,

@@ -1,4 +1,4 @@
-/** The purchase orders, newest first. */
+/** The screen of purchase orders, the newest first. */
 import type { Answer } from '../../api'
 import {
   api,

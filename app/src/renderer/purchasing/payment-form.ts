@@ -1,4 +1,4 @@
-/** The dialog that pays a bill: it records a payment that was made, or writes a cheque. */
+/** The dialog that pays a bill. It records a payment, or writes a cheque. */
 import type { BillView } from '../../core/purchasing/bills'
 import {
   accountField,
@@ -17,7 +17,7 @@ import { paymentFields, type ToldMoney } from '../trade/payment'
 
 declare module '../screens' {
   interface Actions {
-    /** Records what the bank has told of as the payment of a bill. */
+    /** Records a payment that is known from a bank row. */
     recordBillPayment: Dialog<[billId: number, told: ToldMoney]>
   }
 }
@@ -31,7 +31,7 @@ async function recordTold(id: number, told: ToldMoney): Promise<void> {
 recordTold.comesTo = 'bills:pay' as const
 
 export async function payBillForm({ id, vendor_name, reference, totals }: BillView, told?: ToldMoney): Promise<void> {
-  // What is owed to vendors is no place that money comes out of.
+  // The account for vendors' bills is left out, since nothing can be paid from it.
   const cards = accountsOf('liability').filter(({ does }) => !does.includes('payables'))
   const payers = [...bankAccounts(), ...cards]
   const typed = {
@@ -43,7 +43,7 @@ export async function payBillForm({ id, vendor_name, reference, totals }: BillVi
     const cheque = await api('checks:write', {
       billId: id,
       ...read({ date, payAccountCode, memo }),
-      // Left blank, it is all that is owed.
+      // An empty amount means everything that is owed.
       amount: amount.held ? amount.value : null,
     })
     return cheque.number
@@ -54,7 +54,7 @@ export async function payBillForm({ id, vendor_name, reference, totals }: BillVi
       ${typed.payAccountCode}
       <div class="row2">${typed.method} ${typed.reference}</div>
       ${note('This records that you paid it. It does not move any money: nothing here talks to your bank.')}`,
-    // What has left the bank needs no cheque any more.
+    // A payment from a bank row has already been made, so it needs no cheque.
     also: told
       ? {}
       : {

@@ -1,4 +1,4 @@
-/** The dialog that records what a vendor has delivered. */
+/** The dialog that records what was delivered for a purchase order. */
 import type { PurchaseOrderView } from '../../core/purchasing/purchase-orders'
 import { api, dateField, form, html, note, panel, qty, quantityField, read, table, textField } from '../frame'
 

@@ -1,4 +1,4 @@
-/** The dialog that records a vendor's credit note. */
+/** The dialog for a credit note from a vendor. */
 import {
   accountField,
   accountsOf,
@@ -70,7 +70,7 @@ export async function vendorCreditForm(): Promise<void> {
 }
 vendorCreditForm.comesTo = 'vcredits:create' as const
 
-/** The goods whose value sits on some accounts, or whose cost does. */
+/** The items whose stock or cost is on one of these accounts. */
 async function goodsOn(accountCodes: string[]) {
   const stock = (await apiIfMay('stock:list')) ?? []
   return stock.filter(({ inventory_code, cogs_code }) =>

@@ -1,4 +1,4 @@
-/** One credit note from a vendor seen whole: what it gives back, what became of it, and what can be done with the rest. */
+/** A single credit note from a vendor: its lines, how it was used, and what can be done with the rest. */
 import type { VendorCreditView } from '../../core/purchasing/vendor-credits'
 import {
   actions,
@@ -62,7 +62,7 @@ export const showVendorCredit = (id: number): Promise<void> =>
 showVendorCredit.comesTo = 'vcredits:get' as const
 
 async function againstBillForm({ id, vendor_id, vendor_name, totals }: VendorCreditView): Promise<void> {
-  // As of the last of all days, this is every bill that is owed.
+  // With the last possible date, the report lists every unpaid bill.
   const { rows } = await api('reports:apAging', { asOf: '9999-12-31' })
   const owing = rows
     .filter((bill) => bill.vendor_id === vendor_id)

@@ -1,4 +1,4 @@
-/** The credit notes had from vendors, which stand on the screen of credit notes. */
+/** The list of credit notes from vendors, for the screen of credit notes. */
 import type { Answer } from '../../api'
 import { actions, api, empty, inParts, list, opens } from '../frame'
 import { CREDIT_COLUMNS } from '../trade/credit-view'

@@ -1,4 +1,4 @@
-/** Whom the business buys from, and who of them is out of use. */
+/** The list of vendors, including archived ones. */
 import type { Answer } from '../../api'
 import { api, confirmBox, deed, done, empty, list, modal } from '../frame'
 

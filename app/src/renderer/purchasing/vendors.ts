@@ -1,4 +1,4 @@
-/** Whom a purchase is from: the vendors to choose from with their usual accounts, and the dialog that adds one. */
+/** The field for choosing a vendor, their usual account, and the dialog that adds one. */
 import type { Answer } from '../../api'
 import {
   accountsOf,
@@ -27,13 +27,13 @@ export const vendorsToChoose = () => partiesToChoose(VENDORS)
 export const vendorField = (vendors: Answer<'vendors:list'>, caption = 'Vendor') =>
   partyField(caption, VENDORS, vendors)
 
-/** The accounts that a purchase can be coded to. */
+/** The accounts that a purchase can go to. */
 export const boughtFor = () =>
   accountsOf('expense', 'asset', 'liability').filter(({ does }) => !does.includes('payables'))
 
 /**
- * Puts a vendor's usual account on the lines whenever another vendor is chosen: on those that are still untouched, and in
- * place of the usual account of the vendor before.
+ * Fills in the vendor's usual account on the lines whenever another vendor is chosen. Lines that the person has changed
+ * keep their account.
  */
 export function followVendor<Line extends { accountCode: Field<string | null> }>(
   vendorId: Field<number>,
