@@ -1,4 +1,4 @@
-/** The list of vendors, including archived ones. */
+/** The list of vendors, where they can be archived. */
 import type { Answer } from '../../api'
 import { api, confirmBox, deed, done, empty, list, modal } from '../frame'
 

@@ -1,4 +1,4 @@
-/** Who waits for what the shelf does not hold. */
+/** The sheet of back orders: ordered items that are not in stock, and the customers who wait for them. */
 import type { BackorderReport } from '../../core/quotes/committed-stock'
 import { api, empty, html, type Markup, modal, note, panel, qty, table } from '../frame'
 import { promisedDay } from './shortfalls'

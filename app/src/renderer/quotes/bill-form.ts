@@ -1,10 +1,10 @@
-/** The dialog that invoices one stage of a quoted job, or any other amount of it. */
+/** The dialog that invoices a stage of a quoted job, or any other amount of it. */
 import type { ProgressView } from '../../core/quotes/progress'
 import { actions, amountField, api, form, html, note, optional, read, textField } from '../frame'
 import { invoiceDates, invoicedWord, issueField } from './invoicing'
 
 export interface ToBill {
-  /** None for an amount that was never in the plan. */
+  /** Missing for an amount that is not a planned stage. */
   stageId?: number
   name?: string
   amountCents: number
@@ -15,7 +15,7 @@ export async function billForm({ estimateId, number }: ProgressView, toBill: ToB
   const typed = {
     ...invoiceDates(),
     issue: issueField(),
-    // Left blank, a stage is billed as it was planned.
+    // If it is empty, a stage is billed as planned.
     amount: optional(amountField('Amount, before tax', amountCents)),
     description: optional(textField('What it says on the invoice', name, { placeholder: 'Stage 2: rough-in' })),
   }

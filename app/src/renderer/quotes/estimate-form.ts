@@ -1,4 +1,4 @@
-/** The dialog that writes a quote, or corrects one that is still a draft. */
+/** The dialog for a new quote, or for editing a draft. */
 import { daysBetween } from '../../core/dates'
 import type { EstimateView } from '../../core/quotes/estimates'
 import { customerField, customersToChoose } from '../customers'
@@ -19,7 +19,7 @@ import {
 } from '../frame'
 import { type DocumentForm, documentLines } from '../sales/document-lines'
 
-/** Comes back with the id of what was written. */
+/** Resolves with the quote's id, or with null when the person cancels. */
 export async function estimateForm(draft?: EstimateView): Promise<number | null> {
   const [customers, items] = [await customersToChoose(), await api('items:list')]
   if (!customers.length) return null
@@ -77,7 +77,7 @@ estimateForm.comesTo = 'estimates:update' as const
 const daysHeld = ({ estimate_date, valid_until }: EstimateView): number | null =>
   valid_until === null ? null : daysBetween(estimate_date, valid_until)
 
-/** A line keeps its item for as long as that is sold. */
+/** The lines of the draft. A line keeps its item unless that is no longer sold. */
 const linesOf = ({ lines }: EstimateView, items: DocumentForm['items'] = []): DocumentForm['presets'] =>
   lines.map((line) => ({
     itemCode: items.find(({ id }) => id === line.item_id)?.code,

@@ -1,4 +1,4 @@
-/** The small dialogs between a quote and its end: it is pulled back, turned down, or turned into its invoice. */
+/** The dialogs that revise a quote, record that it was declined, or turn it into an invoice. */
 import type { EstimateView } from '../../core/quotes/estimates'
 import { actions, api, form, html, money, note, read, textField, today } from '../frame'
 import { withShortages } from '../sales/invoice-form'

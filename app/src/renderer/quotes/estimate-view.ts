@@ -1,4 +1,4 @@
-/** One quote seen whole, with the steps of its life. */
+/** A single quote with its lines, and the next steps. */
 import type { EstimateView } from '../../core/quotes/estimates'
 import type { ProgressView } from '../../core/quotes/progress'
 import {
@@ -32,7 +32,7 @@ import { excessNote, progressForm, standing } from './progress'
 
 type Step = (estimate: EstimateView) => unknown
 
-/** What is asked about a quote in each state, and the answers to it. */
+/** For each state of a quote, a question and the buttons that answer it. */
 const QUESTIONS: { [State in EstimateView['derivedStatus']]?: { question: string; answers: Record<string, Step> } } = {
   draft: { question: 'Has it gone out?', answers: { 'They said no': declineForm, 'Mark as sent': markAsSent } },
   sent: { question: 'What did they say?', answers: { 'They said no': declineForm, 'They said yes': markAsWon } },
@@ -70,7 +70,7 @@ export const showEstimate = (id: number): Promise<void> =>
   })
 showEstimate.comesTo = 'estimates:get' as const
 
-/** What a quote became stands only while that invoice does. */
+/** A quote that became an invoice can be reopened only if that invoice was voided. */
 const canGoBack = ({ derivedStatus, invoice_status }: EstimateView): boolean =>
   derivedStatus !== 'converted' || invoice_status === 'void'
 

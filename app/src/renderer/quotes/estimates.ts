@@ -1,4 +1,4 @@
-/** The quotes, newest first, and how quoting goes. */
+/** The screen of quotes, the newest first, with totals by their states. */
 import type { Answer } from '../../api'
 import { newCustomer } from '../customers'
 import {

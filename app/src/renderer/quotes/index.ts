@@ -1,3 +1,3 @@
-/** Quotes, sales orders and jobs billed in stages, in the window. */
+/** The screens and dialogs of quotes and sales orders. */
 import './estimates'
 import './sales-orders'

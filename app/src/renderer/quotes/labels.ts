@@ -1,4 +1,4 @@
-/** The words and tones of the states of quotes and sales orders. */
+/** Texts and colours for the states of quotes and sales orders. */
 import type { Tone } from '../frame'
 
 export const EST_PILL: Record<string, Tone> = {

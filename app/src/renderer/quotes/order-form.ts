@@ -1,4 +1,4 @@
-/** The dialog that takes a sales order. */
+/** The dialog for a new sales order. */
 import { customerField, customersToChoose } from '../customers'
 import { api, CTRL, dateField, form, html, money, note, optional, read, selectField, textField } from '../frame'
 import { jobField, openJobs } from '../jobs/choices'

@@ -1,4 +1,4 @@
-/** The dialog that makes an invoice of what an order owes, or of a part of it. */
+/** The dialog that invoices a sales order, or a part of it. */
 import type { OrderView } from '../../core/quotes/orders'
 import { actions, api, form, html, note, panel, percentField, qty, quantityField, read, table } from '../frame'
 import { invoiceDates } from './invoicing'

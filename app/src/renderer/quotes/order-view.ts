@@ -1,4 +1,4 @@
-/** One sales order seen whole: what was agreed, what has gone out, and what is still owed. */
+/** A single sales order: what was ordered, invoiced and is still open. */
 import { sumOf } from '../../core/ledger/money'
 import type { OrderView } from '../../core/quotes/orders'
 import {

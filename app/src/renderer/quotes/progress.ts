@@ -1,4 +1,4 @@
-/** Where a quoted job stands: what was agreed, what was billed, and what is left. */
+/** The dialog for a job that is billed in stages: what was quoted, billed and is left. */
 import { sumOf } from '../../core/ledger/money'
 import type { ProgressView } from '../../core/quotes/progress'
 import type { StageView } from '../../core/quotes/stages'
@@ -21,7 +21,7 @@ import {
 import { billForm } from './bill-form'
 import { scheduleForm } from './schedule-form'
 
-/** What was billed of a job, less what was on invoices voided since: nobody owes that. */
+/** The amounts billed and left. Voided invoices do not count as billed. */
 export function standing({ quoted, billed, voided }: ProgressView) {
   const asked = billed - voided
   return { billed: asked, left: Math.max(0, quoted - asked), excess: Math.max(0, asked - quoted) }
@@ -87,14 +87,14 @@ const scheduleOf = (progress: ProgressView): Markup =>
     ],
   })
 
-/** A stage is billed once. When its invoice was voided, the amount can be billed again without it. */
+/** The button or state of a stage. If its invoice was voided, the amount can be billed again as an extra invoice. */
 function stepOf({ id, name, state, planned, billed, invoiceId }: StageView, progress: ProgressView): Markup {
   if (state === 'waiting') {
     return button('Invoice this', opens(billForm, progress, { stageId: id, name, amountCents: planned }), 'sm')
   }
   const invoice = progress.invoices.find((each) => each.invoice_id === invoiceId)
   if (invoice?.status !== 'void') return pill('invoiced', 'ok')
-  // The rest of what is left belongs to the stages that still wait.
+  // The amounts planned for the other stages are not available for this one.
   const waitingCents = sumOf(progress.stages, (each) => (each.state === 'waiting' ? each.planned : 0))
   const amountCents = Math.min(billed, standing(progress).left - waitingCents)
   return html`${pill(`${invoice.number} is void`, 'bad')}

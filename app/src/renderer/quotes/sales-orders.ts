@@ -1,4 +1,4 @@
-/** The sales orders, newest first, with what customers still wait for and what the shelf cannot fill. */
+/** The screen of sales orders, the newest first, with what is late or not in stock. */
 import type { Answer } from '../../api'
 import {
   api,

@@ -1,4 +1,4 @@
-/** The dialog that writes down the stages which a customer has agreed to. */
+/** The dialog for the stages in which a job is billed. */
 import type { ProgressView } from '../../core/quotes/progress'
 import type { StageInput, StageView } from '../../core/quotes/stages'
 import {
@@ -15,7 +15,7 @@ import {
   typedLines,
 } from '../frame'
 
-/** What many jobs are agreed on. Nothing of it is kept until it is saved. */
+/** Common stages, which are suggested for a new schedule. */
 const PROPOSED: Partial<StageView>[] = [
   { name: 'Deposit', percent_bp: 3000, due_note: 'on signing' },
   { name: 'On completion', percent_bp: 7000 },
@@ -27,7 +27,7 @@ const BASES = [
 ]
 
 function newStage({ id, name, state, basis, amount_cents, percent_bp, due_note }: Partial<StageView> = {}) {
-  // What was billed was billed: only its words can change.
+  // Once a stage was billed, only its texts can be changed.
   const disabled = state === 'billed'
   return {
     id: id ?? null,
@@ -65,7 +65,10 @@ export async function scheduleForm({ estimateId, number, stages }: ProgressView)
 }
 scheduleForm.comesTo = 'progress:setStages' as const
 
-/** Cents and basis points are both hundredths of what was typed. */
+/**
+ * The figure is in cents or in basis points. Both are hundredths of the typed number, so it stays right when the person
+ * switches between amount and percentage.
+ */
 const stageOf = ({ figure, basis, ...stage }: Typed<ReturnType<typeof newStage>>): StageInput => ({
   ...stage,
   basis,

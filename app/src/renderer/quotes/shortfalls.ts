@@ -1,4 +1,4 @@
-/** What stands out in a list: a promise that has passed, and stock that does not fill an order. */
+/** Cells that highlight a promised date that has passed, or a quantity that is not in stock. */
 import type { OrderView } from '../../core/quotes/orders'
 import { html, type Markup, qty } from '../frame'
 

@@ -1,4 +1,4 @@
-/** The dialog that credits a customer: for what came back or was charged wrongly, or for what will never be paid. */
+/** The dialog for a credit note to a customer, or for writing off what a customer will never pay. */
 import { customerField, customersToChoose } from '../customers'
 import {
   actions,
@@ -57,7 +57,7 @@ export async function creditForm(): Promise<void> {
   })
   const write = (issue: boolean) => {
     const asked = read(typed)
-    // A write-off takes no tax back.
+    // Writing off an invoice does not change the sales tax.
     return api('credits:create', { ...asked, ...(isWriteOff() && { taxRateBp: 0 }), lines: lines.typed, issue })
   }
   const id = await form({

@@ -1,4 +1,4 @@
-/** The two ways to use a customer's credit note: it is set against an invoice, or the money is handed back. */
+/** The dialogs that use a credit note: for an invoice, or as a refund. */
 import type { CreditMemoView } from '../../core/sales/credit-notes'
 import { actions, api, type Dialog, deed, done, html, type Markup } from '../frame'
 import { refundForm, setAgainstForm } from '../trade/credit-using'

@@ -1,4 +1,4 @@
-/** One credit note seen whole: what it takes back, what became of it, and what can be done with the rest. */
+/** A single credit note: its lines, how it was used, and what can be done with the rest. */
 import type { CreditMemoView } from '../../core/sales/credit-notes'
 import {
   accountFor,
@@ -19,7 +19,7 @@ import { creditFigures, creditLines, creditUses } from '../trade/credit-view'
 import { voidingDate } from '../trade/voiding'
 import { applyForm, refundCreditForm, takeOff } from './credit-using'
 
-/** What the account is called that write-offs go to. */
+/** The name of the account for bad debts. */
 export const badDebts = (): string => accountFor('badDebts')?.name ?? 'Bad Debts'
 
 export const showCredit = (id: number): Promise<void> =>

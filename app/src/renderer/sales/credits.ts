@@ -1,4 +1,4 @@
-/** Credit in both directions: what the business owes back to customers, and what vendors owe back to it. */
+/** The screen of credit notes, both to customers and from vendors. */
 import type { Answer } from '../../api'
 import {
   actions,
@@ -29,7 +29,7 @@ import { showCredit } from './credit-view'
 declare module '../screens' {
   interface Actions {
     vendorCreditForm: Dialog
-    /** Asks for the credit notes had from vendors, and gives the list of them. */
+    /** Draws the list of credit notes from vendors. */
     vendorCredits(): Promise<Drawable>
   }
 }

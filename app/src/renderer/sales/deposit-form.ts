@@ -1,4 +1,4 @@
-/** The dialog that banks payments, and whatever else went in on the same slip, as one deposit. */
+/** The dialog that records a bank deposit of several payments, and of any other money on the same slip. */
 import { sumOf } from '../../core/ledger/money'
 import type { HeldPayment } from '../../core/sales/undeposited'
 import {
@@ -27,7 +27,7 @@ import { accountOf, type ToldMoney } from '../trade/payment'
 
 declare module '../screens' {
   interface Actions {
-    /** Banks payments as what the bank has told of. */
+    /** Deposits payments, with the date and amount of a bank row. */
     bankPayments: Dialog<[paymentIds: number[], told: ToldMoney]>
   }
 }

@@ -1,4 +1,4 @@
-/** Money that was received and waits to be banked, and what was banked of late. It stands among the bank's affairs. */
+/** The banking screen's part on deposits: payments that wait to be deposited, and the latest deposits. */
 import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import {
@@ -28,7 +28,7 @@ import { depositForm } from './deposit-form'
 
 declare module '../screens' {
   interface Actions {
-    /** Asks for what waits to be banked and what was banked, and gives it drawn; nothing when there is none. */
+    /** Draws both lists; nothing when they are empty. */
     deposits(): Promise<Drawable>
   }
 }

@@ -1,4 +1,4 @@
-/** The lines of a sales document while they are typed, and what they come to. */
+/** The lines of quotes, orders, invoices and credit notes while they are typed, with their totals. */
 import type { Answer } from '../../api'
 import { lineAmount, taxAmount } from '../../core/ledger/money'
 import {
@@ -22,33 +22,36 @@ import {
 
 type Item = Answer<'items:list'>[number]
 
-/** A line as the engine takes it. */
+/** A line as the operations take it. */
 export interface DocumentLine {
   itemCode: string | null
   description: string
-  /** Thousandths. */
+  /** In thousandths. */
   qty: number
-  /** Cents for one unit. */
+  /** The price of one unit, in cents. */
   unitPrice: number
   taxable: boolean
   revenueAccountCode: string | null
 }
 
-/** A line to begin with, and what its account is called: it may be archived by now, and the line keeps it. */
+/**
+ * The values of an existing line. The account's name is needed because the account may be archived, and so missing from
+ * the list.
+ */
 type Preset = Partial<DocumentLine> & { accountName?: string }
 
 export interface DocumentForm {
-  /** What may be sold. Without any, the lines have no choice of an item. */
+  /** The items to choose from. Without any, the lines have no field for an item. */
   items?: Item[]
-  /** The lines to begin with. */
+  /** The first lines. */
   presets?: Preset[]
-  /** What an empty description asks for. */
+  /** The placeholder of an empty description. */
   placeholder: string
-  /** The document's tax rate. One without is only agreed upon: its lines have no account and no tax yet. */
+  /** The document's tax rate. Sales orders have none, and then the lines have no fields for an account or for tax. */
   taxRateBp?: Field<number>
-  /** Where every line goes, while that is not the person's to choose: none has an account or a tax of its own then. */
+  /** The account for all lines, when the person cannot choose it. The fields for account and tax are then disabled. */
   goesTo?(): string | null
-  /** Draws what the lines come to. */
+  /** Draws the totals. */
   totals(sums: Sums): Drawable
 }
 
@@ -64,7 +67,7 @@ export const documentLines = (form: DocumentForm) =>
     add: 'Add line',
     presets: form.presets,
     line: (preset?: Preset) => newLine(form, preset),
-    // From a chosen item to how many of it: it brings the rest.
+    // After choosing an item, Enter moves on to its quantity, since the item fills in the other fields.
     next: (line, from) => (from === line.itemCode && from.held ? line.qty : undefined),
     beside: ({ lines }) =>
       live(() => html`<span class="totals" role="status">${form.totals(sumsOf(lines, form.taxRateBp))}</span>`),
@@ -109,7 +112,9 @@ function accountsFor({ revenueAccountCode: code, accountName: name = '' }: Prese
   return code && !accounts.some((account) => account.code === code) ? [...accounts, { code, name }] : accounts
 }
 
-/** An item brings its price, its account and whether it is taxed; its name too, unless something else was typed. */
+/**
+ * Fills in the item's price, account and tax. Its name becomes the description, unless the person has typed their own.
+ */
 function fillFrom(item: Item, line: Line, items: Item[]): void {
   const { description, unitPrice, revenueAccountCode, taxable } = line
   if (!description.held || items.some(({ name }) => name === description.held)) description.value = item.name
@@ -120,7 +125,7 @@ function fillFrom(item: Item, line: Line, items: Item[]): void {
 
 const amountOf = ({ qty, unitPrice }: Line): number => lineAmount(qty.valueIfAny ?? 0, unitPrice.valueIfAny ?? 0)
 
-/** What cannot be read yet counts for nothing. */
+/** The totals of the typed lines. Values that cannot be read yet count as 0. */
 function sumsOf(lines: Line[], taxRateBp?: Field<number>): Sums {
   let subtotal = 0
   let taxableBase = 0

@@ -1,4 +1,4 @@
-/** Selling in the window. */
+/** The screens and dialogs of sales. */
 import './invoices'
 import './credits'
 import './deposits'

@@ -1,4 +1,4 @@
-/** The dialog that writes an invoice, as a draft or right into the books. */
+/** The dialog for a new invoice, which is saved as a draft or issued directly. */
 import { customerField, customersToChoose } from '../customers'
 import { actions, api, CTRL, dateField, form, html, money, notesField, percentField, read, type Word } from '../frame'
 import { documentLines } from './document-lines'
@@ -36,7 +36,7 @@ invoiceForm.comesTo = 'invoices:create' as const
 
 actions.invoiceForm = invoiceForm
 
-/** Saves the page of an invoice that has been issued. It is issued all the same when that fails. */
+/** Saves the page of an invoice that was just issued, and returns the notice. A failure does not undo the issuing. */
 export async function filed(id: number): Promise<Word> {
   try {
     return await withShortages(id, `Issued. PDF saved to ${(await api('invoices:savePdf', { id })).relPath}`)
@@ -45,7 +45,7 @@ export async function filed(id: number): Promise<Word> {
   }
 }
 
-/** The word on an invoice that was issued, with what to know about the goods on it: they may not have been there. */
+/** Adds warnings about goods on the invoice that were not in stock. */
 export async function withShortages(id: number, word: string): Promise<Word> {
   const { warnings } = await api('invoices:check', { id })
   return warnings.length ? { warning: [word, ...warnings].join(' ') } : word

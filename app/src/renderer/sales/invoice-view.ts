@@ -1,4 +1,4 @@
-/** One invoice seen whole, with what can be done about it. */
+/** A single invoice with its lines, payments and actions. */
 import type { InvoiceView } from '../../core/sales/invoices'
 import { actions, api, button, deed, done, form, html, type Markup, modal, money, opens, qty, table } from '../frame'
 import { tagsOfDocument } from '../jobs/tags'

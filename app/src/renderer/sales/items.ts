@@ -1,4 +1,4 @@
-/** What the business sells, and the dialog that adds to it. */
+/** The list of items that the business sells, and the dialog that adds one. */
 import {
   accountField,
   accountFor,

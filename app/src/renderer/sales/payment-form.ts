@@ -1,11 +1,11 @@
-/** The dialog that records money received against an invoice. */
+/** The dialog that records a payment of an invoice. */
 import type { InvoiceView } from '../../core/sales/invoices'
 import { actions, api, bankAccounts, byCode, type Choice, type Dialog, form, html, read, selectField } from '../frame'
 import { accountOf, paymentFields, type ToldMoney } from '../trade/payment'
 
 declare module '../screens' {
   interface Actions {
-    /** Records what the bank has told of as the payment of an invoice. */
+    /** Records a payment that is known from a bank row. */
     recordInvoicePayment: Dialog<[invoiceId: number, told: ToldMoney]>
   }
 }

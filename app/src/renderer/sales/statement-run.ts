@@ -1,4 +1,4 @@
-/** The dialog that runs every customer's statement, checks their sum against the books, and files them as pages. */
+/** The dialog with the statements of all customers. It compares their total with the books, and saves them as PDFs. */
 import type { StatementBatch, StatementOfAccount } from '../../core/sales/statements'
 import {
   amountField,
@@ -118,7 +118,7 @@ function listOf(batch: StatementBatch): Markup {
   })
 }
 
-/** Files a statement with the dates of its run, whatever the fields hold by now. */
+/** Saves a statement with the dates of the list, even if the fields were changed since. */
 async function save({ asOf, from }: StatementBatch, { customer }: StatementOfAccount): Promise<string> {
   const { relPath } = await api('statements:savePdf', { customerId: customer.id, asOf, from })
   return relPath

@@ -1,4 +1,4 @@
-/** One customer's statement seen whole: what is open, or what has happened since a day. */
+/** A single customer's statement: the unpaid invoices, or everything since a date. */
 import type { StatementOfAccount, StatementPeriod } from '../../core/sales/statements'
 import { api, html, list, type Markup, modal, money, moneyIfAny } from '../frame'
 

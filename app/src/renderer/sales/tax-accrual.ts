@@ -1,4 +1,4 @@
-/** The sales tax return by what was invoiced, beginning with whether the books agree with it. */
+/** The sales tax return on the accrual basis: tax counts when the invoice is issued. */
 import type { SalesTaxReturn } from '../../core/sales/sales-tax'
 import { acct, counted, empty, html, list, type Markup, money, note, panel, percent, sumLine, table } from '../frame'
 

@@ -1,4 +1,4 @@
-/** The sales tax return by what was paid. */
+/** The sales tax return on the cash basis: tax counts when the customer pays. */
 import type { CashTaxReturn } from '../../core/sales/sales-tax-cash'
 import { html, list, type Markup, money, note, panel, sumLine } from '../frame'
 

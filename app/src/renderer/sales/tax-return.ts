@@ -1,4 +1,4 @@
-/** The sales tax return, for any period and on either basis. It only reads. */
+/** The dialog for the sales tax return of a period, on the accrual or the cash basis. */
 import type { Answer } from '../../api'
 import {
   actions,
@@ -51,7 +51,8 @@ async function salesTaxForm(): Promise<void> {
     return report.refresh()
   })
   basis.whenChanged(report.refresh)
-  // Dates typed by hand may be no period of the list, which then stands empty, and each of its periods can be chosen.
+  // When dates are typed that match no period, the list of periods becomes empty, so that any of them can be chosen
+  // again.
   for (const date of Object.values(dates)) {
     date.whenChanged(() => {
       const { from, to } = read(dates)

@@ -1,4 +1,4 @@
-/** Makes read-only links to the reports, shows how often each was opened, and takes them down. */
+/** The dialog for share links: it creates them, shows how often each was opened, and revokes them. */
 import type { Answer } from '../../api'
 import { serviceNote } from '../backups/cloud'
 import {
@@ -36,7 +36,7 @@ const LENGTHS = [7, 30, 90].map((days) => ({ value: days, words: `${days} days` 
 actions.shareForm = shareForm
 
 async function shareForm(): Promise<void> {
-  // The service may be slow, or not there. The links stand in the books.
+  // Loaded separately, since the service may be slow or offline. The links themselves are in the books.
   const openings = api('share:activity').then(
     ({ shares }) => shares,
     () => [],
@@ -116,7 +116,7 @@ const actsOn = (share: Share): Markup | false =>
 
 const COPIED = 'Copied. Send the whole thing.'
 
-/** Where the clipboard is refused, the link is shown for the person to copy. */
+/** Copies a link. If the browser refuses access to the clipboard, the link is shown instead. */
 async function copyLink({ url, asOf, expiresAt }: Share): Promise<void> {
   try {
     await navigator.clipboard.writeText(url ?? '')

@@ -1,9 +1,11 @@
-/** The addresses at which others reach this computer, as the window words them. */
+/** The addresses by which other computers can join this one. */
 import type { Answer } from '../../api'
 
 type Status = Pick<Answer<'host:status'>, 'addresses' | 'machine' | 'hosting'>
 
-/** Each with the port: the office addresses, the one to give out first, and the address by this computer's name. */
+/**
+ * The addresses with the port: those on the office network, the best one first, and the one with this computer's name.
+ */
 export function hostAddresses({ addresses, machine, hosting }: Status): { office: string[]; byName: string } {
   const withPort = (name: string) => `${name}:${hosting?.port}`
   const best = addresses.find(({ virtual }) => !virtual) ?? addresses[0]

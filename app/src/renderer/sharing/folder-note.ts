@@ -1,6 +1,6 @@
 /**
- * Says what to know about the books as they were found, and for as long as it holds that they can only be looked at.
- * Offers to take over from a machine gone quiet.
+ * Shows a note while the books can only be read, because another machine uses them. If that machine no longer responds,
+ * it offers to take the books over.
  */
 import { actions, api, confirmBox, deed, done, drawStrip, html, state } from '../frame'
 
@@ -32,10 +32,10 @@ async function offerToTakeOver(): Promise<void> {
   await done('These books are yours now. You can post in them.')
 }
 
-/** Another machine may have closed the books by now, gone quiet, or taken them over while this one slept. */
+/** Checks again whether the books are still in use by another machine. */
 async function askAgain(): Promise<void> {
   const before = state.company
-  // A host may have opened another company since, which only a reload shows under its own name.
+  // On a joined computer the present company is kept: if the host has opened another one, only a reload may show that.
   const ask = async () => ((await api('host:status')).joined ? before : api('company:current'))
   const company = (await ask().catch(() => null)) ?? before
   state.company = company

@@ -1,4 +1,4 @@
-/** The word at the foot of the sidebar that this computer hosts, with the address for the others. */
+/** The line at the bottom of the sidebar that says that this computer is hosting, with its address. */
 import { $, actions, api, guests, need } from '../frame'
 import { hostAddresses } from './addresses'
 
@@ -12,7 +12,7 @@ export async function drawHostingFoot(): Promise<void> {
   const status = await api('host:status').catch(() => null)
   $('#hostingFoot')?.remove()
   if (!status?.hosting) return
-  // Who is there has to be known by the time that somebody closes the window.
+  // Keeps the list of connected people current, since there is no time to load it when the window is being closed.
   looking = setInterval(() => guests().catch(() => {}), LOOK_AGAIN_MS)
   const { office, byName } = hostAddresses(status)
   const button = document.createElement('button')

@@ -1,4 +1,4 @@
-/** Several computers in one set of books, and the word that a newer version is out, in the window. */
+/** The dialogs for sharing books between computers, and the notice of a new version. */
 import './folder-note'
 import './hosting-note'
 import './join'

@@ -1,4 +1,4 @@
-/** Working in the books of another computer: its address, the search for it, and the step across. */
+/** The dialog that joins a computer which is hosting. */
 import type { Answer } from '../../api'
 import {
   actions,
@@ -40,7 +40,7 @@ joinHostForm.comesTo = 'host:join' as const
 
 const JOINED = 'Joined. Sign in with your name and password.'
 
-/** From here on every question goes to the host, so a page of its own shows the company that is open there. */
+/** Reloads the page, which then shows the host's company. */
 export const showHost = (): void => beginAnew(JOINED)
 
 export const addressField = ({ defaultPort }: Status): Field<string> =>
@@ -51,7 +51,7 @@ export const joinFields = (address: Field<string>, { defaultPort }: Status): Mar
     <p class="small dim">The address is shown on the hosting computer, at the bottom of its sidebar. You sign in there with your
       own name and password.</p>`
 
-/** Looks for a host in the office, and fills in the address of the one that is meant. */
+/** Searches the office network for hosts. If there is only one, its address is filled in. */
 function search(address: Field<string>, port: number): Markup {
   let hint: Drawable = 'Searches this office network for a computer that is hosting.'
   const found = part(async () => html`<span class="small dim" role="status">${hint}</span>`)

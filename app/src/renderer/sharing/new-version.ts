@@ -1,4 +1,4 @@
-/** The quiet word at the foot of the sidebar that a newer version is out. */
+/** The line at the bottom of the sidebar that says that a new version is available. */
 import type { Answer } from '../../api'
 import { actions, api, type Close, deed, html, modal, need, note, toast } from '../frame'
 

@@ -1,4 +1,4 @@
-/** The Sharing dialog: whether this computer works alone, hosts or has joined another, and the way from each to the next. */
+/** The dialog for sharing books between computers: it starts and stops hosting, and joins or leaves a host. */
 import type { Answer } from '../../api'
 import {
   actions,
@@ -65,7 +65,7 @@ async function sharingForm(): Promise<void> {
 }
 sharingForm.comesTo = 'host:status' as const
 
-/** The computer that holds the books may be switched on later in the morning than this one. */
+/** Shown when the host does not answer, for example because it is not switched on yet. */
 actions.hostMissing = async (failure) => {
   const { joined } = await api('host:status')
   if (!joined) throw failure

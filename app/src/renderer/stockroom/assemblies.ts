@@ -1,4 +1,4 @@
-/** What is built of other things. */
+/** The list of assemblies: items that are built from others. */
 import type { AssemblyListRow } from '../../core/stockroom/assemblies'
 import { api, empty, html, linky, list, type Markup, modal, note, opens, panel } from '../frame'
 import { buildForm } from './build-form'

@@ -1,4 +1,4 @@
-/** The dialog that builds a product, with what that would take and cost. */
+/** The dialog that builds a product. It shows which parts are needed and what they cost. */
 import type { BuildCosting } from '../../core/stockroom/build-costing'
 import {
   api,
@@ -29,7 +29,7 @@ export async function buildForm({ id: assemblyId, item_code }: { id: number; ite
   }
   const plan = part(async () => {
     const [builds, asOf] = [typed.builds.valueIfAny, typed.date.valueIfAny]
-    // While one of them cannot be read, the last plan stays in sight.
+    // While a field is invalid, the last costing stays visible.
     if (builds && asOf) costing = await api('asm:cost', { assemblyId, builds, asOf })
     follow()
     return costing && planOf(costing)

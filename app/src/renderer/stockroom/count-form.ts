@@ -1,4 +1,4 @@
-/** The dialog that records what the shelf really holds. */
+/** The dialog for entering a stock count. */
 import {
   accountsOf,
   amountField,
@@ -22,7 +22,7 @@ export async function countForm({ code }: { code: string }): Promise<void> {
   /** The day that the figures shown are of. */
   let shownOf = today()
   let stock = await api('stock:item', { itemCode: code, asOf: shownOf })
-  /** Whether there is nothing that counted goods could take their cost from. */
+  /** Whether the person has to enter a cost, because the books have none for the counted goods. */
   const asksCost = () => stock.onHand <= 0 || stock.value <= 0
   const areFirst = () => asksCost() && stock.lastCost === null
   const expected = () => Math.max(0, stock.onHand)
@@ -38,7 +38,9 @@ export async function countForm({ code }: { code: string }): Promise<void> {
   })
   const reason = textField('Why', '', { placeholder: 'quarterly stock count' })
 
-  /** A count is held against its own day: what was there then stands in its place until somebody types another figure. */
+  /**
+   * Loads the stock of the chosen date. Its quantity is suggested as the count, unless the person has typed another.
+   */
   const there = part(async () => {
     const asOf = date.valueIfAny
     const found = asOf && asOf !== shownOf ? await api('stock:item', { itemCode: code, asOf }) : null

@@ -1,4 +1,4 @@
-/** Leads whoever wrote a document that moves no goods to counting those that it is about. */
+/** After a document that does not change the stock, offers to count the items on it. */
 import {
   actions,
   apiIfMay,
@@ -23,7 +23,7 @@ interface Goods {
 
 declare module '../screens' {
   interface Actions {
-    /** `why` says which document has moved none of them. */
+    /** `why` explains why the document has not changed the stock. */
     countGoods: Dialog<[goods: Goods[], why: string]>
   }
 }

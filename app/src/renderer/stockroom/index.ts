@@ -1,3 +1,3 @@
-/** Stock in the window. */
+/** The screen and dialogs of stock. */
 import './goods-to-count'
 import './stock'

@@ -1,4 +1,4 @@
-/** Everything that moved an item's stock, with where it stood and which lot it was. */
+/** All movements of an item, with their locations and lots. */
 import type { Answer } from '../../api'
 import { api, button, type Column, empty, html, list, mayAsk, modal, money, opens, qty, signed } from '../frame'
 import { countForm } from './count-form'
@@ -16,7 +16,7 @@ const KINDS: Record<string, string> = {
   return: 'put back',
 }
 
-/** What became of the goods, in a word. */
+/** The kind of a movement in a word. */
 function whatHappened({ kind, isTransfer, build_id, note, qty_milli }: Move): string {
   if (isTransfer) return 'moved'
   if (build_id === null) return KINDS[kind] ?? kind
@@ -62,7 +62,7 @@ export const showItemLedger = (stocked: { id: number; code: string }): Promise<v
   })
 showItemLedger.comesTo = 'stock:ledger' as const
 
-/** The columns of a company that has places, or of an item that has lots. */
+/** The columns for location and lot, if the company uses locations and the item has lots. */
 function placed({ locations, lots }: Places): Column<Move>[] {
   const codeIn = (records: { id: number; code: string }[], id: number | null) =>
     records.find((record) => record.id === id)?.code ?? '—'

@@ -1,4 +1,4 @@
-/** The dialog that says how an item is kept: what it is counted in, how its cost is worked out, and whether by lots. */
+/** The dialog for an item's stock settings: its units, its method of costing, and whether it has lots. */
 import { api, checkField, editing, form, html, note, quantityField, read, selectField, textField } from '../frame'
 
 const METHODS = [

@@ -1,4 +1,4 @@
-/** The places where stock stands, and what stands in each. */
+/** The list of stock locations, and what is at each. */
 import type { Answer } from '../../api'
 import type { LocationHolding } from '../../core/stockroom/holdings'
 import {
@@ -31,7 +31,7 @@ export const locationsForm = (): Promise<void> =>
   modal(async () => {
     const [locations, holdings] = await Promise.all([
       api('loc:list', { includeArchived: true }),
-      // Who may only read is not shown what stands where. The places themselves are theirs to see.
+      // People who may only read cannot load this, but they still see the locations.
       api('loc:stock').catch(() => null),
     ])
     const canMove = locations.filter(({ archived_at }) => !archived_at).length > 1

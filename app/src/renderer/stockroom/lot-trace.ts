@@ -1,4 +1,4 @@
-/** Where a lot went, for the day of a recall. */
+/** Shows which customers received a lot, for example in case of a recall. */
 import type { LotHolder } from '../../core/stockroom/tracing'
 import { api, card, html, list, type Markup, modal, note, panel, qty } from '../frame'
 

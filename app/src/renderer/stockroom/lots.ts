@@ -1,4 +1,4 @@
-/** The lots that stock came in, and those of them that have expired or soon will. */
+/** The list of lots, with a warning about those that have expired or soon will. */
 import type { Answer } from '../../api'
 import {
   api,

@@ -1,4 +1,4 @@
-/** The dialog that says where a movement stood, and which lots it was. */
+/** The dialog that sets the location and the lots of a movement. */
 import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import type { PartOfLot } from '../../core/stockroom/move-lots'
@@ -19,7 +19,7 @@ import {
   typedLines,
 } from '../frame'
 
-/** What a movement can be put down to. */
+/** The locations and lots to choose from. */
 export interface Places {
   locations: Answer<'loc:list'>
   lots: Answer<'lots:list'>
@@ -44,7 +44,7 @@ export async function placeForm(move: LedgerMove, { locations, lots }: Places): 
 }
 placeForm.comesTo = 'loc:place' as const
 
-/** What was said once can be said otherwise, but not taken back. */
+/** A location can be changed later, but not removed, so "none" is offered only while there is none. */
 const orNone = (choices: Choice<number>[], present: number | null): Choice<number | null>[] =>
   present === null ? [{ value: null, words: 'Nobody has said: at the default' }, ...choices] : choices
 
@@ -57,7 +57,7 @@ const NONE = { value: 0, words: 'None' }
 
 const isBlank = ({ lotId }: Line): boolean => lotId.value === NONE.value
 
-/** The lots that a movement was of. Another one begins with what those before it have left. */
+/** The lines for the movement's lots. A new line starts with the quantity that is left. */
 function lotsOf({ qty_milli, lots: named }: LedgerMove, lots: Places['lots']): TypedLines<Line, PartOfLot> {
   const choices = lots.map(({ id, code, expiry }) => ({
     value: id,

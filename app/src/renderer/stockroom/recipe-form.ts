@@ -1,4 +1,4 @@
-/** The dialog that writes down what an item is made of. */
+/** The dialog that defines what an item is made of. */
 import type { AssemblyView, Component } from '../../core/stockroom/assemblies'
 import {
   accountsOf,
@@ -18,7 +18,7 @@ import {
   typedLines,
 } from '../frame'
 
-/** A part off the shelf, or an account that a cost comes from. */
+/** A component is either an item or an account for a cost. */
 interface Source {
   itemCode: string | null
   accountCode: string | null

@@ -1,4 +1,4 @@
-/** What an item is made of, and how often it was built. */
+/** Shows what an item is made of, and its builds. */
 import type { AssemblyView, BuildRow } from '../../core/stockroom/assemblies'
 import {
   api,
@@ -47,7 +47,7 @@ export const showRecipe = (product: Product): Promise<void> =>
   })
 showRecipe.comesTo = 'asm:get' as const
 
-/** The one in force, and those before it: what was built on them can still be taken apart. */
+/** The current recipe and all earlier ones, since their builds can still be taken apart. */
 async function recipesOf({ id: itemId }: Product): Promise<AssemblyView[]> {
   const listed = await api('asm:list', { includeArchived: true })
   const recipes = listed.filter(({ item_id }) => item_id === itemId).map(({ id }) => api('asm:get', { id }))

@@ -1,4 +1,4 @@
-/** Whether what stands in places, lots and layers adds up to the stock. */
+/** Shows whether locations, lots and FIFO layers add up to the stock. */
 import { api, empty, finding, html, modal, money, qty } from '../frame'
 
 export const showRoomCheck = (): Promise<void> =>

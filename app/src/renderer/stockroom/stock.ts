@@ -1,4 +1,4 @@
-/** What is on the shelf and what it is worth, tied back to the accounts that it sits in. */
+/** The screen of stock: quantities and values, and whether they agree with the accounts. */
 import { sumOf } from '../../core/ledger/money'
 import type { ItemStock, StockCheckRow } from '../../core/stockroom/stock'
 import {
@@ -31,7 +31,7 @@ import { trackItemForm } from './track-form'
 screens.stock = async () => {
   const [stock, check, items] = await Promise.all([
     api('stock:list'),
-    // The list stands without the check.
+    // If the check fails, the list is still shown.
     api('stock:check', { asOf: today() }).catch(() => null),
     api('items:list'),
   ])

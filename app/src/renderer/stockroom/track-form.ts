@@ -1,4 +1,4 @@
-/** The dialog that begins to count an item's stock. */
+/** The dialog that starts counting an item's stock. */
 import { accountsOf, api, byCode, form, html, note, ownAccountField, read, selectField } from '../frame'
 
 export async function trackItemForm(): Promise<void> {

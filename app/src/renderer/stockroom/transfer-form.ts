@@ -1,4 +1,4 @@
-/** The dialog that moves goods from one location to another. */
+/** The dialog that moves goods between locations. */
 import {
   api,
   byId,

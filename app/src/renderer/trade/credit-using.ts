@@ -1,4 +1,4 @@
-/** The two ways to use a credit note, given or had: it is set against a document, or the money changes hands. */
+/** The dialogs that use a credit note from or to anybody: for a document, or as a refund. */
 import {
   accountField,
   accountsOf,
@@ -19,20 +19,20 @@ import {
 } from '../frame'
 import type { ToldMoney } from './payment'
 
-/** A document that the credit can be set against. */
+/** A document that the credit can be used for. */
 export interface Owing {
   id: number
-  /** What tells it from the others, the amount apart. */
+  /** The document's number and date, as shown in the list. */
   words: string
   balance: number
 }
 
 interface Against {
   title: string
-  /** What kind of document it is set against. */
+  /** The kind of document. */
   caption: 'Invoice' | 'Bill'
   owing: Owing[]
-  /** Stands in place of the form when nothing is owed. */
+  /** Shown instead of the form when no document is unpaid. */
   nothingOwed: [title: string, explanation: string]
   remaining: number
   explanation: Markup
@@ -73,9 +73,9 @@ export async function setAgainstForm({ title, caption, owing, remaining, ...aske
 interface Refund {
   title: string
   remaining: number
-  /** Where the money leaves or lands: "Out of". */
+  /** The caption of the field for the account, such as "Out of". */
   caption: string
-  /** What a reference is, for example. */
+  /** An example of a reference. */
   placeholder: string
   explanation: Drawable
   yes: string

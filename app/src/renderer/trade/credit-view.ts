@@ -1,11 +1,11 @@
-/** What credit notes show of themselves, given or had: in a list, and seen whole. */
+/** The lists and views that credit notes to customers and from vendors share. */
 import type { CreditUsed, NamedAccount } from '../../core/trade/credits'
 import { type Column, card, type Drawable, html, type Markup, money, moneyIfAny, panel, pill, table } from '../frame'
 import { CREDIT_PILL } from './labels'
 
 type Totals = CreditUsed & { total: number }
 
-/** The columns in which every list of credit notes ends. */
+/** The last columns of every list of credit notes. */
 export const CREDIT_COLUMNS: Column<{ status: string; totals: Totals }>[] = [
   { head: 'Amount', class: 'n', cell: ({ totals }) => money(totals.total) },
   {
@@ -50,7 +50,7 @@ interface Uses<Application> {
   refunds: (NamedAccount & { refund_date: string; amount_cents: number })[]
 }
 
-/** `account` heads where refunded money left or landed: "Out of". */
+/** `account` is the heading for the refunds' account, such as "Out of". */
 export function creditUses<Application extends { id: number; applied_date: string; amount_cents: number }>(
   { applications, refunds }: Uses<Application>,
   document: { head: string; cell(application: Application): Drawable },

@@ -1,4 +1,4 @@
-/** The tones of the states of credit notes, those given to customers and those had from vendors. */
+/** The colours for the states of credit notes. */
 import type { Tone } from '../frame'
 
 export const CREDIT_PILL: Record<string, Tone> = { issued: 'ok', entered: 'ok', void: 'bad' }

@@ -1,4 +1,4 @@
-/** Whom a document is for, or from: choosing one of the customers or vendors, and what a new one is asked for. */
+/** The field for choosing a customer or a vendor, and the fields for adding one. */
 import { type Choice, comboField, emailField, notesField, numberField, textField, toast } from '../frame'
 
 interface Party {
@@ -6,18 +6,18 @@ interface Party {
   name: string
 }
 
-/** The customers, or the vendors. */
+/** What the field needs to know about customers or vendors. */
 export interface Parties<One extends Party> {
   list(): Promise<One[]>
-  /** Asks for a new one; null when the person leaves it. */
+  /** Opens the dialog that adds one. Resolves with null when the person cancels. */
   add(name?: string): Promise<number | null>
-  /** Whether the person may add one. */
+  /** Whether the person has the right to add one. */
   mayAdd(): boolean
-  /** What is said when there are none. */
+  /** The notice when there are none. */
   none: string
 }
 
-/** Without anybody yet there is nobody to write to: the first one is added on the way. */
+/** Loads the customers or vendors. If there are none, the dialog for adding one opens first. */
 export async function partiesToChoose<One extends Party>(parties: Parties<One>): Promise<One[]> {
   const found = await parties.list()
   if (found.length) return found
@@ -26,8 +26,8 @@ export async function partiesToChoose<One extends Party>(parties: Parties<One>):
 }
 
 /**
- * Says whom a document is for. Nobody is billed for standing first: one of several has to be chosen. Whoever is missing is
- * added on the way, and stands among the found ones from then on.
+ * The field for the customer or vendor of a document. If there are several, none is preselected, so that nobody is
+ * billed by accident. One that is added here also appears in `found`.
  */
 export function partyField<One extends Party>(caption: string, parties: Parties<One>, found: One[], chosen?: number) {
   const choiceOf = ({ id, name }: Party): Choice<number> => ({ value: id, words: name })

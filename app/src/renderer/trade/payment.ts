@@ -1,13 +1,13 @@
-/** What is asked of every payment, whichever way the money goes. */
+/** The fields that every payment has, whether received or made. */
 import { amountField, byCode, type Choice, dateField, state, textField } from '../frame'
 
-/** Money that the bank has told of, for the dialog that records what it was. */
+/** A bank row whose payment is to be recorded. It fills in the form. */
 export interface ToldMoney {
   date: string
   amountCents: number
-  /** The number of the account that it has moved on. */
+  /** The number of the bank account. */
   accountCode: string
-  /** Runs once an entry has the money. */
+  /** Called with the entry that records the payment. */
   booked(entryId: number): Promise<unknown>
 }
 
@@ -18,6 +18,6 @@ export const paymentFields = (balance: number, { reference, told }: { reference?
   reference: textField('Reference', '', { placeholder: reference }),
 })
 
-/** The one account that it can be recorded on. */
+/** The bank row's account, as the only choice. */
 export const accountOf = ({ accountCode }: ToldMoney): Choice<string>[] =>
   byCode(state.accounts.filter(({ code }) => code === accountCode))

@@ -1,4 +1,4 @@
-/** How far an invoice or a bill is settled, beneath its lines, and the credit that was set against it. */
+/** Shows how far an invoice or a bill is paid, and the credit that was used for it. */
 import type { AppliedCredit } from '../../core/trade/credits'
 import type { Settlement } from '../../core/trade/settling'
 import {
@@ -23,17 +23,17 @@ interface Settled {
   totals: Settlement
 }
 
-/** What is left to pay. A void document asks for nothing, whatever it came to. */
+/** The amount that is still owed; 0 for a void document. */
 export const owedOn = ({ status, totals }: Pick<Settled, 'status' | 'totals'>): number =>
   status === 'void' ? 0 : totals.balance
 
 const TONES: Record<string, Tone | ''> = { draft: '', paid: 'ok', credited: 'ok', 'written off': '', void: 'bad' }
 
-/** How a document stands, in the lists of them. */
+/** The state of a document, for lists. */
 export const statusPill = ({ derivedStatus }: Pick<Settled, 'derivedStatus'>): Markup =>
   pill(derivedStatus, TONES[derivedStatus] ?? 'warn')
 
-/** When a document has to be paid, and whether that has passed. A draft is asked for nothing. */
+/** The due date, marked if it has passed. Drafts are not due. */
 export const dueCell = (document: Pick<Settled, 'status' | 'totals'> & { due_date: string }): Markup => {
   const isLate = document.status !== 'draft' && owedOn(document) > 0 && document.due_date < today()
   return tagged(document.due_date, isLate && pill('late', 'bad'))
@@ -61,12 +61,12 @@ export interface Payment {
 
 interface PaymentWords<Paid extends Payment> {
   heading: 'Into' | 'Out of'
-  /** Where the money went, or came from. */
+  /** The account that the money went to, or came from. */
   account(payment: Paid): string
   takeBack: Dialog<[payment: Payment]>
 }
 
-/** The payments one by one, where there are any. */
+/** The list of payments; false when there are none. */
 export const paymentsOf = <Paid extends Payment>(
   payments: Paid[],
   { heading, account, takeBack }: PaymentWords<Paid>,
@@ -95,7 +95,7 @@ export const paymentsOf = <Paid extends Payment>(
     }),
   )
 
-/** The rows of that credit, which stand beneath the total in a table with so many columns before the amount. */
+/** The rows for used credit, below the total. `across` is the number of columns before the amount. */
 export const creditRows = (
   credits: AppliedCredit[],
   { across, takeOff }: { across: number; takeOff(id: number): Markup },
@@ -108,7 +108,7 @@ export const creditRows = (
       </tr>`,
   )
 
-/** The credit of a void document would be lost: that money would be asked for, or paid, again. */
+/** Explains that credit has to be taken off before the document is voided. On a void document it would be lost. */
 export function creditNote(
   { status, totals, credits }: Settled & { credits: AppliedCredit[] },
   document: 'invoice' | 'bill',

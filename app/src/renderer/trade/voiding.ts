@@ -1,8 +1,8 @@
-/** Taking a document out of the books: its entry is reversed, and it stays in its list. */
+/** Voiding a document: its entry is reversed, and the document stays in its list. */
 import { dateField, form, html, money, today } from '../frame'
 import type { Payment } from './settled'
 
-/** Asks for the day of the reversal. One that is dated ahead cannot be taken back before it was there. */
+/** The field for the date of the reversal: today, or the document's date if that is later. */
 export const voidingDate = (dated: string) =>
   dateField('Date of the reversal', dated > today() ? dated : today(), {
     hint:
