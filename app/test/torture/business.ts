@@ -11,13 +11,15 @@ import { doPaperwork, plugInStick } from './papers'
 
 export type Business = Awaited<ReturnType<typeof openBusiness>>
 
-/** Opens the company of a folder, or makes it. */
+/** Opens the company that lies in a folder together with its stick and the copies that it gives away, or makes it. */
 export async function openBusiness(folder: string, seed = 1) {
+  const company = join(folder, 'Books')
   const { api, ask, choose, shutDown } = startComputer('DESK', { renderPdf: async (page) => Buffer.from(page) })
-  await choose(existsSync(join(folder, COMPANY_FILE)) ? 'company:open' : 'company:new', folder)
+  await choose(existsSync(join(company, COMPANY_FILE)) ? 'company:open' : 'company:new', company)
   const db = api.db as Books
   if (value(db, 'SELECT 1 FROM customers') === null) transact(db, () => furnish(db))
-  if (!backupSettings(db).externalEnabled) await plugInStick(db, folder)
+  // Each time it is another computer, on which the stick has to be chosen anew.
+  if (!backupSettings(db).externalDir) await plugInStick(db, folder)
 
   const by = chance(seed)
   // The door does with what happens all that it does with an operation of the program.

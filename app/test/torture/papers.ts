@@ -1,6 +1,6 @@
 /** What a business keeps as files beside its books. However it is interrupted, half of one never passes for a whole one. */
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { gunzipSync } from 'node:zlib'
 import Database from 'better-sqlite3'
 import { setBackupKey } from '../../src/core/backups/passphrase'
@@ -66,12 +66,12 @@ export const doPaperwork = (office: Office): Promise<unknown> =>
 /** The files that a person finds in a company's folder, but for the books. */
 export const papersIn = (folder: string): string[] =>
   readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter(
-    (name) => !/(^|[/\\])\.|^company\.orvane/.test(name) && statSync(join(folder, name)).isFile(),
+    (name) => !/(^|[/\\])(\.|company\.orvane)/.test(name) && statSync(join(folder, name)).isFile(),
   )
 
 /** Those that are not what their names say, with why. What was found whole before is not looked at again. */
 export async function halfPapers(db: Books, folder: string, found: Set<string>): Promise<string[]> {
-  const { missing, altered } = await verifyDocuments(db, folder)
+  const { missing, altered } = await verifyDocuments(db, dirname(db.name))
   const faults = [...missing, ...altered].map(({ rel_path }) => `${rel_path} is not as it was filed`)
   for (const name of papersIn(folder).filter((name) => !found.has(name))) {
     try {
