@@ -98,7 +98,7 @@ refundedForm.comesTo = 'vcredits:refund' as const
 
 declare module '../screens' {
   interface Actions {
-    /** Records what the bank has told of as a vendor's refund. */
+    /** Records a vendor's refund that is known from a bank row. */
     recordVendorRefund: Dialog<[creditId: number, told: ToldMoney]>
   }
 }

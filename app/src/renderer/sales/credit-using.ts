@@ -55,7 +55,7 @@ refundCreditForm.comesTo = 'credits:refund' as const
 
 declare module '../screens' {
   interface Actions {
-    /** Records what the bank has told of as a refund to a customer. */
+    /** Records a refund to a customer that is known from a bank row. */
     recordRefund: Dialog<[creditId: number, told: ToldMoney]>
   }
 }

@@ -19,7 +19,7 @@ import {
 } from '../frame'
 
 export async function countForm({ code }: { code: string }): Promise<void> {
-  /** The day that the figures shown are of. */
+  /** The date of the figures in `stock`. */
   let shownOf = today()
   let stock = await api('stock:item', { itemCode: code, asOf: shownOf })
   /** Whether the person has to enter a cost, because the books have none for the counted goods. */
@@ -71,7 +71,7 @@ export async function countForm({ code }: { code: string }): Promise<void> {
         ),
       )}`,
     yes: 'Record the count',
-    // Until the figure of another day has come, what stands there is none of that day.
+    // After another date was chosen, the count has to wait until the figures of that day have arrived.
     isReady: () => date.valueIfAny === null || date.valueIfAny === shownOf,
     submit: () =>
       api('stock:adjust', {

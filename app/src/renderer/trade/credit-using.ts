@@ -79,11 +79,12 @@ interface Refund {
   placeholder: string
   explanation: Drawable
   yes: string
-  /** Gives the id of the refund. */
+  /** Resolves with the refund's id. */
   submit(refund: { amount: number; date: string; accountCode: string; reference: string }): Promise<number>
   done: string
-  /** What the bank has told of it, and the credit as it is by then, with the refund on it. */
+  /** The bank row, if the refund is recorded from one. */
   told?: ToldMoney
+  /** Loads the credit note again, to find the entry of the new refund. */
   refunded(): Promise<{ refunds: { id: number; entry_id: number | null }[] } | null>
 }
 

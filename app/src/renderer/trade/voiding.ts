@@ -10,7 +10,7 @@ export const voidingDate = (dated: string) =>
       `It counts until that day. If it was a mistake from the beginning, type its own date, ${dated}.`,
   })
 
-/** Takes back a payment that was recorded, such as one on the wrong document. */
+/** The dialog that voids a payment, for example one that was recorded for the wrong document. */
 export async function takeBackForm(
   { paid_date, amount_cents }: Payment,
   { document, submit }: { document: 'invoice' | 'bill'; submit(date: string): Promise<number> },
