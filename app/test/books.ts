@@ -1,4 +1,4 @@
-/** Books to test with. */
+/** Books for the tests. */
 
 import { migrateAll } from '../src/core/all-rooms/migrations'
 import { createAccount } from '../src/core/ledger/accounts'
@@ -7,7 +7,7 @@ import { openCompany } from '../src/core/ledger/company-file'
 import { DEFAULT_COA } from '../src/core/ledger/seed-coa'
 import type { LineInput } from '../src/core/sales/lines'
 
-/** A new company in memory, with every table and the default chart of accounts. */
+/** A new company in memory, with all tables and the usual chart of accounts. */
 export function newBooks(path = ':memory:'): Books {
   const db = openCompany(path)
   migrateAll(db)
@@ -15,7 +15,7 @@ export function newBooks(path = ':memory:'): Books {
   return db
 }
 
-/** A line of a document that sells something. */
+/** A line of an invoice or another sales document. */
 export const work = (unitPrice: number, more: Partial<LineInput> = {}): LineInput => ({
   description: 'Work',
   unitPrice,

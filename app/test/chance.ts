@@ -1,4 +1,4 @@
-/** Chance, and what the random days of every room are made with. */
+/** Random numbers, and what all rooms need for their random events. */
 import { addDays } from '../src/core/dates'
 import { type Books, rows } from '../src/core/ledger/books'
 import { tagToClass } from '../src/core/ledger/tagging'
@@ -8,7 +8,7 @@ const DAYS = 400
 export const LAST_DAY = addDays(FIRST_DAY, DAYS) as string
 export const ITEMS = ['BOLT', 'NUT', 'OIL', 'KIT']
 
-/** The same company for the same seed. */
+/** Random choices. The same seed always gives the same ones. */
 export function chance(seed: number) {
   let state = seed
   const below = (limit: number) => {
@@ -24,36 +24,39 @@ export function chance(seed: number) {
 }
 export type Chance = ReturnType<typeof chance>
 
-/** What a room brings to the random days of a company. */
+/** What a room adds to the tests with random events. */
 export interface RoomDays {
-  /** Makes the people and things that its days are about. */
+  /** Creates the people and things that the events need. */
   furnish?(db: Books): void
   happenings: Record<string, Happening>
-  /** Queries that count what a refusal may not change. Drafts are no part of the books. */
+  /** Queries that count records. After a refused event their results must be unchanged. Drafts are not counted. */
   counts: string[]
-  /** For each account or report, what its documents say it holds at a date, and what the ledger says. */
+  /**
+   * Compares documents and ledger: for each account or report, a sum from the documents and one from the ledger, which
+   * must be equal at any date.
+   */
   tieBacks: Record<string, (db: Books, asOf: string) => [documents: unknown, ledger: unknown]>
 }
 
 export interface Happening {
-  /** How often it happens, beside the others. */
+  /** How often the event happens, compared with the others. */
   often: number
   happen(db: Books, by: Chance): void
-  /** Words of the refusals that it sometimes earns. Any other is a fault of the program. */
+  /** Parts of messages with which the event may be refused. Any other refusal is a fault in the program. */
   earns?: string[]
 }
 
-/** What whoever posts, or takes something back, may be told. */
+/** The refusals that posting or voiding may always lead to. */
 export const POSTING = ['closed through', 'account is archived', 'so it cannot be voided on']
 
-/** One of the latest documents in a state; 0 when there is none. */
+/** A random document among the latest ones with a status; 0 when there is none. */
 export const anyId = (db: Books, { pick }: Chance, table: string, status: string): number =>
   pick(rows<{ id: number }>(db, `SELECT id FROM ${table} WHERE status = ? ORDER BY id DESC LIMIT 30`, status))?.id ?? 0
 
-/** All of an amount, a part of it, or more than there is. */
+/** The whole amount, a part of it, or slightly more than is allowed. */
 export const anyPartOf = (amount: number, by: Chance): number => by.pick([amount, 1 + by.below(amount), amount + 1])
 
-/** Puts a draft, and some of its lines, down to a class. */
+/** Assigns a draft, and some of its lines, to random classes. */
 export function classify(db: Books, by: Chance, table: string, id: number, owner: string, lines: string): void {
   tagToClass(db, { table, id, classId: by.pick([null, 1, 2]) })
   for (const line of rows<{ id: number }>(db, `SELECT id FROM ${lines} WHERE ${owner} = ?`, id)) {

@@ -1,6 +1,8 @@
 import type { Host, SecretStore } from '../src/core/host'
 
-/** A machine on which nobody chooses, opens or prints anything, but for what a test gives it. */
+/**
+ * A host without a desktop: its dialogs return nothing, and nothing is opened or printed. A test can replace any part.
+ */
 export const hostWith = (services: Partial<Host> = {}): Host => ({
   version: '2.1.5',
   chooseFolder: async () => null,
@@ -11,7 +13,7 @@ export const hostWith = (services: Partial<Host> = {}): Host => ({
   ...services,
 })
 
-/** A store that only turns secrets round, for computers that have none of their own. */
+/** A simple store for secrets, which only reverses the text. */
 export const SECRETS: SecretStore = {
   available: () => true,
   encrypt: (text) => Buffer.from([...text].reverse().join('')).toString('base64'),

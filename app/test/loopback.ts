@@ -1,11 +1,11 @@
-/** Servers on this machine that stand for services on the internet: they keep state, refuse, and cut the line. */
+/** Local servers that stand in for services on the internet. They can also refuse requests and cut connections. */
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 
 export interface Asked {
-  /** "POST /api/bank/link". */
+  /** For example "POST /api/bank/link". */
   route: string
   query: Record<string, string>
   headers: NodeJS.Dict<string | string[]>
@@ -13,7 +13,7 @@ export interface Asked {
   bytes: Buffer
 }
 
-/** What a service says no with. */
+/** Thrown by a route to refuse a request. */
 export class Refused extends Error {
   constructor(
     readonly status: number,
@@ -23,15 +23,15 @@ export class Refused extends Error {
   }
 }
 
-/** Gives what is answered as JSON, or bytes. A route may hold what varies, such as "*" for an id. */
+/** The answers by route, as JSON or bytes. A "*" in a route stands for an id. */
 export type Routes = Record<string, (asked: Asked, id: string) => unknown>
 
-/** Opens a service at a web address, as far as whoever asks through its `fetch` can tell. */
+/** Starts a stand-in for the service at `site`. Requests made with its `fetch` go to the local server instead. */
 export async function openLoopback(site: string, routes: Routes) {
   const asked: Asked[] = []
   const service = {
     asked,
-    /** Befalls the next requests that go to this route, in place of its answer. */
+    /** Errors for the next requests to a route, in place of its answer. */
     trouble: new Map<string, Refused | 'cut'>(),
     fetch: ((address, options) => fetch(String(address).replace(site, origin), options)) as typeof fetch,
     close() {
@@ -62,11 +62,11 @@ export async function openLoopback(site: string, routes: Routes) {
   }).listen(0, '127.0.0.1')
   await once(server, 'listening')
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  /** Where it really is, for a client that cannot be told otherwise. */
+  /** The address of the local server, for clients that cannot use `fetch`. */
   return { ...service, origin }
 }
 
-/** What stands for the star of a pattern; null when the route does not fit it. */
+/** The id in a route, in place of the pattern's "*"; null when the route does not match. */
 function idIn(route: string, pattern: string): string | null {
   const [before = '', after] = pattern.split('*')
   if (after === undefined) return route === pattern ? '' : null

@@ -1,4 +1,4 @@
-/** The maker's service on this machine, with new books that know its address and a computer that may ask it. */
+/** A stand-in for the maker's services, with new books that use its address. */
 import type { Keeper } from '../src/core/phones/pairing'
 import { setCloudSettings } from '../src/core/services/settings'
 import { newBooks } from './books'

@@ -1,13 +1,10 @@
-/**
- * What documents and accounts come to, worked out from the bare rows and in plain steps: so that a fault in the program's
- * own sums shows.
- */
+/** Works out sums directly from the tables, in simple steps, to compare them with the program's own. */
 import { type Books, rows, value } from '../src/core/ledger/books'
 
 export const sum = (db: Books, sql: string, asked: Record<string, string | number> = {}): number =>
   value(db, sql, asked) ?? 0
 
-/** What closing a year moves is no business of any document's. Nor is what takes that back. */
+/** SQL that leaves out entries which close a year, and their reversals: no document belongs to them. */
 export const IS_TRADE = `e.source <> 'year_end' AND NOT EXISTS (
   SELECT 1 FROM journal_entries c WHERE c.id = e.reverses_id AND c.source = 'year_end')`
 
@@ -20,7 +17,7 @@ export const ledgerOf = (db: Books, code: string, asOf: string): number =>
     { code, asOf },
   )
 
-/** The same without what was paid over from it by hand, and without what came over from another program. */
+/** Like `ledgerOf`, but without entries that were typed by hand or imported from a bank statement. */
 export const documentedOn = (db: Books, code: string, asOf: string): number =>
   ledgerOf(db, code, asOf) -
   sum(
@@ -31,7 +28,7 @@ export const documentedOn = (db: Books, code: string, asOf: string): number =>
     { code, asOf },
   )
 
-/** What lines of the first class have moved on an account. */
+/** The balance of an account, counting only lines of the first class. */
 export const classOn = (db: Books, code: string): number =>
   sum(
     db,
@@ -40,7 +37,7 @@ export const classOn = (db: Books, code: string): number =>
     { code },
   )
 
-/** What documents came to at a date: each from its own date until the one on which it was voided. */
+/** The sum of documents at a date. Each counts from its own date until the date on which it was voided. */
 export function standing(db: Books, documents: string, asOf: string): number {
   const found = rows<{ dated: string; voided: string | null; rate: number; amount: number; taxed: number }>(
     db,

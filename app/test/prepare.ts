@@ -1,4 +1,4 @@
-/** Runs before the tests: some drive the program as it is built, and its threads run only so. */
+/** Builds the program before the tests, since some of them run it, and its threads exist only when built. */
 import { build } from '../scripts/build'
 
 export default build

@@ -1,4 +1,4 @@
-/** What happens in a company, left to chance: for tests that hold its books against themselves. */
+/** Random events in a company from all rooms, for tests that then check the books for consistency. */
 import { type Books, row } from '../src/core/ledger/books'
 import type { Happening, RoomDays } from './chance'
 import * as named from './rooms'
@@ -11,18 +11,18 @@ export function furnish(db: Books): void {
 
 export const happenings: Record<string, Happening> = Object.assign({}, ...rooms.map((room) => room.happenings))
 
-/** The names of what happens, each as often as it does. */
+/** The names of all events, each repeated as often as it should happen. */
 export const calendar = Object.entries(happenings).flatMap(([name, { often }]) => Array<string>(often).fill(name))
 
-/** Whether something that was refused has earned it. Any other refusal is a fault of the program. */
+/** Whether an event was refused for an expected reason. Any other refusal is a fault in the program. */
 export const isEarned = (name: string, refusal: unknown): boolean =>
   Boolean(happenings[name]?.earns?.some((words) => String(refusal).includes(words)))
 
-/** What a refusal may not change. */
+/** Counts the records that a refused event must not change. */
 export const booksAsTheyStand = (db: Books) =>
   row(db, `SELECT ${rooms.flatMap(({ counts }) => counts).map((count) => `(${count}) AS "${count}"`)}`)
 
-/** Every sub-ledger that does not tie to its account at a date, in words. Some may be left out by their names. */
+/** The sub-ledgers that do not agree with their accounts at a date, as sentences. Some can be left out by name. */
 export const disagreements = (db: Books, asOf: string, leftOut: string[] = []): string[] =>
   rooms
     .flatMap(({ tieBacks }) => Object.entries(tieBacks))

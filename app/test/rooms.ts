@@ -1,4 +1,4 @@
-/** The rooms whose days are lived through at random. A line for each: all else stands in the room's own folder. */
+/** The rooms with random events. Each has a file of its own. */
 export * as assets from './assets/days'
 export * as banking from './banking/days'
 export * as closing from './closing/days'

@@ -1,7 +1,10 @@
-/** What holds in every company's file, whatever has been done in it and to it. */
+/** Checks that must hold for every company file, whatever has happened to it. */
 import { type Books, rows } from '../src/core/ledger/books'
 
-/** What is wrong with a company's file whatever its documents say, in words. */
+/**
+ * The faults of a company file, as sentences: damage, lost references, unbalanced entries, and values of the wrong
+ * type.
+ */
 export function unsound(db: Books): string[] {
   const unbalanced = rows<{ id: number }>(
     db,

@@ -1,4 +1,4 @@
-/** Spoils what comes from outside, as broken disks, half-finished programs and people who mean it do. */
+/** Damages data at random, to test how the program handles broken or malicious input. */
 import type { Chance } from './chance'
 
 const MISFITS = [
@@ -6,7 +6,7 @@ const MISFITS = [
   ...['__proto__', '../../company.orvane', 'half\0 typed \ud83d', 'A'.repeat(30_000)],
 ]
 
-/** A record with one of its parts, or all of it, replaced by what does not belong there. */
+/** A record with one of its parts replaced by a wrong value, or all of it. */
 export function spoiltRecord(record: unknown, by: Chance): unknown {
   const parts = Object.entries(Object(record))
   if (typeof record !== 'object' || parts.length === 0 || by.below(5) === 0) return by.pick(MISFITS)
@@ -20,7 +20,7 @@ const SPLINTERS = [
   ...['__proto__', '9'.repeat(16), '9'.repeat(400), 'A'.repeat(30_000)],
 ]
 
-/** A file with some of its parts lost, doubled, swapped or overwritten. */
+/** A file in which parts are missing, doubled, swapped or overwritten. */
 export function spoiltBytes(bytes: Buffer, by: Chance): Buffer {
   const places = [by.below(bytes.length + 1), by.below(bytes.length + 1)]
   const [from, to] = [Math.min(...places), Math.max(...places)]

@@ -1,4 +1,4 @@
-/** Random days of owning things that last. */
+/** Random events with fixed assets. */
 import { METHODS } from '../../src/core/assets/assets'
 import { dueDepreciation, postDepreciation } from '../../src/core/assets/depreciation'
 import { disposeAsset } from '../../src/core/assets/disposing'
@@ -44,7 +44,7 @@ export const happenings: RoomDays['happenings'] = {
          FROM fixed_assets f LEFT JOIN depreciation_posts p ON p.asset_id = f.id
          WHERE disposed_date IS NULL GROUP BY f.id ORDER BY f.id LIMIT 1`,
       )
-      // Before its last charge, the accounts would still hold what the register has let go.
+      // Not before the last depreciation: the accounts would still have amounts that are gone from the register.
       const date = laterOf(asset?.posted ?? '', by.day())
       disposeAsset(db, { assetId: asset?.id ?? 0, date, proceeds: by.pick([0, by.below(90_000)]) })
     },

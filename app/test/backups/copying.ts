@@ -1,4 +1,4 @@
-/** A company with a few entries, on a computer that remembers secrets, for the tests of its copies. */
+/** A company with a few entries, on a computer that can store secrets, for testing backups. */
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -11,7 +11,7 @@ import type { Host, SecretStore } from '../../src/core/host'
 import type { Books } from '../../src/core/ledger/books'
 import { hostWith } from '../host'
 
-// Each try of a passphrase takes long on purpose, and much longer on a busy computer.
+// Checking a passphrase is slow on purpose, and much slower on a busy computer.
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
 
 export const SECRET = 'Nine slow herons, 1 pond'
@@ -43,7 +43,7 @@ export async function openBakery(services: Partial<Host> = {}) {
     })
   await post('Rent')
   await post('Flour')
-  /** Has copies sealed from now on, under a passphrase that is checked sooner than the person's own would be. */
+  /** Turns on encrypted backups. The passphrase has weaker settings than usual, so that the tests run faster. */
   const seal = async ({ isRemembered = true } = {}) => {
     const db = api.db as Books
     await setBackupKey(db, SECRET, { kdf: { N: 1024, r: 8, p: 1 }, allowWeakSettings: true })

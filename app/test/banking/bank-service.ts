@@ -1,4 +1,4 @@
-/** The maker's service as the bank feed meets it, with one bank behind it. */
+/** A stand-in for the maker's service for bank feeds, with one bank. */
 import { Refused, type Routes } from '../loopback'
 
 export function bankRoutes() {

@@ -1,10 +1,13 @@
-/** The maker's service as the card feed meets it: it holds a key for each processor, and moves on behind a cursor. */
+/**
+ * A stand-in for the maker's service for card feeds. It has a key for each processor, and sends only movements after a
+ * cursor.
+ */
 import { Refused, type Routes } from '../loopback'
 
 export function cardRoutes() {
   const state = {
     keys: new Map<string, Record<string, string>>(),
-    /** What every processor tells, in the order of time. */
+    /** The movements of every processor, in order of time. */
     movements: [] as object[],
     more: {} as { balanceCents?: number; reports?: object },
   }

@@ -1,4 +1,4 @@
-/** Random days at the bank. */
+/** Random events in banking. */
 import { belongings } from '../../src/core/banking/belonging'
 import { ignoreBankRow, postBankRow, restoreBankRow } from '../../src/core/banking/deciding'
 import { commitImport } from '../../src/core/banking/importing'
@@ -11,7 +11,7 @@ export const happenings: RoomDays['happenings'] = {
     often: 2,
     happen(db, by) {
       const accountId = accountByCode(db, by.pick(['1000', '2100']))?.id ?? 0
-      // Few days, words and amounts, so that much of it is there already.
+      // Few different dates, texts and amounts, so that many rows are already known.
       const rows = by.some(() => ({
         date: `2025-03-0${1 + by.below(9)}`,
         description: by.pick(['Rent', 'Chance']),
@@ -38,7 +38,7 @@ export const happenings: RoomDays['happenings'] = {
   'a row of a statement set aside for the entry that has its money': {
     often: 1,
     happen(db) {
-      // Whatever a row is said to be in the books as, it is taken for.
+      // Whatever entry a row seems to belong to is accepted for it.
       const [known] = [...belongings(db)].filter(([, { entryId }]) => entryId !== null)
       if (known) ignoreBankRow(db, { rowId: known[0], entryId: known[1].entryId })
     },

@@ -1,4 +1,4 @@
-/** Random days at the end of a period. */
+/** Random events at the end of a period. */
 import { closeBooks, reopenBooks } from '../../src/core/closing/closing'
 import { reconcilableLines } from '../../src/core/closing/reconciliations'
 import { finalizeReconciliation, setCleared, startReconciliation } from '../../src/core/closing/reconciling'
@@ -30,7 +30,7 @@ export function furnish(db: Books): void {
   })
 }
 
-/** What finished reconciliations have settled on an account. */
+/** The sum of an account's finished reconciliations. */
 const settledOn = (db: Books, accountId: number): number =>
   sum(
     db,
@@ -39,7 +39,7 @@ const settledOn = (db: Books, accountId: number): number =>
     { accountId },
   )
 
-/** The statement shows all that was posted, but for a line now and then. */
+/** Reconciles an account with a statement that has all its lines, except that one is sometimes left unticked. */
 function reconcile(db: Books, by: Chance): void {
   const code = by.pick(['1000', '1010', '2100'])
   const statementDate = by.day()
@@ -53,7 +53,7 @@ function reconcile(db: Books, by: Chance): void {
   })
 }
 
-/** Does something for which the books have to be closed through the year's end. They are as open as before afterwards. */
+/** Runs something that needs the books to be closed through the end of the year, and then restores the lock date. */
 function afterClosing(db: Books, work: () => void): void {
   const lock = getLockDate(db)
   transact(db, () => {

@@ -1,4 +1,4 @@
-/** Random days in the journal. */
+/** Random events in the journal. */
 import { addDays } from '../../src/core/dates'
 import { type Books, change, rows } from '../../src/core/ledger/books'
 import { createClass } from '../../src/core/ledger/classes'
@@ -39,7 +39,7 @@ export const happenings: RoomDays['happenings'] = {
     often: 1,
     happen: (db, by) => unlockThrough(db, by.pick([null, null, addDays(FIRST_DAY, by.below(60))])),
   },
-  // What sells or costs nothing then still goes through; the rest fails half way, after its first entry is posted.
+  // With this account archived, sales of goods fail after their first entry, unless the goods cost nothing.
   'an account that takes no entries for a while': {
     often: 1,
     happen: (db, by) =>

@@ -6,7 +6,7 @@ interface More extends Origin {
   classId?: number
 }
 
-/** Posts an amount from one account to another, and gives the entry's id. */
+/** Posts an amount from one account to another, and returns the entry's id. */
 export const post = (
   db: Books,
   date: string,

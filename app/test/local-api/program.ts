@@ -1,4 +1,4 @@
-/** A program with a company open whose local API runs, as other programs on this computer find it. */
+/** A program with an open company and a running local API, for tests that call it as other programs do. */
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -14,13 +14,13 @@ export type Program = Awaited<ReturnType<typeof startProgram>>
 export async function startProgram(services: Partial<Host> = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'local-api-'))
   let chosen = ''
-  // The settings of the AI apps that this computer really has are none of a test's business.
+  // A home folder of its own, so that the tests never touch the settings of real AI apps on this computer.
   const home = mkdtempSync(join(tmpdir(), 'home-'))
   const places = { homeDir: home, appDataDir: home, localAppDataDir: home }
   const host = hostWith({ chooseFolder: async () => chosen, ...places, ...services })
   const api = createApi(host)
 
-  /** Makes a company in a folder of this name, or opens it. */
+  /** Creates a company in a folder with this name, or opens it. */
   async function open(name: string, operation: 'company:new' | 'company:open' = 'company:new') {
     chosen = join(folder, name)
     mkdirSync(chosen, { recursive: true })
@@ -36,7 +36,7 @@ export async function startProgram(services: Partial<Host> = {}) {
     api,
     open,
     books: () => api.db as Books,
-    /** Issues a key; one that may do everything that a key can, unless scopes are given. */
+    /** Issues a key, with all scopes unless some are given. */
     key: (scopes: Scope[] = availableScopes().map(({ scope }) => scope), name = `Key ${Math.random()}`) =>
       createToken(api.db as Books, { name, scopes }).token,
     async shutDown() {
@@ -52,7 +52,7 @@ export interface Sent {
   method?: string
 }
 
-/** Asks the local API as a script does: by default posts, and gives the status with what was answered. */
+/** Calls the local API, by default with POST, and returns the status and the answer. */
 export async function ask(url: string, path: string, { key, body, method = 'POST' }: Sent = {}) {
   const reply = await fetch(url + path, {
     method,

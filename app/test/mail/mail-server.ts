@@ -1,4 +1,4 @@
-/** A real mail server, as the business's own would be, which keeps what it is given. */
+/** A real mail server that keeps the messages which it receives. */
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { type ParsedMail, simpleParser } from 'mailparser'
 import { SMTPServer, type SMTPServerOptions } from 'smtp-server'
 
-/** What proves that a server is "localhost", for tests alone. */
+/** A certificate for "localhost", only for tests. */
 export const CERTIFICATE = readFileSync(join(import.meta.dirname, 'localhost.pem'), 'utf8')
 export const ACCOUNT = { user: 'books@harbour.example', pass: 'Sésame ouvre-toi' }
 

@@ -1,4 +1,4 @@
-/** A computer of the office with the whole program on it, but for its window. */
+/** A computer of the office with the whole program, except for its window. */
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -27,7 +27,9 @@ export function startComputer(machine: string, services: Partial<Host> = {}) {
   const office = openOffice(api, host, { machine })
   const answer = requestChannel(office)
 
-  /** Asks as one load of the page does: the operation's data, or its sentence thrown. */
+  /**
+   * Makes the function by which one loaded page calls operations. It returns the data, or throws the engine's sentence.
+   */
   const loadPage = (page = {}) =>
     async function ask<Data = unknown>(name: string, payload?: object): Promise<Data> {
       const reply = await answer(name, payload, page)
@@ -37,13 +39,13 @@ export function startComputer(machine: string, services: Partial<Host> = {}) {
 
   return {
     settings,
-    /** What has been opened on this computer's screen. */
+    /** The files that were opened or shown on this computer. */
     shown,
     api,
     loadPage,
-    /** Asks from a page that shows whatever is open by now. */
+    /** Calls an operation from a newly loaded page. */
     ask: <Data = unknown>(name: string, payload?: object) => loadPage()<Data>(name, payload),
-    /** Picks a folder in the dialog of a new company or of an opened one. */
+    /** Creates or opens a company, with this folder as the choice in the dialog. */
     choose(operation: 'company:new' | 'company:open', folder: string, ask = loadPage()) {
       mkdirSync(folder, { recursive: true })
       chosen = folder

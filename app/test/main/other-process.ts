@@ -1,4 +1,7 @@
-/** A computer of the office as a process of its own, so that it can really write at the same time, and really crash. */
+/**
+ * A computer of the office that runs in a process of its own, so that it can write at the same time as others, and
+ * crash.
+ */
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
@@ -6,7 +9,7 @@ import { build } from 'esbuild'
 
 const root = join(import.meta.dirname, '../../..')
 
-/** Builds the program of the other process, and starts it with a folder for what it leaves. It ends with this one. */
+/** Builds and starts the other process. `folder` is for its temporary files. It ends together with this process. */
 export async function startProcess(machine: string, folder: string) {
   const file = join(root, 'app/dist/tools/computer.js')
   await build({
@@ -16,7 +19,7 @@ export async function startProcess(machine: string, folder: string) {
         const computer = startComputer(process.argv[2])
         const operations = {
           ...computer,
-          // The journal then moves into the file many times a second.
+          // Makes SQLite write its journal into the file many times a second.
           hurry: async () => computer.api.db.pragma('wal_autocheckpoint = 100'),
         }
         process.on('message', async ({ id, action, given }) => {

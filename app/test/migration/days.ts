@@ -1,4 +1,4 @@
-/** Random days of bringing in what other programs have sold, bought and paid. */
+/** Random imports of transactions from other programs. */
 import { type Books, transact } from '../../src/core/ledger/books'
 import { applyIif } from '../../src/core/migration/iif-import'
 import { planIif } from '../../src/core/migration/iif-plan'
@@ -7,7 +7,7 @@ import { type Chance, POSTING, type RoomDays } from '../chance'
 
 const HEADINGS = ['!TRNS\tTRNSTYPE\tDATE\tNAME\tACCNT\tAMOUNT', '!SPL\tTRNSTYPE\tDATE\tNAME\tACCNT\tAMOUNT']
 
-/** The two sides of each type. The first takes what the other gives. */
+/** The types of transactions, each with the account that is debited and the one that is credited. */
 const TYPES = [
   ['CASH SALE', 'Cash in Bank', 'Sales'],
   ['INVOICE', 'Accounts Receivable', 'Service Income'],
@@ -24,7 +24,7 @@ function anyTransaction(by: Chance): string {
   return [side('TRNS', taking, cents), side('SPL', giving, -cents), 'ENDTRNS'].join('\n')
 }
 
-/** Words of the refusals that a transaction may earn. */
+/** Parts of messages with which a transaction may be refused. */
 const EARNED = [...POSTING, 'there is no', 'owes']
 
 const bringIn = (db: Books, file: string) => applyIif(db, planIif(db, readIifTransactions(file)))
@@ -36,7 +36,7 @@ export const happenings: RoomDays['happenings'] = {
       const file = [...HEADINGS, ...by.some(() => anyTransaction(by))].join('\n')
       const [{ failed }, { imported: again }] = transact(db, () => [bringIn(db, file), bringIn(db, file)] as const)
       const faults = failed.filter(({ why }) => !EARNED.some((words) => why.includes(words)))
-      // What was owed nothing yet may be by then.
+      // A refused transaction may succeed the second time, for example a payment whose invoice came later in the file.
       if (faults.length > 0 || again > failed.length)
         throw new Error(`${JSON.stringify(faults)}, and ${again} came in twice`)
     },

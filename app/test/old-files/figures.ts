@@ -1,13 +1,16 @@
-/** What two old companies hold, figure by figure. Whoever changes on purpose what a figure says changes it here. */
+/**
+ * The expected figures of two companies from an older version. If a figure changes on purpose, it has to be changed
+ * here.
+ */
 import type { Ask } from '../year/bakery'
 
-/** The balance of each account, in cents. Credits are below 0. */
+/** The balance of each account in cents. Credits are negative. */
 export async function balancesOf(ask: Ask): Promise<Record<string, number>> {
   const { rows } = await ask('reports:trialBalance', {})
   return Object.fromEntries(rows.map(({ code, name, debit, credit }) => [`${code} ${name}`, debit - credit]))
 }
 
-/** Money is in cents; goods and hours are in thousandths. */
+/** The main figures of every room. Amounts are in cents, quantities and hours in thousandths. */
 export async function figuresOf(ask: Ask): Promise<Record<string, number>> {
   const asOf = '2026-12-31'
   const [in2025, in2026] = [2025, 2026].map((year) => ({ from: `${year}-01-01`, to: `${year}-12-31` }))
@@ -63,7 +66,10 @@ export async function figuresOf(ask: Ask): Promise<Record<string, number>> {
   }
 }
 
-/** What the program that wrote the files said of them: of the company that began here, and of the one that moved in. */
+/**
+ * The expected figures of both companies: the one that was created with the usual chart of accounts, and the one that
+ * was imported from another program.
+ */
 export const FIGURES: Record<string, [startedHere: number, movedIn: number]> = {
   'profit of 2025': [-825_838, -358_338],
   'profit of 2026': [-1_608_236, -1_621_569],
@@ -110,7 +116,7 @@ export const FIGURES: Record<string, [startedHere: number, movedIn: number]> = {
   'bank rows that were set aside': [1, 1],
 }
 
-/** The balances of the company that began here, with the starter chart. */
+/** The balances of the company with the usual chart of accounts. */
 export const STARTED_HERE: Record<string, number> = {
   '1000 Cash in Bank': 1_483_016,
   '1010 Petty Cash': 46_740,
@@ -142,7 +148,7 @@ export const STARTED_HERE: Record<string, number> = {
   '6950 Travel and Meals': 12_810,
 }
 
-/** Those of the company that moved in. Its chart has many of the usual numbers, and other accounts behind them. */
+/** The balances of the imported company. Many of its account numbers are usual ones, but with other meanings. */
 export const MOVED_IN: Record<string, number> = {
   '1010 Harbour Bank Checking': -501_984,
   '1020 Harbour Bank Savings': 201_600,

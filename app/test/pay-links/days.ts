@@ -1,4 +1,4 @@
-/** Random days on which invoices are paid on links. */
+/** Random payments through pay links. */
 import { change, insert, value } from '../../src/core/ledger/books'
 import { recordPayLink } from '../../src/core/pay-links/recording'
 import { getInvoice } from '../../src/core/sales/invoices'
@@ -30,7 +30,7 @@ export const happenings: RoomDays['happenings'] = {
       try {
         recordPayLink(db, { paymentId })
       } catch (refusal) {
-        // It would be tried again for ever.
+        // Removed, since it would otherwise be tried again each time.
         if (/is void|is more than/.test(String(refusal)))
           change(db, 'DELETE FROM pay_link_payments WHERE id = ?', paymentId)
         throw refusal

@@ -1,6 +1,6 @@
 /**
- * Stripe as pay links and the business itself meet it: it keeps prices, links and visits, takes payments, holds the money
- * until it pays it back or out, and knows who asks.
+ * A stand-in for Stripe. It has prices, payment links and checkout sessions, takes payments, and keeps a balance until
+ * the money is refunded or paid out. It also checks which key is used.
  */
 import { Refused, type Routes } from '../loopback'
 
@@ -15,7 +15,7 @@ interface Visit {
   customer_details: { email: string } | null
 }
 
-/** A movement of the account's balance. The newest come first, as Stripe lists them. */
+/** A movement of the balance. Like Stripe, it lists the newest first. */
 interface Moved {
   id: string
   object: 'balance_transaction'
@@ -43,7 +43,7 @@ export function stripeAccount() {
   const chargeOf = (intent: string) => moved.find(({ id }) => id === `txn_${intent}`)
 
   const account = {
-    /** Opens the page of a link, and pays there unless the customer only looks. */
+    /** Opens a payment link's page as a customer, and pays unless `paysAt` is null. */
     visit(linkId: string, { feeCents = 0, paysAt = '2026-10-05' as string | null } = {}): Visit {
       const link = links.get(linkId)
       if (!link?.isActive) throw new Error('This page takes no payments any more.')
@@ -60,7 +60,7 @@ export function stripeAccount() {
       link.visits.unshift(visit)
       return visit
     },
-    /** Takes a card at the counter. */
+    /** A payment by card that did not come through a link. */
     charge: (amount: number, fee: number, day: string) => move('charge', next('ch'), amount, { fee, day }),
     isActive: (linkId: string) => links.get(linkId)?.isActive,
     links,
@@ -119,7 +119,7 @@ function listOf<Kept extends { id: string }>(all: Kept[], query: Record<string, 
   return { object: 'list', data: all.slice(from, to), has_more: to < all.length }
 }
 
-/** What the owner does on Stripe's own pages. The key that the program is given may do none of it. */
+/** Routes that the program's restricted key must not use. The tests call them as the account's owner. */
 function ownersOnly(routes: Routes): Routes {
   const guard: (route: Routes[string]) => Routes[string] = (route) => (asked, id) => {
     if (String(asked.headers.authorization).startsWith('Bearer sk_')) return route(asked, id)
@@ -128,7 +128,7 @@ function ownersOnly(routes: Routes): Routes {
   return Object.fromEntries(Object.entries(routes).map(([name, route]) => [name, guard(route)]))
 }
 
-/** Only the business's restricted keys may ask, and one of them may only read. */
+/** Routes that need a restricted key. One such key, "rk_narrow", may not use payment links. */
 function guarded(routes: Routes): Routes {
   const guard: (route: Routes[string]) => Routes[string] = (route) => (asked, id) => {
     const key = String(asked.headers.authorization).replace('Bearer ', '')

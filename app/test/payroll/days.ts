@@ -1,4 +1,4 @@
-/** Random days of work and pay. */
+/** Random events in payroll and time. */
 import { addDays } from '../../src/core/dates'
 import { jobList } from '../../src/core/job-costing/job-profit'
 import { JOB_TAGGED, tagToJob } from '../../src/core/job-costing/job-tagging'
@@ -68,7 +68,7 @@ export const happenings: RoomDays['happenings'] = {
       const period = { periodStart: by.day(), periodEnd: '2026-12-31', payDate: by.day() }
       const runId = createPayRun(db, period)
       payFromTime(db, { runId, workerId: 1, from: period.periodStart, to: period.periodEnd })
-      // Thrown away, it lets go of hours that the next one takes.
+      // A run that is deleted releases its hours for the next one.
       if (by.below(3) === 0) deletePayRun(db, runId)
       else postPayRun(db, { runId })
     },
@@ -89,7 +89,8 @@ export const happenings: RoomDays['happenings'] = {
       const rows = by.some(() => `${by.day()},${(1 + by.below(9999)) / 100}`)
       const text = rows.map((row) => `${row},Gross wages\n${row.replace(',', ',-')},Net pay`).join('\n')
       const labelMap = { 'Gross wages': '6810', 'Net pay': '1000' }
-      // A date in a closed period fails alone, and what was brought in is known again.
+      // In one transaction: a date in a closed period fails alone, and importing the same report again must not double
+      // anything.
       transact(db, () => {
         for (const sourceName of ['first.csv', 'second.csv']) {
           applyPayroll(db, `Date,Amount,Account\n${text}`, { sourceName, labelMap })
@@ -109,7 +110,7 @@ export const counts = [
   'SELECT COUNT(*) FROM pay_run_lines WHERE frozen_json IS NOT NULL',
 ]
 
-/** What posted runs came to, in SQL: a figure of each of their lines. */
+/** SQL for the lines of posted pay runs, with one of their figures as the amount. */
 const paid = (figure: string) => `
   SELECT entry_id, pay_date AS dated, 0 AS rate, ${figure} AS amount, 0 AS taxed
   FROM pay_runs r JOIN pay_run_lines l ON l.run_id = r.id`
@@ -135,7 +136,7 @@ export const tieBacks: RoomDays['tieBacks'] = {
       [
         linesOf('invoice', 'issued'),
         linesOf('bill', 'entered'),
-        // A run that is taken back has cost nothing.
+        // A pay run that was reversed does not count.
         sum(
           db,
           `SELECT SUM(${GROSS} + ${BURDEN}) FROM pay_run_lines JOIN pay_runs r ON r.id = run_id

@@ -1,4 +1,4 @@
-/** The maker's service as phones and this computer meet it, with the page on which a phone seals its receipts. */
+/** A stand-in for the maker's service for receipts, and for the page with which a phone sends them. */
 import { webcrypto } from 'node:crypto'
 import { Refused, type Routes } from '../loopback'
 
@@ -34,7 +34,7 @@ export function inboxRoutes() {
   }
 
   let sent = 0
-  /** A phone that has opened the address: it sends a receipt as the page there does, with the browser's own cipher. */
+  /** Sends a receipt as a paired phone does, encrypted with the browser's own functions. */
   async function send(address: string, receipt: object | string): Promise<string> {
     const secrets = new URLSearchParams(new URL(address).hash.slice(1))
     const inbox = [...inboxes.values()].find(({ token }) => token === secrets.get('t'))

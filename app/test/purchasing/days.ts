@@ -1,4 +1,4 @@
-/** Random days of buying. */
+/** Random events in purchasing. */
 import { laterOf } from '../../src/core/dates'
 import { type Books, value } from '../../src/core/ledger/books'
 import { sumOf } from '../../src/core/ledger/money'
@@ -156,7 +156,7 @@ const CREDITS = `SELECT entry_id, credit_date AS dated, 0 AS rate, amount_cents 
   FROM vendor_credits n JOIN vendor_credit_lines l ON l.credit_id = n.id`
 const PAYMENTS = `SELECT entry_id, paid_date AS dated, 0 AS rate, amount_cents AS amount, 0 AS taxed FROM bill_payments`
 
-/** A voided bill keeps the credit that was set against it, which then counts for nothing. */
+/** The credit that is still assigned to void bills. It counts for nothing there. */
 const creditOnVoidBills = (db: Books): number =>
   sum(
     db,
@@ -172,7 +172,7 @@ export const tieBacks: RoomDays['tieBacks'] = {
       sum(db, 'SELECT SUM(amount_cents) FROM vendor_credit_refunds WHERE refund_date <= @asOf', { asOf }),
     0 - ledgerOf(db, '2000', asOf),
   ],
-  // When every payment and void has happened, what is owed is what the report lists, less the credit that is left.
+  // On the last day everything has happened, so the report must list what is owed, less the remaining credit.
   'payables ageing': (db) => [
     apAging(db, { asOf: LAST_DAY }).total -
       sumOf(listVendorCredits(db, { onlyOpen: true }), ({ totals }) => totals.remaining) -

@@ -1,4 +1,4 @@
-/** Random days of selling. */
+/** Random events in sales. */
 
 import { createCustomer } from '../../src/core/customers/customers'
 import { laterOf } from '../../src/core/dates'
@@ -24,7 +24,7 @@ export function furnish(db: Books): void {
   for (const name of ['Ann', 'Ben', 'Cay']) createCustomer(db, { name })
 }
 
-/** Quantities and rates at which half a cent is often left over. */
+/** Quantities and tax rates that often lead to half cents. */
 const anyQuantity = (by: Chance): number => by.pick([500, 2500, 1 + by.below(4000)])
 const anyTaxRate = (by: Chance): number => by.pick([0, 825, 5000])
 
@@ -46,7 +46,7 @@ export const happenings: RoomDays['happenings'] = {
       classify(db, by, 'invoices', id, 'invoice_id', 'invoice_lines')
       issueInvoice(db, id)
     },
-    // An invoice for nothing has no lines to post.
+    // An invoice with a total of 0 has nothing to post.
     earns: ['comes to 0.00', ...POSTING],
   },
   'a payment': {
@@ -147,7 +147,7 @@ const CREDIT_NOTES = `SELECT entry_id, memo_date AS dated, tax_rate_bp AS rate, 
 const BANKED = `SELECT entry_id, deposit_date AS dated, 0 AS rate, amount_cents AS amount, 0 AS taxed
   FROM deposits d JOIN deposit_lines l ON l.deposit_id = d.id WHERE payment_id IS NOT NULL`
 
-/** A voided invoice keeps the credit that was set against it, which then counts for nothing. */
+/** The credit that is still assigned to void invoices. It counts for nothing there. */
 const creditOnVoidInvoices = (db: Books): number =>
   sum(
     db,
@@ -155,7 +155,7 @@ const creditOnVoidInvoices = (db: Books): number =>
      WHERE i.status = 'void'`,
   )
 
-/** What the first class has been credited: as revenue given back, or as bad debts. */
+/** The sum of credit notes of the first class, either for returned sales or for bad debts. */
 const creditedTo = (db: Books, kind: string): number =>
   sum(
     db,
@@ -181,7 +181,7 @@ export const tieBacks: RoomDays['tieBacks'] = {
     ) - standing(db, BANKED, asOf),
     ledgerOf(db, '1100', asOf),
   ],
-  // When every payment and void has happened, what is owed or waits is what the reports list.
+  // On the last day everything has happened, so the reports must list what is owed or waits to be deposited.
   'the check of undeposited funds': (db) => [
     depositCheck(db, { asOf: LAST_DAY }).listed,
     ledgerOf(db, '1100', LAST_DAY),

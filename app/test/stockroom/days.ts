@@ -1,4 +1,4 @@
-/** Random days among the shelves. */
+/** Random events with stock. */
 import { type Books, value } from '../../src/core/ledger/books'
 import { sumOf } from '../../src/core/ledger/money'
 import { createItem } from '../../src/core/sales/items'
@@ -127,7 +127,8 @@ export const tieBacks: RoomDays['tieBacks'] = {
       stock.map(({ onHand, value }) => [onHand, value]),
     ]
   },
-  // Written down in no order, goods can be sold before they came, and layers worth something else than the stock.
+  // Since events are not in order of their dates, goods may be sold before they arrive. Only the checks that must hold
+  // even then are compared.
   'the check of the stockroom': (db, asOf) => [
     stockroomCheck(db, { asOf }).findings.filter(({ kind }) => kind === 'locations' || kind === 'fifo quantity'),
     [],

@@ -1,4 +1,4 @@
-/** A shop that buys and sells. Quantities are units, amounts are cents, and a day's number is its day in March 2026. */
+/** A shop for testing stock. Quantities are whole units, amounts are cents, and dates are days in March 2026. */
 
 import { createCustomer } from '../../src/core/customers/customers'
 import type { Books } from '../../src/core/ledger/books'
@@ -14,7 +14,7 @@ import { newBooks } from '../books'
 
 export const dayOf = (day: number) => `2026-03-${String(day).padStart(2, '0')}`
 
-/** Its items have their ids in this order. */
+/** The items get the ids 1, 2 and so on, in this order. */
 export function openShop(...items: string[]): Books {
   const db = newBooks()
   for (const name of ['Ann', 'Cay']) createCustomer(db, { name, email: `${name}@example.com` })
@@ -26,7 +26,7 @@ export function openShop(...items: string[]): Books {
   return db
 }
 
-/** Gives the bill's id. */
+/** Returns the bill's id. */
 export function buy(db: Books, itemCode: string, day: number, units: number, amount: number): number {
   const lines = [{ itemCode, qty: units * 1000, amount }]
   const id = createBill(db, { vendorId: 1, billDate: dayOf(day), lines })
@@ -40,7 +40,7 @@ export function sell(db: Books, itemCode: string, day: number, units: number[], 
   return { id, ...issueInvoice(db, id) }
 }
 
-/** Units on hand and what they are worth. */
+/** The units on hand, and their value in cents. */
 export function stockAt(db: Books, itemId: number, asOf?: string): [units: number, cents: number] {
   const { onHand = 0, value = 0 } = getItemStock(db, itemId, asOf) ?? {}
   return [onHand / 1000, value]

@@ -1,4 +1,4 @@
-/** A company that does business at random, through the door, on a computer that can fail in the middle of it. */
+/** A company with random events, on a computer that may crash at any time. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { backupSettings } from '../../src/core/backups/settings'
@@ -22,7 +22,7 @@ export async function openBusiness(folder: string, seed = 1) {
   if (!backupSettings(db).externalDir) await plugInStick(db, folder)
 
   const by = chance(seed)
-  // The door does with what happens all that it does with an operation of the program.
+  // Adds an operation that runs a random event, so that events pass the same checks as real operations.
   let name = ''
   api.API['entries:happen'] = () => {
     name = by.pick(calendar)
@@ -33,9 +33,9 @@ export async function openBusiness(folder: string, seed = 1) {
     db,
     by,
     shutDown,
-    /** Gives the sentence that a person would read who does something that leaves a file. */
+    /** Does something that creates a file. Returns the message if that fails. */
     doPaperwork: (): Promise<string | null> => refusalOf(doPaperwork({ ask, db, by, folder })),
-    /** Lets one thing happen. Gives the sentence that a person would read, unless a refusal was due. */
+    /** Runs one random event. Returns the message if it was refused for no expected reason. */
     async happen(): Promise<string | null> {
       const refusal = await refusalOf(ask('entries:happen'))
       return refusal && isEarned(name, refusal) ? null : refusal

@@ -1,4 +1,4 @@
-/** Brings a company over from another program, in a folder and from files that it is given, until it is killed. */
+/** A program that imports a company from another program's files, and is killed while doing so. */
 import { writeSync } from 'node:fs'
 import { join } from 'node:path'
 import { startComputer } from '../main/computer'

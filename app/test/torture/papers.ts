@@ -1,4 +1,4 @@
-/** What a business keeps as files beside its books. However it is interrupted, half of one never passes for a whole one. */
+/** The files that a business keeps beside its books: an interruption must never leave a half-written one. */
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { gunzipSync } from 'node:zlib'
@@ -22,7 +22,7 @@ interface Office {
   folder: string
 }
 
-/** Has copies of the books go to a stick as well. */
+/** Turns on backups to a second folder. */
 export async function plugInStick(db: Books, folder: string): Promise<void> {
   mkdirSync(join(folder, 'Stick'), { recursive: true })
   mkdirSync(join(folder, 'Copies'), { recursive: true })
@@ -44,13 +44,13 @@ async function printInvoice({ ask, db, by }: Office): Promise<void> {
 const makeWorkpapers = ({ ask, by }: Office) =>
   ask('workpapers:build', { from: FIRST_DAY, to: by.pick([by.day(), LAST_DAY]) })
 
-/** Sealing takes long, so most copies go out as they are. */
+/** Encryption is slow, so only some backups use it. */
 async function backUp({ ask, by }: Office): Promise<void> {
   await ask('backup:settings', { encrypt: by.below(5) === 0 })
   await ask('company:backup', { secret: SECRET })
 }
 
-/** Gives a copy to the accountant, who changes nothing. */
+/** Creates an accountant's copy, and then takes it back. */
 async function visitAccountant({ ask, db, by, folder }: Office): Promise<void> {
   const state = copyState(db)
   if (state.side === 'owner' && !state.outstanding) {
@@ -63,13 +63,16 @@ async function visitAccountant({ ask, db, by, folder }: Office): Promise<void> {
 export const doPaperwork = (office: Office): Promise<unknown> =>
   office.by.pick([fileReceipt, fileReceipt, printInvoice, makeWorkpapers, backUp, visitAccountant])(office)
 
-/** The files that a person finds in a company's folder, but for the books. */
+/** The files in a company's folder, apart from the books. */
 export const papersIn = (folder: string): string[] =>
   readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter(
     (name) => !/(^|[/\\])(\.|company\.orvane)/.test(name) && statSync(join(folder, name)).isFile(),
   )
 
-/** Those that are not what their names say, with why. What was found whole before is not looked at again. */
+/**
+ * The files that are not what their names say, with the reasons. A file that was found intact once is not checked
+ * again.
+ */
 export async function halfPapers(db: Books, folder: string, found: Set<string>): Promise<string[]> {
   const { missing, altered } = await verifyDocuments(db, dirname(db.name))
   const faults = [...missing, ...altered].map(({ rel_path }) => `${rel_path} is not as it was filed`)
