@@ -17,7 +17,7 @@ export const ledgerOf = (db: Books, code: string, asOf: string): number =>
     { code, asOf },
   )
 
-/** Like `ledgerOf`, but without entries that were typed by hand or imported from a bank statement. */
+/** Like `ledgerOf`, but without entries that were typed by hand or imported. */
 export const documentedOn = (db: Books, code: string, asOf: string): number =>
   ledgerOf(db, code, asOf) -
   sum(

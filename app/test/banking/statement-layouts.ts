@@ -1,11 +1,11 @@
-/** Statements in the layouts of banks, card issuers and other programs of many countries, with invented rows. */
+/** Statements in the layouts of many banks, card issuers and programs, with invented rows. */
 
 export interface Layout {
   name: string
   text: string
-  /** Each row that is due: its day, and the cents that the account gains. */
+  /** The expected rows: date, and the change of the balance in cents. */
   due: [day: string, cents: number][]
-  /** What a person has to say, because the file does not. */
+  /** What the person has to choose, because the file does not show it. */
   person?: { dateOrder?: 'dmy' | 'mdy'; flipSign?: true }
 }
 

@@ -87,7 +87,9 @@ export async function halfPapers(db: Books, folder: string, found: Set<string>):
   return faults
 }
 
-/** A copy may have been made before the first entry. */
+/**
+ * Fails when a file is incomplete. A copy of the books may have no entries, since it may be from before the first one.
+ */
 async function checkPaper(path: string): Promise<void> {
   const unpacked = `${path}.unpacked`
   try {
@@ -103,7 +105,7 @@ async function checkPaper(path: string): Promise<void> {
   }
 }
 
-/** Without its mark, nothing that an accountant posts in it could ever come back. */
+/** Fails when an accountant's copy lacks its mark: changes from it could never be imported. */
 function checkMark(copy: string): void {
   const db = new Database(copy)
   const mark = db.prepare("SELECT 1 FROM meta WHERE key = 'accountant_copy'").get()

@@ -1,9 +1,12 @@
-/** What a company's books hold at a moment, in a form that later work only adds to: nothing posted is ever taken out. */
+/**
+ * What a company's books contain at some moment. Nothing posted is ever removed, so all of it must still be there after
+ * a crash.
+ */
 import { type Books, rows } from '../../src/core/ledger/books'
 import { papersIn } from './papers'
 
 export interface Proof {
-  /** The newest id that each table has given. */
+  /** The highest id that each table has used. */
   ids: Record<string, number>
   /** The journal's lines with their entries, as texts in the order of posting. */
   lines: string[]
@@ -11,7 +14,7 @@ export interface Proof {
   papers: string[]
 }
 
-/** The books as they stand: all their lines, or those that were posted since an earlier proof. */
+/** The present content of the books. With `since`, only the lines that were posted after that. */
 export function proofOf(db: Books, folder: string, since?: Proof): Proof {
   const given = rows<{ name: string; seq: number }>(db, 'SELECT name, seq FROM sqlite_sequence')
   const lines = rows(

@@ -1,4 +1,4 @@
-/** A disk that a test can fill to the brim and clear again. */
+/** A disk that a test can fill completely, and clear again. */
 import { execFileSync } from 'node:child_process'
 import { appendFileSync, mkdirSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -8,15 +8,18 @@ const SIZE_MB = 20
 const NO_LIMIT = 1_073_741_823
 
 export interface SmallDisk {
-  /** Whether it is a disk of its own, on which any file can run out of room. */
+  /** Whether it is a real disk, so that any file on it may find no room. */
   isReal: boolean
-  /** Leaves so many bytes. */
+  /** Fills the disk until only this many bytes are free. */
   fill(db: Books, freeBytes: number): void
   clear(db: Books): void
   remove(): void
 }
 
-/** A real disk of a few megabytes where this process may make one; else the company file itself is kept from growing. */
+/**
+ * Creates a disk of a few megabytes if this process has the right to. Otherwise only the company file is kept from
+ * growing.
+ */
 export function smallDisk(folder: string): SmallDisk {
   mkdirSync(folder)
   try {

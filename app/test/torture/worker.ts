@@ -1,4 +1,6 @@
-/** Does business at full speed until it is killed, and tells of everything that the door has answered. */
+/**
+ * A program with random events at full speed, until it is killed. After each event it reports what the books contain.
+ */
 import { writeSync } from 'node:fs'
 import { openBusiness } from './business'
 import { type Proof, proofOf } from './proof'
@@ -9,10 +11,10 @@ const PAPERWORK_EVERY = 15
 
 const [folder = '', seed] = process.argv.slice(2)
 let proof: Proof = { ids: {}, lines: [], papers: [] }
-// Nothing is promised yet: from here on it may be killed.
+// From this message on, the test may kill the program.
 tell(proof)
 const { db, by, happen, doPaperwork } = await openBusiness(folder, Number(seed))
-// The journal then moves into the file many times a second.
+// Makes SQLite write its journal into the file many times a second.
 db.pragma('wal_autocheckpoint = 50')
 proof = proofOf(db, folder)
 for (;;) {

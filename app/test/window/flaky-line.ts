@@ -1,9 +1,9 @@
-/** A line to a host that can lose answers: what was asked for is done, and whoever asked never learns of it. */
+/** A connection to a host that can lose answers: the host does what was asked, but the caller never hears of it. */
 import { once } from 'node:events'
 import { createServer, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
-/** A port that nobody uses at the moment. */
+/** A port that is free at the moment. */
 export async function freePort(): Promise<number> {
   const server = createServer().listen(0, '127.0.0.1')
   await once(server, 'listening')

@@ -1,6 +1,6 @@
 /**
- * A second copy of the program, as a process of its own: joins the books that the first one hosts, posts an entry, and
- * leaves. Given are the folder for its settings, and the address to join.
+ * A second copy of the program in a process of its own. It joins the books that the first one hosts, posts an entry,
+ * and leaves. Its arguments are the folder for its settings and the address to join.
  */
 import { openProgram } from './open-program'
 

@@ -1,4 +1,4 @@
-/** Opens the program in a real window, and clicks, types and reads in it as a person does. */
+/** Opens the program in a real window, and uses it as a person does: clicking, typing and reading. */
 import { mkdirSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -10,27 +10,27 @@ import { SECRETS } from '../host'
 /** The built program, as `npm start` runs it. */
 const { start }: typeof import('../../src/main') = await import(new URL('../../dist/main.js', import.meta.url).href)
 
-/** Asked by the clock: a window that lies behind another draws no frames to wait for. */
+/** Checks by time, since a window behind another one draws no frames. */
 const PATIENCE = { timeout: 25_000, polling: 20 }
 
 export type Program = Awaited<ReturnType<typeof openProgram>>
 
-/** Opens the program with its settings and its companies in a folder of the test's own. */
+/** Opens the program with its settings and companies in the test's own folder. */
 export async function openProgram(home: string) {
   process.env.ORVANE_SETTINGS = join(home, 'settings')
   const company = join(home, 'Harbour Bakery')
   mkdirSync(company, { recursive: true })
 
   const answers = {
-    /** The folder and the files that a person would choose in the next dialog; null cancels it. */
+    /** The choices for the next dialogs. Null cancels a dialog. */
     folder: company as string | null,
     files: null as string[] | null,
-    /** What a page waits for before it is printed. */
+    /** Printing waits for this promise. */
     printer: Promise.resolve(),
   }
-  /** The internet, as far as a test has one. */
+  /** The `fetch` of the program, which a test can replace. */
   const internet = { fetch }
-  /** The files and addresses that a person would now see opened by their own program. */
+  /** The files and addresses that the program has opened outside its window. */
   const opened: string[] = []
   const desktop = await openDesktop()
   const host = {
@@ -39,7 +39,7 @@ export async function openProgram(home: string) {
     openExternal: async (address: string) => void opened.push(address),
     fetch: ((address, options) => internet.fetch(address, options)) as typeof fetch,
     secrets: SECRETS,
-    // The AI apps that are really on this computer keep their settings.
+    // A home folder of its own, so that the tests never touch the settings of real AI apps on this computer.
     ...{ homeDir: home, appDataDir: home, localAppDataDir: home, claudeConfigPaths: undefined },
     chooseFolder: async () => answers.folder,
     chooseFiles: async () => answers.files,
@@ -51,7 +51,7 @@ export async function openProgram(home: string) {
   const { window, quit } = await start({ ...desktop, host })
   const { frame, page } = window
 
-  /** Waits until the page shows what the finder looks for. */
+  /** Waits until `finder` finds something in the page. After a timeout it saves a picture of the window. */
   async function find(what: string, finder: (words: string, nth: number) => Element | undefined, nth = 0) {
     try {
       const found = await frame.waitForFunction(finder, PATIENCE, what, nth)
@@ -63,18 +63,18 @@ export async function openProgram(home: string) {
     }
   }
 
-  /** Presses what bears these words: a button, a menu's entry, a row of a list. */
+  /** Clicks a button, a menu entry or a row with exactly this text. */
   async function click(words: string, nth?: number): Promise<void> {
     try {
       await (await find(words, bearing, nth)).click()
     } catch (failure) {
-      // It was drawn anew between the look and the press.
+      // The element was redrawn between finding and clicking it.
       if (!String(failure).includes('detached')) throw failure
       await click(words, nth)
     }
   }
 
-  /** Presses a key, or several together: "Enter", "Control+J". */
+  /** Presses a key, or several at once, such as "Control+J". */
   async function press(keys: string) {
     const names = keys.split('+') as KeyInput[]
     for (const name of names) await page.keyboard.down(name)
@@ -87,13 +87,13 @@ export async function openProgram(home: string) {
     answers,
     internet,
     opened,
-    /** The whole window, menu bar included, for the rare test that needs more than what stands here. */
+    /** The whole window with the menu bar, for the few tests that need it. */
     page,
-    /** The program's page within it. */
+    /** The program's page in the window. */
     frame,
     quit,
 
-    /** Asks for an operation as the program's page does, to fill the books without a hundred clicks. */
+    /** Runs an operation directly, to fill the books quickly. */
     ask: <Name extends OperationName>(name: Name, payload?: Payload<Name>) =>
       frame.evaluate((name, payload) => vx.call(name, payload), name as string, payload as unknown) as Promise<
         Answer<Name>
@@ -101,7 +101,7 @@ export async function openProgram(home: string) {
 
     click,
 
-    /** Fills in the field with this label, and leaves it, as the Tab key does. */
+    /** Fills in the field with this label, and leaves it with the Tab key. */
     async fill(label: string, text: string, nth?: number) {
       const field = await find(label, labelled, nth)
       if (await field.evaluate((element) => element instanceof HTMLSelectElement)) {
@@ -121,19 +121,19 @@ export async function openProgram(home: string) {
 
     press,
 
-    /** Makes the company that the tests work in, and waits until its books are open. */
+    /** Creates a company, and waits until it is open. */
     async createCompany() {
       await (await find('Create a company', bearing)).click()
       await find('Needs you', showing)
     },
 
-    /** Waits until these words stand in the window. */
+    /** Waits until this text is in the window. */
     sees: (words: string) => find(words, showing),
 
-    /** Waits until these words stand nowhere in the window. */
+    /** Waits until this text is no longer in the window. */
     hides: (words: string) => find(words, hiding),
 
-    /** What the table with this label shows: its rows, without the headings, as texts. */
+    /** The rows of the table with this label as texts, without the headings. */
     rows: async (label: string) =>
       (await find(label, tabled)).evaluate((table) =>
         [...(table as HTMLTableElement).rows]
@@ -143,7 +143,7 @@ export async function openProgram(home: string) {
   }
 }
 
-// These run in the page, each alone, and are asked again until they find something.
+// These functions run in the page, so they cannot use each other. They are called again until they find something.
 
 function bearing(words: string, nth: number) {
   const all = (selector: string) =>
@@ -166,7 +166,7 @@ function labelled(label: string, nth: number) {
 }
 
 function showing(words: string) {
-  // A notice goes by itself after a while. On a busy machine that can be before anybody has looked.
+  // On a busy computer a notice may disappear before it is read, so the last one counts even when it is hidden.
   const lastNotice = document.querySelector('#toast')?.textContent ?? ''
   return [document.body.innerText, lastNotice].some((text) => text.includes(words)) ? document.body : undefined
 }

@@ -7,7 +7,7 @@ import { openProgram, type Program } from './open-program'
 
 export { openProgram, type Program }
 
-/** A test that is handed the program, newly opened on a computer that has never seen it. */
+/** A test with a newly started program, which has no settings or companies yet. */
 export const test = base.extend<{ program: Program }>({
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads from the pattern that this needs nothing else
   program: async ({}, use) => {

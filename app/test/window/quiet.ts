@@ -1,4 +1,4 @@
-/** Runs in the page, and waits until that has stopped changing. */
+/** Runs in the page. Resolves when the page has stopped changing. */
 export function quiet(): Promise<void> {
   return new Promise((resolve) => {
     let settled = setTimeout(resolve, 100)

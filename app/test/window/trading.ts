@@ -1,4 +1,4 @@
-/** A year of a small bakery's trade, for tests that look at screens as they are in use. */
+/** Fills the books with a year of a small bakery, for tests that look at screens in use. */
 import { today } from '../../src/core/dates'
 import { addDays } from '../../src/renderer/format'
 import type { Program } from './program'
@@ -61,7 +61,7 @@ async function sell(ask: Ask, ago: (days: number) => string): Promise<void> {
   await settle(ask)
 }
 
-/** One payment waits to be banked, and one sale was credited. */
+/** Leaves one payment that is not deposited, and a credit note. */
 async function settle(ask: Ask): Promise<void> {
   const [newest] = await ask('invoices:list', { status: 'issued', limit: 1 })
   const { id: invoiceId, customer_id: customerId } = newest as { id: number; customer_id: number }
@@ -87,7 +87,7 @@ async function buy(ask: Ask, ago: (days: number) => string): Promise<void> {
   await deal(ask)
 }
 
-/** A cheque waits to be printed, two trays went back, and an order is with the mill. */
+/** Adds a cheque to print, a vendor credit and a purchase order. */
 async function deal(ask: Ask): Promise<void> {
   const [{ id: vendorId = 0 } = {}] = (await ask('vendors:list')).filter(({ name }) => name === 'Northern Mill Company')
   const lines = [{ accountCode: '5000', amount: 9_640, description: 'Rye flour' }]
@@ -113,7 +113,7 @@ async function stockUp(ask: Ask): Promise<void> {
   await ask('bills:enter', { id: await ask('bills:create', { vendorId, billDate: today(), lines }) })
 }
 
-/** A quote that nobody answered, and an order that the shelf cannot fill. */
+/** Adds a quote that has expired, and an order with more than there is in stock. */
 async function promise(ask: Ask, ago: (days: number) => string): Promise<void> {
   const lines = [{ itemCode: 'APRON', qty: 12_000 }]
   const estimate = {
@@ -128,7 +128,7 @@ async function promise(ask: Ask, ago: (days: number) => string): Promise<void> {
   await ask('orders:create', { customerId: 1, orderDate: ago(20), promisedDate: ago(6), status: 'open', lines })
 }
 
-/** A job that hours are logged on, some of them without a rate, and two pay runs: one posted, one waiting. */
+/** Adds a job with logged hours, some without a rate, and two pay runs: one posted and one draft. */
 async function work(ask: Ask, ago: (days: number) => string): Promise<void> {
   await ask('workers:create', { name: 'Maya Lind', role: 'Head baker', rate: 2850 })
   await ask('workers:create', { name: 'Tom Reed', role: 'Painter', kind: 'contractor', payBasis: 'day', rate: 32_000 })
@@ -144,7 +144,7 @@ async function work(ask: Ask, ago: (days: number) => string): Promise<void> {
   }
 }
 
-/** Rent that is due, insurance that is not yet, and a bank statement that lies half ticked on the table. */
+/** Adds rent that is due, insurance that is not due yet, and an unfinished reconciliation. */
 async function lookAfter(ask: Ask, ago: (days: number) => string): Promise<void> {
   const lines = [
     { accountCode: '6600', debit: 310_000 },

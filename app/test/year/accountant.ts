@@ -1,4 +1,4 @@
-/** The accountant has a part of the year on a computer of their own, while the bakery goes on with what follows it. */
+/** The bakery's accountant, who works in an accountant's copy of the first half year while the bakery goes on. */
 import { copyFileSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Ask, type Bakery, computerOf, FIRST_DAY, YEAR } from './bakery'
@@ -6,12 +6,12 @@ import { reported } from './proofs'
 
 export const DIVIDING = '2025-06-30'
 const YEAR_END = `${YEAR}-12-31`
-/** Where the accountant keeps what comes by mail. */
+/** The folder for files that come by mail. */
 const DOWNLOADS = 'Downloads'
 
 type Accountant = ReturnType<typeof computerOf>
 
-/** Cuts the copy, which closes the books through that date, and hands it over. */
+/** Creates the accountant's copy, and puts it on the accountant's computer. */
 export async function sendToAccountant({ askIn, folder, town }: Bakery, home: string, dividingDate = DIVIDING) {
   await askIn('For the accountant', 'accountant:export', { dividingDate, note: 'As agreed' })
   const accountant = computerOf('ACCOUNTANT', home, town)
@@ -20,7 +20,7 @@ export async function sendToAccountant({ askIn, folder, town }: Bakery, home: st
   return accountant
 }
 
-/** Writes the file that goes back, and gives it with the accountant's figures. */
+/** Saves the change file, and returns it with the accountant's figures. */
 async function sendBack({ ask, askIn, folder, shutDown }: Accountant, dividingDate: string) {
   await askIn('Sent back', 'accountant:changes', { save: true, dividingDate })
   const figures = await reported(ask, FIRST_DAY, dividingDate)
@@ -28,7 +28,7 @@ async function sendBack({ ask, askIn, folder, shutDown }: Accountant, dividingDa
   return { figures, changes: join(folder('Sent back'), `accountant-changes-${dividingDate}.json`) }
 }
 
-/** What the accountant puts right in the first half of the year. */
+/** Posts the accountant's corrections for the first half year. */
 export async function adjust(accountant: Accountant) {
   const { askIn, ask } = accountant
   await askIn(DOWNLOADS, 'company:open')
@@ -44,8 +44,8 @@ export async function adjust(accountant: Accountant) {
 }
 
 /**
- * The accountant corrects December and rolls the year, while the bakery has begun the next one. The copy of the half year
- * still lies among what has come by mail. Gives what both say of the year, and what the next one has earned so far.
+ * The accountant corrects December and closes the year, while the bakery has already started the next one. Returns the
+ * figures of both for the year, and the bakery's profit of the new year.
  */
 export async function rollWithAccountant(bakery: Bakery, home: string) {
   const { ask } = bakery
@@ -75,7 +75,7 @@ export async function rollWithAccountant(bakery: Bakery, home: string) {
   return { figures, ofYear, begun: { netIncome, alreadyClosed, isOutdated } }
 }
 
-/** One of the drives was the owner's own. */
+/** Corrects an entry for fuel that the owner used privately. */
 async function correctFuel(ask: Ask): Promise<void> {
   const entries = await ask('entries:list', { to: DIVIDING, limit: -1 })
   const id = entries.find(({ memo }) => memo === 'FUEL STATION 12')?.id ?? 0
@@ -87,7 +87,7 @@ async function correctFuel(ask: Ask): Promise<void> {
   await ask('entries:correct', { id, date: DIVIDING, lines: lines ?? [] })
 }
 
-/** Brings the accountant's entries in, and gives the bakery's figures after that. */
+/** Imports the accountant's changes, and returns the bakery's figures after that. */
 export async function takeChanges({ ask }: Bakery, changes: string, dividingDate = DIVIDING) {
   await ask('accountant:import', { payload: JSON.parse(readFileSync(changes, 'utf8')) })
   return reported(ask, FIRST_DAY, dividingDate)

@@ -1,4 +1,4 @@
-/** Harbour Bakery, whose year is lived through: its computer, its people and its diary. */
+/** Harbour Bakery, the business whose year the tests go through. */
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Answer, OperationName, Payload } from '../../src/api'
@@ -20,12 +20,12 @@ export const MONTH_ENDS = Array.from(
 
 export const daysAfter = (day: string, days: number): string => addDays(day, days) as string
 
-/** Asks for an operation as the window does, with the types that it has there. */
+/** Runs an operation, with the same types as in the window. */
 export type Ask = <Name extends OperationName>(name: Name, payload?: Payload<Name>) => Promise<Answer<Name>>
 
 export type Bakery = Awaited<ReturnType<typeof openBakery>>
 
-/** A computer with the program on it, in a folder of its own for everything that is chosen or brought on it. */
+/** A computer with the program. Everything that is chosen or saved on it is in a folder of its own. */
 export function computerOf(name: string, home: string, town: Pick<Town, 'fetch' | 'chart'>, canKeepSecrets = true) {
   const chosen = { folder: home, file: '' }
   const folder = (called: string) => {
@@ -44,12 +44,12 @@ export function computerOf(name: string, home: string, town: Pick<Town, 'fetch' 
     ...computer,
     folder,
     ask,
-    /** Asks for an operation that lets a person choose a folder, and chooses this one. */
+    /** Runs an operation that asks for a folder, and chooses this one. */
     askIn: <Name extends OperationName>(called: string, name: Name, payload?: Payload<Name>) => {
       chosen.folder = folder(called)
       return ask(name, payload)
     },
-    /** The same for a file. */
+    /** Runs an operation that asks for a file, and chooses this one. */
     askWith: <Name extends OperationName>(path: string, name: Name, payload?: Payload<Name>) => {
       chosen.file = path
       return ask(name, payload)
@@ -60,7 +60,7 @@ export function computerOf(name: string, home: string, town: Pick<Town, 'fetch' 
 
 const OWNER = { username: 'marta', password: 'Nine slow herons' }
 
-/** The books have an owner from now on, who signs in wherever they are opened. */
+/** Adds an owner to the books, so that everybody has to sign in. */
 export async function shareBooks({ ask }: Pick<Bakery, 'ask'>): Promise<void> {
   await ask('users:create', OWNER)
   await signIn(ask)
@@ -68,7 +68,7 @@ export async function shareBooks({ ask }: Pick<Bakery, 'ask'>): Promise<void> {
 
 export const signIn = (ask: Ask) => ask('users:signIn', OWNER)
 
-/** Opens the bakery's new books. Trade of size 1 makes some 20,000 documents in a year. */
+/** Creates the bakery's company. With size 1, a year has some 20,000 documents. */
 export async function openBakery(home: string, town: Town, { seed, size }: { seed: number; size: number }) {
   const computer = computerOf('COUNTER', home, town)
   await computer.askIn('Harbour Bakery', 'company:new')
@@ -79,15 +79,15 @@ export async function openBakery(home: string, town: Town, { seed, size }: { see
     town,
     by,
     size,
-    /** How often something happens today that happens so often on a day of the whole bakery. */
+    /** How many times something happens today, if it happens `perDay` times on average at size 1. */
     times: (perDay: number) => timesToday(by, perDay * size),
-    /** Puts something in the diary. What lies beyond the year never happens. */
+    /** Plans something for a later day. If that is after the year, it never happens. */
     on(day: string, deed: (day: string) => Promise<unknown>) {
       const deeds = diary.get(day)
       if (deeds) deeds.push(deed)
       else diary.set(day, [deed])
     },
-    /** Does what the diary has for a day, also what only now comes to it. */
+    /** Does what was planned for a day, including what is added to it meanwhile. */
     async keepDiary(day: string) {
       for (const deed of diary.get(day) ?? []) await deed(day)
     },

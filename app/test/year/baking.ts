@@ -1,16 +1,16 @@
-/** The bakehouse: flour comes in, bread goes out, and somebody counts the shelves. */
+/** The bakehouse: ingredients are bought, bread is built from them, and stock is counted. */
 import { type Bakery, daysAfter, FIRST_DAY } from './bakery'
 import { planPayment } from './buying'
 
 interface Good {
   code: string
   name: string
-  /** What it sells for, in cents; what is only baked with sells for nothing. */
+  /** The selling price in cents; 0 for ingredients. */
   price: number
 }
 
 interface Ingredient extends Good {
-  /** What the mill asks for one, in cents. */
+  /** The mill's price for one unit, in cents. */
   cost: number
 }
 
@@ -19,7 +19,7 @@ export const INGREDIENTS: Ingredient[] = [
   { code: 'BUTTER', name: 'Butter by the kilo', price: 0, cost: 733 },
 ]
 
-/** What is baked, and how much of each ingredient one takes, in thousandths. */
+/** The breads, with the quantity of each ingredient for one, in thousandths. */
 export const BREADS: (Good & { recipe: Record<string, number> })[] = [
   { code: 'LOAF', name: 'Sourdough loaf', price: 450, recipe: { FLOUR: 650 } },
   { code: 'BRIOCHE', name: 'Brioche', price: 625, recipe: { FLOUR: 310, BUTTER: 145 } },
@@ -29,7 +29,7 @@ export const GOODS: Good[] = [...INGREDIENTS, ...BREADS, { code: 'DELIVERY', nam
 
 const MILL = 'Northern Mill'
 
-/** Has the stock counted from now on. What stands on the shelves comes in on a bill, against its old balance. */
+/** Starts counting the stock. The opening stock comes in on a bill, which a credit on the old stock account pays. */
 export async function furnishBakehouse({ ask }: Bakery): Promise<void> {
   for (const { code } of [...INGREDIENTS, ...BREADS]) await ask('stock:track', { itemCode: code })
   await ask('stock:setMethod', { itemCode: 'BUTTER', method: 'fifo' })
@@ -62,7 +62,7 @@ export async function furnishBakehouse({ ask }: Bakery): Promise<void> {
 const millOf = async ({ ask }: Pick<Bakery, 'ask'>): Promise<number> =>
   (await ask('vendors:list')).find(({ name }) => name === MILL)?.id ?? 0
 
-/** Every morning: what ran low is bought, and the shelves are filled with bread. */
+/** Every morning, buys ingredients that are low, and bakes bread for the shelves. */
 export async function bake(bakery: Bakery, day: string): Promise<void> {
   const { ask, by, size, times } = bakery
   const onHand = new Map((await ask('stock:list', {})).map(({ code, onHand }) => [code, onHand]))
@@ -98,7 +98,7 @@ export async function bake(bakery: Bakery, day: string): Promise<void> {
   }
 }
 
-/** A few go to the market, and what nobody wanted there comes back the next day. */
+/** Takes some bread to the market, and brings it back the next day. */
 async function goToMarket({ ask, on }: Bakery, itemId: number, day: string): Promise<void> {
   const [shelf] = await ask('loc:stock', { itemId, locationId: 1 })
   const qtyMilli = Math.min(5000, shelf?.qtyMilli ?? 0)

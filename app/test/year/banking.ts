@@ -1,6 +1,6 @@
 /**
- * The banks. Once a month the current account's statement comes as a file, and both accounts are reconciled. The purchases
- * on the bakery's card, and what customers pay with theirs, come by feed each week.
+ * The bakery's banks. The current account's statement comes as a file each month, and both accounts are reconciled.
+ * Card purchases and card payments come by feed each week.
  */
 import { rows, value } from '../../src/core/ledger/books'
 import { sumOf } from '../../src/core/ledger/money'
@@ -11,7 +11,7 @@ import { CUTOVER } from './moving-in'
 import { printStatement } from './statement'
 import type { Purchase, Town } from './town'
 
-/** What banks and shops write on a statement, and what the bakery books it as. */
+/** The descriptions on statements, with the accounts to which the bakery posts them. */
 const COSTS: Record<string, string> = {
   'HARBOUR ENERGY DIRECT DEBIT': '6990',
   'MONTHLY ACCOUNT FEE': '6100',
@@ -36,7 +36,7 @@ export async function openAccounts({ ask, town }: Bakery): Promise<void> {
   town.phone = (await ask('phone:pair', { label: 'Van' })).url
 }
 
-/** Every day somebody pays with the bakery's card, and customers with theirs. */
+/** Adds the day's purchases with the bakery's card, and card payments by customers. */
 export async function useCards({ by, times, town }: Bakery, date: string): Promise<void> {
   for (let purchase = times(2); purchase > 0; purchase--) {
     const description = by.pick(['FARMERS MARKET', 'FUEL STATION 12'])
@@ -49,7 +49,7 @@ export async function useCards({ by, times, town }: Bakery, date: string): Promi
   }
 }
 
-/** Sends the receipt of a purchase home. Its name says how much it was. */
+/** Sends the receipt of a purchase from the phone. The file's name contains the amount. */
 const photograph = ({ phone, sendReceipt }: Town, { date, amountCents, description }: Purchase) =>
   sendReceipt(phone, {
     photo: Buffer.from(`${description} ${date} ${amountCents}`).toString('base64'),
@@ -58,14 +58,14 @@ const photograph = ({ phone, sendReceipt }: Town, { date, amountCents, descripti
     takenAt: `${date}T12:00:00Z`,
   })
 
-/** Every week the feeds are fetched, payments on links are recorded, and the processor pays out. */
+/** Every week, loads the feeds, records payments from pay links, and lets the processor pay out. */
 export async function fetchFeeds(bakery: Bakery, day: string): Promise<void> {
   const { ask, by, town } = bakery
   for (const { id: linkId } of await ask('bank:links')) await ask('bank:sync', { linkId })
   const syncCards = async () => {
     for (const { id: linkId } of await ask('card:links')) await ask('card:sync', { linkId })
   }
-  // Whichever comes first, a payment on a link is in the books once.
+  // In random order, since a payment through a link must be posted only once, whichever source reports it first.
   if (by.below(2)) await syncCards()
   await ask('pay:check', { limit: 1000 })
   for (const { id: paymentId } of await ask('pay:waiting')) await ask('pay:record', { paymentId })
@@ -75,7 +75,7 @@ export async function fetchFeeds(bakery: Bakery, day: string): Promise<void> {
   town.payOut(day)
 }
 
-/** Puts each receipt that has come from the phone on the row that it belongs to. */
+/** Attaches each receipt from the phone to its bank row. */
 async function placeReceipts({ ask }: Bakery): Promise<void> {
   await ask('phone:take')
   for (const { id: documentId, original_name: name, dated_on: date } of await ask('phone:unmatched')) {
@@ -84,7 +84,7 @@ async function placeReceipts({ ask }: Bakery): Promise<void> {
   }
 }
 
-/** Books each waiting row as what its words say, and sets aside what the books have already: each says which entry has it. */
+/** Posts each waiting row by its description. Rows whose money is already in the books are set aside. */
 async function decideRows({ ask }: Bakery): Promise<void> {
   for (const { id: rowId, description, belongsTo } of await ask('import:rows', { limit: 10_000 })) {
     const categoryCode = COSTS[description]
@@ -94,12 +94,12 @@ async function decideRows({ ask }: Bakery): Promise<void> {
   }
 }
 
-/** The balances that the bakery came with are checked against the last statements from before. */
+/** Reconciles the opening balances with the last statements before the move. */
 export async function checkOpening(bakery: Bakery): Promise<void> {
   for (const code of ['1000', '2100']) await reconcile(bakery, code, CUTOVER)
 }
 
-/** Brings the month's statement in, and reconciles the account with it. The card is paid off by then. */
+/** Imports the month's statement, and reconciles both accounts. The card has been paid off by then. */
 export async function reconcileMonth(bakery: Bakery, monthEnd: string): Promise<void> {
   const { ask, books, town } = bakery
   const { path, statement } = printStatement(bakery, monthEnd)
@@ -126,7 +126,7 @@ export async function reconcileMonth(bakery: Bakery, monthEnd: string): Promise<
   await reconcile(bakery, '2100', monthEnd)
 }
 
-/** Imports a file as the window does: what it finds out about the columns is taken as it is. */
+/** Imports a file as the window does, with the suggested columns. */
 async function importStatement(bakery: Bakery, path: string) {
   const { ask, askWith } = bakery
   const picked = await askWith(path, 'import:pick')
@@ -138,12 +138,12 @@ async function importStatement(bakery: Bakery, path: string) {
 }
 
 interface Shown {
-  /** By how much the statement's balance has changed. */
+  /** The change of the balance on the statement. */
   moved: number
   isShown(lineId: number): boolean
 }
 
-/** Ticks what the statement shows. Unless somebody says, that is all there is. */
+/** Reconciles an account. By default the statement has all of its lines. */
 async function reconcile(
   bakery: Bakery,
   code: string,

@@ -1,10 +1,10 @@
-/** Every month: what others write down for the bakery comes in from their files. */
+/** Monthly imports of files from other programs. */
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Bakery } from './bakery'
 import { numberIn } from './chart'
 
-/** The till of the market stall, which an old program reads out, and the bonuses that a payroll service has paid. */
+/** Imports the market stall's sales, and bonuses that were paid by a payroll service. */
 export async function bringIn({ ask, by, folder, town }: Bakery, day: string): Promise<void> {
   const [sold, paid] = [by.below(50_000) / 100, by.below(50_000) / 100]
   const save = (name: string, lines: string[]): { path: string } => {
@@ -25,7 +25,7 @@ export async function bringIn({ ask, by, folder, town }: Bakery, day: string): P
     ...save('bonuses.csv', ['Date,Account,Amount', `${day},Gross wages,${paid}`, `${day},Net pay,${-paid}`]),
     labelMap: { 'Gross wages': numberIn(town.chart, '6810'), 'Net pay': numberIn(town.chart, '1010') },
   }
-  // Twice, as people do who are not sure.
+  // Imported twice: the second time must add nothing.
   for (const times of [1, 0]) {
     const { imported, failed } = await ask('iif:apply', till)
     const { posted } = await ask('payroll:importApply', bonuses)

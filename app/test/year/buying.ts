@@ -1,4 +1,4 @@
-/** The office: bills come in, wait until they are due, and are paid. */
+/** The bakery's bills: they come in, and are paid when they are due. */
 import { laterOf } from '../../src/core/dates'
 import { type Bakery, daysAfter, FIRST_DAY } from './bakery'
 
@@ -14,7 +14,7 @@ export async function buy(bakery: Bakery, day: string): Promise<void> {
   for (let bill = times(4); bill > 0; bill--) {
     const id = await ask('bills:create', {
       vendorId: by.pick(vendors).id,
-      // Some were under way for days.
+      // Some bills arrive days after their date.
       billDate: laterOf(`${day.slice(0, 8)}01`, daysAfter(day, -by.below(9))),
       lines: by.some(() => ({ accountCode: by.pick(COSTS), amount: 1 + by.below(9000) })),
     })
@@ -28,7 +28,7 @@ export async function buy(bakery: Bakery, day: string): Promise<void> {
   for (let order = times(0.5); order > 0; order--) await orderSupplies(bakery, by.pick(vendors).id, day)
 }
 
-/** The vendor gives something back: against the bill, or as money. */
+/** The vendor gives a credit, which is used for the bill or refunded. */
 async function complain(bakery: Bakery, billId: number, date: string): Promise<void> {
   const { ask, by } = bakery
   const bill = await ask('bills:get', { id: billId })
@@ -46,7 +46,7 @@ async function complain(bakery: Bakery, billId: number, date: string): Promise<v
   planPayment(bakery, billId, date)
 }
 
-/** Boxes and bags: ordered, delivered in two loads, and billed when they are all there. */
+/** Orders supplies, which arrive in two deliveries and are billed afterwards. */
 async function orderSupplies(bakery: Bakery, vendorId: number, day: string): Promise<void> {
   const { ask, by, on } = bakery
   const lines = by.some(() => ({ description: 'Boxes', accountCode: '6400', qty: 6000, unitPrice: 1 + by.below(900) }))
@@ -64,7 +64,7 @@ async function orderSupplies(bakery: Bakery, vendorId: number, day: string): Pro
   })
 }
 
-/** Once a week the cheques that were written are printed. */
+/** Every week, prints the cheques that were written. */
 export async function printCheques({ ask }: Bakery, day: string): Promise<void> {
   const checkIds = (await ask('checks:list', { status: 'to_print' })).map(({ id }) => id)
   if (!checkIds.length) return
@@ -72,7 +72,7 @@ export async function printCheques({ ask }: Bakery, day: string): Promise<void> 
   await ask('checks:markPrinted', { checkIds, on: day })
 }
 
-/** By cheque, by transfer or on the card. Now and then a cheque is torn up, and the bill paid later. */
+/** Plans the payment of a bill by cheque, transfer or card. Some cheques are voided, and the bill is paid later. */
 export function planPayment(bakery: Bakery, billId: number, since: string): void {
   const { ask, by, on, town } = bakery
   on(daysAfter(since, 7 + by.below(20)), async (date) => {

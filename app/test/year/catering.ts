@@ -1,4 +1,6 @@
-/** Catering: it is quoted first, and then billed whole, as it is delivered, or in stages. Hours are billed by the month. */
+/**
+ * The bakery's catering: jobs are quoted, and then billed at once, by delivery or in stages. Hours are billed monthly.
+ */
 import { type Bakery, daysAfter } from './bakery'
 import { BREADS } from './baking'
 import { expectPayment, SALES_TAX_BP } from './selling'
@@ -46,7 +48,7 @@ async function billWhole(bakery: Bakery, { estimateId, jobId }: Won, day: string
   await finish(bakery, { invoiceId, jobId }, day)
 }
 
-/** An order that goes out in two parts. */
+/** Invoices an order in two parts. */
 async function deliver(bakery: Bakery, { estimateId, jobId }: Won, day: string): Promise<void> {
   const { ask, on } = bakery
   const soId = await ask('orders:fromEstimate', { estimateId, orderDate: day })
@@ -75,7 +77,7 @@ async function billInStages(bakery: Bakery, { estimateId, jobId }: Won, day: str
   }
 }
 
-/** What is invoiced counts for the job, as does what was bought for it. */
+/** Assigns the invoice, and sometimes a bill, to the job. */
 async function finish(bakery: Bakery, { invoiceId, jobId }: { invoiceId: number; jobId: number }, day: string) {
   const { ask, by } = bakery
   await ask('jobs:tag', { table: 'invoices', id: invoiceId, jobId })
@@ -84,7 +86,7 @@ async function finish(bakery: Bakery, { invoiceId, jobId }: { invoiceId: number;
   expectPayment(bakery, invoiceId, day)
 }
 
-/** At the end of a month, the hours that were worked for customers. */
+/** At the end of the month, bills the hours that were worked for customers. */
 export async function billHours(bakery: Bakery, day: string): Promise<void> {
   const { ask, by } = bakery
   const { byCustomer } = await ask('time:unbilled', { through: day })

@@ -1,10 +1,10 @@
 /**
- * The chart of accounts that the bakery comes over with. Its people know their accounts by the numbers that the program
- * starts with; in the old books those numbers may have been of other accounts.
+ * The bakery's chart of accounts. The tests always use the program's usual account numbers; in this company the same
+ * accounts may have different ones.
  */
 import { DEFAULT_COA } from '../../src/core/ledger/seed-coa'
 
-/** The bakery's own numbers, each behind the usual one of the same account. */
+/** The bakery's number for each usual number. */
 export type Chart = Record<string, string>
 
 export const USUAL_NUMBERS: Chart = {}
@@ -12,8 +12,8 @@ export const USUAL_NUMBERS: Chart = {}
 const COSTS = DEFAULT_COA.filter(({ type }) => type === 'expense').map(({ code }) => code)
 
 /**
- * Most usual numbers are of other accounts, and some are missing. What is held until it is banked, or until a processor pays it out, gets
- * the next number that is free.
+ * A chart in which most of the usual numbers belong to other accounts, and some do not exist. The accounts for
+ * undeposited funds and card settlements get the next free number.
  */
 export const CLASHING_NUMBERS: Chart = {
   ...{
@@ -31,18 +31,18 @@ export const CLASHING_NUMBERS: Chart = {
   ...Object.fromEntries(COSTS.map((code, place) => [code, COSTS.at(-1 - place) ?? code])),
 }
 
-/** The number of an account that the program would start with under another. */
+/** The bakery's number for a usual one. */
 export const numberIn = (chart: Chart, usual: string): string => chart[usual] ?? usual
 
 const usualIn = (chart: Chart): Chart => Object.fromEntries(Object.entries(chart).map(([usual, own]) => [own, usual]))
 
-/** Says the numbers of accounts in a payload or an answer as the other side knows them. */
+/** Replaces the account numbers in a payload or an answer. */
 function inNumbersOf<Told>(chart: Chart, told: Told): Told {
   if (told === undefined) return told
   return JSON.parse(JSON.stringify(told), (key, value) => (/code$/i.test(key) ? (chart[value] ?? value) : value))
 }
 
-/** Asks in the usual numbers, whatever the chart has. */
+/** Wraps `ask`, so that callers can use the usual numbers with any chart. */
 export const askingIn = <Asked extends (name: never, payload?: never) => Promise<unknown>>(
   chart: Chart,
   ask: Asked,

@@ -1,10 +1,10 @@
-/** The first and the last day of a month: what recurs, what wears out, what is owed to the state, and the closing itself. */
+/** The end of each month: recurring transactions, depreciation, taxes and closing. */
 import { type Bakery, FIRST_DAY, YEAR } from './bakery'
 import { reconcileMonth } from './banking'
 import { planPayment } from './buying'
 import { billHours } from './catering'
 
-/** The bakery's budget, its rent and its insurance, and the oven and the van that it begins the year with. */
+/** Sets up the year: a budget, the recurring rent and insurance, and two fixed assets. */
 export async function planYear({ ask }: Bakery): Promise<void> {
   const budgetId = await ask('budgets:create', { name: 'Hopes', year: YEAR })
   await ask('budgets:setYear', { budgetId, year: YEAR, accountCode: '4000', annual: 40_000_000 })
@@ -35,7 +35,7 @@ export async function sellVan({ ask }: Bakery, date: string): Promise<void> {
   await ask('assets:dispose', { assetId: van?.id ?? 0, date, proceeds: 700_000 })
 }
 
-/** Pays all that is owed on an account, and tells how much that was. */
+/** Pays everything that is owed on an account, and returns the amount. */
 async function payOff({ ask }: Bakery, code: string, date: string): Promise<number> {
   const { liabilities } = await ask('reports:balance', { asOf: date })
   const amount = liabilities.find((account) => account.code === code)?.amount ?? 0
@@ -48,7 +48,7 @@ async function payOff({ ask }: Bakery, code: string, date: string): Promise<numb
   return amount
 }
 
-/** Everything that has to be done before a month can be closed. */
+/** Does everything that is needed before a month can be closed. */
 export async function endMonth(bakery: Bakery, monthEnd: string): Promise<void> {
   const { ask } = bakery
   await billHours(bakery, monthEnd)
@@ -67,7 +67,7 @@ export async function closeMonth({ ask }: Bakery, through: string): Promise<void
   await ask('close:do', { through })
 }
 
-/** Something was forgotten: the month is opened again for it, and closed once more. */
+/** Re-opens the month for a forgotten bill, and closes it again. */
 export async function closeAgain(bakery: Bakery, through: string): Promise<void> {
   const { ask } = bakery
   const { previous_date } = (await ask('close:history'))[0] ?? {}

@@ -1,4 +1,4 @@
-/** What the bakery does from day to day. */
+/** Goes through the bakery's days one by one. */
 import { type Bakery, daysAfter, MONTH_ENDS } from './bakery'
 import { bake } from './baking'
 import { fetchFeeds, useCards } from './banking'

@@ -1,4 +1,4 @@
-/** After the last of December: the books are sealed on a stick, and opened on a computer that has never seen them. */
+/** After the year, the books are backed up with encryption, and restored on a new computer. */
 import { type Bakery, computerOf, signIn, YEAR } from './bakery'
 
 const SECRET = 'Nine slow herons, 1 pond'
@@ -8,7 +8,7 @@ export async function writeWorkpapers({ ask }: Bakery): Promise<void> {
   await ask('workpapers:build', { from: `${YEAR}-01-01`, to: `${YEAR}-12-31` })
 }
 
-/** Gives the path of the sealed copy. */
+/** Makes an encrypted backup, and returns its path. */
 export async function sealOnStick({ ask, askIn }: Bakery): Promise<string> {
   await ask('backup:key:set', { secret: SECRET, confirmed: true })
   await askIn('Stick', 'backup:chooseFolder')

@@ -1,13 +1,13 @@
 /**
- * What the books say, in several ways that have to agree: the reports beside one plain pass over the lines of the journal,
- * the sub-ledgers beside their accounts, and one computer beside another.
+ * Compares the books in several ways: the reports with plain sums from the journal, the sub-ledgers with their
+ * accounts, and one computer with another.
  */
 import { type Books, rows, value } from '../../src/core/ledger/books'
 import { sumOf } from '../../src/core/ledger/money'
 import { disagreements } from '../random-days'
 import { type Ask, type Bakery, FIRST_DAY, MONTH_ENDS, YEAR } from './bakery'
 
-/** The figures of a period, by the reports. */
+/** The figures of a period from the reports. */
 export async function reported(ask: Ask, from: string, to: string) {
   const period = { from, to }
   const trial = await ask('reports:trialBalance', { to })
@@ -33,12 +33,12 @@ interface Line {
   type: string
   day: string
   classId: number | null
-  /** Whether it only carries a year's profit over. */
+  /** Whether the line belongs to an entry that closes a year. */
   closes: 0 | 1
   moved: number
 }
 
-/** The same figures, added up by hand. */
+/** The same figures, worked out from the journal's lines. */
 export function summed(db: Books, from: string, to: string): Awaited<ReturnType<typeof reported>> {
   const all = rows<Line>(
     db,
@@ -81,9 +81,9 @@ export function summed(db: Books, from: string, to: string): Awaited<ReturnType<
 }
 
 /**
- * Profit by the money that moved, added up from each movement: of what was paid on an invoice or a bill, the part of its
- * lines that is income or expense. Entries without a document count as far as they left neither receivables nor payables.
- * Each document may be off by a cent, since its parts are not rounded here.
+ * The profit on the cash basis, worked out from each payment: the part of the paid document that is income or expense.
+ * Entries without a document count unless they are receivables or payables. Each document may differ by a cent, since
+ * nothing is rounded here.
  */
 export function profitByMoney(db: Books, from: string, to: string): number {
   const parts = rows<{ cents: number; share: number }>(
@@ -111,7 +111,7 @@ export function profitByMoney(db: Books, from: string, to: string): number {
      SELECT p.amount_cents, share FROM vendor_credit_refunds p JOIN vendor_credits d ON d.id = credit_id
        JOIN split ON split.entry_id = d.entry_id WHERE refund_date BETWEEN @from AND @to
      UNION ALL
-     -- What is set against an invoice leaves the books with the parts of both.
+     -- Credit that is used for an invoice cancels parts of both documents.
      SELECT a.amount_cents, i.share - n.share FROM credit_applications a
        JOIN invoices d ON d.id = invoice_id JOIN split i ON i.entry_id = d.entry_id
        JOIN credit_memos m ON m.id = credit_id AND m.kind = 'credit' JOIN split n ON n.entry_id = m.entry_id
@@ -138,10 +138,10 @@ export function profitByMoney(db: Books, from: string, to: string): number {
   return documented + (others ?? 0)
 }
 
-/** What ties back elsewhere: these hold only where money moves in the few ways of the random days. */
+/** These comparisons hold only for the tests with random events. */
 const TIED_ELSEWHERE = ['what the bank said', 'what a class spent', 'card settlements in transit']
 
-/** Every sub-ledger that does not tie to its account, and every check of the program that finds something. */
+/** The sub-ledgers that do not agree with their accounts, and the program's own checks that find a difference. */
 export async function faultsAt({ ask, books }: Bakery, asOf: string): Promise<string[]> {
   const checks = {
     stock: await ask('stock:check', { asOf }),
@@ -158,7 +158,7 @@ export async function faultsAt({ ask, books }: Bakery, asOf: string): Promise<st
   ]
 }
 
-/** The whole answers of the reports, as every computer with the same books gives them. */
+/** The complete answers of all reports. Another computer with the same books must give the same. */
 export async function everyReport(ask: Ask) {
   const to = `${YEAR}-12-31`
   const [period, asOf] = [{ from: FIRST_DAY, to }, { asOf: to }]

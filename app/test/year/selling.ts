@@ -1,4 +1,4 @@
-/** The counter: orders go out with an invoice, customers pay in their own time, and some things come back. */
+/** The bakery's sales: invoices, payments, returns and deposits. */
 import { type Bakery, daysAfter, FIRST_DAY } from './bakery'
 import { BREADS } from './baking'
 
@@ -7,7 +7,7 @@ export const SALES_TAX_BP = 825
 export async function openCounter(bakery: Bakery): Promise<void> {
   const { ask } = bakery
   for (const code of ['SHOP', 'CATERING']) await ask('classes:create', { code, name: code })
-  // What was sold before the books came here is paid here.
+  // Customers still pay their invoices from before the move.
   for (const { id } of await ask('invoices:list', {})) expectPayment(bakery, id, FIRST_DAY)
 }
 
@@ -35,7 +35,7 @@ export async function sell(bakery: Bakery, day: string): Promise<void> {
   }
 }
 
-/** The customer pays some day, by some way, and now and then only a part. */
+/** Plans a customer's payment, sometimes only of a part. */
 export function expectPayment(bakery: Bakery, invoiceId: number, since: string): void {
   const { ask, by, on } = bakery
   on(daysAfter(since, 1 + by.below(45)), async (date) => {
@@ -56,7 +56,7 @@ export function expectPayment(bakery: Bakery, invoiceId: number, since: string):
 
 const UNDEPOSITED = '1100'
 
-/** The customer opens the page of a link, and pays there by card. */
+/** The customer pays by card through a pay link. */
 async function payByLink({ ask, town }: Bakery, invoiceId: number, day: string): Promise<void> {
   const { linkId, amountCents } = await ask('pay:link', { invoiceId })
   const feeCents = 30 + Math.round(amountCents * 0.029)
@@ -64,7 +64,7 @@ async function payByLink({ ask, town }: Bakery, invoiceId: number, day: string):
   town.charge({ id: `txn_${payment_intent}`, date: day, amountCents, feeCents, description: 'Card payment' })
 }
 
-/** Bread that nobody wanted: a credit note, set against its invoice or paid out. What is left is still expected. */
+/** The customer returns bread. The credit is used for the invoice or refunded, and the rest is still to be paid. */
 async function takeBack(bakery: Bakery, invoiceId: number, day: string): Promise<void> {
   const { ask, by } = bakery
   const invoice = await ask('invoices:get', { id: invoiceId })
@@ -88,7 +88,7 @@ async function takeBack(bakery: Bakery, invoiceId: number, day: string): Promise
   expectPayment(bakery, invoiceId, day)
 }
 
-/** What nobody will ever pay is written off. */
+/** Writes off an invoice. */
 async function giveUp({ ask }: Bakery, invoiceId: number, day: string): Promise<void> {
   const invoice = await ask('invoices:get', { id: invoiceId })
   if (!invoice) return
@@ -104,7 +104,7 @@ async function giveUp({ ask }: Bakery, invoiceId: number, day: string): Promise<
   await ask('credits:apply', { creditId, invoiceId, amount: totals.balance, date: day })
 }
 
-/** Every evening: the cheques and the cash of the day go to the bank. */
+/** Every evening, deposits the day's cheques and cash. */
 export async function goToTheBank({ ask, by }: Bakery, day: string): Promise<void> {
   const waiting = (await ask('deposits:waiting', {})).rows
   if (!waiting.length) return

@@ -1,4 +1,4 @@
-/** The statement of the current account: what the bank prints for a month, and the file in which it does. */
+/** The monthly statement of the current account, as a file from the bank. */
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { rows } from '../../src/core/ledger/books'
@@ -9,11 +9,11 @@ export interface StatementLine {
   date: string
   description: string
   amount: number
-  /** The line of the journal that it shows; none for what the bank did by itself. */
+  /** The journal line that it shows; missing for what the bank did by itself. */
   lineId?: number
 }
 
-/** Gives the lines, and the path of the file that holds them. The bank has two formats, and changes between them. */
+/** Creates the statement. Returns its lines, and the path of the file, whose format alternates. */
 export function printStatement(bakery: Bakery, monthEnd: string): { path: string; statement: StatementLine[] } {
   const statement = [...whatArrived(bakery, monthEnd), ...whatTheBankDid(bakery, monthEnd)]
   statement.sort((one, other) => (one.date < other.date ? -1 : 1))
@@ -23,7 +23,7 @@ export function printStatement(bakery: Bakery, monthEnd: string): { path: string
   return { path, statement }
 }
 
-/** What the books have sent takes up to three days to get to the bank; what was taken back never does. */
+/** Entries from the books, which reach the bank up to three days later. Reversed ones never do. */
 const whatArrived = ({ books, town }: Bakery, monthEnd: string): StatementLine[] =>
   rows<StatementLine & { lineId: number }>(
     books(),

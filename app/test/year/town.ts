@@ -1,4 +1,4 @@
-/** Whom the bakery deals with over the network: its bank, its card processor, a phone, and the maker's services between. */
+/** Stand-ins for the services that the bakery uses: its bank, Stripe, a phone, and the maker's services. */
 import { bankRoutes } from '../banking/bank-service'
 import { cardRoutes } from '../banking/card-service'
 import { openLoopback } from '../loopback'
@@ -16,7 +16,7 @@ export interface Purchase {
 }
 
 interface Charge extends Purchase {
-  /** None for a sale at the till. */
+  /** Missing for a sale at the till. */
   id?: string
   feeCents: number
 }
@@ -25,33 +25,33 @@ export async function buildTown(chart: Chart = USUAL_NUMBERS) {
   const [bank, card, stripe, inbox] = [bankRoutes(), cardRoutes(), stripeAccount(), inboxRoutes()]
   const maker = await openLoopback(SERVICE, { ...bank.routes, ...card.routes, ...inbox.routes })
   const processor = await openLoopback(STRIPE, stripe.routes)
-  /** What the card processor still has of the bakery's. */
+  /** The money that the card processor has not paid out yet. */
   let held = 0
   return {
-    /** The person signs in at the bank's own page. */
+    /** Signs in on the bank's own page. */
     signInAtBank() {
       bank.state.isSignedIn = true
     },
     stripe,
-    /** The numbers that the bakery's accounts have. */
+    /** The bakery's account numbers. */
     chart,
-    /** Sends a receipt from the phone that was paired by this address. */
+    /** Sends a receipt from the phone that was paired with this address. */
     sendReceipt: inbox.send,
     phone: '',
-    /** The lines of the journal that the bank has shown on a statement. */
+    /** The journal lines that were on a statement already. */
     shown: new Set<number>(),
-    /** The bakery's own card is used, or paid off. */
+    /** Adds a movement of the bakery's card. */
     buy(movement: Purchase) {
       bank.state.transactions.push({ id: `t-${bank.state.transactions.length}`, account: 'acc-2', ...movement })
     },
-    /** A customer pays by card. */
+    /** Adds a card payment by a customer. */
     charge({ id = `till-${card.state.movements.length}`, ...charge }: Charge) {
       held += charge.amountCents - charge.feeCents
       card.state.movements.push({ id, kind: 'charge', ...charge })
     },
-    /** What the processor has sent the bank. */
+    /** The payouts from the processor to the bank. */
     payouts: [] as { date: string; amount: number }[],
-    /** The processor sends the bank all that it has. */
+    /** Pays out everything that the processor has. */
     payOut(date: string) {
       if (held <= 0) return
       card.state.movements.push({

@@ -1,4 +1,4 @@
-/** The people: they write down their hours, and are paid twice a month. */
+/** The bakery's workers: they log hours, and are paid twice a month. */
 import type { Bakery } from './bakery'
 
 export async function hire({ ask }: Bakery): Promise<void> {
@@ -9,7 +9,7 @@ export async function hire({ ask }: Bakery): Promise<void> {
   await ask('payroll:setSettings', { sutaBp: 275, compBp: 333 })
 }
 
-/** Everybody who is paid by the hour. */
+/** The workers who are paid by the hour. */
 const BY_HOUR = [1, 4, 5, 6]
 
 export async function work({ ask, by, times }: Bakery, day: string): Promise<void> {
@@ -21,7 +21,7 @@ export async function work({ ask, by, times }: Bakery, day: string): Promise<voi
   }
 }
 
-/** Pays for the half month that ends today. */
+/** Pays for the half month that ends on this day. */
 export async function payWages({ ask, by }: Bakery, periodEnd: string): Promise<void> {
   const periodStart = `${periodEnd.slice(0, 8)}${periodEnd.endsWith('15') ? '01' : '16'}`
   const runId = await ask('payrun:create', { periodStart, periodEnd, payDate: periodEnd, remit: 'self' })
