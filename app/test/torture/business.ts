@@ -11,14 +11,14 @@ import { doPaperwork, plugInStick } from './papers'
 
 export type Business = Awaited<ReturnType<typeof openBusiness>>
 
-/** Opens the company that lies in a folder together with its stick and the copies that it gives away, or makes it. */
+/** Opens the company in `folder`/Books, or creates it. Its second backup folder is in `folder` too. */
 export async function openBusiness(folder: string, seed = 1) {
   const company = join(folder, 'Books')
   const { api, ask, choose, shutDown } = startComputer('DESK', { renderPdf: async (page) => Buffer.from(page) })
   await choose(existsSync(join(company, COMPANY_FILE)) ? 'company:open' : 'company:new', company)
   const db = api.db as Books
   if (value(db, 'SELECT 1 FROM customers') === null) transact(db, () => furnish(db))
-  // Each time it is another computer, on which the stick has to be chosen anew.
+  // Each start is a new computer to the company, so the second backup folder has to be set again.
   if (!backupSettings(db).externalDir) await plugInStick(db, folder)
 
   const by = chance(seed)

@@ -22,7 +22,7 @@ interface Office {
   folder: string
 }
 
-/** Turns on backups to a second folder. */
+/** Turns on backups to a second folder, `folder`/Stick. Accountant's copies will go to `folder`/Copies. */
 export async function plugInStick(db: Books, folder: string): Promise<void> {
   mkdirSync(join(folder, 'Stick'), { recursive: true })
   mkdirSync(join(folder, 'Copies'), { recursive: true })
