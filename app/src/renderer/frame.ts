@@ -46,8 +46,11 @@
  * that only changes the window.
  *
  * A form that edits a record sends only the fields that the person has changed, so that two people do not undo each
- * other's changes: `const edit = editing(() => read(typed), typed)`, and `submit: () => edit.save((changes) =>
- * api(…))`.
+ * other's changes:
+ *
+ *     const edit = editing(() => read(typed), typed)
+ *     …
+ *     submit: () => edit.save((changes) => api('classes:rename', { classId: id, ...changes })),
  *
  * For several lines of fields, such as those of an invoice, there is `typedLines`.
  *
