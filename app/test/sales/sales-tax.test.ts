@@ -80,6 +80,22 @@ test('tax that was paid over is told from what no document explains', () => {
   expect(salesTaxReport(db, APRIL)).toMatchObject({ remitted: 0, creditedInPeriod: 0 })
 })
 
+test('income that was posted without an invoice is told, since no tax is counted on it', () => {
+  invoice('2026-03-10')
+  const sale = (date: string) =>
+    postEntry(db, {
+      date,
+      lines: [
+        { code: '1000', debit: 21_600 },
+        { code: '4000', credit: 21_600 },
+      ],
+    })
+  sale('2026-03-18')
+  sale('2026-04-01')
+  reverseEntry(db, sale('2026-03-19'), { date: '2026-03-19' })
+  expect(salesTaxReport(db, MARCH).withoutInvoice).toBe(21_600)
+})
+
 test('by what was paid, each period has its share, and together they make the whole', () => {
   const paid = invoice('2026-03-01')
   recordPayment(db, { invoiceId: paid, date: '2026-03-31', amount: 500 })

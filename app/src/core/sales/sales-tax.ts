@@ -72,9 +72,26 @@ export function salesTaxReport(db: Books, period: TaxPeriodInput) {
     remitted,
     creditedInPeriod,
     due: totals.tax,
+    withoutInvoice: incomeWithoutInvoice(db, from, to),
     tieBack,
   }
 }
+
+/**
+ * Income that was posted from a bank statement or typed in the journal. Any tax in it is part of the income, and would
+ * be missing from the return without a word.
+ */
+const incomeWithoutInvoice = (db: Books, from: string, to: string): number =>
+  value(
+    db,
+    `SELECT IFNULL(SUM(credit_cents - debit_cents), 0)
+     FROM accounts a CROSS JOIN journal_lines l ON l.account_id = a.id AND dated BETWEEN ? AND ?
+       CROSS JOIN journal_entries e ON e.id = l.entry_id
+     WHERE a.type = 'revenue' AND source IN ('import', 'manual')
+       AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)`,
+    from,
+    to,
+  ) ?? 0
 
 export type SalesTaxReturn = ReturnType<typeof salesTaxReport>
 

@@ -88,7 +88,10 @@ async function startForm(before: Listed[], accountId?: number): Promise<number |
   const typed = {
     accountId: selectField('Account', byId(accounts), accountId),
     statementDate: dateField('Statement date'),
-    openingCents: amountField('Opening balance', 0, { blank: 0 }),
+    openingCents: amountField('Opening balance', 0, {
+      blank: 0,
+      hint: !before.length && 'The first time, leave it at 0.00, and tick what your books began with.',
+    }),
     closingCents: amountField('Closing balance', 0, { blank: 0 }),
   }
   // The opening balance is the closing balance of the last reconciliation.

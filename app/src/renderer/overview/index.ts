@@ -3,12 +3,14 @@ import type { Answer } from '../../api'
 import {
   api,
   apiIfMay,
+  bankAccounts,
   html,
   later,
   type Markup,
   mayAsk,
   money,
   monthStart,
+  nameFor,
   note,
   type OverviewPart,
   overview,
@@ -70,19 +72,38 @@ screens.dashboard = async () => {
   return { body }
 }
 
-const howToBegin = note(
-  html`<b>Nothing is in the books yet.</b> A new business can begin with its first invoice or bill. One with a history
-    begins with what it has: write each unpaid invoice and each unpaid bill as one of its own, with its own date, and all
-    the rest as a first entry in the journal. Books from another program come in on the chart of accounts, before anything
-    is posted.`,
-)
+/** How the money that is there at the beginning is written: a bank uses the two words the other way round. */
+const firstMoney = (): string =>
+  `what is in the bank is a debit on ${nameFor('bank', '1000 Cash in Bank')} and a credit on ${nameFor('capital', "3000 Owner's Capital")}.`
+
+const howToBegin = (): Markup =>
+  note(
+    html`<b>Nothing is in the books yet.</b> A new business can begin with its first invoice or bill. One with a history
+      begins with what it has: write each unpaid invoice and each unpaid bill as one of its own, with its own date, and
+      all the rest as a first entry in the journal: ${firstMoney()} Books from another program come in on the chart of
+      accounts, before anything is posted.`,
+  )
+
+const howToGoOn = (): Markup =>
+  note(
+    html`<b>No money is in the books yet.</b> If the business had some when you began, write that as a first entry in the
+      journal: ${firstMoney()}`,
+  )
+
+/** Whether money has come in yet, or the owner has put any in. */
+const hasBegun = (books: Answer<'reports:trialBalance'>): boolean =>
+  books.rows.some(({ code, type }) => type === 'equity' || bankAccounts().some((account) => account.code === code))
 
 /**
  * Says that the books balance, and up to which date they are closed. If they do not balance, the list of what needs
  * attention says so instead. `closedThrough` is undefined for a person who may not know it.
  */
-function balanceNote({ balanced, totalDebit }: Answer<'reports:trialBalance'>, closedThrough?: string | null): Markup {
-  if (balanced && totalDebit === 0 && mayAsk('entries:post')) return howToBegin
+function balanceNote(books: Answer<'reports:trialBalance'>, closedThrough?: string | null): Markup {
+  const { balanced, totalDebit } = books
+  if (balanced && mayAsk('entries:post')) {
+    if (totalDebit === 0) return howToBegin()
+    if (!hasBegun(books)) return howToGoOn()
+  }
   const closed = closedThrough ? `Closed through ${closedThrough}.` : 'No period has been closed yet.'
   return html`${
     balanced &&

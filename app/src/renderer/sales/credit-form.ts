@@ -1,22 +1,9 @@
 /** The dialog for a credit note to a customer, or for writing off what a customer will never pay. */
 import { customerField, customersToChoose } from '../customers'
-import {
-  actions,
-  api,
-  CTRL,
-  dateField,
-  form,
-  html,
-  live,
-  money,
-  note,
-  percentField,
-  read,
-  selectField,
-  textField,
-} from '../frame'
+import { actions, api, CTRL, dateField, form, html, live, money, note, read, selectField, textField } from '../frame'
 import { badDebts, showCredit } from './credit-view'
 import { documentLines } from './document-lines'
+import { taxRateField } from './tax-rate'
 
 const kinds = () => [
   { value: 'credit' as const, words: 'A return, an overcharge or a refund (reverses the sale)' },
@@ -43,7 +30,7 @@ export async function creditForm(): Promise<void> {
     kind,
     customerId: customerField(customers),
     memoDate: dateField('Date'),
-    taxRateBp: percentField('Sales tax %', 0, { blank: 0, disabled: isWriteOff }),
+    taxRateBp: await taxRateField({ blank: 0, disabled: isWriteOff }),
     reason: textField('Why, in your own words', '', { placeholder: 'Returned a damaged sod pallet' }),
   }
   const lines = documentLines({

@@ -1,7 +1,8 @@
 /** The dialog for a new invoice, which is saved as a draft or issued directly. */
 import { customerField, customersToChoose } from '../customers'
-import { actions, api, CTRL, dateField, form, html, money, notesField, percentField, read, type Word } from '../frame'
+import { actions, api, CTRL, dateField, form, html, money, notesField, read, type Word } from '../frame'
 import { documentLines } from './document-lines'
+import { taxRateField } from './tax-rate'
 
 export async function invoiceForm(): Promise<void> {
   const [customers, items] = [await customersToChoose(), await api('items:list')]
@@ -9,7 +10,7 @@ export async function invoiceForm(): Promise<void> {
   const typed = {
     customerId: customerField(customers),
     issueDate: dateField('Issue date'),
-    taxRateBp: percentField('Sales tax %', 0),
+    taxRateBp: await taxRateField(),
     memo: notesField('Memo on the invoice'),
   }
   const lines = documentLines({

@@ -4,7 +4,7 @@ import { acct, counted, empty, html, list, type Markup, money, note, panel, perc
 
 export const accrualReturn = (report: SalesTaxReturn): Markup => {
   const { byRate, creditRows, rows } = report
-  return html`${tieBackNote(report)} ${figures(report)} ${byRate.length > 1 && panel('By rate', ratesOf(report))}
+  return html`${tieBackNote(report)} ${withoutInvoiceNote(report)} ${figures(report)} ${byRate.length > 1 && panel('By rate', ratesOf(report))}
     ${creditRows.length > 0 && panel('Credited back in this period', creditsOf(report))}
     ${panel(rows.length > 0 && 'The invoices behind it', invoicesOf(report))}
     ${note(
@@ -33,6 +33,15 @@ function tieBackNote({ tieBack, payable }: SalesTaxReturn): Markup {
         'bad',
       )
 }
+
+const withoutInvoiceNote = ({ withoutInvoice }: SalesTaxReturn): Markup | false =>
+  withoutInvoice > 0 &&
+  note(
+    html`<b>${money(withoutInvoice)} of income in this period has no invoice.</b> It was posted from a bank statement or
+      typed in the journal, as money from a card terminal may be. This return counts no tax on it, so check whether you
+      charged any.`,
+    'warn',
+  )
 
 function figures({ charged, credited, totals, remitted, payable, to }: SalesTaxReturn): Markup {
   const creditsTax = credited.tax !== 0
