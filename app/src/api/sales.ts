@@ -1,6 +1,6 @@
 /** The operations of selling: items, invoices and their payments. */
 import { issueInvoice, voidInvoice } from '../core/sales/invoice-issuing'
-import { createInvoice } from '../core/sales/invoice-writing'
+import { createInvoice, nextInvoiceNumber } from '../core/sales/invoice-writing'
 import { getInvoice, listInvoices } from '../core/sales/invoices'
 import { createItem, listItems } from '../core/sales/items'
 import { recordPayment, voidPayment } from '../core/sales/payments'
@@ -15,6 +15,7 @@ export const sales = {
 
   'invoices:list': onBooks(listInvoices),
   'invoices:get': onBooks((db, { id }: ById) => getInvoice(db, id)),
+  'invoices:next': onBooks(nextInvoiceNumber),
   'invoices:create': onBooks(createInvoice),
   'invoices:issue': onBooks((db, { id }: ById) => issueInvoice(db, id)),
   'invoices:check': onBooks((db, { id }: ById) => ({ warnings: shortagesOf(db, id) })),

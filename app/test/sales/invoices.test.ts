@@ -44,6 +44,14 @@ test('numbers follow one another, and what fails or is undone uses none', () => 
   expect(getInvoice(db, draft())?.number).toBe('A-0007')
 })
 
+test('an invoice that has a number already keeps it, and the next ones go on after the highest', () => {
+  const numberOf = (number?: string) => getInvoice(db, draft({ number }))?.number
+  expect([numberOf('1042'), numberOf('1038'), numberOf()]).toEqual(['1042', '1038', '1043'])
+  expect([numberOf('R-2027-0007'), numberOf(), numberOf('Easter')]).toEqual(['R-2027-0007', 'R-2027-0008', 'Easter'])
+  expect(numberOf()).toBe('R-2027-0009')
+  expect(() => numberOf('1038')).toThrow('The number 1038 is taken already.')
+})
+
 test.each<[string, Partial<NewInvoice>]>([
   ['Issue date must be YYYY-MM-DD', { issueDate: '31/01/2026' }],
   ['Issue date must be YYYY-MM-DD', { issueDate: '2026-02-30' }],

@@ -1,5 +1,5 @@
 /** The numbers of documents: a prefix, then a counter of at least four digits. */
-import { type Books, getMeta, setMeta } from './books'
+import { type Books, getMeta, setMeta, value } from './books'
 
 export interface NumberSeries {
   /** Names the series' two settings: "invoice" has `invoice_prefix` and `invoice_next`. */
@@ -21,3 +21,24 @@ export function takeNumber(db: Books, series: NumberSeries): string {
 }
 
 const counter = (db: Books, { name, first }: NumberSeries): number => Number(getMeta(db, `${name}_next`) ?? first)
+
+/**
+ * Takes a number that somebody chose, such as the one on paper. The series goes on after it, and past every number in
+ * the table that begins alike, so that none is given twice.
+ */
+export function takeChosenNumber(db: Books, { name }: NumberSeries, number: string, table: string): string {
+  if (value(db, `SELECT 1 FROM ${table} WHERE number = ?`, number) !== null) {
+    throw new Error(`The number ${number} is taken already.`)
+  }
+  const [, prefix = '', digits] = /^(.*?)(\d{1,15})$/.exec(number) ?? []
+  if (!digits) return number
+  const highest = value<number>(
+    db,
+    `SELECT MAX(CAST(substr(number, @length + 1) AS INTEGER)) FROM ${table}
+     WHERE substr(number, 1, @length) = @prefix AND substr(number, @length + 1) NOT GLOB '*[^0-9]*'`,
+    { length: prefix.length, prefix },
+  )
+  setMeta(db, `${name}_prefix`, prefix)
+  setMeta(db, `${name}_next`, Math.max(Number(digits), highest ?? 0) + 1)
+  return number
+}

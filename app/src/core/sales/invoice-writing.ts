@@ -3,13 +3,15 @@
 import { existingCustomer } from '../customers/customers'
 import { dayFrom, listFrom, textOf } from '../input'
 import { type Books, insert, transact } from '../ledger/books'
-import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
+import { type NumberSeries, nextNumber, takeChosenNumber, takeNumber } from '../ledger/numbering'
 import { insertLines } from '../trade/lines'
 import { dueDateOf } from '../trade/parties'
 import { issueInvoice } from './invoice-issuing'
 import { type LineInput, readLines, taxRateFrom } from './lines'
 
 export interface NewInvoice {
+  /** If left out, the next one. */
+  number?: string | null
   customerId: number
   issueDate: string
   /** If left out, it follows from the customer's terms. */
@@ -27,7 +29,7 @@ export const nextInvoiceNumber = (db: Books): string => nextNumber(db, NUMBERS)
 
 const BAD_DATE = 'Issue date must be YYYY-MM-DD'
 
-/** Writes an invoice under the next number and gives its id. Its lines keep the order they come in. */
+/** Writes an invoice and gives its id. Its lines keep the order they come in. */
 export function createInvoice(db: Books, invoice: NewInvoice): number {
   const issueDate = dayFrom(invoice.issueDate, BAD_DATE)
   const given = listFrom(invoice.lines, 'An invoice needs at least one line')
@@ -38,10 +40,11 @@ export function createInvoice(db: Books, invoice: NewInvoice): number {
   })
   const taxRateBp = taxRateFrom(invoice.taxRateBp ?? 0)
   const lines = readLines(db, given)
+  const number = textOf(invoice.number).trim()
 
   return transact(db, () => {
     const id = insert(db, 'invoices', {
-      number: takeNumber(db, NUMBERS),
+      number: number ? takeChosenNumber(db, NUMBERS, number, 'invoices') : takeNumber(db, NUMBERS),
       customer_id: customer.id,
       issue_date: issueDate,
       due_date: dueDate,

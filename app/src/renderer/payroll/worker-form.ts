@@ -52,6 +52,7 @@ function payFields(kind: () => WorkerKind, worker?: WorkerView) {
   const payBasis = selectField('Paid by', BASES, worker?.payBasis)
   const rate = amountField('Rate', worker?.rate, { placeholder: '18.50', least: 0 })
   const periods = selectField('Paid how often', periodsFor(worker), worker?.periodsPerYear ?? 26, {
+    hint: 'The rate is for each of these, not for a year.',
     hidden: () => !isSalary(),
   })
   const otExempt = selectField('Exempt from overtime', EXEMPTIONS, worker?.otExempt, { hidden: () => !isExemptable() })

@@ -1,12 +1,14 @@
 /** The dialog for a new invoice, which is saved as a draft or issued directly. */
 import { customerField, customersToChoose } from '../customers'
-import { actions, api, CTRL, dateField, form, html, money, notesField, read, type Word } from '../frame'
+import { actions, api, CTRL, dateField, form, html, money, notesField, read, textField, type Word } from '../frame'
 import { documentLines } from './document-lines'
 import { taxRateField } from './tax-rate'
 
 export async function invoiceForm(): Promise<void> {
   const [customers, items] = [await customersToChoose(), await api('items:list')]
   if (!customers.length) return
+  const next = await api('invoices:next')
+  const number = textField('Number', next)
   const typed = {
     customerId: customerField(customers),
     issueDate: dateField('Issue date'),
@@ -21,10 +23,14 @@ export async function invoiceForm(): Promise<void> {
       html`<span>Subtotal <b>${money(subtotal)}</b></span><span>Tax <b>${money(tax)}</b></span>
         <span>Total <b>${money(total)}</b></span>`,
   })
-  const write = (issue: boolean) => api('invoices:create', { ...read(typed), lines: lines.typed, issue })
+  const write = (issue: boolean) => {
+    // The proposed number may have gone to an invoice that somebody else wrote meanwhile.
+    const chosen = number.value === next ? null : number.value
+    return api('invoices:create', { ...read(typed), number: chosen, lines: lines.typed, issue })
+  }
   await form({
     title: 'New invoice',
-    body: html`<div class="row">${typed.customerId} ${typed.issueDate} ${typed.taxRateBp}</div>
+    body: html`<div class="row">${typed.customerId} ${number} ${typed.issueDate} ${typed.taxRateBp}</div>
       ${lines} ${typed.memo}`,
     hint: `${CTRL}+Enter to issue`,
     also: { 'Save draft': { submit: () => write(false), done: 'Draft saved.' } },

@@ -18,7 +18,7 @@ export const showInvoice = (id: number): Promise<void> =>
     return {
       title: `Invoice ${number} · ${customer_name}`,
       body: html`<p class="dim">${status === 'draft' ? 'Dated' : 'Issued'} ${invoice.issue_date}, due ${invoice.due_date}</p>
-        ${tags} ${linesOf(invoice)}
+        ${tags} ${linesOf(invoice)} ${invoice.memo && html`<p>${invoice.memo}</p>`}
         ${paymentsOf(invoice.payments, {
           heading: 'Into',
           account: (payment) => `${payment.deposit_account_code} ${payment.deposit_account_name}`,
