@@ -79,9 +79,9 @@ const firstMoney = (): string =>
 const howToBegin = (): Markup =>
   note(
     html`<b>Nothing is in the books yet.</b> A new business can begin with its first invoice or bill. One with a history
-      begins with what it has: write each unpaid invoice and each unpaid bill as one of its own, with its own number and date, and
-      all the rest as a first entry in the journal: ${firstMoney()} Books from another program come in on the chart of
-      accounts, before anything is posted.`,
+      begins with what it has: write each unpaid invoice and each unpaid bill as one of its own, with its own number and
+      date, and all the rest as a first entry in the journal: ${firstMoney()} Books from another program come in on the
+      chart of accounts, before anything is posted.`,
   )
 
 const howToGoOn = (): Markup =>
