@@ -16,6 +16,7 @@ import { archiveVendor, createVendor, listVendors } from '../core/purchasing/ven
 import type { VoidOptions } from '../core/trade/voiding'
 import { cheques } from './cheques'
 import { type ById, besideBooks, onBooks } from './engine'
+import { takingBack } from './taking-back'
 
 export const purchasing = {
   'vendors:list': onBooks((db) => listVendors(db)),
@@ -28,7 +29,7 @@ export const purchasing = {
   'bills:enter': onBooks((db, { id }: ById) => enterBill(db, id)),
   'bills:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidBill(db, id, options)),
   'bills:pay': onBooks(payBill),
-  'bills:voidPayment': onBooks((db, { id, ...options }: ById & VoidOptions) => voidBillPayment(db, id, options)),
+  'bills:voidPayment': takingBack(voidBillPayment),
   'bills:upcoming': onBooks(upcomingBills),
   'reports:apAging': besideBooks('apAging'),
 

@@ -8,6 +8,7 @@ import { shortagesOf } from '../core/stockroom/costing'
 import type { VoidOptions } from '../core/trade/voiding'
 import { type ById, besideBooks, onBooks } from './engine'
 import { salesDocuments } from './sales-documents'
+import { takingBack } from './taking-back'
 
 export const sales = {
   'items:list': onBooks(listItems),
@@ -21,7 +22,7 @@ export const sales = {
   'invoices:check': onBooks((db, { id }: ById) => ({ warnings: shortagesOf(db, id) })),
   'invoices:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidInvoice(db, id, options)),
   'invoices:payment': onBooks(recordPayment),
-  'invoices:voidPayment': onBooks((db, { id, ...options }: ById & VoidOptions) => voidPayment(db, id, options)),
+  'invoices:voidPayment': takingBack(voidPayment),
   'reports:aging': besideBooks('arAging'),
   ...salesDocuments,
 }

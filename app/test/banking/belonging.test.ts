@@ -1,5 +1,7 @@
 /** What a row that waits seems to be, and how it leaves the queue once the books have its money. */
 import { beforeEach, expect, test } from 'vitest'
+import type { Engine } from '../../src/api/engine'
+import { sales } from '../../src/api/sales'
 import { ignoreBankRow, postBankRow, restoreBankRow } from '../../src/core/banking/deciding'
 import { doubtsAbout } from '../../src/core/banking/doubts'
 import { commitImport, previewImport } from '../../src/core/banking/importing'
@@ -147,6 +149,22 @@ test('a payment that is recorded has the money in its entry, and the row leaves 
   restoreBankRow(db, { rowId: 1 })
   expect(listBankRows(db)[0]).toMatchObject({ status: 'new', entry_id: null, note: '' })
   expect(seen()).toEqual([['entry', entryId], null])
+})
+
+test('after a payment on the wrong invoice, the row waits to be recorded on the right one', () => {
+  const engine = { requireCompany: () => ({ db, dir: '' }) } as Engine
+  const [wrong, right] = [invoiceFor('Miller', 9000), invoiceFor('Oakfield', 9000)]
+  bring([['2026-03-09', 'TRANSFER', 9000]])
+  const record = (invoiceId: number) => {
+    const id = recordPayment(db, { invoiceId, date: '2026-03-09', amount: 9000 })
+    ignoreBankRow(db, { rowId: 1, entryId: value<number>(db, 'SELECT entry_id FROM payments WHERE id = ?', id) })
+    return id
+  }
+  sales['invoices:voidPayment'](engine, { id: record(wrong), date: '2026-03-09' })
+  expect(seen()).toEqual([['invoice', wrong]])
+  // A payment that failed later had come: the bank tells of that too.
+  sales['invoices:voidPayment'](engine, { id: record(right), date: '2026-03-20' })
+  expect(seen()).toEqual([])
 })
 
 test('payments that wait are known as the slip on which they were banked', () => {

@@ -121,6 +121,21 @@ export function restoreBankRow(db: Books, { rowId }: { rowId: number }): true {
 }
 
 /**
+ * Puts back the rows that were set aside for an entry which was a mistake: its reversal has the same date, so the books
+ * never had the money. After a later reversal, such as that of a cheque that bounced, the bank tells of both movements.
+ */
+export function restoreRowsOf(db: Books, reversalId: number): void {
+  const aside = rows<BankRow>(
+    db,
+    `SELECT r.* FROM journal_entries reversal JOIN journal_entries e ON e.id = reversal.reverses_id
+       JOIN bank_rows r ON r.entry_id = e.id
+     WHERE reversal.id = ? AND reversal.entry_date = e.entry_date AND r.status = 'ignored' AND r.same_row_id IS NULL`,
+    reversalId,
+  )
+  for (const { id } of aside) restoreBankRow(db, { rowId: id })
+}
+
+/**
  * Sets aside the rows of a card charge and its fee, because the charge comes into the books by another way. Refuses if
  * one of them has been posted already: the charge would count twice.
  */
