@@ -1,4 +1,5 @@
 /** The operations of selling: items, invoices and their payments. */
+import { refuseChargedPayment } from '../core/pay-links/recording'
 import { issueInvoice, voidInvoice } from '../core/sales/invoice-issuing'
 import { createInvoice, nextInvoiceNumber } from '../core/sales/invoice-writing'
 import { getInvoice, listInvoices } from '../core/sales/invoices'
@@ -22,7 +23,10 @@ export const sales = {
   'invoices:check': onBooks((db, { id }: ById) => ({ warnings: shortagesOf(db, id) })),
   'invoices:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidInvoice(db, id, options)),
   'invoices:payment': onBooks(recordPayment),
-  'invoices:voidPayment': takingBack(voidPayment),
+  'invoices:voidPayment': takingBack((db, id, options) => {
+    refuseChargedPayment(db, id)
+    return voidPayment(db, id, options)
+  }),
   'reports:aging': besideBooks('arAging'),
   ...salesDocuments,
 }

@@ -14,7 +14,7 @@ import { forgetPayKey, type Machine, payStatus, setPayKey } from '../../src/core
 import { linkFor, listPayLinks } from '../../src/core/pay-links/links'
 import { addressToPay, createLink } from '../../src/core/pay-links/making'
 import { isPaidByLink, payWaiting } from '../../src/core/pay-links/payments'
-import { payLinkCheck, recordPayLink } from '../../src/core/pay-links/recording'
+import { payLinkCheck, recordPayLink, refuseChargedPayment } from '../../src/core/pay-links/recording'
 import { cancelLink } from '../../src/core/pay-links/switching-off'
 import { voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
@@ -83,6 +83,7 @@ test('an invoice is paid on its link, and the money is in the books once, less t
   expect(balanceThrough(db, ensureClearing(db).id, '2026-10-05')).toBe(9680)
   expect(getInvoice(db, invoiceId)).toMatchObject({ derivedStatus: 'paid', payments: [{ method: 'card' }] })
   expect(() => recordPayLink(db, { paymentId: waiting?.id ?? 0 })).toThrow('That payment has already been recorded.')
+  expect(() => refuseChargedPayment(db, 1)).toThrow('That was paid by card through a pay link')
   expect(payLinkCheck(db)).toMatchObject({ recorded: 1, grossCents: 10_000, feeCents: 320, netCents: 9680, waiting: 0 })
   expect(payLinkCheck(db, { asOf: '2026-10-04' })).toMatchObject({ recorded: 0, grossCents: 0 })
 })

@@ -13,7 +13,7 @@ import { getDeposit } from '../../src/core/sales/deposits'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { getInvoice } from '../../src/core/sales/invoices'
-import { recordPayment } from '../../src/core/sales/payments'
+import { recordPayment, voidPayment } from '../../src/core/sales/payments'
 import { salesTaxReport } from '../../src/core/sales/sales-tax'
 import { statementRun } from '../../src/core/sales/statements'
 import { depositCheck, listUndeposited } from '../../src/core/sales/undeposited'
@@ -109,6 +109,16 @@ export const happenings: RoomDays['happenings'] = {
     happen: (db, by) => void voidCreditMemo(db, anyId(db, by, 'credit_memos', 'issued'), { date: by.day() }),
     earns: ['No credit note 0', 'already set against', ...POSTING],
   },
+  'a payment taken back': {
+    often: 1,
+    happen(db, by) {
+      // A card stays charged.
+      const taken = "SELECT MAX(id) FROM payments WHERE voided = 0 AND method <> 'card'"
+      const id = value<number>(db, taken) ?? 0
+      voidPayment(db, id, { date: by.day() })
+    },
+    earns: ['No payment 0', 'cannot be voided on', 'Void that deposit first', ...POSTING],
+  },
   'a deposit': {
     often: 3,
     happen(db, by) {
@@ -132,7 +142,8 @@ export const happenings: RoomDays['happenings'] = {
 }
 
 export const counts = [
-  'SELECT COUNT(*) FROM payments',
+  'SELECT COUNT(*) FROM payments WHERE voided = 0',
+  'SELECT COUNT(*) FROM payments WHERE voided = 1',
   "SELECT COUNT(*) FROM invoices WHERE status = 'issued'",
   "SELECT COUNT(*) FROM credit_memos WHERE status = 'issued'",
   'SELECT COUNT(*) FROM credit_applications',
@@ -144,6 +155,8 @@ const INVOICES = `SELECT entry_id, issue_date AS dated, tax_rate_bp AS rate, amo
   amount_cents * taxable AS taxed FROM invoices i JOIN invoice_lines l ON l.invoice_id = i.id`
 const CREDIT_NOTES = `SELECT entry_id, memo_date AS dated, tax_rate_bp AS rate, amount_cents AS amount,
   amount_cents * taxable AS taxed FROM credit_memos n JOIN credit_memo_lines l ON l.credit_id = n.id`
+const PAYMENTS = 'SELECT entry_id, paid_date AS dated, 0 AS rate, amount_cents AS amount, 0 AS taxed FROM payments'
+const HELD = `${PAYMENTS} JOIN accounts a ON a.id = deposit_account_id AND a.code = '1100'`
 const BANKED = `SELECT entry_id, deposit_date AS dated, 0 AS rate, amount_cents AS amount, 0 AS taxed
   FROM deposits d JOIN deposit_lines l ON l.deposit_id = d.id WHERE payment_id IS NOT NULL`
 
@@ -168,17 +181,12 @@ export const tieBacks: RoomDays['tieBacks'] = {
   receivables: (db, asOf) => [
     standing(db, INVOICES, asOf) -
       standing(db, CREDIT_NOTES, asOf) -
-      sum(db, 'SELECT SUM(amount_cents) FROM payments WHERE paid_date <= @asOf', { asOf }) +
+      standing(db, PAYMENTS, asOf) +
       sum(db, 'SELECT SUM(amount_cents) FROM credit_refunds WHERE refund_date <= @asOf', { asOf }),
     ledgerOf(db, '1200', asOf),
   ],
   'undeposited funds': (db, asOf) => [
-    sum(
-      db,
-      `SELECT SUM(amount_cents) FROM payments p JOIN accounts a ON a.id = p.deposit_account_id
-       WHERE a.code = '1100' AND paid_date <= @asOf`,
-      { asOf },
-    ) - standing(db, BANKED, asOf),
+    standing(db, HELD, asOf) - standing(db, BANKED, asOf),
     ledgerOf(db, '1100', asOf),
   ],
   // On the last day everything has happened, so the reports must list what is owed or waits to be deposited.

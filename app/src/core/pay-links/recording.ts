@@ -162,3 +162,16 @@ export function payLinkCheck(db: Books, { asOf }: { asOf?: string | null } = {})
     note: 'What pay links put into the clearing account. The clearing account also holds every other card charge: Card feeds ties the whole of it back.',
   }
 }
+
+/** A card that was charged through a pay link stays charged, whatever the books say. */
+export function refuseChargedPayment(db: Books, paymentId: number): void {
+  const charged = value(
+    db,
+    'SELECT 1 FROM payments p JOIN pay_link_payments c ON c.entry_id = p.entry_id WHERE p.id = ?',
+    paymentId,
+  )
+  if (charged === null) return
+  throw new Error(
+    'That was paid by card through a pay link, so the money is there. To give it back, write a credit note and refund it.',
+  )
+}
