@@ -42,7 +42,7 @@ test.each([
   [{ username: 'ann lee' }, 'A username is 2 to 32 letters, numbers, dots, dashes or underscores.'],
   [{ password: '1234567' }, 'A password needs at least 8 characters.'],
   [{ role: 'owner' }, 'There is already an owner.'],
-  // What cannot be typed is left out before the role is looked at, and not only when it is stored.
+  // The invisible character is removed before the role is checked. Otherwise "owner" would be stored after the check.
   [{ role: 'owner\0' }, 'There is already an owner.'],
   [{ username: 'BEN' }, 'There is already somebody with that username.'],
 ])('a new person with %o is refused', (fields, why) => {
@@ -67,7 +67,7 @@ test('signing in gives a token that the books themselves do not hold', async () 
 })
 
 test('a wrong name and a wrong password are told apart neither by the sentence nor by the wait', async () => {
-  // What the processor does is all that anybody waits for, and other programs make it no longer.
+  // Measures processor time, since the time by the clock also grows when other programs are busy.
   const leastWork = async (username: string) => {
     const works: number[] = []
     for (let times = 0; times < 3; times++) {
@@ -88,7 +88,7 @@ test.each([
   ['switching off', () => disableUser(db, { id: ben }), 'That account has been switched off. Ask the owner.'],
 ])('%s ends every session of that person, and only theirs', async (_, act, whyNot) => {
   const [bens, mayas] = [await tokenOf('ben', 'harbour-2'), await tokenOf('maya', 'harbour-1')]
-  // Also a sign-in that is just being checked comes too late.
+  // A sign-in whose password is still being checked when this happens must fail too.
   const late = tokenOf('ben', 'harbour-2')
   act()
   await expect(late).rejects.toThrow(whyNot)

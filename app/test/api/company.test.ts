@@ -22,7 +22,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
-/** Answers the next folder dialog, which may make the folder. */
+/** Sets the folder that the next dialog returns, and creates it. Null cancels the dialog. */
 function choose(name: string | null): string {
   chosen = name && join(folder, name)
   if (chosen) mkdirSync(chosen, { recursive: true })
@@ -119,7 +119,7 @@ test("an accountant's copy that came as one file gets a home of its own, once", 
   setMeta(db, 'accountant_copy', JSON.stringify({ dividingDate: '2026-06-30' }))
   db.close()
   writeFileSync(join(inbox, 'letter.orvane'), 'not a company at all')
-  // Without its ending, this name leads out of the folder.
+  // A copy's folder is named after its file. Without ".orvane" this name would be "..", the folder above.
   cpSync(copy, join(inbox, '...orvane'))
 
   const opened = await api.call('company:open')
@@ -137,7 +137,7 @@ test("an accountant's copy that came as one file gets a home of its own, once", 
     "This is an accountant's copy, dividing date 2026-06-30. It can read everything",
   )
 
-  // The copy refuses to open another company, as its owner's program would have to do that.
+  // Opened once more, the copy leads to the same folder, with the entry that was posted there.
   api.closeCompany()
   expect(await api.call('company:open')).toEqual(opened)
   expect(api.db && value(api.db, 'SELECT COUNT(*) FROM journal_entries')).toBe(1)
@@ -162,7 +162,7 @@ test("every client's copy of a year comes under one name, and none opens another
   arrive('Bakery')
   const bakery = await api.call('company:open')
   expect(bakery).toMatchObject({ name: 'Bakery', dividingDate: '2026-06-30' })
-  // The next one replaces the first one's file, while that is worked on; one more has come twice.
+  // The mill's copy replaces the bakery's file, whose books are in use already. The farm's copy was downloaded twice.
   arrive('Mill')
   arrive('Farm', join(inbox, 'accountants-copy-2026-06-30 (1).orvane'))
   cpSync(join(inbox, 'accountants-copy-2026-06-30 (1).orvane'), join(inbox, 'accountants-copy-2026-06-30 (2).orvane'))

@@ -1,4 +1,4 @@
-/** Has every service that feeds the books answer as none should. */
+/** Lets the services that the program asks give broken answers, thousands of times. */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -11,7 +11,7 @@ import { unsound } from '../soundness'
 import { spoiltRecord } from '../spoiling'
 
 const by = chance(5)
-/** Whether more is promised with each answer. */
+/** Whether Stripe says in every answer that there are more results, without an end. */
 let isEndless = false
 const anyId = () => `id-${by.below(1e6)}`
 
@@ -20,7 +20,7 @@ const movement = (amountCents: number, more = {}) => ({
   ...more,
 })
 
-/** What the services answer when nothing is wrong, each by a part of its address. */
+/** The correct answers of the services, by a part of the address that is asked. */
 const ANSWERS: Record<string, () => object> = {
   'bank/sync': () => ({ transactions: by.some(() => movement(-100, { account: 'current' })), removed: ['gone'] }),
   'card/sync': () => ({
@@ -81,7 +81,7 @@ test('whatever a service answers, the books take what can be read, and a person 
       ['pay:check', {}],
     ] as const)
     await ask(name, payload).catch(({ name: kind, message }: Error) => {
-      // These words are for a payload, and whoever pressed the button has sent none.
+      // "What was sent for it" blames the person's input, but here the service's answer is at fault.
       if (kind !== 'Error' || message.includes('what was sent for it')) faults.add(`${name}: ${message}`)
     })
   }

@@ -1,4 +1,4 @@
-/** Hands every reader of files what no program writes: good files, spoilt. */
+/** Damages good files at random, and lets every import and restore read them. */
 import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
@@ -17,7 +17,7 @@ import { unsound } from '../soundness'
 import { spoiltBytes, spoiltRecord } from '../spoiling'
 
 const TRIES = 60
-/** In time of the processor, which other programs take nothing of. */
+/** The limit for reading one file, in processor time, since other programs don't count in that. */
 const PATIENCE_MS = 2000
 const SECRET = 'Nine slow herons, 1 pond'
 
@@ -25,7 +25,7 @@ const by = chance(3)
 let home: string
 let api: Api
 let db: Books
-/** What a person chooses in the next dialog. */
+/** What the next dialogs return. */
 let folder: string
 let file: string
 
@@ -51,7 +51,7 @@ afterAll(() => {
   rmSync(home, { recursive: true })
 })
 
-/** These words are for a payload, and whoever chose a file has sent none. */
+/** Whether a refusal suits the person who chose the file. "What was sent for it" only makes sense to a program. */
 const isOwnSentence = ({ name, message }: Error) => name === 'Error' && !message.includes('what was sent for it')
 
 async function backups(): Promise<string[]> {
@@ -140,7 +140,10 @@ test.each(READERS)('%s, however spoilt, is read or refused in words', async (_, 
 
 const PARTS = ['workbook.xml', '_rels/workbook.xml.rels', 'sharedStrings.xml', 'styles.xml', 'worksheets/sheet1.xml']
 
-/** Of a packed file, little that is spoilt comes through. So a workbook is mostly spoilt before it is packed. */
+/**
+ * A damaged copy of a file. A damaged zip file is mostly refused before its content is read, so workbooks are usually
+ * damaged inside and then packed again.
+ */
 async function spoiltFile(path: string): Promise<Buffer> {
   const bytes = readFileSync(path)
   if (!path.endsWith('.xlsx') || by.below(4) === 0) return spoiltBytes(bytes, by)
@@ -167,14 +170,14 @@ test("an accountant's changes, however spoilt, come in whole or are refused in w
         if (!isOwnSentence(refusal)) faults.push(String(refusal))
       })
     }
-    // What came in has ended the copy.
+    // An import that succeeded has ended the accountant's copy. This makes the next one possible.
     setMeta(db, 'accountant_out', copyOut)
   }
   expect(faults).toEqual([])
   expect([...unsound(db), ...disagreements(db, LAST_DAY)]).toEqual([])
 })
 
-/** What an accountant sends back who has posted an entry in their copy, and reversed it. */
+/** The change file of an accountant who has posted an entry in this copy, and reversed it. */
 async function changesIn(copy: string): Promise<ChangeFile> {
   const office = createApi(hostWith())
   copyFileSync(copy, join(newFolder('Accountant'), 'company.orvane'))

@@ -1,4 +1,4 @@
-/** Asks every operation what no screen would ask. One of a room to come is in it from its first day. */
+/** Calls every operation with values that no screen would send. New operations are included by themselves. */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -15,7 +15,7 @@ import { unsound } from '../soundness'
 
 const by = chance(7)
 
-/** What fits a field, by its name. Any other fits when it is left out. */
+/** Valid values for fields, by their names. Fields that are not listed are left out. */
 const FITTING: [fields: RegExp, value: () => unknown][] = [
   [/^(customer|vendor|item|class|budget|worker|job|assembly|\w*location)Id$/i, () => 1 + by.below(3)],
   [/^(id|\w+Id)$/, () => 1 + by.below(60)],
@@ -40,7 +40,7 @@ const FITTING: [fields: RegExp, value: () => unknown][] = [
 ]
 const fitting = (field: string) => FITTING.find(([fields]) => fields.test(field))?.[1]()
 
-/** They fit an entry, a bill and an invoice alike. */
+/** Lines that are valid for an entry, a bill and an invoice. */
 const LINES = [
   { code: '6600', debit: 70, itemCode: 'NUT', amount: 90, qty: 1500, unitPrice: 300 },
   { code: '1000', credit: 70, itemCode: 'OIL', amount: 20, qty: 2000, unitPrice: 5 },
@@ -49,18 +49,17 @@ const LINES = [
 const MISFITS = [undefined, null, true, {}, [1], 'abc', '1e3', -1, 2 ** 60, '__proto__', 'half\0 typed \ud83d']
 
 /**
- * A first person would end the storm: all that comes after is refused. A backup changes nothing, and a few hundred of
- * them take long. The switch of the local API stays where it was put, and a lost key stays lost, also when no program can
- * use what was to come in their place.
+ * Operations that are not called. After `users:create` everything else would need a sign-in. Backups and accountant's
+ * copies are slow. Operations that start the local API remember that in the books even when they fail later.
  */
 const LEFT_OUT = /^(users:|api:(server|connect)|(accountant:export|company:backup)$)/
-/** These post to any account and change any entry, as whoever asks pleases. What the documents say may then differ. */
+/** These can post to any account and change any entry, so documents and ledger may differ afterwards. */
 const AT_WILL = /^(accounts|entries|classify):/
-/** In closed books much of the rest is refused. */
+/** These close the books, after which most other operations would be refused. */
 const LAST = /^lock:/
 
 test('whatever an operation is asked, it does it whole or refuses in words, and the books stay sound', async () => {
-  // Without a date, things happen today: that must not be after the day on which the books are held against themselves.
+  // Operations without a date use today's. Later than `LAST_DAY` the final checks would not see them.
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(LAST_DAY) })
   const folder = mkdtempSync(join(tmpdir(), 'storm-'))
   let chosen: string | null = folder
@@ -73,15 +72,15 @@ test('whatever an operation is asked, it does it whole or refuses in words, and 
   db.pragma('synchronous = OFF')
   doBusiness(db)
   const onlooker = new Database(join(folder, 'company.orvane'), { readonly: true })
-  /** Another number after every change that was kept. */
+  /** A number that differs after every committed change to the books. */
   const version = () => {
-    // To the onlooker that looks like a change, too.
+    // Emptying SQLite's journal changes the number too, so it is done before each look.
     emptyJournal(db)
     return onlooker.pragma('data_version', { simple: true })
   }
 
   const faults: string[] = []
-  /** Asks one thing. Only what may change the books does so, and only when it has not refused. */
+  /** Calls an operation, and notes a fault when it changes the books although it only reads or has refused. */
   async function call(name: string, payload: object, misfit = ''): Promise<{ ok: boolean }> {
     const before = version()
     const refusal = await api.call(name, payload).then(
@@ -96,7 +95,7 @@ test('whatever an operation is asked, it does it whole or refuses in words, and 
   }
 
   const known = new Set<string>()
-  /** Sends what fits, but for a misfit, and gives the fields that the operation has looked at. */
+  /** Calls an operation with valid values, apart from `misfit`. Returns the names of the fields that it has read. */
   async function ask(name: string, misfit: Record<string, unknown> = {}): Promise<string[]> {
     const looked = new Set<string>()
     const payload = { ...Object.fromEntries([...known].map((field) => [field, fitting(field)])), ...misfit }
@@ -118,7 +117,7 @@ test('whatever an operation is asked, it does it whole or refuses in words, and 
       for (const [name, fields] of fieldsOf) for (const field of await ask(name)) fields.add(field)
     }
     for (const [name, fields] of fieldsOf) {
-      // One that copies its payload looks at every field there is: a part of those questions is enough.
+      // An operation that copies its payload reads every known field. For those a quarter of the calls is enough.
       const often = fields.size < 20 ? 1 : 4
       for (const field of fields) {
         for (const misfit of MISFITS) if (by.below(often) === 0) await ask(name, { [field]: misfit })
@@ -155,7 +154,7 @@ function doBusiness(db: Books): void {
     try {
       happenings[by.pick(calendar)]?.happen(db, by)
     } catch {
-      // What chance wants is often refused.
+      // Random events are often refused.
     }
   }
 }

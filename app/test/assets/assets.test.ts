@@ -80,7 +80,7 @@ test('what the opening balances hold already is charged no second time', () => {
   ])
   expect(assetRegister(db, { asOf: '2026-01-31' }).rows[0]).toMatchObject({ accumulated: 433_344, behind: 18_056 })
 
-  // Another amount had been charged: the rest is spread over the year that is left.
+  // The old books had depreciated another amount. The rest is spread over the twelve months that are left.
   const other = scheduleOf({ cost: 650_000, ...before, charged: 410_000 })
   expect(other.slice(0, 2).map(({ amount }) => amount)).toEqual([410_000, 20_000])
   expect(other.at(-1)).toMatchObject({ periodEnd: '2026-12-31', amount: 20_000, bookValue: 0 })

@@ -50,7 +50,7 @@ test('one press connects an app, which then answers from the books for as long a
 
   const { orvane } = JSON.parse(readFileSync(claudeFiles[0] as string, 'utf8')).mcpServers
   const client = new Client({ name: 'Claude', version: '1' })
-  // The app starts what its settings say, wherever it works and with little of this program's environment.
+  // Starts the bridge as the app would: from its settings alone, and in another folder.
   await client.connect(new StdioClientTransport({ ...orvane, cwd: home, stderr: 'ignore' }))
   const askName = async () => {
     const { isError, content, structuredContent } = await client.callTool({ name: 'where_things_stand' })
@@ -60,7 +60,7 @@ test('one press connects an app, which then answers from the books for as long a
   }
   await program.api.call('company:rename', { name: 'Bread\u2028and butter' })
   expect(await askName()).toBe('Bread\u2028and butter')
-  // Earlier settings give the key among the arguments.
+  // Settings from older versions pass the key as an argument. They have to go on working.
   const { command, args, env } = orvane
   const { ORVANE_KEY, ...rest } = env
   const earlier = new Client({ name: 'Claude', version: '0' })
@@ -82,7 +82,7 @@ test('one press connects an app, which then answers from the books for as long a
   await program.open('Harbour Bakery', 'company:open')
   await vi.waitFor(async () => expect(await askName()).toContain('Bread'), 5000)
 
-  // Whoever listens in its place is told nothing, and is not listened to.
+  // Another program may take the port while Orvane is closed. It must not get the key, and its answers don't count.
   program.api.closeCompany()
   const heard: string[] = []
   const listener = createHttpServer((request, reply) => {
@@ -211,7 +211,7 @@ test('several settings files of one app are all planned before the first is writ
   rmSync(claudeFiles[1] as string)
   expect((await connect('claude')).files).toHaveLength(2)
 
-  // A press that fails leaves the app its key, and its settings in every place.
+  // When the second file cannot be written, the app keeps its old key, and the first file its old content.
   const [first = '', second = ''] = claudeFiles
   const settings = readFileSync(first, 'utf8')
   const { ORVANE_KEY: key } = JSON.parse(settings).mcpServers.orvane.env

@@ -25,7 +25,7 @@ afterEach(() => bakery.close())
 
 const INTO = join('Orvane Viziv', 'Harbour Bakery', 'backups')
 
-/** Has the company's copies go to a folder, as the person would who chooses it. */
+/** Chooses a folder for the second copy of each backup, and returns its path. */
 async function sendCopiesTo(name: string): Promise<string> {
   bakery.answers.folder = bakery.folder(name)
   const chosen = await bakery.ask('backup:chooseFolder')
@@ -196,7 +196,7 @@ test('another passphrase forgets the one before, also on a computer that cannot 
     expect.any(String),
   ])
 
-  // The company's folder may have come from another computer.
+  // From here on as on a computer without a keyring, to which the company's folder was moved.
   answers.hasSecretStore = false
   expect(await ask('backup:key:status')).toMatchObject({ remembered: false, canRemember: false })
   const { key } = await ask('backup:key:suggest')

@@ -19,12 +19,12 @@ interface File {
 let bakery: Bakery
 let google: Server
 let files: File[]
-/** What the person does with the address that their browser opens. */
+/** Acts as the person who sees Google's consent page in their browser. */
 let inBrowser: (consent: URLSearchParams) => Promise<unknown>
 let refusesTokens: boolean
 let isBusy: boolean
 
-/** As much of Google as the program sees. */
+/** A stand-in for Google's sign-in and Drive. */
 async function answer(path: string, method: string, body: Buffer): Promise<[status: number, answer?: object]> {
   const id = path.split('?')[0]?.split('/').at(-1) ?? ''
   const file = files.find((each) => each.id === id)

@@ -10,13 +10,13 @@ import { type Bakery, openBakery } from './copying'
 let bakery: Bakery
 let kept: Map<string, Buffer>
 let asked: string[]
-/** What the store does to a copy on its way back. */
+/** Lets a test change a backup while it is downloaded. */
 let onTheWay: (bytes: Buffer) => Buffer
 let isAway: boolean
 
 const shaOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex').toUpperCase()
 
-/** A backup store, as far as its client can tell. */
+/** A stand-in for the maker's backup service. */
 const store: typeof fetch = async (address, { headers = {}, body } = {}) => {
   const { pathname, searchParams } = new URL(String(address))
   const sent = new Headers(headers)
