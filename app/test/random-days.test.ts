@@ -1,4 +1,7 @@
-/** Drives a company through thousands of random days, and holds every sub-ledger against its account as it goes. */
+/**
+ * Runs thousands of random events in a company. In between, the documents of every room must add up to the balances of
+ * their accounts.
+ */
 import { expect, test } from 'vitest'
 import { addDays } from '../src/core/dates'
 import { fifoLayers } from '../src/core/stockroom/fifo'

@@ -31,13 +31,13 @@ function write(path: string, text: string, mode = 0o644) {
   writeFileSync(join(root, path), text, { mode })
 }
 
-/** What stands in for npm. It notes that it was asked. */
+/** Replaces npm by a script that notes each call. */
 const npm = (script: string) => write('bin/npm', `#!/bin/sh\necho asked >>'${join(root, 'asked')}'\n${script}\n`, 0o755)
 
 const timesAsked = () =>
   existsSync(join(root, 'asked')) ? readFileSync(join(root, 'asked'), 'utf8').trim().split('\n').length : 0
 
-/** Runs a command that only sets up, on a Node that gives itself out for this version. */
+/** Runs the set-up as on this version of Node. */
 function setUp(version = process.versions.node) {
   write(
     'app/scripts/command.js',

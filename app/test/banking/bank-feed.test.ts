@@ -28,7 +28,7 @@ beforeEach(async () => {
 })
 afterEach(() => service.close())
 
-/** Signs in at the bank, and points its current account at the one in the books. */
+/** Signs in at the bank, and links its current account to the one in the books. */
 async function connect(): Promise<number> {
   const { linkToken: token } = await linkToken(db, by)
   expect(await checkSession(db, { linkToken: token }, by)).toEqual({ done: false })

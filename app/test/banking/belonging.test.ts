@@ -1,4 +1,7 @@
-/** What a row that waits seems to be, and how it leaves the queue once the books have its money. */
+/**
+ * What each bank row that waits for review is recognised as, such as the payment of an invoice, and how it leaves the
+ * queue once its money is in the books.
+ */
 import { beforeEach, expect, test } from 'vitest'
 import type { Engine } from '../../src/api/engine'
 import { sales } from '../../src/api/sales'
@@ -35,7 +38,7 @@ beforeEach(() => {
 
 type Told = [date: string, description: string, amount: number]
 
-/** Brings rows in: from a file, or from a feed. */
+/** Imports rows as from a file, or as from a feed when `fileSha` is ''. */
 function bring(rows: Told[], { code = '1000', fileSha = 'f0' } = {}): void {
   commitImport(db, {
     accountId: accountByCode(db, code)?.id ?? 0,
@@ -71,7 +74,7 @@ const typed = (memo: string, amount: number, date: string, code = '1000'): numbe
     ],
   })
 
-/** What each waiting row looks like, in the order of their days. */
+/** What each waiting row is recognised as: a kind and the ids of its records. Null means nothing. */
 const seen = () => rowsToReview(db).map(({ belongsTo }) => belongsTo && [belongsTo.kind, ...belongsTo.ids])
 
 test('money that an invoice or a bill expects belongs there, and a name decides between several', () => {
@@ -85,7 +88,7 @@ test('money that an invoice or a bill expects belongs there, and a name decides 
     ['2026-03-13', 'COFFEE', -12_346],
   ])
   expect(seen()).toEqual([['invoice', second], ['invoice', first], null, ['bill', power], null])
-  // A card has no customers' money on it, and is no bank that a payment could land in.
+  // A row of the company's own credit card is never recognised as a customer's payment.
   bring([['2026-03-09', 'Miller Garden', 50_000]], { code: '2100' })
   expect(seen()[0]).toEqual(['invoice', second])
 })
@@ -140,7 +143,7 @@ test('a payment that is recorded has the money in its entry, and the row leaves 
   expect(listBankRows(db, { status: 'ignored' })).toMatchObject([
     { entry_id: entryId, note: expect.stringContaining('Payment on invoice 1001') },
   ])
-  // The same money is there once: another row like it is another transfer.
+  // The entry belongs to the first row now, so an equal row is recognised as nothing.
   bring([['2026-03-10', 'MILLER', 50_000]], { fileSha: 'f1' })
   expect(seen()).toEqual([null])
   expect(() => ignoreBankRow(db, { rowId: 2, entryId })).toThrow(
@@ -178,7 +181,7 @@ test('payments that wait are known as the slip on which they were banked', () =>
     ['2026-03-05', 'COUNTER CREDIT', 40_000],
     ['2026-03-05', 'COUNTER CREDIT', 17_025],
   ])
-  // The first one came to the bank before the payment of that amount did.
+  // The first row is older than the payment of that amount, so it cannot be its deposit.
   expect(seen()).toEqual([null, ['deposit', third], ['deposit', first, last]])
   createDeposit(db, { date: '2026-03-05', paymentIds: [first, last] })
   expect(seen()).toEqual([null, ['deposit', third], ['entry', expect.any(Number)]])
@@ -250,7 +253,7 @@ test('a row goes on with the entry that replaces its own', () => {
   ]
   const { replacementId } = correctEntry(db, entryId, { date: '2026-03-02', lines })
   expect(listBankRows(db, { status: 'posted' })).toMatchObject([{ entry_id: replacementId }])
-  // Another coffee is another row: the corrected entry has been answered for.
+  // The corrected entry belongs to the first row, so a second coffee is not recognised as it.
   bring([['2026-03-03', 'COFFEE', -300]], { fileSha: 'f1' })
   expect(seen()).toEqual([null])
 })
@@ -270,7 +273,7 @@ test('where a feed and files bring one account, the later row is the earlier one
   const { entryId } = postBankRow(db, { rowId: 1, categoryCode: '6950' })
   expect(seen()).toEqual([null])
   expect(listBankRows(db, { status: 'ignored' })).toMatchObject([{ entry_id: entryId }])
-  // What the file brought is in the books by now, and the feed's row says so.
+  // Back in the queue, the feed's row is recognised as the entry that the file's row has become.
   restoreBankRow(db, { rowId: 2 })
   expect(seen()).toEqual([['entry', entryId], null])
 })

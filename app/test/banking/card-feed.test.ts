@@ -77,7 +77,7 @@ test('a charge and its fee come in as two rows, a payout as none, and each only 
     ['1150', '(refund)', 'txn_2', -2500],
   ])
 
-  // It goes on where it stopped. Whoever begins anew is told all again, and nothing comes in twice.
+  // The next sync asks only for newer movements. A new link gets all of them again, but none is imported twice.
   expect(await sync(linkId)).toMatchObject({ fetched: 0, imported: 0 })
   expect([listCardLinks(db)[0]?.cursor, importBatches(db).length]).toEqual(['7', 1])
   unlinkProcessor(db, { linkId })
@@ -120,7 +120,7 @@ test('the clearing account is held against what the processor still has', async 
   expect(check(0, '2026-10-04')).toMatchObject({ inBooks: 0, agrees: true })
   expect(() => clearingCheck(db, { processor: 'square' })).toThrow('No card link for square')
 
-  // Some tell no fees, and never will. Silence on it changes nothing.
+  // A processor says whether it reports fees. When a later answer leaves that out, the last one counts.
   card.state.more = { reports: { fees: false, payouts: true }, balanceCents: 10_000 }
   expect(await sync(linkId)).toMatchObject({ reports: { fees: false, payouts: true }, balanceAtProcessor: 10_000 })
   card.state.more = {}

@@ -45,7 +45,7 @@ test('a file with semicolons from an old program is checked and imported as its 
 
 test.each([
   ['in UTF-16', Buffer.from('\uFEFFDate\tPayee\tAmount\n2026-10-05\tŁucja\t-5.00', 'utf16le'), 'Łucja'],
-  // Each of these bytes is another letter in the west of Europe.
+  // In the encoding of Western Europe, byte A3 would be a pound sign.
   ['of Central Europe', Buffer.from('Data;Opis;Kwota\n2026-10-05;\xa3ucja;-5,00', 'latin1'), 'Łucja'],
   [
     'of Japan',

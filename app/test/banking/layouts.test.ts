@@ -11,7 +11,7 @@ import { LAYOUTS, type Layout } from './statement-layouts'
 const home = mkdtempSync(join(tmpdir(), 'layouts-'))
 afterAll(() => rmSync(home, { recursive: true }))
 
-/** Imports a file as the wizard proposes it, and gives the days and the cents of what came in. */
+/** Imports a file with the columns that the program proposes. Returns the date and the cents of each row. */
 function importAsProposed(path: string, { dateOrder, flipSign }: Layout['person'] = {}) {
   const db = newBooks()
   const picked = pickStatement(db, path)

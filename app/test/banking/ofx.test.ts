@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { looksLikeOfx, ofxAmount, ofxDate, parseOfx } from '../../src/core/banking/ofx'
 
 const sgml = readFileSync(`${import.meta.dirname}/three-accounts.ofx`, 'utf8')
-/** The newer form closes every element. */
+/** The same file in the newer form of OFX, which closes every element. */
 const xml = sgml.replace(/<(\w+)>([^<\n]+)/g, '<$1>$2</$1>')
 
 test.each([

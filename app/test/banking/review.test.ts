@@ -59,7 +59,7 @@ test('a statement that comes in again adds nothing, whatever has become of its r
     { id: 1, row_count: 3, source_name: 'october.csv', code: '1000', still_new: 1 },
   ])
   expect(importQueue(db)).toEqual({ waiting: 1, posted: 1, ignored: 1 })
-  // It belongs to the account: on another one it is another statement.
+  // Rows are known again only on the same account. On another one they are new.
   expect(bring(rows, accountByCode(db, '2100')?.id)).toMatchObject({ imported: 3 })
   expect(listBankRows(db, { accountId: bank, status: '' })).toHaveLength(3)
 })
@@ -94,7 +94,7 @@ test.each([
     ['6950', '6950', '6950', '6400'],
     '3 of the last 4 like this went to 6950 Travel and Meals',
   ],
-  // A card's own side of each entry tells nothing either.
+  // The entries' lines on the card's own account don't count as examples.
   ['they were paid by card', '2100', ['6950', '6950'], '2 of the last 2 like this went to 6950 Travel and Meals'],
   ['they went both ways', '1000', ['6950', '6950', '6400', '6400'], ''],
   ['only one was typed', '1000', ['6950'], ''],
@@ -112,7 +112,7 @@ test('what is coded from a statement is suggested for the rest of it', () => {
   postBankRow(db, { rowId: 1, categoryCode: '6950' })
   expect(suggested()).toEqual(['6950', '6950', '6950', null])
   expect(listBankRows(db)[0]?.suggestion_reason).toBe('The last one like this went to 6950 Travel and Meals')
-  // What somebody has taken back again is no example.
+  // A reversed entry no longer counts as an example.
   const drawn = postBankRow(db, { rowId: 5, categoryCode: '3100' })
   bring([row('2026-11-05', 'Rent', -90_000)])
   expect(suggested().at(-1)).toBe('3100')

@@ -1,4 +1,4 @@
-/** What makes a row of a statement the one that has come in before, and what makes it another. */
+/** When a row of a statement counts as one that was imported before, and when as a new one. */
 import { beforeEach, expect, test } from 'vitest'
 import { commitImport, previewImport } from '../../src/core/banking/importing'
 import { listBankRows } from '../../src/core/banking/review-queue'
@@ -27,7 +27,7 @@ const bring = (...rows: StatementRow[]) =>
 
 test('a bank that begins its numbers anew loses no transaction, and none comes in twice', () => {
   const january = [numbered('1', '2026-01-05', -300), numbered('2', '2026-01-06', -90_000, 'Rent')]
-  // The rent is the same each month, and has the same number: only its day tells that it is another.
+  // The bank starts its numbers anew each month. The two rents differ by their dates alone.
   const february = [numbered('1', '2026-02-05', -750), numbered('2', '2026-02-06', -90_000, 'Rent')]
   expect(bring(...january)).toBe(2)
   const { counts } = previewImport(db, bank, { rows: [...january, ...february], errors: [] })
@@ -54,7 +54,7 @@ test('in a feed the number says all, however the bank words the transaction next
   const feed = (...rows: StatementRow[]) => commitImport(db, { accountId: bank, rows, sourceName: 'Feed' }).imported
   expect(feed(fed('t-1', 'PENDING CAFE'), fed('t-2', 'PENDING CAFE'), fed('t-2', 'CAFE'))).toBe(2)
   expect(feed(fed('t-1', 'Café Solvej', -350), fed('t-3', 'PENDING CAFE'))).toBe(1)
-  // Another account of the same bank numbers its own.
+  // Another account has numbers of its own, so the same number there means another transaction.
   const card = accountByCode(db, '2100')?.id ?? 0
   expect(commitImport(db, { accountId: card, rows: [fed('t-1', 'CAFE')], sourceName: 'Feed' }).imported).toBe(1)
 })

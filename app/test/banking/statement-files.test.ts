@@ -66,14 +66,14 @@ test.each([
     '5/10/2026, Rent, -9.00, 77',
     { date: 0, description: 1, amount: 2, reference: 3 },
   ],
-  // A heading counts only for what stands under it.
+  // The column called "Amount" is empty, so "Betrag" is taken.
   ['Date, Amount, Text, Betrag', '5/10/2026, , Miete, -9.00', { date: 0, description: 2, amount: 3 }],
   [
     'Date, Name, Amount, Paid out, Our ref',
     '5/10/2026, Rent, -9.00, 9.00, 77',
     { date: 0, description: 1, amount: 2, reference: 4 },
   ],
-  // The rows tell what the headings don't.
+  // The headings are unknown, so the columns are recognised by their values.
   ['Wann, Nr, Was, Wieviel', '5/10/2026, 77, Miete Oktober, -9.00', { date: 0, description: 2, amount: 3 }],
 ])('the columns %j are recognised', (headings, row, mapping) => {
   expect(guessMapping(headings.split(','), Array(5).fill(row.split(',')))).toEqual({ ...NONE, ...mapping })

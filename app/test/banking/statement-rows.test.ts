@@ -30,7 +30,7 @@ test.each<[string, Partial<ColumnMapping>, string[], object | string]>([
   ],
   ['money out', { debit: 2, credit: 3 }, ['5/10/2026', '', '12.00', ''], { amount: -1200, reference: '' }],
   ['money in', { debit: 2, credit: 3 }, ['5/10/2026', '', '0.00', '12.00'], { amount: 1200 }],
-  // Some banks write what goes out with a minus, though its column says it.
+  // Some banks write a minus even in the column for money out.
   ['money out, with a minus', { debit: 2, credit: 3 }, ['5/10/2026', '', '-12.00', ''], { amount: -1200 }],
   ['both', { debit: 2, credit: 3 }, ['5/10/2026', '', '1', '2'], 'both the debit and the credit column have a value'],
   ['neither', { debit: 2, credit: 3 }, ['5/10/2026'], 'the amount is zero'],
@@ -60,7 +60,7 @@ test('what a row is known by never changes: hashes in older books have to fit', 
     hashes(row(), row({ description: 'shell 99 OAKFIELD' }), row({ reference: '7' }), row({ fitid: 'F1' })),
   ).toEqual([
     shaOf('3\x002026-10-05\x00shell oakfield\x00-5420\x00\x001'),
-    // It differs by its numbers only, so it is the second of its kind.
+    // Numbers in a description don't count, so this row equals the first one, and is the second of its kind.
     shaOf('3\x002026-10-05\x00shell oakfield\x00-5420\x00\x002'),
     shaOf('3\x002026-10-05\x00shell oakfield\x00-5420\x007\x001'),
     shaOf('3\x00fitid\x00F1'),

@@ -15,7 +15,7 @@ let accountant: Program
 
 type Program = ReturnType<typeof program>
 
-/** A program with its own company, and whoever sits before it. */
+/** Starts the program of the owner or of the accountant, with a folder of its own. */
 function program(name: string) {
   const home = join(folder.now, name)
   mkdirSync(home)
@@ -65,7 +65,7 @@ test('an accountant adjusts and rolls last year while the owner goes on, and it 
 
   await accountant.ask('company:open')
   await expect(accountant.post('2026-01-01', ['6600', '1000'], 1)).rejects.toThrow("This is an accountant's copy")
-  // Also into months that the owner had closed long before.
+  // The accountant may also post into months that the owner closed before making the copy.
   const depreciation = await accountant.post('2025-08-31', ['6850', '1510'], 50_000)
   await accountant.ask('entries:reverse', { id: depreciation, date: '2025-09-01' })
   await accountant.ask('entries:reverse', { id: rent, date: '2025-03-02' })
@@ -103,14 +103,14 @@ test('an accountant adjusts and rolls last year while the owner goes on, and it 
   }
 })
 
-/** What lies in the copy to be sent back. */
+/** The change file that an accountant would send back now. */
 async function changesOf({ ask }: Program): Promise<ChangeFile> {
   const changes = await ask('accountant:changes')
   if ('cancelled' in changes) throw new Error('Nobody was asked for a folder')
   return changes.payload
 }
 
-/** What an accountant sends back, with something in it changed by hand. */
+/** An accountant's change file with one entry, in which the text `written` is replaced by `altered`. */
 async function sentBack(written: string | RegExp, altered: string): Promise<ChangeFile> {
   await cut(join(accountant.home, 'copy.orvane'))
   await accountant.ask('company:open')
@@ -286,7 +286,7 @@ test('what both have taken back comes in once, and the rest with its classes, al
     van,
     null,
   ])
-  // Both rents but the one taken back, and the fuel once.
+  // Paid from the bank: both rents, less the one that was reversed, and the fuel once.
   const { rows } = await ask('reports:trialBalance')
   expect(rows.find(({ code }) => code === '1000')).toMatchObject({ credit: 94_000 })
 })

@@ -31,7 +31,7 @@ test.each<[lock: string | null, entries: string[], today: string, offered: strin
   [null, [], '2027-01-09', ['2026-12-31']],
   ['2026-09-30', ['2026-08-02', '2026-09-02', '2026-11-02', '2026-11-03'], '2026-12-05', ['2026-11-30']],
   ['2026-11-30', ['2026-12-03', '2027-01-02'], '2026-12-10', []],
-  // Older programs took a date such as "13/5": its entry stands in a month that no calendar has.
+  // Older versions accepted impossible dates. Their months are not offered.
   [null, ['2026-02-01', '2026-13-05', '2026-00-05'], '2026-12-10', ['2026-02-28', '2026-11-30']],
   ['2026-11-30', [], '2026-12-10', []],
 ])('closed through %s, with entries of %s, on %s the months offered are %s', (lock, entries, today, offered) => {
@@ -46,7 +46,7 @@ test('a month ends on its last day, and what is none is refused', () => {
   expect(() => monthEnd('2026-9')).toThrow('Not a month: 2026-9')
 })
 
-/** Everything that can be unfinished on 30 September: twice before its end, and once after. */
+/** Leaves everything unfinished that the checklist looks for: of each kind two in September, and one in October. */
 function leaveThingsUndone() {
   const customerId = createCustomer(db, { name: 'Ann' })
   const vendorId = createVendor(db, { name: 'Ben' })
@@ -81,7 +81,7 @@ test('the checklist names what is unfinished through a date, and where it is dea
   expect(findings.at(-1)?.detail).toContain('275.00 of spending over 75.00 with nothing attached.')
   expect(rest).toMatchObject({ lockDate: '2026-08-31', alreadyClosed: false, clean: false, canClose: false })
 
-  // What was spent in closed months is not chased any more.
+  // Spending in a closed period no longer needs a receipt.
   unlockThrough(db, '2026-09-02')
   expect(closeChecklist(db, { through: '2026-09-30' }).warnings.at(-1)?.label).toContain('1 transaction still')
   expect(() => closeChecklist(db, { through: '2026-02-30' })).toThrow('A closing date is needed, as YYYY-MM-DD')

@@ -31,7 +31,7 @@ const start = (closingCents: number, more: Partial<NewReconciliation> = {}) =>
     ...more,
   })
 
-/** Money into the bank, or out of it when it is below 0. */
+/** Posts money into the bank account, or out of it when `cents` is negative. */
 const move = (cents: number, date = '2026-03-15', memo = 'Sales') =>
   post(db, date, cents > 0 ? ['1000', '4000'] : ['6600', '1000'], Math.abs(cents), { memo })
 
@@ -99,7 +99,7 @@ test('only what the statement can show is ticked, and only while the reconciliat
   tick(february, 0)
   finalizeReconciliation(db, february)
   const march = start(200)
-  // Of each entry, the first line is the bank's.
+  // These lines were settled in February, belong to another account, are dated after March, and do not exist.
   for (const lineId of [1, 4, 5, 99]) expect(() => setCleared(db, march, lineId)).toThrow('cannot be ticked here')
   expect(shown(march)).toEqual([100])
   expect(() => setCleared(db, february, 1, false)).toThrow('Re-open it to change what is ticked')
@@ -118,10 +118,10 @@ test('a card prints what is owed on it as a positive figure', () => {
 })
 
 interface Slip {
-  /** What moved on the bank account, and is ticked or not. */
+  /** The movements on the bank account that are ticked, and those that are not. */
   ticked?: number[]
   not?: number[]
-  /** The last statement closed at 10.00. */
+  /** The opening balance of the statement. It should be 10.00, as the last one closed. */
   opening?: number
   closing: number
 }

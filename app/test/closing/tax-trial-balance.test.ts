@@ -52,7 +52,7 @@ const retainedIn = (year: number) =>
 test('profit of earlier years that was never closed is told as retained earnings, wherever those are', () => {
   post(db, '2023-05-02', ['1000', '4000'], 700)
   expect(retainedIn(2024)).toEqual(['3900 -700'])
-  // In a chart of one's own, that number may be anything.
+  // In another chart, 3900 may be an account of another type.
   change(db, "UPDATE accounts SET type = 'revenue' WHERE code = '3900'")
   expect(retainedIn(2024)).toEqual(['3900 -700'])
   change(db, "UPDATE accounts SET name = 'Profit RETAINED' WHERE code = '3000'")

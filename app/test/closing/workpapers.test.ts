@@ -20,7 +20,7 @@ beforeEach(() => {
 
 const YEAR = { from: '2025-01-01', to: '2025-12-31' }
 const build = async (asked: Partial<WorkpaperRequest> = {}) => (await buildWorkpapers(db, { ...YEAR, ...asked })).bytes
-/** The rows of every sheet below its headings. */
+/** The rows of every sheet, without its headings. */
 const rowsIn = (bytes: Buffer) =>
   Object.fromEntries(
     readWorkbook(bytes).sheets.map(({ name, rows }) => [
@@ -84,7 +84,7 @@ test('the workpapers hold what the reports say, and where each figure comes from
   ])
 })
 
-/** A sheet's cells by their names: each with its formula, if it has one, and with what it says. */
+/** The cells of a sheet by their names, such as "B4". */
 function cellsIn(bytes: Buffer, sheet: number): Map<string, { formula?: string; value: string }> {
   const cells = new Map<string, { formula?: string; value: string }>()
   let cell = { value: '' } as { formula?: string; value: string }

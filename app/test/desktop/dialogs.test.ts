@@ -18,7 +18,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
-/** Pretends to be on a system whose dialogs a shell script shows. */
+/** Pretends to run on another system, with a shell script in place of the program that shows its dialogs. */
 function system(platform: string, program: string, script: string) {
   vi.stubGlobal('process', { ...process, platform })
   writeFileSync(join(folder, program), `#!/bin/sh\n${script}\n`)

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openExternal } from '../../src/desktop/opener'
 
-/** Stands in for the system's opener, and writes down what it was asked to open. */
+/** Replaces the system's command for opening files by one that writes their paths into `opened`. */
 const folder = mkdtempSync(join(tmpdir(), 'orvane-opener-'))
 const opened = join(folder, 'opened')
 for (const opener of ['open', 'xdg-open']) standIn(opener, `printf '%s' "$*" > '${opened}'`)

@@ -35,7 +35,7 @@ test('a printer at rest is no running browser, and prints again at the next need
   const launch = vi.spyOn(puppeteer, 'launch')
   const restless = createPrinter(join(profile, 'restless'), 0)
   await restless.renderPdf('<p>One</p>')
-  // Its browser is just about to end.
+  // The first browser is ending at this moment. The second page needs a new one.
   await wait(5)
   await restless.renderPdf('<p>Two</p>')
   const browsers: Browser[] = await Promise.all(launch.mock.results.map(({ value }) => value))

@@ -34,7 +34,7 @@ test.runIf(hasKeyring)('secrets need a keyring, outlast a restart, and are refus
   expect(() => afterRestart.decrypt(bytes.toString('base64'))).toThrow()
 })
 
-/** A desktop session of the test's own: a message bus that knows of no services yet. */
+/** Starts a message bus for this test alone, without a keyring. */
 async function openSession() {
   vi.stubEnv('HOME', home)
   vi.stubEnv('XDG_DATA_HOME', home)
@@ -53,7 +53,7 @@ async function openSession() {
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', String(address).trim())
 }
 
-/** The keyring goes on in the background, and ends with its bus. */
+/** Starts a keyring in the background. It ends together with the message bus. */
 function openKeyring() {
   execFileSync('gnome-keyring-daemon', ['--unlock', '--components=secrets'], { input: 'password', stdio: 'pipe' })
 }

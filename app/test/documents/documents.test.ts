@@ -62,7 +62,7 @@ function postPurchase(memo: string): Promise<number> {
   return ask('entries:post', { date: '2026-10-14', memo, lines })
 }
 
-/** Puts a file on the disk, outside of the company folder. */
+/** Writes a file outside the company folder, and returns its path. */
 function paper(name: string, text: string): string {
   const path = join(home, name)
   writeFileSync(path, text)

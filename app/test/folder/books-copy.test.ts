@@ -33,7 +33,7 @@ const post = (memo = 'Rent') =>
     ],
   })
 
-/** Posts one entry after the other until the work is done, and makes sure that none had to wait for it. */
+/** Posts entries until the work is done, and checks that none of them had to wait. */
 async function postDuring<Result>(begin: () => Promise<Result>): Promise<Result> {
   const moments = [performance.now()]
   let isDone = false
@@ -50,7 +50,7 @@ async function postDuring<Result>(begin: () => Promise<Result>): Promise<Result>
   return work
 }
 
-// A computer that is busy with something else keeps a post waiting too, but not every time.
+// Retries, since on a busy computer a post may be late for other reasons.
 test('people go on posting while a copy is made and checked, and it holds all that was posted before', {
   retry: 2,
 }, async () => {

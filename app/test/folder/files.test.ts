@@ -15,7 +15,7 @@ vi.mock('node:fs/promises', async (original) => {
 })
 afterEach(() => vi.unstubAllGlobals())
 
-/** A file that a virus scanner looks into for as long as the first few tries to rename it take. */
+/** Lets the first tries to rename a file fail, as on Windows while a virus scanner reads it. */
 const holdForTries = (tries: number) => {
   for (let left = tries; left > 0; left--) {
     vi.mocked(fs.renameSync).mockImplementationOnce(() => {

@@ -21,7 +21,7 @@ test.each([
 const configDir = mkdtempSync(join(tmpdir(), 'settings-'))
 afterAll(() => rmSync(configDir, { recursive: true }))
 
-/** The program, with a maker's site that answers so. */
+/** The program, with this answer from the maker's site. */
 const apiWith = (answer: () => Response) => createApi(hostWith({ configDir, fetch: async () => answer() }))
 
 const nothing = { checked: false, newer: false, current: '2.1.5' }

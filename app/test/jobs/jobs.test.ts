@@ -121,7 +121,7 @@ test('a job made what it invoiced, less the wages, the bills and the other costs
   expect(tagEntryToJob(db, { entryId: spent, jobId, onlyAccountTypes: ['expense'] })).toBe(1)
 
   const report = jobProfit(db, { jobId })
-  // 200.00 of wages, with 16.53 of the employer's tax on them.
+  // Labour is 200.00 of wages, and 16.50 of the employer's taxes on them.
   expect(report).toMatchObject({
     ...{ quoted: 150_000, invoiced: 160_000, variance: 10_000, job: { customer_name: 'Ann' } },
     ...{ labour: 21_650, labourHours: 10_000, materials: 30_000, other: 98_347 },

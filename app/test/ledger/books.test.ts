@@ -95,7 +95,7 @@ test('books keep what is written where programs cannot share their log, and are 
     db.close()
     return found
   }
-  // Here the memory that programs would share cannot be made.
+  // SQLite cannot create the file for shared memory here, as on some network drives.
   const sharedMemory = `${file}-shm`
   symlinkSync(join(folder, 'nowhere', 'at all'), sharedMemory)
   expect([written('first'), written('second')]).toEqual([

@@ -125,7 +125,7 @@ test('what goods had cost follows the class of their invoice, and of its lines',
     ['DALLAS SHOP', 800],
     ['TEXAS', 400],
   ])
-  // Only the lines of the invoice's own entry are counted.
+  // The number is of the lines in the invoice's own entry. The entry for the cost of its goods has others.
   expect(tagToClass(db, { table: 'invoices', id, classId: dallas }).linesReclassified).toBe(3)
   expect(profits()[0]).toEqual(['DALLAS SHOP', 1200])
   voidInvoice(db, id, { date: '2026-05-02' })

@@ -114,7 +114,7 @@ test('in a long journal, an account is judged by its newest lines all the same',
     `WITH RECURSIVE count (n) AS (VALUES (1) UNION ALL SELECT n + 1 FROM count WHERE n < 6000)
      INSERT INTO journal_entries (entry_date) SELECT date('now', '-' || (7000 - n) || ' hours') FROM count`,
   )
-  // Travel stands in every entry, at 10.00 in the newest hundred and at 900.00 before; telephone in five old ones.
+  // Travel (6950) is in every entry, with 10.00 in the newest hundred. Telephone (6900) is only in the five oldest.
   for (const [account, where] of [
     ['6950', 'id > 0'],
     ['6900', 'id <= 5'],

@@ -48,7 +48,7 @@ test('a till posts its sale with a key, also where people have to sign in, and t
     { op: 'entries:post', ok: 0, token_name: 'The till', error: 'An entry needs at least two lines' },
     { op: 'entries:post', ok: 1, token_name: 'The till', error: '' },
   ])
-  // The key opens no other way: whoever comes without it still has to sign in.
+  // A call without a key still needs a sign-in.
   expect(await api.handle('entries:list')).toMatchObject({ needsSignIn: true })
 })
 
@@ -172,7 +172,7 @@ test('what was sent for one company is never posted in the one that is opened wh
   expect(value(books(), 'SELECT COUNT(*) FROM journal_entries')).toBe(0)
   await expect(ask(url, '/api/health')).rejects.toThrow()
 
-  // Its own setting lets the first company's API begin again with it, on the usual port.
+  // The first company remembers that its API was on, so opening that company starts it again, on the usual port.
   expect(getMeta(books(), 'api_autostart')).toBeNull()
   vi.stubEnv('ORVANE_API_PORT', new URL(url).port)
   await open('Harbour Bakery', 'company:open')
@@ -189,7 +189,7 @@ test('books that are opened anew in their place go on being served, and others a
   expect(await ask(url, '/api', { key, body: SALE })).toMatchObject({ status: 200 })
   expect(rows(books(), 'SELECT op FROM api_log')).toEqual([{ op: 'entries:post' }])
 
-  // An earlier copy is put in their place while nobody is at the window. The key that came after it is none of theirs.
+  // Somebody replaces the file of the open books by an older copy. A key that was issued after the copy is refused.
   const file = `${folder}/Harbour Bakery/company.orvane`
   books().exec(`VACUUM INTO '${file}.copy'`)
   const later = program.key()
@@ -238,7 +238,7 @@ test('the switch is remembered, moves the API to another port, and waits for no 
   expect(await other.api.call('api:serverStatus')).toMatchObject({ running: false })
   await other.shutDown()
 
-  // A call that is running ends as it would have, however its caller might do it again.
+  // Stopping the API waits for a call that is still running.
   const backingUp = ask(moved.url, '/api', { key: program.key(), body: { op: 'company:backup' } })
   await vi.waitFor(() => expect(readdirSync(join(folder, 'Harbour Bakery', 'Backups'))).not.toEqual([]))
   const startedAt = Date.now()

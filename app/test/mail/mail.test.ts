@@ -15,7 +15,7 @@ let server: Awaited<ReturnType<typeof startMailServer>>
 let printed: string[]
 
 beforeEach(async () => {
-  // The mail server of this test has a certificate of its own.
+  // The test's mail server has a certificate that nobody vouches for.
   vi.stubEnv('NODE_TLS_REJECT_UNAUTHORIZED', '0')
   folder = mkdtempSync(join(tmpdir(), 'Harbour Bakery '))
   printed = []

@@ -115,7 +115,7 @@ let plain: Server
 let heard: string
 afterEach(() => plain?.close())
 
-/** A server that only says what it is told to, and what it hears is kept. */
+/** Starts a server whose answers come from `talk`, and returns its port. What it receives is added to `heard`. */
 async function serverSaying(talk: (socket: Socket) => unknown): Promise<number> {
   heard = ''
   plain = createServer((socket) => {
@@ -130,7 +130,7 @@ async function serverSaying(talk: (socket: Socket) => unknown): Promise<number> 
   return (plain.address() as AddressInfo).port
 }
 
-/** Answers each command in its turn with the next of these. */
+/** Greets with the first reply, and answers each command with the next one. */
 const answering =
   (...replies: string[]) =>
   (socket: Socket) => {
@@ -172,14 +172,14 @@ test('what was said before the connection was encrypted counts for nothing after
   const port = await serverSaying((socket) => {
     socket.write('220 smtpauth.example\r\n')
     const listen = (piece: Buffer) => {
-      // Its abilities come in pieces, the one that matters last.
+      // The list of what the server can do arrives in two pieces, with STARTTLS at the end.
       if (String(piece).startsWith('EHLO')) {
         socket.write('250-smtpauth.example\r\n250-SI')
         setTimeout(() => socket.write('ZE 9\r\n250-AUTH PLAIN LOGIN\r\n250 STARTTLS\r\n'), 20)
         return
       }
       socket.off('data', listen)
-      // Smuggled in: the answers to all that comes next.
+      // An attacker adds answers to later commands before the encryption begins. They must be ignored.
       socket.write('220\r\n250-evil\r\n250 AUTH PLAIN LOGIN\r\n')
       const secureContext = createSecureContext({ key: CERTIFICATE, cert: CERTIFICATE })
       const inner = new TLSSocket(socket, { isServer: true, secureContext })

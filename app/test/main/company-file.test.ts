@@ -35,14 +35,14 @@ async function post(memo: string, times = 1): Promise<void> {
   for (let n = 0; n < times; n++) await desk.ask('entries:post', { date: '2026-03-31', memo, lines })
 }
 
-/** Copies the file alone, as a person does who knows of no other. */
+/** Copies the company file without the journal that SQLite keeps beside it, as a person would. */
 function backUp(): string {
   const backup = join(home, 'backup')
   copyFileSync(file, backup)
   return backup
 }
 
-/** Leaves the folder as a power cut would, and starts the computer again. */
+/** Leaves the folder as it is after a power cut, and starts the program anew. */
 async function crash(): Promise<void> {
   const left = join(home, 'left')
   cpSync(folder, left, { recursive: true })
@@ -52,7 +52,7 @@ async function crash(): Promise<void> {
   desk = startComputer('DESK')
 }
 
-/** What was posted in the open books, the latest last. */
+/** The memos of all entries, in the order of posting. */
 async function memos(): Promise<string[]> {
   expect(desk.api.db?.pragma('integrity_check', { simple: true })).toBe('ok')
   return (await desk.ask<{ memo: string }[]>('entries:list')).map(({ memo }) => memo).reverse()
@@ -115,7 +115,7 @@ test('a backup that is copied over the open file is noticed before anything is w
     await post('Water')
     expect(await memos()).toEqual(['Rent', 'Water'])
   }
-  // The first of the wages stood in the file that is gone.
+  // The first wages were in the company file, and went with it. The later ones were in its journal, which is kept.
   expect(setAside()).toHaveLength(1)
 
   await post('Wages', 5)

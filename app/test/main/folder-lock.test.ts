@@ -44,10 +44,10 @@ afterEach(async () => {
 const holder = () => readLock(folder)?.machine
 const entriesOn = async (computer: Computer) => (await computer.ask<object[]>('entries:list')).length
 
-/** Leaves a lock as a machine does that crashed some time ago. */
+/** Leaves the lock of a computer that crashed some time ago. */
 const leaveLock = (machine: string, agoMs: number) => takeLock(folder, { machine, now: Date.now() - agoMs })
 
-/** Everything in the folder, down to the last byte. */
+/** The content of every file in the folder. */
 const contents = () =>
   readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((file) => file.isFile())

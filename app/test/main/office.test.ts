@@ -42,7 +42,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true })
 })
 
-/** Hosts on the first port of a few that nobody uses. */
+/** Starts hosting on a random free port, and returns it. */
 async function startHosting(computer: Computer): Promise<number> {
   for (let tries = 0; tries < 20; tries++) {
     const port = 20_000 + Math.floor(Math.random() * 20_000)
@@ -86,7 +86,7 @@ test('a computer finds the host, joins it and works in its books as the person w
   await host.ask('users:create', { username: 'ben', display: 'Ben Aas', password: PASSWORD })
 
   const port = Number(address.split(':')[1])
-  // Only on this computer: the test's own office has no part in it.
+  // Searches this computer alone, and not the network that the test runs in.
   expect(await findHosts({ port, addresses: [] })).toEqual({ searched: [], found: [{ address, name: 'FRONT-DESK' }] })
   expect(await guest.ask('host:join', { address: ` http://${address} ` })).toEqual({ address: `http://${address}` })
   expect(await guest.ask('company:current')).toMatchObject({ name: 'Harbour Bakery' })
@@ -154,7 +154,7 @@ test('files cross the line with the call that they belong to, and nobody names a
   })
   await laptop.ask('host:join', { address })
 
-  // What is chosen there is read here, under its own name.
+  // The laptop's dialog chooses a file there, and the host reads it.
   expect(await laptop.ask('import:pick')).toMatchObject({ sourceName: 'March.csv' })
   const targetId = await laptop.ask<number>('entries:post', ENTRY)
   const [paper] = await laptop.ask<{ relPath: string }[]>('docs:attach', { targetType: 'entry', targetId })
@@ -167,7 +167,7 @@ test('files cross the line with the call that they belong to, and nobody names a
   chosen = null
   expect(await laptop.ask('import:pick')).toBeNull()
 
-  // What is made or opened here is seen there.
+  // Files that the host writes or opens for the laptop are shown on the laptop.
   await laptop.ask('workpapers:taxTrialBalance', { year: 2026, open: true })
   await laptop.ask('docs:open', { relPath: paper?.relPath })
   expect(laptop.shown.map((path) => basename(path))).toEqual([
@@ -196,7 +196,7 @@ test('a computer that joins gives back the folder that it had open itself', asyn
   await guest.ask('host:join', { address })
   await guest.ask('entries:post', ENTRY)
   await host.ask('entries:post', ENTRY)
-  // Not even what asks for this computer's own state opens them again.
+  // A question about the guest's own state must not open and lock the folder again.
   await guest.ask('host:status')
   await host.ask('entries:post', ENTRY)
   expect(await guest.ask('entries:list')).toHaveLength(3)
@@ -236,7 +236,7 @@ test('a page can do nothing in other books than those it shows, nor for anybody 
 })
 
 test('a refused sign-in keeps that computer waiting before its next one, and nobody else', async () => {
-  // Her password is checked at once, so that only the pause counts, however busy the machine is.
+  // Makes checking Ida's password quick, so that the times measured are those of the pause.
   const usual = SCRYPT.N
   SCRYPT.N = 2
   await host.ask('users:create', { username: 'ida', password: PASSWORD })
@@ -308,7 +308,7 @@ test('what was done is done once, however late the same call comes again, and wh
   expect(await ask('entries:post', ENTRY, null, 'too late')).toMatchObject({ ok: true })
 })
 
-// Only there can a process be put to sleep.
+// Windows has no way to pause a process.
 test.skipIf(process.platform === 'win32')('a host that wakes up leaves alone what its guest has given up', async () => {
   const office = await startProcess('OFFICE', folder)
   await office.choose('company:new', join(folder, 'Second company'))
@@ -347,7 +347,7 @@ test('hosting starts once, is refused on a taken port, and ends', async () => {
   await expect(guest.ask('company:current')).rejects.toThrow(`${address} cannot be reached.`)
 })
 
-/** Sends what a stranger might: by default a well-formed call. */
+/** Sends a request to the host as any program in the network could. By default it is a correct call. */
 async function call(body: unknown, { path = '/orvane/call', ...headers }: Record<string, string> = {}) {
   const reply = await fetch(`http://${address}${path}`, {
     method: 'POST',

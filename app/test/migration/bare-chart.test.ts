@@ -1,4 +1,7 @@
-/** A company that comes over with hardly an account: no room may refuse its work, or post it where something else is. */
+/**
+ * Imports a company with four accounts. Every room must work with it all the same, and must not post to an account that
+ * means something else.
+ */
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -12,7 +15,7 @@ test('every room makes the accounts that a bare chart lacks, once it needs them'
   const ask = computer.ask as Ask
   await computer.choose('company:new', folder)
   const trialBalance = join(folder, 'trial.csv')
-  // The usual numbers of sales tax and of bad debts mean something else here.
+  // 2200 and 6450, the usual numbers of sales tax and bad debts, are other accounts here.
   const accounts = ['1020 · Harbour Bank,5000,', '2200 · Van loan,,2000', '3900 · Capital,,3100', '6450 · Rent,100,']
   writeFileSync(trialBalance, ['Account,Debit,Credit', ...accounts].join('\n'))
   await ask('qb:apply', { files: { trialBalance }, cutover: '2025-12-31' })

@@ -21,7 +21,7 @@ import { ledgerOf } from '../plain-sums'
 
 const CUTOVER = '2026-03-31'
 const file = (name: string) => `${import.meta.dirname}/${name}`
-/** What the desktop program exports: in its own encoding, with numbered accounts, and grouped where it groups. */
+/** Files as the other program exports them: in an older encoding, with numbered accounts, and some of them grouped. */
 const BAKERY = qbSources({
   iif: file('lists.iif'),
   trialBalance: file('trial-balance.csv'),
@@ -38,7 +38,7 @@ beforeEach(() => {
 const planOf = (texts: Record<string, string>, cutover: string | null = CUTOVER): CutoverPlan =>
   buildPlan(Object.fromEntries(Object.entries(texts).map(([role, text]) => [role, { name: role, text }])), { cutover })
 
-/** What stands on every account that does, by its name; credits are below 0. */
+/** The balances of all accounts in use, by their names. Credits are negative. */
 const balances = () =>
   Object.fromEntries(trialBalance(db, { to: CUTOVER }).rows.map(({ name, debit, credit }) => [name, debit - credit]))
 
@@ -74,7 +74,7 @@ test('a company comes over with what its old books said of every account, custom
     ['Grand Pier Hotel', '2026-03-16', 65_000],
     ['Grand Pier Hotel', '2026-05-02', 7_500],
     ['Northern Mill', '2026-03-05', 20_000],
-    // Due before it was dated, which no bill can be.
+    // The old bill was due before its own date. It becomes due on that date, since a bill cannot be due earlier.
     ['Northern Mill', '2026-03-09', 10_000],
   ])
 })
@@ -107,7 +107,7 @@ test('the books that a company has come over with can be worked in, from the day
     ['Wedding cake in three tiers, w-2', 42_000],
     ['Wedding cake in three tiers, whi', 38_000],
   ])
-  // Invoices and bills post to accounts of this program's own numbers; whoever had those made way.
+  // Accounts Receivable always has the number 1200 here, so the account that had it in the old books gets another one.
   const codes = listAccounts(db).map(({ code, name }) => `${code} ${name}`)
   expect(codes).toEqual(
     expect.arrayContaining(['1200 Accounts Receivable', '1300 Undeposited Funds', '2550 Sales Tax Payable']),
@@ -116,7 +116,7 @@ test('the books that a company has come over with can be worked in, from the day
   const sale = { customerId: 1, taxRateBp: 825, lines: [{ itemCode: 'Sourdough' }], issue: true }
   expect(() => createInvoice(db, { ...sale, issueDate: CUTOVER })).toThrow(`closed through ${CUTOVER}`)
   createInvoice(db, { ...sale, issueDate: '2026-04-01' })
-  // Sourdough at 4.50 with 8.25 % on it: its tax joins that of the old books.
+  // The sales tax on one sourdough, 0.37, is added to the 100.00 of the old books.
   expect(ledgerOf(db, '2550', '2026-04-30')).toBe(-10_037)
   expect([codeFor(db, 'bank'), codeFor(db, 'capital'), codeIfAny(db, 'badDebts')]).toEqual(['1000', '3000', ''])
 })
@@ -142,7 +142,7 @@ test('what earlier years left unpaid is in the profit of no year', () => {
   )
   expect(profits).toEqual([0, 0, 40_000])
   expect(ledgerOf(db, codeFor(db, 'retainedEarnings'), '2026-06-30')).toBe(-100_000)
-  // Two bills of one vendor had the same number.
+  // Two bills of one vendor had the number 7, so one of them is renamed.
   expect(listBills(db).map(({ reference }) => reference)).toEqual(expect.arrayContaining(['7', '7 (2)']))
 })
 
@@ -158,7 +158,7 @@ test('whoever brings a company over decides what its accounts do', () => {
   expect(codeFor(db, 'bank')).toBe('1001')
 })
 
-/** What a refused import may not have touched. */
+/** What a refused import must leave as it was. */
 const untouched = () => [everyAccount(db), canImport(db), getLockDate(db)]
 
 test('books that say something else than the old ones are not kept, and the difference is named', () => {

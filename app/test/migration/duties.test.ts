@@ -3,7 +3,7 @@ import type { AccountType, NewAccount } from '../../src/core/ledger/accounts'
 import { DEFAULT_COA, USUAL } from '../../src/core/ledger/seed-coa'
 import { dutiesIn } from '../../src/core/migration/duties'
 
-/** Written as "asset 6450 Checking"; "money" is an asset that is money itself. */
+/** Accounts from texts such as "asset 6450 Checking". "money" stands for an asset that is cash or a bank account. */
 const chart = (...accounts: string[]): NewAccount[] =>
   accounts.map((account) => {
     const [kind = '', code = '', ...words] = account.split(' ')

@@ -92,7 +92,7 @@ test('a list of what is unpaid is read whether names stand beside or above the d
     ',Date,Num,Open Balance\nAnn,,,\n,05/10/2026,1,10.00\nTotal Ann,,,10.00\nBen,,,\n,13/10/2026,2,20.00\nTotal Ben,,,20.00\nTOTAL,,,30.00\n'
   for (const text of [beside, above]) {
     const { items, problems } = parseOpenItemsCsv(text, 'invoice')
-    // One day above 12 tells how every date of the file is written.
+    // A single date with a day above 12 shows that the whole file writes the day before the month.
     expect(items.map(({ name, number, date, amount }) => [name, number, date, amount])).toEqual([
       ['Ann', '1', '2026-10-05', 1000],
       ['Ben', '2', '2026-10-13', 2000],

@@ -74,7 +74,7 @@ test('an invoice is paid on its link, and the money is in the books once, less t
     payer_email: 'ann@example.com',
     netCents: 9680,
   })
-  // What is paid is owed no more, recorded or not.
+  // The payment is not recorded yet, but a second link would ask for the same money.
   await expect(createLink(db, { invoiceId }, by)).rejects.toThrow('Invoice 1001 has nothing left to pay.')
 
   const recorded = recordPayLink(db, { paymentId: waiting?.id ?? 0 })
@@ -202,7 +202,7 @@ test('what Stripe will not tell is told, and the rest is found', async () => {
   ])
 })
 
-/** The rows that the card feed would bring of a payment, had it been first. */
+/** Imports the payment's rows from the card feed, before the payment is recorded. */
 function feedFirst(): void {
   const [payment] = payWaiting(db)
   const reference = payment?.balance_txn ?? ''

@@ -80,11 +80,11 @@ test.each<[Partial<Record<keyof Work, unknown>>, string]>([
   expect(() => computeLine(HOURLY, work(given as Partial<Work>))).toThrow(sentence)
 })
 
-/** The premium of one week as a fraction of cents: all that it earned, over the hours that this paid for. */
+/** The exact overtime premium of one week in cents, as a fraction: half the week's average rate for each extra hour. */
 function exactPremium(worker: Paid, { weeks, units, bonus }: Work, place: number): [part: bigint, whole: bigint] {
   const { hours = 0, bonus: ofWeek = 0 } = weeks[place] as Record<'hours' | 'bonus', number>
   const [rate, count] = [BigInt(worker.rate), BigInt(weeks.length)]
-  // All over 52 times the number of weeks.
+  // All of these are multiplied by 52 and the number of weeks, so that they stay whole numbers.
   const straight = {
     hourly: rate * BigInt(hours) * 52n * count,
     day: rate * BigInt(units) * 52n,
@@ -111,7 +111,7 @@ test('the premiums of ten thousand random lines are exact to the cent', () => {
     })
     for (const [place, { premium }] of computeLine(worker, given).weeks.entries()) {
       const [part, whole] = exactPremium(worker, given, place)
-      // At an exact half the last digit of a fraction decides.
+      // The premium may be at most half a cent from the exact value. An exact half may be rounded either way.
       const distance = 2n * (BigInt(premium) * whole - part)
       expect(distance >= -whole && distance <= whole, `${premium} for ${JSON.stringify([worker, given, place])}`).toBe(
         true,

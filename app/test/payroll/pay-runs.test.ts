@@ -35,7 +35,7 @@ const post = (runId: number, more: Partial<PostingOptions> = {}) => postPayRun(d
 const linesOf = (entryId: number) =>
   getEntry(db, entryId)?.lines.map(({ code, debit_cents, credit_cents }) => [code, debit_cents - credit_cents])
 
-/** 1,800.00 of wages, with 260.10 of the employer's tax on them. */
+/** For these two weeks Ann earns 1,800.00, and the employer owes 260.10 of taxes on that. */
 const TWO_WEEKS = { weeks: [{ hours: 40_000 }, { hours: 40_000 }] }
 
 test.each<[Partial<NewPayRun>, string]>([
@@ -278,7 +278,7 @@ test('what was paid is told by contractor and by job', () => {
   ])
   expect(labour.totals).toEqual({ gross: 241_000, burden: 26_155, loaded: 267_155, hours: 80_000 })
 
-  // Another program has left something else in the place of the figures.
+  // Another program has overwritten the stored figures of a posted line.
   change(db, "UPDATE pay_run_lines SET frozen_json = 'gone' WHERE run_id = ?", runId)
   expect(laborByJob(db, { to: '2026-12-31' }).totals.loaded).toBe(0)
   expect(getPayRun(db, runId)).toMatchObject({ status: 'posted', totals: { gross: 0, cash: 0 } })
@@ -358,7 +358,7 @@ test('a regular Sunday belongs to the week that it ends, where periods run from 
 test('a workweek that two runs share has its overtime once, typed or from the timesheet', () => {
   const march = { periodStart: '2026-03-01', periodEnd: '2026-03-31', payDate: '2026-03-31' }
   const april = { periodStart: '2026-04-01', periodEnd: '2026-04-30', payDate: '2026-04-30' }
-  // Ten hours a day from Sunday the 29th: thirty of the week lie in March, and twenty in April.
+  // Ann works ten hours a day from Sunday, 29 March: thirty hours in March, and twenty in April.
   const fromTime = ({ periodStart: from, periodEnd: to, ...others }: NewPayRun) => {
     const runId = run({ periodStart: from, periodEnd: to, ...others })
     payFromTime(db, { runId, workerId: ANN, from, to })
@@ -370,7 +370,7 @@ test('a workweek that two runs share has its overtime once, typed or from the ti
   const ofMarch = fromTime(march)
   expect(premiums(ofMarch)).toEqual([[0, 0]])
   const ofApril = fromTime(april)
-  // A draft may never be posted.
+  // The run of March is still a draft and may never be posted, so its hours don't count yet.
   expect(premiums(ofApril)).toEqual([[0, 0]])
   post(ofMarch)
   expect(premiums(ofApril)).toEqual([[10_000, 11_250]])

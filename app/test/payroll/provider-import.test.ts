@@ -10,7 +10,7 @@ import { readPayrollFile } from '../../src/core/payroll/provider-report'
 import { readTableText } from '../../src/core/table-files/table-text'
 import { newBooks } from '../books'
 
-/** Two pay runs as a provider exports them, and the same saved by a spreadsheet program. */
+/** A provider's export of two pay runs, and the same as a workbook. */
 const JOURNAL = readFileSync(`${import.meta.dirname}/provider-journal.csv`, 'utf8')
 const WORKBOOK = readTableText(`${import.meta.dirname}/provider-journal.xlsx`)
 
@@ -30,7 +30,7 @@ beforeEach(() => {
 const plan = (text: string, labelMap: LabelMap = {}) => planPayroll(db, readPayrollFile(text), { labelMap })
 const apply = (text: string, labelMap: LabelMap = LABELS) =>
   applyPayroll(db, text, { sourceName: 'journal.csv', labelMap })
-/** A report of some rows under the usual headings. */
+/** A report with these rows under the usual headings. */
 const report = (...rows: string[]) => ['Date,Account,Debit,Credit', ...rows].join('\n')
 
 test.each([
@@ -52,7 +52,7 @@ test.each([
     ['2300', 'Taxes withheld & due', -138_250],
     ['1000', 'Net pay', -400_000],
   ])
-  // The same pay runs are known again from whatever file, and the labels from the last one.
+  // The same pay runs are not imported again from another file, and the accounts chosen for each label are remembered.
   const again = apply(text === JOURNAL ? WORKBOOK : JOURNAL, {})
   expect([again.posted, again.skipped]).toEqual([[], 2])
   expect(plan(text).labels.map(({ account, rows, total }) => [account, rows, total])).toEqual([
@@ -95,7 +95,7 @@ test('a label is matched by what was chosen for it, by a number or by a name', (
   expect(accounts()).toEqual(['6600', '6600', null, null, null])
   apply(text, { constructor: '6700', Зарплата: '6810' })
   expect(accounts()).toEqual(['6600', '6600', '6700', '6810', null])
-  // What is taken back goes for this file only.
+  // An account that is taken off a label is missing for this file only.
   expect(accounts({ Constructor: '' })[2]).toBeNull()
 })
 

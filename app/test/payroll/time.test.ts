@@ -25,7 +25,7 @@ import { newBooks } from '../books'
 const DAY = '2026-03-03'
 const DESIGN = 1
 const FREE = 2
-/** For Ann, the first customer. */
+/** The ids of two jobs. The first one is for Ann, customer 1. */
 const ROOF = 1
 const YARD = 2
 let db: Books
@@ -111,7 +111,7 @@ test('an entry is changed in what is named, until it is billed or paid', () => {
   const { runId } = takeOnRun()
   editTime(db, id, { hours: 1000 })
   expect(seen(id)).toMatchObject({ invoice_number: null, paid: 0, on_run: 1 })
-  // The run keeps the hours that it was given.
+  // The draft pay run keeps the hours that it took over before.
   expect(getPayRun(db, runId).totals.gross).toBe(5000)
   postPayRun(db, { runId })
   expect(() => editTime(db, id, { hours: 1 })).toThrow(

@@ -66,7 +66,7 @@ test('a receipt is put on its row, and enters the books with it', () => {
   attach(fuel, 1)()
   expect(unmatchedReceipts(db).map(({ id }) => id)).toEqual([other])
   expect(attach(other, 1)).toThrow('That row already has a receipt against it. Take the other one off first.')
-  // The row that is taken is offered to no other receipt.
+  // A row that has a receipt is not offered for another one.
   expect(ask(other, 5420).candidates.map(({ rowId }) => rowId)).not.toContain(1)
   detachFromRow(db, { rowId: 1 })
   attach(fuel, 2)()

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { encode, toSvg } from '../../src/core/phones/qr'
 import { payload, versionFor } from '../../src/core/phones/qr-codewords'
 
-/** What a camera would see, and what a reader makes of it. */
+/** Draws the code as a picture, and reads that with another program's reader. */
 function readBack(text: string): string | undefined {
   const modules = encode(text)
   const side = (modules.length + 8) * 4
@@ -20,7 +20,7 @@ function readBack(text: string): string | undefined {
 
 const any = (length: number) => Array.from({ length }, (_, at) => String.fromCharCode(33 + ((at * 7) % 90))).join('')
 
-// The longest text of each version, which has its own number of blocks and of counting bits.
+// The longest text that fits each version of the code, since every version divides its data in another way.
 test.each<[number, string]>([
   ...[17, 32, 53, 78, 106, 134, 154, 192, 230, 271, 321, 367, 425].map(
     (length, at) => [at + 1, any(length)] as [number, string],
@@ -42,6 +42,6 @@ test('the picture is one path on white', () => {
   const svg = toSvg(any(150), { scale: 5, quiet: 4 })
   expect(svg).toContain('width="265" height="265" viewBox="0 0 265 265" role="img" aria-label="Pairing code"')
   expect(svg.match(/<path/g)).toHaveLength(1)
-  // The upper left module is the corner of a finder pattern, beyond the quiet zone.
+  // The first black square comes after the white margin.
   expect(svg).toContain('d="M20,20h5v5h-5z')
 })

@@ -49,7 +49,7 @@ test.each<[string, Partial<NewBill> & { line?: Partial<BillLineInput> }]>([
   ['A bill cannot be due before it was issued', { dueDate: '2024-01-30' }],
   ['Due date must be YYYY-MM-DD', { dueDate: 'soon' }],
   ['Line 1: no item NONE', { line: { itemCode: 'NONE' } }],
-  // The vendor's own account is for lines that name none.
+  // An unknown account is refused, and not replaced by the vendor's usual one.
   ['Line 1: needs an account', { line: { accountCode: '9999' } }],
   ['Line 1: a bill cannot be coded to 4000 Sales, which is a revenue account.', { line: { accountCode: '4000' } }],
   [
@@ -165,7 +165,7 @@ test.each<[string, Partial<BillPaymentInput>]>([
   ['Payment date must be YYYY-MM-DD', { date: '' }],
   ['Payment of 100.01 is more than the 100.00 outstanding on that bill.', { amount: 10_001 }],
   ['Money has to come out of a bank account or a card, but 6600 is expense', { payAccountCode: '6600' }],
-  // What is owed would stay as it is while the bill reads paid.
+  // The bill would be paid, but the same amount would still be owed to vendors.
   ['Money cannot come out of 2000: that account holds what is still owed to vendors', { payAccountCode: '2000' }],
 ])('a payment is refused with "%s"', (sentence, input) => {
   entered()

@@ -37,7 +37,7 @@ test('a run is a Letter sheet for each cheque, however far it is moved to fit th
 test('everything on a cheque stands where the stock and the window of the envelope want it', async () => {
   const browser = await startBrowser(folder, ['--headless=new', '--disable-gpu'])
   const page = await browser.newPage()
-  /** Left, top and right edge in points. */
+  /** Where each part of the cheque is printed: its left, top and right edge in points. */
   const placesOf = async (offsets = {}): Promise<Record<string, number[]>> => {
     await page.setContent(renderChecksHtml([face], offsets))
     return page.evaluate(() =>
@@ -68,7 +68,7 @@ test('everything on a cheque stands where the stock and the window of the envelo
   await browser.close()
 })
 
-/** What a reader sees, in the order of the page. */
+/** The text of a page as a person reads it. */
 const read = (html: string) =>
   html
     .replace(/<(title|style)>.*?<\/\1>/gs, '')
@@ -109,7 +109,7 @@ test('a run is filed by the year and the numbers of its cheques, and two cheque 
   await expect(print([])).rejects.toThrow('Say which cheques to print')
   await expect(print([9])).rejects.toThrow('No cheque 9')
   const relPath = normalize('Checks/2026/checks-1001-1002.pdf')
-  // One that is named twice is one cheque: a bank would pay both sheets.
+  // A cheque that is named twice is printed once, since a bank would pay both sheets.
   expect(await print([1, 2, 1])).toEqual({ relPath, count: 2 })
   expect(readFileSync(join(folder, relPath), 'utf8').match(/class="sheet"/g)).toHaveLength(2)
   expect(shown).toEqual([join(folder, relPath)])

@@ -79,7 +79,7 @@ test('a cheque pays its bill in full under the next number of its account', () =
     ...{ payee: 'Ben', memo: '77', status: 'to_print', words: 'One hundred and 00/100' },
     bill: { id: billId, reference: '77', bill_date: date, paid: 10_000 },
   })
-  // The book goes on after the sheet that was used last.
+  // The next number follows the last cheque written, even when that has a lower number.
   write({ number: '500', amount: 100 })
   expect(write().number).toBe(501)
   expect(setNextCheckNumber(db, bankId, 2000)).toBe(2000)

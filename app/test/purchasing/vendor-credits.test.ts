@@ -95,14 +95,14 @@ test('credit is set against a bill, taken off and set against another, and nothi
   expect([left(id), getBill(db, first)?.derivedStatus]).toEqual([4000, 'credited'])
   expect(apAging(db, { asOf: '2026-03-04' }).total).toBe(13_000)
   expect(apAging(db, { asOf: '2026-03-05' }).total).toBe(7000)
-  // What became of the bill is no matter: its credit counts as used until somebody takes it off.
+  // Credit on a bill that is voided counts as used until somebody takes it off.
   voidBill(db, first)
   expect(left(id)).toBe(4000)
   unapplyVendorCredit(db, use)
   expect(() => unapplyVendorCredit(db, use)).toThrow(`No vendor credit application ${use}`)
   applyVendorCredit(db, { creditId: id, billId: second, amount: 7000 })
   expect(left(id)).toBe(3000)
-  // Only the void has posted.
+  // The one new entry is that of the voided bill.
   expect(entries()).toBe(Number(before) + 1)
 })
 
@@ -144,7 +144,7 @@ test.each<[string, Partial<VendorCreditRefund>]>([
   ['The refund date must be a date, as YYYY-MM-DD', { date: '' }],
   ['Money has to land in a bank account or a card, but 4000 is revenue', { toAccountCode: '4000' }],
   ['No account for the account the money lands in. Looked for 9999.', { toAccountCode: '9999' }],
-  // The credit would be used up, and no money would have moved.
+  // The credit would be used up, although no money has come back.
   ['Money cannot land in 2000: that account holds what is still owed to vendors', { toAccountCode: '2000' }],
 ])('a refund is refused with "%s"', (sentence, input) => {
   const id = credit()

@@ -103,7 +103,7 @@ test('a billed stage keeps its figure and its place in the schedule, also when i
     [billed?.id, 'Down payment', 3000, 'billed'],
   ])
 
-  // What nobody owes any more can be billed again, and is no more than was quoted.
+  // The voided amount can be billed again, without a warning that more is billed than was quoted.
   expect(billProgress(db, { estimateId, amount: 30_000 }).warnings).toEqual([])
   expect(estimateProgress(db, estimateId)).toMatchObject({ billed: 39_000, voided: 9000 })
 })

@@ -130,7 +130,7 @@ test('credit set against an invoice lowers it without an entry, and can be taken
   applyCredit(db, { creditId, invoiceId: invoice(300), amount: 300 })
   expect(customerCredit(db, ann)).toEqual({ count: 0, available: 0, memos: [] })
 
-  // An invoice voided since keeps its credit until somebody takes it off.
+  // Credit on an invoice that is voided counts as used until somebody takes it off.
   voidInvoice(db, invoiceId)
   expect(() => voidCreditMemo(db, creditId)).toThrow('CM1001 has 10.00 already set against invoices or refunded.')
   expect(unapplyCredit(db, id)).toBe(true)
@@ -171,7 +171,7 @@ test('money handed back leaves receivables and the bank, and the note for good',
   expect(() => refund({ fromAccountCode: '4000' })).toThrow(
     'Money has to come out of a bank account or a card, but 4000 is revenue',
   )
-  // Receivables would stay as they are while the note reads refunded.
+  // The credit note would be refunded, but the money would come from what customers owe.
   expect(() => refund({ fromAccountCode: '1200' })).toThrow('Money cannot come out of 1200')
   expect(getCreditMemo(db, creditId)?.totals).toMatchObject({ refunded: 400, remaining: 600 })
   expect(() => voidCreditMemo(db, creditId)).toThrow('already set against invoices or refunded')

@@ -62,7 +62,7 @@ test.each<[string, Partial<NewInvoice>]>([
   ['Due date must be YYYY-MM-DD', { dueDate: 'soon' }],
   ['The tax rate must be whole basis points', { taxRateBp: 8.25 }],
   ['The tax rate must be whole basis points', { taxRateBp: -825 }],
-  // It would keep every list of invoices from being added up.
+  // The sum of such amounts is no exact number any more, so no list with this invoice could be added up.
   ['Amount is too large', { lines: [work(2 ** 52), work(2 ** 52)] }],
   ['Line 2: no item NONE', { lines: [work(1), { itemCode: 'NONE' }] }],
   ['Line 1: needs a description', { lines: [{ itemCode: 'HOUR', description: ' ' }] }],
@@ -79,7 +79,7 @@ test.each<[string, Partial<NewInvoice>]>([
 test.each([
   ['A customer needs a name', { name: ' ' }],
   ['A name or a code can have 1000 characters at most.', { name: 'x'.repeat(1001) }],
-  // A phone number in the wrong field would leave every invoice without a day to be due on.
+  // With a phone number as the days to pay, an invoice would have no due date that a calendar knows.
   ['Terms must be a whole number of days', { name: 'Ben', termsDays: '5551234567' }],
 ])('a customer is refused with "%s"', (sentence, customer) => {
   expect(() => createCustomer(db, customer)).toThrow(sentence)

@@ -55,7 +55,7 @@ async function credit({ customer_id }: InvoiceView, kind: string): Promise<Credi
   return getCreditMemo(books(), await make('credits:create', note)) as CreditMemoView
 }
 
-/** What a reader sees, in the order of the page. */
+/** The text of a page as a person reads it. */
 const read = (html: string) =>
   html
     .replace(/<(title|style)>.*?<\/\1>/gs, '')
@@ -154,7 +154,7 @@ test('a saved page lies where people look for it, and a failed one leaves the la
   const { id } = await invoice()
   const relPath = 'Invoices/2026/1001 Ann- -A- & Sons 2026-03-01.pdf'
   const absPath = join(folder, relPath)
-  // What a caller sends beside the id has no say in what is written, nor where.
+  // Other fields in the call must not change what is written, or where.
   const sent = { id, open: true, relPath: '../elsewhere.pdf', html: 'forged' }
   expect(await api.call('invoices:savePdf', sent)).toEqual({ relPath, absPath })
   expect(readFileSync(absPath, 'utf8')).toContain('Bill to')

@@ -71,7 +71,7 @@ test.each<[string, Partial<PaymentInput>]>([
   ['Payment of 100.01 is more than the 100.00 outstanding on invoice 1001.', { amount: 10_001 }],
   ['No account numbered 1', { depositAccountCode: '1' }],
   ['Money has to land in an asset account, but 2100 is liability', { depositAccountCode: '2100' }],
-  // Receivables would stay as they are while the invoice reads paid.
+  // The invoice would be paid, but customers would still owe the same amount.
   ['Money cannot land in 1200: that account holds what customers still owe', { depositAccountCode: '1200' }],
 ])('a payment is refused with "%s"', (sentence, input) => {
   expect(() => pay(input)).toThrow(sentence)
@@ -93,7 +93,7 @@ test('a payment that was a mistake is taken back, and the invoice is owed as bef
   expect(balanceOf('1100')).toBe(0)
   expect(balanceOf('1200')).toBe(10_000)
   expect(() => voidPayment(db, id)).toThrow('That payment was taken back already.')
-  // Nothing is paid on it now, so it can be voided too.
+  // An invoice without payments can be voided.
   voidInvoice(db, invoiceId)
 })
 

@@ -14,7 +14,7 @@ let service: Server
 let answer: RequestListener
 let asked: { request: IncomingMessage; body: string }[]
 
-/** A service that people reach over https, and this test without. */
+/** Sends requests for the service's address to the test's own server. */
 const throughTest: typeof fetch = (address, options) =>
   fetch(String(address).replace('https://services.example', addressOf(service)), options)
 const addressOf = (server: Server) => `http://127.0.0.1:${(server.address() as AddressInfo).port}`

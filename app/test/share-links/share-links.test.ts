@@ -19,7 +19,7 @@ let folder: string
 let api: Api
 let db: Books
 let service: Awaited<ReturnType<typeof openLoopback>>
-/** What the service answers to a new share. */
+/** The service's answer when a share is created. */
 let place: () => unknown
 
 beforeEach(async () => {
@@ -49,7 +49,7 @@ afterEach(() => {
 const share = (more = {}) => api.call('share:create', { asOf: '2026-03-31', ...more }) as Promise<Made>
 const listed = () => api.call('share:list') as Promise<ListedShare[]>
 
-/** Opens an envelope as the page does that a link leads to: with what a browser has. */
+/** Decrypts the reports as the link's page does, with a browser's own functions. The key is in the link. */
 async function openShare(envelope: Uint8Array, url: string) {
   const key = Buffer.from(url.slice(url.indexOf('#') + 1), 'base64url')
   const magic = new TextEncoder().encode('VXSHARE1')

@@ -128,7 +128,7 @@ test.each([
     canBuild: false,
     short: [{ code: 'RAIL', needMilli: 3000, haveMilli: 1000, shortMilli: 2000 }],
   })
-  // On the day before the sale there was enough.
+  // Before the sale there were enough parts.
   expect(assemblyCost(db, { assemblyId: 1, asOf: dayOf(2) }).canBuild).toBe(true)
 })
 
@@ -147,7 +147,7 @@ test('a build is taken apart once, and only while all that it made is there', ()
   const places = ['YARD', 'VAN'].map((code) => createLocation(db, { code, name: code }))
   buy(db, 'RAIL', 1, 2, 200)
   define([{ itemCode: 'RAIL', qty: 500 }], { yieldQty: 500 })
-  // Its own words are no sign that it was taken apart.
+  // The program marks a build that was taken apart with such a note. One that a person types must not count.
   build(2, { builds: 2, note: 'unbuild 1', locationId: places[1] })
   expect(locationStock(db, { locationId: places[1] }).map(({ qtyMilli }) => qtyMilli)).toEqual([-1000, 1000])
   sell(db, 'SHELF', 4, [0.5])

@@ -7,7 +7,7 @@ import { recordMove } from '../../src/core/stockroom/moves'
 import { chance } from '../chance'
 import { openShop } from './shop'
 
-/** Takes a quantity off the oldest layers, and gives what it had cost. */
+/** Takes a quantity from the oldest purchases, and returns what it had cost. */
 function take(layers: { qty: number; value: number }[], qtyMilli: number): number {
   let [wanted, cost] = [qtyMilli, 0]
   for (let layer = layers[0]; layer && wanted > 0; layer = layers[0]) {

@@ -31,7 +31,7 @@ const move = (more: Partial<Transfer> = {}) =>
     ...{ itemId: 1, fromLocationId: YARD, toLocationId: VAN, qtyMilli: 1000, date: dayOf(9) },
     ...more,
   })
-/** Where an item's units stand, and what they are worth; with a mark where that is only assumed. */
+/** An item's units and their value at each location, and whether the location is only assumed. */
 const standing = (itemId = 1) =>
   locationStock(db, { itemId }).map(
     ({ locationCode, qtyMilli, valueCents, assumed }) =>

@@ -17,7 +17,7 @@ beforeEach(() => {
 })
 
 const lot = (code: string, more: Partial<NewLot> = {}) => createLot(db, { itemId: 1, code, ...more })
-/** Puts the newest movement of an item into a lot. */
+/** Assigns the newest movement of an item to a lot. */
 const placeNewest = (lotId: number, itemCode = 'MILK') =>
   placeMove(db, { moveId: itemLedger(db, itemCode).moves.at(-1)?.id ?? 0, lotId })
 
@@ -40,10 +40,10 @@ test('a recall finds everybody who has some of the lot, and names what nobody ca
   placeNewest(lotId)
   const transfer = { itemId: 1, fromLocationId: 1, toLocationId: 2, qtyMilli: 4000, date: dayOf(5), lotId }
   transferStock(db, transfer)
-  // Half of this one is said to be another lot afterwards. It is a transfer all the same.
+  // Afterwards the arrival at the other location is assigned to another lot. It still counts as a transfer.
   transferStock(db, { ...transfer, note: 'Again' })
   placeNewest(lot('B-2'))
-  // Nobody said of which lot these were.
+  // These two units are not assigned to any lot.
   sell(db, 'MILK', 6, [2])
 
   const { moves, ...trace } = traceLot(db, { lotId })
@@ -93,7 +93,7 @@ test('a movement of several lots counts in each of them, and so does what takes 
     0,
   ])
 
-  // Said otherwise, it is of one lot alone; with none named, of none.
+  // Assigning the movement again replaces its lots. Without any lot it belongs to none.
   place(1, [1, 20])
   expect(held()[0]).toEqual([20, 2000])
   place(1)

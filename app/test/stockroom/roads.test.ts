@@ -1,4 +1,7 @@
-/** Goods come and go on many roads. On each of them the shelf, the stock account and the cost of sales say the same. */
+/**
+ * Every way in which goods come in and go out. After each, the stock on hand, the stock account and the cost of sales
+ * must agree.
+ */
 import { beforeEach, expect, test } from 'vitest'
 import { createAccount } from '../../src/core/ledger/accounts'
 import { type Books, rows } from '../../src/core/ledger/books'
@@ -26,7 +29,7 @@ beforeEach(() => {
 
 const count = (day: number, units: number, more: Partial<Adjustment> = {}) =>
   adjustStock(db, { itemCode: 'KEG', countedMilli: units * 1000, date: dayOf(day), reason: 'Counted', ...more })
-/** Debits less credits. */
+/** The balance of an account: its debits less its credits. */
 const balanceOf = (code: string) => accountTotals(db, {}).find((account) => account.code === code)?.balance
 const ties = () => stockCheck(db, { asOf: dayOf(31) }).agrees
 
@@ -77,7 +80,7 @@ test('the first goods come in at what they cost, out of what the stock account h
   expect(count(1, 10, { unitCost: 5000 })).toMatchObject({ entryId: null, change: 10_000, value: 50_000 })
   expect([stockAt(db, 1), balanceOf('1300')]).toEqual([[10, 50_000], 60_000])
 
-  // What nobody had posted is the owner's, whatever account is chosen for the difference.
+  // The value of goods that no entry explains goes to equity, and not to the account chosen for differences.
   count(2, 5, { itemCode: 'HOPS', unitCost: 3000, accountCode: '5000' })
   expect([balanceOf('1300'), balanceOf('3000'), balanceOf('5000'), ties()]).toEqual([65_000, -65_000, 0, true])
   expect(stockToCount(db, { itemCode: 'KEG' }).lastCost).toBe(5000)
@@ -90,7 +93,7 @@ test.each(['average', 'fifo'] as const)('at %s, goods that were counted at nothi
   expect(count(3, 5, { unitCost: 1000 })).toMatchObject({ changed: true, change: 0, value: 5000 })
   expect([sell(db, 'KEG', 4, [1]).cost, stockAt(db, 1), ties()]).toEqual([1000, [4, 4000], true])
   if (method === 'fifo') expect(fifoLayers(db, 1)).toMatchObject({ valueCents: 4000, shortMilli: 0 })
-  // These have a cost by now: a count goes by that.
+  // The goods have a cost now, so the one given with a count is ignored.
   expect(count(5, 6, { unitCost: 9999 }).value).toBe(2000)
   expect(balanceOf('5000')).toBe(1000 - 2000)
 })

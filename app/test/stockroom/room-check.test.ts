@@ -7,7 +7,7 @@ import { stockroomCheck } from '../../src/core/stockroom/room-check'
 import { setCostMethod } from '../../src/core/stockroom/tracking'
 import { buy, dayOf, openShop } from './shop'
 
-/** As another program might write it. */
+/** Writes a movement straight into the table, as another program might. */
 const writeMove = (db: Books, move: Record<string, number>) =>
   insert(db, 'stock_moves', { item_id: 1, moved_on: dayOf(5), kind: 'adjust', qty_milli: 0, value_cents: 0, ...move })
 

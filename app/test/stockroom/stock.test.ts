@@ -81,7 +81,7 @@ test('goods sold before they ever came in cost nothing, and their invoice can be
   expect(value(db, "SELECT COUNT(*) FROM journal_entries WHERE source = 'cogs'")).toBe(0)
   voidInvoice(db, id, { date: dayOf(2) })
   expect(stock()).toEqual([0, 0])
-  // What came back was never bought: the next goods have their own cost.
+  // The returned goods were never bought, so the next sale takes the cost of the goods bought after them.
   cost('fifo')
   buy(3, 2, 200)
   expect(sell(4, 1).cost).toBe(100)

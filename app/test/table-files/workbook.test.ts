@@ -20,14 +20,14 @@ test.each(['exceljs', 'gnumeric', 'libreoffice', 'openpyxl'])('a sheet reads the
 
 interface Packing {
   method?: number
-  /** What the directory says of the size of every part. */
+  /** The unpacked size that the zip file's directory gives for every part, if not the true one. */
   unpackedBytes?: number
-  /** What its checksums are of, when not of the parts themselves. */
+  /** The text whose checksum is given for every part, if not the true one. */
   packed?: string
   comment?: string
 }
 
-/** A zip file that tells the sizes of its parts in its directory only, as one does that was written in one go. */
+/** A zip file that gives the sizes of its parts only in the directory at its end, as many programs write it. */
 function zip(parts: Record<string, string>, { method = 8, unpackedBytes, packed, comment = '' }: Packing = {}): Buffer {
   const files: Buffer[] = []
   const directory: Buffer[] = []
@@ -39,7 +39,7 @@ function zip(parts: Record<string, string>, { method = 8, unpackedBytes, packed,
     const entry = Buffer.alloc(46)
     entry.write('PK\x01\x02')
     entry.writeUInt16LE(method, 10)
-    // Its checksum, which the other format ends with as well.
+    // The checksum of the part. A gzip file ends with the same one.
     gzipSync(packed ?? text)
       .subarray(-8, -4)
       .copy(entry, 16)
@@ -58,7 +58,7 @@ function zip(parts: Record<string, string>, { method = 8, unpackedBytes, packed,
   return Buffer.concat([...files, ...directory, end, Buffer.from(comment)])
 }
 
-/** A workbook with these rows in its only sheet. */
+/** A workbook whose only sheet has these rows. */
 const sheet = (rows: string, more: Record<string, string> = {}, packing?: Packing): Buffer =>
   zip({ 'xl/worksheets/sheet1.xml': `<worksheet><sheetData>${rows}</sheetData></worksheet>`, ...more }, packing)
 
@@ -111,7 +111,7 @@ test.each([
   expect(cellsOf(sheet(rows, { 'xl/styles.xml': styles }))).toEqual([[[text, '44197']]])
 })
 
-/** A workbook of sheets by their names, each with the rows given. */
+/** A workbook with several sheets, by their names. */
 function sheets(rows: Record<string, string>): Buffer {
   const names = Object.keys(rows)
   const listed = names.map((name, index) => `<sheet name="${name}" sheetId="${index}" r:id="r${index}"/>`)

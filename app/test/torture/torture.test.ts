@@ -1,6 +1,6 @@
 /**
- * Pulls the plug in the middle of business, again and again, fills the disk, takes the drive away, and locks the file;
- * and asks each time whether the books or the papers beside them lost anything. `npm run torture` does it for longer.
+ * Kills the program at random moments, fills its disk, removes its drive and locks its file. Each time the books and
+ * the files beside them must still have everything. `npm run torture` does this for longer.
  */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
@@ -23,7 +23,7 @@ import { smallDisk } from './small-disk'
 
 const KILLS = Number(process.env.TORTURE_KILLS ?? 10)
 const SEED = Number(process.env.TORTURE_SEED ?? 1)
-/** Then a new company is made, and that is interrupted too. */
+/** After this many kills the test starts with a new company, so that creating one is interrupted too. */
 const KILLS_OF_A_COMPANY = 20
 const NOTHING: Proof = { ids: {}, lines: [], papers: [] }
 const PATIENCE_MS = 30_000 + KILLS * 5000
@@ -63,7 +63,7 @@ test(
   PATIENCE_MS,
 )
 
-/** Lets a process do business, kills it at a random moment, and gives what it had acknowledged by then. */
+/** Runs the program with random events, kills it at a random moment, and returns what it had reported by then. */
 async function workUntilKilled(program: string[], by: Chance, whileOpening: boolean): Promise<Proof[]> {
   const answers = whileOpening ? 0 : by.pick([0, by.below(20), by.below(200)])
   const momentMs = by.below(answers ? by.pick([5, 5, 200]) : 80)
@@ -72,7 +72,7 @@ async function workUntilKilled(program: string[], by: Chance, whileOpening: bool
   const busy = new Promise<void>((resolve) => {
     createInterface(worker.stdout).on('line', (line) => {
       acknowledged.push(JSON.parse(line))
-      // The first line says that the work begins.
+      // The first line only says that the work begins.
       if (acknowledged.length === 1 + answers) resolve()
     })
   })
@@ -98,7 +98,7 @@ function startProcess(program: string[]) {
   return started
 }
 
-/** Opens a company as its owner would after a power cut, and holds it against what was acknowledged. */
+/** Opens a company after a crash, and checks that everything reported before is still there. */
 async function check(company: string, acknowledged: Proof[], whole: Set<string>, by: Chance): Promise<Proof> {
   const { db, shutDown } = await openBusiness(company)
   try {
@@ -189,7 +189,7 @@ async function fillAgainAndAgain(folder: string, seed: number): Promise<void> {
   }
 }
 
-// Windows lets nobody move a folder whose files are open.
+// Windows does not let anybody move a folder whose files are open.
 test.skipIf(process.platform === 'win32')(
   'a drive that is pulled out takes everything along, and nothing is written in its place',
   async () => {
@@ -203,7 +203,7 @@ test.skipIf(process.platform === 'win32')(
       await wait(by.below(100))
       const before = proofOf(db, folder)
       renameSync(drive, pocket)
-      // In words, and none of the machine's.
+      // The refusal must not contain the system's error code, such as ENOENT.
       expect((await interrupted) ?? '').not.toMatch(/\bE[A-Z]{3,}\b/)
       expect(await happen()).toContain('no longer in')
       await doPaperwork()
@@ -242,7 +242,7 @@ test('a file that another program holds locked stays as it was, and is free agai
   await business.shutDown()
 })
 
-/** Does business until something fails, and makes sure that the failure changed nothing. */
+/** Runs random events until one fails, and checks that the failure changed nothing. */
 async function refusalIn({ db, happen }: Business): Promise<string> {
   for (;;) {
     const before = booksAsTheyStand(db)

@@ -1,4 +1,7 @@
-/** The same year twice: in the usual chart of accounts, and in one where the usual numbers are of other accounts. */
+/**
+ * Runs the same year twice: with the usual chart of accounts, and with one where the usual numbers belong to other
+ * accounts. All reports must be equal.
+ */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -28,7 +31,7 @@ test(
   240_000 + SIZE * 2_000_000,
 )
 
-/** Accounts stand in the order of their numbers, and each year is written down at another time. */
+/** The reports without what may differ: the order of the accounts, and the times at which records were written. */
 const inOrder = (reports: object): object =>
   JSON.parse(JSON.stringify(reports), (key, value) => {
     if (/(_at|At)$/.test(key)) return undefined
