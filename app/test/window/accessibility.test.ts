@@ -12,7 +12,7 @@ test('every screen and dialog that the palette and the menu offer can be used by
   program,
 }) => {
   const { click, press, ask, frame, page } = program
-  // Colours on their way from one theme to the other are neither's.
+  // Without animations, so that no colour is checked while it changes from one theme to the other.
   await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }])
   await frame.evaluate(axe)
   const found = await faults(program, 'the opening screen')
@@ -35,8 +35,7 @@ test('every screen and dialog that the palette and the menu offer can be used by
     for (const words of await offered(opening, entries)) {
       await click(words)
       found.push(...(await faults(program, words)))
-      // A screen's list, unless a dialog stands before it, opens what it lists.
-      // What was just done may draw the list anew under the mouse.
+      // Opens the first row of the screen's list, unless a dialog is open. Tries again when the list is redrawn.
       const isOpen = await vi.waitFor(async () => {
         const row = await frame.$('#shell:not([inert]) .clickable')
         await row?.click()
@@ -52,7 +51,7 @@ test('every screen and dialog that the palette and the menu offer can be used by
   expect(found).toEqual([])
 }, 240_000)
 
-/** What a check of the page as it stands finds seriously wrong. Of the dark theme only the colours are new. */
+/** The serious faults on the page as it is now, in both themes. In the dark one only the contrast is checked. */
 async function faults({ frame }: Program, where: string): Promise<string[]> {
   await frame.evaluate(quiet)
   const found: string[] = []

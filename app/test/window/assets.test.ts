@@ -28,7 +28,7 @@ test('a van is recorded, depreciated past a closed year, and sold', async ({ pro
   await click('Record it')
   await sees('Depreciation due · 6,500.00 across 4 months')
 
-  // The year is closed: its months stay, and keep no other from being charged.
+  // Two of the four months are in a closed year. The other two are still posted.
   await ask('lock:set', { date: '2025-12-31' })
   await click('Post')
   await sees('The books are closed through 2025-12-31.')

@@ -25,7 +25,7 @@ test('books whose computer is lost come back from a sealed copy and the paper', 
   await click('Back up now')
   await sees('Backed up. 1 entries, verified. Nothing left this computer.')
 
-  // The Overview draws its list again once the receipts are counted.
+  // Tries again, since the Overview redraws its list once the receipts are counted.
   await vi.waitFor(() => click('Nothing is backed up off this computer'), { timeout: 10_000 })
   answers.folder = folder('Stick')
   await click('Choose a folder')
@@ -42,7 +42,7 @@ test('books whose computer is lost come back from a sealed copy and the paper', 
   await sees('Saved. Print it and put the paper somewhere else.')
   expect(opened).toEqual([join(home, 'Drawer', 'Backup passphrase for Harbour Bakery.pdf')])
 
-  // Where there is a keyring, the program remembers it, and would not ask.
+  // On a computer with a keyring the program would remember the passphrase, and not ask for it.
   await ask('backup:key:forget')
   await click('Back up now')
   await fill('Passphrase', `${key.slice(0, -1)}${key.endsWith('7') ? 8 : 7}`)

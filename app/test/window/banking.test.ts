@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect } from 'vitest'
 import { type Program, test } from './program'
 
-/** Gives the path of a statement with these lines under its headings. */
+/** Writes a statement with these lines, and returns its path. */
 function statement({ home }: Program, ...lines: string[]): string {
   const path = join(home, 'october.csv')
   writeFileSync(path, ['Date;Payee;Amount;Note', ...lines].join('\n'))
@@ -48,11 +48,11 @@ test('a statement is checked, imported and coded, and what comes in again adds n
   const waiting = () => rows('Waiting for review').then((rows) => rows.map(([date, words]) => [date, words]))
   const rent = ['2026-10-01', 'RENT HARBOUR STREET 14\n2 of the last 2 like this went to 6600 Rent']
   await expect.poll(waiting).toEqual([rent, ['2026-10-05', 'Café Solvej'], ['2026-10-07', 'Transfer']])
-  // An account that was chosen is still there when another row has been posted.
+  // The account chosen for this row must still be there after another row has been posted.
   await fill('Account', '6950', 1)
   await click('Post', 2)
   await sees('Choose what this was before posting it.')
-  // An invoice would go on owing what it does.
+  // Posted to receivables, the money would be on no invoice.
   await fill('Account', '1200', 2)
   await click('Post', 2)
   await sees('this money pays no invoice')
@@ -62,7 +62,7 @@ test('a statement is checked, imported and coded, and what comes in again adds n
     ['2026-10-05', 'Café Solvej'],
     ['2026-10-07', 'Transfer'],
   ])
-  // The keyboard goes on at the next row's account.
+  // After posting, the keyboard is in the account field of the next row.
   await program.page.keyboard.type('6400')
   for (const key of ['Tab', 'Tab', 'Enter']) await press(key)
   await expect.poll(waiting).toEqual([['2026-10-07', 'Transfer']])
@@ -88,7 +88,7 @@ test('a statement is checked, imported and coded, and what comes in again adds n
   await press('Escape')
   await click('Throw it away')
 
-  // A card writes what was spent without a sign, and its dates in two ways.
+  // This card's file has spending as positive amounts, and two columns with dates.
   answers.files = [join(program.home, 'card.csv')]
   writeFileSync(join(program.home, 'card.csv'), 'Date,Billed on,Shop,Amount\n2026-10-05,13/10/2026,Paper,12.50')
   await click('Import a statement')

@@ -193,7 +193,7 @@ test('a month is closed once nothing is in its way, or by force; a year is rolle
   expect(await ask('close:yearStatus', { year: 2025 })).toMatchObject({ alreadyClosed: false, netIncome: 89_250 })
 })
 
-/** Cuts the copy of another company. */
+/** Creates another company, and an accountant's copy of it. */
 async function copyOfAnother(name: string, home: string, path: string): Promise<void> {
   const dir = join(home, name)
   mkdirSync(dir)
@@ -219,13 +219,13 @@ test('an accountant works in the copies of several clients, and an owner brings 
   answers.folder = inbox
   await click('Make the copy')
   await sees('Copy written. Your books are closed through 2025-12-31.')
-  // Nothing was closed by hand, and it can be opened again all the same.
+  // The copy has closed the period. It can be re-opened here like one that was closed by hand.
   await sees('Nothing closed yet.')
   await click('Re-open a closed period')
   await program.press('Escape')
   await ask('entries:reverse', { id: rent, date: '2026-03-01' })
 
-  // Another client's copy of the same year has arrived before, and is worked on in the folder of that name.
+  // The accountant has opened another client's copy first. Its file has the same name.
   const copy = join(inbox, 'accountants-copy-2025-12-31.orvane')
   renameSync(copy, `${copy}.later`)
   await copyOfAnother('Mill', home, copy)

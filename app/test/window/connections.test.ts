@@ -114,7 +114,7 @@ test('a key is issued, shown once and revoked, and a webhook is told again what 
 
 test('an invoice is mailed from the business’s own account, which is set up on the way', async ({ program }) => {
   const { click, fill, sees } = program
-  // The mail server of this test has a certificate of its own.
+  // The test's mail server has a certificate that nobody vouches for.
   vi.stubEnv('NODE_TLS_REJECT_UNAUTHORIZED', '0')
   const server = await startMailServer()
   await program.createCompany()
@@ -174,7 +174,7 @@ test('the reports are read on a link in a browser, until it is taken down', asyn
   await click('Create a link')
   await sees('The link is ready')
 
-  // As the page does that the link leads to.
+  // Decrypts the reports as the link's page does. The key is in the link.
   const shown = await frame.evaluate(async (envelope) => {
     const bytes = Uint8Array.from(atob(envelope), (letter) => letter.charCodeAt(0))
     const link = document.querySelector<HTMLInputElement>('.sheet:not([hidden]) input[readonly]')?.value ?? ''
@@ -205,7 +205,7 @@ test('the reports are read on a link in a browser, until it is taken down', asyn
   expect((await rows('Links'))[0]?.slice(2)).toEqual(['revoked', '1 time, last 2026-04-02 from Norway', ''])
 })
 
-/** What each card of the Connections screen opens. Two ask for a file before they have anything to show. */
+/** The dialog that each card of the Connections screen opens. Null stands for a card that first asks for a file. */
 const DIALOGS = [
   ...['Bank feeds', 'Card feeds', 'Take card payments on your invoices'],
   ...['Connect an AI assistant', null, null, 'Keys and webhooks'],

@@ -16,7 +16,7 @@ test('a sale is credited once, set against an invoice and refunded; another is w
   await fill('Description', 'Croissants')
   await fill('Rate', '150')
   await sees('Credit 165.00')
-  // In a closed month the note cannot be issued: then it isn't written either.
+  // A credit note that cannot be issued, here because its month is closed, is not saved as a draft either.
   await ask('lock:set', { date: '2026-03-31' })
   await press('Control+Enter')
   await sees('closed through 2026-03-31')
@@ -57,7 +57,7 @@ test('a sale is credited once, set against an invoice and refunded; another is w
       ['CM1001', 'Soaked croissants', '165.00', '25.00', 'issued'],
     ])
 
-  // Voided with the credit on it, the invoice would take that along.
+  // An invoice with credit on it cannot be voided, since the credit would be lost with it.
   await click('Invoices')
   await click('1001')
   await sees('To void the invoice, press “Take off” first.')
@@ -138,7 +138,7 @@ test('the tax return is read on both bases, and the statements are run and filed
   expect(existsSync(join(company, 'Statements/2026/2026-04-10 Lighthouse School.pdf'))).toBe(true)
 })
 
-/** Issues invoices with 10% tax on 1 March 2026. When there is an account to pay into, they are paid ten days later. */
+/** Issues invoices with 10% tax on 1 March 2026. With an account to pay into, they are paid ten days later. */
 async function sell({ ask }: Program, name: string, unitPrices: number[], depositAccountCode?: string): Promise<void> {
   const customerId = await ask('customers:create', { name, termsDays: 30 })
   for (const unitPrice of unitPrices) {

@@ -3,7 +3,7 @@ import { today } from '../../src/core/dates'
 import { type Program, test } from './program'
 import { quiet } from './quiet'
 
-/** The way to each form that edits what is there already. */
+/** Every form that edits an existing record, as the words to click on the way to it. */
 const FORMS: string[][] = [
   ['Harbour Bakery', 'Name and address'],
   ['Chart of accounts', 'Classes', 'rename'],
@@ -66,7 +66,7 @@ async function fillBooks({ createCompany, ask }: Program): Promise<void> {
   await ask('bills:enter', { id: await ask('bills:create', { vendorId, billDate: today(), lines: bought }) })
 }
 
-/** Runs in the page: puts something else into every field of the form that is open, and tells how many those are. */
+/** Runs in the page. Changes every field of the open form, and returns their number. */
 function changeAll(): number {
   const fields = [
     ...document.querySelectorAll<HTMLInputElement | HTMLSelectElement>(

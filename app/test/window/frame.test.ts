@@ -30,7 +30,7 @@ test('the window stays with the company it shows, whatever the folder dialog bri
   await ask('users:create', { username: 'maya', display: 'Maya Lind', password: 'harbour-1' })
   await reload()
   await sees('These books are shared. Sign in to open them.')
-  // Nothing has gone wrong, so no notice says so.
+  // Being asked to sign in is no error, so no notice is shown.
   expect(await frame.$eval('#toast', (notice) => notice.checkVisibility())).toBe(false)
 })
 
@@ -68,7 +68,7 @@ test('nothing that was open reaches the next company, and an answer that comes l
 
 test('Escape closes what lies uppermost, and the keyboard goes back to where it was', async ({ program }) => {
   const { click, fill, press, sees, hides, frame } = program
-  /** The control that the keyboard is at: what it is called. */
+  /** The name of the control that has the keyboard. */
   const focused = () =>
     frame.evaluate(() => {
       const control = document.activeElement as HTMLInputElement
@@ -78,7 +78,7 @@ test('Escape closes what lies uppermost, and the keyboard goes back to where it 
   await click('Chart of accounts')
   await click('New account')
   await fill('Number', '6155')
-  // A refusal leads to the field that it names.
+  // After a refusal the keyboard is in the field that it names.
   await click('Create')
   await sees('needs a name')
   expect(await focused()).toBe('Name')
@@ -89,7 +89,7 @@ test('Escape closes what lies uppermost, and the keyboard goes back to where it 
   await hides('Go to')
   expect(await focused()).toBe('Name')
 
-  // What has been typed is thrown away only by somebody who says so.
+  // A form with typed text closes only after a question.
   for (const way of ['Control+J', 'Escape']) {
     await press(way)
     await sees('What you have typed here would be lost.')
@@ -128,7 +128,7 @@ test('a press made twice in haste neither closes nor confirms what the first has
   await page.mouse.down(again)
   await page.mouse.up(again)
   await frame.focus('.sheet .primary')
-  // Down again without having come up: the key repeats.
+  // The key is pressed twice without being released, as when it is held down and repeats.
   await page.keyboard.down('Enter')
   await sees('Payment on 1001')
   await page.keyboard.down('Enter')

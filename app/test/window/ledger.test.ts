@@ -5,7 +5,7 @@ test('an entry is typed by the keyboard alone, and corrected without losing what
   const { click, fill, press, sees, hides, rows } = program
   await program.createCompany()
 
-  // The line that closes the entry fills in what is missing, and an account is found by a part of its name.
+  // The last line gets the amount that balances the entry. Accounts are found by parts of their names.
   await post(program, '3/7/26', 'Flour and rent', '5000', '80.5', 'rent', '1,200', 'cash in', '')
   await click('Journal')
   await click('Flour and rent')
@@ -38,7 +38,7 @@ test('an entry is typed by the keyboard alone, and corrected without losing what
       ['2026-03-07', 'Flour and rent\nreversed by #2', 'manual', '1,280.50', '#1'],
     ])
 
-  // What was taken back says so, and is offered neither another correction nor a reversal.
+  // A reversed entry says so, and can be neither corrected nor reversed again.
   await click('#1')
   await sees('Taken back by')
   await hides('Reverse')
@@ -47,7 +47,7 @@ test('an entry is typed by the keyboard alone, and corrected without losing what
   await press('Escape')
   await press('Escape')
 
-  // Any entry is found from its account, however old.
+  // Opens an entry from the list of its account, where even the oldest ones are.
   await click('Chart of accounts')
   await click('Rent')
   await click('Flour and rent')
@@ -70,7 +70,7 @@ test('what an entry was for goes along when it is corrected and taken back', asy
   await click('Save')
   await sees('For the job ROOF New roof. Counts in NORTH.')
 
-  /** What the job and the class have borne so far. */
+  /** The costs of the job and of the class so far. */
   const costs = async () => {
     const { other } = await ask('jobs:profit', { jobId })
     const period = { from: '2026-03-01', to: '2026-03-31' }
@@ -189,7 +189,7 @@ test('what was posted long ago is tagged to a class, and only what the preview h
     .toEqual([['Expenses'], ['6950 Travel and Meals', '90.00', '—', '90.00'], ['Net', '-90.00', '0.00', '-90.00']])
 })
 
-/** Posts an entry by the keyboard alone: types each text where the keyboard is, and goes on with Enter. */
+/** Posts an entry by the keyboard alone. Enter after each text leads to the next field. */
 async function post({ page, press, sees }: Program, ...texts: string[]) {
   await press('Control+J')
   await sees('New journal entry')

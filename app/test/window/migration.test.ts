@@ -52,7 +52,7 @@ test('a company comes over from QuickBooks, after a plan that was blocked and on
   const does = async (code: string) => (await ask('accounts:list')).find((account) => account.code === code)?.does
   expect([await does('2550'), await does('6000')]).toEqual([['salesTax'], ['bankCharges']])
 
-  // What was chosen in a hurry is changed where the account is looked at.
+  // "Rent" was chosen for card fees by mistake. That is changed on the account itself.
   await click('Rent')
   await click('What it is for')
   await click('Card fees')
@@ -96,7 +96,7 @@ test('the file of a till comes in once its accounts are known, and never twice',
   await bringIn()
   await fill('Café counter (2 rows)', '4100')
   await sees('2 journal entries')
-  // A slip is mended before it counts.
+  // A wrong account can be changed before the import.
   await click('Pick another')
   await fill('Café counter (2 rows)', '4000')
   await expect.poll(() => rows('Accounts you have picked')).toEqual([['Café counter', '4000 Sales', 'Pick another']])

@@ -10,7 +10,7 @@ const QUOTE = {
   lines: [{ description: 'Slab', qty: 1000, unitPrice: 10_000, revenueAccountCode: '4000' }],
 }
 
-/** A window that lies behind another takes no clicks. */
+/** Brings a program's window to the front, since a covered one takes no clicks. */
 const at = async (program: Program): Promise<Program> => {
   await program.page.bringToFront()
   return program
@@ -49,7 +49,7 @@ test('three people work a day in one set of books, and none of them undoes or re
     await signIn(program, username)
   }
 
-  // Two have the same quote open, and each changes something else of it.
+  // Two people edit the same quote at once, each in another field. Both changes must be kept.
   for (const program of [shop, office]) {
     await at(program)
     await program.click('Estimates')
@@ -76,7 +76,7 @@ test('three people work a day in one set of books, and none of them undoes or re
   await shop.sees('Quote corrected.')
   await shop.press('Escape')
 
-  // The answer is lost on the way, and the same press makes no second invoice.
+  // The host saves the invoice, but its answer is lost. Pressing the button again must not create a second one.
   await shop.press('Control+I')
   await shop.fill('Customer', 'Ann')
   await shop.fill('What you did', 'Delivery')
@@ -89,7 +89,7 @@ test('three people work a day in one set of books, and none of them undoes or re
   await shop.sees('Draft saved.')
   expect(await desk.ask('invoices:list')).toHaveLength(1)
 
-  // The paper is seen where somebody asked for it.
+  // The PDF opens on the computer where somebody asked for it, and not on the host.
   await shop.click('Invoices')
   await shop.click('Ann')
   await shop.click('Issue')
@@ -100,7 +100,7 @@ test('three people work a day in one set of books, and none of them undoes or re
     .toContainEqual(expect.stringMatching(/1001.*\.pdf$/))
   expect(desk.opened).toEqual([])
 
-  // A statement is chosen where somebody sits. A row that another has posted meanwhile goes with the refusal.
+  // A statement is chosen on the joined computer. A row that somebody else has posted meanwhile disappears there.
   const statement = join(desk.home, 'March.csv')
   writeFileSync(statement, 'Date,Description,Amount\n2026-03-02,Ferry,-90.00\n2026-03-03,Rope,-12.00\n')
   office.answers.files = [statement]
@@ -119,7 +119,7 @@ test('three people work a day in one set of books, and none of them undoes or re
   await office.click('Post')
   await office.hides(row?.description ?? '')
 
-  // Whoever would be cut off is named first.
+  // Before the host closes the books, it names the people who are still working in them.
   await at(desk)
   await desk.press('Control+O')
   await desk.sees('are signed in at other computers. Nobody could go on there.')

@@ -37,7 +37,7 @@ test('two programs work in one set of books, and each window shows what the othe
   const guest = await bundle(join(import.meta.dirname, 'guest.ts'))
   await run(process.execPath, [guest, join(home, 'laptop'), `127.0.0.1:${PORT}`])
 
-  // The window was covered until now.
+  // The second program's window was in front.
   await page.bringToFront()
   await click('Journal')
   await sees('Posted from the laptop')
@@ -66,7 +66,7 @@ test('books that another machine has left open are taken over when the person sa
   await sees('These books are shared. Sign in to open them.')
   await press('Tab')
   await press('Enter')
-  // The sheet that has waited under the question now has the keyboard.
+  // After the question closes, the keyboard is in the sign-in form under it.
   await hides('FRONT-DESK had these books open')
   await page.keyboard.type('maya')
   await press('Tab')

@@ -45,7 +45,7 @@ test('an invoice is paid by card on its link, and the payment is recorded', asyn
   await sees('1001 settled. 96.80 into 1150.')
   await sees('1 payment: 100.00 gross, 3.20 in fees')
 
-  // Stripe could not be reached when this one was paid in cash, and the customer has used the link all the same.
+  // This invoice is paid partly in cash while Stripe cannot be reached. Its link stays on, and takes the full amount.
   const invoiceId = await ask('invoices:create', { customerId, issueDate: '2026-10-01', lines, issue: true })
   const { linkId } = await ask('pay:link', { invoiceId })
   service.trouble.set(`POST /v1/payment_links/${linkId}`, 'cut')

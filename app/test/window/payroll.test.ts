@@ -49,7 +49,7 @@ test('a week of work is logged, invoiced and paid, and its job tells what it mad
   await click('Stop')
   await sees('1 minutes logged.')
 
-  // A rate of the worker's own reaches the hours that had none.
+  // The new rate of the worker also applies to hours that were logged without one.
   await click('Payroll')
   await click('Change rate')
   await fill('Billed at, an hour', '50')
@@ -144,11 +144,11 @@ test('somebody is paid without the mouse', async ({ program }) => {
   await page.keyboard.type('payroll')
   await press('Enter')
   await sees('Waiting to be approved')
-  // The list is entered at its first row.
+  // Tab leads to the first row of the list.
   await press('Tab')
   await press('Enter')
   await sees('Nobody on it yet.')
-  // The row that was opened is gone: the keyboard goes on in what took its place.
+  // The opened pay run has replaced the list. Tab leads to its first field.
   await press('Tab')
   await page.keyboard.type('maya')
   await press('Enter')
@@ -160,7 +160,7 @@ test('somebody is paid without the mouse', async ({ program }) => {
   await press('Enter')
   await sees('Confirm this pay run')
   await expect.poll(() => frame.evaluate(() => document.activeElement?.textContent)).toBe('Post it')
-  // A second Enter in such haste is not meant for what the first has opened.
+  // Space, since the program ignores a second Enter right after the first: it could confirm something unread.
   await press('Space')
   await sees('Posted.')
   expect(await ask('payrun:get', { id: runId })).toMatchObject({ status: 'posted', totals: { gross: 120_000 } })
@@ -231,7 +231,7 @@ test('the pay runs of a provider are brought in once somebody has said what its 
   await sees('Post 0 pay runs')
   await click('Cancel')
 
-  // A later report words the same pay date anew.
+  // A later report has other amounts for the same pay date.
   const reworded = 'Date,Account,Debit,Credit\n2026-01-16,Bonuses,50,\n,Net pay,,50'
   answers.files = [join(home, 'later.csv')]
   writeFileSync(join(home, 'later.csv'), reworded)

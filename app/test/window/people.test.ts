@@ -69,7 +69,7 @@ test('an owner shares the books, and each person meets what their role allows', 
   await hides('Open the company folder')
   await press('Escape')
 
-  // Who only sells is shown what that role may see, and led nowhere else.
+  // A person with the role for sales sees only the screens of that role.
   await click('Sign out')
   await signIn('ida', 'harbour-4')
   await sees('Signed in as Ida Holm.')
@@ -77,7 +77,7 @@ test('an owner shares the books, and each person meets what their role allows', 
   await hides('Journal')
   await hides('This needs')
 
-  // Who only reads is shown no button for anything else.
+  // A person who may only read sees no buttons that change anything.
   await click('Sign out')
   await signIn('eva', 'harbour-5')
   await sees('Signed in as Eva Berg.')
@@ -87,7 +87,7 @@ test('an owner shares the books, and each person meets what their role allows', 
   await press('Control+I')
   await sees('Your role in these books does not do that.')
 
-  // An owner who leaves hands the books over, and is a bookkeeper from then on.
+  // The owner makes somebody else the owner, and becomes a bookkeeper.
   await click('Sign out')
   await signIn('maya', 'harbour-3')
   await click('Harbour Bakery')

@@ -7,7 +7,7 @@ import { SERVICE } from '../makers-service'
 import { inboxRoutes } from '../phones/inbox'
 import { type Program, test } from './program'
 
-/** The address that a camera would read off the screen. */
+/** The address in the QR code on the screen. */
 async function scan({ frame }: Program): Promise<string> {
   const { side, pixels } = await frame.$eval('.pairing img', async (image) => {
     await image.decode()
@@ -65,7 +65,7 @@ test('a phone is paired by a square, and its receipt finds its row and goes into
   await sees('No phone is paired to these books yet.')
   await press('Escape')
 
-  // It was the other purchase of that amount: what is taken off can be matched again, and keeps the amount.
+  // The receipt was matched to the wrong row. Taken off, it can be matched again without typing its amount.
   await sees('with a receipt')
   await click('Take it off')
   await click('Receipt capture')

@@ -24,7 +24,7 @@ test('a bill with goods goes on the shelf and is paid by cheques, of which one i
   await press('Control+Enter')
   await sees('Line 1, Amount: it cannot be below 0.00.')
   await fill('Amount', '45.5')
-  // Enter leads on: to a new line, from what was bought to how many, and to what they cost.
+  // Enter leads to a new line, then from the item to the quantity, and then to the amount.
   await press('Shift+Tab')
   await press('Enter')
   await program.page.keyboard.type('tin')
@@ -33,7 +33,7 @@ test('a bill with goods goes on the shelf and is paid by cheques, of which one i
   await press('Enter')
   await program.page.keyboard.type('54.50')
   await sees('Total 100.00')
-  // In a closed month the bill cannot be entered: then it isn't written either.
+  // A bill that cannot be entered, here because its month is closed, is not saved as a draft either.
   await ask('lock:set', { date: '2026-03-31' })
   await press('Control+Enter')
   await sees('closed through 2026-03-31')
@@ -155,7 +155,7 @@ test('years of paid bills lie above the first that is owed, and are there for wh
   }
   await click('Bills')
   await sees('20 unpaid bills')
-  /** The reference in the row under the headings. */
+  /** The reference of the first visible row. */
   const uppermost = () =>
     frame.$eval('.scrolls', (list) => {
       const { left, top } = list.getBoundingClientRect()
@@ -168,7 +168,7 @@ test('years of paid bills lie above the first that is owed, and are there for wh
   await toTop()
   await expect.poll(uppermost).toBe('M-1')
 
-  // Drawn again after something was done, the list is where it was.
+  // After a new bill the list is redrawn, and must not have scrolled.
   await press('Control+B')
   await fill('Account', '5000')
   await fill('Amount', '1')

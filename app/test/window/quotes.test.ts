@@ -39,7 +39,7 @@ test('a quote is written, sent, filed, revised and won, and becomes one invoice'
   const page = join(company, 'Estimates/2026/Q1001 Harbour Rowing Club 2026-03-01.pdf')
   expect([existsSync(page), opened]).toEqual([true, [page]])
 
-  // Typed anew, the days move the last day on; the line keeps its item.
+  // Changing the number of days changes the last day of the offer. The line must keep its item.
   await click('Pull back and revise')
   await click('Pull it back and edit')
   await fill('Rate', '50', 1)
@@ -79,7 +79,7 @@ test('a quote is written, sent, filed, revised and won, and becomes one invoice'
   await sees('Back in play.')
   await sees('Turn into an invoice')
 
-  // A line stays on its account, also when that has been archived since.
+  // A line keeps its account even when that has been archived.
   const services = (await ask('accounts:list')).find(({ code }) => code === '4100')
   await ask('accounts:archive', { id: services?.id ?? 0 })
   await click('Pull back and revise')

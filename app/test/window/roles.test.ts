@@ -9,7 +9,7 @@ import { type Program, test } from './program'
 import { quiet } from './quiet'
 import { trade } from './trading'
 
-/** Works for whoever sits at the computer, and asks for nothing in the books. */
+/** Operations that need no rights, since they concern the computer and not the books. */
 const FOR_ANYBODY = /^(host|app):|^users:(signIn|signOut)$/
 
 test('nobody is shown what the table of rights keeps from them, on any screen', async ({ program }) => {
@@ -24,7 +24,7 @@ test('nobody is shown what the table of rights keeps from them, on any screen', 
   const wrong: string[] = []
   for (const role of roles) {
     await ask('users:signIn', { username: role, password: 'harbour-1' })
-    // What another person had on their screen is gone before the page comes back.
+    // Empties the page, so that `sees` waits for the new one and does not find the last person's.
     await frame.evaluate(() => document.body.replaceChildren())
     await press('F5')
     await sees('Needs you')
@@ -48,7 +48,7 @@ test("nobody is shown what an accountant's copy does not take, on any screen", a
   expect(await unfitOnScreens(program, isTaken)).toEqual([])
 }, 600_000)
 
-/** What can be pressed on any screen and comes to what it may not, and whatever was refused there. */
+/** Visits every screen. Returns the controls whose operation is not `isFit`, and the refusals that are shown. */
 async function unfitOnScreens(program: Program, isFit: (comesTo: string) => boolean): Promise<string[]> {
   const { frame } = program
   const wrong: string[] = []
@@ -66,14 +66,14 @@ async function unfitOnScreens(program: Program, isFit: (comesTo: string) => bool
 const screensOf = ({ frame }: Program) =>
   frame.$$eval('[data-screen]', (entries) => entries.map((entry) => (entry as HTMLElement).dataset.screen ?? ''))
 
-/** What a control comes to is an operation, or a screen by its area; nothing is what stays within the window. */
+/** Whether a role may use a control that leads to this operation or screen. '' stays within the window. */
 function isAllowed(role: RoleName, comesTo: string): boolean {
   const screen = SCREENS.find(({ key }) => key === comesTo)
   if (screen) return capabilitiesOf(role).has(`${screen.area}.read`)
   return !comesTo || FOR_ANYBODY.test(comesTo) || may({ role, disabled: false }, comesTo).ok
 }
 
-/** Runs in the page: what can be pressed on its screen and in the company menu, and what the person has been refused. */
+/** Runs in the page. Lists the controls of the screen and the company menu, and finds a refusal that is shown. */
 function read() {
   const all = [...document.querySelectorAll<HTMLElement>('.main :is(button, .clickable), .menu-item:not([hidden])')]
   const offered = all

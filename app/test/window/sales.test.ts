@@ -50,14 +50,14 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await click('Issue and save PDF')
   await sees('Line 2, Rate: “1o” is no amount.')
   await fill('Rate', '10', 1)
-  // A name that nobody bears must not leave the invoice with whoever stood there before.
+  // With an unknown name, the invoice must not go to the customer who was chosen before.
   await fill('Customer', 'Grand Peer')
   await sees('Customer: nothing in the list is called “Grand Peer”.')
   await click('Issue and save PDF')
   await sees('Customer: nothing in the list is called “Grand Peer”.')
   await fill('Customer', 'grand')
   await sees('Total 121.24')
-  // Something stands where the page should go.
+  // A file in place of the folder keeps the PDF from being saved.
   writeFileSync(join(company, 'Invoices/2026'), '')
   await press('Control+Enter')
   await sees('Issued, but its PDF could not be saved')
@@ -114,7 +114,7 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await hides('Correct entry')
 })
 
-/** Records a payment on the invoice that is open, and goes back to the list. */
+/** Records a payment on the open invoice, and goes back to the list. */
 async function pay({ click, fill, press, sees, hides }: Program, amount?: string): Promise<void> {
   await hides('Payment recorded.')
   await click('Record payment')

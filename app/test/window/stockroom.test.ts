@@ -2,7 +2,7 @@ import { expect } from 'vitest'
 import { today } from '../../src/core/dates'
 import { type Program, test } from './program'
 
-/** A trader in shelves, with two items bought on a bill. */
+/** Creates a company with two items that were bought on a bill. */
 async function openShop({ createCompany, ask }: Program): Promise<void> {
   await createCompany()
   for (const code of ['RAIL', 'SHELF']) {
