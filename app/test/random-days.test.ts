@@ -36,7 +36,7 @@ test.each([1, 2, 3])(
   60_000,
 )
 
-test('written down as things happen, first in, first out: the layers are worth what the stock is', () => {
+test('with events in the order of their dates, the purchases left by first in, first out are worth what the stock is', () => {
   const db = newBooks()
   furnish(db)
   for (const itemCode of ITEMS) setCostMethod(db, { itemCode, method: 'fifo' })

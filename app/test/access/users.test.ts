@@ -143,7 +143,7 @@ test('a new role holds from the next operation on', async () => {
   })
 })
 
-test('a session is either listed or swept, and using it keeps it', async () => {
+test('a session that is not used for a while is removed from the list of devices', async () => {
   const age = (device: string, minutes: number) =>
     change(
       db,

@@ -58,7 +58,7 @@ const AT_WILL = /^(accounts|entries|classify):/
 /** These close the books, after which most other operations would be refused. */
 const LAST = /^lock:/
 
-test('whatever an operation is asked, it does it whole or refuses in words, and the books stay sound', async () => {
+test('every operation does all that it is asked or refuses with a sentence, and the books stay sound', async () => {
   // Operations without a date use today's. Later than `LAST_DAY` the final checks would not see them.
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(LAST_DAY) })
   const folder = mkdtempSync(join(tmpdir(), 'storm-'))

@@ -239,7 +239,7 @@ test.each<[string, Partial<NewAsset>]>([
   expect(listAssets(db)).toEqual([])
 })
 
-test('an asset that an older program took in with a day of no calendar hinders no other', () => {
+test('an asset with an impossible date from an older version does not hold up the others', () => {
   record()
   record({ name: 'Old' })
   change(db, "UPDATE fixed_assets SET acquired_date = '2026-13-45', life_months = 1000000000000 WHERE id = 2")

@@ -49,7 +49,7 @@ test.each<[string, Uint8Array, boolean, number]>([
   expect(readFileSync(dest).includes('Finch')).toBe(false)
 })
 
-test('nothing cannot be sealed, and what lies there is left alone', async () => {
+test('an empty file is not encrypted, and an existing file is never overwritten', async () => {
   await expect(sealed(Buffer.alloc(0))).rejects.toThrow('There was nothing to encrypt.')
   expect(readdirSync(folder)).toEqual(['books'])
   writeFileSync(dest, 'a letter')
@@ -140,7 +140,7 @@ test.each([
   ['VXBACKUP\x01\0\0\0\x02{', "That backup's header is cut short."],
 ])('%j is no backup', (start, refusal) => expect(() => parseHeader(Buffer.from(start))).toThrow(refusal))
 
-test('a record proves its passphrase alone, and a spoilt one nothing', async () => {
+test('the stored check accepts only its own passphrase, and none once it is damaged', async () => {
   const record = await makeVerifier(SECRET, QUICK)
   expect(JSON.stringify(record)).not.toContain('heron')
   expect(await checkVerifier(SECRET, record)).toBe(true)

@@ -232,7 +232,7 @@ test('a cheque is known by its number when it is cashed, however late', () => {
   expect(seen()).toEqual([null, ['entry', value(db, 'SELECT entry_id FROM bill_payments')]])
 })
 
-test('what one statement brought is a movement of its own there, and the same money on the account it came from', () => {
+test('two equal rows of one account are two movements, but the two sides of a transfer are one', () => {
   bring([
     ['2026-03-02', 'COFFEE', -300],
     ['2026-03-03', 'COFFEE', -300],
@@ -278,7 +278,7 @@ test('where a feed and files bring one account, the later row is the earlier one
   expect(seen()).toEqual([['entry', entryId], null])
 })
 
-test('whoever posts such a row to an account all the same is asked, and so for a twin that was paid elsewhere', () => {
+test('posting a row to an account warns when it looks like an open invoice, or like an entry that exists', () => {
   invoiceFor('Miller', 50_000)
   typed('Rent', 90_000, '2026-03-04', '1010')
   bring([

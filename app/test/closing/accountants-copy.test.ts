@@ -234,7 +234,7 @@ test.each([
   ])
 })
 
-test('what both have taken back comes in once, and the rest with its classes, also to accounts archived since', async () => {
+test('an entry that owner and accountant have both reversed is reversed only once, and the rest comes in with its classes', async () => {
   const { ask, post } = owner
   const rent = await post('2025-11-01', ['6600', '1000'], 90_000)
   const fuel = await post('2025-11-02', ['6950', '1000'], 4_000)

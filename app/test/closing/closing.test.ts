@@ -41,7 +41,7 @@ test.each<[lock: string | null, entries: string[], today: string, offered: strin
   expect(closeOptions(db, today)).toMatchObject({ months: offered, lock, next: offered[0] ?? null })
 })
 
-test('a month ends on its last day, and what is none is refused', () => {
+test('a month ends on its last day, and a text that is no month is refused', () => {
   expect([monthEnd('2026-09-15'), monthEnd('2100-02')]).toEqual(['2026-09-30', '2100-02-28'])
   expect(() => monthEnd('2026-9')).toThrow('Not a month: 2026-9')
 })

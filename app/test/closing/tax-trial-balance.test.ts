@@ -14,7 +14,7 @@ beforeEach(() => {
 
 const csv = (year = 2025) => taxTrialBalanceCsv(taxTrialBalance(db, { year }))
 
-test('the tax file tells the year before it was closed, however often it has been', () => {
+test('the trial balance for tax shows a year as it was before closing, however often it was closed', () => {
   post(db, '2025-01-02', ['1000', '3000'], 100_000)
   post(db, '2025-05-02', ['1000', '4000'], 50_005)
   post(db, '2025-05-03', ['6600', '1000'], 20_000)
@@ -60,7 +60,7 @@ test('profit of earlier years that was never closed is told as retained earnings
   expect(taxTrialBalance(db, { year: 2024 })).toMatchObject({ balanced: true, totalDebit: 700 })
 })
 
-test('a year that is none is refused, and so are books that do not balance', () => {
+test('a text that is no year is refused, and so are books that do not balance', () => {
   for (const year of [25, 1989, 2025.5]) expect(() => csv(year)).toThrow('Say which tax year, as a four-digit year.')
   expect(csv()).toBe('Account Number,Account Name,Account Type,Debit,Credit,Amount\r\n')
   post(db, '2025-05-02', ['1000', '4000'], 700)

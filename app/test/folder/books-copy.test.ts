@@ -63,7 +63,7 @@ test('people go on posting while a copy is made and checked, and it holds all th
   expect(bytes).toBe(statSync(copy).size)
 })
 
-test('a name is taken from the moment at which its copy begins', async () => {
+test('two copies at once cannot write to the same file', async () => {
   const copying = vacuumInto(db, copy)
   await expect(vacuumInto(db, copy)).rejects.toThrow(`There is already a file at ${copy}`)
   await copying

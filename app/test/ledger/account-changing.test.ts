@@ -27,7 +27,7 @@ const opening = (memo: string, source?: 'import') =>
     { source },
   )
 
-test('an account does what is named from now on, and what it did before no account does', () => {
+test('a purpose that is taken off an account belongs to none afterwards', () => {
   changeAccount(db, { id: idOf('6600'), does: ['badDebts', 'bankCharges'] })
   expect([codeFor(db, 'badDebts'), codeFor(db, 'bankCharges')]).toEqual(['6600', '6600'])
   changeAccount(db, { id: idOf('6600'), does: ['badDebts'], cashLike: false })

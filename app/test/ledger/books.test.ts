@@ -52,13 +52,13 @@ test('a part that fails is undone alone', () => {
   expect(['before', 'part', 'after', 'whole'].map((key) => getMeta(db, key))).toEqual(['1', null, '1', null])
 })
 
-test('work that would wait is refused and undone', () => {
+test('asynchronous work in a transaction is refused and undone', () => {
   const db = openCompany(':memory:')
   expect(() => transact(db, async () => setMeta(db, 'early', 1))).toThrow('cannot wait')
   expect(getMeta(db, 'early')).toBeNull()
 })
 
-test('what is no plain name never becomes a part of a statement', () => {
+test('only plain names of tables and columns get into an SQL statement', () => {
   const db = openCompany(':memory:')
   insert(db, 'meta', { key: 'a', value: '1' })
   for (const name of ['value = 2 --', 'value) VALUES (1, 2) --', 'Value', '']) {

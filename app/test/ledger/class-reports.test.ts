@@ -65,7 +65,7 @@ test('rolled up, a class holds what lies under it', () => {
   })
 })
 
-test('lines of a class that does not exist are missed and counted', () => {
+test('lines with a class that does not exist are reported as a gap', () => {
   change(db, 'UPDATE journal_lines SET class_id = 99 WHERE class_id = ? AND debit_cents > 0', texas)
   expect(profitByClass(db, may)).toMatchObject({
     tiesBack: false,

@@ -44,7 +44,7 @@ test('an entry is kept with its lines in their order', () => {
   })
 })
 
-test('amounts may arrive as plain digits, and an id goes before a number', () => {
+test("amounts may be texts of digits, and an account's id counts before its number", () => {
   const accountId = accountByCode(db, '6500')?.id
   const lines = [
     { accountId, code: '6600', debit: '1000', classId: '7' },
@@ -159,7 +159,7 @@ test('an entry is best put right on its own day, as long as that is open', () =>
   expect(mendOn()).toBe('2026-02-28')
 })
 
-test('an entry may carry a word of its caller, and none of those that the program goes by', () => {
+test('another program may name the source of its entries, but not with a word that this program uses', () => {
   const sourceOf = (source: string) => getEntry(db, postEntry(db, rent({ source })))?.source
   expect([sourceOf('till'), sourceOf('manual')]).toEqual(['till', 'manual'])
   const forged = { ...rent(), reversesId: 1, reverses_id: 1 }

@@ -11,13 +11,13 @@ beforeEach(() => {
 
 const idOf = (code: string) => accountByCode(db, code)?.id ?? 0
 
-test('a company without lines goes by the usual numbers, whatever they name, and nothing is made for it', () => {
+test('a company that has chosen no accounts uses the usual numbers, and none is created for it', () => {
   archiveAccount(db, idOf('1000'))
   expect([codeFor(db, 'bank'), codeFor(db, 'salesTax')]).toEqual(['1000', '2200'])
   expect(accountByCode(db, '1000')).toBeNull()
 })
 
-test('a line says which account does it, and one that is deleted leaves none', () => {
+test('the account chosen for a purpose is used, until it is deleted', () => {
   setDuties(db, { salesTax: '2700' })
   expect([codeFor(db, 'salesTax'), codeIfAny(db, 'salesTax')]).toEqual(['2700', '2700'])
   archiveAccount(db, idOf('2700'))
@@ -32,14 +32,14 @@ test('whoever needs an account that there is none of yet makes it in a free numb
   expect(accountByCode(db, '6451')).toMatchObject({ name: 'Bad Debts', type: 'expense', cash_like: 0 })
 })
 
-test('one that a person has made meanwhile under its usual name is taken', () => {
+test('an account that a person has created with the usual name is used, and no new one is made', () => {
   change(db, "UPDATE accounts SET name = 'Advertising' WHERE code = '6450'")
   setDuties(db, { badDebts: null })
   createAccount(db, { code: '70210', name: 'Bad debts', type: 'expense' })
   expect(codeFor(db, 'badDebts')).toBe('70210')
 })
 
-test('the second choice is for companies that go by the usual numbers', () => {
+test('another account steps in for a missing one only while a company uses the usual numbers', () => {
   const sought: Sought = { purpose: 'badDebts', what: 'bad debts', type: 'expense' }
   archiveAccount(db, idOf('6450'))
   expect(pickFor(db, sought).code).toBe('6500')

@@ -143,7 +143,7 @@ test('a joined computer sees how things stand, but names no file of the host and
   expect([...refused, ...answered].filter(needsThisComputer)).toEqual(refused)
 })
 
-test('files cross the line with the call that they belong to, and nobody names any', async () => {
+test('files are sent with the calls of a joined computer, which can name no path on the host', async () => {
   const statement = join(folder, 'March.csv')
   writeFileSync(statement, 'Date,Description,Amount\n2026-03-02,Rent,-900.00\n')
   let chosen: string[] | null = [statement]
@@ -254,7 +254,7 @@ test('a refused sign-in keeps that computer waiting before its next one, and nob
   expect(signedIn).toBeGreaterThan(1000)
 })
 
-test('however many try passwords, the line stays short and everybody else is answered', async () => {
+test('many attempts to guess passwords are turned away, and keep nobody else waiting', async () => {
   await host.ask('users:create', { username: 'ida', password: PASSWORD })
   const door = guestDoor(host.api, host.api.companyDir)
   const payload = { username: 'ida', password: 'nine dogs' }
@@ -294,7 +294,7 @@ test('an answer that is lost on the way is asked for again, and the call is done
   way.close()
 })
 
-test('what was done is done once, however late the same call comes again, and what was refused is tried anew', async () => {
+test('a repeated call is not done twice, however late it comes, but one that was refused is tried again', async () => {
   const ask = remoteHandle(address, {})
   const first = await ask('entries:post', ENTRY, null, 'first press')
   expect(await ask('entries:post', ENTRY, null, 'first press')).toEqual(first)

@@ -135,7 +135,7 @@ test('a link for another amount gives way to a new one, unless it was paid in th
   expect([linkFor(db, { invoiceId }), payWaiting(db)]).toMatchObject([null, [{ gross_cents: 6000 }]])
 })
 
-test('a mail about an invoice leads to what it owes by now, or nowhere', async () => {
+test('the link in a mail asks for what the invoice owes now, or is left out', async () => {
   const invoiceId = invoice()
   const address = () => addressToPay(db, invoiceId, by)
   const owed = () => linkFor(db, { invoiceId })?.amount_cents
@@ -182,7 +182,7 @@ test('a payment is found however many links are out, and however many have looke
   expect(await checkPayments(db, {}, by)).toMatchObject({ checked: 20, found: 1 })
 })
 
-test('what Stripe will not tell is told, and the rest is found', async () => {
+test('payments that Stripe gives no answer about are reported, and the others are found', async () => {
   const links = [await createLink(db, { invoiceId: invoice() }, by), await createLink(db, { invoiceId: invoice() }, by)]
   const paid = account.visit(links[0]?.linkId ?? '', { feeCents: 320 })
   service.trouble.set(
@@ -211,7 +211,7 @@ function feedFirst(): void {
   commitImport(db, { accountId: ensureClearing(db).id, rows: [row, fee], sourceName: 'stripe feed' })
 }
 
-test('a charge that the card feed has seen first is in the books once all the same', async () => {
+test('a card payment that the card feed imports first is still in the books only once', async () => {
   const { linkId } = await createLink(db, { invoiceId: invoice() }, by)
   account.visit(linkId, { feeCents: 320 })
   await checkPayments(db, {}, by)
@@ -227,7 +227,7 @@ test('a charge that the card feed has seen first is in the books once all the sa
   expect([isPaidByLink(db, payWaiting(db)[0]?.balance_txn ?? 'x'), isPaidByLink(db, 'txn_pi_5')]).toEqual([false, true])
 })
 
-test('what cannot be recorded waits on', async () => {
+test('a card payment that cannot be recorded stays in the list', async () => {
   const invoiceId = invoice()
   const { linkId } = await createLink(db, { invoiceId }, by)
   account.visit(linkId, { feeCents: 320 })
@@ -259,7 +259,7 @@ test.each([
   expect([service.asked.length, payStatus(db, by).tail]).toEqual([calls, 've_1'])
 })
 
-test('a key is kept as this computer has wrapped it, and is no use to another', async () => {
+test('the Stripe key is stored encrypted, and works on no other computer', async () => {
   expect(payStatus(db, by)).toEqual({ connected: true, readable: true, tail: 've_1', liveLinks: 0, waitingToRecord: 0 })
   expect(String(db.serialize())).not.toContain('rk_live_1')
   const elsewhere = { host: hostWith({ fetch: service.fetch, secrets: { ...SECRETS, decrypt: () => expect.fail() } }) }

@@ -119,7 +119,7 @@ test('an entry is changed in what is named, until it is billed or paid', () => {
   )
 })
 
-test('entries are found by what became of them', () => {
+test('time entries can be listed by whether they were billed or paid', () => {
   const [free, billed, paid] = [
     log({ jobId: ROOF, rate: 100 }),
     log({ customerId: 2, rate: 100 }),

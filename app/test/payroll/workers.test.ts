@@ -67,7 +67,7 @@ test('a name belongs to one worker at a time, who can be found by it and by what
   ])
 })
 
-test('a rate is told by what it is paid for, and keeps what nobody changes', () => {
+test('a rate is shown with its unit, and a change keeps the settings that it does not name', () => {
   const workerId = worker({ payBasis: 'salary', rate: 230_000, periodsPerYear: 24, otExempt: true })
   const label = () => listWorkers(db)[0]?.rateLabel
   const change = (more: Partial<RateChange>) => setWorkerRate(db, { workerId, rate: 125_000, ...more })

@@ -25,7 +25,7 @@ test.each([
   expect(judge({ amountCents: 5421, date, description }, row)).toBeNull()
 })
 
-test('words that stand in every row tell nothing', () => {
+test('words that many bank rows have, such as “purchase”, do not count for a match', () => {
   expect(words('SQ *Café-Solvej, 24 Main St. PURCHASE at the Shop')).toEqual(['caf', 'solvej', 'main'])
 })
 

@@ -54,7 +54,7 @@ test('a phone is paired by an address that the service never sees, and can be ta
   await expect(unpairPhone(db, { phoneId: 1 }, by)).rejects.toThrow('No phone 1')
 })
 
-test('nothing is paired that could not work, and none is forgotten that would go on sending', async () => {
+test('a phone is paired only if it can send, and not removed while it could go on sending', async () => {
   const pair = (label = '', keeper = by) => pairPhone(db, { label }, keeper)
   const withoutStore = { ...by, host: hostWith({ fetch: service.fetch }) }
   await expect(pair('', withoutStore)).rejects.toThrow('This computer cannot store a key securely')

@@ -235,7 +235,7 @@ test('an item can be untracked until it has moved, also when nothing is left of 
   )
 })
 
-test('a quantity that goes out in thought only is costed from the oldest layers', () => {
+test('the cost of a sale that is only considered comes from the oldest purchases', () => {
   buy(1, 2, 5)
   buy(2, 1, 9)
   expect(fifoCost(db, { itemId: 1, qtyMilli: 1000 })).toMatchObject({ cost: 3, shortMilli: 0, onHandMilli: 3000 })
@@ -247,7 +247,7 @@ test('a quantity that goes out in thought only is costed from the oldest layers'
   expect(fifoLayers(db, 1)).toEqual({ layers: [], onHandMilli: 0, valueCents: 0, shortMilli: 0 })
 })
 
-test('an unknown item is refused by name, but has no way of being costed', () => {
+test('of an unknown item the stock is refused, and the costing method is null', () => {
   const engine = { requireCompany: () => ({ db, dir: '' }) } as Engine
   expect(() => stockroom['stock:item'](engine, { itemCode: 'NONE' })).toThrow('No item NONE')
   expect(stockroom['stock:method'](engine, { itemCode: 'NONE' })).toBe(null)

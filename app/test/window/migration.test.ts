@@ -61,7 +61,9 @@ test('a company comes over from QuickBooks, after a plan that was blocked and on
   expect(await does('6000')).toEqual([])
 })
 
-test('whoever came over long ago is told once what posts elsewhere from now on', async ({ program }) => {
+test('a company that was imported long ago is told once which postings go to other accounts now', async ({
+  program,
+}) => {
   const { click, fill, sees, hides, rows, company } = program
   const old = readFileSync(`${import.meta.dirname}/../old-files/moved-in.orvane.gz`)
   writeFileSync(join(company, 'company.orvane'), gunzipSync(old))
