@@ -32,7 +32,7 @@ interface Member {
   session: string
 }
 
-/** Creates a person, as `owner` once the books have one, and signs them in. */
+/** Creates a person, and signs them in. After the first person, who is the owner, only the owner may do that. */
 async function member(username: string, role?: string, owner?: Member): Promise<Member> {
   const password = `${username}-password`
   const { id } = (await api.call('users:create', { username, password, role }, owner?.session)) as { id: number }
