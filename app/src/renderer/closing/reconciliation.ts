@@ -59,9 +59,9 @@ export async function reconciliation({ id, code, name }: Answer<'recon:list'>[nu
   return {
     buttons: html`${deed('recon:discard', 'Discard', () => discard(id), 'danger')}
       ${deed('recon:solve', 'Find the difference', findDifference)} ${deed('recon:finalize', 'Finish', finish, 'primary')}`,
-    body: html`${note(html`Tick every transaction that appears on your statement. An entry that was reversed is on none: tick it
-        together with its reversal, since the two cancel out. When "Out by" reaches zero the account is reconciled and you can finish. If it will not reach zero, press <b>Find the difference</b> and it will tell you
-        where to look.`)}
+    body: html`${note(html`Tick every transaction that appears on your statement. An entry that was corrected or reversed cancels out
+        with its reversal: tick both. When "Out by" reaches zero the account is reconciled and you can finish. If it will
+        not reach zero, press <b>Find the difference</b> and it will tell you where to look.`)}
       ${live(() => causes && causesOf(causes))}
       ${panel(
         `${code} ${name}, statement of ${status.reconciliation.statement_date}`,
