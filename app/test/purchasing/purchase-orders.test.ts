@@ -9,6 +9,8 @@ import { cancelPurchaseOrder, closePurchaseOrder, sendPurchaseOrder } from '../.
 import { createPurchaseOrder, type NewPurchaseOrder, nextPoNumber } from '../../src/core/purchasing/order-writing'
 import { getPurchaseOrder, listPurchaseOrders } from '../../src/core/purchasing/purchase-orders'
 import { createVendor } from '../../src/core/purchasing/vendors'
+import { createItem } from '../../src/core/sales/items'
+import { trackItem } from '../../src/core/stockroom/tracking'
 import { newBooks } from '../books'
 
 let db: Books
@@ -112,6 +114,31 @@ test('a bill at another price, or for more than was ordered, says so line by lin
       ['total', 'This takes the total billed to 110.01 against an order of 100.00.'],
     ],
   ])
+})
+
+test('each bill of an order that arrives in parts is for what came and is not billed yet', () => {
+  const id = order()
+  const unbilled = () => getPurchaseOrder(db, id)?.lines[0]?.unbilled_milli
+  expect(unbilled()).toBe(10_000)
+  receive(id, 4000)
+  expect(unbilled()).toBe(4000)
+  createItem(db, { code: 'TIMBER', name: 'Timber', unitPrice: 1500, revenueAccountCode: '4000' })
+  trackItem(db, { itemCode: 'TIMBER' })
+  const part = (qty: number, amount: number) => [{ poLineId: id, itemCode: 'TIMBER', qty, amount }]
+  expect(bill(id, { lines: part(4000, 4000) }).match.agrees).toBe(true)
+  expect(unbilled()).toBe(6000)
+  receive(id, 5000)
+  expect(unbilled()).toBe(5000)
+
+  const { billId, match } = bill(id, { lines: part(5000, 5200) })
+  expect(match.notes.map(({ what }) => what)).toEqual([
+    '"Timber" was ordered at 50.00 and billed at 52.00, more by 2.00.',
+  ])
+  expect(unbilled()).toBe(1000)
+  voidBill(db, billId)
+  expect(unbilled()).toBe(5000)
+  bill(id, { lines: [{ poLineId: id, amount: 6000 }] })
+  expect(unbilled()).toBe(0)
 })
 
 test('a bill that cannot be entered leaves no bill and no link to the order', () => {

@@ -1,7 +1,7 @@
 /** Makes bills from purchase orders, and compares the two. Differences are reported, but never prevent the bill. */
 import { textOf, wholeNumber } from '../input'
-import { type Books, insert, transact } from '../ledger/books'
-import { plainMoney, sumOf } from '../ledger/money'
+import { type Books, change, insert, transact } from '../ledger/books'
+import { plainMoney, shareHalfAway, sumOf } from '../ledger/money'
 import { createBill, type NewBill } from './bill-writing'
 import type { BillLineInput } from './lines'
 import { refuseCancelled } from './order-steps'
@@ -38,7 +38,7 @@ export interface OrderMatch {
 
 /**
  * Compares the lines of a bill with an order. Each is compared with the full amount of its order line, even if an
- * earlier bill has covered a part.
+ * earlier bill has covered a part, unless it says itself that it is for fewer.
  */
 export const matchToOrder = (db: Books, poId: number, lines: OrderedBillLine[]): OrderMatch =>
   match(existingPurchaseOrder(db, poId), lines)
@@ -62,13 +62,20 @@ function noteOn(order: PurchaseOrderView, bought: OrderedBillLine, line: number)
     const what = `${description ? `"${description}"` : 'this line'} was not on the order.`
     return { kind: 'unordered', line, description, what }
   }
-  const { description, amount_cents: ordered } = found
+  const { description } = found
+  const ordered = orderedFor(found, bought)
   const billed = amountOf(bought)
   const difference = billed - ordered
   if (difference === 0) return null
   const direction = difference > 0 ? 'more' : 'less'
   const what = `"${description}" was ordered at ${plainMoney(ordered)} and billed at ${plainMoney(billed)}, ${direction} by ${plainMoney(Math.abs(difference))}.`
   return { kind: 'price', line, description, ordered, billed, difference, what }
+}
+
+/** What the billed part of a line was ordered at: all of it, unless the bill says that it is for fewer. */
+function orderedFor({ amount_cents, qty_milli }: PurchaseOrderLine, { qty }: OrderedBillLine): number {
+  const billedMilli = wholeNumber(qty) ?? 0
+  return billedMilli > 0 && billedMilli < qty_milli ? shareHalfAway(amount_cents, billedMilli, qty_milli) : amount_cents
 }
 
 /** The amount of a line, which may have come as text. */
@@ -101,6 +108,10 @@ export function billAgainstOrder(db: Books, { poId, lines: given, ...bill }: Ord
       lines: lines.map((line) => billLine(order, line)),
     })
     insert(db, 'po_bills', { po_id: order.id, bill_id: billId })
+    for (const [place, line] of lines.entries()) {
+      const ordered = orderedLine(order, line)?.id ?? null
+      change(db, 'UPDATE bill_lines SET po_line_id = ? WHERE bill_id = ? AND sort_order = ?', ordered, billId, place)
+    }
     return { billId, match: match(order, lines) }
   })
 }

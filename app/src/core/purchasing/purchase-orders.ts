@@ -42,6 +42,8 @@ export interface PurchaseOrderLine extends PurchaseOrderLineRow {
   account_code: string
   account_name: string
   received_milli: number
+  /** What the next bill is for: what has arrived and is not billed yet, or else the rest of the line. */
+  unbilled_milli: number
 }
 
 /** One delivery. */
@@ -88,14 +90,22 @@ export function getPurchaseOrder(db: Books, id: number): PurchaseOrderView | nul
   }
 }
 
+/** A line of a bill without a quantity counts for as many as its amount pays for at the ordered price. */
 const linesOf = (db: Books, orderId: number): PurchaseOrderLine[] =>
-  rows(
+  rows<Omit<PurchaseOrderLine, 'unbilled_milli'> & { billed_milli: number }>(
     db,
     `SELECT l.*, a.code AS account_code, a.name AS account_name,
-       (SELECT COALESCE(SUM(qty_milli), 0) FROM po_receipt_lines WHERE po_line_id = l.id) AS received_milli
+       (SELECT COALESCE(SUM(qty_milli), 0) FROM po_receipt_lines WHERE po_line_id = l.id) AS received_milli,
+       (SELECT CAST(ROUND(TOTAL(IFNULL(bl.qty_milli, 1.0 * bl.amount_cents * l.qty_milli / l.amount_cents))) AS INTEGER)
+        FROM po_bills p JOIN bills b ON b.id = p.bill_id JOIN bill_lines bl ON bl.bill_id = b.id
+        WHERE p.po_id = l.po_id AND b.status <> 'void' AND bl.po_line_id = l.id) AS billed_milli
      FROM po_lines l JOIN accounts a ON a.id = l.account_id WHERE l.po_id = ? ORDER BY l.sort_order, l.id`,
     orderId,
-  )
+  ).map(({ billed_milli, ...line }) => {
+    const arrived = Math.min(line.received_milli, line.qty_milli)
+    const due = arrived > billed_milli ? arrived : line.qty_milli
+    return { ...line, unbilled_milli: Math.max(0, due - billed_milli) }
+  })
 
 const billsOf = (db: Books, orderId: number): PurchaseOrderView['bills'] =>
   rows(

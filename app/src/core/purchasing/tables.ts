@@ -57,6 +57,7 @@ export const tables: Tables = {
       item_id: 'INTEGER',
       qty_milli: 'INTEGER',
       class_id: 'INTEGER REFERENCES classes (id)',
+      po_line_id: 'INTEGER REFERENCES po_lines (id)',
     },
     indexes: {
       ix_bill_lines_bill: '(bill_id, amount_cents)',

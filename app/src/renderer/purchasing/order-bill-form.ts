@@ -1,6 +1,6 @@
 /** The dialog that enters the bill for a purchase order. Its prices may differ from the order. */
 import type { Answer } from '../../api'
-import { sumOf } from '../../core/ledger/money'
+import { shareHalfAway, sumOf } from '../../core/ledger/money'
 import type { PurchaseOrderLine, PurchaseOrderView } from '../../core/purchasing/purchase-orders'
 import {
   amountField,
@@ -26,18 +26,23 @@ import { showBill } from './bill-view'
 /** A line of the order, with the fields for what is billed. */
 type Billed = ReturnType<typeof newLine>
 
-const newLine = (line: PurchaseOrderLine, items: Answer<'items:list'>) => ({
-  line,
-  now: {
-    poLineId: line.id,
-    description: line.description,
-    accountCode: line.account_code,
-    amount: amountField('Billed at', line.amount_cents, { least: 0, blank: 0 }),
-    ...goodsOf(line, items),
-  },
-})
+function newLine(line: PurchaseOrderLine, items: Answer<'items:list'>) {
+  const ordered = shareHalfAway(line.amount_cents, line.unbilled_milli, line.qty_milli)
+  return {
+    line,
+    /** What the part that is not billed yet was ordered at, in cents. */
+    ordered,
+    now: {
+      poLineId: line.id,
+      description: line.description,
+      accountCode: line.account_code,
+      amount: amountField('Billed at', ordered, { least: 0, blank: 0 }),
+      ...goodsOf(line, items),
+    },
+  }
+}
 
-export async function orderBillForm({ id, number, lines, totals }: PurchaseOrderView): Promise<void> {
+export async function orderBillForm({ id, number, lines }: PurchaseOrderView): Promise<void> {
   const typed = {
     reference: textField('Their invoice number', '', { placeholder: 'SR-8841' }),
     billDate: dateField('Bill date'),
@@ -49,6 +54,7 @@ export async function orderBillForm({ id, number, lines, totals }: PurchaseOrder
   }
   const items = await api('items:list')
   const billed = lines.map((line) => newLine(line, items))
+  const ordered = sumOf(billed, (line) => line.ordered)
   const hasGoods = billed.some(({ now }) => now.itemCode)
   const total = () => sumOf(billed, ({ now }) => now.amount.valueIfAny ?? 0)
   const made = await form({
@@ -64,8 +70,8 @@ export async function orderBillForm({ id, number, lines, totals }: PurchaseOrder
             {
               head: 'Ordered at',
               class: 'n',
-              cell: ({ line }) => money(line.amount_cents),
-              total: money(totals.ordered),
+              cell: (line) => money(line.ordered),
+              total: money(ordered),
             },
             ...(hasGoods
               ? [
@@ -77,7 +83,7 @@ export async function orderBillForm({ id, number, lines, totals }: PurchaseOrder
           ],
         }),
       )}
-      ${live(() => difference(total() - totals.ordered))} ${typed.enter}`,
+      ${live(() => difference(total() - ordered))} ${typed.enter}`,
     yes: 'Create the bill',
     submit: () => api('po:bill', { poId: id, ...read(typed), lines: billed.map(({ now }) => readLine(now)) }),
     done: ({ match }) => {
@@ -93,7 +99,7 @@ orderBillForm.comesTo = 'po:bill' as const
  * The fields for the item and its quantity, for a line on a stock account: the bill adds these goods to the stock. They
  * are filled in as far as the order shows them. Other lines have neither field.
  */
-function goodsOf({ account_id, description, qty_milli }: PurchaseOrderLine, items: Answer<'items:list'>) {
+function goodsOf({ account_id, description, unbilled_milli }: PurchaseOrderLine, items: Answer<'items:list'>) {
   const goods = items.filter(({ tracked, inventory_account_id }) => tracked && inventory_account_id === account_id)
   if (!goods.length) return { itemCode: null, qty: null }
   const words = description.toLowerCase()
@@ -101,7 +107,7 @@ function goodsOf({ account_id, description, qty_milli }: PurchaseOrderLine, item
   const [told, ...others] = named.length ? named : goods
   const choices = [...byCode(goods), { value: '', words: 'No goods: it only adds to what they cost' }]
   const itemCode = comboField('Goods', choices, others.length ? null : told?.code)
-  return { itemCode, qty: quantityField('How many', qty_milli, { disabled: () => itemCode.valueIfAny === '' }) }
+  return { itemCode, qty: quantityField('How many', unbilled_milli, { disabled: () => itemCode.valueIfAny === '' }) }
 }
 
 /** The values of a line. If nothing is billed on it, the item may be missing. */
