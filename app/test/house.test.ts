@@ -61,7 +61,7 @@ const ROOMS: Record<string, string[]> = {
   banking: ['services', 'trade', 'table-files', 'customers', 'sales', 'documents', 'purchasing', 'payroll'],
   'pay-links': ['installation', 'services', 'trade', 'customers', 'sales', 'banking'],
   phones: ['services', 'documents', 'banking'],
-  'job-costing': ['jobs', 'sales', 'quotes', 'purchasing', 'payroll'],
+  'job-costing': ['jobs', 'stockroom', 'sales', 'quotes', 'purchasing', 'payroll'],
   'cash-basis': ['sales', 'purchasing'],
   closing: ['folder', 'trade', 'table-files', 'customers', 'sales', 'documents', 'purchasing'],
   migration: ['table-files', 'trade', 'customers', 'sales', 'documents', 'quotes', 'purchasing', 'banking', 'payroll'],

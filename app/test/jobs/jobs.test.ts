@@ -22,8 +22,10 @@ import { createEstimate } from '../../src/core/quotes/estimate-writing'
 import { invoiceFromOrder } from '../../src/core/quotes/order-invoicing'
 import { createSalesOrder, getSalesOrder } from '../../src/core/quotes/orders'
 import { billProgress } from '../../src/core/quotes/progress'
-import { issueInvoice } from '../../src/core/sales/invoice-issuing'
+import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
+import { createItem } from '../../src/core/sales/items'
+import { trackItem } from '../../src/core/stockroom/tracking'
 import { newBooks, work } from '../books'
 
 let db: Books
@@ -140,6 +142,25 @@ test('a job made what it invoiced, less the wages, the bills and the other costs
   expect(jobProfit(db, { jobId }).other).toBe(0)
   tag('invoices', 1, null)
   expect(jobProfit(db, { jobId })).toMatchObject({ margin: -51_650, marginPct: null })
+})
+
+test('goods that a job has sold cost it what they cost, and those that its own bills bought only once', () => {
+  const jobId = job()
+  createItem(db, { code: 'TILE', name: 'Tile', unitPrice: 900, revenueAccountCode: '4000' })
+  trackItem(db, { itemCode: 'TILE' })
+  const tiles = [{ itemCode: 'TILE', qty: 10_000, amount: 5000 }]
+  const billId = createBill(db, { vendorId: 1, billDate: '2026-03-01', lines: tiles, enter: true })
+  const lines = [{ itemCode: 'TILE', qty: 4000 }]
+  const id = createInvoice(db, { customerId: 1, issueDate: '2026-03-01', lines })
+  issueInvoice(db, id)
+  tag('invoices', id, jobId)
+  expect(jobProfit(db, { jobId })).toMatchObject({ invoiced: 3600, materials: 0, goods: 2000, margin: 1600 })
+  expect(jobList(db).totals).toMatchObject({ goods: 2000, cost: 2000 })
+  tag('bills', billId, jobId)
+  expect(jobProfit(db, { jobId })).toMatchObject({ materials: 5000, goods: 0, cost: 5000 })
+  tag('bills', billId, null)
+  voidInvoice(db, id)
+  expect(jobProfit(db, { jobId })).toMatchObject({ goods: 0, margin: 0 })
 })
 
 test('jobs are listed as they stand, the open ones last', () => {

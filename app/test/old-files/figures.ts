@@ -105,7 +105,7 @@ export const FIGURES: Record<string, [startedHere: number, movedIn: number]> = {
   'paid to contractors in 2025': [88_000, 88_000],
   'paid to contractors in 2026': [55_000, 55_000],
   'job PIER-1, invoiced': [339_500, 339_500],
-  'job PIER-1, its cost': [231_254, 231_254],
+  'job PIER-1, its cost': [238_754, 238_754],
   'job SCHOOL, invoiced': [240_000, 240_000],
   'job SCHOOL, its cost': [433_756, 433_756],
   'job STALL, invoiced': [0, 0],

@@ -45,6 +45,8 @@ interface JobFigures {
   /** Wages, with the employer's taxes and other costs on top. */
   labour: number
   materials: number
+  /** What the goods cost that its invoices took out of stock. */
+  goods: number
   /** Expenses that were assigned to the job directly, without a bill or pay run. */
   other: number
   cost: number
@@ -110,11 +112,20 @@ function readTagged(db: Books, jobId: number | null = null, briefly = false) {
       `SELECT job_id, SUM(gross + burden) AS cents, SUM(hours) AS hours
        FROM ${PAID_LINES} WHERE job_id ${isAsked} GROUP BY job_id`,
     ),
-    // Without bills and pay runs, which are counted above.
+    // Goods that the job's own bills have bought are counted there.
+    goodsOf: read<{ job_id: number; cents: number }>(
+      `SELECT job_id, -SUM(value_cents) AS cents FROM invoices i JOIN stock_moves m ON m.invoice_id = i.id
+       WHERE job_id ${isAsked} AND ${status} = 'issued' AND kind = 'sale' AND NOT EXISTS (
+         SELECT 1 FROM bills b JOIN bill_lines l ON l.bill_id = b.id
+         WHERE b.job_id = i.job_id AND +b.status = 'entered' AND l.item_id = m.item_id)
+       GROUP BY job_id`,
+    ),
+    // Without bills, pay runs and goods, which are counted above.
     otherOf: read<{ job_id: number; cents: number }>(
       `SELECT job_id, SUM(debit_cents - credit_cents) AS cents
        FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id JOIN accounts a ON a.id = l.account_id
-       WHERE job_id ${isAsked} AND a.type = 'expense' AND e.source NOT IN ('bill', 'payroll') GROUP BY job_id`,
+       WHERE job_id ${isAsked} AND a.type = 'expense' AND e.source NOT IN ('bill', 'payroll', 'cogs')
+       GROUP BY job_id`,
     ),
   }
 }
@@ -127,6 +138,7 @@ function reportOn(job: Job, tagged: ReturnType<typeof readTagged>): JobProfitRep
     invoiced: sumOf(invoices, ({ net_cents }) => net_cents),
     labour: labour?.cents ?? 0,
     materials: sumOf(bills, ({ amount_cents }) => amount_cents),
+    goods: tagged.goodsOf(job.id)[0]?.cents ?? 0,
     other: tagged.otherOf(job.id)[0]?.cents ?? 0,
   })
   const { quoted, invoiced } = figures
@@ -141,8 +153,10 @@ function reportOn(job: Job, tagged: ReturnType<typeof readTagged>): JobProfitRep
   }
 }
 
-function figuresOf(sums: Pick<JobFigures, 'quoted' | 'invoiced' | 'labour' | 'materials' | 'other'>): JobFigures {
-  const cost = sums.labour + sums.materials + sums.other
+type Summed = Omit<JobFigures, 'cost' | 'margin' | 'marginPct'>
+
+function figuresOf(sums: Summed): JobFigures {
+  const cost = sums.labour + sums.materials + sums.goods + sums.other
   const margin = sums.invoiced - cost
   return { ...sums, cost, margin, marginPct: percentage(margin, sums.invoiced) }
 }
@@ -178,12 +192,13 @@ export function jobList(db: Books, { status, customerId, briefly }: JobListOptio
      ORDER BY status, code`,
     { status: status ? statusFrom(status) : null, customerId: customerId || null },
   ).map((job) => reportOn(job, tagged))
-  const sum = (figure: 'quoted' | 'invoiced' | 'labour' | 'materials' | 'other') => sumOf(jobs, (job) => job[figure])
+  const sum = (figure: keyof Summed) => sumOf(jobs, (job) => job[figure])
   const totals = figuresOf({
     quoted: sum('quoted'),
     invoiced: sum('invoiced'),
     labour: sum('labour'),
     materials: sum('materials'),
+    goods: sum('goods'),
     other: sum('other'),
   })
   const shown = briefly ? jobs.map((job) => ({ ...job, quotes: [], invoices: [], bills: [] })) : jobs

@@ -70,7 +70,7 @@ function noteOn(variance: number, { status }: Job): Markup {
   return note(html`<b>Billed ${less}.</b> Usually a scope cut, and sometimes a concession nobody recorded.`, 'warn')
 }
 
-const statement = ({ invoiced, labour, materials, other, margin }: JobProfitReport): Markup =>
+const statement = ({ invoiced, labour, materials, goods, other, margin }: JobProfitReport): Markup =>
   panel(
     '',
     html`<table class="statement" aria-label="What the job made">
@@ -78,6 +78,7 @@ const statement = ({ invoiced, labour, materials, other, margin }: JobProfitRepo
         ${sumLine('Invoiced, net of sales tax', money(invoiced))}
         ${sumLine('Labour, at loaded cost', acct(-labour), 'dim')}
         ${sumLine('Materials and subcontract', acct(-materials), 'dim')}
+        ${goods !== 0 && sumLine('Goods from stock', acct(-goods), 'dim')}
         ${other !== 0 && sumLine('Other costs', acct(-other), 'dim')} ${sumLine('Margin', money(margin), 'total')}
       </tbody>
     </table>`,

@@ -67,8 +67,8 @@ const listOf = ({ rows, totals }: Report): Markup =>
       {
         head: 'Materials',
         class: 'n dim',
-        cell: ({ materials, other }) => money(materials + other),
-        total: money(totals.materials + totals.other),
+        cell: ({ materials, goods, other }) => money(materials + goods + other),
+        total: money(totals.materials + totals.goods + totals.other),
       },
       {
         head: 'Margin',
