@@ -15,11 +15,13 @@ import {
   money,
   monthStart,
   note,
+  opens,
   panel,
   part,
   selectField,
   table,
 } from '../frame'
+import { classesForm } from './classes'
 import { readPeriod } from './period'
 import { accountName, figure, group } from './statements'
 
@@ -42,7 +44,7 @@ export const classReport = (): Promise<void> => {
   return modal(() => ({
     title: 'Profit and loss by class',
     body: html`<div class="row3">${typed.from} ${typed.to} ${rollUp}</div>${report}`,
-    buttons: button('Run it', here(report.refresh), 'primary'),
+    buttons: html`${button('Classes', opens(classesForm))} ${button('Run it', here(report.refresh), 'primary')}`,
   }))
 }
 classReport.comesTo = 'reports:byClass' as const

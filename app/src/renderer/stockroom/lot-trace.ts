@@ -14,7 +14,7 @@ export const showTrace = (lotId: number): Promise<void> =>
           ${card('Received', qty(receivedMilli))} ${card('Shipped', qty(shippedMilli))}
           ${card('Still here', qty(onHandMilli))}
         </div>
-        ${customers.length ? panel('Who has it', holders(customers)) : note('None of this lot has gone out to a customer.')}
+        ${customers.length ? panel('Who has it', holders(customers)) : nobody(unnamedMilli > 0)}
         ${
           untracedMilli !== 0 &&
           note(
@@ -37,6 +37,10 @@ export const showTrace = (lotId: number): Promise<void> =>
     }
   })
 showTrace.comesTo = 'lots:trace' as const
+
+/** While goods have left without a lot, nobody can say that none of them was this one. */
+const nobody = (isUnsure: boolean): Markup =>
+  note(isUnsure ? 'No sale names this lot yet.' : 'None of this lot has gone out to a customer.')
 
 const holders = (customers: LotHolder[]): Markup =>
   list({
