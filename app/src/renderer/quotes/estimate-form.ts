@@ -18,6 +18,7 @@ import {
   read,
 } from '../frame'
 import { type DocumentForm, documentLines } from '../sales/document-lines'
+import { taxRateField } from '../sales/tax-rate'
 
 /** Resolves with the quote's id, or with null when the person cancels. */
 export async function estimateForm(draft?: EstimateView): Promise<number | null> {
@@ -27,7 +28,7 @@ export async function estimateForm(draft?: EstimateView): Promise<number | null>
     customerId: customerField(customers, draft?.customer_id),
     estimateDate: dateField('Date', draft?.estimate_date),
     validDays: optional(numberField('Price holds for, days', draft ? daysHeld(draft) : 30, { least: 1 })),
-    taxRateBp: percentField('Sales tax %', draft?.tax_rate_bp ?? 0, { blank: 0 }),
+    taxRateBp: draft ? percentField('Sales tax %', draft.tax_rate_bp, { blank: 0 }) : await taxRateField({ blank: 0 }),
     memo: notesField('Note to the customer', draft?.memo, { placeholder: 'Includes haul-away of the old slab.' }),
     terms: notesField('Terms they are agreeing to', draft?.terms, {
       placeholder: '50% deposit on acceptance. Access to the back gate required.',

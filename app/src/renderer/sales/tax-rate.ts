@@ -1,4 +1,4 @@
-/** The field for the sales tax rate of an invoice or a credit note. */
+/** The field for the sales tax rate of a new quote, invoice or credit note. */
 import { api, type Look, percent, percentField } from '../frame'
 
 /** Begins at 0, which charges no tax, so the rate of the newest invoice stands below as a reminder. */

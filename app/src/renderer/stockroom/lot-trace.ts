@@ -12,7 +12,7 @@ export const showTrace = (lotId: number): Promise<void> =>
       title: `${lot.item_code} · lot ${lot.code}`,
       body: html`<div class="cards">
           ${card('Received', qty(receivedMilli))} ${card('Shipped', qty(shippedMilli))}
-          ${card('Still here', qty(onHandMilli))}
+          ${card('Still here', qty(onHandMilli), unnamedMilli > 0 && 'at most')}
         </div>
         ${customers.length ? panel('Who has it', holders(customers)) : nobody(unnamedMilli > 0)}
         ${
