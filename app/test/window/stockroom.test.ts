@@ -130,9 +130,7 @@ test('goods are counted in at what they cost, bought on an order, and counted ag
   await ask('stock:track', { itemCode: 'KEG' })
   await ask('lots:create', { itemId: 1, code: 'B-1' })
   await ask('lots:create', { itemId: 1, code: 'B-2' })
-  const vendorId = await ask('vendors:create', { name: 'Brewer' })
-  const lines = [{ description: 'Kegs', accountCode: '1300', qty: 20_000, unitPrice: 5000 }]
-  await ask('po:create', { vendorId, orderDate: today(), lines })
+  await ask('vendors:create', { name: 'Brewer' })
   const customerId = await ask('customers:create', { name: 'Grand Pier Hotel' })
 
   await click('Stock')
@@ -145,12 +143,23 @@ test('goods are counted in at what they cost, bought on an order, and counted ag
   await sees('600.00')
 
   await click('Purchase orders')
-  await click('Brewer')
-  await click('Enter the bill')
-  await fill('Enter it into the books now', 'Yes, post it to Accounts Payable now')
-  await click('Create the bill')
-  await sees('Bill entered.')
-  await click('Close')
+  await click('New order')
+  await fill('Item', 'KEG')
+  await fill('Qty', '20')
+  await fill('Each', '50')
+  await press('Control+Enter')
+  await click('Record a delivery')
+  await fill('Arrived now', '8')
+  await click('Record it')
+  await sees('some of it')
+  // First what has arrived, then the rest.
+  for (const cost of ['400.00', '600.00']) {
+    await click('Enter the bill')
+    await fill('Enter it into the books now', 'Yes, post it to Accounts Payable now')
+    await click('Create the bill')
+    await sees(`Outstanding ${cost}`)
+    await click('Close')
+  }
   await click('Close')
   await click('Stock')
   await expect

@@ -1,14 +1,11 @@
 /** The dialog for a new bill, which is saved as a draft or posted directly. */
-import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import {
   accountField,
   actions,
   amountField,
   api,
-  byCode,
   CTRL,
-  comboField,
   dateField,
   form,
   html,
@@ -17,10 +14,10 @@ import {
   optional,
   quantityField,
   read,
-  state,
   textField,
   typedLines,
 } from '../frame'
+import { followGoods, goodsField, type Item } from './goods'
 import { boughtFor, followVendor, usualAccount, vendorField, vendorsToChoose } from './vendors'
 
 export async function billForm(): Promise<void> {
@@ -59,7 +56,6 @@ billForm.comesTo = 'bills:create' as const
 actions.billForm = billForm
 
 type Line = ReturnType<typeof newLine>
-type Item = Answer<'items:list'>[number]
 
 /** The lines of the bill. The field for an item appears only if some items have their stock counted. */
 const billLines = (goods: Item[], account: () => string | null) =>
@@ -76,7 +72,7 @@ const billLines = (goods: Item[], account: () => string | null) =>
   })
 
 function newLine(goods: Item[], account: string | null) {
-  const itemCode = goods.length ? optional(comboField('Item', byCode(goods))) : null
+  const itemCode = goodsField(goods)
   const isGoods = () => Boolean(itemCode?.valueIfAny)
   const line = {
     itemCode,
@@ -85,22 +81,9 @@ function newLine(goods: Item[], account: string | null) {
     qty: itemCode && optional(quantityField('Qty', null, { disabled: () => !isGoods() })),
     amount: amountField('Amount', null, { placeholder: '0.00', least: 0 }),
   }
-  let chosen: Item | undefined
-  itemCode?.whenChanged(({ valueIfAny }) => {
-    const before = chosen
-    chosen = goods.find(({ code }) => code === valueIfAny)
-    // Goods count as an asset until they are sold, so their line goes to the stock account.
-    if (chosen) line.accountCode.value = stockAccountOf(chosen)
-    else if (before) line.accountCode.value = account
-    if (chosen && (!line.description.held || line.description.held === before?.name)) {
-      line.description.value = chosen.name
-    }
-  })
+  followGoods(line, goods, account)
   return line
 }
-
-const stockAccountOf = ({ inventory_account_id }: Item): string | null =>
-  state.accounts.find(({ id }) => id === inventory_account_id)?.code ?? null
 
 const totalOf = (lines: Line[]): number => sumOf(lines, ({ amount }) => amount.valueIfAny ?? 0)
 

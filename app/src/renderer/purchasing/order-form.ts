@@ -19,12 +19,14 @@ import {
   textField,
   typedLines,
 } from '../frame'
+import { followGoods, goodsField, type Item } from './goods'
 import { showOrder } from './order-view'
 import { followVendor, usualAccount, vendorField, vendorsToChoose } from './vendors'
 
 export async function newOrderForm(): Promise<void> {
-  const vendors = await vendorsToChoose()
+  const [vendors, items] = [await vendorsToChoose(), await api('items:list')]
   if (!vendors.length) return
+  const goods = items.filter(({ tracked }) => tracked)
   const typed = {
     vendorId: vendorField(vendors, 'Supplier'),
     orderDate: dateField('Order date'),
@@ -34,7 +36,7 @@ export async function newOrderForm(): Promise<void> {
   const lines = typedLines({
     label: 'Lines',
     add: 'Add a line',
-    line: () => newLine(usualAccount(typed.vendorId, vendors)),
+    line: () => newLine(goods, usualAccount(typed.vendorId, vendors)),
     isBlank: ({ description, unitPrice }) => !(description.held || unitPrice.held),
     beside: ({ lines }) => {
       const total = () => sumOf(lines, amountOf)
@@ -51,7 +53,7 @@ export async function newOrderForm(): Promise<void> {
     yes: 'Create the order',
     async submit() {
       if (!lines.typed.length) throw new Error('An order needs at least one line with a description.')
-      return api('po:create', { ...read(typed), lines: lines.typed })
+      return api('po:create', { ...read(typed), lines: lines.typed.map(({ itemCode: _, ...line }) => line) })
     },
     done: 'Order created.',
   })
@@ -61,14 +63,21 @@ newOrderForm.comesTo = 'po:create' as const
 
 type Line = ReturnType<typeof newLine>
 
-function newLine(account: string | null) {
+function newLine(goods: Item[], account: string | null) {
+  const itemCode = goodsField(goods)
   const line = {
+    itemCode,
     description: textField('What', '', { placeholder: 'Timber, 4x2' }),
-    accountCode: optional(accountField('Account', account, accountsOf('expense', 'asset'))),
+    accountCode: optional(
+      accountField('Account', account, accountsOf('expense', 'asset'), {
+        disabled: () => Boolean(itemCode?.valueIfAny),
+      }),
+    ),
     qty: quantityField('Qty', 1000),
     unitPrice: amountField('Each', null, { placeholder: '0.00', least: 0 }),
     amount: reckoned('Amount', (): string => money(amountOf(line))),
   }
+  followGoods(line, goods, account)
   return line
 }
 
