@@ -11,30 +11,26 @@ import { newBooks } from './books'
 import { chance, FIRST_DAY, ITEMS } from './chance'
 import { booksAsTheyStand, calendar, disagreements, furnish, happenings, isEarned } from './random-days'
 
-test.each([1, 2, 3])(
-  'every sub-ledger ties back to its account through the random days of company %i',
-  (seed) => {
-    const db = newBooks()
-    furnish(db)
-    const by = chance(seed)
-    const happened = new Set<string>()
+test.each([1, 2, 3])('every sub-ledger ties back to its account through the random days of company %i', (seed) => {
+  const db = newBooks()
+  furnish(db)
+  const by = chance(seed)
+  const happened = new Set<string>()
 
-    for (let turn = 1; turn <= 1500; turn++) {
-      const name = by.pick(calendar)
-      const before = booksAsTheyStand(db)
-      try {
-        happenings[name]?.happen(db, by)
-        happened.add(name)
-      } catch (error) {
-        if (!isEarned(name, error)) throw error
-        expect(booksAsTheyStand(db), `after the refusal "${error}"`).toEqual(before)
-      }
-      if (turn % 15 === 0) expect(disagreements(db, by.day()), `turn ${turn}, after ${name}`).toEqual([])
+  for (let turn = 1; turn <= 1500; turn++) {
+    const name = by.pick(calendar)
+    const before = booksAsTheyStand(db)
+    try {
+      happenings[name]?.happen(db, by)
+      happened.add(name)
+    } catch (error) {
+      if (!isEarned(name, error)) throw error
+      expect(booksAsTheyStand(db), `after the refusal "${error}"`).toEqual(before)
     }
-    expect([...happened].sort()).toEqual(Object.keys(happenings).sort())
-  },
-  60_000,
-)
+    if (turn % 15 === 0) expect(disagreements(db, by.day()), `turn ${turn}, after ${name}`).toEqual([])
+  }
+  expect([...happened].sort()).toEqual(Object.keys(happenings).sort())
+})
 
 test('with events in the order of their dates, the purchases left by first in, first out are worth what the stock is', () => {
   const db = newBooks()

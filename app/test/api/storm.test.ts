@@ -144,7 +144,7 @@ test('every operation does all that it is asked or refuses with a sentence, and 
   api.closeCompany()
   rmSync(folder, { recursive: true })
   vi.useRealTimers()
-}, 120_000)
+})
 
 const WHEN = { from: FIRST_DAY, to: LAST_DAY, asOf: LAST_DAY }
 

@@ -2,7 +2,6 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { vi } from 'vitest'
 import type { Operations, Payload } from '../../src/api'
 import { createApi } from '../../src/api'
 import { rememberKey, setBackupKey } from '../../src/core/backups/passphrase'
@@ -10,9 +9,6 @@ import { setBackupSettings } from '../../src/core/backups/settings'
 import type { Host, SecretStore } from '../../src/core/host'
 import type { Books } from '../../src/core/ledger/books'
 import { hostWith } from '../host'
-
-// Checking a passphrase is slow on purpose, and much slower on a busy computer.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
 
 export const SECRET = 'Nine slow herons, 1 pond'
 

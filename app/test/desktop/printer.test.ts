@@ -16,7 +16,7 @@ afterAll(async () => {
   rmSync(profile, { recursive: true, force: true })
 })
 
-test('pages print to Letter side by side, and a printed page reaches no network', { timeout: 60_000 }, async () => {
+test('pages print to Letter side by side, and a printed page reaches no network', async () => {
   let visits = 0
   const site = createServer((_, reply) => reply.end(String(++visits))).listen(0, '127.0.0.1')
   await once(site, 'listening')
@@ -31,7 +31,7 @@ test('pages print to Letter side by side, and a printed page reaches no network'
   site.close()
 })
 
-test('a printer at rest is no running browser, and prints again at the next need', { timeout: 60_000 }, async () => {
+test('a printer at rest is no running browser, and prints again at the next need', async () => {
   const launch = vi.spyOn(puppeteer, 'launch')
   const restless = createPrinter(join(profile, 'restless'), 0)
   await restless.renderPdf('<p>One</p>')

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, vi } from 'vitest'
+import { expect } from 'vitest'
 import { openProgram, test } from './program'
 
 const WRITTEN_DOWN = 'I have written the passphrase down somewhere that is not this computer.'
@@ -25,8 +25,7 @@ test('books whose computer is lost come back from a sealed copy and the paper', 
   await click('Back up now')
   await sees('Backed up. 1 entries, verified. Nothing left this computer.')
 
-  // Tries again, since the Overview redraws its list once the receipts are counted.
-  await vi.waitFor(() => click('Nothing is backed up off this computer'), { timeout: 10_000 })
+  await click('Nothing is backed up off this computer')
   answers.folder = folder('Stick')
   await click('Choose a folder')
   await sees('Copies will go to')

@@ -204,7 +204,7 @@ async function copyOfAnother(name: string, home: string, path: string): Promise<
 }
 
 test('an accountant works in the copies of several clients, and an owner brings in what comes back', async ({
-  program,
+  newProgram: program,
 }) => {
   const { click, fill, sees, ask, answers, home, company } = program
   const inbox = join(home, 'inbox')

@@ -51,7 +51,7 @@ test('an AI app is connected by one press, and tells who owes the business money
 })
 
 test('books from another computer open without what would act in them, and what they link to is allowed once', async ({
-  program,
+  newProgram: program,
 }) => {
   await program.createCompany()
   await program.ask('api:issue', { name: 'The till', scopes: ['sales.read'] })

@@ -3,7 +3,7 @@ import { expect } from 'vitest'
 import { openProgram, test } from './program'
 
 test('what was posted is in the trial balance, and still there when the program is opened again', async ({
-  program,
+  newProgram: program,
 }) => {
   const { click, fill, press, sees, rows, home, company, page } = program
   await program.createCompany()

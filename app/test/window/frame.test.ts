@@ -4,7 +4,7 @@ import { expect } from 'vitest'
 import { test } from './program'
 
 test('the window stays with the company it shows, whatever the folder dialog brings, and finds it after a reload', async ({
-  program,
+  newProgram: program,
 }) => {
   const { click, press, sees, hides, answers, ask, frame, page, home } = program
   const reload = () => Promise.all([frame.waitForNavigation(), frame.evaluate(() => location.reload()).catch(() => {})])

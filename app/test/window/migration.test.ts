@@ -62,7 +62,7 @@ test('a company comes over from QuickBooks, after a plan that was blocked and on
 })
 
 test('a company that was imported long ago is told once which postings go to other accounts now', async ({
-  program,
+  newProgram: program,
 }) => {
   const { click, fill, sees, hides, rows, company } = program
   const old = readFileSync(`${import.meta.dirname}/../old-files/moved-in.orvane.gz`)

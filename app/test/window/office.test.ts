@@ -9,7 +9,9 @@ import { test } from './program'
 const PORT = '27824'
 const run = promisify(execFile)
 
-test('two programs work in one set of books, and each window shows what the other has posted', async ({ program }) => {
+test('two programs work in one set of books, and each window shows what the other has posted', async ({
+  newProgram: program,
+}) => {
   const { click, fill, press, sees, ask, answers, home, page } = program
   await program.createCompany()
   await click('Harbour Bakery')
@@ -75,7 +77,9 @@ test('books that another machine has left open are taken over when the person sa
   await sees('Signed in as maya.')
 })
 
-test('a computer that is on before its host says where the books are, and can work on its own', async ({ program }) => {
+test('a computer that is on before its host says where the books are, and can work on its own', async ({
+  newProgram: program,
+}) => {
   const { click, press, sees, home } = program
   writeFileSync(join(home, 'settings/multiuser.json'), '{ "joined": { "address": "127.0.0.1:27999" } }')
   await press('F5')

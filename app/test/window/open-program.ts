@@ -2,7 +2,7 @@
 import { mkdirSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { ElementHandle, KeyInput } from 'puppeteer-core'
+import type { Dialog, ElementHandle, KeyInput } from 'puppeteer-core'
 import type { Answer, OperationName, Payload } from '../../src/api'
 import { openDesktop } from '../../src/desktop'
 import { SECRETS } from '../host'
@@ -11,19 +11,17 @@ import { SECRETS } from '../host'
 const { start }: typeof import('../../src/main') = await import(new URL('../../dist/main.js', import.meta.url).href)
 
 /** Checks by time, since a window behind another one draws no frames. */
-const PATIENCE = { timeout: 25_000, polling: 20 }
+const PATIENCE = { timeout: 60_000, polling: 20 }
 
 export type Program = Awaited<ReturnType<typeof openProgram>>
 
 /** Opens the program with its settings and companies in the test's own folder. */
 export async function openProgram(home: string) {
   process.env.ORVANE_SETTINGS = join(home, 'settings')
-  const company = join(home, 'Harbour Bakery')
-  mkdirSync(company, { recursive: true })
 
   const answers = {
     /** The choices for the next dialogs. Null cancels a dialog. */
-    folder: company as string | null,
+    folder: null as string | null,
     files: null as string[] | null,
     /** Printing waits for this promise. */
     printer: Promise.resolve(),
@@ -81,9 +79,16 @@ export async function openProgram(home: string) {
     for (const name of names.reverse()) await page.keyboard.up(name)
   }
 
-  return {
+  /** Runs an operation directly, to fill the books quickly. */
+  const ask = <Name extends OperationName>(name: Name, payload?: Payload<Name>) =>
+    frame.evaluate((name, payload) => vx.call(name, payload), name as string, payload as unknown) as Promise<
+      Answer<Name>
+    >
+
+  const program = {
     home,
-    company,
+    /** The folder of the company that the test works in. */
+    company: '',
     answers,
     internet,
     opened,
@@ -93,11 +98,7 @@ export async function openProgram(home: string) {
     frame,
     quit,
 
-    /** Runs an operation directly, to fill the books quickly. */
-    ask: <Name extends OperationName>(name: Name, payload?: Payload<Name>) =>
-      frame.evaluate((name, payload) => vx.call(name, payload), name as string, payload as unknown) as Promise<
-        Answer<Name>
-      >,
+    ask,
 
     click,
 
@@ -121,9 +122,25 @@ export async function openProgram(home: string) {
 
     press,
 
-    /** Creates a company, and waits until it is open. */
+    /** Gives the next test an empty folder for its company, and resets what the last one may have changed. */
+    prepare(folder: string) {
+      program.company = join(folder, 'Harbour Bakery')
+      mkdirSync(program.company, { recursive: true })
+      Object.assign(answers, { folder: program.company, files: null, printer: Promise.resolve() })
+      internet.fetch = fetch
+      opened.length = 0
+    },
+
+    /** Creates the test's company, closes the one before, and waits until the new one is open. */
     async createCompany() {
-      await (await find('Create a company', bearing)).click()
+      if (await ask('company:current')) {
+        await ask('company:new')
+        // The page asks before it leaves what is half typed.
+        const leave = (question: Dialog) => question.accept()
+        page.once('dialog', leave)
+        await Promise.all([frame.waitForNavigation(), frame.evaluate(() => location.reload()).catch(() => {})])
+        page.off('dialog', leave)
+      } else await click('Create a company')
       await find('Needs you', showing)
     },
 
@@ -141,6 +158,8 @@ export async function openProgram(home: string) {
           .map((row) => [...row.cells].map((cell) => cell.innerText.trim())),
       ),
   }
+  program.prepare(home)
+  return program
 }
 
 // These functions run in the page, so they cannot use each other. They are called again until they find something.
