@@ -38,6 +38,7 @@ test.each([
   ['Sales', 'revenue', undefined],
   ['Fuel', 'expense', undefined],
   ['Goodwill', 'asset', undefined],
+  ['Excavator', 'asset', undefined],
 ])('an account that no list names, "%s", looks like %s', (name, type, role) =>
   expect(guessTypeFromName(name, true)).toMatchObject(role ? { type, role } : { type }),
 )

@@ -1,6 +1,6 @@
 /** How much cash there was at earlier dates, counted back from the present balances. */
 import { dayFrom, listFrom } from '../input'
-import { listAccounts } from './accounts'
+import { everyAccount } from './accounts'
 import { type Books, value } from './books'
 import { sumOf } from './money'
 import { LAST_DATE } from './ranges'
@@ -34,7 +34,7 @@ export function cashHistory(db: Books, { dates }: { dates: string[] }): CashHist
 
 /** The accounts that are marked as money. Where none is, 1000 and 1010: the cash accounts of the usual chart. */
 function cashAccountIds(db: Books): number[] {
-  const accounts = listAccounts(db)
+  const accounts = everyAccount(db)
   const marked = accounts.filter((account) => account.cash_like)
   const found = marked.length ? marked : accounts.filter(({ code }) => code === '1000' || code === '1010')
   return found.map(({ id }) => id)

@@ -15,7 +15,7 @@ const CONTROL: [name: RegExp, kind: PostedKind][] = [
 const PIECES: [pieces: RegExp, kind: PostedKind][] = [
   // Before "bank": "Bank charges" is an expense.
   [/charges/, { type: 'expense', band: 6000 }],
-  [/sales tax|vat|gst|hst/, { type: 'liability', band: 2200 }],
+  [/sales tax|\b(vat|gst|hst)\b/, { type: 'liability', band: 2200 }],
   [/receivable/, { type: 'asset', band: 1250 }],
   [/payable/, { type: 'liability', band: 2300 }],
   [/bank|checking|savings|cash/, { type: 'asset', band: 1000, cashLike: true }],
@@ -23,7 +23,7 @@ const PIECES: [pieces: RegExp, kind: PostedKind][] = [
   [/equity|capital|retained|draw|owner/, { type: 'equity', band: 3000 }],
   [/income|sales|revenue|fees/, { type: 'revenue', band: 4000 }],
   [/cost of goods|cogs|materials|subcontract/, { type: 'expense', band: 5000 }],
-  [/expense|rent|wages|salar|insurance|fuel|utilit|supplies|repair/, { type: 'expense', band: 6000 }],
+  [/expense|\brent(al|s)?\b|wages|salar|insurance|fuel|utilit|supplies|repair/, { type: 'expense', band: 6000 }],
 ]
 
 /**

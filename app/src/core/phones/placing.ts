@@ -3,19 +3,24 @@ import { existingBankRow } from '../banking/bank-rows'
 import { today } from '../dates'
 import type { DocumentRow } from '../documents/filing'
 import { wholeNumber } from '../input'
-import { type Books, row, rows, update } from '../ledger/books'
+import { type Books, row, rows, update, value } from '../ledger/books'
 import type { RowRange } from '../ledger/ranges'
 import { matchReceipt } from './matching'
 
 export type UnmatchedReceipt = Pick<DocumentRow, 'id' | 'rel_path' | 'original_name' | 'note' | 'dated_on' | 'added_at'>
 
+/** The receipts that are attached to nothing yet. */
+const UNMATCHED = `documents d
+  WHERE kind = 'receipt' AND NOT EXISTS (SELECT 1 FROM document_links WHERE document_id = d.id)
+    AND NOT EXISTS (SELECT 1 FROM bank_rows WHERE receipt_document_id = d.id)`
+
+export const countUnmatched = (db: Books): number => value(db, `SELECT COUNT(*) FROM ${UNMATCHED}`) ?? 0
+
 /** The receipts that are attached to nothing yet, the newest first; at most 100 unless asked otherwise. */
 export const unmatchedReceipts = (db: Books, { limit = 100, offset = 0 }: RowRange = {}): UnmatchedReceipt[] =>
   rows(
     db,
-    `SELECT id, rel_path, original_name, note, dated_on, added_at FROM documents d
-     WHERE kind = 'receipt' AND NOT EXISTS (SELECT 1 FROM document_links WHERE document_id = d.id)
-       AND NOT EXISTS (SELECT 1 FROM bank_rows WHERE receipt_document_id = d.id)
+    `SELECT id, rel_path, original_name, note, dated_on, added_at FROM ${UNMATCHED}
      ORDER BY dated_on DESC, id DESC LIMIT ? OFFSET ?`,
     limit,
     offset,

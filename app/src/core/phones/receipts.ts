@@ -11,7 +11,7 @@ import { askService, fetchFromService, GLANCE_MS, ServiceRefusal } from '../serv
 import { listIn, textIn } from '../services/reaching'
 import { openReceipt, type SentReceipt, Unopenable } from './envelope'
 import { type Keeper, keyFor, listPhones, nameOfPhone } from './pairing'
-import { unmatchedReceipts } from './placing'
+import { countUnmatched } from './placing'
 
 /** A receipt that waits at the service. */
 export interface WaitingReceipt {
@@ -124,5 +124,5 @@ async function forget(db: Books, taken: TakenReceipt[], by: Keeper): Promise<voi
 export const receiptStatus = (db: Books) => ({
   phones: listPhones(db).length,
   lastTaken: getMeta(db, 'receipts_last_taken') ?? '',
-  unmatched: unmatchedReceipts(db).length,
+  unmatched: countUnmatched(db),
 })
