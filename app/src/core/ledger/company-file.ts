@@ -74,7 +74,7 @@ export function openCompany(path: string, opening: Opening = {}): Books {
 export function openToRead(path: string): Books {
   const journal = { isAhead: false, isEmpty: true, next: null, changes: 0, file: null, written: null, setAside: null }
   const db = new Database(path, { readonly: true, fileMustExist: true, timeout: 5000 })
-  db.pragma('cache_size = -16000')
+  db.pragma('cache_size = -8000')
   teachLetters(db)
   const links = allowedLinks()
   return Object.assign(db, {
