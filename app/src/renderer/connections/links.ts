@@ -182,7 +182,9 @@ export const SECTIONS: Record<string, Link[]> = {
         if (status.joined) return inUse('Joined', `Working on ${status.joined.address}.`)
         if (!status.hosting) return { word: 'Just this one', line: 'Nobody else can reach these books.' }
         const { office, byName } = hostAddresses(status)
-        return inUse('Hosting', `At ${office[0] ?? byName}. ${counted(status.devices.length, 'computer')} connected.`)
+        // Several people may have signed in on one computer.
+        const computers = new Set(status.devices.map(({ device }) => device)).size
+        return inUse('Hosting', `At ${office[0] ?? byName}. ${counted(computers, 'computer')} connected.`)
       },
       dialog: () => actions.sharingForm,
     },
