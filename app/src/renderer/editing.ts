@@ -13,8 +13,8 @@ interface Shown {
 export type Changes<Payload> = Payload & { was: Partial<Payload> }
 
 /**
- * Makes the function that saves a form. `asked` returns the payload with the typed values, and `shown` has the form's field
- * for each of them. Call it before the person types anything:
+ * Makes the function that saves a form. `asked` returns the payload with the typed values, and `shown` has the form's
+ * field for each of them. Call it before the person types anything:
  *
  *     const edit = editing(() => read(typed), typed)
  *     …
@@ -26,12 +26,19 @@ export function editing<Payload extends object>(
   /** The values in the books, if the form starts with different ones. */
   was: Record<string, unknown> = ifReadable(asked),
 ) {
+  const changesIn = (typed: object) =>
+    Object.entries(typed).filter(
+      ([name, value]) => !(name in was) || JSON.stringify(value) !== JSON.stringify(was[name]),
+    )
   return {
+    /** Whether there is anything to save. A form that runs several operations asks this before each. */
+    get isChanged(): boolean {
+      return changesIn(asked()).length > 0
+    },
+
     async save<Result>(send: (changes: Changes<Payload>) => Promise<Result>): Promise<Result> {
       const typed = asked()
-      const changed = Object.entries(typed).filter(
-        ([name, value]) => !(name in was) || JSON.stringify(value) !== JSON.stringify(was[name]),
-      )
+      const changed = changesIn(typed)
       const before = Object.fromEntries(changed.flatMap(([name]) => (name in was ? [[name, was[name]]] : [])))
       try {
         const result = await send({ ...Object.fromEntries(changed), was: before } as Changes<Payload>)

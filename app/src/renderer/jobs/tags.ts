@@ -71,10 +71,10 @@ async function tagsOf(tagged: Tagged): Promise<Markup> {
 async function tagForm(tagged: Tagged): Promise<void> {
   const [{ rows }, classes] = await Promise.all([api('jobs:list', { briefly: true }), apiIfMay('classes:list', {})])
   const jobs = rows.map(({ job }) => job)
-  const before = { jobId: tagged.jobId, classId: tagged.classIds.length === 1 ? (tagged.classIds[0] ?? null) : null }
-  const job = jobField(jobs, before.jobId)
+  const job = jobField(jobs, tagged.jobId)
+  const [classId, ...others] = tagged.classIds
   const classField = classes?.length
-    ? optional(comboField('Class', byId(classes), before.classId, { placeholder: 'None' }))
+    ? optional(comboField('Class', byId(classes), others.length ? null : classId, { placeholder: 'None' }))
     : null
   if (!job && !classField) return jobForm()
   const ofJob = editing(() => ({ jobId: job?.value ?? null }), { jobId: job })
@@ -87,8 +87,8 @@ async function tagForm(tagged: Tagged): Promise<void> {
       )}`,
     yes: 'Save',
     async submit() {
-      if (job && job.value !== before.jobId) await ofJob.save(tagged.putOnJob)
-      if (classField && classField.value !== before.classId) await ofClass.save(tagged.putInClass)
+      if (ofJob.isChanged) await ofJob.save(tagged.putOnJob)
+      if (ofClass.isChanged) await ofClass.save(tagged.putInClass)
     },
     done: 'Saved. Nothing was posted.',
   })

@@ -124,7 +124,7 @@ export async function rateForm(worker: Answer<'workers:list'>[number]): Promise<
     yes: 'Save',
     async submit() {
       await edit.save((changes) => api('workers:setRate', { workerId, ...changes }))
-      if (rate.value !== billed.rate) await billing.save((changes) => api('time:setRate', { workerId, ...changes }))
+      if (billing.isChanged) await billing.save((changes) => api('time:setRate', { workerId, ...changes }))
     },
     done: 'Rate changed, from now on.',
   })

@@ -42,9 +42,9 @@ export async function keepingForm({ code: itemCode }: { code: string }): Promise
     },
     yes: 'Save',
     async submit() {
-      await ofUnits.save((changes) => api('units:set', { itemCode, ...changes }))
-      await ofLots.save((changes) => api('lots:track', { itemCode, ...changes }))
-      if (costing.method.value === item.cost_method) return ''
+      if (ofUnits.isChanged) await ofUnits.save((changes) => api('units:set', { itemCode, ...changes }))
+      if (ofLots.isChanged) await ofLots.save((changes) => api('lots:track', { itemCode, ...changes }))
+      if (!ofCosting.isChanged) return ''
       return (await ofCosting.save((changes) => api('stock:setMethod', { itemCode, ...changes }))).note
     },
     done: (note) => `Saved. ${note}`.trim(),
