@@ -4,10 +4,8 @@ import {
   amountField,
   api,
   dateField,
-  type Field,
   form,
   html,
-  type Markup,
   note,
   numberField,
   optional,
@@ -16,7 +14,6 @@ import {
   read,
   selectField,
   textField,
-  whenTyped,
 } from '../frame'
 
 const METHODS = [
@@ -43,19 +40,15 @@ export async function assetForm(): Promise<void> {
     ),
     charged: optional(amountField('Charged by then', null, { placeholder: 'as the schedule has it' })),
   }
-  const lifeMonths = numberField('Useful life, in months', 36)
-  const rateBp = percentField('Rate a year, per cent', 4000)
   const isBy = (method: string) => typed.method.value === method
-  const shownWhen = (method: string, field: Field<number>): Markup =>
-    html`<div ${whenTyped((place) => {
-      place.hidden = !isBy(method)
-    })}>${field}</div>`
+  const lifeMonths = numberField('Useful life, in months', 36, { hidden: () => !isBy('straight_line') })
+  const rateBp = percentField('Rate a year, per cent', 4000, { hidden: () => !isBy('declining_balance') })
   await form({
     title: 'Record an asset',
     body: html`<div class="row">${typed.name} ${typed.acquiredDate}</div>
       <div class="row2">${typed.cost} ${typed.salvage}</div>
       <div class="row2">
-        ${typed.method} ${shownWhen('straight_line', lifeMonths)} ${shownWhen('declining_balance', rateBp)}
+        ${typed.method} ${lifeMonths} ${rateBp}
       </div>
       <div class="row2">${typed.assetCode} ${typed.accumCode}</div>
       ${typed.expenseCode}
