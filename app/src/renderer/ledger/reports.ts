@@ -38,8 +38,9 @@ screens.reports = async () => {
   const basis = selectField('Basis', BASES, asked.basis)
   const against = selectField('Compare against', [{ value: null, words: 'No budget' }, ...comparisons], asked.budgetId)
   const statements = part(async () => {
-    Object.assign(asked, readPeriod(period), { basis: basis.value, budgetId: against.value })
-    return statementsOf(readPeriod(period), basis.value, against.value)
+    const dates = readPeriod(period)
+    Object.assign(asked, dates, { basis: basis.value, budgetId: against.value })
+    return statementsOf(dates, basis.value, against.value)
   })
   for (const choice of [basis, against]) choice.whenChanged(statements.refresh)
   return {

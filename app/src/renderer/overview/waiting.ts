@@ -1,5 +1,6 @@
 /** The list of what needs attention, the most urgent first. */
 import type { Answer } from '../../api'
+import { daysBetween } from '../../core/dates'
 import {
   actions,
   counted,
@@ -16,7 +17,6 @@ import {
 
 const MOST_INVOICES = 4
 const MOST_BILLS = 3
-const DAY_MS = 86_400_000
 
 export function outOfBalance({ balanced, totalDebit, totalCredit }: Answer<'reports:trialBalance'>): Waiting[] {
   if (balanced) return []
@@ -44,9 +44,8 @@ export function lateInvoices({ rows }: Answer<'reports:aging'>): Waiting[] {
 }
 
 export function billsDue({ rows }: Answer<'reports:apAging'>): Waiting[] {
-  const daysLeft = (due: string) => Math.round((Date.parse(due) - Date.parse(today())) / DAY_MS)
   return rows
-    .map((bill) => ({ ...bill, days: daysLeft(bill.due_date) }))
+    .map((bill) => ({ ...bill, days: daysBetween(today(), bill.due_date) ?? 0 }))
     .filter(({ days }) => days <= 7)
     .sort((one, other) => one.days - other.days)
     .slice(0, MOST_BILLS)

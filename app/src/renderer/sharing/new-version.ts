@@ -39,7 +39,7 @@ function releaseSheet({ current, version, notes, url }: Release): Promise<void> 
       ${note(
         html`<b>Nothing has been downloaded and nothing will install itself.</b> The button below opens the download page in your browser. Installing over the top leaves your books and settings where they are. Your company folders are not touched by an install.`,
       )}`,
-    buttons: html`${deed(null, 'Not this one', () => decline(close))}
-      ${deed(null, 'Open the download page', () => open(close), 'primary')}`,
+    buttons: html`${deed('app:updateDismiss', 'Not this one', () => decline(close))}
+      ${deed('app:openDownload', 'Open the download page', () => open(close), 'primary')}`,
   }))
 }
