@@ -1,9 +1,10 @@
 /** A field with a list of choices, which is searched by typing. */
 import { html, type Markup } from '../core/html'
 import type { Duty } from '../core/ledger/own-accounts'
+import { byCode, wordsFor } from './choice-fields'
 import { touch } from './dialog'
 import { $$, draw, need } from './dom'
-import { byCode, type Choice, Field, type Look, optional } from './field'
+import { type Choice, Field, type Look, optional } from './field'
 import { attempt } from './press'
 import { accountFor, state } from './state'
 
@@ -47,7 +48,7 @@ class ComboField<Value> extends Field<Value> {
   }
 
   protected wordsOf(value: Value): string {
-    return this.choices.find((choice) => choice.value === value)?.words ?? String(value)
+    return wordsFor(value, this.choices)
   }
 
   protected drawControl(): Markup {

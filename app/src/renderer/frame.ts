@@ -62,6 +62,7 @@ export { counted } from '../core/counted'
 export { today } from '../core/dates'
 export { type Drawable, html, type Markup } from '../core/html'
 export { api } from './bridge'
+export { byCode, byId, byName, checkField, selectField } from './choice-fields'
 export type { Column } from './columns'
 export { accountField, comboField, ownAccountField, suggestField } from './combo'
 export { nameCompany, openRestored } from './company'
@@ -70,29 +71,9 @@ export { type Close, closeAll, makeWay, modal } from './dialog'
 export { $, $$, draw, need, whenDrawn } from './dom'
 export { done, postInTurn, type Word } from './done'
 export { type Changes, editing } from './editing'
-export {
-  amountField,
-  byCode,
-  byId,
-  byName,
-  type Choice,
-  checkField,
-  dateField,
-  emailField,
-  type Field,
-  hoursField,
-  type Look,
-  notesField,
-  numberField,
-  optional,
-  percentField,
-  quantityField,
-  read,
-  secretField,
-  selectField,
-  type Typed,
-  textField,
-} from './field'
+
+export { type Choice, type Field, type Look, optional, read, type Typed } from './field'
+
 export { onEnter } from './field-keys'
 export { form } from './form'
 export {
@@ -162,3 +143,15 @@ export { drawSidebar } from './sidebar'
 export { accountFor, accountsOf, bankAccounts, booksComputer, entryDay, nameFor, state, usualBank } from './state'
 export { drawStrip } from './strip'
 export { ticks } from './ticks'
+export {
+  amountField,
+  dateField,
+  emailField,
+  hoursField,
+  notesField,
+  numberField,
+  percentField,
+  quantityField,
+  secretField,
+  textField,
+} from './typed-fields'
