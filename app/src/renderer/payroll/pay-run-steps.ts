@@ -1,0 +1,56 @@
+/** The steps that end a pay run: it is posted, voided, or thrown away as a draft. */
+import type { PayRunView } from '../../core/payroll/run-view'
+import { api, confirmBox, counted, dateField, form, html, money, note, show, sumLine, toast } from '../frame'
+
+export async function throwAway({ id, lines }: PayRunView): Promise<void> {
+  const question = `Throw this run away, with the ${counted(lines.length, 'line')} on it?`
+  if (lines.length && !(await confirmBox(question, { yes: 'Throw it away', danger: true }))) return
+  await api('payrun:delete', { id })
+  show('payroll')
+  toast('Thrown away. Nothing was posted.')
+}
+
+/** Asks before voiding the run, since every total that includes it will change. */
+export async function takeBack({ id, entry, totals }: PayRunView): Promise<void> {
+  const date = dateField('Date of the reversal', entry?.mendOn, {
+    hint: entry?.mendOn === entry?.entry_date && 'On the day it was posted for, it is as if it had never been.',
+  })
+  await form({
+    title: 'Take this pay run back?',
+    body: html`<p>Its entry is reversed: ${money(totals.cash)} goes back to the bank account in your books, the wages leave
+        every total of the year, and the timesheet hours on it can be paid again.</p>
+      ${date}
+      ${note('This moves no money. What people have received already is between you and them.')}`,
+    yes: 'Take it back',
+    isDanger: true,
+    submit: () => api('payrun:void', { id, date: date.value }),
+    done: 'Taken back. Its people can be paid anew.',
+  })
+}
+takeBack.comesTo = 'payrun:void' as const
+
+/** Loads the run again before asking, since somebody else may have changed a rate. */
+export async function confirmRun(runId: number): Promise<void> {
+  const { lines, payDate, remit, totals } = await api('payrun:get', { id: runId })
+  if (!lines.length) throw new Error('There is nobody on this run to pay.')
+  const people = new Set(lines.map(({ workerId }) => workerId)).size
+  await form({
+    title: 'Confirm this pay run',
+    body: html`<p>Dated ${payDate}, for ${counted(people, 'person', 'people')}.</p>
+      <table class="statement" aria-label="What it comes to">
+        <tbody>
+          ${sumLine('Gross pay', money(totals.gross))} ${sumLine('Your payroll tax on top', money(totals.burden))}
+          ${remit === 'self' && sumLine('Withheld, held until you deposit it', money(totals.withheld))}
+          ${sumLine('Leaving the bank', money(totals.cash), 'total')}
+        </tbody>
+      </table>
+      ${note(
+        'This posts a journal entry and cannot be edited afterwards. A posted entry is reversed, never changed. Its figures are frozen, so a rate change later will not restate it.',
+      )}`,
+    no: 'Not yet',
+    yes: 'Post it',
+    submit: () => api('payrun:post', { runId }),
+    done: ({ cash, entryId }) => `Posted. ${money(cash)} out of the bank, entry ${entryId}.`,
+  })
+}
+confirmRun.comesTo = 'payrun:post' as const
