@@ -83,7 +83,7 @@ const WINDOW: Record<string, string[]> = {
   jobs: [],
   ledger: ['documents', 'jobs'],
   sales: ['trade', 'customers', 'jobs'],
-  quotes: ['customers', 'jobs', 'sales'],
+  quotes: ['trade', 'customers', 'jobs', 'sales'],
   purchasing: ['trade', 'documents', 'jobs'],
   payroll: ['jobs'],
   closing: ['ledger', 'purchasing'],

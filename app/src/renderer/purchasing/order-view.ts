@@ -22,7 +22,7 @@ import {
   toast,
   today,
 } from '../frame'
-import { CREDIT_PILL } from '../trade/labels'
+import { DOCUMENT_PILL } from '../trade/labels'
 import { PO_SAYS } from './labels'
 import { orderBillForm } from './order-bill-form'
 import { receiveForm } from './receive-form'
@@ -86,7 +86,7 @@ const billsOf = ({ bills }: PurchaseOrderView): Markup =>
     columns: [
       { head: 'Reference', class: 'mono', cell: (bill) => bill.reference || '—' },
       { head: 'Date', class: 'mono', cell: (bill) => bill.bill_date },
-      { head: 'State', cell: ({ status }) => pill(status, CREDIT_PILL[status]) },
+      { head: 'State', cell: ({ status }) => pill(status, DOCUMENT_PILL[status]) },
       { head: 'Amount', class: 'n', cell: (bill) => money(bill.total) },
     ],
   })

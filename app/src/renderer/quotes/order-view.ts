@@ -17,9 +17,9 @@ import {
   panel,
   pill,
   qty,
-  type Tone,
   table,
 } from '../frame'
+import { DOCUMENT_PILL } from '../trade/labels'
 import { invoiceOrderForm } from './order-invoice-form'
 import { onTheShelf } from './shortfalls'
 
@@ -92,8 +92,6 @@ const linesOf = ({ lines }: OrderView): Markup =>
     }),
   )
 
-const TONES: Record<string, Tone> = { issued: 'ok', void: 'bad' }
-
 const invoicesOf = ({ invoices }: OrderView): Markup =>
   table({
     label: 'Invoiced off this order',
@@ -101,6 +99,6 @@ const invoicesOf = ({ invoices }: OrderView): Markup =>
     columns: [
       { head: '', class: 'mono', cell: (invoice) => invoice.number },
       { head: '', class: 'mono dim', cell: (invoice) => invoice.issue_date },
-      { head: '', cell: ({ status }) => pill(status, TONES[status]) },
+      { head: '', cell: ({ status }) => pill(status, DOCUMENT_PILL[status]) },
     ],
   })

@@ -18,6 +18,7 @@ import {
   table,
   tagged,
 } from '../frame'
+import { DOCUMENT_PILL } from '../trade/labels'
 import { billForm } from './bill-form'
 import { scheduleForm } from './schedule-form'
 
@@ -109,8 +110,7 @@ const invoicesOf = ({ invoices }: ProgressView): Markup =>
       {
         head: 'Invoice',
         class: 'mono',
-        cell: ({ number, status }) =>
-          tagged(number, status !== 'issued' && pill(status, status === 'void' ? 'bad' : '')),
+        cell: ({ number, status }) => tagged(number, status !== 'issued' && pill(status, DOCUMENT_PILL[status])),
       },
       { head: 'Date', class: 'mono', cell: (invoice) => invoice.issue_date },
       { head: 'For', cell: ({ stage_name }) => stage_name ?? html`<span class="dim">no stage</span>` },

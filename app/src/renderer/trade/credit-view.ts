@@ -1,7 +1,7 @@
 /** The lists and views that credit notes to customers and from vendors share. */
 import type { CreditUsed, NamedAccount } from '../../core/trade/credits'
 import { type Column, card, type Drawable, html, type Markup, money, moneyIfAny, panel, pill, table } from '../frame'
-import { CREDIT_PILL } from './labels'
+import { DOCUMENT_PILL } from './labels'
 
 type Totals = CreditUsed & { total: number }
 
@@ -13,7 +13,7 @@ export const CREDIT_COLUMNS: Column<{ status: string; totals: Totals }>[] = [
     class: 'n',
     cell: ({ totals }) => moneyIfAny(totals.remaining) || html`<span class="dim">—</span>`,
   },
-  { head: 'Status', class: 'state', cell: ({ status }) => pill(status, CREDIT_PILL[status]) },
+  { head: 'Status', class: 'state', cell: ({ status }) => pill(status, DOCUMENT_PILL[status]) },
 ]
 
 export const creditFigures = (

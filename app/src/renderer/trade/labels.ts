@@ -1,4 +1,4 @@
-/** The colours for the states of credit notes. */
+/** The colours for the states of invoices, bills and credit notes. */
 import type { Tone } from '../frame'
 
-export const CREDIT_PILL: Record<string, Tone> = { issued: 'ok', entered: 'ok', void: 'bad' }
+export const DOCUMENT_PILL: Record<string, Tone> = { issued: 'ok', entered: 'ok', void: 'bad' }
