@@ -1,6 +1,7 @@
 /** Suggests the dates of the next pay run, based on the last one. */
-import { addDays, daysBetween, monthEnd } from '../../core/dates'
+import { daysBetween, monthEnd } from '../../core/dates'
 import type { PayRun } from '../../core/payroll/pay-runs'
+import { addDays } from '../frame'
 
 type Dates = Pick<PayRun, 'periodStart' | 'periodEnd' | 'payDate'>
 
@@ -10,9 +11,9 @@ type Dates = Pick<PayRun, 'periodStart' | 'periodEnd' | 'payDate'>
  */
 export function nextPeriod({ periodStart, periodEnd, payDate, status }: Dates & Pick<PayRun, 'status'>): Dates {
   if (status === 'void') return { periodStart, periodEnd, payDate }
-  const start = dayAfter(periodEnd, 1)
+  const start = addDays(periodEnd, 1)
   const end = endOf(start, periodStart, periodEnd)
-  return { periodStart: start, periodEnd: end, payDate: dayAfter(end, daysBetween(periodEnd, payDate) ?? 0) }
+  return { periodStart: start, periodEnd: end, payDate: addDays(end, daysBetween(periodEnd, payDate) ?? 0) }
 }
 
 function endOf(start: string, lastStart: string, lastEnd: string): string {
@@ -23,7 +24,5 @@ function endOf(start: string, lastStart: string, lastEnd: string): string {
     if (day(lastStart) === '16' && isMonthEnd) return `${month(start)}-15`
     if (day(lastStart) === '01' && (isMonthEnd || day(lastEnd) === '15')) return monthEnd(month(start)) ?? start
   }
-  return dayAfter(start, daysBetween(lastStart, lastEnd) ?? 0)
+  return addDays(start, daysBetween(lastStart, lastEnd) ?? 0)
 }
-
-const dayAfter = (date: string, days: number): string => addDays(date, days) ?? date
