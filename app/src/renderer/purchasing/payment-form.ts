@@ -13,7 +13,7 @@ import {
   read,
   usualBank,
 } from '../frame'
-import { paymentFields, type ToldMoney } from '../trade/payment'
+import { markBooked, paymentFields, type ToldMoney } from '../trade/payment'
 
 declare module '../screens' {
   interface Actions {
@@ -66,14 +66,9 @@ export async function payBillForm({ id, vendor_name, reference, totals }: BillVi
     yes: 'Record payment',
     submit: () => api('bills:pay', { billId: id, ...read(typed) }),
     done: async (paymentId) => {
-      await told?.booked(await entryOf(id, paymentId))
+      await markBooked(told, paymentId, async () => (await api('bills:get', { id }))?.payments)
       return 'Payment recorded.'
     },
   })
 }
 payBillForm.comesTo = 'bills:pay' as const
-
-async function entryOf(billId: number, paymentId: number): Promise<number> {
-  const bill = await api('bills:get', { id: billId })
-  return bill?.payments.find(({ id }) => id === paymentId)?.entry_id as number
-}

@@ -92,7 +92,7 @@ const refundedForm = ({ id, vendor_name, totals }: VendorCreditView, told?: Told
       api('vcredits:refund', { creditId: id, toAccountCode: accountCode, ...refund }),
     done: 'Recorded.',
     told,
-    refunded: () => api('vcredits:get', { id }),
+    refunds: async () => (await api('vcredits:get', { id }))?.refunds,
   })
 refundedForm.comesTo = 'vcredits:refund' as const
 

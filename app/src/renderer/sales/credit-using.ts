@@ -49,7 +49,7 @@ export const refundCreditForm = ({ id, customer_name, totals }: CreditMemoView, 
       api('credits:refund', { creditId: id, fromAccountCode: accountCode, ...refund }),
     done: 'Refund recorded.',
     told,
-    refunded: () => api('credits:get', { id }),
+    refunds: async () => (await api('credits:get', { id }))?.refunds,
   })
 refundCreditForm.comesTo = 'credits:refund' as const
 

@@ -1,7 +1,7 @@
 /** The dialog that records a payment of an invoice. */
 import type { InvoiceView } from '../../core/sales/invoices'
 import { actions, api, bankAccounts, byCode, type Choice, type Dialog, form, html, read, selectField } from '../frame'
-import { accountOf, paymentFields, type ToldMoney } from '../trade/payment'
+import { accountOf, markBooked, paymentFields, type ToldMoney } from '../trade/payment'
 
 declare module '../screens' {
   interface Actions {
@@ -31,7 +31,7 @@ export async function paymentForm({ id, number, totals }: InvoiceView, told?: To
     yes: 'Record',
     submit: () => api('invoices:payment', { invoiceId: id, ...read(typed) }),
     done: async (paymentId) => {
-      await told?.booked(await entryOf(id, paymentId))
+      await markBooked(told, paymentId, async () => (await api('invoices:get', { id }))?.payments)
       return 'Payment recorded.'
     },
   })
@@ -41,9 +41,4 @@ paymentForm.comesTo = 'invoices:payment' as const
 async function placesForMoney(): Promise<Choice<string>[]> {
   const holding = await api('deposits:account').catch(() => null)
   return [...(holding ? [{ value: holding.code, words: 'Hold until deposited' }] : []), ...byCode(bankAccounts())]
-}
-
-async function entryOf(invoiceId: number, paymentId: number): Promise<number> {
-  const invoice = await api('invoices:get', { id: invoiceId })
-  return invoice?.payments.find(({ id }) => id === paymentId)?.entry_id as number
 }

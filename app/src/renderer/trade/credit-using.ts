@@ -17,10 +17,10 @@ import {
   textField,
   usualBank,
 } from '../frame'
-import type { ToldMoney } from './payment'
+import { markBooked, type Recorded, type ToldMoney } from './payment'
 
 /** A document that the credit can be used for. */
-export interface Owing {
+interface Owing {
   id: number
   /** The document's number and date, as shown in the list. */
   words: string
@@ -84,8 +84,8 @@ interface Refund {
   done: string
   /** The bank row, if the refund is recorded from one. */
   told?: ToldMoney
-  /** Loads the credit note again, to find the entry of the new refund. */
-  refunded(): Promise<{ refunds: { id: number; entry_id: number | null }[] } | null>
+  /** Loads all refunds of the credit note, to find the entry of the new one. */
+  refunds(): Promise<Recorded[] | undefined>
 }
 
 export async function refundForm({
@@ -111,8 +111,7 @@ export async function refundForm({
     yes: deed.yes,
     submit: () => deed.submit(read(typed)),
     done: async (refundId) => {
-      const credit = told && (await deed.refunded())
-      await told?.booked(credit?.refunds.find(({ id }) => id === refundId)?.entry_id as number)
+      await markBooked(told, refundId, deed.refunds)
       return deed.done
     },
   })

@@ -21,3 +21,20 @@ export const paymentFields = (balance: number, { reference, told }: { reference?
 /** The bank row's account, as the only choice. */
 export const accountOf = ({ accountCode }: ToldMoney): Choice<string>[] =>
   byCode(state.accounts.filter(({ code }) => code === accountCode))
+
+/** What records that money moved: a payment of a document, or a refund of a credit note. */
+export interface Recorded {
+  id: number
+  entry_id: number | null
+}
+
+/** After money was recorded from a bank row, tells the row which entry that is. `all` loads what the document has. */
+export async function markBooked(
+  told: ToldMoney | undefined,
+  recordedId: number,
+  all: () => Promise<Recorded[] | undefined>,
+): Promise<void> {
+  if (!told) return
+  const recorded = (await all())?.find(({ id }) => id === recordedId)
+  if (recorded?.entry_id) await told.booked(recorded.entry_id)
+}
