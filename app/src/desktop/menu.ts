@@ -9,7 +9,7 @@ export interface DrawnMenu {
   items: (DrawnItem | 'separator')[]
 }
 
-export interface DrawnItem {
+interface DrawnItem {
   id: number
   label: string
   keys?: string

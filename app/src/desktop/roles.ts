@@ -3,7 +3,7 @@ import type { CDPSession, Frame, Page } from 'puppeteer-core'
 import type { MenuRole } from './contract'
 
 /** The window, as these actions need it. */
-export interface OpenWindow {
+interface OpenWindow {
   page: Page
   /** The program's page inside the window. */
   frame: Frame

@@ -17,7 +17,7 @@ interface Deed<Result> {
   isDanger?: boolean
 }
 
-export interface Form<Result> extends Deed<Result> {
+interface Form<Result> extends Deed<Result> {
   title: Drawable
   body: Drawable
   /** The label of the main button, such as "Record". It may depend on what is typed. */

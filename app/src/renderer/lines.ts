@@ -10,7 +10,7 @@ import { goOnFrom } from './keyboard'
 import { follow, live } from './live'
 import { press, Unreadable } from './press'
 
-export interface LinesForm<Line extends object, Preset> {
+interface LinesForm<Line extends object, Preset> {
   /** The table's name for screen readers. */
   label: string
   /** Creates a line: its fields in the order of the columns. */
@@ -36,7 +36,7 @@ export interface LinesForm<Line extends object, Preset> {
 }
 
 /** A cell with a value that is worked out from its line while the person types. */
-export class Reckoned extends Piece {
+class Reckoned extends Piece {
   constructor(
     readonly caption: string,
     readonly reckon: () => Drawable,

@@ -9,7 +9,7 @@ import { empty } from './pieces'
 import { attempt } from './press'
 import { mayPress, type Offer } from './rights'
 
-export interface List<Row> {
+interface List<Row> {
   /** The table's name for screen readers. */
   label: string
   columns: readonly Column<Row>[]

@@ -3,7 +3,7 @@ import type { ProgressView } from '../../core/quotes/progress'
 import { actions, amountField, api, form, html, note, optional, read, textField } from '../frame'
 import { invoiceDates, invoicedWord, issueField } from './invoicing'
 
-export interface ToBill {
+interface ToBill {
   /** Missing for an amount that is not a planned stage. */
   stageId?: number
   name?: string

@@ -23,7 +23,7 @@ import {
 type Item = Answer<'items:list'>[number]
 
 /** A line as the operations take it. */
-export interface DocumentLine {
+interface DocumentLine {
   itemCode: string | null
   description: string
   /** In thousandths. */
