@@ -1,6 +1,6 @@
 /** Does what has to follow outside the books after a change to them. The caller waits for it only a moment. */
 import { setTimeout as pause } from 'node:timers/promises'
-import { needs } from '../core/access/permissions'
+import { onlyReads } from '../core/access/permissions'
 import { markOutdated } from '../core/pay-links/links'
 import { switchOffAll } from '../core/pay-links/switching-off'
 import { GLANCE_MS } from '../core/services/asking'
@@ -13,7 +13,7 @@ const MOMENT_MS = 2000
  * fails: a link that Stripe does not confirm now is tried again at the next check for payments.
  */
 export async function afterChange({ company, host }: Engine, operation: string): Promise<void> {
-  if (!company || needs(operation)?.endsWith('.read')) return
+  if (!company || onlyReads(operation)) return
   try {
     const outdated = markOutdated(company.db)
     if (!outdated.length) return

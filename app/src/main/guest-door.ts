@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Api, Envelope } from '../api'
 import { askedBy, outsider } from '../api/outsiders'
 import { needsThisComputer } from '../core/access/own-computer'
-import { needs } from '../core/access/permissions'
+import { needs, onlyReads } from '../core/access/permissions'
 import type { FilesQuestion, Host } from '../core/host'
 import type { Books } from '../core/ledger/books'
 import type { BroughtFiles, Shown } from './crossing-files'
@@ -81,7 +81,7 @@ export function guestDoor(
       return withFiles(files && brought?.pathsOf(files), () => api.handle(name, payload, token))
     }
     const begin = () => (name === 'users:signIn' ? inLine(address, run) : run())
-    const changes = needs(name)?.endsWith('.read') === false
+    const changes = needs(name) !== null && !onlyReads(name)
     return mark && api.db && changes ? doneOnce(api.db, mark, begin) : begin()
   }
 }

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, test, vi } from 'vitest'
 import { createApi } from '../../src/api'
-import { needs } from '../../src/core/access/permissions'
+import { onlyReads } from '../../src/core/access/permissions'
 import { type Books, transact } from '../../src/core/ledger/books'
 import { emptyJournal } from '../../src/core/ledger/file-journal'
 import { chance, FIRST_DAY, LAST_DAY } from '../chance'
@@ -87,7 +87,7 @@ test('every operation does all that it is asked or refuses with a sentence, and 
       () => null,
       (refusal: Error) => refusal,
     )
-    const mayChange = !refusal && !needs(name)?.endsWith('.read')
+    const mayChange = !refusal && !onlyReads(name)
     if ((refusal && refusal.name !== 'Error') || (!mayChange && version() !== before)) {
       faults.push(`${name} ${misfit}: ${refusal?.message ?? 'was only to read, and changed the books'}`)
     }

@@ -1,5 +1,5 @@
 /** Lists which operations work in an accountant's copy. */
-import { needs } from './permissions'
+import { onlyReads } from './permissions'
 
 /**
  * Apart from reading: operations whose changes can be merged back into the owner's file, and those for this computer
@@ -16,5 +16,4 @@ const BESIDE_READING = new Set([
   'company:new', 'company:open', 'company:isRefused', 'company:arrived',
 ])
 
-export const goesOnInCopy = (operation: string): boolean =>
-  BESIDE_READING.has(operation) || Boolean(needs(operation)?.endsWith('.read'))
+export const goesOnInCopy = (operation: string): boolean => BESIDE_READING.has(operation) || onlyReads(operation)
