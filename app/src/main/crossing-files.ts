@@ -73,8 +73,6 @@ export function removeLeftFiles(): void {
   }
 }
 
-export type ReceivedFiles = ReturnType<typeof receivedFiles>
-
 /** The files that a host has sent to this computer. They are kept until the program ends. */
 export function receivedFiles({ reveal, showInFolder }: Pick<Host, 'reveal' | 'showInFolder'>) {
   const folder = temporaryFolder()

@@ -4,7 +4,8 @@ import { openAsBlob } from 'node:fs'
 import { basename } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Api, Envelope } from '../api'
-import { needs } from '../core/access/permissions'
+import { onlyReads } from '../core/access/permissions'
+import { reasonOf } from '../core/failures'
 import type { FilesQuestion } from '../core/host'
 import type { SentFile } from './crossing-files'
 import { answerIn, urlOf } from './lan'
@@ -89,7 +90,7 @@ export function remoteHandle(address: string, host: Acquaintance, patienceMs = P
     }
     return {
       ok: false,
-      error: `The connection to ${address} broke before it answered. ${needs(name)?.endsWith('.read') ? 'Try again.' : 'Check whether your last change is there before you make it again.'}`,
+      error: `The connection to ${address} broke before it answered. ${onlyReads(name) ? 'Try again.' : 'Check whether your last change is there before you make it again.'}`,
       isUnanswered: true,
     }
   }
@@ -108,6 +109,8 @@ export function sendFiles(address: string, paths: string[], token?: string | nul
         body: await openAsBlob(path),
         redirect: 'error',
         signal: AbortSignal.timeout(FILE_PATIENCE_MS),
+      }).catch((failure) => {
+        throw new Error(`${basename(path)} could not be sent to ${address}: ${reasonOf(failure)}. Try again.`)
       })
       const envelope: Envelope<string> = await answerIn(reply)
       if (!envelope.ok) throw new Error(envelope.error)
