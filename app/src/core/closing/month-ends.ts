@@ -3,7 +3,7 @@ import { addDays, monthEnd as endOf, today } from '../dates'
 import { textOf } from '../input'
 import { type Books, rows } from '../ledger/books'
 import { getLockDate } from '../ledger/open-period'
-import { outdatedYears, type YearEndStatus } from './year-end'
+import { outdatedYears } from './year-end'
 
 /** The last day of a month, which may be given as any date in it. */
 export function monthEnd(month: string): string {
@@ -14,7 +14,7 @@ export function monthEnd(month: string): string {
 
 export interface CloseOptions {
   /** Years that got more entries after they were closed, with their closing entries. */
-  outdatedYears: Pick<YearEndStatus, 'year' | 'closedEntryId'>[]
+  outdatedYears: ReturnType<typeof outdatedYears>
   /** The ends of the months that can be closed, the oldest first, since months are closed in order. */
   months: string[]
   /** The end of last month. */
@@ -32,8 +32,7 @@ export function closeOptions(db: Books, day = today()): CloseOptions {
     // The current month is left out, since closing it would refuse the entries still to come.
     .filter((end) => end <= suggested && (!lock || end > lock))
     .sort()
-  const outdated = outdatedYears(db).map(({ year, closedEntryId }) => ({ year, closedEntryId }))
-  return { months, suggested, lock, next: months[0] ?? null, outdatedYears: outdated }
+  return { months, suggested, lock, next: months[0] ?? null, outdatedYears: outdatedYears(db) }
 }
 
 const MOST_MONTHS = 24

@@ -67,7 +67,7 @@ export function yearEndStatus(db: Books, asked: YearEndRequest): YearEndStatus {
   ].filter((found) => found !== false)
   return {
     ...{ year, from, to, ...figures, closedEntryId, alreadyClosed: closedEntryId !== null, locked, lockDate },
-    isOutdated: closedEntryId !== null && accountTotals(db, { from, to }).some(holdsIncome),
+    isOutdated: closedEntryId !== null && hasIncomeLeft(db, { from, to }),
     retained: retained && { code: retained.code, name: retained.name },
     canClose: blockers.length === 0,
     blockers,
@@ -75,6 +75,9 @@ export function yearEndStatus(db: Books, asked: YearEndRequest): YearEndStatus {
 }
 
 const holdsIncome = (account: AccountTotal): boolean => isIncome(account) && account.balance !== 0
+
+/** Whether a revenue or expense account is not 0, closing entries included. */
+const hasIncomeLeft = (db: Books, year: Period): boolean => accountTotals(db, year).some(holdsIncome)
 
 function yearFigures(db: Books, year: Period) {
   const accounts = accountTotalsBeforeClosing(db, year).filter(holdsIncome)
@@ -104,7 +107,7 @@ const standingClosingEntry = (db: Books, lastDay: string): number | null =>
  * The years with entries after they were closed. After re-opening the books, people may forget to close such a year
  * again.
  */
-export const outdatedYears = (db: Books): YearEndStatus[] =>
+export const outdatedYears = (db: Books): Pick<YearEndStatus, 'year' | 'closedEntryId'>[] =>
   rows<{ year: string }>(
     db,
     `SELECT DISTINCT SUBSTR(entry_date, 1, 4) AS year FROM journal_entries closing
@@ -112,9 +115,11 @@ export const outdatedYears = (db: Books): YearEndStatus[] =>
        SELECT 1 FROM journal_entries INDEXED BY ix_entries_date
        WHERE id > closing.id AND entry_date BETWEEN SUBSTR(closing.entry_date, 1, 4) || '-01-01' AND closing.entry_date)
      ORDER BY year`,
-  )
-    .map(({ year }) => yearEndStatus(db, { year: Number(year) }))
-    .filter(({ isOutdated }) => isOutdated)
+  ).flatMap(({ year }) => {
+    const closedEntryId = standingClosingEntry(db, `${year}-12-31`)
+    const isOutdated = closedEntryId !== null && hasIncomeLeft(db, { from: `${year}-01-01`, to: `${year}-12-31` })
+    return isOutdated ? { year: Number(year), closedEntryId } : []
+  })
 
 function isWithAccountant(db: Books, date: string): boolean {
   const out = copyOut(db)
