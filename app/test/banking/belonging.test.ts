@@ -218,8 +218,10 @@ test('an entry that somebody has typed is known, also beside open documents, unt
   billOf('Harbour Street Rent', 90_000)
   bring([['2026-03-02', 'LANDLORD', -90_000]])
   expect(seen()).toEqual([['entry', rent]])
-  reverseEntry(db, rent)
+  const reversal = reverseEntry(db, rent, { date: '2026-03-02' })
   expect(seen()).toEqual([['bill', 1]])
+  const restored = reverseEntry(db, reversal, { date: '2026-03-02' })
+  expect(seen()).toEqual([['entry', restored]])
 })
 
 test('a cheque is known by its number when it is cashed, however late', () => {

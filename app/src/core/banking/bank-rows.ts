@@ -23,6 +23,9 @@ export interface BankRow {
   same_row_id: number | null
 }
 
+/** SQL for whether an import batch `b` came with a feed. Only a batch from a file has a file's hash. */
+export const IS_FED = "(b.file_sha256 = '')"
+
 export function existingBankRow(db: Books, id: number): BankRow {
   const found = row<BankRow>(db, 'SELECT * FROM bank_rows WHERE id = ?', id)
   if (!found) throw new Error(`No imported row ${id}`)

@@ -5,6 +5,7 @@
 import { counted } from '../counted'
 import { type Books, rows, value } from '../ledger/books'
 import { type HeldPayment, listUndeposited } from '../sales/undeposited'
+import { IS_FED } from './bank-rows'
 import { bookedFor } from './booked'
 import { type Counterpart, isNear, type Movement, pairUp } from './counterparts'
 import { heldPayments, owedBills, owedCredits, owedInvoices, owedVendorCredits, paidWages } from './expected'
@@ -68,7 +69,7 @@ const waitingRows = (db: Books): WaitingRow[] =>
   rows<Omit<WaitingRow, 'isFed'> & { isFed: 0 | 1 }>(
     db,
     `SELECT r.id, r.account_id AS accountId, a.type AS accountType, r.txn_date AS date, r.description, r.reference,
-       r.amount_cents AS amount, b.file_sha256 = '' AS isFed, b.source_name AS source
+       r.amount_cents AS amount, ${IS_FED} AS isFed, b.source_name AS source
      FROM bank_rows r JOIN accounts a ON a.id = r.account_id JOIN import_batches b ON b.id = r.batch_id
      WHERE r.status = 'new' ORDER BY r.txn_date, r.id`,
   ).map((row) => ({ ...row, isFed: row.isFed === 1 }))

@@ -5,14 +5,14 @@
 import { addDays, compareDates } from '../dates'
 import { groupedBy } from '../grouping'
 import { type Books, rows, value } from '../ledger/books'
-import type { BankRow } from './bank-rows'
+import { type BankRow, IS_FED } from './bank-rows'
 import { type Counterpart, DAYS_APART, hasNumber, isNear, type Movement } from './counterparts'
 
 /**
  * Keeps a query to rows that came the same way, by feed or by file. An account may have both, and each tells of every
  * movement, so an entry can belong to one row of each.
  */
-const SAME_WAY = "(b.file_sha256 = '') = @isFed"
+const SAME_WAY = `${IS_FED} = @isFed`
 
 /** What a line's entry moved on its account in the line's direction, less what bank rows are matched with already. */
 const LEFT = `(
@@ -22,7 +22,12 @@ const LEFT = `(
      WHERE entry_id = l.entry_id AND r.account_id = l.account_id AND (amount_cents > 0) = (l.debit_cents > 0)
        AND ${SAME_WAY} AND r.id IS NOT @except))`
 
-const STANDS = 'reverses_id IS NULL AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)'
+/**
+ * Whether the money of an entry `e` counts, in SQL: it was not reversed, and is no reversal itself. The reversal of a
+ * reversal counts, since it restores the first entry.
+ */
+const STANDS = `NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)
+  AND (e.reverses_id IS NULL OR EXISTS (SELECT 1 FROM journal_entries WHERE id = e.replaces AND reverses_id IS NULL))`
 
 /** A cheque may be cashed this many days after it was written. */
 const CHEQUE_DAYS = 180
@@ -101,7 +106,7 @@ export const isBookedIn = (db: Books, entryId: number, row: BankRow): boolean =>
       entryId,
       accountId: row.account_id,
       amount: row.amount_cents,
-      isFed: value<number>(db, "SELECT file_sha256 = '' FROM import_batches WHERE id = ?", row.batch_id),
+      isFed: value<number>(db, `SELECT ${IS_FED} FROM import_batches b WHERE id = ?`, row.batch_id),
       except: row.id,
     },
   ) !== null

@@ -10,6 +10,7 @@ import { CREDIT_SUMS, REMAINING } from '../sales/credit-totals'
 import { INVOICE_SUMS } from '../sales/totals'
 import type { HeldPayment } from '../sales/undeposited'
 import { BALANCE, IS_OWED } from '../trade/settling'
+import { IS_FED } from './bank-rows'
 import { type Counterpart, DAYS_APART, isNear, type Movement } from './counterparts'
 
 interface OwedDocument {
@@ -167,7 +168,7 @@ const answeredFor = (db: Books, entryId: number, isFed: boolean): number[] =>
   rows<{ paid: number }>(
     db,
     `SELECT ABS(amount_cents) AS paid FROM bank_rows r JOIN import_batches b ON b.id = r.batch_id
-     WHERE entry_id = ? AND (b.file_sha256 = '') = ?`,
+     WHERE entry_id = ? AND ${IS_FED} = ?`,
     entryId,
     Number(isFed),
   ).map(({ paid }) => paid)

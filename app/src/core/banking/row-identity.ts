@@ -3,6 +3,7 @@ import { addDays, daysBetween } from '../dates'
 import { shaOfText } from '../fingerprint'
 import { type Books, rows, value } from '../ledger/books'
 import { normalizeMemo } from '../ledger/warnings'
+import { IS_FED } from './bank-rows'
 import type { StatementRow } from './statement-rows'
 
 /** A row with its hash, by which it is recognised for good. */
@@ -67,7 +68,7 @@ const numbersFed = (db: Books, accountId: number, told: StatementRow[]): Set<str
       db,
       `SELECT reference FROM json_each(?) CROSS JOIN bank_rows r ON reference = value AND reference <> ''
          CROSS JOIN import_batches b ON b.id = r.batch_id
-       WHERE r.account_id = ? AND file_sha256 = ''`,
+       WHERE r.account_id = ? AND ${IS_FED}`,
       JSON.stringify(told.map(({ reference }) => reference)),
       accountId,
     ).map(({ reference }) => reference),
