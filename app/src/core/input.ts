@@ -94,8 +94,9 @@ const DEPTH_MAX = 100
 export function checkSize(payload: unknown): void {
   let count = 0
   const check = (value: unknown, depth: number): void => {
-    if (++count > VALUES_MAX || depth > DEPTH_MAX)
+    if (++count > VALUES_MAX || depth > DEPTH_MAX) {
       throw new Error(`That is too much at once: send at most ${VALUES_MAX} values.`)
+    }
     if (typeof value === 'string' && value.length > TEXT_MAX) throw new Error(TOO_LONG)
     if (value === null || typeof value !== 'object') return
     if (Array.isArray(value)) for (const member of value) check(member, depth + 1)

@@ -61,8 +61,9 @@ async function answer(
 ): Promise<{ status: number; reply: HostReply }> {
   const { headers, method, url, socket } = request
   const isFile = url?.startsWith(`${FILE_PATH}?`)
-  if (method !== 'POST' || (url !== CALL_PATH && !isFile))
+  if (method !== 'POST' || (url !== CALL_PATH && !isFile)) {
     return { status: 404, reply: refusal('There is nothing here.') }
+  }
   // Browsers send an origin with such a request, and this program does not. So no web page can reach the books.
   if (headers.origin !== undefined || headers['content-type'] !== (isFile ? FILE_TYPE : 'application/json')) {
     return { status: 403, reply: refusal('Only Orvane Viziv may work in these books.') }

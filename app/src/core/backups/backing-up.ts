@@ -108,7 +108,7 @@ async function sealed(local: BackupReport['local'], dest: string, order: BackupO
 export function sealBackup(
   { path, entries }: BackupReport['local'],
   dest: string,
-  { companyName, secret, at = new Date() }: { companyName: string; secret: string; at?: Date | null },
+  { companyName, secret, at }: { companyName: string; secret: string; at?: Date | null },
 ) {
   const manifest = { company: companyName, entries, taken: (at ?? new Date()).toISOString() }
   return seal({ source: path, dest, secret, manifest })

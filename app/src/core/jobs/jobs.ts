@@ -1,5 +1,4 @@
 /** Jobs: pieces of work that a business wants to know the cost of. A job is a label, and posts nothing. */
-
 import { existingCustomer } from '../customers/customers'
 import { today } from '../dates'
 import { dayFrom, nameFrom, oneOf, textOf } from '../input'

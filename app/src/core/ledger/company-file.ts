@@ -21,13 +21,8 @@ interface Opening {
 export function openCompany(path: string, opening: Opening = {}): Books {
   const { journal = journalFor(path), isAlone = false, cleans = false } = opening
   const db: Books = Object.assign(new Database(path), {
-    prepared: new Map(),
-    writers: new Map(),
-    depth: 0,
-    isChanged: false,
-    whenKept: [],
+    ...freshState(),
     journal,
-    links: allowedLinks(),
     close() {
       Database.prototype.close.call(db)
       // Only after SQLite has closed the file: when a program closes any handle of a file, the system drops all locks
@@ -76,17 +71,18 @@ export function openToRead(path: string): Books {
   const db = new Database(path, { readonly: true, fileMustExist: true, timeout: 5000 })
   db.pragma('cache_size = -8000')
   teachLetters(db)
-  const links = allowedLinks()
-  return Object.assign(db, {
-    prepared: new Map(),
-    writers: new Map(),
-    depth: 0,
-    isChanged: false,
-    whenKept: [],
-    journal,
-    links,
-  })
+  return Object.assign(db, { ...freshState(), journal })
 }
+
+/** What `Books` holds beside the connection, as it is when that has just been opened. */
+const freshState = (): Pick<Books, 'prepared' | 'writers' | 'depth' | 'isChanged' | 'whenKept' | 'links'> => ({
+  prepared: new Map(),
+  writers: new Map(),
+  depth: 0,
+  isChanged: false,
+  whenKept: [],
+  links: allowedLinks(),
+})
 
 /** Adds the function `lower_case` to SQL. SQLite's own LOWER changes only the letters A to Z. */
 const teachLetters = (db: Database.Database) =>

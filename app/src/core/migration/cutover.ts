@@ -1,7 +1,6 @@
 /**
  * Imports a company from QuickBooks as planned. If the new books then differ from the trial balance, nothing is kept.
  */
-
 import { createCustomer } from '../customers/customers'
 import { accountByCode, createAccount } from '../ledger/accounts'
 import { type Books, change, transact } from '../ledger/books'

@@ -1,5 +1,4 @@
 /** Reads quotes with their money and their status. No quote ever posts anything. */
-
 import { ADDRESSEE, type Addressee } from '../customers/customers'
 import { today } from '../dates'
 import { type Books, row, rows } from '../ledger/books'

@@ -2,7 +2,6 @@
  * Reads credit notes with their money. There are two kinds: credits, which undo a sale, and write-offs of what will
  * never be paid.
  */
-
 import { ADDRESSEE, type Addressee } from '../customers/customers'
 import { type Books, row, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'

@@ -27,8 +27,9 @@ export function issueInvoice(db: Books, id: number, accounts: OtherAccounts = {}
   if (status === 'issued') throw new Error(`Invoice ${number} is already issued`)
   if (status === 'void') throw new Error(`Invoice ${number} is void`)
   const { subtotal, tax, total } = totals
-  if (total === 0)
+  if (total === 0) {
     throw new Error(`Invoice ${number} comes to 0.00. Give one of its lines a price before it is issued.`)
+  }
   const receivables = receivablesAccount(db, accounts)
   const owedTax = tax > 0 ? [{ accountId: taxAccount(db, accounts).id, amountCents: tax, memo: 'Sales tax' }] : []
 

@@ -1,5 +1,4 @@
 /** Writing an invoice. It stays a draft, outside the books, until it is issued. */
-
 import { existingCustomer } from '../customers/customers'
 import { dayFrom, listFrom, textOf } from '../input'
 import { type Books, insert, transact } from '../ledger/books'

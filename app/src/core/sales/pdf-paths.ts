@@ -1,7 +1,6 @@
 /**
  * Where the PDFs of sales documents are saved. Their names begin with the number, because people search and sort by it.
  */
-
 import type { CustomerRow } from '../customers/customers'
 import { filedAt, fileName, safeFileName } from '../folder/file-names'
 import { type Books, rows } from '../ledger/books'
