@@ -4,7 +4,8 @@ import { acct, counted, empty, html, list, type Markup, money, note, panel, perc
 
 export const accrualReturn = (report: SalesTaxReturn): Markup => {
   const { byRate, creditRows, rows } = report
-  return html`${tieBackNote(report)} ${withoutInvoiceNote(report)} ${figures(report)} ${byRate.length > 1 && panel('By rate', ratesOf(report))}
+  return html`${tieBackNote(report)} ${withoutInvoiceNote(report)} ${figures(report)} ${howToPay(report)}
+    ${byRate.length > 1 && panel('By rate', ratesOf(report))}
     ${creditRows.length > 0 && panel('Credited back in this period', creditsOf(report))}
     ${panel(rows.length > 0 && 'The invoices behind it', invoicesOf(report))}
     ${note(
@@ -59,6 +60,13 @@ function figures({ charged, credited, totals, remitted, payable, to }: SalesTaxR
     </tbody>
   </table>`
 }
+
+const howToPay = ({ payable }: SalesTaxReturn): Markup | false =>
+  payable.balance > 0 &&
+  note(
+    html`<b>Once you have paid the state,</b> post the payment to ${payable.code} ${payable.name}: when you review the bank
+      statement, or in the journal, with that account as the debit and your bank as the credit.`,
+  )
 
 const ratesOf = ({ byRate }: SalesTaxReturn): Markup =>
   table({
