@@ -95,7 +95,7 @@ export const works = ({ ask, bare }: Place): Task[] => [
   },
   {
     what: 'Entries that a word would classify',
-    work: () => ask('classify:preview', { like: 'Rent', classId: 1 }),
+    work: () => ask('classify:preview', { like: 'Rent', classId: 1, briefly: true }),
     atMost: { ms: 500 },
   },
 ]

@@ -1,4 +1,5 @@
 /** The operations of banking: importing statements, bank and card feeds, and deciding on their rows. */
+import { readBeside } from '../core/all-rooms/long-reports'
 import {
   bankAccounts,
   checkSession,
@@ -22,7 +23,7 @@ import { ignoreBankRow, postBankRow, restoreBankRow } from '../core/banking/deci
 import { doubtsAbout } from '../core/banking/doubts'
 import { chooseOfxStatement, pickStatement } from '../core/banking/held-files'
 import { importBatches, importQueue, rowsToReview } from '../core/banking/review-queue'
-import { commitStatement, previewStatement } from '../core/banking/statement-import'
+import { commitStatement, type StatementReading, withFile } from '../core/banking/statement-import'
 import type { Books } from '../core/ledger/books'
 import { isPaidByLink } from '../core/pay-links/payments'
 import { type Engine, onBooks, reachingOut } from './engine'
@@ -40,8 +41,12 @@ export const banking = {
     return path === undefined ? null : pickStatement(db, path)
   },
   'import:ofxStatement': onBooks(chooseOfxStatement),
-  'import:preview': onBooks(previewStatement),
-  'import:commit': onBooks(commitStatement),
+  'import:preview': onBooks((db, reading: StatementReading) =>
+    readBeside(db, 'previewStatement', withFile(db, reading)),
+  ),
+  'import:commit': onBooks(async (db, { note, ...reading }: StatementReading & { note?: string }) =>
+    commitStatement(db, { ...reading, note }, await readBeside(db, 'planStatement', withFile(db, reading))),
+  ),
   'import:rows': onBooks(rowsToReview),
   'import:batches': onBooks(importBatches),
   'import:queue': onBooks((db) => importQueue(db)),

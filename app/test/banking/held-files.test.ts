@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { chooseOfxStatement, pickStatement } from '../../src/core/banking/held-files'
 import { importBatches, listBankRows } from '../../src/core/banking/review-queue'
-import { commitStatement, previewStatement } from '../../src/core/banking/statement-import'
 import { newBooks } from '../books'
+import { commit, preview } from './statements'
 
 const home = mkdtempSync(join(tmpdir(), 'statements-'))
 afterAll(() => rmSync(home, { recursive: true }))
@@ -29,18 +29,18 @@ test('a file with semicolons from an old program is checked and imported as its 
   if (picked.kind === 'ofx') return
   const { token, mapping, dateOrder } = picked
   const reading = { token, accountId: 1, mapping, dateOrder: dateOrder.order }
-  expect(() => previewStatement(db, { token, accountId: 1, mapping })).toThrow('Say whether the dates are day first')
-  expect(previewStatement(db, reading)).toMatchObject({
+  expect(() => preview(db, { token, accountId: 1, mapping })).toThrow('Say whether the dates are day first')
+  expect(preview(db, reading)).toMatchObject({
     counts: { read: 2, toImport: 2, unreadable: 1 },
     netCents: -91_250,
     errors: [{ line: 4, problem: 'could not read the date ""' }],
     sample: [{ date: '2026-10-13' }, { date: '2026-10-05' }],
   })
-  expect(() => commitStatement(db, { ...reading, mapping: {} })).toThrow('There is nothing to import.')
-  commitStatement(db, { ...reading, flipSign: true, note: 'by hand' })
+  expect(() => commit(db, { ...reading, mapping: {} })).toThrow('There is nothing to import.')
+  commit(db, { ...reading, flipSign: true, note: 'by hand' })
   expect(listBankRows(db).map(({ amount_cents }) => amount_cents)).toEqual([90_000, 1250])
   expect(importBatches(db)).toMatchObject([{ source_name: 'giro.csv', note: 'by hand' }])
-  expect(() => commitStatement(db, reading)).toThrow(CLOSED)
+  expect(() => commit(db, reading)).toThrow(CLOSED)
 })
 
 test.each([
@@ -69,7 +69,7 @@ test('a workbook and an OFX file under another name are known by what they are',
 
   const ofx = join(import.meta.dirname, 'three-accounts.ofx')
   const { token } = pickStatement(db, ofx)
-  expect(() => previewStatement(db, { token: sheet.token, accountId: 1 })).toThrow(CLOSED)
+  expect(() => preview(db, { token: sheet.token, accountId: 1 })).toThrow(CLOSED)
   expect(pickStatement(db, ofx)).toMatchObject({
     kind: 'ofx',
     statements: [
@@ -87,6 +87,6 @@ test('the statement that was chosen of an OFX file is the one that comes in', ()
   const { token } = pickStatement(db, join(import.meta.dirname, 'three-accounts.ofx'))
   expect(() => pickStatement(db, fileOf('empty.csv', '\n'))).toThrow('That file has no rows in it.')
   expect(chooseOfxStatement(db, { token, index: 9 })).toMatchObject({ chosen: 2, rowCount: 1 })
-  commitStatement(db, { token, accountId: 9, flipSign: true })
+  commit(db, { token, accountId: 9, flipSign: true })
   expect(listBankRows(db)).toMatchObject([{ description: 'ACME, Invoice 12', amount_cents: 2500 }])
 })

@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { pickStatement } from '../../src/core/banking/held-files'
-import { commitStatement } from '../../src/core/banking/statement-import'
 import { rows } from '../../src/core/ledger/books'
 import { newBooks } from '../books'
 import { LAYOUTS, type Layout } from './statement-layouts'
+import { commit } from './statements'
 
 const home = mkdtempSync(join(tmpdir(), 'layouts-'))
 afterAll(() => rmSync(home, { recursive: true }))
@@ -16,7 +16,7 @@ function importAsProposed(path: string, { dateOrder, flipSign }: Layout['person'
   const db = newBooks()
   const picked = pickStatement(db, path)
   const proposed = picked.kind === 'ofx' ? {} : { mapping: picked.mapping, dateOrder: dateOrder ?? picked.dateOrder }
-  commitStatement(db, { token: picked.token, accountId: 1, flipSign, ...proposed })
+  commit(db, { token: picked.token, accountId: 1, flipSign, ...proposed })
   return rows<{ day: string; cents: number }>(db, 'SELECT txn_date AS day, amount_cents AS cents FROM bank_rows')
 }
 

@@ -1,6 +1,6 @@
 /** When a row of a statement counts as one that was imported before, and when as a new one. */
 import { beforeEach, expect, test } from 'vitest'
-import { commitImport, previewImport } from '../../src/core/banking/importing'
+import { commitImport, planImport, previewImport } from '../../src/core/banking/importing'
 import { listBankRows } from '../../src/core/banking/review-queue'
 import type { StatementRow } from '../../src/core/banking/statement-rows'
 import { accountByCode } from '../../src/core/ledger/accounts'
@@ -44,6 +44,15 @@ test('one file may use a number twice', () => {
   const rows = [numbered('7', '2026-01-05', -300), numbered('7', '2026-01-05', -400), numbered('7', '2026-01-05', -400)]
   expect(bring(...rows)).toBe(2)
   expect(bring(...rows)).toBe(0)
+})
+
+test('rows that came in while an import was being planned do not come in twice', () => {
+  const rows = [numbered('1', '2026-01-05', -300), numbered('2', '2026-01-06', -400)]
+  const batch = { accountId: bank, rows, sourceName: 'bank.ofx', fileSha: 'f0' }
+  const plan = planImport(db, batch)
+  expect(bring(...rows.slice(0, 1))).toBe(1)
+  expect(commitImport(db, { ...batch, rows: plan.rows }, plan)).toMatchObject({ imported: 1, skipped: 1 })
+  expect(listBankRows(db)).toHaveLength(2)
 })
 
 test('in a feed the number says all, however the bank words the transaction next time', () => {

@@ -3,6 +3,7 @@
  * who works in the books has to wait.
  */
 import { inBackground } from '../background'
+import { planStatement, previewStatement } from '../banking/statement-import'
 import { incomeStatementCash } from '../cash-basis/income'
 import { closeChecklist } from '../closing/checklist'
 import { findDifference } from '../closing/difference'
@@ -59,6 +60,8 @@ const reports = {
   listStock,
   missingReceipts,
   planIifFile,
+  planStatement,
+  previewStatement,
   salesTaxReport,
   salesTaxReportCash,
   statementRun,

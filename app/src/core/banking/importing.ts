@@ -1,15 +1,15 @@
 /** Imports the rows of a statement, each only once, and previews what an import would do. */
 import { textOf } from '../input'
 import { type AccountRow, accountById } from '../ledger/accounts'
-import { type Books, insert, transact, update } from '../ledger/books'
+import { type Books, insert, transact, update, value } from '../ledger/books'
 import { getEntry } from '../ledger/journal'
 import { sumOf } from '../ledger/money'
 import { bookedFor } from './booked'
 import { pairUp } from './counterparts'
 import { paidWages } from './expected'
-import { identified } from './row-identity'
+import { type IdentifiedRow, identified } from './row-identity'
 import type { ReadRows, RowProblem, StatementRow } from './statement-rows'
-import { historyFor, suggestionsFrom } from './suggestions'
+import { historyFor, type Suggestion, suggestionsFrom } from './suggestions'
 
 /** A row whose money seems to be in an entry already. */
 interface LookAlike extends StatementRow {
@@ -94,22 +94,51 @@ export interface ImportResult {
   skipped: number
 }
 
-/** Puts the rows among those that wait for a person. A batch is recorded even when it brings nothing new. */
-export function commitImport(db: Books, { accountId, rows, sourceName, fileSha = '', note }: NewBatch): ImportResult {
-  const { id: account } = statementAccount(db, accountId)
-  if (!rows.length) throw new Error('There is nothing to import.')
-  const suggest = suggestionsFrom(historyFor(db, account))
+/** The rows of a batch with all that can be worked out before they are written. */
+export interface ImportPlan {
+  rows: PlannedRow[]
+  /** The newest bank row of the books at that time. Once there is a newer one, the plan no longer holds. */
+  newestId: number | null
+}
 
+interface PlannedRow extends IdentifiedRow {
+  suggestion: Suggestion | null
+}
+
+/** Tells which rows are new, and suggests an account for each of those. Writes nothing. */
+export function planImport(db: Books, { accountId, rows, fileSha }: Omit<NewBatch, 'sourceName'>): ImportPlan {
+  const { id } = statementAccount(db, accountId)
+  if (!rows.length) throw new Error('There is nothing to import.')
+  // This is read first: a row that comes in while a thread reads on makes the plan void.
+  const newestId = newestRow(db)
+  const suggest = suggestionsFrom(historyFor(db, id))
+  return {
+    newestId,
+    rows: identified(db, id, rows, !fileSha).map((row) => ({
+      ...row,
+      suggestion: row.isKnown ? null : suggest(row.description),
+    })),
+  }
+}
+
+const newestRow = (db: Books): number | null => value(db, 'SELECT MAX(id) FROM bank_rows')
+
+/**
+ * Puts the rows among those that wait for a person. A batch is recorded even when it brings nothing new. A plan that
+ * was made beside the books is used if it still holds.
+ */
+export function commitImport(db: Books, batch: NewBatch, planned?: ImportPlan): ImportResult {
+  const { id: account } = statementAccount(db, batch.accountId)
   return transact(db, () => {
+    const { rows } = planned?.newestId === newestRow(db) ? planned : planImport(db, batch)
+    const fresh = rows.filter(({ isKnown }) => !isKnown)
     const batchId = insert(db, 'import_batches', {
-      source_name: sourceName,
+      source_name: batch.sourceName,
       account_id: account,
-      file_sha256: fileSha,
-      note: textOf(note),
+      file_sha256: batch.fileSha ?? '',
+      note: textOf(batch.note),
     })
-    const fresh = identified(db, account, rows, !fileSha).filter(({ isKnown }) => !isKnown)
     for (const row of fresh) {
-      const suggestion = suggest(row.description)
       insert(db, 'bank_rows', {
         batch_id: batchId,
         account_id: account,
@@ -118,8 +147,8 @@ export function commitImport(db: Books, { accountId, rows, sourceName, fileSha =
         reference: textOf(row.reference),
         amount_cents: row.amount,
         row_sha256: row.hash,
-        suggested_account_id: suggestion?.accountId ?? null,
-        suggestion_reason: suggestion?.reason ?? '',
+        suggested_account_id: row.suggestion?.accountId ?? null,
+        suggestion_reason: row.suggestion?.reason ?? '',
       })
     }
     const [imported, skipped] = [fresh.length, rows.length - fresh.length]

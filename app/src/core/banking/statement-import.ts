@@ -1,11 +1,11 @@
 /** Previews and imports the chosen statement file, with the columns that a person has confirmed. */
 import { compareDates } from '../dates'
 import { oneOf, wholeNumber } from '../input'
-import type { Books } from '../ledger/books'
+import { type Books, markBeforehand } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import type { DateOrder, DateOrderGuess } from '../table-files/dates'
 import { type HeldFile, heldFile, letGo, shown } from './held-files'
-import { commitImport, type ImportResult, previewImport } from './importing'
+import { commitImport, type ImportPlan, type ImportResult, planImport, previewImport } from './importing'
 import type { OfxStatement } from './ofx'
 import type { ColumnMapping } from './statement-columns'
 import { dateOrderIn, type StatementTable } from './statement-files'
@@ -24,9 +24,18 @@ export interface StatementReading {
   flipSign?: boolean | null
 }
 
-/** What importing the file would do, with totals that a person can compare with the printed statement. */
-export function previewStatement(db: Books, reading: StatementReading) {
+/** A reading with its file. It has all that a thread needs to work on the statement beside the books. */
+export interface ReadingOfFile extends StatementReading {
+  file: HeldFile
+}
+
+export function withFile(db: Books, reading: StatementReading): ReadingOfFile {
   const file = heldFile(db, reading.token)
+  return { ...reading, file }
+}
+
+/** What importing the file would do, with totals that a person can compare with the printed statement. */
+export function previewStatement(db: Books, { file, ...reading }: ReadingOfFile) {
   const { closingCents, isOneSided, ...read } = readHeld(file, reading)
   const { toImport, looksLikeExisting, errors, ...preview } = previewImport(db, reading.accountId, read)
   const sample = toImport.slice(0, 12)
@@ -62,12 +71,19 @@ function totalsOf(rows: StatementRow[]) {
   }
 }
 
-/** Imports the file, and lets go of it once its rows are in. */
-export function commitStatement(db: Books, { note, ...reading }: StatementReading & { note?: string }): ImportResult {
-  const file = heldFile(db, reading.token)
-  const { rows } = readHeld(file, reading)
-  const { sourceName, fileSha } = file
-  const result = commitImport(db, { accountId: reading.accountId, rows, sourceName, fileSha, note })
+/** Reads the file and works out what to write for each row, so that only the writing itself holds others up. */
+export const planStatement = (db: Books, { file, ...reading }: ReadingOfFile): ImportPlan =>
+  planImport(db, { accountId: reading.accountId, rows: readHeld(file, reading).rows, fileSha: file.fileSha })
+
+/** Imports the planned rows of the file, all or none, and lets go of it once they are in. */
+export function commitStatement(
+  db: Books,
+  { token, accountId, note }: Pick<StatementReading, 'token' | 'accountId'> & { note?: string },
+  plan: ImportPlan,
+): ImportResult {
+  const { sourceName, fileSha } = heldFile(db, token)
+  markBeforehand(db)
+  const result = commitImport(db, { accountId, rows: plan.rows, sourceName, fileSha, note }, plan)
   letGo(db)
   return result
 }

@@ -149,6 +149,17 @@ export function transactPart<Result>(db: Books, work: () => Result): Result {
   }
 }
 
+/**
+ * Gives the company file its new mark ahead of a long change. The change is then written into the file a moment after
+ * its commit, and others get their turn in between.
+ */
+export function markBeforehand(db: Books): void {
+  if (db.depth > 0 || db.journal.next) return
+  transact(db, () => {
+    db.isChanged = true
+  })
+}
+
 function begin(db: Books): void {
   db.isChanged = false
   db.whenKept = []

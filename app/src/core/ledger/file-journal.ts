@@ -101,11 +101,13 @@ export function emptySoon(db: Books): void {
 }
 
 function emptyLater(db: Books): void {
-  db.journal.next = setTimeout(() => {
+  const work = () => {
     db.journal.next = null
     emptyJournal(db)
     if (db.open && !db.journal.isEmpty) emptyLater(db)
-  }, MOMENT_MS).unref()
+  }
+  // After a long change the time is up already: whoever has waited for its end goes first.
+  db.journal.next = setTimeout(() => setImmediate(work).unref(), MOMENT_MS).unref()
 }
 
 /**

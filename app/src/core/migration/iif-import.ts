@@ -4,7 +4,7 @@
  */
 import { createCustomer } from '../customers/customers'
 import { sentenceOf } from '../failures'
-import { type Books, insert, rows, transact, transactPart } from '../ledger/books'
+import { type Books, insert, markBeforehand, rows, transact, transactPart } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { createBill } from '../purchasing/bill-writing'
 import { createVendor } from '../purchasing/vendors'
@@ -34,6 +34,7 @@ export function applyIif(db: Books, plan: IifPlan, sourceName = 'file.iif'): Iif
   const done: IifImportResult['done'] = []
   const failed: IifImportResult['failed'] = []
   let { skipped } = plan
+  markBeforehand(db)
   transact(db, () => {
     for (const { line, type, plan: posting, hash } of plan.rows) {
       if (!posting || !hash) continue
