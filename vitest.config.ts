@@ -8,6 +8,7 @@ export default defineConfig({
     // Far more than any takes, however busy the machine is.
     testTimeout: 300_000,
     hookTimeout: 300_000,
+    expect: { poll: { timeout: 60_000 } },
     globalSetup: './app/test/prepare.ts',
     sequence: { sequencer: longestFirst },
     projects: [
@@ -18,7 +19,6 @@ export default defineConfig({
           name: 'window',
           include: ['app/test/window/**/*.test.ts'],
           setupFiles: './app/test/window/screen.ts',
-          expect: { poll: { timeout: 60_000 } },
           // The built program runs as it is.
           server: { deps: { external: [/app\/dist/] } },
           // Real windows want the machine for themselves: after the rest, and one at a time where they share a screen.

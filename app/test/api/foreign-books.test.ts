@@ -88,7 +88,7 @@ test('the links of a company are off on another computer until somebody there al
   ])
 
   await ask('company:allow', { ids: waiting.map(({ id }) => id) })
-  await vi.waitFor(async () => expect(await call(key)).toMatchObject({ status: 200 }))
+  await expect.poll(() => call(key)).toMatchObject({ status: 200 })
   await ask('cloud:list')
   expect(asked).toEqual([expect.stringContaining(SERVICE)])
   await choose('company:open', folder)
@@ -103,7 +103,7 @@ test('a folder that was moved goes on, and what somebody has planted in it does 
   computer.api.closeCompany()
   cpSync(join(folder, 'company.orvane'), join(moved, 'company.orvane'))
   await computer.choose('company:open', moved)
-  await vi.waitFor(async () => expect(await call(key)).toMatchObject({ status: 200 }))
+  await expect.poll(() => call(key)).toMatchObject({ status: 200 })
 
   // Somebody changes the file: another service, more rights for the till's key, and a new key.
   const db = computer.api.db as Books
@@ -121,12 +121,12 @@ test('a folder that was moved goes on, and what somebody has planted in it does 
 
   // A revoked key must not work again in an older copy of the books, where it is still valid.
   await computer.choose('company:open', folder)
-  await vi.waitFor(async () => expect(await call(key)).toMatchObject({ status: 200 }))
+  await expect.poll(() => call(key)).toMatchObject({ status: 200 })
   const earlier = join(folder, 'earlier')
   cpSync(join(folder, 'company.orvane'), join(earlier, 'company.orvane'))
   await computer.ask('api:revoke', { tokenId: id })
   await computer.choose('company:open', earlier)
-  await vi.waitFor(async () => expect(await call(key)).toMatchObject({ status: 403 }))
+  await expect.poll(() => call(key)).toMatchObject({ status: 403 })
 })
 
 test('a company file with a trigger or a view is refused in words, and opens without them', async () => {

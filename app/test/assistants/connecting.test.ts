@@ -80,7 +80,7 @@ test('one press connects an app, which then answers from the books for as long a
   expect(await askName()).toContain('Orvane is not open on this computer')
   await expect(client.listTools()).rejects.toThrow('Orvane is not open on this computer')
   await program.open('Harbour Bakery', 'company:open')
-  await vi.waitFor(async () => expect(await askName()).toContain('Bread'), 5000)
+  await expect.poll(askName).toContain('Bread')
 
   // Another program may take the port while Orvane is closed. It must not get the key, and its answers don't count.
   program.api.closeCompany()
@@ -95,7 +95,7 @@ test('one press connects an app, which then answers from the books for as long a
   expect(heard).toHaveLength(1)
   await new Promise((resolve) => listener.close(resolve))
   await program.open('Harbour Bakery', 'company:open')
-  await vi.waitFor(async () => expect(await askName()).toContain('Bread'), 5000)
+  await expect.poll(askName).toContain('Bread')
 
   await connect('claude')
   expect(keyNames()).toEqual(['AI: Claude'])

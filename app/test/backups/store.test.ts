@@ -112,7 +112,7 @@ test('a copy that arrives after the company was closed is no failure', async () 
   const { ask, api } = bakery
   await switchOn()
   const sending = ask('cloud:send')
-  await expect.poll(() => asked.length, { timeout: 15_000 }).toBe(1)
+  await expect.poll(() => asked.length).toBe(1)
   api.closeCompany()
   expect(await sending).toMatchObject({ cloud: { endpoint: 'https://store.example' } })
 })

@@ -39,6 +39,6 @@ test('a printer at rest is no running browser, and prints again at the next need
   await wait(5)
   await restless.renderPdf('<p>Two</p>')
   const browsers: Browser[] = await Promise.all(launch.mock.results.map(({ value }) => value))
-  await vi.waitFor(() => expect(browsers.map(({ connected }) => connected)).toEqual([false, false]))
+  await expect.poll(() => browsers.map(({ connected }) => connected)).toEqual([false, false])
   await restless.close()
 })

@@ -22,7 +22,7 @@ test.runIf(hasKeyring)('secrets need a keyring, outlast a restart, and are refus
   await openSession()
   expect(createSecrets().available()).toBe(false)
   openKeyring()
-  await vi.waitUntil(() => createSecrets().available(), { timeout: 4000 })
+  await expect.poll(() => createSecrets().available()).toBe(true)
 
   const wrapped = createSecrets().encrypt('correct horse – Pferd')
   const afterRestart = createSecrets()

@@ -163,7 +163,7 @@ test('what was sent for one company is never posted in the one that is opened wh
   const slow = request(`${url}/api`, { method: 'POST', headers })
   const lost = new Promise((resolve) => slow.once('error', resolve))
   slow.write(body.slice(0, 20))
-  await vi.waitUntil(() => row(books(), 'SELECT 1'))
+  await expect.poll(() => row(books(), 'SELECT 1')).toBeTruthy()
   await wait(50)
   await open('Second company')
   slow.end(body.slice(20))
@@ -177,7 +177,7 @@ test('what was sent for one company is never posted in the one that is opened wh
   vi.stubEnv('ORVANE_API_PORT', new URL(url).port)
   await open('Harbour Bakery', 'company:open')
   expect(books().name).toContain(folder)
-  await vi.waitFor(() => ask(url, '/api/health'))
+  await expect.poll(() => ask(url, '/api/health')).toMatchObject({ status: 200 })
   expect(await ask(url, '/api', { key, body: SALE })).toMatchObject({ status: 200 })
   vi.unstubAllEnvs()
 })
@@ -240,7 +240,7 @@ test('the switch is remembered, moves the API to another port, and waits for no 
 
   // Stopping the API waits for a call that is still running.
   const backingUp = ask(moved.url, '/api', { key: program.key(), body: { op: 'company:backup' } })
-  await vi.waitFor(() => expect(readdirSync(join(folder, 'Harbour Bakery', 'Backups'))).not.toEqual([]))
+  await expect.poll(() => readdirSync(join(folder, 'Harbour Bakery', 'Backups'))).not.toEqual([])
   const startedAt = Date.now()
   await api.call('api:serverStop')
   expect(await backingUp).toMatchObject({ status: 200, reply: { ok: true } })

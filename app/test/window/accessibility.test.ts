@@ -40,7 +40,7 @@ test('every screen and dialog that the palette and the menu offer can be used by
         const row = await frame.$('#shell:not([inert]) .clickable')
         await row?.click()
         return row !== null
-      })
+      }, 60_000)
       if (isOpen) found.push(...(await faults(program, `a row of ${words}`)))
       await press('Escape')
       await opening()

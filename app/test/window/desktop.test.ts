@@ -135,7 +135,7 @@ test('menu entries answer to their keys and to the keyboard alone, and edit the 
     await page.click(`::-p-aria([name="${entry}"][role="menuitem"])`)
     await frame.waitForFunction(() => document.activeElement?.tagName === 'INPUT')
   }
-  await vi.waitFor(async () => expect(await field()).toBe(''))
+  await expect.poll(field).toBe('')
 })
 
 test('the keys that would open something of the browser do nothing, and those that edit a text still do', async () => {
