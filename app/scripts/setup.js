@@ -78,7 +78,9 @@ const canInstall = () => process.getuid?.() === 0 && Boolean(findProgram('apt-ge
 async function installPrograms(/** @type {string[]} */ missing) {
   const names = missing.join(' ')
   if (canInstall()) {
-    const install = 'DEBIAN_FRONTEND=noninteractive apt-get install -y --no-install-recommends'
+    // Waits while the system, or another command, is installing something.
+    const install =
+      'DEBIAN_FRONTEND=noninteractive apt-get install -y --no-install-recommends -o DPkg::Lock::Timeout=300'
     await step(`Installing what this computer lacks: ${names}…`, () =>
       run(`apt-get update -qq && ${install} ${names}`, root),
     )

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { askedBy } from '../../src/api/outsiders'
 import { uploadBackup } from '../../src/core/backups/store'
 import type { Books } from '../../src/core/ledger/books'
 import { hostWith } from '../host'
@@ -97,6 +98,13 @@ test('a store that is away costs no backup, and a caller that keeps going is tol
   expect(await ask('cloud:send', { keepsGoing: true })).toMatchObject({ entries: 2, cloudError: sentence })
   expect(localFiles()).toHaveLength(2)
   expect(await ask('cloud:status')).toMatchObject({ lastUpload: '' })
+})
+
+test('another program can have a copy sent, sealed with the passphrase that this computer remembers', async () => {
+  await switchOn()
+  const send = (secret?: string) => askedBy('key', () => bakery.ask('cloud:send', { secret }))
+  expect(await send()).toMatchObject({ entries: 2, cloud: { endpoint: 'https://store.example' } })
+  await expect(send('mine')).rejects.toThrow('No key hands over a passphrase.')
 })
 
 test('what is not sealed is refused before anybody is asked', async () => {

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 import { type NetworkInterfaceInfo, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
@@ -164,6 +164,9 @@ test('files are sent with the calls of a joined computer, which can name no path
   for (const path of [statement, '/etc/hosts']) {
     await expect(laptop.ask('iif:preview', { path })).rejects.toThrow('That is no file that was chosen here.')
   }
+  // A scan may be as large as on the host, and larger than any statement.
+  truncateSync(statement, 101_000_000)
+  expect(await laptop.ask('docs:attach', { targetType: 'entry', targetId })).toMatchObject([{ dedup: false }])
   chosen = null
   expect(await laptop.ask('import:pick')).toBeNull()
 

@@ -72,7 +72,7 @@ function proven(ways: Way[], balances: number[], { rows, courses }: Movements): 
 }
 
 /** The rank of a column by its heading, or of two columns with money out in one and money in in the other. */
-const RANKS = { own: 0, priced: 0.9, amount: 1, pair: 3, pairFilledTwice: 4.6, unnamed: 5, unnamedPair: 6, beside: 8 }
+const RANKS = { own: 0, priced: 0.9, amount: 1, pair: 3, doubtfulPair: 4.6, unnamed: 5, unnamedPair: 6, beside: 8 }
 
 /** What is added to the rank for each thing that speaks against a column. */
 const DOUBTS = { hasNoSigns: 0.5, hasOneSide: 3.5, looksLikeNumber: 4, isSparse: 6 }
@@ -106,7 +106,8 @@ function namedPair(columns: MoneyColumn[]): Way[] {
     return named.find(({ share }) => share > 0) ?? named[0]
   })
   if (!debit?.share && !credit?.share) return []
-  const rank = debit && credit && isFilledTwice(debit, credit) ? RANKS.pairFilledTwice : RANKS.pair
+  // A single one may be only a part of the total, such as "Charges" in a list of payouts.
+  const rank = debit && credit && !isFilledTwice(debit, credit) ? RANKS.pair : RANKS.doubtfulPair
   return [{ rank, places: { debit: debit?.place ?? null, credit: credit?.place ?? null }, isTold: true }]
 }
 
