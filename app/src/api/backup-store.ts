@@ -32,7 +32,7 @@ export const backupStore = {
     const secret = secretOr(engine, typed.secret)
     if (!secret) throw new Error('The backup passphrase is needed to send a copy.')
     const { enabled } = cloudSettings(db)
-    const report = await backups['company:backup'](engine, { secret })
+    const report = await backups['company:backup'](engine, typed)
     if (!enabled) return { ...report, cloud: null }
     try {
       return { ...report, cloud: await sendCopy(engine, company, report, secret) }

@@ -2,7 +2,7 @@
 import { statSync } from 'node:fs'
 import { readOrdinary } from './ordinary-files'
 
-export const FILE_MAX_BYTES = 100_000_000
+const FILE_MAX_BYTES = 100_000_000
 export const FILE_TOO_LARGE = 'That file is too large to read. Export a shorter period, and choose that one.'
 
 export function readChosenFile(path: unknown): Buffer {

@@ -5,8 +5,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { text } from 'node:stream/consumers'
 import type { Api } from '../api'
+import { PAPER_MAX_BYTES } from '../core/documents/filing'
 import { type HttpServer, startHttpServer } from '../core/http-server'
-import { FILE_MAX_BYTES, FILE_TOO_LARGE } from '../core/text-file'
 import { type BroughtFiles, broughtFiles, pack } from './crossing-files'
 import { type GuestCall, type GuestDoor, guestDoor, isKnown, refusal } from './guest-door'
 import { CALL_PATH, FILE_PATH, FILE_TYPE, type HostReply } from './remote-calls'
@@ -70,12 +70,16 @@ async function answer(
   }
   const token = headers.authorization?.replace('Bearer ', '')
   const bytes = Number(headers['content-length'])
-  const mostBytes = isFile ? FILE_MAX_BYTES : REQUEST_MAX_BYTES
+  const mostBytes = isFile ? PAPER_MAX_BYTES : REQUEST_MAX_BYTES
   const isSmall = !isFile && bytes <= STRANGERS_REQUEST_MAX_BYTES
   if (!(isSmall || (bytes <= mostBytes && (await isKnown(api, token))))) {
     return {
       status: 413,
-      reply: refusal(isFile ? FILE_TOO_LARGE : 'That is too much to send to another computer at once.'),
+      reply: refusal(
+        isFile
+          ? 'That file is too large: it can have 200 MB at most.'
+          : 'That is too much to send to another computer at once.',
+      ),
     }
   }
   if (isFile) {

@@ -74,8 +74,8 @@ export async function probe(address: string, patienceMs: number): Promise<{ name
   }
 }
 
-/** Large enough for the longest lists of the largest books. */
-const ANSWER_MAX_BYTES = 256 * 2 ** 20
+/** Large enough for the largest paper, which is sent as text, and for the longest lists of the largest books. */
+const ANSWER_MAX_BYTES = 300 * 2 ** 20
 const GREETING_MAX_BYTES = 10_000
 
 /** The answer of another computer, as JSON. It is read only up to a limit, since any program may be answering there. */

@@ -50,7 +50,8 @@ export interface DocumentRow {
   dated_on: string
 }
 
-const PAPER_MAX_BYTES = 200 * 2 ** 20
+/** The largest file that any operation takes. */
+export const PAPER_MAX_BYTES = 200 * 2 ** 20
 
 export function addDocument(db: Books, document: NewDocument): FiledDocument {
   const { companyDir, sourcePath = '', buffer, originalName = basename(sourcePath), note, date } = document
