@@ -80,7 +80,11 @@ async function* measureWorks(place: Place, tasks: Task[]): AsyncGenerator<Figure
   for (const task of tasks) {
     yield measure(task)
     await task.prepare?.()
-    yield { what: '  a posting meanwhile, at the longest', ms: await longestPosting(place, task.work), atMost: HELD_UP }
+    yield {
+      what: '  a posting meanwhile, at the longest',
+      ms: await longestPosting(place, task.work),
+      atMost: task.holdsUp ?? HELD_UP,
+    }
   }
 }
 
@@ -173,6 +177,8 @@ function posting(place: Place): Task {
     what: `Posting ${POSTED_IN_A_ROW} entries, one by one`,
     work: inARow(() => ask('entries:post', rent)),
     bound: { what: 'the same rows and commits by prepared statements', work: inARow(insert) },
-    atMost: { times: 1.5 },
+    // The program empties SQLite's journal every moment, so that the file alone can be copied. Filling it anew takes the
+    // disk longer than writing over it: up to a millisecond for each entry.
+    atMost: { ms: POSTED_IN_A_ROW },
   }
 }

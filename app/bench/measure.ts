@@ -17,6 +17,8 @@ export interface Task {
   atMost: Limit
   /** How often to run the task, if the usual number would take too long. */
   turns?: number
+  /** How long a posting may have to wait for a long task, if that is more than usual. */
+  holdsUp?: Limit
 }
 
 export interface Figure extends Pick<Task, 'what' | 'atMost'> {

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
+import type { Browser } from 'puppeteer-core'
 import { openDesktop } from '../src/desktop'
 import { startBrowser } from '../src/desktop/browser'
 import type { Part } from './engine'
@@ -25,8 +26,17 @@ export const windowParts = (folder: string): Part[] => [
 
 async function* startFigures(): AsyncGenerator<Figure> {
   const profile = join(process.env.ORVANE_SETTINGS ?? tmpdir(), 'bare')
-  const startBare = async () => void (await startBrowser(profile, ['about:blank'])).close()
-  yield measure({ what: 'A browser with nothing in it', work: startBare, atMost: START, turns: STARTS })
+  let bare: Browser | undefined
+  yield measure({
+    what: 'A browser with nothing in it',
+    prepare: () => bare?.close(),
+    async work() {
+      bare = await startBrowser(profile, ['about:blank'])
+    },
+    atMost: START,
+    turns: STARTS,
+  })
+  await bare?.close()
   const times: number[] = []
   for (let n = 0; n < STARTS; n++) {
     const start = performance.now()

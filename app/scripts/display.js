@@ -12,7 +12,8 @@ export async function ensureDisplay() {
 
 /** Starts a virtual screen for this process and its children. It ends with this process, even if that crashes. */
 export async function openDisplay() {
-  const server = 'Xvfb -displayfd 3 -screen 0 1600x1000x24 -nolisten tcp'
+  // Without `-noreset` it would begin anew whenever its last window closes, and refuse a browser that starts just then.
+  const server = 'Xvfb -displayfd 3 -screen 0 1600x1000x24 -nolisten tcp -noreset'
   const screen = spawn('sh', ['-c', `${server} & read -r _; kill $!`], { stdio: ['pipe', 'ignore', 'ignore', 'pipe'] })
   const [number] = await once(/** @type {import('node:stream').Readable} */ (screen.stdio[3]), 'data')
   process.env.DISPLAY = `:${String(number).trim()}`

@@ -67,11 +67,12 @@ export function works({ ask, folder, choose, bare }: Place): Task[] {
       },
     }
   }
-  const atMost = { ms: 1000 }
+  // All rows are written in one transaction, so that a crash leaves either all of them or none.
+  const limits = { atMost: { ms: 1000 }, holdsUp: { ms: 400 } }
   return [
-    { what: `A CSV of ${LONG} rows in the queue`, ...importing('long.csv', csvOf), atMost },
-    { what: `An OFX of ${LONG} rows in the queue`, ...importing('long.ofx', ofxOf), atMost },
-    { what: `A workbook of ${LONG} rows in the queue`, ...importing('long.xlsx', sheetOf), atMost },
+    { what: `A CSV of ${LONG} rows in the queue`, ...importing('long.csv', csvOf), ...limits },
+    { what: `An OFX of ${LONG} rows in the queue`, ...importing('long.ofx', ofxOf), ...limits },
+    { what: `A workbook of ${LONG} rows in the queue`, ...importing('long.xlsx', sheetOf), ...limits },
   ]
 }
 

@@ -57,9 +57,11 @@ export const readings: Readings = {
   },
   'reports:balance': { payload: { asOf: month(60).to }, bound: EVERY_LINE, atMost: { times: 1.3 } },
   'reports:cashFlow': { payload: month(1) },
-  'entry:check': { payload: { date: today(), memo: 'Rent', lines: RENT }, atMost: { ms: 5 } },
+  // Not today, where the measurements themselves post the same rent many times.
+  'entry:check': { payload: { date: month(3).to, memo: 'Rent', lines: RENT }, atMost: { ms: 5 } },
   'reports:income': { payload: LAST_YEAR, bound: within(LAST_YEAR), atMost: { times: 2 } },
-  'reports:incomeCash': { payload: LAST_YEAR, bound: within(LAST_YEAR), atMost: { times: 3 } },
+  // This also reads every invoice and every bill as of two days, on a thread of its own.
+  'reports:incomeCash': { payload: LAST_YEAR, atMost: { ms: 500 } },
   'reports:ledger': { payload: { accountId: 2, limit: 100 } },
   'reports:byClass': { payload: LAST_YEAR, bound: within(LAST_YEAR, CLASS_OF_EACH), atMost: { times: 3 } },
   'reports:classIncome': {

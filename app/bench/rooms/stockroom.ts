@@ -59,7 +59,7 @@ export function live(db: Books): void {
     buildAssembly(db, { assemblyId: 1 + (n % BUILT), builds: 1, date, locationId: 1 })
     const itemId = 1 + (n % ITEMS)
     transferStock(db, { itemId, fromLocationId: 1, toLocationId: 2, qtyMilli: 1000, date })
-    adjustStock(db, { itemCode: codeOf(n), qtyChange: -500, date, reason: 'Broken' })
+    if (n % 10 === 0) adjustStock(db, { itemCode: codeOf(n), qtyChange: -500, date, reason: 'Broken' })
   }
 }
 

@@ -13,14 +13,15 @@ export function followEntries(db: Books): void {
   for (const { table, isVoidWithIt } of followers(db)) {
     const goOn = `UPDATE ${table}
       SET ${isVoidWithIt ? "status = 'posted'," : ''} entry_id = (SELECT MIN(id) FROM journal_entries WHERE replaces = entry_id)
-      WHERE EXISTS (SELECT 1 FROM journal_entries WHERE replaces = entry_id)`
+      WHERE entry_id IN (SELECT replaces FROM journal_entries WHERE replaces IS NOT NULL)`
     // An entry may have been corrected more than once.
     while (change(db, goOn) > 0);
     if (!isVoidWithIt) continue
     change(
       db,
       `UPDATE ${table} SET status = 'void'
-       WHERE status = 'posted' AND EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = entry_id)`,
+       WHERE status = 'posted'
+         AND entry_id IN (SELECT reverses_id FROM journal_entries WHERE reverses_id IS NOT NULL)`,
     )
   }
 }

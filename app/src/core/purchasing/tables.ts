@@ -78,7 +78,10 @@ export const tables: Tables = {
       voided: 'INTEGER NOT NULL DEFAULT 0 CHECK (voided IN (0, 1))',
       created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
     },
-    indexes: { ix_bill_payments_bill: '(bill_id, voided, paid_date, amount_cents)' },
+    indexes: {
+      ix_bill_payments_bill: '(bill_id, voided, paid_date, amount_cents)',
+      ix_bill_payments_entry: '(entry_id)',
+    },
   },
   // `credit_id` refers to `vendor_credits`, but without a foreign key: older files have none there, and SQLite cannot
   // add one to an existing column.

@@ -73,6 +73,7 @@ export const tables: Tables = {
     indexes: {
       ix_payments_invoice: '(invoice_id, voided, paid_date, amount_cents)',
       ix_payments_deposit_account: '(deposit_account_id)',
+      ix_payments_entry: '(entry_id)',
     },
   },
   // `credit_id` refers to `credit_memos`, but without a foreign key: older files have none there, and SQLite cannot add

@@ -145,13 +145,17 @@ export function stockCheck(db: Books, asked: { asOf: string }) {
 
 /**
  * The part of a change in stock value that is already on the account, because it was posted without goods: from an
- * opening balance or a vendor's credit, for example. The smaller of two gaps counts, the one at the date and the one
- * today, so that nothing is used twice.
+ * opening balance or a vendor's credit, for example. The smaller of two gaps counts, the one today and the one at the
+ * date, so that nothing is used twice.
  */
 export function unclaimedOn(db: Books, accountId: number | null, change: number, date: string): number {
-  if (accountId === null || change === 0) return 0
-  const gaps = [date, LAST_DATE].map((asOf) => balanceThrough(db, accountId, asOf) - worthOn(db, accountId, asOf))
-  return change > 0 ? Math.max(0, Math.min(change, ...gaps)) : Math.min(0, Math.max(change, ...gaps))
+  if (accountId === null) return 0
+  // Mostly there is no gap today. Then the sums at the date are not needed, which take long in large books.
+  return [LAST_DATE, date].reduce((part, asOf) => {
+    if (part === 0) return 0
+    const gap = balanceThrough(db, accountId, asOf) - worthOn(db, accountId, asOf)
+    return part > 0 ? Math.max(0, Math.min(part, gap)) : Math.min(0, Math.max(part, gap))
+  }, change)
 }
 
 /** The total value of all goods on an account, including those of archived items. */
