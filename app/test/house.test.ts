@@ -62,7 +62,7 @@ const ROOMS: Record<string, string[]> = {
   'pay-links': ['installation', 'services', 'trade', 'customers', 'sales', 'banking'],
   phones: ['services', 'documents', 'banking'],
   'job-costing': ['jobs', 'stockroom', 'sales', 'quotes', 'purchasing', 'payroll'],
-  'cash-basis': ['sales', 'purchasing'],
+  'cash-basis': ['trade', 'sales', 'purchasing'],
   closing: ['folder', 'trade', 'table-files', 'customers', 'sales', 'documents', 'purchasing'],
   migration: ['table-files', 'trade', 'customers', 'sales', 'documents', 'quotes', 'purchasing', 'banking', 'payroll'],
   backups: ['folder', 'installation', 'services'],

@@ -7,7 +7,7 @@ import { applyCredit, refundCredit } from '../../src/core/sales/credit-using'
 import { createCreditMemo, type NewCreditMemo } from '../../src/core/sales/credit-writing'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
-import { recordPayment } from '../../src/core/sales/payments'
+import { recordPayment, voidPayment } from '../../src/core/sales/payments'
 import { salesTaxReport } from '../../src/core/sales/sales-tax'
 import { salesTaxReportCash } from '../../src/core/sales/sales-tax-cash'
 import { taxPeriods } from '../../src/core/sales/tax-periods'
@@ -132,6 +132,22 @@ test('money that is refunded takes its tax back with it, in the period in which 
     { number: 'CM1001', date: '2026-04-20', refunded: 583, ...figures(538, 538, 0, 45) },
   ])
   expect(april.totals).toEqual({ collected: -1083, ...figures(-1000, -1000, 0, -83) })
+})
+
+test('a payment that came back later takes its tax back on that day, and counts again when it is made good', () => {
+  const invoiceId = invoice('2026-03-01')
+  const bounced = recordPayment(db, { invoiceId, date: '2026-03-31', amount: 1083 })
+  const mistaken = recordPayment(db, { invoiceId: invoice('2026-03-02'), date: '2026-03-31', amount: 1083 })
+  voidPayment(db, mistaken, { date: '2026-03-31' })
+  voidPayment(db, bounced, { date: '2026-04-02' })
+  const march = salesTaxReportCash(db, MARCH)
+  expect(march.totals).toEqual({ collected: 1083, ...figures(1000, 1000, 0, 83) })
+  expect(march.reconcile).toMatchObject({ recognisedToDate: 83, stillInsideUnpaid: 83 })
+  const april = salesTaxReportCash(db, APRIL)
+  expect(april.rows).toMatchObject([{ number: '1001', collected: -1083, ...figures(-1000, -1000, 0, -83) }])
+  expect(april.reconcile).toMatchObject({ recognisedToDate: 0, stillInsideUnpaid: 166 })
+  recordPayment(db, { invoiceId, date: '2026-05-04', amount: 1083 })
+  expect(salesTaxReportCash(db, { from: '2026-03-01', to: '2026-05-31' }).totals.tax).toBe(83)
 })
 
 test.each([

@@ -7,6 +7,7 @@ import { shareHalfAway, sumOf } from '../ledger/money'
 import { BILL_SUMS } from '../purchasing/totals'
 import { CREDIT_SUMS } from '../sales/credit-totals'
 import { INVOICE_SUMS, TAX } from '../sales/totals'
+import { takenBackLater } from '../trade/settling'
 
 interface OpenDocument {
   total: number
@@ -47,11 +48,6 @@ const inBooks = (status: string): string =>
 const onOtherAccounts = (lines: string, document: string, account: string): string =>
   `(SELECT IFNULL(SUM(amount_cents), 0) FROM ${lines} JOIN accounts a ON a.id = ${account}
     WHERE ${document} = d.id AND a.type NOT IN ('revenue', 'expense'))`
-
-/** SQL for the payments of a document `d` that were voided after @asOf. On that day they still counted. */
-const takenBackLater = (payments: string, document: string): string =>
-  `IFNULL((SELECT SUM(amount_cents) FROM ${payments} p WHERE ${document} = d.id AND voided = 1 AND paid_date <= @asOf
-     AND EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = p.entry_id AND entry_date > @asOf)), 0)`
 
 // A write-off brings no money, so the invoice counts as open for good.
 const INVOICES = `

@@ -2,6 +2,7 @@
 import { addDays } from '../dates'
 import { type Books, row, rows } from '../ledger/books'
 import { shareHalfAway, sumOf } from '../ledger/money'
+import { takenBackLater } from '../trade/settling'
 import { CREDIT_SUMS } from './credit-totals'
 import {
   BAD_DATES,
@@ -15,7 +16,7 @@ import {
 import { INVOICE_SUMS, type LineSums, TAX } from './totals'
 
 export interface CollectedInvoice extends TaxedInvoice {
-  /** The money received in the period, tax included. */
+  /** The money received in the period, tax included, less payments that were voided in it. */
   collected: number
   /** Whether it has been paid in full by money, without any credit. */
   settled: boolean
@@ -29,7 +30,10 @@ export interface RefundedCredit extends TaxedInvoice {
 const CASH_NOTE =
   'Counted when the money arrived. An invoice issued in one period and paid in another belongs to the period it was paid in, and an invoice settled by a credit note or written off is never counted at all, because no tax was collected on it.'
 
-/** The return for a period. Each payment brings its share of the invoice's tax. */
+/**
+ * The return for a period. Each payment brings its share of the invoice's tax. If the payment is voided on a later day,
+ * such as that of a cheque that bounced, it takes its share back then.
+ */
 export function salesTaxReportCash(db: Books, period: TaxPeriodInput) {
   const { from, to } = period
   const { code, name } = payableOf(db, period)
@@ -75,10 +79,13 @@ interface TaxToDate {
   onPaidInvoices: number
   /**
    * A JSON list of the invoices that have to be looked at one by one: those paid in part, and those with payments in
-   * the period.
+   * the period or with voided ones.
    */
   ids: string
 }
+
+/** SQL for the money that an invoice `d` had by @asOf. */
+const PAID = `paid + ${takenBackLater('payments', 'invoice_id')}`
 
 /**
  * The tax charged by the end of the period. `LIMIT -1` limits nothing, but makes SQLite work out each invoice's tax
@@ -89,8 +96,8 @@ const taxToDate = (db: Books, { from, to }: TaxPeriodInput): TaxToDate =>
     db,
     `SELECT IFNULL(SUM(tax), 0) AS chargedToDate, IFNULL(SUM(tax) FILTER (WHERE paid >= total), 0) AS onPaidInvoices,
        json_group_array(id) FILTER (WHERE paid > 0 AND paid < total OR id IN
-         (SELECT invoice_id FROM payments WHERE voided = 0 AND paid_date BETWEEN @from AND @asOf)) AS ids
-     FROM (SELECT id, ${TAX} AS tax, total, paid FROM ${INVOICE_SUMS}
+         (SELECT invoice_id FROM payments WHERE voided = 1 OR paid_date BETWEEN @from AND @asOf)) AS ids
+     FROM (SELECT id, ${TAX} AS tax, total, ${PAID} AS paid FROM ${INVOICE_SUMS} d
            WHERE status = 'issued' AND issue_date <= @asOf LIMIT -1)`,
     { from, asOf: to },
   ) as TaxToDate
@@ -100,12 +107,13 @@ function partlyPaid(db: Books, { from, to }: TaxPeriodInput, ids: string): PaidI
   if (dayBefore === null) throw new Error(BAD_DATES)
   return rows(
     db,
-    `SELECT i.id, number, issue_date AS date, c.name AS customer, tax_rate_bp AS rateBp, tax_rate_bp, subtotal,
-       taxable_base, paid,
+    `SELECT d.id, number, issue_date AS date, c.name AS customer, tax_rate_bp AS rateBp, tax_rate_bp, subtotal,
+       taxable_base, ${PAID} AS paid,
        (SELECT IFNULL(SUM(amount_cents), 0) FROM payments
-        WHERE invoice_id = i.id AND voided = 0 AND paid_date <= @dayBefore) AS paidBefore
-     FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
-     WHERE i.id IN (SELECT value FROM json_each(@ids)) ORDER BY issue_date, i.id`,
+        WHERE invoice_id = d.id AND voided = 0 AND paid_date <= @dayBefore)
+         + ${takenBackLater('payments', 'invoice_id', '@dayBefore')} AS paidBefore
+     FROM ${INVOICE_SUMS} d JOIN customers c ON c.id = d.customer_id
+     WHERE d.id IN (SELECT value FROM json_each(@ids)) ORDER BY issue_date, d.id`,
     { asOf: to, dayBefore, ids },
   )
 }

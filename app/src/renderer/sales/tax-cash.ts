@@ -38,6 +38,11 @@ const refundsOf = (rows: CashTaxReturn['refundRows']): Markup =>
     ],
   })
 
+const stateOf = ({ collected, settled }: CashTaxReturn['rows'][number]): string => {
+  if (collected < 0) return 'taken back'
+  return settled ? 'settled' : 'part paid'
+}
+
 const invoicesOf = (rows: CashTaxReturn['rows']): Markup =>
   list({
     label: 'The invoices that were paid',
@@ -49,6 +54,6 @@ const invoicesOf = (rows: CashTaxReturn['rows']): Markup =>
       { head: 'Collected', class: 'n', cell: ({ collected }) => money(collected) },
       { head: 'Taxable', class: 'n', cell: ({ taxable }) => money(taxable) },
       { head: 'Tax', class: 'n', cell: ({ tax }) => money(tax) },
-      { head: '', class: 'state dim', cell: ({ settled }) => (settled ? 'settled' : 'part paid') },
+      { head: '', class: 'state dim', cell: stateOf },
     ],
   })
