@@ -49,6 +49,9 @@ test('an invoice that has a number already keeps it, and the next ones go on aft
   expect([numberOf('1042'), numberOf('1038'), numberOf()]).toEqual(['1042', '1038', '1043'])
   expect([numberOf('R-2027-0007'), numberOf(), numberOf('Easter')]).toEqual(['R-2027-0007', 'R-2027-0008', 'Easter'])
   expect(numberOf()).toBe('R-2027-0009')
+  // They are written alike, with as many zeros.
+  expect([numberOf('2026-31'), numberOf()]).toEqual(['2026-31', '2026-32'])
+  expect([numberOf('B00099'), numberOf()]).toEqual(['B00099', 'B00100'])
   expect(() => numberOf('1038')).toThrow('The number 1038 is taken already.')
 })
 

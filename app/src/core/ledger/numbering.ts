@@ -1,17 +1,21 @@
-/** The numbers of documents: a prefix, then a counter of at least four digits. */
+/** The numbers of documents: a prefix, then a counter with zeros in front. */
 import { type Books, getMeta, setMeta, value } from './books'
 
 export interface NumberSeries {
-  /** Names the series' two settings: "invoice" has `invoice_prefix` and `invoice_next`. */
+  /** Names the series' settings: "invoice" has `invoice_prefix`, `invoice_next` and `invoice_digits`. */
   name: string
   /** Used while the company has no prefix of its own. */
   prefix: string
   first: number
 }
 
+/** The length of a counter, as long as nobody has chosen a number of another length. */
+const LEAST_DIGITS = 4
+
 /** The number that the series' next document will take. */
 export const nextNumber = (db: Books, series: NumberSeries): string =>
-  (getMeta(db, `${series.name}_prefix`) ?? series.prefix) + String(counter(db, series)).padStart(4, '0')
+  (getMeta(db, `${series.name}_prefix`) ?? series.prefix) +
+  String(counter(db, series)).padStart(Number(getMeta(db, `${series.name}_digits`) ?? LEAST_DIGITS), '0')
 
 /** Takes the next number. Called where the document is written, so that one that fails leaves no gap. */
 export function takeNumber(db: Books, series: NumberSeries): string {
@@ -23,8 +27,8 @@ export function takeNumber(db: Books, series: NumberSeries): string {
 const counter = (db: Books, { name, first }: NumberSeries): number => Number(getMeta(db, `${name}_next`) ?? first)
 
 /**
- * Takes a number that somebody chose, such as the one on paper. The series goes on after it, and past every number in
- * the table that begins alike, so that none is given twice.
+ * Takes a number that somebody chose, such as the one on paper. The series goes on after it, written alike, and past
+ * every number in the table that begins alike, so that none is given twice.
  */
 export function takeChosenNumber(db: Books, { name }: NumberSeries, number: string, table: string): string {
   if (value(db, `SELECT 1 FROM ${table} WHERE number = ?`, number) !== null) {
@@ -39,6 +43,7 @@ export function takeChosenNumber(db: Books, { name }: NumberSeries, number: stri
     { length: prefix.length, prefix },
   )
   setMeta(db, `${name}_prefix`, prefix)
+  setMeta(db, `${name}_digits`, digits.length)
   setMeta(db, `${name}_next`, Math.max(Number(digits), highest ?? 0) + 1)
   return number
 }
