@@ -62,10 +62,11 @@ test('a connected bank brings in what has settled, once, and tells of all the re
     movement('t-4', { date: '10/05/2026' }),
     movement('t-5', { amountCents: 12.5 }),
     movement('t-6', { amountCents: 0 }),
+    movement('t-7', { date: '2026-02-30' }),
   )
   expect(await syncLink(db, { linkId }, by)).toMatchObject({
     account: { code: '1000' },
-    fetched: 7,
+    fetched: 8,
     imported: 2,
     duplicates: 0,
     skipped: {
@@ -75,6 +76,7 @@ test('a connected bank brings in what has settled, once, and tells of all the re
         { id: 't-4', why: 'the date "10/05/2026" could not be read' },
         { id: 't-5', why: 'the amount was not a whole number of cents' },
         { id: 't-6', why: 'the amount was zero' },
+        { id: 't-7', why: 'the date "2026-02-30" could not be read' },
       ],
     },
     withdrawnByBank: ['gone'],
