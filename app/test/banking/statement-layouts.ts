@@ -961,6 +961,16 @@ CLOSE,20261031,,2208.00,CLOSE BALANCE,,0,0`,
     ],
   },
   {
+    name: 'payouts of a web shop, whose charges are only a part of the total',
+    text: `Payout Date,Status,Charges,Refunds,Adjustments,Fees,Total,Currency
+2026-10-14,paid,120.00,-20.00,0.00,-3.50,96.50,USD
+2026-10-13,paid,50.00,0.00,0.00,-1.75,48.25,USD`,
+    due: [
+      ['2026-10-14', 9650],
+      ['2026-10-13', 4825],
+    ],
+  },
+  {
     name: 'an app bank, with a payment that was taken back',
     text: `Type,Product,Started Date,Completed Date,Description,Amount,Fee,Currency,State,Balance
 CARD_PAYMENT,Current,2026-10-13 10:11:12,2026-10-14 09:00:00,Bakery,-4.20,0.00,GBP,COMPLETED,995.80
