@@ -280,6 +280,25 @@ test('where a feed and files bring one account, the later row is the earlier one
   expect(seen()).toEqual([['entry', entryId], null])
 })
 
+test('what came in twice is one movement, also beside equal ones and beside an equal invoice of somebody else', () => {
+  const monday: Told = ['2026-03-02', 'COFFEE', -300]
+  const tuesday: Told = ['2026-03-03', 'COFFEE', -300]
+  bring([monday], { fileSha: '' })
+  const { entryId } = postBankRow(db, { rowId: 1, categoryCode: '6950' })
+  bring([monday])
+  bring([monday, tuesday], { fileSha: '' })
+  expect(seen()).toEqual([['entry', entryId], null])
+
+  const miller = invoiceFor('Miller', 50_000)
+  invoiceFor('Oakfield', 50_000)
+  bring([['2026-03-10', 'TRANSFER MILLER', 50_000]], { fileSha: 'f1' })
+  bring([monday, tuesday, ['2026-03-09', 'Miller', 50_000]], { fileSha: '' })
+  expect(seen().slice(2)).toEqual([
+    ['row', 4],
+    ['invoice', miller],
+  ])
+})
+
 test('posting a row to an account warns when it looks like an open invoice, or like an entry that exists', () => {
   invoiceFor('Miller', 50_000)
   typed('Rent', 90_000, '2026-03-04', '1010')
