@@ -6,9 +6,9 @@ import { postEntry } from '../ledger/journal'
 import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
 import { followEntries, nameReplacements } from '../ledger/replacements'
 import { type CopyOut, copyOut } from './accountants-copy'
-import { closesYear, type IncomingEntries, incomingOf } from './change-entries'
+import { closesYear, type IncomingEntries } from './change-entries'
 import type { ChangedLine, EntryReference, SentChanges } from './change-file'
-import { type ChangeInspection, inspectChanges, lateEntries } from './change-review'
+import { type ChangeInspection, judgeChanges, lateEntries } from './change-review'
 
 export interface ChangeImport extends SentChanges {
   /** Imports entries even if they are dated after the dividing date. No other problem can be overridden. */
@@ -16,8 +16,7 @@ export interface ChangeImport extends SentChanges {
 }
 
 export function importChanges(db: Books, sent: ChangeImport) {
-  const inspection = inspectChanges(db, sent)
-  const incoming = incomingOf(inspection.data, sent)
+  const { inspection, incoming } = judgeChanges(db, sent)
   const out = copyOut(db)
   if (!inspection.importable) checkForced(db, inspection, incoming, sent.force)
   const lock = getLockDate(db)

@@ -22,19 +22,26 @@ export interface ChangeInspection extends Pick<ChangeFile, 'changeId' | 'token' 
   data: ChangeFile
 }
 
-export function inspectChanges(db: Books, sent: SentChanges): ChangeInspection {
+/** Checks what was sent. `incoming` has the entries that it would import. */
+export function judgeChanges(
+  db: Books,
+  sent: SentChanges,
+): { inspection: ChangeInspection; incoming: IncomingEntries } {
   const data = readChanges(sent)
   const { changeId, token, dividingDate, exportedAt } = data
   const incoming = incomingOf(data, sent)
   const entries = [...incoming.values()]
   const dates = entries.map(({ date }) => date).sort(compareDates)
   const { problems, takenBackTwice } = problemsOf(db, data, incoming)
-  return {
+  const inspection = {
     ...{ changeId, token, dividingDate, exportedAt, entries: entries.length, ...totalsOf(linesOf(entries)) },
     dates: { from: dates[0] ?? null, to: dates.at(-1) ?? null },
     ...{ problems, takenBackTwice, importable: problems.length === 0, data },
   }
+  return { inspection, incoming }
 }
+
+export const inspectChanges = (db: Books, sent: SentChanges): ChangeInspection => judgeChanges(db, sent).inspection
 
 const linesOf = (entries: ChangedEntry[]): ChangedLine[] => entries.flatMap(({ lines }) => lines)
 
@@ -86,8 +93,7 @@ export interface ChangeReview extends ChangeInspection {
 }
 
 export function reviewChanges(db: Books, sent: SentChanges): ChangeReview {
-  const inspection = inspectChanges(db, sent)
-  const incoming = incomingOf(inspection.data, sent)
+  const { inspection, incoming } = judgeChanges(db, sent)
   const entries = [...incoming.values()]
   const lines = linesOf(entries)
   const known = new Map(everyAccount(db).map((account) => [account.code, account]))
