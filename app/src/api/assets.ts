@@ -1,7 +1,7 @@
 /** The operations of fixed assets. */
 import { existingAsset, getAsset, listAssets } from '../core/assets/assets'
 import { dueDepreciation, postDepreciation } from '../core/assets/depreciation'
-import { disposeAsset } from '../core/assets/disposing'
+import { chargeAndDispose, disposeAsset } from '../core/assets/disposing'
 import { createAsset } from '../core/assets/recording'
 import { assetRegister } from '../core/assets/register'
 import { depreciationSchedule } from '../core/assets/schedule'
@@ -16,4 +16,5 @@ export const assets = {
   'assets:depreciate': onBooks(postDepreciation),
   'assets:register': onBooks(assetRegister),
   'assets:dispose': onBooks(disposeAsset),
+  'assets:chargeAndDispose': onBooks(chargeAndDispose),
 }

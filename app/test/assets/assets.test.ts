@@ -2,11 +2,11 @@ import { beforeEach, expect, test } from 'vitest'
 import type { AssetRow } from '../../src/core/assets/assets'
 import { getAsset, listAssets } from '../../src/core/assets/assets'
 import { dueDepreciation, postDepreciation } from '../../src/core/assets/depreciation'
-import { type Disposal, disposeAsset } from '../../src/core/assets/disposing'
+import { chargeAndDispose, type Disposal, disposeAsset } from '../../src/core/assets/disposing'
 import { createAsset, type NewAsset } from '../../src/core/assets/recording'
 import { assetRegister } from '../../src/core/assets/register'
 import { accumulatedAt, depreciationSchedule } from '../../src/core/assets/schedule'
-import { type Books, change, value } from '../../src/core/ledger/books'
+import { type Books, change, rows, value } from '../../src/core/ledger/books'
 import { getEntry, postEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { newBooks } from '../books'
@@ -175,6 +175,19 @@ test('a van is sold at a loss: register and accounts agree at every date', () =>
   expect(() => disposeAsset(db, { assetId: 1, date: '2027-01-10' })).toThrow(
     'Van was already disposed of on 2027-01-10.',
   )
+})
+
+test('a disposal charges what is due first, and nothing is charged when it is refused', () => {
+  record()
+  setLockDate(db, '2026-01-31')
+  const disposal = { assetId: 1, date: '2026-04-10', proceeds: 400_000 }
+  expect(() => chargeAndDispose(db, { ...disposal, proceedsAccountCode: '1' })).toThrow('No account numbered 1')
+  expect(value(db, 'SELECT COUNT(*) FROM depreciation_posts')).toBe(0)
+  chargeAndDispose(db, disposal)
+  expect(rows(db, 'SELECT period_end FROM depreciation_posts')).toEqual([
+    { period_end: '2026-02-28' },
+    { period_end: '2026-03-31' },
+  ])
 })
 
 test.each<[string, Partial<Disposal>, (string | number)[][]]>([

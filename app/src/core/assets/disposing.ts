@@ -6,8 +6,10 @@ import { dayFrom, priceFrom } from '../input'
 import { accountByCode, existingAccount } from '../ledger/accounts'
 import { type Books, transact, update, value } from '../ledger/books'
 import { type LineRequest, postEntry } from '../ledger/journal'
+import { getLockDate } from '../ledger/open-period'
 import { codeFor } from '../ledger/own-accounts'
 import { existingAsset } from './assets'
+import { dueDepreciation, postDepreciation } from './depreciation'
 
 export interface Disposal {
   assetId: number
@@ -45,6 +47,19 @@ export function disposeAsset(db: Books, disposal: Disposal) {
     return { entryId, bookValue, proceeds, gain }
   })
 }
+
+/**
+ * Posts the depreciation that is due by the day of the disposal, and then disposes of the asset: all of it or nothing.
+ * Months in a closed period are left out.
+ */
+export const chargeAndDispose = (db: Books, disposal: Disposal) =>
+  transact(db, () => {
+    const { assetId, date } = disposal
+    const lock = getLockDate(db) ?? ''
+    const due = dueDepreciation(db, { asOf: date }).filter((month) => month.assetId === assetId)
+    for (const { periodEnd } of due) if (periodEnd > lock) postDepreciation(db, { assetId, periodEnd })
+    return disposeAsset(db, disposal)
+  })
 
 function gainLossAccount(db: Books, code: string): number {
   const account = accountByCode(db, code)

@@ -37,29 +37,25 @@ export async function disposeForm({ id, name }: AssetView): Promise<void> {
       )}`,
     yes: 'Dispose of it',
     isDanger: true,
-    async submit() {
-      const { open } = await monthsDue(id, typed.date.value)
-      for (const { periodEnd } of open) await api('assets:depreciate', { assetId: id, periodEnd })
-      return api('assets:dispose', { assetId: id, ...read(typed) })
-    },
+    submit: () => api('assets:chargeAndDispose', { assetId: id, ...read(typed) }),
     done: ({ gain }) =>
       gain === 0
         ? 'Disposed of, with no gain or loss.'
         : `Disposed of, at a ${gain > 0 ? 'gain' : 'loss'} of ${money(Math.abs(gain))}.`,
   })
 }
-disposeForm.comesTo = 'assets:dispose' as const
+disposeForm.comesTo = 'assets:chargeAndDispose' as const
 
 /** The months of depreciation that are due by a day, and how many of them are in the closed period. */
 async function monthsDue(assetId: number, asOf: string) {
   const [due, lock] = await Promise.all([api('assets:due', { asOf }), api('lock:get')])
   const mine = due.filter((month) => month.assetId === assetId)
   const open = mine.filter(({ periodEnd }) => periodEnd > (lock ?? ''))
-  return { open, closed: mine.length - open.length, lock }
+  return { open: open.length, closed: mine.length - open.length, lock }
 }
 
 const wordsOn = ({ open, closed, lock }: Awaited<ReturnType<typeof monthsDue>>): Markup => html`${
-  open.length > 0 && html`<p>${counted(open.length, 'month')} of depreciation due by then will be charged first.</p>`
+  open > 0 && html`<p>${counted(open, 'month')} of depreciation due by then will be charged first.</p>`
 }
   ${
     closed > 0 &&
