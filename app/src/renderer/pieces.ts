@@ -58,6 +58,16 @@ export const signed = (figure: number, write: (figure: number) => string): Marku
 export const sumLine = (words: string, figure: string, kind?: 'dim' | 'total'): Markup =>
   html`<tr class="${kind}"><td>${words}</td><td class="n">${figure}</td></tr>`
 
+/** Figures by their labels, in a colour that tells whether all is well: "ok", "open" for what is left, "off" for a fault. */
+export const balanceStrip = (
+  tone: 'ok' | 'open' | 'off',
+  figures: Record<string, Drawable>,
+  hint: Drawable = '',
+): Markup => html`<div class="balance-strip ${tone}" role="status">
+    ${Object.entries(figures).map(([label, figure]) => html`<span>${label} <b>${figure}</b></span>`)}
+    ${hint && html`<span class="hint">${hint}</span>`}
+  </div>`
+
 /** A result of a check: a sentence, and further details. */
 export const finding = (severity: 'high' | 'medium' | 'low', message: string, detail: Drawable = ''): Markup =>
   html`<div class="finding ${severity}"><b>${message}</b><span>${detail}</span></div>`

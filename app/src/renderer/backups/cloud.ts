@@ -4,6 +4,7 @@ import {
   ago,
   api,
   apiIfMay,
+  balanceStrip,
   checkField,
   confirmBox,
   deed,
@@ -20,7 +21,7 @@ import {
   textField,
 } from '../frame'
 import { askPassphrase, checkRecorded } from './passphrase'
-import { strip, whatIsInIt } from './pieces'
+import { whatIsInIt } from './pieces'
 import { showRestored } from './restoring'
 
 type Listing = Answer<'cloud:list'>
@@ -79,10 +80,10 @@ export async function serviceNote(): Promise<Markup | false> {
 }
 
 const quotaStrip = ({ quota }: Listing): Markup =>
-  strip(
-    { Backups: `${quota.objects} of ${quota.maxObjects}`, Used: size(quota.bytes) },
-    quota.objects >= quota.maxObjects ? 'bad' : 'ok',
-  )
+  balanceStrip(quota.objects >= quota.maxObjects ? 'off' : 'ok', {
+    Backups: `${quota.objects} of ${quota.maxObjects}`,
+    Used: size(quota.bytes),
+  })
 
 type Key = Answer<'backup:key:status'>
 

@@ -13,7 +13,3 @@ export const WITHOUT_PAPERS = 'Receipts and other papers are not in it: copy the
 
 /** What a backup contains. */
 export const whatIsInIt = html`<p class="small dim">A backup holds the books: every entry, invoice, bill and setting. ${WITHOUT_PAPERS}</p>`
-
-/** A row of figures with their labels. */
-export const strip = (figures: Record<string, string | number>, tone: 'ok' | 'open' | 'bad' = 'ok'): Markup =>
-  html`<div class="balance-strip ${tone}">${Object.entries(figures).map(([word, figure]) => html`<span>${word} <b>${figure}</b></span>`)}</div>`

@@ -5,6 +5,7 @@ import type { Answer } from '../../api'
 import {
   ago,
   api,
+  balanceStrip,
   button,
   checkField,
   confirmBox,
@@ -21,7 +22,7 @@ import {
 import { cloudForm } from './cloud'
 import { driveForm } from './drive'
 import { backupKeyForm, saveSheet } from './key-form'
-import { place, strip, whatIsInIt } from './pieces'
+import { place, whatIsInIt } from './pieces'
 import { backupRestoreForm } from './restoring'
 import { runBackup } from './running'
 
@@ -42,7 +43,11 @@ export const backupSettingsForm = (): Promise<void> =>
 backupSettingsForm.comesTo = 'backup:settings' as const
 
 const copiesStrip = ({ count, bytes, latest }: Status['local'], isGone = false): Markup =>
-  strip({ Copies: count, Size: size(bytes), Latest: ago(latest?.modified) }, isGone ? 'bad' : count ? 'ok' : 'open')
+  balanceStrip(isGone ? 'off' : count ? 'ok' : 'open', {
+    Copies: count,
+    Size: size(bytes),
+    Latest: ago(latest?.modified),
+  })
 
 const onThisComputer = ({ local }: Status): Markup =>
   place(
@@ -100,7 +105,7 @@ function encryption({ settings, offSiteUnencrypted }: Status): Markup {
     'Encryption',
     html`${
       encrypt
-        ? strip({ 'Off-site copies': 'Encrypted', 'Passphrase set': ago(keySetAt) })
+        ? balanceStrip('ok', { 'Off-site copies': 'Encrypted', 'Passphrase set': ago(keySetAt) })
         : note(
             html`<b>Copies leave this computer unencrypted.</b> A folder inside OneDrive, Google Drive or Dropbox is a folder on somebody else's computer, and what goes into it is every customer name, every wage and every bank balance. Encrypting it costs nothing and means a copy of the file is no use to anyone without your passphrase.`,
             'warn',
@@ -125,7 +130,7 @@ function encryption({ settings, offSiteUnencrypted }: Status): Markup {
 
 function inTheCloud({ enabled, configured, endpoint, lastUpload }: Answer<'cloud:status'>): Markup {
   const state = enabled
-    ? html`${strip({ Service: 'on', 'Last sent': ago(lastUpload) })} <p class="small dim">${endpoint}</p>`
+    ? html`${balanceStrip('ok', { Service: 'on', 'Last sent': ago(lastUpload) })} <p class="small dim">${endpoint}</p>`
     : configured
       ? note(html`<b>Set up but switched off.</b> Nothing is being sent.`, 'warn')
       : note(

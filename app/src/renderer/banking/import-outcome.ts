@@ -1,6 +1,6 @@
 /** Shows what the import of a statement would do: new rows, known ones, and lines that cannot be read. */
 import type { Answer } from '../../api'
-import { type Column, card, counted, empty, html, type Markup, money, note, table } from '../frame'
+import { balanceStrip, type Column, card, counted, empty, html, type Markup, money, note, table } from '../frame'
 
 export type Preview = Answer<'import:preview'>
 
@@ -23,12 +23,11 @@ export function outcomeOf(preview: Preview): Markup {
   }
     ${counts.read > 0 && toHoldAgainstPaper(preview)}
     <h3>What would happen</h3>
-    <div class="balance-strip ${counts.unreadable ? 'open' : 'ok'}" role="status">
-      <span>New <b>${counts.toImport}</b></span>
-      <span>Already here <b>${counts.alreadyImported}</b></span>
-      <span>Unreadable <b>${counts.unreadable}</b></span>
-      ${range && html`<span class="hint">${[range.from, range.to].sort().join(' to ')}, net ${money(netCents)}</span>`}
-    </div>
+    ${balanceStrip(
+      counts.unreadable ? 'open' : 'ok',
+      { New: counts.toImport, 'Already here': counts.alreadyImported, Unreadable: counts.unreadable },
+      range && `${[range.from, range.to].sort().join(' to ')}, net ${money(netCents)}`,
+    )}
     ${
       counts.looksLikeExisting > 0 &&
       note(

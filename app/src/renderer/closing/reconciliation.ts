@@ -3,6 +3,7 @@ import type { Answer } from '../../api'
 import {
   acct,
   api,
+  balanceStrip,
   confirmBox,
   deed,
   done,
@@ -72,12 +73,12 @@ export async function reconciliation({ id, code, name }: Answer<'recon:list'>[nu
 }
 
 function strip({ reconciliation, clearedBalance, difference, balanced, clearedCount, unclearedCount }: Status): Markup {
-  return html`<div class="balance-strip ${balanced ? 'ok' : 'off'}" role="status">
-    <span>Statement <b>${acct(reconciliation.closing_cents)}</b></span>
-    <span>Cleared <b>${acct(clearedBalance)}</b></span>
-    ${balanced ? html`<span>Balanced <b>✓</b></span>` : html`<span>Out by <b>${money(Math.abs(difference))}</b></span>`}
-    <span class="hint">${clearedCount} ticked, ${unclearedCount} not</span>
-  </div>`
+  const balance = balanced ? { Balanced: '✓' } : { 'Out by': money(Math.abs(difference)) }
+  return balanceStrip(
+    balanced ? 'ok' : 'off',
+    { Statement: acct(reconciliation.closing_cents), Cleared: acct(clearedBalance), ...balance },
+    `${clearedCount} ticked, ${unclearedCount} not`,
+  )
 }
 
 function causesOf({ difference, balanced, findings, summary }: Causes): Markup {

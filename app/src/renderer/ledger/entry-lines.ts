@@ -6,6 +6,7 @@ import type { EntryLine } from '../../core/ledger/journal'
 import { sumOf } from '../../core/ledger/money'
 import {
   amountField,
+  balanceStrip,
   byId,
   comboField,
   deed,
@@ -111,14 +112,6 @@ function strip(lines: Line[]): Markup {
   if (!isReadable(lines)) hint = 'an amount cannot be read'
   else if (difference !== 0) hint = 'press Balance it, or tab into an empty amount box'
   else if (!hasAccounts(lines)) hint = 'choose an account for every amount'
-  return html`<div class="balance-strip ${isBalanced ? 'ok' : 'off'}" role="status">
-    <span>Debits <b>${money(debits)}</b></span>
-    <span>Credits <b>${money(credits)}</b></span>
-    ${
-      difference === 0
-        ? html`<span>Balanced <b>${isBalanced ? '✓' : '—'}</b></span>`
-        : html`<span>Out by <b>${money(Math.abs(difference))}</b></span>`
-    }
-    <span class="hint">${hint}</span>
-  </div>`
+  const balance = difference === 0 ? { Balanced: isBalanced ? '✓' : '—' } : { 'Out by': money(Math.abs(difference)) }
+  return balanceStrip(isBalanced ? 'ok' : 'off', { Debits: money(debits), Credits: money(credits), ...balance }, hint)
 }

@@ -2,6 +2,7 @@
 import type { AppliedCredit } from '../../core/trade/credits'
 import type { Settlement } from '../../core/trade/settling'
 import {
+  balanceStrip,
   button,
   type Dialog,
   html,
@@ -42,12 +43,15 @@ export const dueCell = (document: Pick<Settled, 'status' | 'totals'> & { due_dat
 export function settledStrip(document: Settled): Markup {
   const { totals, derivedStatus } = document
   const owed = owedOn(document)
-  return html`<div class="balance-strip ${owed === 0 ? 'ok' : 'open'}">
-    <span>Paid <b>${money(totals.paid)}</b></span>
-    ${totals.credited > 0 && html`<span>Credited <b>${money(totals.credited)}</b></span>`}
-    <span>Outstanding <b>${money(owed)}</b></span>
-    <span class="hint">Status <b>${derivedStatus}</b></span>
-  </div>`
+  return balanceStrip(
+    owed === 0 ? 'ok' : 'open',
+    {
+      Paid: money(totals.paid),
+      ...(totals.credited > 0 && { Credited: money(totals.credited) }),
+      Outstanding: money(owed),
+    },
+    html`Status <b>${derivedStatus}</b>`,
+  )
 }
 
 export interface Payment {
