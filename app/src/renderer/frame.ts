@@ -89,6 +89,7 @@ export {
   sentence,
   size,
 } from './format'
+export { existing } from './gone'
 export { guests, mayCutOff } from './guests'
 export { icon } from './icons'
 export { importPreview } from './import-preview'

@@ -1,17 +1,14 @@
 /** A fixed asset with its depreciation schedule. */
 import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
-import { api, button, card, html, list, type Markup, modal, money, note, opens, panel, toast, today } from '../frame'
+import { api, button, card, existing, html, list, type Markup, modal, money, note, opens, panel, today } from '../frame'
 import { disposeForm } from './dispose-form'
 import { METHOD_LABEL } from './labels'
 
 export const showAsset = (id: number): Promise<void> =>
   modal(async () => {
-    const [asset, schedule] = await Promise.all([api('assets:get', { id }), api('assets:schedule', { id })])
-    if (!asset) {
-      toast('That asset is gone.', true)
-      return null
-    }
+    const asset = existing(await api('assets:get', { id }), 'asset')
+    const schedule = await api('assets:schedule', { id })
     const { name, acquired_date, cost_cents, method, disposed_date } = asset
     return {
       title: name,

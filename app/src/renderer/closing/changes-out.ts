@@ -1,15 +1,14 @@
 /** The dialog in an accountant's copy that lists the entries posted there, and saves them for the owner. */
 import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
-import { api, card, counted, deed, empty, html, type Markup, modal, money, note, table } from '../frame'
+import { api, card, counted, deed, empty, existing, html, type Markup, modal, money, note, table } from '../frame'
 
 type ChangedEntry = Exclude<Answer<'accountant:changes'>, { cancelled: true }>['payload']['entries'][number]
 
 export const sendBackForm = (): Promise<void> =>
   modal(async () => {
     const [copy, changes] = await Promise.all([api('accountant:state'), api('accountant:changes', {})])
-    if (copy.side !== 'accountant') return null
-    const { dividingDate, entriesPosted, createdAt, note: about } = copy
+    const { dividingDate, entriesPosted, createdAt, note: about } = existing(copy.side === 'accountant' && copy, 'copy')
     const entries = 'payload' in changes ? changes.payload.entries : []
     return {
       title: "This is the accountant's copy",

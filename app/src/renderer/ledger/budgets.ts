@@ -9,6 +9,7 @@ import {
   deed,
   done,
   editing,
+  existing,
   form,
   html,
   note,
@@ -61,9 +62,10 @@ copyBudgetForm.comesTo = 'budgets:copy' as const
 /** Sets a budget's yearly figure for each account. */
 export async function budgetLinesForm(id: number): Promise<void> {
   const [budgets, lines] = await Promise.all([api('budgets:list'), api('budgets:lines', { id })])
-  const budget = budgets.find((each) => each.id === id)
-  if (!budget) throw new Error('That budget is gone.')
-  const { name, year } = budget
+  const { name, year } = existing(
+    budgets.find((each) => each.id === id),
+    'budget',
+  )
   const planned = new Map<string, number>()
   for (const { code, amount_cents } of lines) planned.set(code, (planned.get(code) ?? 0) + amount_cents)
   const figures = accountsOf('revenue', 'expense').map((account) => {

@@ -7,6 +7,7 @@ import {
   button,
   type Close,
   deed,
+  existing,
   html,
   linky,
   type Markup,
@@ -24,8 +25,7 @@ import { reverseForm } from './reverse-form'
 
 export const showEntry = (id: number): Promise<void> =>
   modal(async (close) => {
-    const entry = await api('entries:get', { id })
-    if (!entry) return null
+    const entry = existing(await api('entries:get', { id }), 'entry')
     const { memo, lines, entry_date: date } = entry
     const [documents, tags, payRun] = await Promise.all([
       documentsOf({ targetType: 'entry', targetId: id, date }),

@@ -10,6 +10,7 @@ import {
   comboField,
   dateField,
   editing,
+  existing,
   form,
   hoursField,
   html,
@@ -51,8 +52,7 @@ export async function logTimeForm(day = today()): Promise<void> {
 logTimeForm.comesTo = 'time:log' as const
 
 export async function showTime(id: number): Promise<void> {
-  const entry = await api('time:get', { id })
-  if (!entry) throw new Error('Those hours are gone.')
+  const entry = existing(await api('time:get', { id }), 'time entry')
   const { worker_id: workerId, worker_name: words, billed, paid } = entry
   const who = selectField('Who', [{ value: workerId, words }], workerId, { disabled: true })
   const typed = await fieldsOf(entry, entry.entry_date)

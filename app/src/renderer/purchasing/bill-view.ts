@@ -7,6 +7,7 @@ import {
   button,
   deed,
   done,
+  existing,
   form,
   html,
   type Markup,
@@ -26,8 +27,7 @@ import { takeOff } from './vendor-credit-view'
 
 export const showBill = (id: number): Promise<void> =>
   modal(async () => {
-    const bill = await api('bills:get', { id })
-    if (!bill) return null
+    const bill = existing(await api('bills:get', { id }), 'bill')
     const { vendor_name, reference, bill_date, due_date, memo, status, totals, entry_id } = bill
     const [documents, tags] = await Promise.all([
       documentsOfBill(bill),

@@ -7,6 +7,7 @@ import {
   counted,
   deed,
   done,
+  existing,
   form,
   html,
   type Markup,
@@ -19,7 +20,6 @@ import {
   qty,
   table,
   textField,
-  toast,
   today,
 } from '../frame'
 import { DOCUMENT_PILL } from '../trade/labels'
@@ -29,11 +29,7 @@ import { receiveForm } from './receive-form'
 
 export const showOrder = (id: number): Promise<void> =>
   modal(async () => {
-    const order = await api('po:get', { id })
-    if (!order) {
-      toast('That order is gone.', true)
-      return null
-    }
+    const order = existing(await api('po:get', { id }), 'order')
     const { number, vendor_name, status, close_reason, bills, totals } = order
     const isLive = status === 'draft' || status === 'sent'
     const isBillNext = status !== 'draft' && totals.outstanding > 0

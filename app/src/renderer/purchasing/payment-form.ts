@@ -7,6 +7,7 @@ import {
   api,
   bankAccounts,
   type Dialog,
+  existing,
   form,
   html,
   note,
@@ -25,8 +26,7 @@ declare module '../screens' {
 actions.recordBillPayment = recordTold
 
 async function recordTold(id: number, told: ToldMoney): Promise<void> {
-  const bill = await api('bills:get', { id })
-  if (bill) await payBillForm(bill, told)
+  await payBillForm(existing(await api('bills:get', { id }), 'bill'), told)
 }
 recordTold.comesTo = 'bills:pay' as const
 

@@ -7,6 +7,7 @@ import {
   type Dialog,
   deed,
   done,
+  existing,
   form,
   html,
   type Markup,
@@ -14,7 +15,6 @@ import {
   money,
   note,
   opens,
-  toast,
 } from '../frame'
 import { refundForm, setAgainstForm } from '../trade/credit-using'
 import { creditFigures, creditLines, creditUses } from '../trade/credit-view'
@@ -23,11 +23,7 @@ import { voidingDate } from '../trade/voiding'
 
 export const showVendorCredit = (id: number): Promise<void> =>
   modal(async () => {
-    const credit = await api('vcredits:get', { id })
-    if (!credit) {
-      toast('That credit is gone.', true)
-      return null
-    }
+    const credit = existing(await api('vcredits:get', { id }), 'credit')
     const { vendor_name, reference, credit_date, status, totals, reason } = credit
     const isDraft = status === 'draft'
     const isOpen = status === 'entered' && totals.remaining > 0
@@ -106,8 +102,7 @@ declare module '../screens' {
 actions.recordVendorRefund = recordTold
 
 async function recordTold(id: number, told: ToldMoney): Promise<void> {
-  const credit = await api('vcredits:get', { id })
-  if (credit) await refundedForm(credit, told)
+  await refundedForm(existing(await api('vcredits:get', { id }), 'credit'), told)
 }
 recordTold.comesTo = 'vcredits:refund' as const
 

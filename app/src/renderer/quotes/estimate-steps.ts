@@ -1,6 +1,6 @@
 /** The dialogs that revise a quote, record that it was declined, or turn it into an invoice. */
 import type { EstimateView } from '../../core/quotes/estimates'
-import { actions, api, form, html, money, note, read, textField, today } from '../frame'
+import { actions, api, existing, form, html, money, note, read, textField, today } from '../frame'
 import { withShortages } from '../sales/invoice-form'
 import { estimateForm } from './estimate-form'
 import { invoiceDates, invoicedWord, issueField } from './invoicing'
@@ -19,8 +19,7 @@ export async function reviseForm({ id, number, customer_name }: EstimateView): P
     submit: () => api('estimates:revise', { estimateId: id }),
     done: 'It is a draft again.',
   })
-  const draft = isDraft && (await api('estimates:get', { id }))
-  if (draft) await estimateForm(draft)
+  if (isDraft) await estimateForm(existing(await api('estimates:get', { id }), 'estimate'))
 }
 reviseForm.comesTo = 'estimates:revise' as const
 

@@ -10,6 +10,7 @@ import {
   confirmBox,
   deed,
   done,
+  existing,
   html,
   type Markup,
   mayAsk,
@@ -21,7 +22,6 @@ import {
   percent,
   qty,
   table,
-  toast,
   today,
 } from '../frame'
 import { billForm } from './bill-form'
@@ -43,11 +43,7 @@ const QUESTIONS: { [State in EstimateView['derivedStatus']]?: { question: string
 
 export const showEstimate = (id: number): Promise<void> =>
   modal(async (close) => {
-    const estimate = await api('estimates:get', { id })
-    if (!estimate) {
-      toast('That estimate is gone.', true)
-      return null
-    }
+    const estimate = existing(await api('estimates:get', { id }), 'estimate')
     const progress = await api('progress:of', { estimateId: id })
     const { number, customer_name, derivedStatus } = estimate
     const asked = canGoBack(estimate) && mayAsk('estimates:decide') && QUESTIONS[derivedStatus]

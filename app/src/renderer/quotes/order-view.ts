@@ -8,6 +8,7 @@ import {
   confirmBox,
   deed,
   done,
+  existing,
   html,
   type Markup,
   modal,
@@ -25,8 +26,7 @@ import { onTheShelf } from './shortfalls'
 
 export const showSalesOrder = (id: number): Promise<void> =>
   modal(async () => {
-    const order = await api('orders:get', { id })
-    if (!order) return null
+    const order = existing(await api('orders:get', { id }), 'order')
     const { number, customer_name, status, invoices } = order
     const isLive = status === 'draft' || status === 'open'
     return {

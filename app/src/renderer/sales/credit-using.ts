@@ -1,6 +1,6 @@
 /** The dialogs that use a credit note: for an invoice, or as a refund. */
 import type { CreditMemoView } from '../../core/sales/credit-notes'
-import { actions, api, type Dialog, deed, done, html, type Markup } from '../frame'
+import { actions, api, type Dialog, deed, done, existing, html, type Markup } from '../frame'
 import { refundForm, setAgainstForm } from '../trade/credit-using'
 import type { ToldMoney } from '../trade/payment'
 
@@ -63,7 +63,6 @@ declare module '../screens' {
 actions.recordRefund = recordTold
 
 async function recordTold(id: number, told: ToldMoney): Promise<void> {
-  const credit = await api('credits:get', { id })
-  if (credit) await refundCreditForm(credit, told)
+  await refundCreditForm(existing(await api('credits:get', { id }), 'credit note'), told)
 }
 recordTold.comesTo = 'credits:refund' as const

@@ -6,6 +6,7 @@ import {
   button,
   deed,
   done,
+  existing,
   form,
   html,
   type Markup,
@@ -13,7 +14,6 @@ import {
   money,
   note,
   opens,
-  toast,
 } from '../frame'
 import { creditFigures, creditLines, creditUses } from '../trade/credit-view'
 import { voidingDate } from '../trade/voiding'
@@ -24,11 +24,7 @@ export const badDebts = (): string => accountFor('badDebts')?.name ?? 'Bad Debts
 
 export const showCredit = (id: number): Promise<void> =>
   modal(async () => {
-    const credit = await api('credits:get', { id })
-    if (!credit) {
-      toast('That credit note is gone.', true)
-      return null
-    }
+    const credit = existing(await api('credits:get', { id }), 'credit note')
     const { number, customer_name, kind, status, totals, reason } = credit
     const isDraft = status === 'draft'
     const isOpen = status === 'issued' && totals.remaining > 0

@@ -1,6 +1,21 @@
 /** A single invoice with its lines, payments and actions. */
 import type { InvoiceView } from '../../core/sales/invoices'
-import { actions, api, button, deed, done, form, html, type Markup, modal, money, opens, qty, table } from '../frame'
+import {
+  actions,
+  api,
+  button,
+  deed,
+  done,
+  existing,
+  form,
+  html,
+  type Markup,
+  modal,
+  money,
+  opens,
+  qty,
+  table,
+} from '../frame'
 import { tagsOfDocument } from '../jobs/tags'
 import { creditNote, creditRows, type Payment, paymentsOf, settledStrip } from '../trade/settled'
 import { takeBackForm, voidingDate } from '../trade/voiding'
@@ -10,8 +25,7 @@ import { paymentForm } from './payment-form'
 
 export const showInvoice = (id: number): Promise<void> =>
   modal(async () => {
-    const invoice = await api('invoices:get', { id })
-    if (!invoice) return null
+    const invoice = existing(await api('invoices:get', { id }), 'invoice')
     const { number, customer_name, status, totals, pdf_path } = invoice
     const isOwed = status === 'issued' && totals.balance > 0
     const tags = await tagsOfDocument('invoices', `invoice ${number}`, invoice)

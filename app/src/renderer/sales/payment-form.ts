@@ -1,6 +1,18 @@
 /** The dialog that records a payment of an invoice. */
 import type { InvoiceView } from '../../core/sales/invoices'
-import { actions, api, bankAccounts, byCode, type Choice, type Dialog, form, html, read, selectField } from '../frame'
+import {
+  actions,
+  api,
+  bankAccounts,
+  byCode,
+  type Choice,
+  type Dialog,
+  existing,
+  form,
+  html,
+  read,
+  selectField,
+} from '../frame'
 import { accountOf, markBooked, paymentFields, type ToldMoney } from '../trade/payment'
 
 declare module '../screens' {
@@ -13,8 +25,7 @@ declare module '../screens' {
 actions.recordInvoicePayment = recordTold
 
 async function recordTold(id: number, told: ToldMoney): Promise<void> {
-  const invoice = await api('invoices:get', { id })
-  if (invoice) await paymentForm(invoice, told)
+  await paymentForm(existing(await api('invoices:get', { id }), 'invoice'), told)
 }
 recordTold.comesTo = 'invoices:payment' as const
 
