@@ -142,7 +142,17 @@ export {
   type Waiting,
 } from './screens'
 export { drawSidebar } from './sidebar'
-export { accountFor, accountsOf, bankAccounts, booksComputer, entryDay, nameFor, state, usualBank } from './state'
+export {
+  accountFor,
+  accountsOf,
+  bankAccounts,
+  booksComputer,
+  entryDay,
+  nameFor,
+  plainName,
+  state,
+  usualBank,
+} from './state'
 export { drawStrip } from './strip'
 export { ticks } from './ticks'
 export {

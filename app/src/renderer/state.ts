@@ -44,6 +44,12 @@ export function nameFor(duty: Duty, usual: string): string {
   return account ? `${account.code} ${account.name}` : usual
 }
 
+/** The accounts that explanations speak of, with their usual names. */
+const SPOKEN_OF = { receivables: 'Accounts Receivable', payables: 'Accounts Payable', badDebts: 'Bad Debts' } as const
+
+/** The name of such an account, without its number, for use within a sentence. */
+export const plainName = (duty: keyof typeof SPOKEN_OF): string => accountFor(duty)?.name ?? SPOKEN_OF[duty]
+
 /** The bank account that forms suggest. */
 export const usualBank = (): State['accounts'][number] | undefined =>
   bankAccounts().find(({ does }) => does.includes('bank')) ?? bankAccounts()[0]

@@ -19,6 +19,7 @@ import {
   note,
   opens,
   panel,
+  plainName,
   screens,
   today,
 } from '../frame'
@@ -97,7 +98,7 @@ const listOf = (rows: Listed[], opensAt: number): Markup =>
     open: ({ id }) => opens(showBill, id),
     empty: empty(
       'No bills yet.',
-      'A bill is something a vendor has sent you that you have not paid. Entering it puts the expense in the month the work happened and the money into Accounts Payable, which is what makes a profit figure mean anything.',
+      `A bill is something a vendor has sent you that you have not paid. Entering it puts the expense in the month the work happened and the money into ${plainName('payables')}, which is what makes a profit figure mean anything.`,
     ),
   })
 

@@ -15,6 +15,7 @@ import {
   money,
   note,
   opens,
+  plainName,
 } from '../frame'
 import { refundForm, setAgainstForm } from '../trade/credit-using'
 import { creditFigures, creditLines, creditUses } from '../trade/credit-view'
@@ -47,7 +48,7 @@ export const showVendorCredit = (id: number): Promise<void> =>
         ${note(
           isDraft
             ? 'Nothing has posted yet. Entering it is what reaches the books.'
-            : 'Setting it against a bill posts nothing: this credit already debited Accounts Payable.',
+            : `Setting it against a bill posts nothing: this credit already debited ${plainName('payables')}.`,
         )}`,
       buttons: html`${status !== 'void' && totals.used === 0 && button('Void it', opens(voidIt, credit), 'danger')}
         ${isOpen && button('They refunded me', opens(refundedForm, credit))}
@@ -69,7 +70,7 @@ async function againstBillForm({ id, vendor_id, vendor_name, totals }: VendorCre
     owing,
     nothingOwed: [`${vendor_name} has no outstanding bills.`, 'The credit stays available until they send one.'],
     remaining: totals.remaining,
-    explanation: html`<b>This posts nothing.</b> The credit already debited Accounts Payable; this records which bill it was
+    explanation: html`<b>This posts nothing.</b> The credit already debited ${plainName('payables')}; this records which bill it was
       for, so the bill shows the right balance and you do not pay for something they already credited.`,
     submit: ({ documentId, ...use }) => api('vcredits:apply', { creditId: id, billId: documentId, ...use }),
   })

@@ -1,21 +1,35 @@
 /** The dialog for a credit note to a customer, or for writing off what a customer will never pay. */
 import { customerField, customersToChoose } from '../customers'
-import { actions, api, CTRL, dateField, form, html, live, money, note, read, selectField, textField } from '../frame'
-import { badDebts, showCredit } from './credit-view'
+import {
+  actions,
+  api,
+  CTRL,
+  dateField,
+  form,
+  html,
+  live,
+  money,
+  note,
+  plainName,
+  read,
+  selectField,
+  textField,
+} from '../frame'
+import { showCredit } from './credit-view'
 import { documentLines } from './document-lines'
 import { taxRateField } from './tax-rate'
 
 const kinds = () => [
   { value: 'credit' as const, words: 'A return, an overcharge or a refund (reverses the sale)' },
-  { value: 'writeoff' as const, words: `They are never going to pay (write it off to ${badDebts()})` },
+  { value: 'writeoff' as const, words: `They are never going to pay (write it off to ${plainName('badDebts')})` },
 ]
 
 const EXPLANATIONS = {
   credit:
     () => html`<b>This reverses the sale.</b> Revenue comes back out and so does the sales tax, and the credit sits in
-    Accounts Receivable until you set it against an invoice or hand the money back.`,
+    ${plainName('receivables')} until you set it against an invoice or hand the money back.`,
   writeoff: () => html`<b>A write-off is not a credit note.</b> The revenue was earned (the work was done and the sale
-    happened), so this debits ${badDebts()} and leaves revenue alone. Reducing revenue instead would make a bad year look like
+    happened), so this debits ${plainName('badDebts')} and leaves revenue alone. Reducing revenue instead would make a bad year look like
     a quiet one. Sales tax is left alone too: tax already remitted on an invoice that went bad may be recoverable, but
     that is a claim on a return rather than an entry here.`,
 }
@@ -37,7 +51,7 @@ export async function creditForm(): Promise<void> {
     items,
     placeholder: 'What is being credited',
     taxRateBp: typed.taxRateBp,
-    goesTo: () => (isWriteOff() ? `goes to ${badDebts()}` : null),
+    goesTo: () => (isWriteOff() ? `goes to ${plainName('badDebts')}` : null),
     totals: ({ subtotal, tax, total }) =>
       html`<span>Subtotal <b>${money(subtotal)}</b></span>
         ${tax !== 0 && html`<span>Tax <b>${money(tax)}</b></span>`} <span>Credit <b>${money(total)}</b></span>`,

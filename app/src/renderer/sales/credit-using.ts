@@ -1,6 +1,6 @@
 /** The dialogs that use a credit note: for an invoice, or as a refund. */
 import type { CreditMemoView } from '../../core/sales/credit-notes'
-import { actions, api, type Dialog, deed, done, existing, html, type Markup } from '../frame'
+import { actions, api, type Dialog, deed, done, existing, html, type Markup, plainName } from '../frame'
 import { refundForm, setAgainstForm } from '../trade/credit-using'
 import type { ToldMoney } from '../trade/payment'
 
@@ -21,8 +21,8 @@ export async function applyForm({ id, number, customer_id, customer_name, totals
       'The credit stays available until they do, or you can refund the money instead.',
     ],
     remaining: totals.remaining,
-    explanation: html`<b>This posts nothing.</b> ${number} already credited Accounts Receivable when it was issued and the
-      invoice already debited it, so the money has moved in the ledger. This records which invoice it was for, which is
+    explanation: html`<b>This posts nothing.</b> ${number} already credited ${plainName('receivables')} when it was issued
+      and the invoice already debited it, so the money has moved in the ledger. This records which invoice it was for, which is
       what makes the invoice show the right balance.`,
     submit: ({ documentId, ...use }) => api('credits:apply', { creditId: id, invoiceId: documentId, ...use }),
   })

@@ -1,7 +1,6 @@
 /** A single credit note: its lines, how it was used, and what can be done with the rest. */
 import type { CreditMemoView } from '../../core/sales/credit-notes'
 import {
-  accountFor,
   api,
   button,
   deed,
@@ -14,13 +13,11 @@ import {
   money,
   note,
   opens,
+  plainName,
 } from '../frame'
 import { creditFigures, creditLines, creditUses } from '../trade/credit-view'
 import { voidingDate } from '../trade/voiding'
 import { applyForm, refundCreditForm, takeOff } from './credit-using'
-
-/** The name of the account for bad debts. */
-export const badDebts = (): string => accountFor('badDebts')?.name ?? 'Bad Debts'
 
 export const showCredit = (id: number): Promise<void> =>
   modal(async () => {
@@ -31,7 +28,7 @@ export const showCredit = (id: number): Promise<void> =>
     return {
       title: `${number} · ${customer_name}`,
       body: html`${creditFigures(totals, {
-        about: kind === 'writeoff' ? `written off to ${badDebts()}` : 'a return or overcharge',
+        about: kind === 'writeoff' ? `written off to ${plainName('badDebts')}` : 'a return or overcharge',
         documents: 'invoices',
         left: status === 'issued' ? 'available' : status,
       })}
@@ -41,7 +38,7 @@ export const showCredit = (id: number): Promise<void> =>
         ${note(
           isDraft
             ? 'Nothing has posted yet. Issuing it is what reaches the books.'
-            : 'Setting a credit against an invoice posts nothing: this note already credited Accounts Receivable and the invoice already debited it, so the money has moved and the only thing missing was which invoice it was for.',
+            : `Setting a credit against an invoice posts nothing: this note already credited ${plainName('receivables')} and the invoice already debited it, so the money has moved and the only thing missing was which invoice it was for.`,
         )}`,
       buttons: html`${status !== 'void' && totals.used === 0 && button('Void it', opens(voidIt, credit), 'danger')}
         ${!isDraft && deed('credits:savePdf', 'Save the PDF', () => savePdf(id))}

@@ -22,6 +22,7 @@ import {
   optional,
   part,
   pill,
+  plainName,
   read,
   tagged,
   toast,
@@ -67,7 +68,7 @@ function tieBackNote({ tieBack, skipped }: StatementBatch): Markup | null {
       )
     : note(
         html`<b>These do not add up to what the books say is owed, by ${money(Math.abs(difference))}.</b> The statements
-          total ${money(statements)} and Accounts Receivable says ${money(ledger)}. Something is missing from one of them.
+          total ${money(statements)} and ${plainName('receivables')} says ${money(ledger)}. Something is missing from one of them.
           Check before you send anything, because the customer on the end of the missing one will be the one who notices.`,
         'bad',
       )
