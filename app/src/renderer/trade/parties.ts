@@ -13,7 +13,7 @@ export interface Parties<One extends Party> {
   add(name?: string): Promise<number | null>
   /** Whether the person has the right to add one. */
   mayAdd(): boolean
-  /** The notice when there are none. */
+  /** The notice when there are none yet, above the dialog that adds one. */
   none: string
 }
 
@@ -21,7 +21,7 @@ export interface Parties<One extends Party> {
 export async function partiesToChoose<One extends Party>(parties: Parties<One>): Promise<One[]> {
   const found = await parties.list()
   if (found.length) return found
-  toast(parties.none, true)
+  toast(parties.none)
   return (await parties.add()) ? partiesToChoose(parties) : []
 }
 
