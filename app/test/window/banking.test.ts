@@ -106,7 +106,7 @@ test('a statement is checked, imported and coded, and what comes in again adds n
 test('money that the books know of is recorded where it belongs, in one press, or set aside without a word', async ({
   program,
 }) => {
-  const { click, sees, rows, ask, answers } = program
+  const { click, fill, sees, rows, ask, answers } = program
   await program.createCompany()
   const customerId = await ask('customers:create', { name: 'Grand Pier Hotel' })
   for (const [unitPrice, issueDate] of [
@@ -158,6 +158,13 @@ test('money that the books know of is recorded where it belongs, in one press, o
   await click('Record it')
   await click('Record')
   await expect.poll(() => rows('Waiting for review').then(({ length }) => length)).toBe(4)
+  // The row leaves only for a payment of its own amount.
+  await click('Record it')
+  await fill('Amount', '80')
+  await click('Record payment')
+  await sees('Payment recorded. Its bank row still waits for review: Entry')
+  await ask('bills:voidPayment', { id: 1 })
+  await click('Bank and card')
   await click('Record it')
   await click('Record payment')
   await expect.poll(() => rows('Waiting for review').then(({ length }) => length)).toBe(3)

@@ -14,7 +14,7 @@ import {
   read,
   usualBank,
 } from '../frame'
-import { markBooked, paymentFields, type ToldMoney } from '../trade/payment'
+import { paymentFields, sayRecorded, type ToldMoney } from '../trade/payment'
 
 declare module '../screens' {
   interface Actions {
@@ -65,10 +65,8 @@ export async function payBillForm({ id, vendor_name, reference, totals }: BillVi
         },
     yes: 'Record payment',
     submit: () => api('bills:pay', { billId: id, ...read(typed) }),
-    done: async (paymentId) => {
-      await markBooked(told, paymentId, async () => (await api('bills:get', { id }))?.payments)
-      return 'Payment recorded.'
-    },
+    done: (paymentId) =>
+      sayRecorded('Payment recorded.', told, paymentId, async () => (await api('bills:get', { id }))?.payments),
   })
 }
 payBillForm.comesTo = 'bills:pay' as const

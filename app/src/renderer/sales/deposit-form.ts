@@ -23,7 +23,7 @@ import {
   typedLines,
   usualBank,
 } from '../frame'
-import { accountOf, type ToldMoney } from '../trade/payment'
+import { accountOf, sayRecorded, type ToldMoney } from '../trade/payment'
 
 declare module '../screens' {
   interface Actions {
@@ -83,11 +83,10 @@ export async function depositForm(payments: HeldPayment[], told?: ToldMoney): Pr
     yes: () => `Bank ${money(total())}`,
     submit: () =>
       api('deposits:create', { ...read(typed), paymentIds: payments.map(({ id }) => id), others: others.typed }),
-    done: async (id) => {
-      if (!told) return 'Banked. Your statement will show one line.'
-      await told.booked((await api('deposits:get', { id }))?.entry_id as number)
-      return 'Banked.'
-    },
+    done: (id) =>
+      told
+        ? sayRecorded('Banked.', told, id, async () => [await api('deposits:get', { id })])
+        : 'Banked. Your statement will show one line.',
   })
 }
 depositForm.comesTo = 'deposits:create' as const

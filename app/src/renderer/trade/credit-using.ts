@@ -17,7 +17,7 @@ import {
   textField,
   usualBank,
 } from '../frame'
-import { markBooked, type Recorded, type ToldMoney } from './payment'
+import { type Recorded, sayRecorded, type ToldMoney } from './payment'
 
 /** A document that the credit can be used for. */
 interface Owing {
@@ -110,9 +110,6 @@ export async function refundForm({
       ${typed.accountCode} ${typed.reference} ${note(explanation)}`,
     yes: deed.yes,
     submit: () => deed.submit(read(typed)),
-    done: async (refundId) => {
-      await markBooked(told, refundId, deed.refunds)
-      return deed.done
-    },
+    done: (refundId) => sayRecorded(deed.done, told, refundId, deed.refunds),
   })
 }

@@ -1,5 +1,5 @@
 /** The fields that every payment has, whether received or made. */
-import { amountField, byCode, type Choice, dateField, state, textField } from '../frame'
+import { amountField, byCode, type Choice, dateField, state, textField, type Word } from '../frame'
 
 /** A bank row whose payment is to be recorded. It fills in the form. */
 export interface ToldMoney {
@@ -22,19 +22,29 @@ export const paymentFields = (balance: number, { reference, told }: { reference?
 export const accountOf = ({ accountCode }: ToldMoney): Choice<string>[] =>
   byCode(state.accounts.filter(({ code }) => code === accountCode))
 
-/** What records that money moved: a payment of a document, or a refund of a credit note. */
+/** What records that money moved: a payment of a document, a refund of a credit note, or a deposit. */
 export interface Recorded {
   id: number
   entry_id: number | null
 }
 
-/** After money was recorded from a bank row, tells the row which entry that is. `all` loads what the document has. */
-export async function markBooked(
+/**
+ * The notice after money was recorded. If that came from a bank row, the row is told its entry first, and leaves the
+ * queue. When that is refused, for example because another amount was typed, the notice says what is left to do. `all`
+ * loads what the document has.
+ */
+export async function sayRecorded(
+  word: string,
   told: ToldMoney | undefined,
   recordedId: number,
-  all: () => Promise<Recorded[] | undefined>,
-): Promise<void> {
-  if (!told) return
-  const recorded = (await all())?.find(({ id }) => id === recordedId)
-  if (recorded?.entry_id) await told.booked(recorded.entry_id)
+  all: () => Promise<(Recorded | null)[] | undefined>,
+): Promise<Word> {
+  if (!told) return word
+  try {
+    const recorded = (await all())?.find((each) => each?.id === recordedId)
+    await told.booked(recorded?.entry_id as number)
+    return word
+  } catch (refusal) {
+    return { warning: `${word} Its bank row still waits for review: ${(refusal as Error).message}` }
+  }
 }
