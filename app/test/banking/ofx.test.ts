@@ -63,5 +63,6 @@ test.each([
 ])('the amount %j is %j cents', (text, cents) => expect(ofxAmount(text)).toBe(cents))
 
 test('a date is the day that the bank wrote', () => {
-  expect(['20261005120000.000[-5:EST]', '20261305', '2026'].map(ofxDate)).toEqual(['2026-10-05', null, null])
+  const dates = ['20261005120000.000[-5:EST]', '20261305', '20260230', '2026'].map(ofxDate)
+  expect(dates).toEqual(['2026-10-05', null, null, null])
 })
