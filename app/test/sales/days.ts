@@ -3,6 +3,7 @@
 import { createCustomer } from '../../src/core/customers/customers'
 import { laterOf } from '../../src/core/dates'
 import { type Books, value } from '../../src/core/ledger/books'
+import { sumOf } from '../../src/core/ledger/money'
 import { arAging } from '../../src/core/sales/ageing'
 import { issueCreditMemo, voidCreditMemo } from '../../src/core/sales/credit-issuing'
 import { customerCredit, getCreditMemo } from '../../src/core/sales/credit-notes'
@@ -15,6 +16,7 @@ import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { getInvoice } from '../../src/core/sales/invoices'
 import { recordPayment, voidPayment } from '../../src/core/sales/payments'
 import { salesTaxReport } from '../../src/core/sales/sales-tax'
+import { salesTaxReportCash } from '../../src/core/sales/sales-tax-cash'
 import { statementRun } from '../../src/core/sales/statements'
 import { depositCheck, listUndeposited } from '../../src/core/sales/undeposited'
 import { anyId, anyPartOf, type Chance, classify, FIRST_DAY, ITEMS, LAST_DAY, POSTING, type RoomDays } from '../chance'
@@ -177,6 +179,20 @@ const creditedTo = (db: Books, kind: string): number =>
     { kind },
   )
 
+/** The tax in the money of each invoice, worked out from the entries of the invoice and its payments. */
+const taxPaid = (db: Books, asOf: string): number =>
+  sum(
+    db,
+    `SELECT SUM(ROUND(tax * 1.0 * MIN(paid, total) / total))
+     FROM (SELECT SUM(l.credit_cents * (a.code = '2200')) AS tax, SUM(l.debit_cents) AS total,
+             (SELECT SUM(amount_cents) FROM payments p WHERE invoice_id = i.id AND paid_date <= @asOf
+                AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = p.entry_id AND entry_date <= @asOf))
+               AS paid
+           FROM invoices i JOIN journal_lines l ON l.entry_id = i.entry_id JOIN accounts a ON a.id = l.account_id
+           WHERE status = 'issued' AND issue_date <= @asOf GROUP BY i.id)`,
+    { asOf },
+  )
+
 export const tieBacks: RoomDays['tieBacks'] = {
   receivables: (db, asOf) => [
     standing(db, INVOICES, asOf) -
@@ -205,6 +221,10 @@ export const tieBacks: RoomDays['tieBacks'] = {
   'sales tax': (db) => [
     salesTaxReport(db, { from: FIRST_DAY, to: LAST_DAY }).totals.tax,
     0 - documentedOn(db, '2200', LAST_DAY),
+  ],
+  'sales tax that customers have paid': (db, asOf) => [
+    sumOf(salesTaxReportCash(db, { from: FIRST_DAY, to: asOf }).rows, ({ tax }) => tax),
+    taxPaid(db, asOf),
   ],
   'what a class sold': (db) => [
     sum(
