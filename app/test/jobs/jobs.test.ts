@@ -5,7 +5,7 @@ import { jobList, jobProfit } from '../../src/core/job-costing/job-profit'
 import { type JobTag, tagEntryToJob, taggable, taggablePay, tagToJob } from '../../src/core/job-costing/job-tagging'
 import { createJob, getJob, jobByCode, type NewJob, setJobStatus } from '../../src/core/jobs/jobs'
 import { type Books, change, value } from '../../src/core/ledger/books'
-import { getEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { correctEntry, getEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { createPayRun } from '../../src/core/payroll/pay-runs'
 import { addRunLine } from '../../src/core/payroll/run-lines'
 import { postPayRun } from '../../src/core/payroll/run-posting'
@@ -158,9 +158,29 @@ test('goods that a job has sold cost it what they cost, and those that its own b
   expect(jobList(db).totals).toMatchObject({ goods: 2000, cost: 2000 })
   tag('bills', billId, jobId)
   expect(jobProfit(db, { jobId })).toMatchObject({ materials: 5000, goods: 0, cost: 5000 })
+  // Its own bill has bought ten. Five of these fifteen came from the others in stock.
+  enterBill(db, createBill(db, { vendorId: 1, billDate: '2026-03-02', lines: tiles }))
+  const more = createInvoice(db, { customerId: 1, issueDate: '2026-03-02', lines: [{ itemCode: 'TILE', qty: 11_000 }] })
+  issueInvoice(db, more)
+  tag('invoices', more, jobId)
+  expect(jobProfit(db, { jobId })).toMatchObject({ materials: 5000, goods: 2500, cost: 7500 })
+  voidInvoice(db, more)
   tag('bills', billId, null)
   voidInvoice(db, id)
   expect(jobProfit(db, { jobId })).toMatchObject({ goods: 0, margin: 0 })
+})
+
+test('a corrected entry of a bill changes the cost of no job', () => {
+  const jobId = job()
+  bill(30_000)
+  const entryId = value<number>(db, 'SELECT entry_id FROM bills') ?? 0
+  const lines = [
+    { code: '5100', debit: 30_000 },
+    { code: '2000', credit: 30_000 },
+  ]
+  const { reversalId, replacementId } = correctEntry(db, entryId, { date: '2026-03-02', lines })
+  for (const id of [entryId, reversalId, replacementId]) tagEntryToJob(db, { entryId: id, jobId })
+  expect(jobProfit(db, { jobId })).toMatchObject({ other: 0, cost: 0 })
 })
 
 test('jobs are listed as they stand, the open ones last', () => {

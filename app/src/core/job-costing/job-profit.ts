@@ -112,19 +112,24 @@ function readTagged(db: Books, jobId: number | null = null, briefly = false) {
       `SELECT job_id, SUM(gross + burden) AS cents, SUM(hours) AS hours
        FROM ${PAID_LINES} WHERE job_id ${isAsked} GROUP BY job_id`,
     ),
-    // Goods that the job's own bills have bought are counted there.
+    // What the job's own bills have paid for an item is counted there. Only what its goods cost beyond that is added.
     goodsOf: read<{ job_id: number; cents: number }>(
-      `SELECT job_id, -SUM(value_cents) AS cents FROM invoices i JOIN stock_moves m ON m.invoice_id = i.id
-       WHERE job_id ${isAsked} AND ${status} = 'issued' AND kind = 'sale' AND NOT EXISTS (
-         SELECT 1 FROM bills b JOIN bill_lines l ON l.bill_id = b.id
-         WHERE b.job_id = i.job_id AND +b.status = 'entered' AND l.item_id = m.item_id)
+      `SELECT job_id, SUM(MAX(0, cents)) AS cents FROM (
+         SELECT job_id, item_id, SUM(cents) AS cents FROM (
+           SELECT job_id, item_id, -value_cents AS cents FROM invoices i JOIN stock_moves m ON m.invoice_id = i.id
+           WHERE job_id ${isAsked} AND ${status} = 'issued' AND kind = 'sale'
+           UNION ALL SELECT job_id, item_id, -amount_cents FROM bills b JOIN bill_lines l ON l.bill_id = b.id
+           WHERE job_id ${isAsked} AND ${status} = 'entered')
+         GROUP BY job_id, item_id)
        GROUP BY job_id`,
     ),
-    // Without bills, pay runs and goods, which are counted above.
+    // Without bills, pay runs and goods, which are counted above, and without what corrects their entries.
     otherOf: read<{ job_id: number; cents: number }>(
       `SELECT job_id, SUM(debit_cents - credit_cents) AS cents
        FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id JOIN accounts a ON a.id = l.account_id
-       WHERE job_id ${isAsked} AND a.type = 'expense' AND e.source NOT IN ('bill', 'payroll', 'cogs')
+         LEFT JOIN journal_entries first ON first.id = IFNULL(e.replaces, e.reverses_id)
+       WHERE job_id ${isAsked} AND a.type = 'expense'
+         AND IFNULL(first.source, e.source) NOT IN ('bill', 'payroll', 'cogs')
        GROUP BY job_id`,
     ),
   }

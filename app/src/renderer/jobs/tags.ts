@@ -83,7 +83,7 @@ async function tagForm(tagged: Tagged): Promise<void> {
     title: `What ${tagged.words} was for`,
     body: html`${job} ${classField}
       ${note(
-        'Neither posts anything. A job tells what a piece of work made, and a class what a part of the business did. The expenses of an entry count for its job, unless a bill or a pay run has posted them: those carry jobs of their own.',
+        'Neither posts anything. A job tells what a piece of work made, and a class what a part of the business did. The expenses of an entry count for its job, unless a bill, a sale or a pay run has posted them: those carry jobs of their own.',
       )}`,
     yes: 'Save',
     async submit() {
