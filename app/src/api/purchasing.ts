@@ -9,7 +9,12 @@ import { createPurchaseOrder, nextPoNumber } from '../core/purchasing/order-writ
 import { payBill, voidBillPayment } from '../core/purchasing/payments'
 import { getPurchaseOrder, listPurchaseOrders, purchaseOrderSummary } from '../core/purchasing/purchase-orders'
 import { enterVendorCredit, voidVendorCredit } from '../core/purchasing/vendor-credit-entering'
-import { applyVendorCredit, refundVendorCredit, unapplyVendorCredit } from '../core/purchasing/vendor-credit-using'
+import {
+  applyVendorCredit,
+  refundVendorCredit,
+  unapplyVendorCredit,
+  voidVendorRefund,
+} from '../core/purchasing/vendor-credit-using'
 import { createVendorCredit } from '../core/purchasing/vendor-credit-writing'
 import { getVendorCredit, listVendorCredits } from '../core/purchasing/vendor-credits'
 import { archiveVendor, createVendor, listVendors } from '../core/purchasing/vendors'
@@ -40,6 +45,7 @@ export const purchasing = {
   'vcredits:apply': onBooks(applyVendorCredit),
   'vcredits:unapply': onBooks((db, { id }: ById) => unapplyVendorCredit(db, id)),
   'vcredits:refund': onBooks(refundVendorCredit),
+  'vcredits:voidRefund': takingBack(voidVendorRefund),
   'vcredits:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidVendorCredit(db, id, options)),
 
   'po:next': onBooks(nextPoNumber),

@@ -6,7 +6,7 @@ import { letterheadOf } from '../core/printing/letterhead'
 import { listVendorCredits } from '../core/purchasing/vendor-credits'
 import { issueCreditMemo, voidCreditMemo } from '../core/sales/credit-issuing'
 import { customerCredit, existingCredit, getCreditMemo, listCreditMemos } from '../core/sales/credit-notes'
-import { applyCredit, refundCredit, unapplyCredit } from '../core/sales/credit-using'
+import { applyCredit, refundCredit, unapplyCredit, voidRefund } from '../core/sales/credit-using'
 import { createCreditMemo } from '../core/sales/credit-writing'
 import { createDeposit, voidDeposit } from '../core/sales/depositing'
 import { getDeposit, listDeposits } from '../core/sales/deposits'
@@ -20,6 +20,7 @@ import type { VoidOptions } from '../core/trade/voiding'
 import { type ById, besideBooks, type Engine, onBooks } from './engine'
 import { outsider } from './outsiders'
 import { filePage, type Saving, savePage } from './printing'
+import { takingBack } from './taking-back'
 
 export const salesDocuments = {
   'credits:list': onBooks(listCreditMemos),
@@ -29,6 +30,7 @@ export const salesDocuments = {
   'credits:apply': onBooks(applyCredit),
   'credits:unapply': onBooks((db, { id }: ById) => unapplyCredit(db, id)),
   'credits:refund': onBooks(refundCredit),
+  'credits:voidRefund': takingBack(voidRefund),
   'credits:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidCreditMemo(db, id, options)),
   'credits:forCustomer': onBooks((db, { customerId }: { customerId?: number | null }) =>
     customerCredit(db, customerId),

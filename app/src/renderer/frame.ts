@@ -119,6 +119,7 @@ export {
 } from './pieces'
 export { press } from './press'
 export { ask, confirmBox } from './question'
+export { mendingDate, voidingDate } from './reversal-date'
 export {
   apiIfMay,
   type Dialog,

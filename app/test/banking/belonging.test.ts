@@ -112,8 +112,13 @@ test('money that goes back on a credit note is its refund, and counts once', () 
     ['2026-03-23', 'TRANSFER TO MILLER', -4860],
   ])
   expect(seen()).toEqual([['credit', creditId], ['vendor credit', vendorCredit], null])
-  refundCredit(db, { creditId, date: '2026-03-21', amount: 4860 })
+  const refundId = refundCredit(db, { creditId, date: '2026-03-21', amount: 4860 })
   expect(seen()[0]).toEqual(['entry', expect.any(Number)])
+
+  ignoreBankRow(db, { rowId: 1, entryId: value<number>(db, 'SELECT entry_id FROM credit_refunds') })
+  expect(seen()).toHaveLength(2)
+  sales['credits:voidRefund']({ requireCompany: () => ({ db, dir: '' }) } as Engine, { id: refundId })
+  expect(seen()[0]).toEqual(['credit', creditId])
 })
 
 test('the number of an invoice tells it from others of the same customer, and without any the oldest is paid first', () => {

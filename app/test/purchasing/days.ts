@@ -18,6 +18,7 @@ import {
   applyVendorCredit,
   refundVendorCredit,
   unapplyVendorCredit,
+  voidVendorRefund,
 } from '../../src/core/purchasing/vendor-credit-using'
 import { createVendorCredit } from '../../src/core/purchasing/vendor-credit-writing'
 import { getVendorCredit, listVendorCredits } from '../../src/core/purchasing/vendor-credits'
@@ -123,6 +124,14 @@ export const happenings: RoomDays['happenings'] = {
     },
     earns: ['No vendor credit 0', 'left on it', ...POSTING],
   },
+  "a vendor's refund taken back": {
+    often: 1,
+    happen(db, by) {
+      const id = value<number>(db, 'SELECT MAX(id) FROM vendor_credit_refunds WHERE voided = 0') ?? 0
+      voidVendorRefund(db, id, { date: by.day() })
+    },
+    earns: ['No refund 0', 'cannot be voided on', ...POSTING],
+  },
   'a voided vendor credit': {
     often: 1,
     happen: (db, by) => void voidVendorCredit(db, anyId(db, by, 'vendor_credits', 'entered'), { date: by.day() }),
@@ -144,7 +153,7 @@ export const counts = [
   "SELECT COUNT(*) FROM bills WHERE status = 'entered'",
   "SELECT COUNT(*) FROM vendor_credits WHERE status = 'entered'",
   'SELECT COUNT(*) FROM vendor_credit_applications',
-  'SELECT COUNT(*) FROM vendor_credit_refunds',
+  'SELECT COUNT(*) FROM vendor_credit_refunds WHERE voided = 0',
   'SELECT SUM(check_number) FROM checks',
   'SELECT COUNT(*) FROM po_bills',
 ]
@@ -155,6 +164,8 @@ const BILLS = `SELECT entry_id, bill_date AS dated, 0 AS rate, amount_cents AS a
 const CREDITS = `SELECT entry_id, credit_date AS dated, 0 AS rate, amount_cents AS amount, 0 AS taxed
   FROM vendor_credits n JOIN vendor_credit_lines l ON l.credit_id = n.id`
 const PAYMENTS = `SELECT entry_id, paid_date AS dated, 0 AS rate, amount_cents AS amount, 0 AS taxed FROM bill_payments`
+const REFUNDS = `SELECT entry_id, refund_date AS dated, 0 AS rate, amount_cents AS amount, 0 AS taxed
+  FROM vendor_credit_refunds`
 
 /** The credit that is still assigned to void bills. It counts for nothing there. */
 const creditOnVoidBills = (db: Books): number =>
@@ -169,7 +180,7 @@ export const tieBacks: RoomDays['tieBacks'] = {
     standing(db, BILLS, asOf) -
       standing(db, CREDITS, asOf) -
       standing(db, PAYMENTS, asOf) +
-      sum(db, 'SELECT SUM(amount_cents) FROM vendor_credit_refunds WHERE refund_date <= @asOf', { asOf }),
+      standing(db, REFUNDS, asOf),
     0 - ledgerOf(db, '2000', asOf),
   ],
   // On the last day everything has happened, so the report must list what is owed, less the remaining credit.

@@ -13,6 +13,7 @@ import {
   unapplyVendorCredit,
   type VendorCreditRefund,
   type VendorCreditUse,
+  voidVendorRefund,
 } from '../../src/core/purchasing/vendor-credit-using'
 import { createVendorCredit, type NewVendorCredit } from '../../src/core/purchasing/vendor-credit-writing'
 import { getVendorCredit, listVendorCredits } from '../../src/core/purchasing/vendor-credits'
@@ -137,6 +138,12 @@ test('money that a vendor sends back uses the credit up, and keeps it from being
   expect(() => voidVendorCredit(db, id)).toThrow(
     'That credit has 25.00 already set against bills or refunded. Take that off first.',
   )
+  expect(posted(voidVendorRefund(db, refundId))).toEqual([
+    ['2100', -2500, ''],
+    ['2000', 2500, 'credit #1'],
+  ])
+  expect(left(id)).toBe(10_000)
+  voidVendorCredit(db, id)
 })
 
 test.each<[string, Partial<VendorCreditRefund>]>([

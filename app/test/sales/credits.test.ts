@@ -9,7 +9,13 @@ import { setLockDate } from '../../src/core/ledger/open-period'
 import { tagToClass } from '../../src/core/ledger/tagging'
 import { issueCreditMemo, voidCreditMemo } from '../../src/core/sales/credit-issuing'
 import { customerCredit, getCreditMemo, listCreditMemos } from '../../src/core/sales/credit-notes'
-import { applyCredit, type CreditRefund, refundCredit, unapplyCredit } from '../../src/core/sales/credit-using'
+import {
+  applyCredit,
+  type CreditRefund,
+  refundCredit,
+  unapplyCredit,
+  voidRefund,
+} from '../../src/core/sales/credit-using'
 import { createCreditMemo, type NewCreditMemo, nextCreditNumber } from '../../src/core/sales/credit-writing'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
@@ -175,6 +181,17 @@ test('money handed back leaves receivables and the bank, and the note for good',
   expect(() => refund({ fromAccountCode: '1200' })).toThrow('Money cannot come out of 1200')
   expect(getCreditMemo(db, creditId)?.totals).toMatchObject({ refunded: 400, remaining: 600 })
   expect(() => voidCreditMemo(db, creditId)).toThrow('already set against invoices or refunded')
+})
+
+test('a refund that was recorded by mistake is taken back on its own day, and the credit is there again', () => {
+  const creditId = issued()
+  const id = refundCredit(db, { creditId, amount: 400, date: '2026-03-05' })
+  const reversal = getEntry(db, voidRefund(db, id))
+  expect(reversal).toMatchObject({ entry_date: '2026-03-05', memo: 'Void refund against CM1001' })
+  expect(posted(reversal?.id)).toEqual(['1200 0 400 CM1001', '1000 400 0 '])
+  expect(getCreditMemo(db, creditId)).toMatchObject({ refunds: [{ voided: 1 }], totals: { remaining: 1000 } })
+  expect(() => voidRefund(db, id)).toThrow('That refund was taken back already.')
+  voidCreditMemo(db, creditId)
 })
 
 test('voiding reverses what issuing posted, and a draft posted nothing', () => {

@@ -7,7 +7,7 @@ import { sumOf } from '../../src/core/ledger/money'
 import { arAging } from '../../src/core/sales/ageing'
 import { issueCreditMemo, voidCreditMemo } from '../../src/core/sales/credit-issuing'
 import { customerCredit, getCreditMemo } from '../../src/core/sales/credit-notes'
-import { applyCredit, refundCredit, unapplyCredit } from '../../src/core/sales/credit-using'
+import { applyCredit, refundCredit, unapplyCredit, voidRefund } from '../../src/core/sales/credit-using'
 import { createCreditMemo } from '../../src/core/sales/credit-writing'
 import { createDeposit, voidDeposit } from '../../src/core/sales/depositing'
 import { getDeposit } from '../../src/core/sales/deposits'
@@ -106,6 +106,12 @@ export const happenings: RoomDays['happenings'] = {
     },
     earns: ['No credit note 0', 'left on it', ...POSTING],
   },
+  'a refund taken back': {
+    often: 1,
+    happen: (db, by) =>
+      void voidRefund(db, value(db, 'SELECT MAX(id) FROM credit_refunds WHERE voided = 0') ?? 0, { date: by.day() }),
+    earns: ['No refund 0', 'cannot be voided on', ...POSTING],
+  },
   'a voided credit note': {
     often: 1,
     happen: (db, by) => void voidCreditMemo(db, anyId(db, by, 'credit_memos', 'issued'), { date: by.day() }),
@@ -149,7 +155,8 @@ export const counts = [
   "SELECT COUNT(*) FROM invoices WHERE status = 'issued'",
   "SELECT COUNT(*) FROM credit_memos WHERE status = 'issued'",
   'SELECT COUNT(*) FROM credit_applications',
-  'SELECT COUNT(*) FROM credit_refunds',
+  'SELECT COUNT(*) FROM credit_refunds WHERE voided = 0',
+  'SELECT COUNT(*) FROM credit_refunds WHERE voided = 1',
   'SELECT COUNT(*) FROM deposit_lines WHERE voided = 0',
 ]
 
@@ -158,6 +165,8 @@ const INVOICES = `SELECT entry_id, issue_date AS dated, tax_rate_bp AS rate, amo
 const CREDIT_NOTES = `SELECT entry_id, memo_date AS dated, tax_rate_bp AS rate, amount_cents AS amount,
   amount_cents * taxable AS taxed FROM credit_memos n JOIN credit_memo_lines l ON l.credit_id = n.id`
 const PAYMENTS = 'SELECT entry_id, paid_date AS dated, 0 AS rate, amount_cents AS amount, 0 AS taxed FROM payments'
+const REFUNDS =
+  'SELECT entry_id, refund_date AS dated, 0 AS rate, amount_cents AS amount, 0 AS taxed FROM credit_refunds'
 const HELD = `${PAYMENTS} JOIN accounts a ON a.id = deposit_account_id AND a.code = '1100'`
 const BANKED = `SELECT entry_id, deposit_date AS dated, 0 AS rate, amount_cents AS amount, 0 AS taxed
   FROM deposits d JOIN deposit_lines l ON l.deposit_id = d.id WHERE payment_id IS NOT NULL`
@@ -198,7 +207,7 @@ export const tieBacks: RoomDays['tieBacks'] = {
     standing(db, INVOICES, asOf) -
       standing(db, CREDIT_NOTES, asOf) -
       standing(db, PAYMENTS, asOf) +
-      sum(db, 'SELECT SUM(amount_cents) FROM credit_refunds WHERE refund_date <= @asOf', { asOf }),
+      standing(db, REFUNDS, asOf),
     ledgerOf(db, '1200', asOf),
   ],
   'undeposited funds': (db, asOf) => [

@@ -3,7 +3,7 @@ import { createCustomer } from '../../src/core/customers/customers'
 import { type Books, change } from '../../src/core/ledger/books'
 import { postEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { issueCreditMemo } from '../../src/core/sales/credit-issuing'
-import { applyCredit, refundCredit } from '../../src/core/sales/credit-using'
+import { applyCredit, refundCredit, voidRefund } from '../../src/core/sales/credit-using'
 import { createCreditMemo, type NewCreditMemo } from '../../src/core/sales/credit-writing'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
@@ -123,6 +123,7 @@ test('money that is refunded takes its tax back with it, in the period in which 
   const invoiceId = invoice('2026-03-01')
   recordPayment(db, { invoiceId, date: '2026-03-31', amount: 1083 })
   const creditId = credit('2026-03-05', { taxRateBp: 825, lines: [work(1000)] })
+  voidRefund(db, refundCredit(db, { creditId, date: '2026-04-01', amount: 900 }))
   refundCredit(db, { creditId, date: '2026-04-02', amount: 500 })
   refundCredit(db, { creditId, date: '2026-04-20', amount: 583 })
   expect(salesTaxReportCash(db, MARCH)).toMatchObject({ refundRows: [], totals: figures(1000, 1000, 0, 83) })

@@ -3,7 +3,7 @@
  * longer agrees with its document.
  */
 
-interface Source {
+interface Wording {
   words: string
   /** What to do in place of changing the entry. Only the entries of documents have this. */
   instead?: string
@@ -11,10 +11,7 @@ interface Source {
   isVoidWithIt?: true
 }
 
-const MOVE_THE_MONEY = 'If the money went through another account, move it there by an entry of its own.'
-const MOVE_THE_COST = 'If the cost belongs to another account, move it there by an entry of its own.'
-
-const SOURCES: Record<string, Source> = {
+const WORDINGS: Record<string, Wording> = {
   invoice: {
     words: 'invoice',
     instead: 'Void the invoice and write it again, or credit the customer for a part of it.',
@@ -23,16 +20,25 @@ const SOURCES: Record<string, Source> = {
   payment: { words: 'payment', instead: 'Take the payment back on its invoice, and record it anew.' },
   credit_memo: { words: 'credit note', instead: 'Void the credit note and write it again.' },
   writeoff: { words: 'write-off', instead: 'Void the write-off and write it again.' },
-  credit_refund: { words: 'refund', instead: MOVE_THE_MONEY },
+  credit_refund: { words: 'refund', instead: 'Take the refund back on its credit note, and record it anew.' },
   deposit: { words: 'deposit', instead: 'Void the deposit, and bank its payments again.' },
   bill: { words: 'bill', instead: 'Void the bill and enter it again.' },
   bill_payment: { words: 'bill payment', instead: 'Take the payment back on its bill, and record it anew.' },
   vendor_credit: { words: 'vendor credit', instead: 'Void the credit and enter it again.' },
-  vendor_credit_refund: { words: 'refund from a vendor', instead: MOVE_THE_MONEY },
+  vendor_credit_refund: {
+    words: 'refund from a vendor',
+    instead: 'Take the refund back on its credit note, and record it anew.',
+  },
   stock: { words: 'stock count', instead: 'Count the item again.' },
   build: { words: 'assembly', instead: 'Take apart what was built, and build it again.' },
-  depreciation: { words: 'depreciation', instead: MOVE_THE_COST },
-  disposal: { words: 'disposal', instead: MOVE_THE_MONEY },
+  depreciation: {
+    words: 'depreciation',
+    instead: 'If the cost belongs to another account, move it there by an entry of its own.',
+  },
+  disposal: {
+    words: 'disposal',
+    instead: 'If the money went through another account, move it there by an entry of its own.',
+  },
   payroll: {
     words: 'pay run',
     instead: 'If somebody was paid wrongly, take the pay run back instead, and pay them anew.',
@@ -48,17 +54,17 @@ const SOURCES: Record<string, Source> = {
  * document.
  */
 export const standsAlone = ({ source }: { source: string }): boolean =>
-  source !== 'reversal' && !SOURCES[source]?.instead
+  source !== 'reversal' && !WORDINGS[source]?.instead
 
 /** The source of an entry in words. A label that a caller has chosen is shown as it is. */
-export const sourceWords = (source: string): string => SOURCES[source]?.words ?? source
+export const sourceWords = (source: string): string => WORDINGS[source]?.words ?? source
 
 /**
  * Says that a document no longer agrees after its entry was changed by itself, and how to put that right. Empty where
  * there is nothing to say.
  */
 export function disagreement({ source }: { source: string }, isReversed = false): string {
-  const { words, instead, isVoidWithIt } = SOURCES[source] ?? {}
+  const { words, instead, isVoidWithIt } = WORDINGS[source] ?? {}
   if (!instead || (isReversed && isVoidWithIt)) return ''
   return `The ${words} itself stays as it was, and no longer agrees with the books. ${instead}`
 }

@@ -94,7 +94,7 @@ function followTo(db: Books, purpose: Purpose, before: AccountRow): void {
 }
 
 /** The sources of entries that were posted to an account only because it had the usual number. */
-const SOURCES: Partial<Record<Purpose, Source[]>> = {
+const POSTED_AS: Partial<Record<Purpose, Source[]>> = {
   salesTax: ['invoice', 'credit_memo'],
   payrollLiabilities: ['payroll'],
   payrollTaxes: ['payroll'],
@@ -112,5 +112,5 @@ const postedFor = (db: Books, purpose: Purpose, accountId: number): number =>
        LEFT JOIN journal_entries reversed ON reversed.id = e.reverses_id
      WHERE account_id = ? AND IFNULL(reversed.source, e.source) IN (SELECT value FROM json_each(?))`,
     accountId,
-    JSON.stringify(SOURCES[purpose] ?? []),
+    JSON.stringify(POSTED_AS[purpose] ?? []),
   ) ?? 0

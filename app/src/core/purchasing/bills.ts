@@ -4,6 +4,7 @@ import { type Books, row, rows } from '../ledger/books'
 import { endsOf, FIRST_DATE, LAST_DATE, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
 import type { AppliedCredit } from '../trade/credits'
 import { IS_OWED, type SettledStatus, settledStatus } from '../trade/settling'
+import { type Mendable, withMendingDay } from '../trade/voiding'
 import type { BillLineRow } from './lines'
 import { BILL_SUMS, type BillSums, type BillTotals, billTotals, billTotalsOf } from './totals'
 
@@ -46,11 +47,16 @@ export interface BillPaymentRow {
   created_at: string
 }
 
+export interface BillPayment extends BillPaymentRow, Mendable {
+  pay_account_code: string
+  pay_account_name: string
+}
+
 export interface BillView extends BillRow {
   vendor_name: string
   vendor_email: string
   lines: BillLineRow[]
-  payments: (BillPaymentRow & { pay_account_code: string; pay_account_name: string })[]
+  payments: BillPayment[]
   credits: AppliedCredit[]
   totals: BillTotals
   derivedStatus: DerivedBillStatus
@@ -74,11 +80,16 @@ export function getBill(db: Books, id: number): BillView | null {
        FROM bill_lines l JOIN accounts a ON a.id = l.account_id WHERE l.bill_id = ? ORDER BY l.sort_order, l.id`,
       bill.id,
     ),
-    payments: rows(
+    payments: withMendingDay(
       db,
-      `SELECT p.*, a.code AS pay_account_code, a.name AS pay_account_name
-       FROM bill_payments p JOIN accounts a ON a.id = p.pay_account_id WHERE p.bill_id = ? ORDER BY p.paid_date, p.id`,
-      bill.id,
+      rows<Omit<BillPayment, keyof Mendable>>(
+        db,
+        `SELECT p.*, a.code AS pay_account_code, a.name AS pay_account_name
+         FROM bill_payments p JOIN accounts a ON a.id = p.pay_account_id
+         WHERE p.bill_id = ? ORDER BY p.paid_date, p.id`,
+        bill.id,
+      ),
+      'paid_date',
     ),
     credits: rows(
       db,

@@ -4,7 +4,7 @@ import { dayFrom, textFrom, textOf } from '../input'
 import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, row, transact, update } from '../ledger/books'
 import { codeFor } from '../ledger/own-accounts'
-import { takeBackPayment, type VoidOptions, voidingDay } from '../trade/voiding'
+import { takeBackMoney, type VoidOptions, voidingDay } from '../trade/voiding'
 import { type BillPaymentRow, existingBill } from './bills'
 import { chequeNumberFrom, goOnAfter, nextCheckNumber, refuseUsedNumber } from './cheque-numbers'
 import { existingCheque } from './cheques'
@@ -69,7 +69,7 @@ export function voidCheck(db: Books, id: number, options: VoidOptions = {}) {
   }
 
   return transact(db, () => {
-    const voidEntry = takeBackPayment(db, 'bill_payments', payment, reversal)
+    const voidEntry = takeBackMoney(db, 'bill_payments', payment, reversal)
     update(db, 'checks', cheque.id, {
       status: 'void',
       void_reason: reason,

@@ -6,7 +6,7 @@ import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { codeFor } from '../ledger/own-accounts'
 import { checkPaysOut, type OtherAccounts, payablesAccount } from '../trade/accounts'
-import { takeBackPayment, type VoidOptions, voidingOf } from '../trade/voiding'
+import { takeBackMoney, takingBackOf, type VoidOptions } from '../trade/voiding'
 import { type BillPaymentRow, type BillView, existingBill, nameOf } from './bills'
 
 export interface BillPaymentInput {
@@ -72,6 +72,7 @@ export function voidBillPayment(db: Books, id: number, options: VoidOptions = {}
   if (!payment) throw new Error(`No payment ${id}`)
   const cheque = value<number>(db, "SELECT check_number FROM checks WHERE payment_id = ? AND status <> 'void'", id)
   if (cheque) throw new Error(`That was paid by cheque ${cheque}. Void the cheque, and the bill is owed again.`)
-  const voiding = voidingOf(`payment to ${nameOf(existingBill(db, payment.bill_id))}`, payment.paid_date, options)
-  return transact(db, () => takeBackPayment(db, 'bill_payments', payment, voiding))
+  const bill = nameOf(existingBill(db, payment.bill_id))
+  const voiding = takingBackOf(db, `payment to ${bill}`, payment.paid_date, options)
+  return transact(db, () => takeBackMoney(db, 'bill_payments', payment, voiding))
 }

@@ -130,6 +130,7 @@ export const tables: Tables = {
     indexes: { ix_vendor_credit_lines: '(credit_id, amount_cents)' },
   },
   vendor_credit_refunds: {
+    followsEntry: 'asItIs',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       credit_id: 'INTEGER NOT NULL REFERENCES vendor_credits (id)',
@@ -139,9 +140,10 @@ export const tables: Tables = {
       reference: "TEXT NOT NULL DEFAULT ''",
       to_account_id: 'INTEGER NOT NULL REFERENCES accounts (id)',
       entry_id: 'INTEGER REFERENCES journal_entries (id)',
+      voided: 'INTEGER NOT NULL DEFAULT 0 CHECK (voided IN (0, 1))',
       created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
     },
-    indexes: { ix_vendor_credit_refunds: '(credit_id, refund_date, amount_cents)' },
+    indexes: { ix_vendor_credit_refunds: '(credit_id, voided, refund_date, amount_cents)' },
   },
   checks: {
     takesClass: 'row',

@@ -4,14 +4,15 @@
 import { today } from '../dates'
 import { amountFrom, dayFrom, textOf } from '../input'
 import { pickAccount } from '../ledger/accounts'
-import { type Books, change, insert, transact } from '../ledger/books'
+import { type Books, change, insert, row, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { codeFor } from '../ledger/own-accounts'
 import type { OtherAccounts } from '../trade/accounts'
+import { takeBackMoney, takingBackOf, type VoidOptions } from '../trade/voiding'
 import { type BillView, existingBill } from './bills'
 import { payablesOf } from './vendor-credit-entering'
-import { existingVendorCredit, markOf, type VendorCreditView } from './vendor-credits'
+import { existingVendorCredit, markOf, type VendorCreditRefundRow, type VendorCreditView } from './vendor-credits'
 
 export interface VendorCreditUse {
   creditId: number
@@ -115,4 +116,13 @@ function accountsOf(db: Books, { toAccountCode }: VendorCreditRefund, accounts: 
     throw new Error(`Money cannot land in ${landsIn.code}: that account holds what is still owed to vendors`)
   }
   return { landsIn, payables }
+}
+
+/** Voids a vendor's refund that was recorded by mistake. The credit can be used again. */
+export function voidVendorRefund(db: Books, id: number, options: VoidOptions = {}): number {
+  const refund = row<VendorCreditRefundRow>(db, 'SELECT * FROM vendor_credit_refunds WHERE id = ?', id)
+  if (!refund) throw new Error(`No refund ${id}`)
+  const { vendor_name } = existingVendorCredit(db, refund.credit_id)
+  const voiding = takingBackOf(db, `refund from ${vendor_name}`, refund.refund_date, options)
+  return transact(db, () => takeBackMoney(db, 'vendor_credit_refunds', refund, voiding))
 }

@@ -2,6 +2,7 @@
 import { type Books, row, rows } from '../ledger/books'
 import { type RowRange, rowRangeOf } from '../ledger/ranges'
 import { type CreditUsed, creditUsed, type NamedAccount, rowsOfCredit } from '../trade/credits'
+import { type Mendable, withMendingDay } from '../trade/voiding'
 
 export interface VendorCreditRow {
   id: number
@@ -31,7 +32,7 @@ export interface ListedVendorCredit extends VendorCreditRow {
 export interface VendorCreditView extends ListedVendorCredit {
   lines: (VendorCreditLineRow & NamedAccount)[]
   applications: VendorCreditApplication[]
-  refunds: (VendorCreditRefundRow & NamedAccount)[]
+  refunds: (VendorCreditRefundRow & NamedAccount & Mendable)[]
 }
 
 export interface VendorCreditLineRow {
@@ -66,6 +67,8 @@ export interface VendorCreditRefundRow {
   /** The bank account or card that the money landed in. */
   to_account_id: number
   entry_id: number | null
+  /** 1 once the refund was voided. The row stays, but no sum counts it. */
+  voided: 0 | 1
   created_at: string
 }
 
@@ -75,7 +78,8 @@ export const VENDOR_CREDIT_SUMS = `(
     (SELECT COALESCE(SUM(amount_cents), 0) FROM vendor_credit_lines WHERE credit_id = vendor_credits.id) AS total,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM vendor_credit_applications WHERE credit_id = vendor_credits.id)
       AS applied,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM vendor_credit_refunds WHERE credit_id = vendor_credits.id) AS refunded
+    (SELECT COALESCE(SUM(amount_cents), 0) FROM vendor_credit_refunds
+     WHERE credit_id = vendor_credits.id AND voided = 0) AS refunded
   FROM vendor_credits)`
 
 interface CreditSums {
@@ -109,11 +113,15 @@ export function getVendorCredit(db: Books, id: number): VendorCreditView | null 
        WHERE p.credit_id = ? ORDER BY p.applied_date, p.id`,
       credit.id,
     ),
-    refunds: rowsOfCredit(db, 'vendor_credit_refunds', {
-      creditId: credit.id,
-      account: 'to_account_id',
-      order: 'refund_date',
-    }),
+    refunds: withMendingDay(
+      db,
+      rowsOfCredit<VendorCreditRefundRow>(db, 'vendor_credit_refunds', {
+        creditId: credit.id,
+        account: 'to_account_id',
+        order: 'refund_date',
+      }),
+      'refund_date',
+    ),
   }
 }
 

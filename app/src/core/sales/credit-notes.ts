@@ -7,6 +7,7 @@ import { type Books, row, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
 import { type NamedAccount, rowsOfCredit } from '../trade/credits'
+import { type Mendable, withMendingDay } from '../trade/voiding'
 import {
   CREDIT_SUMS,
   type CreditMemoTotals,
@@ -47,7 +48,7 @@ export interface CreditMemoLineRow extends DocumentLineRow {
 export interface CreditMemoView extends CreditMemoRow, Addressee {
   lines: (CreditMemoLineRow & NamedAccount)[]
   applications: CreditApplication[]
-  refunds: (CreditRefundRow & NamedAccount)[]
+  refunds: (CreditRefundRow & NamedAccount & Mendable)[]
   totals: CreditMemoTotals
 }
 
@@ -72,6 +73,8 @@ export interface CreditRefundRow {
   /** The bank account or card that the money left. */
   from_account_id: number
   entry_id: number | null
+  /** 1 once the refund was voided. The row stays, but no sum counts it. */
+  voided: 0 | 1
   created_at: string
 }
 
@@ -96,11 +99,15 @@ export function getCreditMemo(db: Books, id: number): CreditMemoView | null {
        WHERE p.credit_id = ? ORDER BY p.applied_date, p.id`,
       note.id,
     ),
-    refunds: rowsOfCredit(db, 'credit_refunds', {
-      creditId: note.id,
-      account: 'from_account_id',
-      order: 'refund_date',
-    }),
+    refunds: withMendingDay(
+      db,
+      rowsOfCredit<CreditRefundRow>(db, 'credit_refunds', {
+        creditId: note.id,
+        account: 'from_account_id',
+        order: 'refund_date',
+      }),
+      'refund_date',
+    ),
     totals: creditMemoTotals(db, note.id),
   }
 }

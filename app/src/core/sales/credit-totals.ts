@@ -22,7 +22,7 @@ export const CREDIT_SUMS = `(
     (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_applications
      WHERE credit_id = credit_memos.id AND applied_date <= @asOf) AS applied,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_refunds
-     WHERE credit_id = credit_memos.id AND refund_date <= @asOf) AS refunded
+     WHERE credit_id = credit_memos.id AND voided = 0 AND refund_date <= @asOf) AS refunded
   FROM credit_memos)`
 
 /** The unused credit of an issued note, in SQL. */

@@ -2,13 +2,14 @@
 import { today } from '../dates'
 import { amountFrom, dayFrom, textOf } from '../input'
 import { pickAccount } from '../ledger/accounts'
-import { type Books, change, insert, transact } from '../ledger/books'
+import { type Books, change, insert, row, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { codeFor } from '../ledger/own-accounts'
 import { checkPaysOut, type OtherAccounts } from '../trade/accounts'
+import { takeBackMoney, takingBackOf, type VoidOptions } from '../trade/voiding'
 import { receivablesOf } from './credit-issuing'
-import { type CreditMemoView, existingCredit } from './credit-notes'
+import { type CreditMemoView, type CreditRefundRow, existingCredit } from './credit-notes'
 import { existingInvoice, type InvoiceView } from './invoices'
 
 export interface CreditUse {
@@ -119,4 +120,16 @@ function accountsOf(db: Books, { fromAccountCode }: CreditRefund, accounts: Othe
     throw new Error(`Money cannot come out of ${paidFrom.code}: that account holds what customers still owe`)
   }
   return { paidFrom, receivables }
+}
+
+/** Voids a refund that was recorded by mistake. The credit can be used again. */
+export function voidRefund(db: Books, id: number, options: VoidOptions = {}): number {
+  const refund = row<CreditRefundRow & { number: string }>(
+    db,
+    'SELECT r.*, n.number FROM credit_refunds r JOIN credit_memos n ON n.id = r.credit_id WHERE r.id = ?',
+    id,
+  )
+  if (!refund) throw new Error(`No refund ${id}`)
+  const voiding = takingBackOf(db, `refund against ${refund.number}`, refund.refund_date, options)
+  return transact(db, () => takeBackMoney(db, 'credit_refunds', refund, voiding))
 }

@@ -5,6 +5,7 @@ import { type Books, row, rows } from '../ledger/books'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
 import type { AppliedCredit } from '../trade/credits'
 import { type SettledStatus, settledStatus } from '../trade/settling'
+import { type Mendable, withMendingDay } from '../trade/voiding'
 import type { DocumentLineRow } from './lines'
 import { INVOICE_SUMS, type InvoiceSums, type InvoiceTotals, invoiceTotals, totalsOf } from './totals'
 
@@ -47,6 +48,11 @@ export interface PaymentRow {
   created_at: string
 }
 
+export interface InvoicePayment extends PaymentRow, Mendable {
+  deposit_account_code: string
+  deposit_account_name: string
+}
+
 export type DerivedStatus = InvoiceRow['status'] | SettledStatus
 
 /** The status people see. */
@@ -55,7 +61,7 @@ export const derivedStatus = ({ status, totals }: Pick<InvoiceView, 'status' | '
 
 export interface InvoiceView extends InvoiceRow, Addressee {
   lines: InvoiceLineRow[]
-  payments: (PaymentRow & { deposit_account_code: string; deposit_account_name: string })[]
+  payments: InvoicePayment[]
   credits: AppliedCredit[]
   totals: InvoiceTotals
   derivedStatus: DerivedStatus
@@ -73,11 +79,16 @@ export function getInvoice(db: Books, id: number): InvoiceView | null {
   return {
     ...invoice,
     lines: rows(db, 'SELECT * FROM invoice_lines WHERE invoice_id = ? ORDER BY sort_order, id', invoice.id),
-    payments: rows(
+    payments: withMendingDay(
       db,
-      `SELECT p.*, a.code AS deposit_account_code, a.name AS deposit_account_name
-       FROM payments p JOIN accounts a ON a.id = p.deposit_account_id WHERE p.invoice_id = ? ORDER BY p.paid_date, p.id`,
-      invoice.id,
+      rows<Omit<InvoicePayment, keyof Mendable>>(
+        db,
+        `SELECT p.*, a.code AS deposit_account_code, a.name AS deposit_account_name
+         FROM payments p JOIN accounts a ON a.id = p.deposit_account_id
+         WHERE p.invoice_id = ? ORDER BY p.paid_date, p.id`,
+        invoice.id,
+      ),
+      'paid_date',
     ),
     credits: rows(
       db,

@@ -9,7 +9,7 @@ import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { codeFor } from '../ledger/own-accounts'
 import { type OtherAccounts, receivablesAccount } from '../trade/accounts'
-import { takeBackPayment, type VoidOptions, voidingOf } from '../trade/voiding'
+import { takeBackMoney, takingBackOf, type VoidOptions } from '../trade/voiding'
 import { existingInvoice, type InvoiceView, type PaymentRow } from './invoices'
 
 export interface PaymentInput {
@@ -85,6 +85,6 @@ export function voidPayment(db: Books, id: number, options: VoidOptions = {}): n
     payment.id,
   )
   if (banked) throw new Error(`That payment went to the bank with the deposit of ${banked}. Void that deposit first.`)
-  const voiding = voidingOf(`payment on invoice ${payment.number}`, payment.paid_date, options)
-  return transact(db, () => takeBackPayment(db, 'payments', payment, voiding))
+  const voiding = takingBackOf(db, `payment on invoice ${payment.number}`, payment.paid_date, options)
+  return transact(db, () => takeBackMoney(db, 'payments', payment, voiding))
 }

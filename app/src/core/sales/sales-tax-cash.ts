@@ -139,9 +139,9 @@ const refundsIn = (db: Books, { from, to }: TaxPeriodInput): RefundedCredit[] =>
     `SELECT n.id, number, r.refund_date AS date, c.name AS customer, tax_rate_bp AS rateBp, tax_rate_bp, subtotal,
        taxable_base, r.amount_cents AS refunded,
        (SELECT IFNULL(SUM(amount_cents), 0) FROM credit_refunds
-        WHERE credit_id = n.id AND (refund_date, id) < (r.refund_date, r.id)) AS refundedBefore
+        WHERE credit_id = n.id AND voided = 0 AND (refund_date, id) < (r.refund_date, r.id)) AS refundedBefore
      FROM credit_refunds r JOIN ${CREDIT_SUMS} n ON n.id = r.credit_id JOIN customers c ON c.id = n.customer_id
-     WHERE r.refund_date BETWEEN @from AND @asOf ORDER BY r.refund_date, r.id`,
+     WHERE r.voided = 0 AND r.refund_date BETWEEN @from AND @asOf ORDER BY r.refund_date, r.id`,
     { from, asOf: to },
   ).map((refund) => {
     const { id, number, date, customer, rateBp, refunded, refundedBefore } = refund

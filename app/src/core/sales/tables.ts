@@ -127,6 +127,7 @@ export const tables: Tables = {
     indexes: { ix_credit_memo_lines: '(credit_id, taxable, amount_cents)' },
   },
   credit_refunds: {
+    followsEntry: 'asItIs',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       credit_id: 'INTEGER NOT NULL REFERENCES credit_memos (id)',
@@ -136,9 +137,10 @@ export const tables: Tables = {
       reference: "TEXT NOT NULL DEFAULT ''",
       from_account_id: 'INTEGER NOT NULL REFERENCES accounts (id)',
       entry_id: 'INTEGER REFERENCES journal_entries (id)',
+      voided: 'INTEGER NOT NULL DEFAULT 0 CHECK (voided IN (0, 1))',
       created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
     },
-    indexes: { ix_credit_refunds: '(credit_id, refund_date, amount_cents)' },
+    indexes: { ix_credit_refunds: '(credit_id, voided, refund_date, amount_cents)' },
   },
   // When a deposit is void, its lines say so as well: the unique index that lets a payment be deposited only once needs
   // it there.

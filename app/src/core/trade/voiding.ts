@@ -3,6 +3,7 @@ import { laterOf, now, today } from '../dates'
 import { textOf } from '../input'
 import { type Books, update } from '../ledger/books'
 import { reversalOf, reverseEntry } from '../ledger/journal'
+import { mendingDay } from '../ledger/open-period'
 
 export interface VoidOptions {
   date?: string | null
@@ -27,6 +28,10 @@ export const voidingOf = (document: string, dated: string, { date, reason }: Voi
   memo: `Void ${document}${reason ? `: ${textOf(reason)}` : ''}`,
 })
 
+/** The same for a payment or a refund. Most were recorded by mistake, so the usual date is their own while it is open. */
+export const takingBackOf = (db: Books, money: string, dated: string, { date, reason }: VoidOptions): Voiding =>
+  voidingOf(money, dated, { date: date ?? mendingDay(db, dated), reason })
+
 /** Marks a document void and reverses its entry, if it has one. Gives the id of the reversal. */
 export function voidDocument(
   db: Books,
@@ -38,25 +43,44 @@ export function voidDocument(
   return entry_id === null ? null : reverseEntry(db, entry_id, voiding)
 }
 
-/** A payment of an invoice or a bill. */
-interface MadePayment {
+/** A payment of an invoice or a bill, or a refund of credit. */
+interface MovedMoney {
   id: number
   entry_id: number | null
-  /** 1 once the payment was voided. The row stays, but no sum counts it. */
+  /** 1 once it was voided. The row stays, but no sum counts it. */
   voided: 0 | 1
 }
 
+/** The tables of such money, with what people call a row. */
+const MOVED = {
+  payments: 'payment',
+  bill_payments: 'payment',
+  credit_refunds: 'refund',
+  vendor_credit_refunds: 'refund',
+} as const
+
 /**
- * Voids a payment, so that its document is owed again, and returns the id of the reversal. If a person has reversed the
- * entry already, that reversal counts.
+ * Voids a payment, so that its document is owed again, or a refund, so that its credit can be used again. Returns the
+ * id of the reversal. If a person has reversed the entry already, that reversal counts.
  */
-export function takeBackPayment(
+export function takeBackMoney(
   db: Books,
-  table: 'payments' | 'bill_payments',
-  { id, entry_id: entryId, voided }: MadePayment,
+  table: keyof typeof MOVED,
+  { id, entry_id: entryId, voided }: MovedMoney,
   voiding: Voiding,
 ): number {
-  if (voided || entryId === null) throw new Error('That payment was taken back already.')
+  if (voided || entryId === null) throw new Error(`That ${MOVED[table]} was taken back already.`)
   update(db, table, id, { voided: 1 })
   return reversalOf(db, entryId) ?? reverseEntry(db, entryId, voiding)
 }
+
+export interface Mendable {
+  /** The best date for taking it back. It is also the date where none is given. */
+  mendOn: string
+}
+
+export const withMendingDay = <Dated extends string, Money extends Record<Dated, string>>(
+  db: Books,
+  moved: Money[],
+  dated: Dated,
+): (Money & Mendable)[] => moved.map((money) => ({ ...money, mendOn: mendingDay(db, money[dated]) }))

@@ -1,10 +1,10 @@
 /** The dialog that reverses an entry with an opposite one. Both stay in the books. */
 import type { EntryView } from '../../core/ledger/journal'
-import { api, dateField, form, html } from '../frame'
+import { api, form, html, mendingDate } from '../frame'
 import { handOnJob } from '../jobs/tags'
 
-export async function reverseForm({ id, source, mendOn, lines }: EntryView): Promise<void> {
-  const date = dateField('Date of the reversal', mendOn)
+export async function reverseForm({ id, source, entry_date, mendOn, lines }: EntryView): Promise<void> {
+  const date = mendingDate(entry_date, mendOn)
   const closesYear = source === 'year_end'
   await form({
     title: `Reverse entry #${id}`,

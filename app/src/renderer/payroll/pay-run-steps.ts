@@ -1,6 +1,6 @@
 /** The steps that end a pay run: it is posted, voided, or thrown away as a draft. */
 import type { PayRunView } from '../../core/payroll/run-view'
-import { api, confirmBox, counted, dateField, form, html, money, note, show, sumLine, toast } from '../frame'
+import { api, confirmBox, counted, form, html, mendingDate, money, note, show, sumLine, toast } from '../frame'
 
 export async function throwAway({ id, lines }: PayRunView): Promise<void> {
   const question = `Throw this run away, with the ${counted(lines.length, 'line')} on it?`
@@ -12,9 +12,7 @@ export async function throwAway({ id, lines }: PayRunView): Promise<void> {
 
 /** Asks before voiding the run, since every total that includes it will change. */
 export async function takeBack({ id, entry, totals }: PayRunView): Promise<void> {
-  const date = dateField('Date of the reversal', entry?.mendOn, {
-    hint: entry?.mendOn === entry?.entry_date && 'On the day it was posted for, it is as if it had never been.',
-  })
+  const date = mendingDate(entry?.entry_date, entry?.mendOn)
   await form({
     title: 'Take this pay run back?',
     body: html`<p>Its entry is reversed: ${money(totals.cash)} goes back to the bank account in your books, the wages leave

@@ -18,10 +18,11 @@ import {
   read,
   table,
   textField,
+  voidingDate,
 } from '../frame'
 import { tagsOfDocument } from '../jobs/tags'
 import { creditNote, creditRows, type Payment, paymentsOf, settledStrip } from '../trade/settled'
-import { takeBackForm, voidingDate } from '../trade/voiding'
+import { takeBackPayment } from '../trade/taking-back'
 import { payBillForm } from './payment-form'
 import { takeOff } from './vendor-credit-view'
 
@@ -109,5 +110,5 @@ async function voidIt({ id, status, bill_date }: BillView): Promise<void> {
 voidIt.comesTo = 'bills:void' as const
 
 const takeBack = (payment: Payment): Promise<void> =>
-  takeBackForm(payment, { document: 'bill', submit: (date) => api('bills:voidPayment', { id: payment.id, date }) })
+  takeBackPayment(payment, 'bill', (taken) => api('bills:voidPayment', taken))
 takeBack.comesTo = 'bills:voidPayment' as const

@@ -14,8 +14,8 @@ import {
   read,
   textField,
   today,
+  voidingDate,
 } from '../frame'
-import { voidingDate } from '../trade/voiding'
 
 type Cheque = Answer<'checks:list'>[number]
 

@@ -16,11 +16,12 @@ import {
   note,
   opens,
   plainName,
+  voidingDate,
 } from '../frame'
 import { refundForm, setAgainstForm } from '../trade/credit-using'
 import { creditFigures, creditLines, creditUses } from '../trade/credit-view'
 import type { ToldMoney } from '../trade/payment'
-import { voidingDate } from '../trade/voiding'
+import { type Refund, takeBackRefund } from '../trade/taking-back'
 
 export const showVendorCredit = (id: number): Promise<void> =>
   modal(async () => {
@@ -43,7 +44,7 @@ export const showVendorCredit = (id: number): Promise<void> =>
         ${creditUses(
           credit,
           { head: 'Bill', cell: ({ bill, bill_reference }) => bill_reference || `#${bill}` },
-          { account: 'Into', takeOff },
+          { account: 'Into', takeOff, takeBack },
         )}
         ${note(
           isDraft
@@ -92,6 +93,9 @@ const refundedForm = ({ id, vendor_name, totals }: VendorCreditView, told?: Told
     refunds: async () => (await api('vcredits:get', { id }))?.refunds,
   })
 refundedForm.comesTo = 'vcredits:refund' as const
+
+const takeBack = (refund: Refund): Promise<void> => takeBackRefund(refund, (taken) => api('vcredits:voidRefund', taken))
+takeBack.comesTo = 'vcredits:voidRefund' as const
 
 declare module '../screens' {
   interface Actions {

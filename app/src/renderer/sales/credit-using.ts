@@ -3,6 +3,7 @@ import type { CreditMemoView } from '../../core/sales/credit-notes'
 import { actions, api, type Dialog, deed, done, existing, html, type Markup, plainName } from '../frame'
 import { refundForm, setAgainstForm } from '../trade/credit-using'
 import type { ToldMoney } from '../trade/payment'
+import { type Refund, takeBackRefund } from '../trade/taking-back'
 
 export async function applyForm({ id, number, customer_id, customer_name, totals }: CreditMemoView): Promise<void> {
   const invoices = await api('invoices:list', { customerId: customer_id, status: 'issued' })
@@ -21,8 +22,8 @@ export async function applyForm({ id, number, customer_id, customer_name, totals
       'The credit stays available until they do, or you can refund the money instead.',
     ],
     remaining: totals.remaining,
-    explanation: html`<b>This posts nothing.</b> ${number} already credited ${plainName('receivables')} when it was issued
-      and the invoice already debited it, so the money has moved in the ledger. This records which invoice it was for, which is
+    explanation: html`<b>This posts nothing.</b> ${number} already credited ${plainName('receivables')}
+      when it was issued and the invoice already debited it, so the money has moved in the ledger. This records which invoice it was for, which is
       what makes the invoice show the right balance.`,
     submit: ({ documentId, ...use }) => api('credits:apply', { creditId: id, invoiceId: documentId, ...use }),
   })
@@ -52,6 +53,10 @@ export const refundCreditForm = ({ id, customer_name, totals }: CreditMemoView, 
     refunds: async () => (await api('credits:get', { id }))?.refunds,
   })
 refundCreditForm.comesTo = 'credits:refund' as const
+
+export const takeBack = (refund: Refund): Promise<void> =>
+  takeBackRefund(refund, (taken) => api('credits:voidRefund', taken))
+takeBack.comesTo = 'credits:voidRefund' as const
 
 declare module '../screens' {
   interface Actions {

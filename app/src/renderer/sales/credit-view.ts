@@ -14,10 +14,10 @@ import {
   note,
   opens,
   plainName,
+  voidingDate,
 } from '../frame'
 import { creditFigures, creditLines, creditUses } from '../trade/credit-view'
-import { voidingDate } from '../trade/voiding'
-import { applyForm, refundCreditForm, takeOff } from './credit-using'
+import { applyForm, refundCreditForm, takeBack, takeOff } from './credit-using'
 
 export const showCredit = (id: number): Promise<void> =>
   modal(async () => {
@@ -34,7 +34,7 @@ export const showCredit = (id: number): Promise<void> =>
       })}
         ${note(html`<b>Why:</b> ${reason}`, 'plain')}
         ${creditLines(credit.lines, { account: 'Account', foot: linesFoot(credit) })}
-        ${creditUses(credit, { head: 'Invoice', cell: ({ invoice_number }) => invoice_number }, { account: 'Out of', takeOff })}
+        ${creditUses(credit, { head: 'Invoice', cell: ({ invoice_number }) => invoice_number }, { account: 'Out of', takeOff, takeBack })}
         ${note(
           isDraft
             ? 'Nothing has posted yet. Issuing it is what reaches the books.'

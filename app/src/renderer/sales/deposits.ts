@@ -22,8 +22,8 @@ import {
   textField,
   ticks,
   today,
+  voidingDate,
 } from '../frame'
-import { voidingDate } from '../trade/voiding'
 import { depositForm } from './deposit-form'
 
 declare module '../screens' {

@@ -15,10 +15,11 @@ import {
   opens,
   qty,
   table,
+  voidingDate,
 } from '../frame'
 import { tagsOfDocument } from '../jobs/tags'
 import { creditNote, creditRows, type Payment, paymentsOf, settledStrip } from '../trade/settled'
-import { takeBackForm, voidingDate } from '../trade/voiding'
+import { takeBackPayment } from '../trade/taking-back'
 import { takeOff } from './credit-using'
 import { filed } from './invoice-form'
 import { paymentForm } from './payment-form'
@@ -94,8 +95,5 @@ async function voidIt({ id, number, status, issue_date }: InvoiceView): Promise<
 voidIt.comesTo = 'invoices:void' as const
 
 const takeBack = (payment: Payment): Promise<void> =>
-  takeBackForm(payment, {
-    document: 'invoice',
-    submit: (date) => api('invoices:voidPayment', { id: payment.id, date }),
-  })
+  takeBackPayment(payment, 'invoice', (taken) => api('invoices:voidPayment', taken))
 takeBack.comesTo = 'invoices:voidPayment' as const

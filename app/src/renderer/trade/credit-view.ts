@@ -1,7 +1,23 @@
 /** The lists and views that credit notes to customers and from vendors share. */
 import type { CreditUsed, NamedAccount } from '../../core/trade/credits'
-import { type Column, card, type Drawable, html, type Markup, money, moneyIfAny, panel, pill, table } from '../frame'
+import {
+  button,
+  type Column,
+  card,
+  type Dialog,
+  type Drawable,
+  html,
+  type Markup,
+  money,
+  moneyIfAny,
+  opens,
+  panel,
+  pill,
+  table,
+  tagged,
+} from '../frame'
 import { DOCUMENT_PILL } from './labels'
+import type { Refund } from './taking-back'
 
 type Totals = CreditUsed & { total: number }
 
@@ -47,14 +63,14 @@ export const creditLines = (
 
 interface Uses<Application> {
   applications: Application[]
-  refunds: (NamedAccount & { refund_date: string; amount_cents: number })[]
+  refunds: (NamedAccount & Refund)[]
 }
 
 /** `account` is the heading for the refunds' account, such as "Out of". */
 export function creditUses<Application extends { id: number; applied_date: string; amount_cents: number }>(
   { applications, refunds }: Uses<Application>,
   document: { head: string; cell(application: Application): Drawable },
-  { account, takeOff }: { account: string; takeOff(id: number): Markup },
+  { account, takeOff, takeBack }: { account: string; takeOff(id: number): Markup; takeBack: Dialog<[refund: Refund]> },
 ): Markup {
   const setAgainst = table({
     label: 'Set against',
@@ -71,8 +87,17 @@ export function creditUses<Application extends { id: number; applied_date: strin
     rows: refunds,
     columns: [
       { head: 'On', class: 'mono', cell: (refund) => refund.refund_date },
-      { head: account, class: 'dim', cell: (refund) => accountOf(refund) },
+      {
+        head: account,
+        class: 'dim',
+        cell: (refund) => tagged(accountOf(refund), refund.voided === 1 && pill('taken back', 'bad')),
+      },
       { head: 'Amount', class: 'n', cell: (refund) => money(refund.amount_cents) },
+      {
+        head: '',
+        class: 'acts',
+        cell: (refund) => !refund.voided && button('Take back', opens(takeBack, refund), 'sm'),
+      },
     ],
   })
   return html`${applications.length > 0 && panel('Set against', setAgainst)}

@@ -61,6 +61,7 @@ export interface Payment {
   reference: string
   amount_cents: number
   voided: number
+  mendOn: string
 }
 
 interface PaymentWords<Paid extends Payment> {
