@@ -317,6 +317,22 @@ test.each<[fault: string, alter: (reversal: ChangeFile['entries'][number], janua
   )
 })
 
+test('a year that an accountant has rolled without knowing all its entries says so', async () => {
+  await owner.post('2025-03-01', ['1000', '4000'], 900_000)
+  const rent = await owner.post('2025-03-02', ['6600', '1000'], 100_000)
+  await cut(join(accountant.home, 'copy.orvane'))
+  await accountant.ask('company:open')
+  const reversal = await accountant.ask('entries:reverse', { id: rent, date: DIVIDING })
+  await accountant.ask('lock:set', { date: DIVIDING })
+  await accountant.ask('close:year', { year: 2025 })
+  const payload = await changesOf(accountant)
+
+  // Here the rent is taken back in the new year, so it still counts in the year that was rolled without it.
+  await owner.ask('entries:reverse', { id: rent, date: '2026-01-04' })
+  const { entries } = await owner.ask('accountant:import', { payload, leaveOut: [reversal] })
+  expect((await owner.ask('close:months')).outdatedYears).toEqual([{ year: 2025, closedEntryId: entries[0]?.id }])
+})
+
 test('a copy takes along nothing that lets anybody in or opens anything, and nobody signs in to it', async () => {
   const { api, ask, db } = owner
   await ask('users:create', { username: 'maya', display: 'Maya Lind', password: 'nine lives' })

@@ -13,7 +13,7 @@ export function monthEnd(month: string): string {
 }
 
 export interface CloseOptions {
-  /** Years that got more entries after they were closed, with their closing entries. */
+  /** Closed years whose profit is not all in equity, with their closing entries. */
   outdatedYears: ReturnType<typeof outdatedYears>
   /** The ends of the months that can be closed, the oldest first, since months are closed in order. */
   months: string[]

@@ -104,16 +104,18 @@ const standingClosingEntry = (db: Books, lastDay: string): number | null =>
   )
 
 /**
- * The years with entries after they were closed. After re-opening the books, people may forget to close such a year
- * again.
+ * The closed years whose profit is not all in equity: entries came after the closing, or an accountant closed the year
+ * in a copy without knowing every entry of these books. The latter is seen only in the latest closing, since summing
+ * every year takes too long.
  */
 export const outdatedYears = (db: Books): Pick<YearEndStatus, 'year' | 'closedEntryId'>[] =>
   rows<{ year: string }>(
     db,
     `SELECT DISTINCT SUBSTR(entry_date, 1, 4) AS year FROM journal_entries closing
-     WHERE source = 'year_end' AND EXISTS (
-       SELECT 1 FROM journal_entries INDEXED BY ix_entries_date
-       WHERE id > closing.id AND entry_date BETWEEN SUBSTR(closing.entry_date, 1, 4) || '-01-01' AND closing.entry_date)
+     WHERE source = 'year_end' AND (
+       id = (SELECT MAX(id) FROM journal_entries WHERE source = 'year_end') OR EXISTS (
+         SELECT 1 FROM journal_entries INDEXED BY ix_entries_date
+         WHERE id > closing.id AND entry_date BETWEEN SUBSTR(closing.entry_date, 1, 4) || '-01-01' AND closing.entry_date))
      ORDER BY year`,
   ).flatMap(({ year }) => {
     const closedEntryId = standingClosingEntry(db, `${year}-12-31`)
