@@ -102,6 +102,27 @@ test('a link asks for what is owed, and is off at once when that changes, or as 
   expect([await isActive(credited), (await ask('pay:links', { state: 'live' })).length]).toEqual([false, 0])
 })
 
+test('a charge that the card feed has brought too is in the books once, and its fee is asked for until it is known', async () => {
+  const invoiceId = await invoice(10_000)
+  const { linkId } = await ask('pay:link', { invoiceId })
+  const { payment_intent: intent } = account.visit(linkId, { feeCents: 320 })
+  await readByTheService()
+  await ask('card:sync', { linkId: 1 })
+  stripe.trouble.set(`GET /v1/payment_intents/${intent}`, 'cut')
+  await ask('pay:check')
+  expect(await ask('pay:waiting')).toMatchObject([{ fee_cents: 0, balance_txn: '' }])
+  expect((await ask('pay:check')).problems).toMatchObject([{ invoiceId, why: expect.stringContaining('fee') }])
+  stripe.trouble.clear()
+  await ask('pay:check')
+  expect(await ask('pay:waiting')).toMatchObject([{ fee_cents: 320, balance_txn: `txn_${intent}` }])
+
+  // It is recorded from the card feed's row, and so there is nothing left to record.
+  await ask('invoices:payment', { invoiceId, date: '2026-10-05', amount: 10_000, depositAccountCode: '1150' })
+  const entryId = (await ask('invoices:get', { id: invoiceId }))?.payments[0]?.entry_id
+  await ask('import:ignore', { rowId: 1, entryId })
+  expect([await ask('pay:waiting'), (await ask('pay:status')).waitingToRecord]).toEqual([[], 0])
+})
+
 test('after a month of charges, fees, refunds and payouts, bank, clearing account and Stripe agree to the cent', async () => {
   // One invoice is paid partly in cash, and the rest by card.
   const hotel = await invoice(100_000)

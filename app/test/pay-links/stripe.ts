@@ -103,6 +103,11 @@ export function stripeAccount() {
         'GET /v1/checkout/sessions': ({ query }) => {
           return listOf(links.get(query.payment_link ?? '')?.visits ?? [], query)
         },
+        'GET /v1/checkout/sessions/*': (_, id) => {
+          const visit = [...links.values()].flatMap(({ visits }) => visits).find((each) => each.id === id)
+          if (!visit) throw new Refused(404, { error: { message: `No such checkout.session: ${id}` } })
+          return visit
+        },
         'GET /v1/payment_intents/*': (_, id) => ({
           id,
           latest_charge: { balance_transaction: chargeOf(id) },

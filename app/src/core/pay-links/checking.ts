@@ -3,7 +3,7 @@ import { wholeNumber } from '../input'
 import { type Books, rows } from '../ledger/books'
 import { type Machine, stripeOf } from './key'
 import { markOutdated, type PayLinkRow } from './links'
-import { type FoundPayment, findPayments, type PayProblem, problemOf } from './payments'
+import { type FoundPayment, findCharges, findPayments, type PayProblem, problemOf } from './payments'
 import { inTurn, switchOff } from './switching-off'
 
 const LINKS_ASKED = 20
@@ -26,6 +26,7 @@ export async function checkPayments(db: Books, { limit }: { limit?: number | nul
   const check: PayCheck = { checked: 0, found: 0, payments: [], problems: [] }
   if (!stripe) return { ...check, note: 'No Stripe key is connected.' }
   markOutdated(db)
+  check.problems.push(...(await findCharges(db, stripe)))
   const links = rows<PayLinkRow>(
     db,
     "SELECT * FROM pay_links WHERE state = 'live' ORDER BY is_outdated DESC, asked_at, id LIMIT ?",

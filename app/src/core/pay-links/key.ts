@@ -3,6 +3,7 @@ import { type Host, type SecretStore, unwrapped } from '../host'
 import { textOf } from '../input'
 import { type Books, checkStillOpen, getMeta, setMeta, value } from '../ledger/books'
 import { checkMade, type Stripe, stripeWith } from './stripe'
+import { WAITING } from './waiting'
 
 /** What is needed from this computer to ask Stripe for something. */
 export interface Machine {
@@ -83,6 +84,6 @@ export function payStatus(db: Books, { host }: Machine) {
     readable: payKey(db, host) !== null,
     tail: getMeta(db, 'pay_key_tail') ?? '',
     liveLinks: value<number>(db, "SELECT COUNT(*) FROM pay_links WHERE state = 'live'") ?? 0,
-    waitingToRecord: value<number>(db, 'SELECT COUNT(*) FROM pay_link_payments WHERE recorded_at IS NULL') ?? 0,
+    waitingToRecord: value<number>(db, `SELECT COUNT(*) FROM ${WAITING}`) ?? 0,
   }
 }

@@ -3,6 +3,7 @@ import { type Books, row, rows, update } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
 import { INVOICE_SUMS } from '../sales/totals'
 import { BALANCE } from '../trade/settling'
+import { WAITING } from './waiting'
 
 export interface PayLinkRow {
   id: number
@@ -50,7 +51,7 @@ export function markOutdated(db: Books): PayLinkRow[] {
     db,
     `SELECT l.* FROM pay_links l JOIN ${INVOICE_SUMS} i ON i.id = l.invoice_id
      WHERE l.state = 'live' AND l.is_outdated = 0 AND (i.status <> 'issued' OR l.amount_cents <> ${BALANCE} - (
-       SELECT IFNULL(SUM(gross_cents), 0) FROM pay_link_payments WHERE invoice_id = l.invoice_id AND recorded_at IS NULL))`,
+       SELECT IFNULL(SUM(gross_cents), 0) FROM ${WAITING} WHERE invoice_id = l.invoice_id))`,
     { asOf: LAST_DATE },
   )
   for (const { id } of outdated) update(db, 'pay_links', id, { is_outdated: 1 })

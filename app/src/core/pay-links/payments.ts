@@ -12,6 +12,7 @@ import { listIn, textIn, unreadable } from '../services/reaching'
 import { BALANCE } from '../trade/settling'
 import type { PayLinkRow } from './links'
 import type { Stripe } from './stripe'
+import { WAITING } from './waiting'
 
 const SECONDS_A_DAY = 86_400
 
@@ -106,6 +107,39 @@ async function chargeOf({ payment_intent: intent }: Session, stripe: Stripe) {
   return { balanceTxn: textIn(moved.id), feeCents: wholeNumber(moved.fee) ?? 0 }
 }
 
+const CHARGES_ASKED = 20
+
+/**
+ * Asks again for the charges that could not be read when their payments were found. Without a charge's id, nothing
+ * shows that the card feed brings the same money. Returns what is still missing.
+ */
+export async function findCharges(db: Books, stripe: Stripe): Promise<PayProblem[]> {
+  const problems: PayProblem[] = []
+  const unread = rows<PayLinkRow & { payment_id: number; session_id: string }>(
+    db,
+    `SELECT l.*, p.id AS payment_id, session_id FROM ${WAITING} p JOIN pay_links l ON l.id = pay_link_id
+     WHERE balance_txn = '' ORDER BY p.id LIMIT ?`,
+    CHARGES_ASKED,
+  )
+  for (const { payment_id: id, session_id: session, ...link } of unread) {
+    try {
+      const visit = await stripe<Session>('GET', `/checkout/sessions/${encodeURIComponent(session)}`)
+      const { balanceTxn, feeCents } = await chargeOf(visit, stripe)
+      // A payment that was recorded meanwhile stays as it was recorded.
+      change(
+        db,
+        'UPDATE pay_link_payments SET balance_txn = ?, fee_cents = ? WHERE id = ? AND recorded_at IS NULL',
+        balanceTxn,
+        feeCents,
+        id,
+      )
+    } catch (failure) {
+      problems.push(problemOf(link, `the fee of a payment could not be read: ${(failure as Error).message}`))
+    }
+  }
+  return problems
+}
+
 const dayOf = ({ created = 0 }: Session): string =>
   (created > 0 && addDays('1970-01-01', Math.floor(created / SECONDS_A_DAY))) || today()
 
@@ -134,8 +168,7 @@ function keep(db: Books, link: PayLinkRow, payment: FoundPayment, balanceTxn: st
 
 /** The amount paid on an invoice by card that is not recorded yet. */
 export const waitingOn = (db: Books, invoiceId: number): number =>
-  value(db, 'SELECT SUM(gross_cents) FROM pay_link_payments WHERE invoice_id = ? AND recorded_at IS NULL', invoiceId) ??
-  0
+  value(db, `SELECT SUM(gross_cents) FROM ${WAITING} WHERE invoice_id = ?`, invoiceId) ?? 0
 
 /** Whether a charge that the card feed reports, given by its id there, was a payment on a link. */
 export const isPaidByLink = (db: Books, balanceTxn: string): boolean =>
@@ -174,7 +207,7 @@ export const payWaiting = (db: Books): WaitingPayment[] =>
     db,
     `SELECT p.*, i.id AS inv_id, i.number, i.status AS invoice_status, c.name AS customer_name,
        gross_cents - fee_cents AS netCents, CASE i.status WHEN 'issued' THEN ${BALANCE} ELSE 0 END AS owedCents
-     FROM pay_link_payments p JOIN ${INVOICE_SUMS} i ON i.id = p.invoice_id JOIN customers c ON c.id = i.customer_id
-     WHERE p.recorded_at IS NULL ORDER BY p.paid_on, p.id`,
+     FROM ${WAITING} p JOIN ${INVOICE_SUMS} i ON i.id = p.invoice_id JOIN customers c ON c.id = i.customer_id
+     ORDER BY p.paid_on, p.id`,
     { asOf: LAST_DATE },
   ).map((payment) => ({ ...payment, recordOn: mendingDay(db, payment.paid_on) }))

@@ -13,6 +13,7 @@ import { LAST_DATE } from '../ledger/ranges'
 import { existingInvoice, type InvoiceView } from '../sales/invoices'
 import { recordPayment } from '../sales/payments'
 import type { PayLinkPayment } from './payments'
+import { WAITING } from './waiting'
 
 export interface RecordedPayment {
   /** Null when the invoice no longer owed anything. */
@@ -151,8 +152,7 @@ export function payLinkCheck(db: Books, { asOf }: { asOf?: string | null } = {})
     `SELECT COUNT(*) FILTER (WHERE is_recorded) AS recorded, IFNULL(SUM(gross_cents) FILTER (WHERE is_recorded), 0) AS grossCents,
        IFNULL(SUM(fee_cents) FILTER (WHERE is_recorded), 0) AS feeCents,
        IFNULL(SUM(gross_cents - fee_cents) FILTER (WHERE is_recorded), 0) AS netCents,
-       COUNT(*) FILTER (WHERE recorded_at IS NULL) AS waiting,
-       IFNULL(SUM(gross_cents) FILTER (WHERE recorded_at IS NULL), 0) AS waitingCents
+       (SELECT COUNT(*) FROM ${WAITING}) AS waiting, (SELECT IFNULL(SUM(gross_cents), 0) FROM ${WAITING}) AS waitingCents
      FROM (SELECT *, recorded_at IS NOT NULL AND paid_on <= ? AS is_recorded FROM pay_link_payments)`,
     asOf || LAST_DATE,
   ) as PayLinkSums
