@@ -28,7 +28,7 @@ screens.journal = async () => {
     buttons: button(html`New entry <span class="dim">${CTRL}+J</span>`, opens(entryForm), 'primary'),
     body: panel(
       '',
-      list({
+      html`${list({
         label: 'Journal entries',
         rows: entries,
         columns: [
@@ -43,7 +43,11 @@ screens.journal = async () => {
         ],
         open: (entry) => opens(showEntry, entry.id),
         empty: empty('No entries yet.', `Press ${CTRL}+J to record the first one.`),
-      }),
+      })}
+      ${
+        entries.length === MOST_SHOWN &&
+        html`<p class="panel-foot dim">These are the newest ${MOST_SHOWN}. The search finds every other one, and so does the list of its account.</p>`
+      }`,
     ),
   }
 }
