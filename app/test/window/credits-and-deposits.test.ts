@@ -56,6 +56,8 @@ test('a sale is credited once, set against an invoice and refunded; another is w
       ['CM1002', 'written off The hotel closed', '10.00', '10.00', 'issued'],
       ['CM1001', 'Soaked croissants', '165.00', '25.00', 'issued'],
     ])
+  // Nobody is owed what was written off.
+  await sees('1 credit note not yet used')
 
   // An invoice with credit on it cannot be voided, since the credit would be lost with it.
   await click('Invoices')

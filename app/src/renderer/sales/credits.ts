@@ -1,5 +1,6 @@
 /** The screen of credit notes, both to customers and from vendors. */
 import type { Answer } from '../../api'
+import { sumOf } from '../../core/ledger/money'
 import {
   actions,
   api,
@@ -51,8 +52,12 @@ screens.credits = async () => {
   }
 }
 
-const summary = ({ customers, vendors }: Answer<'credits:open'>): Markup => html`<div class="cards">
-    ${card('Owed back to customers', money(customers.total), `${counted(customers.count, 'credit note')} not yet used`)}
+const summary = ({ customers, vendors }: Answer<'credits:open'>): Markup => {
+  // What was written off is owed to nobody.
+  const owed = customers.rows.filter(({ kind }) => kind !== 'writeoff')
+  const total = sumOf(owed, ({ totals }) => totals.remaining)
+  return html`<div class="cards">
+    ${card('Owed back to customers', money(total), `${counted(owed.length, 'credit note')} not yet used`)}
     ${card('Owed back to you', money(vendors.total), `${counted(vendors.count, 'vendor credit')} not yet used`)}
   </div>
   ${
@@ -64,6 +69,7 @@ const summary = ({ customers, vendors }: Answer<'credits:open'>): Markup => html
       'warn',
     )
   }`
+}
 
 const listOf = (notes: Answer<'credits:list'>): Markup =>
   list<Answer<'credits:list'>[number]>({
