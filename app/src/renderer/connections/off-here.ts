@@ -3,7 +3,7 @@
  * then they are off.
  */
 import type { Answer } from '../../api'
-import { api, counted, deed, done, html, leadsTo, type Markup, mayAsk, overview, panel } from '../frame'
+import { api, booksComputer, counted, deed, done, html, leadsTo, type Markup, mayAsk, overview, panel } from '../frame'
 
 overview.links = async () => {
   const links = mayAsk('company:allow') ? await api('company:links') : []
@@ -24,8 +24,8 @@ export const offHere = (links: Answer<'company:links'>): Markup =>
   html`${
     links.length > 0 &&
     panel(
-      'Off on this computer',
-      html`<div class="panel-body"><p>These came with the books, and nobody has allowed them on this computer. Until somebody does, they let nobody in, and nothing is sent to them. Allow only what you know: a key or a webhook is taken away under “Keys and webhooks”, and an address by setting another one.</p>
+      `Off on ${booksComputer()}`,
+      html`<div class="panel-body"><p>These came with the books, and nobody has allowed them on ${booksComputer()}. Until somebody does, they let nobody in, and nothing is sent to them. Allow only what you know: a key or a webhook is taken away under “Keys and webhooks”, and an address by setting another one.</p>
         <ul class="off-here">
           ${links.map((link) => html`<li><span>${link.about}</span> ${allowButton('Allow', [link], 'sm')}</li>`)}
         </ul>

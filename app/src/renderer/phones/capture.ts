@@ -4,6 +4,7 @@ import {
   actions,
   api,
   ask,
+  booksComputer,
   confirmBox,
   counted,
   type Dialog,
@@ -54,7 +55,7 @@ async function phoneForm(): Promise<void> {
       title: 'Receipt capture',
       body: html`${note(
         html`<b>Photograph a receipt, and it lands in this review queue.</b> The phone seals it before it uploads, under a key
-          that only this computer has, so the service storing it cannot open one. Nothing posts: receipts arrive beside your
+          that only ${booksComputer()} has, so the service storing it cannot open one. Nothing posts: receipts arrive beside your
           bank and card rows and wait for you, like everything else.`,
       )}
         ${
@@ -123,7 +124,7 @@ async function bringIn(): Promise<void> {
   const { count, unopenable } = await api('phone:take')
   const news = [
     count && `${counted(count, 'receipt')} filed`,
-    unopenable.length && `${unopenable.length} could not be opened on this computer and were left alone`,
+    unopenable.length && `${unopenable.length} could not be opened on ${booksComputer()} and were left alone`,
   ].filter(Boolean)
   await done(news.length ? `${news.join('; ')}.` : 'Nothing came in.')
 }

@@ -4,6 +4,7 @@ import { serviceNote } from '../backups/cloud'
 import {
   actions,
   api,
+  booksComputer,
   button,
   confirmBox,
   copied,
@@ -73,7 +74,7 @@ async function shareForm(): Promise<void> {
         <div class="row3">${period.asOf} ${period.from} ${period.days}</div>
         ${words.note} ${words.passcode}
         ${note(
-          html`<b>The service cannot read it.</b> The reports are encrypted on this computer and the key travels in the part of the link after the #, which browsers never send to a server. Send the whole link, in one piece. Some chat apps cut that part off, and a link without it cannot be opened by anybody, including us.`,
+          html`<b>The service cannot read it.</b> The reports are encrypted on ${booksComputer()} and the key travels in the part of the link after the #, which browsers never send to a server. Send the whole link, in one piece. Some chat apps cut that part off, and a link without it cannot be opened by anybody, including us.`,
         )}
         ${shares.length > 0 && panel('', sharesTable(shares, openings))}
         ${live > 0 && html`<p class="dim">${counted(live, 'link is out.', 'links are out.')}</p>`}`,
