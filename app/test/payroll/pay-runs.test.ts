@@ -321,6 +321,23 @@ test.each<[what: string, workerId: number, lines: Partial<LineRequest>[], premiu
     ],
   ],
   [
+    'a bonus raises the overtime of its week, whichever line has it, and pay for sickness does not',
+    ANN,
+    [
+      { weeks: [{ hours: 25_000 }] },
+      { weeks: [{ hours: 25_000 }] },
+      { weeks: [{ hours: 8000, absent: true }] },
+      { weeks: [{}], bonus: 10_000 },
+    ],
+    // With the bonus, the 50 hours earned 1,225.00, so half an hour's pay is 12.25.
+    [
+      [0, 0],
+      [10_000, 12_250],
+      [0, 0],
+      [0, 0],
+    ],
+  ],
+  [
     'a day of sickness takes nobody nearer to the forty',
     ANN,
     [{ weeks: [{ hours: 8000, absent: true }] }, { weeks: [{ hours: 41_000 }] }],

@@ -37,6 +37,14 @@ export interface Work {
   units: number
   /** Cents, spread evenly over the weeks. */
   bonus: number
+  /** What the worker's other lines earn in each of these weeks. */
+  others?: Earned[]
+}
+
+/** What a workweek earned without premiums, in thousandths of a cent, and the hours worked for it. */
+export interface Earned {
+  earned: number
+  hours: number
 }
 
 type CheckedWeek = Record<'hours' | 'overtime' | 'bonus', number> & Pick<WorkWeek, 'start' | 'before'>
@@ -68,13 +76,10 @@ type Paid = Pick<WorkerView, 'payBasis' | 'rate' | 'periodsPerYear' | 'otExempt'
 /** Works out the gross pay for a line's work. Throws where the figures are impossible. */
 export function computeLine(worker: Paid, work: Work): GrossPay {
   const { payBasis: basis, rate, otExempt: exempt } = worker
-  const lineBonus = strictly(work.bonus, 'A bonus has to be whole cents, zero or more')
-  const units = strictly(work.units, 'Units have to be a whole number of thousandths')
-  const checked = work.weeks.map((week, place) => checkWeek(week, `Week ${place + 1}`, exempt))
+  const { checked, line } = checkWork(worker, work)
+  const { units, lineBonus } = line
   const hours = sumOf(checked, (week) => week.hours)
-  const isPart = hours > 0 && checked.some(({ before }) => before)
-  const line = { units, lineBonus, weekCount: checked.length, hours: isPart ? hours : null }
-  const weeks = checked.map((week) => payWeek(worker, week, line))
+  const weeks = checked.map((week, place) => payWeek(worker, week, line, work.others?.[place]))
 
   const paidFor = { hourly: hours, day: units, piece: units, salary: 1000 }[basis]
   const pay = {
@@ -94,6 +99,28 @@ export function computeLine(worker: Paid, work: Work): GrossPay {
     gross: checkedSize(pay.straight + pay.bonus + pay.premium),
     weeks,
   }
+}
+
+/**
+ * What each week of a line counts for in the regular rate of the same workweek on other lines. Its bonus always does,
+ * and its straight time only with hours that were worked. Every line has the whole salary already.
+ */
+export function earnedByWeek(worker: Paid, work: Work): Earned[] {
+  const { checked, line } = checkWork(worker, work)
+  return checked.map((week, place) => {
+    const isWorked = week.hours > 0 && !work.weeks[place]?.absent && worker.payBasis !== 'salary'
+    const straight = isWorked ? straightTime(worker, week, line).straight : 0
+    return { earned: straight + bonusIn(week, line), hours: isWorked ? week.hours : 0 }
+  })
+}
+
+function checkWork({ otExempt }: Paid, work: Work): { checked: CheckedWeek[]; line: Shared } {
+  const lineBonus = strictly(work.bonus, 'A bonus has to be whole cents, zero or more')
+  const units = strictly(work.units, 'Units have to be a whole number of thousandths')
+  const checked = work.weeks.map((week, place) => checkWeek(week, `Week ${place + 1}`, otExempt))
+  const hours = sumOf(checked, (week) => week.hours)
+  const isPart = hours > 0 && checked.some(({ before }) => before)
+  return { checked, line: { units, lineBonus, weekCount: checked.length, hours: isPart ? hours : null } }
 }
 
 /** Reads a whole number, and unlike `wholeFrom` refuses text such as "5": the weeks are stored just as they came. */
@@ -125,9 +152,10 @@ interface Shared {
   hours: number | null
 }
 
-function payWeek(worker: Paid, week: CheckedWeek, line: Shared): PaidWeek {
-  const { straight, covered } = straightTime(worker, week, line)
-  const earned = straight + week.bonus * 1000 + (line.lineBonus * 1000) / line.weekCount
+function payWeek(worker: Paid, week: CheckedWeek, line: Shared, others: Earned = { earned: 0, hours: 0 }): PaidWeek {
+  const { straight, covered: ownHours } = straightTime(worker, week, line)
+  const covered = ownHours + others.hours
+  const earned = straight + bonusIn(week, line) + others.earned
   // Straight time has already paid each hour of overtime once, so the premium is half an hour's pay. A salary pays only
   // for a normal week, so there it is one and a half.
   const halves = worker.payBasis === 'salary' ? 3 : 1
@@ -138,6 +166,9 @@ function payWeek(worker: Paid, week: CheckedWeek, line: Shared): PaidWeek {
     premium: week.overtime > 0 ? roundCents(earned * week.overtime * halves, 2000 * covered) : 0,
   }
 }
+
+const bonusIn = ({ bonus }: CheckedWeek, { lineBonus, weekCount }: Shared): number =>
+  bonus * 1000 + (lineBonus * 1000) / weekCount
 
 /** What a week earned without bonus and premium, and the hours that this pays for. */
 function straightTime({ payBasis, rate, periodsPerYear }: Paid, { hours, before }: CheckedWeek, line: Shared) {

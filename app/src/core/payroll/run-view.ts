@@ -13,6 +13,7 @@ import { paidBefore } from './paid-before'
 import { existingRun, type PayRun, type Remit } from './pay-runs'
 import { type PayRunLineRow, weeksOf } from './run-lines'
 import { type PayrollSettings, payrollSettings } from './settings'
+import { withOthers } from './shared-weeks'
 import { existingWorker, type WorkerView } from './workers'
 import { weeksInPeriod, workweeksIn } from './workweeks'
 
@@ -84,12 +85,18 @@ export function getPayRun(db: Books, id: number): PayRunView {
   const settings = payrollSettings(db)
   const entry = getEntry(db, run.entryId ?? 0)
   const isDraft = run.status === 'draft'
-  const figuresOf = isDraft ? draftFigures(db, run, settings) : frozenFigures(settings)
-  const lines = rows<PayRunLineRow>(
+  const written = rows<PayRunLineRow>(
     db,
     'SELECT * FROM pay_run_lines WHERE run_id = ? ORDER BY sort_order, id',
     run.id,
-  ).map((line) => ({ ...viewLine(existingWorker(db, line.worker_id), line, figuresOf), frozen: !isDraft }))
+  ).map((line) => ({ line, worker: existingWorker(db, line.worker_id) }))
+  const figures = isDraft
+    ? draftFigures(db, run, settings, written)
+    : written.map((each) => frozenFigures(settings, each))
+  const lines = written.map((each, place) => ({
+    ...viewLine(each, figures[place] as LineFigures),
+    frozen: !isDraft,
+  }))
   return {
     ...run,
     weekCount: weeksInPeriod(run.periodStart, run.periodEnd),
@@ -103,9 +110,13 @@ export function getPayRun(db: Books, id: number): PayRunView {
   }
 }
 
-type FiguresOf = (worker: WorkerView, line: PayRunLineRow) => LineFigures
+/** A line as it was written, and its worker. */
+interface Written {
+  worker: WorkerView
+  line: PayRunLineRow
+}
 
-const viewLine = (worker: WorkerView, line: PayRunLineRow, figuresOf: FiguresOf): Omit<PayRunLine, 'frozen'> => ({
+const viewLine = ({ worker, line }: Written, figures: LineFigures): Omit<PayRunLine, 'frozen'> => ({
   id: line.id,
   workerId: worker.id,
   worker,
@@ -114,36 +125,34 @@ const viewLine = (worker: WorkerView, line: PayRunLineRow, figuresOf: FiguresOf)
   units: line.units_milli,
   bonus: line.bonus_cents,
   withheld: line.withheld_cents,
-  ...figuresOf(worker, line),
+  ...figures,
 })
 
-/**
- * Works out the lines of a draft. They have to be asked for in order, since what one line pays counts for those below
- * it.
- */
-function draftFigures(db: Books, run: PayRun, settings: PayrollSettings): FiguresOf {
+/** Works out the lines of a draft, in order, since what one line pays counts for those below it. */
+function draftFigures(db: Books, run: PayRun, settings: PayrollSettings, written: Written[]): LineFigures[] {
   const paid = paidBefore(db, run)
-  return (worker, line) => {
+  const work = written.map(({ worker, line }) => ({
+    worker,
+    weeks: paid.weeksOf(worker, line),
+    units: line.units_milli,
+    bonus: line.bonus_cents,
+    withheld: line.withheld_cents,
+  }))
+  return withOthers(work).map(({ worker, withheld, ...work }) => {
     const ytdBefore = paid.grossOf(worker.id)
-    const pay = computeLine(worker, {
-      weeks: paid.weeksOf(worker, line),
-      units: line.units_milli,
-      bonus: line.bonus_cents,
-    })
+    const pay = computeLine(worker, work)
     paid.add(worker.id, pay.gross)
     const burden = employerBurden(pay.gross, ytdBefore, worker.kind, settings)
-    return { pay, burden, ytdBefore, loaded: pay.gross + burden.total, net: pay.gross - line.withheld_cents }
-  }
+    return { pay, burden, ytdBefore, loaded: pay.gross + burden.total, net: pay.gross - withheld }
+  })
 }
 
 /** Reads the figures that posting stored in a line. What is missing or unreadable counts as 0. */
-const frozenFigures =
-  (settings: PayrollSettings): FiguresOf =>
-  (worker, { frozen_json }) => {
-    const pay = computeLine({ ...worker, rate: 0 }, { weeks: [], units: 0, bonus: 0 })
-    const burden = employerBurden(0, 0, worker.kind, settings)
-    return { pay, burden, ytdBefore: 0, loaded: 0, net: 0, ...Object(parsed(frozen_json ?? '')) }
-  }
+function frozenFigures(settings: PayrollSettings, { worker, line }: Written): LineFigures {
+  const pay = computeLine({ ...worker, rate: 0 }, { weeks: [], units: 0, bonus: 0 })
+  const burden = employerBurden(0, 0, worker.kind, settings)
+  return { pay, burden, ytdBefore: 0, loaded: 0, net: 0, ...Object(parsed(line.frozen_json ?? '')) }
+}
 
 function totalsOf(lines: PayRunLine[], remit: Remit): PayRunTotals {
   const sum = (figureOf: (line: PayRunLine) => number) => sumOf(lines, figureOf)
