@@ -13,6 +13,7 @@ import { createVendorCredit } from '../../src/core/purchasing/vendor-credit-writ
 import { convertEstimate } from '../../src/core/quotes/estimate-invoicing'
 import { createEstimate } from '../../src/core/quotes/estimate-writing'
 import { billProgress } from '../../src/core/quotes/progress'
+import { voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { getInvoice } from '../../src/core/sales/invoices'
 import { type Adjustment, adjustStock, stockToCount } from '../../src/core/stockroom/adjusting'
 import { shortagesOf } from '../../src/core/stockroom/costing'
@@ -56,8 +57,11 @@ test('whoever bills the last stage of a quote hears which goods are to be counte
     { description: 'Delivery', unitPrice: 500, revenueAccountCode: '4000' },
   ]
   const estimateId = createEstimate(db, { customerId: 1, estimateDate: dayOf(2), lines })
-  expect(billProgress(db, { estimateId, amount: 2000 }).goods).toEqual([])
-  expect(billProgress(db, { estimateId, amount: 2500 }).goods).toEqual([{ id: 1, code: 'KEG', name: 'KEG by name' }])
+  const bill = (amount: number) => billProgress(db, { estimateId, amount })
+  // The first stage does not count once its invoice is void, until it is billed again.
+  voidInvoice(db, bill(2000).invoiceId)
+  expect(bill(2500).goods).toEqual([])
+  expect(bill(2000).goods).toEqual([{ id: 1, code: 'KEG', name: 'KEG by name' }])
 })
 
 test('goods that were ordered come onto the shelf with the bill that names them', () => {

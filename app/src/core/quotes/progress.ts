@@ -101,15 +101,17 @@ export function billProgress(db: Books, billing: Billing): BillingResult {
       net_cents: net,
     })
     const isDone = before.billed + net >= quoted
+    /** What the customer has been asked for: all that was billed, but for void invoices. */
+    const asked = before.billed - before.voided + net
     moveOn(db, estimate, issueDate, isDone)
     const taxed = sumOf(parts, ({ taxable, amount }) => (taxable ? amount : 0))
     return {
       invoiceId,
       net,
       tax: taxAmount(taxed, estimate.tax_rate_bp),
-      warnings: [...pastTheQuote(before.billed - before.voided + net, quoted), ...offThePlan(stage, net)],
+      warnings: [...pastTheQuote(asked, quoted), ...offThePlan(stage, net)],
       stageId: stage?.id ?? null,
-      goods: isDone ? goodsOn(db, id) : [],
+      goods: asked >= quoted ? goodsOn(db, id) : [],
     }
   })
 }
