@@ -48,6 +48,10 @@ test('usual numbers that mean something else count for nothing against the names
   })
 })
 
+test('where no account is called sales, another income is, and not what customers pay back', () => {
+  expect(dutiesIn(chart('revenue 4000 Reimbursement Income', 'revenue 4900 Construction Income')).sales).toBe('4900')
+})
+
 test('a chart with little in it leaves the rest to be made', () => {
   const found = dutiesIn(chart('money 1 Bank', 'equity 2 Capital', 'revenue 3 Consulting income'))
   expect(Object.entries(found).filter(([, code]) => code)).toEqual([

@@ -29,7 +29,7 @@ const SIGNS: Record<Exclude<Purpose, 'receivables' | 'payables'>, Signs> = {
   retainedEarnings: { named: [/retained/, /earnings|surplus/] },
   sales: {
     named: [/^sales( income| revenue)?$/, /sales/, /income|revenue|fees/],
-    but: /interest|other|disc|return|gain/,
+    but: /interest|other|disc|return|gain|reimb/,
   },
   services: { named: [/service/, /labou?r|consult|hour|fees/], but: /interest/ },
   otherIncome: { named: [/other income|misc/, /gain/, /interest/] },
