@@ -106,7 +106,7 @@ function goodsOf({ account_id, description, unbilled_milli }: PurchaseOrderLine,
   const words = description.toLowerCase()
   const named = goods.filter(({ code, name }) => [code, name].some((each) => words.includes(each.toLowerCase())))
   const [told, ...others] = named.length ? named : goods
-  const choices = [...byCode(goods), { value: '', words: 'No goods: it only adds to what they cost' }]
+  const choices = [...byCode(goods), { value: '', words: 'No counted goods: only the amount goes to that account' }]
   const itemCode = comboField('Goods', choices, others.length ? null : told?.code)
   return { itemCode, qty: quantityField('How many', unbilled_milli, { disabled: () => itemCode.valueIfAny === '' }) }
 }
