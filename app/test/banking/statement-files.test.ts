@@ -73,6 +73,17 @@ test.each([
     '5/10/2026, Rent, -9.00, 9.00, 77',
     { date: 0, description: 1, amount: 2, reference: 4 },
   ],
+  // "Details" and "Transaction" only say which way the money went.
+  [
+    'Details, Posting Date, Description, Amount, Type',
+    'DEBIT, 5/10/2026, BAKERY 12, -9.00, CARD',
+    { date: 1, description: 2, amount: 3 },
+  ],
+  [
+    'Date, Transaction, Name, Memo, Amount',
+    '5/10/2026, DEBIT, BAKERY 12, Card 77, -9.00',
+    { date: 0, description: 2, amount: 4 },
+  ],
   // The headings are unknown, so the columns are recognised by their values.
   ['Wann, Nr, Was, Wieviel', '5/10/2026, 77, Miete Oktober, -9.00', { date: 0, description: 2, amount: 3 }],
 ])('the columns %j are recognised', (headings, row, mapping) => {

@@ -14,7 +14,8 @@ export interface ColumnMapping extends MoneyPlaces {
 
 /** Pieces of headings that tell what a column holds. */
 const DATES = ['date', 'posted']
-const DESCRIPTIONS = ['description', 'memo', 'payee', 'name', 'details', 'narrative', 'particulars', 'transaction']
+/** The most telling first: a column "Details" or "Transaction" beside "Description" often says only "DEBIT". */
+const DESCRIPTIONS = ['description', 'payee', 'narrative', 'details', 'particulars', 'name', 'memo', 'transaction']
 const REFERENCES = ['ref', 'cheque', 'check', 'id']
 
 /** Proposes the columns by their headings and by some of the first rows. */
@@ -33,7 +34,7 @@ export function guessMapping(columns: string[], sample: string[][] = []): Column
   const free = () => [...headings.keys()].filter((place) => !taken.includes(place))
   const named = (hints: string[]) => free().filter((place) => hints.some((hint) => headings[place]?.includes(hint)))
   const hasWords = (place: number) => sample.some((cells) => /\p{L}/u.test(cells[place] ?? ''))
-  const descriptions = named(DESCRIPTIONS)
+  const descriptions = DESCRIPTIONS.flatMap((hint) => named([hint]))
   const description = descriptions.find(hasWords) ?? descriptions[0] ?? null
   taken.push(description)
   // The heading "Paid in" contains "id", but means money.
