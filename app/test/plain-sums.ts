@@ -53,3 +53,32 @@ export function standing(db: Books, documents: string, asOf: string): number {
   }
   return total
 }
+
+/** Queries that give the id of a document, and an entry of it or an amount. */
+interface OpenDocuments {
+  documents: string
+  payments: string
+  /** The credit set against them by @asOf. */
+  credit: string
+}
+
+/**
+ * What is left of documents at a date: what their entries, and those of their payments, had moved on an account by
+ * then, less credit. A document with nothing left counts as 0.
+ */
+export const openOn = (db: Books, code: string, asOf: string, { documents, payments, credit }: OpenDocuments): number =>
+  sum(
+    db,
+    `WITH posted (document, entry) AS (${documents} UNION ALL ${payments}),
+       moved AS (
+         SELECT * FROM posted UNION ALL SELECT document, id FROM posted JOIN journal_entries ON reverses_id = entry),
+       amounts (document, amount) AS (
+         SELECT document, IIF(type = 'asset', debit_cents - credit_cents, credit_cents - debit_cents)
+         FROM moved JOIN journal_lines l ON l.entry_id = entry JOIN accounts a ON a.id = l.account_id
+         WHERE code = @code AND dated <= @asOf
+         UNION ALL
+         SELECT document, 0 - amount FROM (${credit}))
+     SELECT SUM(MAX(0, left)) FROM (
+       SELECT SUM(amount) AS left FROM amounts JOIN (${documents}) d ON d.id = document GROUP BY document)`,
+    { code, asOf },
+  )

@@ -7,12 +7,13 @@ import { enterBill, voidBill } from '../../src/core/purchasing/bill-entering'
 import { createBill, type NewBill } from '../../src/core/purchasing/bill-writing'
 import { derivedBillStatus, getBill, listBills, upcomingBills } from '../../src/core/purchasing/bills'
 import type { BillLineInput } from '../../src/core/purchasing/lines'
-import { type BillPaymentInput, payBill } from '../../src/core/purchasing/payments'
+import { type BillPaymentInput, payBill, voidBillPayment } from '../../src/core/purchasing/payments'
 import { archiveVendor, createVendor, listVendors } from '../../src/core/purchasing/vendors'
 import { createItem } from '../../src/core/sales/items'
 import { getItemStock } from '../../src/core/stockroom/stock'
 import { trackItem } from '../../src/core/stockroom/tracking'
 import { newBooks } from '../books'
+import { ledgerOf } from '../plain-sums'
 
 let db: Books
 let vendorId: number
@@ -197,6 +198,15 @@ test('the ageing knows only what had happened by its date', () => {
   expect(owed('2024-02-10')).toEqual([[7500, 0, 'current']])
   expect(owed('2024-05-31')).toEqual([[7000, 91, '90+']])
   expect(apAging(db, { asOf: '2024-03-02' })).toMatchObject({ buckets: { current: 0, '1-30': 7000 }, total: 7000 })
+})
+
+test('before the day on which a payment is taken back, the ageing still counts it, as the ledger does', () => {
+  const billId = entered()
+  voidBillPayment(db, pay(billId, { date: '2024-02-10', amount: 4000 }), { date: '2024-03-05' })
+  const owed = { '2024-02-09': 10_000, '2024-02-10': 6000, '2024-03-04': 6000, '2024-03-05': 10_000 }
+  for (const [asOf, cents] of Object.entries(owed)) {
+    expect([apAging(db, { asOf }).total, 0 - ledgerOf(db, '2000', asOf)], asOf).toEqual([cents, cents])
+  }
 })
 
 test('the list and what is coming up show the soonest due first', () => {

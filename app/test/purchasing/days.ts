@@ -1,18 +1,18 @@
 /** Random events in purchasing. */
 import { laterOf } from '../../src/core/dates'
-import { type Books, value } from '../../src/core/ledger/books'
+import { type Books, row, value } from '../../src/core/ledger/books'
 import { sumOf } from '../../src/core/ledger/money'
 import { tagToClass } from '../../src/core/ledger/tagging'
 import { apAging } from '../../src/core/purchasing/ageing'
 import { enterBill, voidBill } from '../../src/core/purchasing/bill-entering'
 import { createBill } from '../../src/core/purchasing/bill-writing'
-import { getBill } from '../../src/core/purchasing/bills'
+import { type BillPaymentRow, getBill } from '../../src/core/purchasing/bills'
 import { markPrinted } from '../../src/core/purchasing/cheque-run'
 import { voidCheck, writeCheck } from '../../src/core/purchasing/cheque-writing'
 import { getCheck, listChecks } from '../../src/core/purchasing/cheques'
 import { billAgainstOrder } from '../../src/core/purchasing/order-billing'
 import { createPurchaseOrder } from '../../src/core/purchasing/order-writing'
-import { payBill } from '../../src/core/purchasing/payments'
+import { payBill, voidBillPayment } from '../../src/core/purchasing/payments'
 import { enterVendorCredit, voidVendorCredit } from '../../src/core/purchasing/vendor-credit-entering'
 import {
   applyVendorCredit,
@@ -24,7 +24,7 @@ import { createVendorCredit } from '../../src/core/purchasing/vendor-credit-writ
 import { getVendorCredit, listVendorCredits } from '../../src/core/purchasing/vendor-credits'
 import { createVendor } from '../../src/core/purchasing/vendors'
 import { anyId, anyPartOf, classify, ITEMS, LAST_DAY, POSTING, type RoomDays } from '../chance'
-import { classOn, ledgerOf, standing, sum } from '../plain-sums'
+import { classOn, ledgerOf, openOn, standing, sum } from '../plain-sums'
 
 export function furnish(db: Books): void {
   for (const name of ['Ann', 'Ben', 'Cay']) createVendor(db, { name })
@@ -57,6 +57,14 @@ export const happenings: RoomDays['happenings'] = {
     },
     earns: ['No bill 0', 'positive whole', 'is more than the', ...POSTING],
   },
+  'a bill payment taken back': {
+    often: 1,
+    happen(db, by) {
+      const last = row<BillPaymentRow>(db, 'SELECT * FROM bill_payments WHERE voided = 0 ORDER BY id DESC LIMIT 1')
+      voidBillPayment(db, last?.id ?? 0, { date: laterOf(by.day(), last?.paid_date ?? '') })
+    },
+    earns: ['No payment 0', 'Void the cheque', ...POSTING],
+  },
   'a voided bill': {
     often: 3,
     happen: (db, by) => void voidBill(db, anyId(db, by, 'bills', 'entered'), { date: by.day() }),
@@ -71,7 +79,7 @@ export const happenings: RoomDays['happenings'] = {
     earns: ['No bill 0', 'positive whole', ...POSTING],
   },
   'a printed run': {
-    often: 1,
+    often: 2,
     happen(db, by) {
       const run = listChecks(db, { status: 'to_print' }).slice(by.below(3))
       const startNumber = by.pick([null, 1000 + by.below(400)])
@@ -182,6 +190,15 @@ export const tieBacks: RoomDays['tieBacks'] = {
       standing(db, PAYMENTS, asOf) +
       standing(db, REFUNDS, asOf),
     0 - ledgerOf(db, '2000', asOf),
+  ],
+  'payables ageing at any date': (db, asOf) => [
+    apAging(db, { asOf }).total,
+    openOn(db, '2000', asOf, {
+      documents: "SELECT id, entry_id FROM bills WHERE status = 'entered'",
+      payments: 'SELECT bill_id, entry_id FROM bill_payments',
+      credit: `SELECT bill_id AS document, amount_cents AS amount FROM vendor_credit_applications
+        WHERE applied_date <= @asOf`,
+    }),
   ],
   // On the last day everything has happened, so the report must list what is owed, less the remaining credit.
   'payables ageing': (db) => [

@@ -2,7 +2,7 @@
 
 import { createCustomer } from '../../src/core/customers/customers'
 import { laterOf } from '../../src/core/dates'
-import { type Books, value } from '../../src/core/ledger/books'
+import { type Books, row, value } from '../../src/core/ledger/books'
 import { sumOf } from '../../src/core/ledger/money'
 import { arAging } from '../../src/core/sales/ageing'
 import { issueCreditMemo, voidCreditMemo } from '../../src/core/sales/credit-issuing'
@@ -13,14 +13,14 @@ import { createDeposit, voidDeposit } from '../../src/core/sales/depositing'
 import { getDeposit } from '../../src/core/sales/deposits'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
-import { getInvoice } from '../../src/core/sales/invoices'
+import { getInvoice, type PaymentRow } from '../../src/core/sales/invoices'
 import { recordPayment, voidPayment } from '../../src/core/sales/payments'
 import { salesTaxReport } from '../../src/core/sales/sales-tax'
 import { salesTaxReportCash } from '../../src/core/sales/sales-tax-cash'
 import { statementRun } from '../../src/core/sales/statements'
 import { depositCheck, listUndeposited } from '../../src/core/sales/undeposited'
 import { anyId, anyPartOf, type Chance, classify, FIRST_DAY, ITEMS, LAST_DAY, POSTING, type RoomDays } from '../chance'
-import { classOn, documentedOn, ledgerOf, standing, sum } from '../plain-sums'
+import { classOn, documentedOn, ledgerOf, openOn, standing, sum } from '../plain-sums'
 
 export function furnish(db: Books): void {
   for (const name of ['Ann', 'Ben', 'Cay']) createCustomer(db, { name })
@@ -121,11 +121,11 @@ export const happenings: RoomDays['happenings'] = {
     often: 1,
     happen(db, by) {
       // A card stays charged.
-      const taken = "SELECT MAX(id) FROM payments WHERE voided = 0 AND method <> 'card'"
-      const id = value<number>(db, taken) ?? 0
-      voidPayment(db, id, { date: by.day() })
+      const taken = "SELECT * FROM payments WHERE voided = 0 AND method <> 'card' ORDER BY id DESC LIMIT 1"
+      const last = row<PaymentRow>(db, taken)
+      voidPayment(db, last?.id ?? 0, { date: laterOf(by.day(), last?.paid_date ?? '') })
     },
-    earns: ['No payment 0', 'cannot be voided on', 'Void that deposit first', ...POSTING],
+    earns: ['No payment 0', 'Void that deposit first', ...POSTING],
   },
   'a deposit': {
     often: 3,
@@ -198,7 +198,7 @@ const taxPaid = (db: Books, asOf: string): number =>
                 AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = p.entry_id AND entry_date <= @asOf))
                AS paid
            FROM invoices i JOIN journal_lines l ON l.entry_id = i.entry_id JOIN accounts a ON a.id = l.account_id
-           WHERE status = 'issued' AND issue_date <= @asOf GROUP BY i.id)`,
+           WHERE issue_date <= @asOf GROUP BY i.id)`,
     { asOf },
   )
 
@@ -213,6 +213,15 @@ export const tieBacks: RoomDays['tieBacks'] = {
   'undeposited funds': (db, asOf) => [
     standing(db, HELD, asOf) - standing(db, BANKED, asOf),
     ledgerOf(db, '1100', asOf),
+  ],
+  'receivables ageing at any date': (db, asOf) => [
+    arAging(db, { asOf }).total,
+    openOn(db, '1200', asOf, {
+      documents: "SELECT id, entry_id FROM invoices WHERE status = 'issued'",
+      payments: 'SELECT invoice_id, entry_id FROM payments',
+      credit: `SELECT invoice_id AS document, amount_cents AS amount FROM credit_applications
+        WHERE applied_date <= @asOf`,
+    }),
   ],
   // On the last day everything has happened, so the reports must list what is owed or waits to be deposited.
   'the check of undeposited funds': (db) => [
@@ -241,7 +250,7 @@ export const tieBacks: RoomDays['tieBacks'] = {
       `SELECT SUM(amount_cents) FROM invoices i JOIN invoice_lines l ON l.invoice_id = i.id
        WHERE status = 'issued' AND IFNULL(l.class_id, i.class_id) = 1`,
     ) - creditedTo(db, 'credit'),
-    0 - classOn(db, '4000'),
+    0 - classOn(db, '4000') - classOn(db, '4100'),
   ],
   'what a class was never paid': (db) => [creditedTo(db, 'writeoff'), classOn(db, '6450')],
 }

@@ -13,6 +13,7 @@ import { getInvoice, type PaymentRow } from '../../src/core/sales/invoices'
 import { type PaymentInput, recordPayment, voidPayment } from '../../src/core/sales/payments'
 import { listUndeposited } from '../../src/core/sales/undeposited'
 import { newBooks, work } from '../books'
+import { ledgerOf } from '../plain-sums'
 
 let db: Books
 let invoiceId: number
@@ -95,6 +96,15 @@ test('a payment that was a mistake is taken back, and the invoice is owed as bef
   expect(() => voidPayment(db, id)).toThrow('That payment was taken back already.')
   // An invoice without payments can be voided.
   voidInvoice(db, invoiceId)
+})
+
+test('before the day on which a payment is taken back, the ageing still counts it, as the ledger does', () => {
+  voidPayment(db, pay({ date: '2024-02-10', amount: 4000 }), { date: '2024-03-05' })
+  pay({ date: '2024-03-10' })
+  const owed = { '2024-02-09': 10_000, '2024-02-10': 6000, '2024-03-04': 6000, '2024-03-05': 10_000, '2024-03-10': 0 }
+  for (const [asOf, cents] of Object.entries(owed)) {
+    expect([arAging(db, { asOf }).total, ledgerOf(db, '1200', asOf)], asOf).toEqual([cents, cents])
+  }
 })
 
 test('a payment is taken back with what its entry was corrected to', () => {

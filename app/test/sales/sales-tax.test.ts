@@ -125,7 +125,7 @@ test('money that is refunded takes its tax back with it, in the period in which 
   const creditId = credit('2026-03-05', { taxRateBp: 825, lines: [work(1000)] })
   voidRefund(db, refundCredit(db, { creditId, date: '2026-04-01', amount: 900 }))
   refundCredit(db, { creditId, date: '2026-04-02', amount: 500 })
-  refundCredit(db, { creditId, date: '2026-04-20', amount: 583 })
+  const bounced = refundCredit(db, { creditId, date: '2026-04-20', amount: 583 })
   expect(salesTaxReportCash(db, MARCH)).toMatchObject({ refundRows: [], totals: figures(1000, 1000, 0, 83) })
   const april = salesTaxReportCash(db, APRIL)
   expect(april.refundRows).toMatchObject([
@@ -133,6 +133,14 @@ test('money that is refunded takes its tax back with it, in the period in which 
     { number: 'CM1001', date: '2026-04-20', refunded: 583, ...figures(538, 538, 0, 45) },
   ])
   expect(april.totals).toEqual({ collected: -1083, ...figures(-1000, -1000, 0, -83) })
+
+  voidRefund(db, bounced, { date: '2026-05-04' })
+  refundCredit(db, { creditId, date: '2026-05-06', amount: 83 })
+  expect(salesTaxReportCash(db, APRIL)).toEqual(april)
+  expect(salesTaxReportCash(db, { from: '2026-05-01', to: '2026-05-31' }).refundRows).toMatchObject([
+    { number: 'CM1001', date: '2026-05-04', refunded: -583, ...figures(-538, -538, 0, -45) },
+    { number: 'CM1001', date: '2026-05-06', refunded: 83, ...figures(76, 76, 0, 7) },
+  ])
 })
 
 test('a payment that came back later takes its tax back on that day, and counts again when it is made good', () => {
@@ -149,6 +157,18 @@ test('a payment that came back later takes its tax back on that day, and counts 
   expect(april.reconcile).toMatchObject({ recognisedToDate: 0, stillInsideUnpaid: 166 })
   recordPayment(db, { invoiceId, date: '2026-05-04', amount: 1083 })
   expect(salesTaxReportCash(db, { from: '2026-03-01', to: '2026-05-31' }).totals.tax).toBe(83)
+})
+
+test('a return that was filed stays as it was when a payment of it is taken back, and then its invoice', () => {
+  const invoiceId = invoice('2026-03-01')
+  const paymentId = recordPayment(db, { invoiceId, date: '2026-03-31', amount: 500 })
+  const filed = salesTaxReportCash(db, MARCH)
+  voidPayment(db, paymentId, { date: '2026-04-02' })
+  const april = salesTaxReportCash(db, APRIL)
+  voidInvoice(db, invoiceId, { date: '2026-04-03' })
+  expect(salesTaxReportCash(db, MARCH)).toEqual(filed)
+  expect(april.totals).toEqual({ collected: -500, ...figures(-462, -462, 0, -38) })
+  expect(salesTaxReportCash(db, APRIL)).toMatchObject({ totals: april.totals, reconcile: { chargedToDate: 0 } })
 })
 
 test.each([

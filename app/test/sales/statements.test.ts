@@ -6,7 +6,7 @@ import { applyCredit } from '../../src/core/sales/credit-using'
 import { createCreditMemo } from '../../src/core/sales/credit-writing'
 import { issueInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
-import { recordPayment } from '../../src/core/sales/payments'
+import { recordPayment, voidPayment } from '../../src/core/sales/payments'
 import { customerStatement, statementRun } from '../../src/core/sales/statements'
 import { newBooks, work } from '../books'
 
@@ -58,6 +58,24 @@ test('a statement lists what happened, and ends in what is to be paid', () => {
   const part = statement('2026-03-12', '2026-02-11')
   expect(part).toEqual({ ...whole, from: '2026-02-11', opening: 2500, rows: whole.rows.slice(4) })
   expect(statement('2026-02-10')).toMatchObject({ closing: 2500, aging: { current: 2000, '31-60': 500 } })
+})
+
+test('a payment taken back since the last statement is told, and no other', () => {
+  const invoiceId = invoice(1000, '2026-01-05')
+  voidPayment(db, recordPayment(db, { invoiceId, date: '2026-01-20', amount: 300 }), { date: '2026-02-03' })
+  const mistyped = recordPayment(db, { invoiceId, date: '2026-02-10', amount: 1100 })
+  voidPayment(db, mistyped, { date: '2026-02-11' })
+
+  expect(statement('2026-01-31').closing).toBe(800)
+  const february = statement('2026-02-28', '2026-02-01')
+  expect([february.opening, february.closing, february.check.agrees]).toEqual([800, 1100, true])
+  expect(february.rows.map((row) => [row.date, row.detail, row.charge, row.credit, row.balance])).toEqual([
+    ['2026-02-03', 'Payment taken back (1001)', 300, 0, 1100],
+  ])
+  expect(statement('2026-03-31', '2026-03-01')).toMatchObject({ opening: 1100, rows: [] })
+  for (const asOf of ['2026-01-31', '2026-02-02', '2026-02-03', '2026-02-10', '2026-02-11']) {
+    expect(statementRun(db, { asOf }).tieBack?.agrees, asOf).toBe(true)
+  }
 })
 
 test('a payment that came before its invoice makes the two sums differ, and is told', () => {

@@ -7,7 +7,7 @@ import { shareHalfAway, sumOf } from '../ledger/money'
 import { BILL_SUMS } from '../purchasing/totals'
 import { CREDIT_SUMS } from '../sales/credit-totals'
 import { INVOICE_SUMS, TAX } from '../sales/totals'
-import { takenBackLater } from '../trade/settling'
+import { stoodOn } from '../trade/voiding'
 
 interface OpenDocument {
   total: number
@@ -35,14 +35,9 @@ export const writtenOff = (db: Books, asOf: string): number =>
   value(
     db,
     `SELECT SUM(amount_cents) FROM credit_memos d JOIN credit_memo_lines l ON l.credit_id = d.id
-     WHERE kind = 'writeoff' AND memo_date <= @asOf AND ${inBooks('issued')}`,
+     WHERE kind = 'writeoff' AND memo_date <= @asOf AND ${stoodOn('d', "status = 'issued'")}`,
     { asOf },
   ) ?? 0
-
-/** Whether a document `d` was in the books on @asOf, in SQL. A void one was, until the date of its reversal. */
-const inBooks = (status: string): string =>
-  `(status = '${status}' OR status = 'void' AND EXISTS (
-     SELECT 1 FROM journal_entries WHERE reverses_id = d.entry_id AND entry_date > @asOf))`
 
 /** The sum of the lines of a document `d` on accounts that are neither income nor expense, in SQL. */
 const onOtherAccounts = (lines: string, document: string, account: string): string =>
@@ -52,25 +47,25 @@ const onOtherAccounts = (lines: string, document: string, account: string): stri
 // A write-off brings no money, so the invoice counts as open for good.
 const INVOICES = `
   SELECT total, total - subtotal + ${onOtherAccounts('invoice_lines', 'invoice_id', 'revenue_account_id')} AS aside,
-    total - paid - credited + written_off - ${takenBackLater('payments', 'invoice_id')} AS open
-  FROM ${INVOICE_SUMS} d WHERE issue_date <= @asOf AND total > paid AND ${inBooks('issued')}`
+    total - paid - credited + written_off AS open
+  FROM ${INVOICE_SUMS} d WHERE issue_date <= @asOf AND total > paid AND ${stoodOn('d', "status = 'issued'")}`
 
 const CREDIT_NOTES = `
   SELECT subtotal + ${TAX} AS total, subtotal + ${TAX} - applied - refunded AS open,
     ${TAX} + ${onOtherAccounts('credit_memo_lines', 'credit_id', 'revenue_account_id')} AS aside
-  FROM ${CREDIT_SUMS} d WHERE memo_date <= @asOf AND kind <> 'writeoff' AND ${inBooks('issued')}`
+  FROM ${CREDIT_SUMS} d WHERE memo_date <= @asOf AND kind <> 'writeoff' AND ${stoodOn('d', "status = 'issued'")}`
 
 const BILLS = `
   SELECT total, ${onOtherAccounts('bill_lines', 'bill_id', 'account_id')} AS aside,
-    total - paid - credited - ${takenBackLater('bill_payments', 'bill_id')} AS open
-  FROM ${BILL_SUMS} d WHERE bill_date <= @asOf AND total > paid AND ${inBooks('entered')}`
+    total - paid - credited AS open
+  FROM ${BILL_SUMS} d WHERE bill_date <= @asOf AND total > paid AND ${stoodOn('d', "status = 'entered'")}`
 
 const VENDOR_CREDITS = `
   SELECT total, ${onOtherAccounts('vendor_credit_lines', 'credit_id', 'account_id')} AS aside,
     total - IFNULL((SELECT SUM(amount_cents) FROM vendor_credit_applications
                     WHERE credit_id = d.id AND applied_date <= @asOf), 0)
-      - IFNULL((SELECT SUM(amount_cents) FROM vendor_credit_refunds
-                WHERE credit_id = d.id AND refund_date <= @asOf), 0) AS open
+      - IFNULL((SELECT SUM(amount_cents) FROM vendor_credit_refunds r
+                WHERE credit_id = d.id AND refund_date <= @asOf AND ${stoodOn('r', 'voided = 0')}), 0) AS open
   FROM (SELECT *, (SELECT SUM(amount_cents) FROM vendor_credit_lines WHERE credit_id = vendor_credits.id) AS total
         FROM vendor_credits) d
-  WHERE credit_date <= @asOf AND ${inBooks('entered')}`
+  WHERE credit_date <= @asOf AND ${stoodOn('d', "status = 'entered'")}`

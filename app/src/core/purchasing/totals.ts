@@ -2,6 +2,7 @@
 import { type Books, row } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
 import type { Settlement } from '../trade/settling'
+import { stoodOn } from '../trade/voiding'
 
 export type BillTotals = Settlement
 
@@ -12,12 +13,15 @@ export interface BillSums {
   credited: number
 }
 
-/** The bills with their sums, for queries to select from. Payments and credit after @asOf don't count. */
+/**
+ * The bills with their sums, for queries to select from. Payments and credit after @asOf don't count, while payments
+ * that were voided after it do.
+ */
 export const BILL_SUMS = `(
   SELECT bills.*,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM bill_lines WHERE bill_id = bills.id) AS total,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM bill_payments
-     WHERE bill_id = bills.id AND voided = 0 AND paid_date <= @asOf) AS paid,
+    (SELECT COALESCE(SUM(amount_cents), 0) FROM bill_payments p
+     WHERE bill_id = bills.id AND paid_date <= @asOf AND ${stoodOn('p', 'voided = 0')}) AS paid,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM vendor_credit_applications
      WHERE bill_id = bills.id AND applied_date <= @asOf) AS credited
   FROM bills)`

@@ -73,7 +73,7 @@ export interface CreditRefundRow {
   /** The bank account or card that the money left. */
   from_account_id: number
   entry_id: number | null
-  /** 1 once the refund was voided. The row stays, but no sum counts it. */
+  /** 1 once the refund was voided. The row stays, and sums for days before that still count it. */
   voided: 0 | 1
   created_at: string
 }

@@ -2,6 +2,7 @@
 import { type Books, row } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
 import { type CreditUsed, creditUsed } from '../trade/credits'
+import { stoodOn } from '../trade/voiding'
 import { type DocumentTotals, documentTotals, type LineSums, TAX } from './totals'
 
 export type CreditMemoTotals = DocumentTotals & CreditUsed
@@ -13,7 +14,10 @@ export interface CreditSums extends LineSums {
   refunded: number
 }
 
-/** The credit notes with their sums, for queries to select from. Credit used after @asOf does not count. */
+/**
+ * The credit notes with their sums, for queries to select from. Credit used after @asOf does not count, while refunds
+ * that were voided after it do.
+ */
 export const CREDIT_SUMS = `(
   SELECT credit_memos.*,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_memo_lines WHERE credit_id = credit_memos.id) AS subtotal,
@@ -21,8 +25,8 @@ export const CREDIT_SUMS = `(
       AS taxable_base,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_applications
      WHERE credit_id = credit_memos.id AND applied_date <= @asOf) AS applied,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_refunds
-     WHERE credit_id = credit_memos.id AND voided = 0 AND refund_date <= @asOf) AS refunded
+    (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_refunds r
+     WHERE credit_id = credit_memos.id AND refund_date <= @asOf AND ${stoodOn('r', 'voided = 0')}) AS refunded
   FROM credit_memos)`
 
 /** The unused credit of an issued note, in SQL. */

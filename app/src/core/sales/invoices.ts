@@ -43,7 +43,7 @@ export interface PaymentRow {
   /** The account that the money went to. */
   deposit_account_id: number
   entry_id: number | null
-  /** 1 once the payment was voided. The row stays, but no sum counts it. */
+  /** 1 once the payment was voided. The row stays, and sums for days before that still count it. */
   voided: 0 | 1
   created_at: string
 }

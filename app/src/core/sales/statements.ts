@@ -3,7 +3,7 @@
  * is worked out in two ways that have to agree: by adding up all events, and by summing what each invoice still owes.
  */
 import { type CustomerRow, existingCustomer, listCustomers } from '../customers/customers'
-import { compareDates } from '../dates'
+import { addDays, compareDates } from '../dates'
 import { dayFrom } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, rows, value } from '../ledger/books'
@@ -11,6 +11,7 @@ import { sumOf } from '../ledger/money'
 import { codeIfAny } from '../ledger/own-accounts'
 import { balanceThrough } from '../ledger/totals'
 import { type AgingBucket, ageingReport, DAYS_LATE } from '../trade/ageing'
+import { stoodOn } from '../trade/voiding'
 import { CREDIT_SUMS, REMAINING } from './credit-totals'
 import { INVOICE_SUMS, type InvoiceSums, totalsOf } from './totals'
 
@@ -98,7 +99,11 @@ interface Settlement extends StatementEvent {
   id: number
 }
 
-function readFacts(db: Books, asOf: string, customerId: number): Facts {
+/**
+ * Reads what had happened by a date. A payment that was taken back by then is left out. Only where an earlier statement
+ * has told of it, the one from the day after tells that it was taken back.
+ */
+function readFacts(db: Books, { asOf, from }: StatementPeriod, customerId: number): Facts {
   const asked = { asOf, customerId }
   const invoices = rows<StatedInvoice>(
     db,
@@ -118,8 +123,14 @@ function readFacts(db: Books, asOf: string, customerId: number): Facts {
      SELECT p.id, 'payment', paid_date, IIF(reference = '', number, reference),
        'Payment received' || IIF(method = '', '', ', ' || method) || ' (' || number || ')', 0, amount_cents
      FROM payments p JOIN invoices i ON i.id = p.invoice_id
-     WHERE voided = 0 AND paid_date <= @asOf AND customer_id = @customerId`,
-    asked,
+     WHERE customer_id = @customerId AND (paid_date <= @asOf AND ${stoodOn('p', 'voided = 0')}
+       OR paid_date < @from AND ${stoodOn('p', 'voided = 0', '@dayBefore')})
+     UNION ALL
+     SELECT p.id, 'payment', r.entry_date, IIF(reference = '', number, reference),
+       'Payment taken back (' || number || ')', amount_cents, 0
+     FROM payments p JOIN invoices i ON i.id = p.invoice_id JOIN journal_entries r ON r.reverses_id = p.entry_id
+     WHERE customer_id = @customerId AND voided = 1 AND paid_date < @from AND r.entry_date BETWEEN @from AND @asOf`,
+    { ...asked, from: from ?? null, dayBefore: from ? addDays(from, -1) : null },
   )
   const unappliedCredit = value<number>(
     db,
@@ -131,7 +142,7 @@ function readFacts(db: Books, asOf: string, customerId: number): Facts {
 }
 
 function statementOf(db: Books, customer: CustomerRow, { asOf, from }: StatementPeriod): StatementOfAccount {
-  const facts = readFacts(db, asOf, customer.id)
+  const facts = readFacts(db, { asOf, from }, customer.id)
   const history = historyOf(facts)
   const walked = history.at(-1)?.balance ?? 0
   const earlier = history.filter(({ date }) => date < (from ?? ''))

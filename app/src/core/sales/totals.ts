@@ -3,6 +3,7 @@ import { type Books, row } from '../ledger/books'
 import { taxAmount } from '../ledger/money'
 import { LAST_DATE } from '../ledger/ranges'
 import type { Settlement } from '../trade/settling'
+import { stoodOn } from '../trade/voiding'
 
 /** What the lines of a document come to. */
 export interface DocumentTotals {
@@ -43,9 +44,9 @@ const TOTAL = `(
   SELECT SUM(amount_cents) + ${taxOn('SUM(amount_cents * taxable)')} FROM invoice_lines WHERE invoice_id = invoices.id)`
 
 /**
- * The invoices with their sums, for queries to select from. Payments and credit after @asOf don't count. Each sum is
- * one look-up in an index, made only where the query uses it: quicker than grouping whole tables, even for all
- * invoices.
+ * The invoices with their sums, for queries to select from. Payments and credit after @asOf don't count, while payments
+ * that were voided after it do. Each sum is one look-up in an index, made only where the query uses it: quicker than
+ * grouping whole tables, even for all invoices.
  */
 export const INVOICE_SUMS = `(
   SELECT invoices.*,
@@ -53,8 +54,8 @@ export const INVOICE_SUMS = `(
     (SELECT COALESCE(SUM(amount_cents), 0) FROM invoice_lines WHERE invoice_id = invoices.id AND taxable = 1)
       AS taxable_base,
     ${TOTAL} AS total,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM payments
-     WHERE invoice_id = invoices.id AND voided = 0 AND paid_date <= @asOf) AS paid,
+    (SELECT COALESCE(SUM(amount_cents), 0) FROM payments p
+     WHERE invoice_id = invoices.id AND paid_date <= @asOf AND ${stoodOn('p', 'voided = 0')}) AS paid,
     (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_applications
      WHERE invoice_id = invoices.id AND applied_date <= @asOf) AS credited,
     (SELECT COALESCE(SUM(a.amount_cents), 0) FROM credit_applications a JOIN credit_memos n ON n.id = a.credit_id

@@ -9,6 +9,7 @@ import { sumOf } from '../ledger/money'
 import { ensureAccount } from '../ledger/own-accounts'
 import { LAST_DATE } from '../ledger/ranges'
 import { balanceThrough } from '../ledger/totals'
+import { stoodOn } from '../trade/voiding'
 
 /** The holding account, which is made where there is none. */
 export const ensureUndeposited = (db: Books): AccountRow =>
@@ -58,11 +59,10 @@ const heldPayments = (db: Books, isAsked: string, asked: Record<string, string |
        c.name AS customer_name
      FROM payments p JOIN invoices i ON i.id = p.invoice_id JOIN customers c ON c.id = i.customer_id
      WHERE ${isAsked} AND p.paid_date <= @asOf
-       AND (p.voided = 0 OR EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = p.entry_id AND entry_date > @asOf))
+       AND ${stoodOn('p', 'p.voided = 0')}
        AND NOT EXISTS (
        SELECT 1 FROM deposit_lines l JOIN deposits d ON d.id = l.deposit_id
-         LEFT JOIN journal_entries v ON v.id = d.void_entry_id
-       WHERE l.payment_id = p.id AND d.deposit_date <= @asOf AND (v.id IS NULL OR v.entry_date > @asOf))
+       WHERE l.payment_id = p.id AND d.deposit_date <= @asOf AND ${stoodOn('d', "d.status = 'posted'")})
      ORDER BY p.paid_date, p.id`,
     asked,
   )

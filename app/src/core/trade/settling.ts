@@ -30,15 +30,3 @@ export const BALANCE = '(total - paid - credited)'
  * document, its credit is not looked up.
  */
 export const IS_OWED = `(total > paid AND ${BALANCE} > 0)`
-
-/**
- * SQL for the payments of a document `d` that were voided after a day, by default @asOf. On that day they still
- * counted.
- */
-export const takenBackLater = (
-  payments: 'payments' | 'bill_payments',
-  document: 'invoice_id' | 'bill_id',
-  day = '@asOf',
-): string =>
-  `IFNULL((SELECT SUM(amount_cents) FROM ${payments} p WHERE ${document} = d.id AND voided = 1 AND paid_date <= ${day}
-     AND EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = p.entry_id AND entry_date > ${day})), 0)`

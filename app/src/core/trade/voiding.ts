@@ -32,6 +32,13 @@ export const voidingOf = (document: string, dated: string, { date, reason }: Voi
 export const takingBackOf = (db: Books, money: string, dated: string, { date, reason }: VoidOptions): Voiding =>
   voidingOf(money, dated, { date: date ?? mendingDay(db, dated), reason })
 
+/**
+ * Whether a document, a payment or a refund `d` was in the books on a day, in SQL. `isValid` tells whether it is now. If
+ * it has been voided, it was in the books until the date of its reversal.
+ */
+export const stoodOn = (d: string, isValid: string, day = '@asOf'): string =>
+  `(${isValid} OR EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = ${d}.entry_id AND entry_date > ${day}))`
+
 /** Marks a document void and reverses its entry, if it has one. Gives the id of the reversal. */
 export function voidDocument(
   db: Books,
@@ -47,7 +54,7 @@ export function voidDocument(
 interface MovedMoney {
   id: number
   entry_id: number | null
-  /** 1 once it was voided. The row stays, but no sum counts it. */
+  /** 1 once it was voided. The row stays, and sums for days before that still count it. */
   voided: 0 | 1
 }
 
