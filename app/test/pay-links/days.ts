@@ -3,7 +3,7 @@ import { change, insert, value } from '../../src/core/ledger/books'
 import { recordPayLink } from '../../src/core/pay-links/recording'
 import { getInvoice } from '../../src/core/sales/invoices'
 import { anyId, anyPartOf, POSTING, type RoomDays } from '../chance'
-import { ledgerOf, sum } from '../plain-sums'
+import { documentedOn, sum } from '../plain-sums'
 
 export const happenings: RoomDays['happenings'] = {
   'a payment on a link': {
@@ -43,10 +43,9 @@ export const happenings: RoomDays['happenings'] = {
 export const counts = ['SELECT COUNT(*) FROM pay_link_payments WHERE recorded_at IS NOT NULL']
 
 export const tieBacks: RoomDays['tieBacks'] = {
+  // Only what the invoices took. Anything beyond that waits among the bank rows.
   'card settlements in transit': (db, asOf) => [
-    sum(db, 'SELECT SUM(gross_cents) FROM pay_link_payments WHERE recorded_at IS NOT NULL AND paid_on <= @asOf', {
-      asOf,
-    }),
-    ledgerOf(db, '1150', asOf),
+    sum(db, "SELECT SUM(amount_cents) FROM payments WHERE method = 'card' AND paid_date <= @asOf", { asOf }),
+    documentedOn(db, '1150', asOf),
   ],
 }

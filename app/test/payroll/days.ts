@@ -154,8 +154,7 @@ export const tieBacks: RoomDays['tieBacks'] = {
     sum(
       db,
       `SELECT SUM(qty_milli) FROM invoice_lines JOIN invoices i ON i.id = invoice_id
-       WHERE status = 'issued' AND memo LIKE 'Time to%'
-         AND invoice_lines.id IN (SELECT invoice_line_id FROM time_entries)`,
+       WHERE status = 'issued' AND invoice_lines.id IN (SELECT invoice_line_id FROM time_entries)`,
     ),
   ],
 }
