@@ -16,7 +16,9 @@ const chased = (asked = {}) => missingReceipts(db, asked).map(({ memo, amount_ce
 
 test('what was bought needs a receipt, from the least amount on, and what only moved or came in needs none', () => {
   const date = '2026-03-10'
-  post(db, date, ['6600', '1000'], 7500, { memo: 'Rent' })
+  const rent = post(db, date, ['6600', '1000'], 7500, { memo: 'Rent' })
+  // Its reversal was a mistake, so it counts again.
+  reverseEntry(db, reverseEntry(db, rent, { date }), { date })
   post(db, date, ['6600', '1000'], 7499, { memo: 'Small' })
   post(db, date, ['1500', '2000'], 284_500, { memo: 'Oven', source: 'bill' })
   const lines = [

@@ -64,6 +64,8 @@ test('an opening balance on the wrong side is questioned, and not when it is cor
 test('the same money near the same date on a shared account is a likely duplicate', () => {
   const before = post(db, inDays(-3), ['6600', '1000'], 80000, { memo: 'Rent' })
   const after = post(db, inDays(3), ['6400', '1000'], 80000)
+  // Its reversal was a mistake, so it counts again.
+  reverseEntry(db, reverseEntry(db, after))
   post(db, inDays(-4), ['6600', '1000'], 80000)
   post(db, today(), ['6600', '1000'], 80001)
   post(db, today(), ['1500', '2700'], 80000)

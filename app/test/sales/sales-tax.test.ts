@@ -90,7 +90,8 @@ test('income that was posted without an invoice is told, since no tax is counted
         { code: '4000', credit: 21_600 },
       ],
     })
-  sale('2026-03-18')
+  // Its reversal was a mistake, so it counts again.
+  reverseEntry(db, reverseEntry(db, sale('2026-03-18')))
   sale('2026-04-01')
   reverseEntry(db, sale('2026-03-19'), { date: '2026-03-19' })
   expect(salesTaxReport(db, MARCH).withoutInvoice).toBe(21_600)

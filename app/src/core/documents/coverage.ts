@@ -4,6 +4,7 @@ import { type Books, row, rows } from '../ledger/books'
 import { percentOf } from '../ledger/money'
 import { codeIfAny } from '../ledger/own-accounts'
 import { endsOf, isGiven, type Period } from '../ledger/ranges'
+import { IS_REVERSED } from '../ledger/replacements'
 
 /** Smaller amounts need no receipt, unless the caller says otherwise. */
 export const THRESHOLD_CENTS = 7500
@@ -78,7 +79,7 @@ const spendingIn = ({ from }: Period): string => `
     WHERE e.entry_date BETWEEN @first AND @last
       AND e.source NOT IN ('payment', 'deposit', 'writeoff', 'reversal', 'cogs', 'stock', 'build',
                            'payroll', 'depreciation', 'disposal', 'year_end')
-      AND e.id NOT IN (SELECT reverses_id FROM journal_entries WHERE reverses_id IS NOT NULL)
+      AND NOT ${IS_REVERSED}
       AND e.id NOT IN (SELECT entry_id FROM journal_lines WHERE credit_cents > 0
                        AND account_id IN (SELECT id FROM accounts WHERE type = 'equity'))
   )`

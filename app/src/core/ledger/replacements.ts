@@ -38,3 +38,8 @@ export const nameReplacements = (db: Books): number =>
      WHERE reversal.reverses_id IS NOT NULL AND reversal.memo LIKE 'Correction of entry %' AND e.id = reversal.id + 1
        AND e.reverses_id IS NULL AND e.replaces IS NULL AND e.source IN (wrong.source, 'accountant')`,
   )
+
+/** Whether an entry `e` was reversed, in SQL. If its reversal has been reversed too, the entry counts again. */
+export const IS_REVERSED = `EXISTS (
+  SELECT 1 FROM journal_entries r
+  WHERE r.reverses_id = e.id AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = r.id))`

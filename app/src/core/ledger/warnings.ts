@@ -8,6 +8,7 @@ import { plainMoney, shareHalfUp, sumOf } from './money'
 import { getLockDate } from './open-period'
 import { codeIfAny } from './own-accounts'
 import { LAST_DATE } from './ranges'
+import { IS_REVERSED } from './replacements'
 import { balanceThrough } from './totals'
 
 export interface EntryDraft {
@@ -193,7 +194,7 @@ function duplicateWarnings(db: Books, { date, lines, debits, excluded }: Draft):
        AND (SELECT SUM(debit_cents) FROM journal_lines WHERE entry_id = e.id) = ?
        AND EXISTS (SELECT 1 FROM journal_lines
                    WHERE entry_id = e.id AND account_id IN (SELECT value FROM json_each(?)))
-       AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)
+       AND NOT ${IS_REVERSED}
      ORDER BY e.entry_date, e.id`,
     addDays(date, -3),
     addDays(date, 3),

@@ -7,6 +7,7 @@ import { type AccountRow, accountByCode } from '../ledger/accounts'
 import { type Books, row, rows, value } from '../ledger/books'
 import { codeIfAny } from '../ledger/own-accounts'
 import { FIRST_DATE } from '../ledger/ranges'
+import { IS_REVERSED } from '../ledger/replacements'
 import { balanceThrough } from '../ledger/totals'
 import type { CreditKind } from './credit-notes'
 import { CREDIT_SUMS } from './credit-totals'
@@ -88,7 +89,7 @@ const incomeWithoutInvoice = (db: Books, from: string, to: string): number =>
      FROM accounts a CROSS JOIN journal_lines l ON l.account_id = a.id AND dated BETWEEN ? AND ?
        CROSS JOIN journal_entries e ON e.id = l.entry_id
      WHERE a.type = 'revenue' AND source IN ('import', 'manual')
-       AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)`,
+       AND NOT ${IS_REVERSED}`,
     from,
     to,
   ) ?? 0
