@@ -1162,4 +1162,64 @@ Date,Description,Amount
       ['2026-10-15', -800],
     ],
   },
+  {
+    name: 'a register with "Payment" beside "Deposit"',
+    text: `Date,Ref No.,Payee,Memo,Payment,Deposit,Reconciliation Status,Balance,Type,Account
+10/14/2026,1044,Bookshop,Books,23.50,,Cleared,1476.50,Expense,Office
+10/13/2026,,Employer,Pay,,1500.00,Cleared,1500.00,Deposit,Income`,
+    due: [
+      ['2026-10-14', -2350],
+      ['2026-10-13', 150000],
+    ],
+  },
+  {
+    name: 'the register of a card, with "Payment" beside "Charge"',
+    text: `Date,Ref No.,Payee,Memo,Charge,Payment,Balance
+10/14/2026,,Bookshop,Books,23.50,,23.50
+10/15/2026,,Bank,Pay off,,20.00,3.50`,
+    due: [
+      ['2026-10-14', -2350],
+      ['2026-10-15', 2000],
+    ],
+  },
+  {
+    name: 'sales by card, of which some cards are debit cards',
+    text: `id,Created date (UTC),Amount,Currency,Description,Status,Card Brand,Card Funding
+ch_1,2026-10-14 10:11,100.00,usd,Order 1,Paid,Visa,debit
+ch_2,2026-10-13 10:11,50.00,usd,Order 2,Paid,Visa,credit`,
+    due: [
+      ['2026-10-14', 10000],
+      ['2026-10-13', 5000],
+    ],
+  },
+  {
+    name: 'payments that were paid out',
+    text: `id,created_at,charge_date,amount,description,currency,status
+PM1,2026-10-10T10:11:12.123Z,2026-10-14,100.00,October,GBP,paid_out
+PM2,2026-10-10T10:11:12.123Z,2026-10-14,50.00,October,GBP,paid_out`,
+    due: [
+      ['2026-10-14', 10000],
+      ['2026-10-14', 5000],
+    ],
+  },
+  {
+    name: 'AU: a total after the subtotal, what was rounded up, and the fee',
+    text: `Time,Transaction Type,Payee,Subtotal (AUD),Currency,Round Up (AUD),Fee (AUD),Total (AUD),Settled Date
+2026-10-14T09:10:11+11:00,Purchase,Wool Store,-24.50,AUD,-0.50,0,-25.00,2026-10-15T09:10:11+11:00
+2026-10-13T09:10:11+11:00,Salary,Employer,1000.00,AUD,0,0,1000.00,2026-10-13T09:10:11+11:00`,
+    due: [
+      ['2026-10-15', -2500],
+      ['2026-10-13', 100000],
+    ],
+  },
+  {
+    name: 'RU: "Дебет" and "Кредит"',
+    text: `Дата;Номер;Дебет;Кредит;Контрагент;Назначение платежа
+14.10.2026;12;420,00;;Пекарня;Хлеб
+13.10.2026;11;;12500,00;Клиент;Счет 1004`,
+    due: [
+      ['2026-10-14', -42000],
+      ['2026-10-13', 1250000],
+    ],
+  },
 ]

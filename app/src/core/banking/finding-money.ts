@@ -5,7 +5,7 @@
 import { type MoneyColumn, moneyColumn, type SideColumn, sideColumn } from './money-columns'
 import { amountsIn, balancesIn, type MoneyPlaces } from './moved-amounts'
 import { type Course, coursesOf, isExplained } from './running-balance'
-import type { MoneyKind } from './statement-words'
+import { isOtherKind, type MoneyKind } from './statement-words'
 
 export interface Movements {
   /** The headings of all columns but that of the dates, by their places. */
@@ -27,10 +27,13 @@ const NOWHERE: MoneyPlaces = { amount: null, debit: null, credit: null, directio
 
 export function findMoney(movements: Movements): MoneyPlaces {
   const { headings, rows } = movements
-  const columns = [...headings].flatMap(([place, heading]) => moneyColumn(place, heading, rows) ?? [])
+  const columns = withPartner([...headings].flatMap(([place, heading]) => moneyColumn(place, heading, rows) ?? []))
   const withMoney = columns.filter(({ share }) => share > 0)
   const placesOf = (kind: MoneyKind) => withMoney.filter((column) => column.kind === kind).map(({ place }) => place)
-  const sides = sideColumn([...headings.keys()], rows)
+  const sides = sideColumn(
+    [...headings].flatMap(([place, heading]) => (isOtherKind(heading) ? [] : place)),
+    rows,
+  )
   const ways = [
     ...withMoney.flatMap((column) => singleWay(column, sides)),
     ...namedPair(columns),
@@ -51,6 +54,25 @@ export function findMoney(movements: Movements): MoneyPlaces {
     .flatMap((way) => balances.map((balance) => ({ ...way, places: { ...way.places, direction: balance, balance } })))
   const assumed = [...ways, ...lessFees, ...byChanges]
   return proven(assumed, balances, movements) ?? { ...NOWHERE, balance: named[0] ?? null, ...ways[0]?.places }
+}
+
+/**
+ * Names the neighbour of a single column for money out or in, if the rows fill now the one and now the other: "Payment"
+ * is money out beside "Deposit", and money in beside "Charge".
+ */
+function withPartner(columns: MoneyColumn[]): MoneyColumn[] {
+  const [single, another] = columns.filter(({ kind }) => kind === 'debit' || kind === 'credit')
+  if (!single?.share || another) return columns
+  const partner = columns.find(
+    (column) =>
+      column.kind === 'unnamed' &&
+      column.share > 0 &&
+      column.hasDecimals &&
+      Math.abs(column.place - single.place) === 1 &&
+      areFilledInTurn(single, column),
+  )
+  const kind = single.kind === 'debit' ? 'credit' : 'debit'
+  return columns.map((column) => (column === partner ? { ...column, kind } : column))
 }
 
 /** The first way whose amounts explain a running balance. */
@@ -116,7 +138,7 @@ function unnamedPairs(columns: MoneyColumn[]): Way[] {
   const unnamed = columns.filter(({ kind, hasDecimals }) => kind === 'unnamed' && hasDecimals)
   return unnamed.flatMap((first, at) => {
     const second = unnamed[at + 1]
-    if (!second || isFilledTwice(first, second) || first.share + second.share < 0.8) return []
+    if (!second || !areFilledInTurn(first, second)) return []
     const [out, into] = second.isSigned && !first.isSigned ? [second, first] : [first, second]
     const way = (debit: MoneyColumn, credit: MoneyColumn) => ({ debit: debit.place, credit: credit.place })
     return [
@@ -125,6 +147,10 @@ function unnamedPairs(columns: MoneyColumn[]): Way[] {
     ]
   })
 }
+
+/** Whether nearly every row fills one of the two columns, and none both. */
+const areFilledInTurn = (one: MoneyColumn, other: MoneyColumn): boolean =>
+  !isFilledTwice(one, other) && one.share + other.share >= 0.8
 
 const isFilledTwice = (one: MoneyColumn, other: MoneyColumn): boolean =>
   one.cells.some((cell, at) => Boolean(cell?.cents && other.cells[at]?.cents))

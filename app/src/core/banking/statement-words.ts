@@ -20,7 +20,7 @@ const WHOLE_LETTERS: Record<string, string> = { ø: 'o', ł: 'l', đ: 'd', ı: '
 // Each list goes from English and its neighbours to the languages further off.
 
 const AMOUNT = [
-  /amount|value|^total$|\bsums?\b/,
+  /amount|value|^total( \p{L}{3})?$|\bsums?\b/u,
   /betrag|umsatz|\bsumme\b|bedrag|montant|\bimport[eo]?\b|monto|\bvalor\b/,
   /belopp|\bbelo[bp]\b|maara|\bsumma\b/,
   /kwota|castka|objem|\bsuma\b|osszeg|iznos|znesek|tutar|jumlah/,
@@ -32,7 +32,7 @@ const OUT = [
   /depense|retrait|addebit|\bdare\b|uscit|cargo|\bdebe\b|adeudo|retiro|gasto|egreso|saida/,
   /deebet|uttag|utgift|\but\b|\botto\b/,
   /obciaz|wydat|wyplat|vydaj|odchoz|terheles|kiadas|isplata|\bbreme\b|\bborc/,
-  /дебит|расход|χρεωση|出金|引出|支払|支出|출금/,
+  /деб[еи]т|расход|χρεωση|חובה|ghi no|出金|引出|支払|支出|출금/,
 ]
 const IN = [
   /credit|deposit|money in|paid in|inflow|received|\bin$|\bcr\b/,
@@ -40,13 +40,13 @@ const IN = [
   /recette|versement|accredit|\bavere\b|entrat|abono|\bhaber\b|ingreso|entrada/,
   /insattning|innskudd|\binn\b|\bpano\b/,
   /uznan|wplyw|wplat|prijem|prijmy|prichoz|jovairas|bevetel|\buplata|\bdobro\b|alacak/,
-  /кредит|приход|πιστωση|入金|預入|預り|預か|入出金|收入|입금/,
+  /кредит|приход|πιστωση|זכות|ghi co|入金|預入|預り|預か|入出金|收入|입금/,
 ]
 const BALANCE = [
   /balance|\bbal\b/,
-  /saldo|kontostand|solde|\bsold\b/,
+  /saldo|kontostand|guthaben|solde|\bsold\b/,
   /\bjaak\b|likutis|atlikums|\bstan\b|zustatek|zostatok|egyenleg|stanje|bakiye/,
-  /υπολοιπο|остаток|残高|余额|잔액/,
+  /υπολοιπο|остаток|сал[ьд]+о|יתרה|so du|残高|余额|잔액/,
 ]
 const FEE = [
   /(?<!after )\bfees?\b|commissi?on/,
@@ -60,7 +60,7 @@ const BESIDE = [
 ]
 /** Headings of what the account itself gains: without the fee, and in its own currency. */
 const OWN = [
-  /\bnet(t|to)?\b(?! sales)|account currency|billing amount/,
+  /\bnet(t|to)?\b(?! sales)|^payout( amount)?$|account currency|billing amount/,
   /kontowahrung|rekeningvaluta|devise du compte|kontovaluta|walu(cie|ta) rachunku|mene uctu/,
 ]
 
@@ -102,6 +102,11 @@ const DAY_FIRST = [
 
 export const isDayFirst = (heading: string): boolean => says(plainWords(heading), DAY_FIRST)
 
+/** Headings over words such as "Debit" that tell the kind of a card, or how far a payment has come. */
+const OTHER_KINDS = [/\bcard\b|funding|process|status/, /\b(karten?|carte|kaart|tarjeta|cartao|statut|stato|estado)/]
+
+export const isOtherKind = (heading: string): boolean => says(plainWords(heading), OTHER_KINDS)
+
 /** Which way money went, from the account's side. */
 export type Side = 'in' | 'out'
 
@@ -111,12 +116,14 @@ const SIDES: Record<Side, string[]> = {
     'soll|belastung|lastschrift|ausgang|debet|af|uit|addebito|dare|uscita',
     'cargo|debe|adeudo|debito|retiro|egreso|gasto|saida|deebet|debets|debetas|uttag|ut|otto',
     'obciazenie|wydatek|wyplata|wn|vydaj|odchozi|terheles|kimeno|kiadas|borc|出金|引出|支払|支出|출금',
+    'χ|χρεωση|дебет|расход|списание',
   ],
   in: [
     '+|c|k|h|j|cr|crdt|credit|credits|deposit|in|incoming|money in|paid in|received|inflow|income',
     'haben|gutschrift|eingang|kredit|bij|accredito|avere|entrata',
     'abono|haber|credito|ingreso|deposito|entrada|kreedit|kredits|kreditas|insattning|inn|pano',
     'uznanie|wplyw|wplata|ma|prijem|prichozi|jovairas|bejovo|bevetel|alacak|入金|預入|收入|입금',
+    'π|πιστωση|кредит|приход|поступление',
   ],
 }
 
