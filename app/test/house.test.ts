@@ -85,7 +85,7 @@ const WINDOW: Record<string, string[]> = {
   sales: ['trade', 'customers', 'jobs'],
   quotes: ['trade', 'customers', 'jobs', 'sales'],
   purchasing: ['trade', 'documents', 'jobs'],
-  payroll: ['jobs'],
+  payroll: ['trade', 'jobs'],
   closing: ['ledger', 'purchasing'],
   backups: [],
   banking: ['trade', 'backups'],

@@ -186,3 +186,25 @@ test('money that the books know of is recorded where it belongs, in one press, o
   await click('Close')
   await expect.poll(() => rows('Waiting for review').then(({ length }) => length)).toBe(2)
 })
+
+test('wages that the bank shows one by one leave the queue with their pay run', async ({ program }) => {
+  const { click, sees, ask, answers } = program
+  await program.createCompany()
+  const days = { periodStart: '2026-10-05', periodEnd: '2026-10-11', payDate: '2026-10-12' }
+  const runId = await ask('payrun:create', { ...days, remit: 'self' })
+  for (const name of ['Maya Lind', 'Tom Reed']) {
+    const workerId = await ask('workers:create', { name, rate: 2000 })
+    await ask('payrun:addLine', { runId, workerId, weeks: [{ hours: 10_000 }], withheld: 1000 * workerId })
+  }
+  answers.files = [statement(program, '2026-10-12;M LIND;-190.00;', '2026-10-13;T REED;-180.00;')]
+  await click('Bank and card')
+  await click('Import a statement')
+  await click('Import')
+  await sees('looks like the pay run of 2026-10-12')
+  await click('Record it', 1)
+  await click('Confirm pay and record it')
+  await click('Post it')
+  await sees('Posted. 370.00 out of the bank')
+  await click('Bank and card')
+  await sees('Every imported row has been dealt with.')
+})

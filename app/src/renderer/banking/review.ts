@@ -13,7 +13,6 @@ import {
   done,
   type Field,
   html,
-  leadsTo,
   linky,
   type Markup,
   money,
@@ -61,7 +60,7 @@ export async function reviewPanel(waiting: number): Promise<Markup> {
           { head: 'What the bank said', cell: (row) => whatTheBankSaid(row, isMixed) },
           { head: 'Amount', class: 'n', cell: (row) => money(row.amount_cents) },
           { head: 'Account', cell: choiceOf },
-          { head: '', class: 'acts', cell: (row) => deedsFor(row, choiceOf(row)) },
+          { head: '', class: 'acts', cell: (row) => deedsFor(row, choiceOf(row), rows) },
         ],
       })}
       ${waiting > rows.length && html`<p class="panel-lead">Showing the first ${rows.length} of ${waiting}.</p>`}`,
@@ -100,12 +99,12 @@ function choiceFor(row: Row, accounts: Choice<string>[]): AccountChoice {
 }
 
 /** The buttons of a row. The most likely action gets the main one. */
-function deedsFor(row: Row, choice: AccountChoice): Markup {
+function deedsFor(row: Row, choice: AccountChoice, rows: Row[]): Markup {
   const { belongsTo } = row
   const isDone = belongsTo !== null && isKnown(belongsTo)
   return html`${deed('import:ignore', 'Set aside', () => setAside(row), isDone ? 'sm primary' : 'sm')}
     ${deed('import:post', 'Post', () => post(row, choice), belongsTo ? 'sm' : 'sm primary')}
-    ${belongsTo && !isDone && button('Record it', recording(row, belongsTo), 'sm primary')}`
+    ${belongsTo && !isDone && button('Record it', recording(row, belongsTo, rows), 'sm primary')}`
 }
 
 async function post(row: Row, choice: AccountChoice): Promise<void> {
@@ -135,17 +134,22 @@ async function setAside({ id: rowId, belongsTo }: Row): Promise<void> {
 }
 
 /** Opens the form that records the money, filled in from the bank row. Once it is recorded, the row leaves the list. */
-function recording(row: Row, { kind, ids }: Belonging): Offer {
+function recording(row: Row, { kind, ids }: Belonging, rows: Row[]): Offer {
   const [first = 0] = ids
+  // The bank may show a pay run as one row for each person. They all leave the list with it.
+  const isOfRun = ({ belongsTo }: Row) => belongsTo?.kind === 'payrun' && belongsTo.ids[0] === first
+  const recorded = kind === 'payrun' ? rows.filter(isOfRun) : [row]
   const told = {
     date: row.txn_date,
     amountCents: Math.abs(row.amount_cents),
     accountCode: row.account_code,
-    booked: (entryId: number) => api('import:ignore', { rowId: row.id, entryId }),
+    async booked(entryId: number) {
+      for (const { id: rowId } of recorded) await api('import:ignore', { rowId, entryId })
+    },
   }
   if (kind === 'invoice') return opens(actions.recordInvoicePayment, first, told)
   if (kind === 'bill') return opens(actions.recordBillPayment, first, told)
   if (kind === 'credit') return opens(actions.recordRefund, first, told)
   if (kind === 'vendor credit') return opens(actions.recordVendorRefund, first, told)
-  return kind === 'deposit' ? opens(actions.bankPayments, ids, told) : leadsTo('payroll', first)
+  return kind === 'deposit' ? opens(actions.bankPayments, ids, told) : opens(actions.recordPayRun, first, told)
 }

@@ -1,6 +1,39 @@
 /** The steps that end a pay run: it is posted, voided, or thrown away as a draft. */
 import type { PayRunView } from '../../core/payroll/run-view'
-import { api, confirmBox, counted, form, html, mendingDate, money, note, show, sumLine, toast } from '../frame'
+import {
+  actions,
+  api,
+  confirmBox,
+  counted,
+  type Dialog,
+  form,
+  html,
+  mendingDate,
+  money,
+  note,
+  show,
+  sumLine,
+  toast,
+} from '../frame'
+import { sayRecorded, type ToldMoney } from '../trade/payment'
+
+declare module '../screens' {
+  interface Actions {
+    /** Shows a draft pay run that the bank has paid already. */
+    recordPayRun: Dialog<[runId: number, told: ToldMoney]>
+  }
+}
+
+/** What the bank has told of draft runs, by run. It is kept until the person posts them. */
+const paidAlready = new Map<number, ToldMoney>()
+
+actions.recordPayRun = recordTold
+
+async function recordTold(runId: number, told: ToldMoney): Promise<void> {
+  paidAlready.set(runId, told)
+  show('payroll', runId)
+}
+recordTold.comesTo = 'payrun:post' as const
 
 export async function throwAway({ id, lines }: PayRunView): Promise<void> {
   const question = `Throw this run away, with the ${counted(lines.length, 'line')} on it?`
@@ -48,7 +81,13 @@ export async function confirmRun(runId: number): Promise<void> {
     no: 'Not yet',
     yes: 'Post it',
     submit: () => api('payrun:post', { runId }),
-    done: ({ cash, entryId }) => `Posted. ${money(cash)} out of the bank, entry ${entryId}.`,
+    done: ({ cash, entryId }) =>
+      sayRecorded(
+        `Posted. ${money(cash)} out of the bank, entry ${entryId}.`,
+        paidAlready.get(runId),
+        runId,
+        async () => [{ id: runId, entry_id: entryId }],
+      ),
   })
 }
 confirmRun.comesTo = 'payrun:post' as const
