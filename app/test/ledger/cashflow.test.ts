@@ -100,6 +100,21 @@ test('an asset that was sold brings what it was sold for, and no depreciation', 
   })
 })
 
+test('depreciation that came with the opening balances was not charged in the period', () => {
+  const db = newBooks()
+  const opening = [
+    { code: '1000', debit: 20_000 },
+    { code: '1500', debit: 50_000 },
+    { code: '1510', credit: 15_000 },
+    { code: '3000', credit: 55_000 },
+  ]
+  postEntry(db, { date: '2026-03-01', memo: 'What there was', lines: opening })
+  post(db, '2026-03-31', ['6850', '1510'], 1000)
+  expect(cashFlow(db, march)).toMatchObject({
+    ...{ netIncome: -1000, depreciation: 1000, operating: 0, investing: -35_000, financing: 55_000, reconciles: true },
+  })
+})
+
 test.each([
   [{ from: '2026-03-01' }, 'A cash flow statement needs a from and a to date, as YYYY-MM-DD'],
   [{ from: '2026-3-1', to: '2026-03-31' }, 'A cash flow statement needs a from and a to date, as YYYY-MM-DD'],

@@ -2,8 +2,8 @@
 import { groupedBy } from '../grouping'
 import { periodFrom } from '../input'
 import { type AccountRow, everyAccount, isIncome, NORMAL_SIDE } from './accounts'
+import { type AssetLine, assetLines } from './asset-lines'
 import type { Books } from './books'
-import { type DisposalLine, disposalLines } from './disposals'
 import { sumOf } from './money'
 import { codeIfAny, hasOwnChart } from './own-accounts'
 import type { Period } from './ranges'
@@ -59,7 +59,8 @@ export function cashFlow(db: Books, period: Period): CashFlowReport {
 
   const totals = accountTotalsBeforeClosing(db, { from, to })
   const classified = classifiedIn(db, totals)
-  const sold = soldAssets(disposalLines(db, { from, to }), classified)
+  const accumulated = classified.flatMap(({ id, section }) => (section === 'depreciation' ? id : []))
+  const sold = soldAssets(assetLines(db, { from, to }, accumulated), classified)
   const rowsOf = (section: Section): CashFlowRow[] =>
     classified
       .filter((account) => account.section === section)
@@ -141,15 +142,15 @@ const DUTIES: [Purpose, Section][] = [
  * Corrects the statement for assets that were sold. The entry of a sale takes the asset's cost and depreciation out of
  * the books and leaves a gain or a loss, but only the price moved money. So all of it is counted on the asset's
  * account, which then shows the price under investing. The net income includes the gain already, so a row of its own
- * takes it out of the operating cash.
+ * takes it out of the operating cash. In the same way, an asset of the opening balances counts with its book value.
  */
-function soldAssets(lines: DisposalLine[], classified: ClassifiedAccount[]) {
+function soldAssets(lines: AssetLine[], classified: ClassifiedAccount[]) {
   const accounts = new Map(classified.map((account) => [account.id, account]))
   const byAccount = new Map<number, number>()
   const gains = new Map<number, number>()
   const add = (sums: Map<number, number>, id: number, cents: number) => sums.set(id, (sums.get(id) ?? 0) + cents)
   for (const entry of groupedBy(lines, ({ entry_id }) => entry_id).values()) {
-    const sectionOf = ({ account_id }: DisposalLine) => accounts.get(account_id)?.section
+    const sectionOf = ({ account_id }: AssetLine) => accounts.get(account_id)?.section
     const asset = entry.find((line) => sectionOf(line) === 'investing')
     if (!asset) continue
     for (const line of entry) {
