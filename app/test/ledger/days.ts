@@ -2,7 +2,7 @@
 import { addDays } from '../../src/core/dates'
 import { type Books, change, rows } from '../../src/core/ledger/books'
 import { createClass } from '../../src/core/ledger/classes'
-import { correctEntry, type LineRequest, postEntry } from '../../src/core/ledger/journal'
+import { correctEntry, type EntryLine, existingEntry, type LineRequest, postEntry } from '../../src/core/ledger/journal'
 import { unlockThrough } from '../../src/core/ledger/open-period'
 import { type Chance, FIRST_DAY, POSTING, type RoomDays } from '../chance'
 
@@ -18,6 +18,13 @@ function anyCost(by: Chance): LineRequest[] {
   ]
 }
 
+const OF_DOCUMENTS = ['invoice', 'cogs', 'payment', 'credit_memo', 'deposit', 'bill', 'bill_payment', 'vendor_credit']
+
+const asRequest = ({ account_id, debit_cents, credit_cents, memo, class_id }: EntryLine): LineRequest => ({
+  ...{ accountId: account_id, debit: debit_cents, credit: credit_cents },
+  ...{ memo, classId: class_id },
+})
+
 export const happenings: RoomDays['happenings'] = {
   'an entry': {
     often: 4,
@@ -32,6 +39,19 @@ export const happenings: RoomDays['happenings'] = {
         "SELECT id FROM journal_entries WHERE source = 'manual' ORDER BY id DESC LIMIT 30",
       )
       correctEntry(db, by.pick(manual)?.id ?? 0, { date: by.day(), lines: anyCost(by) })
+    },
+    earns: ['No entry 0', 'already reversed', ...POSTING],
+  },
+  'the entry of a document posted anew': {
+    often: 2,
+    happen(db, by) {
+      const posted = rows<{ id: number }>(
+        db,
+        `SELECT id FROM journal_entries WHERE source IN (SELECT value FROM json_each(?)) ORDER BY id DESC LIMIT 60`,
+        JSON.stringify(OF_DOCUMENTS),
+      )
+      const { id, entry_date: date, lines } = existingEntry(db, by.pick(posted)?.id ?? 0)
+      correctEntry(db, id, { date, lines: lines.map(asRequest) })
     },
     earns: ['No entry 0', 'already reversed', ...POSTING],
   },

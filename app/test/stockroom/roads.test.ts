@@ -5,7 +5,9 @@
 import { beforeEach, expect, test } from 'vitest'
 import { createAccount } from '../../src/core/ledger/accounts'
 import { type Books, rows } from '../../src/core/ledger/books'
-import { postEntry } from '../../src/core/ledger/journal'
+import { createClass } from '../../src/core/ledger/classes'
+import { correctEntry, type LineRequest, postEntry } from '../../src/core/ledger/journal'
+import { tagToClass } from '../../src/core/ledger/tagging'
 import { accountTotals } from '../../src/core/ledger/totals'
 import { billAgainstOrder } from '../../src/core/purchasing/order-billing'
 import { createPurchaseOrder } from '../../src/core/purchasing/order-writing'
@@ -16,7 +18,7 @@ import { billProgress } from '../../src/core/quotes/progress'
 import { voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { getInvoice } from '../../src/core/sales/invoices'
 import { type Adjustment, adjustStock, stockToCount } from '../../src/core/stockroom/adjusting'
-import { shortagesOf } from '../../src/core/stockroom/costing'
+import { costEntriesOf, shortagesOf } from '../../src/core/stockroom/costing'
 import { fifoLayers } from '../../src/core/stockroom/fifo'
 import { stockCheck } from '../../src/core/stockroom/stock'
 import { setCostMethod } from '../../src/core/stockroom/tracking'
@@ -128,4 +130,27 @@ test('goods sent back to a vendor are counted down once, whichever account the c
   expect(count(3, 8)).toMatchObject({ value: -10_000 })
   expect([balanceOf('5000'), ties()]).toEqual([1000, true])
   expect(rows(db, "SELECT memo FROM journal_entries WHERE source = 'stock'")).toHaveLength(1)
+})
+
+test('an invoice whose entries were corrected can still change its class, and be voided', () => {
+  buy(db, 'KEG', 1, 10, 50_000)
+  const { id, entryId } = sell(db, 'KEG', 2, [2])
+  const costId = costEntriesOf(db, id)[0] ?? 0
+  const move = (entry: number, to: LineRequest[]) => correctEntry(db, entry, { date: dayOf(3), lines: to })
+  move(entryId, [
+    { code: '1200', debit: 2000 },
+    { code: '4100', credit: 2000 },
+  ])
+  move(costId, [
+    { code: '5100', debit: 10_000 },
+    { code: '1300', credit: 10_000 },
+  ])
+  createClass(db, { code: 'BAR', name: 'The bar' })
+  tagToClass(db, { table: 'invoices', id, classId: 1 })
+  const inClass = "SELECT SUM(debit_cents) AS debits FROM journal_lines WHERE class_id = 1 AND dated = '2026-03-03'"
+  // Both corrections: what they take back, and what they post in its place.
+  expect(rows(db, inClass)).toEqual([{ debits: 2 * (2000 + 10_000) }])
+
+  voidInvoice(db, id)
+  expect([stockAt(db, 1), ['1200', '4100', '5100'].map(balanceOf), ties()]).toEqual([[10, 50_000], [0, 0, 0], true])
 })

@@ -27,6 +27,15 @@ export function followEntries(db: Books): void {
 }
 
 /**
+ * SQL for a table `posted` with the ids of the entries that a query finds, of those that have replaced them, and of
+ * those that they have replaced.
+ */
+export const withReplacements = (entries: string): string => `posted (id) AS (
+  ${entries}
+  UNION SELECT e.id FROM posted JOIN journal_entries e ON e.replaces = posted.id
+  UNION SELECT e.replaces FROM posted JOIN journal_entries e ON e.id = posted.id WHERE e.replaces IS NOT NULL)`
+
+/**
  * Fills in `replaces` in a company file that did not have it yet. A correction is always two entries in a row: the
  * reversal, with these words in its memo, and then the replacement.
  */

@@ -7,6 +7,7 @@ import { ACCOUNT_TYPES, type AccountRow } from './accounts'
 import { type Books, change, hasTable, rows, transact, update, value } from './books'
 import { liveClass } from './classes'
 import { endsOf, type Period } from './ranges'
+import { withReplacements } from './replacements'
 import { declaredTable } from './schema'
 
 export interface Tag {
@@ -59,11 +60,11 @@ export function reclassify(db: Books, { table, id, ...tag }: Tag): number {
   })
 }
 
-/** Tags the entries that a query finds for a document, and those that reverse them. */
+/** Tags the entries that a query finds for a document, also where they were corrected, and those that reverse them. */
 const tagWithReversal = (db: Books, entries: string, documentId: number, classId: number | null): number =>
   change(
     db,
-    `WITH posted (id) AS (${entries})
+    `WITH RECURSIVE ${withReplacements(entries)}
      UPDATE journal_lines SET class_id = ? WHERE entry_id IN (
        SELECT id FROM posted UNION ALL SELECT id FROM journal_entries WHERE reverses_id IN (SELECT id FROM posted))`,
     documentId,

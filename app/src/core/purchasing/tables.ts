@@ -20,6 +20,7 @@ export const tables: Tables = {
   },
   bills: {
     takesClass: 'document',
+    followsEntry: 'asItIs',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       vendor_id: 'INTEGER NOT NULL REFERENCES vendors (id)',
@@ -37,6 +38,7 @@ export const tables: Tables = {
     },
     indexes: {
       ix_bills_due: '(due_date)',
+      ix_bills_entry: '(entry_id)',
       ix_bills_status: '(status, bill_date, job_id)',
       ix_bills_vendor: '(vendor_id)',
       ix_bills_job: '(job_id) WHERE job_id IS NOT NULL',
@@ -101,6 +103,7 @@ export const tables: Tables = {
   },
   vendor_credits: {
     takesClass: 'document',
+    followsEntry: 'asItIs',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       vendor_id: 'INTEGER NOT NULL REFERENCES vendors (id)',

@@ -3,6 +3,7 @@ import { textOf } from '../input'
 import { type Books, rows, transact } from '../ledger/books'
 import { debitOf, type LineRequest, postEntry } from '../ledger/journal'
 import { shareHalfUp, sumOf, unitsOf } from '../ledger/money'
+import { withReplacements } from '../ledger/replacements'
 import { drawLayers, type FifoDraw, type FifoLayer } from './fifo'
 import { type Returned, recordMove, returnGoods } from './moves'
 import { shelvesAt } from './shelves'
@@ -159,13 +160,14 @@ export const shortagesOf = (db: Books, invoiceId: number): string[] =>
       : []
   })
 
-/** The entries with the cost of an invoice's goods. */
+/** The entries with the cost of an invoice's goods, or those that have replaced them. */
 export const costEntriesOf = (db: Books, invoiceId: number): number[] =>
-  rows<{ entry_id: number }>(
+  rows<{ id: number }>(
     db,
-    "SELECT DISTINCT entry_id FROM stock_moves WHERE invoice_id = ? AND kind = 'sale' AND entry_id IS NOT NULL",
+    `WITH RECURSIVE ${withReplacements("SELECT entry_id FROM stock_moves WHERE invoice_id = ? AND kind = 'sale'")}
+     SELECT id FROM posted WHERE id IS NOT NULL AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE replaces = posted.id)`,
     invoiceId,
-  ).map(({ entry_id }) => entry_id)
+  ).map(({ id }) => id)
 
 /** Returns the goods of a voided invoice to the stock. The caller reverses the entry. */
 export const reverseCostOfSale = (db: Books, { invoiceId, ...returned }: Returned & { invoiceId: number }) =>

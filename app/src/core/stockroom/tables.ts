@@ -109,6 +109,7 @@ export const tables: Tables = {
     indexes: { ix_asm_lines: '(assembly_id)' },
   },
   builds: {
+    followsEntry: 'asItIs',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       assembly_id: 'INTEGER NOT NULL REFERENCES assemblies (id)',
