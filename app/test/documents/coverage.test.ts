@@ -19,6 +19,8 @@ test('what was bought needs a receipt, from the least amount on, and what only m
   const rent = post(db, date, ['6600', '1000'], 7500, { memo: 'Rent' })
   // Its reversal was a mistake, so it counts again.
   reverseEntry(db, reverseEntry(db, rent, { date }), { date })
+  const gone = post(db, date, ['6600', '1000'], 90_000, { memo: 'Reversed, brought back and reversed again' })
+  reverseEntry(db, reverseEntry(db, reverseEntry(db, gone, { date }), { date }), { date })
   post(db, date, ['6600', '1000'], 7499, { memo: 'Small' })
   post(db, date, ['1500', '2000'], 284_500, { memo: 'Oven', source: 'bill' })
   const lines = [

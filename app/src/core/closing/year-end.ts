@@ -9,6 +9,7 @@ import { plainMoney, sumOf } from '../ledger/money'
 import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
 import { codeFor } from '../ledger/own-accounts'
 import type { Period } from '../ledger/ranges'
+import { IS_REVERSED } from '../ledger/replacements'
 import { type AccountTotal, accountTotals, accountTotalsBeforeClosing } from '../ledger/totals'
 import { copyOut } from './accountants-copy'
 import { logClose } from './closing'
@@ -87,19 +88,12 @@ function yearFigures(db: Books, year: Period) {
   return { accounts, revenue, expenses, netIncome: revenue - expenses }
 }
 
-/**
- * The entry that closes a year; null when there is none, or it was reversed. If the reversal was reversed too, the
- * entry counts again.
- */
+/** The entry that closes a year; null when there is none, or it was reversed. */
 const standingClosingEntry = (db: Books, lastDay: string): number | null =>
   value(
     db,
-    `WITH RECURSIVE chain (closing_id, id, effect) AS (
-       SELECT id, id, 1 FROM journal_entries WHERE source = 'year_end' AND entry_date = ?
-       UNION ALL
-       SELECT closing_id, e.id, -effect FROM chain JOIN journal_entries e ON e.reverses_id = chain.id
-     )
-     SELECT closing_id FROM chain GROUP BY closing_id HAVING SUM(effect) > 0 ORDER BY closing_id DESC LIMIT 1`,
+    `SELECT id FROM journal_entries e WHERE source = 'year_end' AND entry_date = ? AND NOT ${IS_REVERSED}
+     ORDER BY id DESC LIMIT 1`,
     lastDay,
   )
 

@@ -48,7 +48,14 @@ export const nameReplacements = (db: Books): number =>
        AND e.reverses_id IS NULL AND e.replaces IS NULL AND e.source IN (wrong.source, 'accountant')`,
   )
 
-/** Whether an entry `e` was reversed, in SQL. If its reversal has been reversed too, the entry counts again. */
-export const IS_REVERSED = `EXISTS (
-  SELECT 1 FROM journal_entries r
-  WHERE r.reverses_id = e.id AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = r.id))`
+/**
+ * Whether an entry `e` was reversed, in SQL. If its reversal was reversed in turn, the entry counts again, and so on. The
+ * first condition is there for speed.
+ */
+export const IS_REVERSED = `(EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id) AND (
+  WITH RECURSIVE chain (id, effect) AS (
+    SELECT e.id, 1
+    UNION ALL
+    SELECT r.id, -effect FROM chain JOIN journal_entries r ON r.reverses_id = chain.id
+  )
+  SELECT SUM(effect) <= 0 FROM chain))`

@@ -20,8 +20,7 @@ export const paidOutNear = (db: Books, days: string[], daysApart: number): PaidO
   rows<{ id: number }>(
     db,
     `SELECT id FROM pay_runs r
-     WHERE status <> 'void' AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = r.entry_id)
-       AND EXISTS (SELECT 1 FROM json_each(?) WHERE ABS(julianday(value) - julianday(pay_date)) <= ?)
+     WHERE status <> 'void' AND EXISTS (SELECT 1 FROM json_each(?) WHERE ABS(julianday(value) - julianday(pay_date)) <= ?)
      ORDER BY pay_date, id`,
     JSON.stringify(days),
     daysApart,
