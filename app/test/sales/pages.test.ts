@@ -92,6 +92,8 @@ test('an invoice says who owes what for what, with everything from the books esc
   expect(read(renderInvoiceHtml(settled, letterhead, 'invoice'))).toMatch(
     /Subtotal 1,851.80 Total .* Paid in full 0.00 /,
   )
+  const writtenOff = { ...settled, totals: { ...settled.totals, writtenOff: 200_000 } }
+  expect(read(renderInvoiceHtml(writtenOff, letterhead, 'invoice'))).toContain(' Amount due 0.00 ')
   expect(read(renderInvoiceHtml({ ...view, status: 'void' }, letterhead, 'invoice'))).toMatch(
     /^ VOID .* Total 2,004.57 Void 0.00 $/,
   )

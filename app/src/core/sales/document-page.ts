@@ -89,8 +89,9 @@ export function renderInvoiceHtml<Kind extends keyof PrintedDocuments>(
 const percent = ({ tax_rate_bp }: SalesDocument): string => (tax_rate_bp / 100).toFixed(2)
 
 function invoiceWording({ issue_date, due_date, status, credits, totals }: InvoiceView): Wording {
-  const { paid, balance } = totals
+  const { paid, balance, writtenOff } = totals
   const isVoid = status === 'void'
+  const isPaid = balance === 0 && !writtenOff
   return {
     word: 'Invoice',
     facts: [html`Issued ${issue_date}`, html`Due <b>${due_date}</b>`],
@@ -104,7 +105,7 @@ function invoiceWording({ issue_date, due_date, status, credits, totals }: Invoi
       ...(paid > 0 ? [{ label: 'Paid', amount: formatMoney(-paid) }] : []),
       isVoid
         ? { label: 'Void', amount: formatMoney(0), weight: 'due' }
-        : { label: balance === 0 ? 'Paid in full' : 'Amount due', amount: formatMoney(balance), weight: 'due' },
+        : { label: isPaid ? 'Paid in full' : 'Amount due', amount: formatMoney(balance), weight: 'due' },
     ],
     closing: [],
   }
