@@ -144,10 +144,22 @@ test('an entry dated after the dividing date comes in by force, and nothing at a
   ])
 })
 
+test('an entry comes to the accounts that the review has shown, whatever else an altered file names', async () => {
+  const payload = await sentBack('"code":"6850"', '"accountId":1,"code":"6850"')
+  const { entries } = await owner.ask('accountant:import', { payload })
+  const entry = await owner.ask('entries:get', { id: entries[0]?.id ?? 0 })
+  expect(entry?.lines.map(({ code }) => code)).toEqual(['6850', '1510'])
+})
+
 test.each<[string, unknown]>([
   ['That is not a Orvane accountant change file', { kind: 'letter' }],
   ['That change file is version 2; this program reads version 1', { kind: 'orvane-accountant-changes', version: 2 }],
   ['That change file is damaged.', { kind: 'orvane-accountant-changes', version: '1', entries: [{}] }],
+  // These would otherwise reach any entry, or the same one twice.
+  ...[{ existing: [2] }, { existing: 2, within: 0 }, { existing: 2, also: 1 }].map((reverses): [string, unknown] => [
+    'That change file is damaged.',
+    { kind: 'orvane-accountant-changes', version: 1, entries: [{ lines: [], reverses }] },
+  ]),
 ])('what comes back is refused with "%s"', async (sentence, payload) => {
   await expect(owner.ask('accountant:inspect', { payload: payload as ChangeFile })).rejects.toThrow(sentence)
 })
@@ -296,6 +308,13 @@ test.each<[fault: string, alter: (reversal: ChangeFile['entries'][number], janua
     'an entry of the owner after the dividing date',
     (reversal, january) => {
       reversal.reverses = { existing: january }
+    },
+  ],
+  [
+    'a record whose entry still stands',
+    (reversal) => {
+      reversal.replaces = reversal.reverses
+      reversal.reverses = null
     },
   ],
   [

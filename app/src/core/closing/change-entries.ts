@@ -40,14 +40,16 @@ export interface Reversals {
 
 /**
  * Checks that each reversal mirrors an entry from the copy's own period, and that this entry was not reversed already.
+ * An entry can replace only one that was reversed.
  */
 export function checkReversals(db: Books, incoming: IncomingEntries, out: CopyOut): Reversals {
   const [problems, takenBackTwice, seen]: [string[], number[], Set<string>] = [[], [], new Set()]
   let altered = 0
   for (const { copyId, date, memo, lines, reverses, replaces } of incoming.values()) {
-    const target = targetOf(db, incoming, reverses)
-    const isOwn = [target, targetOf(db, incoming, replaces)].every((other) => !other || isOfCopy(other, out))
-    if (!isOwn || (target && shapeOf(lines) !== target.mirror)) altered++
+    const [target, replaced] = [reverses, replaces].map((other) => targetOf(db, incoming, other))
+    const isOwn = [target, replaced].every((other) => !other || isOfCopy(other, out))
+    const isFree = !replaced || replaced.reversedBy !== null || seen.has(nameOf(replaces))
+    if (!isOwn || !isFree || (target && shapeOf(lines) !== target.mirror)) altered++
     else if (reverses && (target?.reversedBy || seen.has(nameOf(reverses)))) {
       const by = target?.reversedBy ? `here, by entry ${target.reversedBy}` : 'in the same file'
       problems.push(`"${memo}" of ${date} takes back what was taken back already ${by}. It would count twice.`)

@@ -119,10 +119,18 @@ export function readChanges({ path, payload }: SentChanges): ChangeFile {
     throw new Error(`That change file is version ${file.version}; this program reads version ${VERSION}`)
   }
   const isWhole = (entry?: ChangedEntry) =>
-    Array.isArray(entry?.lines) &&
-    [entry.reverses, entry.replaces].every((other) => typeof (other ?? null) === 'object')
+    Array.isArray(entry?.lines) && [entry.reverses, entry.replaces].every((other) => !other || isReference(other))
   if (!Array.isArray(file.entries) || !file.entries.every(isWhole)) {
     throw new Error('That change file is damaged. Ask for it to be sent once more.')
   }
   return file
+}
+
+/**
+ * References are compared as text, and looked up in the books. So one that is written in any other way than a copy does
+ * could reach an entry unchecked.
+ */
+function isReference(other: EntryReference): boolean {
+  const [[name, id] = [], another] = Object.entries(other)
+  return !another && (name === 'existing' || name === 'within') && Number.isSafeInteger(id)
 }

@@ -2,7 +2,7 @@
 import { sentenceOf } from '../failures'
 import { type Books, setMeta, transact, value } from '../ledger/books'
 import { classByCode } from '../ledger/classes'
-import { postEntry } from '../ledger/journal'
+import { type LineRequest, postEntry } from '../ledger/journal'
 import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
 import { followEntries, nameReplacements } from '../ledger/replacements'
 import { type CopyOut, copyOut } from './accountants-copy'
@@ -67,7 +67,7 @@ function postAll(db: Books, incoming: IncomingEntries): Posted[] {
     const { copyId, date, memo, lines, reverses, replaces } = entry
     const id = postEntry(
       db,
-      { date, memo, lines: lines.map((line) => ({ ...line, classId: classHere(db, line) })) },
+      { date, memo, lines: lines.map((line) => lineHere(db, line)) },
       {
         source: closesYear(entry) ? 'year_end' : 'accountant',
         reversesId: entryNamed(db, reverses, posted),
@@ -85,9 +85,14 @@ function postAll(db: Books, incoming: IncomingEntries): Posted[] {
   return [...posted.values()]
 }
 
-/** The class with the same code in these books; null when there is none. */
-const classHere = (db: Books, { classCode }: ChangedLine): number | null =>
-  classCode === undefined ? null : (classByCode(db, classCode)?.id ?? null)
+/**
+ * The line as these books post it, with the class of the same code if there is one. Nothing else that may stand in the
+ * file is taken over, such as the id of an account: the review has shown only the code.
+ */
+const lineHere = (db: Books, { code, debit, credit, memo, classCode }: ChangedLine): LineRequest => ({
+  ...{ code, debit, credit, memo },
+  classId: classCode === undefined ? null : classByCode(db, classCode)?.id,
+})
 
 function entryNamed(
   db: Books,
