@@ -39,11 +39,11 @@ beforeEach(() => {
 type Told = [date: string, description: string, amount: number]
 
 /** Imports rows as from a file, or as from a feed when `fileSha` is ''. */
-function bring(rows: Told[], { code = '1000', fileSha = 'f0' } = {}): void {
+function bring(rows: Told[], { code = '1000', fileSha = 'f0', file = 'march.csv' } = {}): void {
   commitImport(db, {
     accountId: accountByCode(db, code)?.id ?? 0,
     rows: rows.map(([date, description, amount], n) => ({ date, description, amount, reference: `${fileSha}${n}` })),
-    sourceName: fileSha ? 'march.csv' : 'Harbour feed',
+    sourceName: fileSha ? file : 'Harbour feed',
     fileSha,
   })
 }
@@ -302,6 +302,18 @@ test('what came in twice is one movement, also beside equal ones and beside an e
     ['row', 4],
     ['invoice', miller],
   ])
+})
+
+test('an OFX file and a table tell of the same movements, also of those that were dealt with', () => {
+  const fee: Told = ['2026-03-02', 'ACCOUNT FEE', -1200]
+  const transfer: Told = ['2026-03-03', 'TRANSFER', -50_000]
+  const coffee: Told = ['2026-03-04', 'COFFEE', -300]
+  bring([fee, transfer, coffee], { fileSha: 'f1', file: 'March.QFX' })
+  postBankRow(db, { rowId: 1, categoryCode: '6100' })
+  ignoreBankRow(db, { rowId: 2, reason: 'between our own accounts' })
+  bring([fee, transfer, coffee, coffee, ['2026-03-05', 'ACCOUNT FEE', -1200]])
+  expect(seen()).toEqual([['row', 1], ['row', 2], null, ['row', 3], null, null])
+  expect(doubtsAbout(db, { rowId: 4, categoryCode: '6100' })).toEqual([expect.stringContaining('it counts twice')])
 })
 
 test('posting a row to an account warns when it looks like an open invoice, or like an entry that exists', () => {

@@ -1,6 +1,6 @@
 /**
  * Finds the movements that came in twice. Where an account has both a feed and statement files, each of them tells of
- * every movement.
+ * every movement. So do an OFX file and a table of the same days.
  */
 import { addDays } from '../dates'
 import { type Books, type NamedValues, rows } from '../ledger/books'
@@ -35,24 +35,53 @@ const toldRows = (db: Books, which: string, values: NamedValues = {}): ToldRow[]
     isAnswered: Boolean(row.isAnswered),
   }))
 
+/** The waiting rows of movements that came in twice, each with the other row. */
+export const toldTwice = (db: Books, waiting: ToldRow[]): Map<ToldRow, ToldRow> =>
+  new Map([...fedAndFiled(db, waiting), ...filedTwice(db, waiting)])
+
 /**
- * The later rows of movements that came in twice, each with the earlier one. Both wait. Rows that were dealt with are
- * paired as well: a coffee that was posted on Monday answers for Monday's row, and not for Tuesday's.
+ * The later rows of movements that a feed and a file have brought, each with the earlier one. Both wait. Rows that were
+ * dealt with are paired as well: a coffee that was posted on Monday answers for Monday's row, and not for Tuesday's.
  */
-export function toldTwice(db: Books, waiting: ToldRow[]): Map<ToldRow, ToldRow> {
-  const twice = new Map<ToldRow, ToldRow>()
-  if (new Set(waiting.map(({ isFed }) => isFed)).size < 2) return twice
+function fedAndFiled(db: Books, waiting: ToldRow[]): [ToldRow, ToldRow][] {
+  if (new Set(waiting.map(({ isFed }) => isFed)).size < 2) return []
   const open = [...waiting, ...dealtWithNear(db, waiting)].filter(({ isAnswered }) => !isAnswered)
   const pairs = pairUp(
     open.filter(({ isFed }) => !isFed),
-    open.filter(({ isFed }) => isFed).map(asCounterpart),
+    open.filter(({ isFed }) => isFed).map((row) => asCounterpart(row, (other) => isNear(row.date, other))),
   )
-  for (const [filed, { row: fed }] of pairs) {
-    const [earlier, later] = filed.id < fed.id ? [filed, fed] : [fed, filed]
-    if (earlier.isWaiting && later.isWaiting) twice.set(later, earlier)
-  }
-  return twice
+  return [...pairs]
+    .map(([filed, { row: fed }]) => inOrder(filed, fed))
+    .filter(([later, earlier]) => later.isWaiting && earlier.isWaiting)
 }
+
+/**
+ * The waiting rows of movements that both an OFX file and a table have brought. The one is recognised by the bank's
+ * number and the other by its words, so neither is known by the other. Both have the same day.
+ */
+function filedTwice(db: Books, waiting: ToldRow[]): [ToldRow, ToldRow][] {
+  const filed = [...waiting, ...dealtWithOn(db, waiting)].filter(({ isFed, isAnswered }) => !isFed && !isAnswered)
+  const pairs = pairUp(
+    filed.filter((row) => !isOfx(row)),
+    filed.filter(isOfx).map((row) => asCounterpart(row, ({ date }) => date === row.date)),
+  )
+  return [...pairs]
+    .map(([table, { row: ofx }]) => inOrder(table, ofx))
+    .flatMap(([later, earlier]) => {
+      if (later.isWaiting) return [[later, earlier]]
+      return earlier.isWaiting ? [[earlier, later]] : []
+    })
+}
+
+const isOfx = ({ source }: ToldRow): boolean => /\.(ofx|qfx|qbo)$/i.test(source)
+
+/** The later of two rows, and the earlier. */
+const inOrder = (one: ToldRow, other: ToldRow): [ToldRow, ToldRow] => (one.id > other.id ? [one, other] : [other, one])
+
+const dealtWithOn = (db: Books, waiting: ToldRow[]): ToldRow[] =>
+  toldRows(db, "r.status IN ('posted', 'ignored') AND r.txn_date IN (SELECT value FROM json_each(@days))", {
+    days: JSON.stringify([...new Set(waiting.map(({ date }) => date))]),
+  })
 
 const dealtWithNear = (db: Books, waiting: ToldRow[]): ToldRow[] => {
   const [first = '', last = ''] = [waiting[0]?.date, waiting.at(-1)?.date]
@@ -68,7 +97,7 @@ const dealtWithNear = (db: Books, waiting: ToldRow[]): ToldRow[] => {
   )
 }
 
-const asCounterpart = (row: ToldRow): Counterpart & { row: ToldRow } => ({
+const asCounterpart = (row: ToldRow, isOnDay: (other: Movement) => boolean): Counterpart & { row: ToldRow } => ({
   row,
   kind: 'row',
   id: row.id,
@@ -78,5 +107,5 @@ const asCounterpart = (row: ToldRow): Counterpart & { row: ToldRow } => ({
   amount: row.amount,
   day: row.date,
   purse: { left: Math.abs(row.amount) },
-  fits: (other) => other.accountId === row.accountId && isNear(row.date, other),
+  fits: (other) => other.accountId === row.accountId && isOnDay(other),
 })
