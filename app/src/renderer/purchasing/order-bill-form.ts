@@ -104,8 +104,10 @@ function goodsOf({ account_id, description, unbilled_milli }: PurchaseOrderLine,
   const goods = items.filter(({ tracked, inventory_account_id }) => tracked && inventory_account_id === account_id)
   if (!goods.length) return { itemCode: null, qty: null }
   const words = description.toLowerCase()
-  const named = goods.filter(({ code, name }) => [code, name].some((each) => words.includes(each.toLowerCase())))
-  const [told, ...others] = named.length ? named : goods
+  // Only what the line names is filled in. Freight, for example, can be on the same account.
+  const [told, ...others] = goods.filter(({ code, name }) =>
+    [code, name].some((each) => words.includes(each.toLowerCase())),
+  )
   const choices = [...byCode(goods), { value: '', words: 'No counted goods: only the amount goes to that account' }]
   const itemCode = comboField('Goods', choices, others.length ? null : told?.code)
   return { itemCode, qty: quantityField('How many', unbilled_milli, { disabled: () => itemCode.valueIfAny === '' }) }
