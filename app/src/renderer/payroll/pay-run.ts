@@ -120,7 +120,14 @@ const linesOf = (run: PayRunView): Markup => {
         cell: ({ pay }) => (pay.overtimeHours ? qty(pay.overtimeHours) : DASH),
         total: qty(totals.overtimeHours),
       },
-      { head: 'Regular rate', class: 'n', cell: ({ pay }) => regularRateCell(pay.weeks), total: '', isSpare: true },
+      {
+        head: 'Regular rate',
+        class: 'n',
+        // It is for overtime, which hours that were not worked never are.
+        cell: (line) => !isAbsence(line) && regularRateCell(line.pay.weeks),
+        total: '',
+        isSpare: true,
+      },
       {
         head: 'Straight',
         class: 'n',
@@ -171,12 +178,15 @@ const linesOf = (run: PayRunView): Markup => {
   })
 }
 
+const isAbsence = ({ weeks }: PayRunLine): boolean => weeks.some(({ absent }) => absent)
+
 /** Short remarks on a line, without which its figures might look wrong. */
-function remarksOn({ worker, weeks, pay }: PayRunLine): string {
+function remarksOn(line: PayRunLine): string {
+  const { worker, pay } = line
   const before = sumOf(pay.weeks, (week) => (week.overtime > 0 ? (week.before ?? 0) : 0))
   const remarks = [
     worker.kind === 'contractor' && 'contractor',
-    weeks.some(({ absent }) => absent) && 'not worked',
+    isAbsence(line) && 'not worked',
     before > 0 && `after ${qty(before)} other hours`,
   ]
   return remarks.map((remark) => (remark ? ` · ${remark}` : '')).join('')
