@@ -170,7 +170,7 @@ test('a clock that was forgotten overnight logs the hours that were worked', asy
   const { click, fill, sees, ask } = program
   await program.createCompany()
   await ask('workers:create', { name: 'Ben', rate: 3000 })
-  const started = new Date(Date.now() - 23 * 3_600_000)
+  const started = new Date(Date.now() - 30 * 3_600_000)
   await ask('timer:start', { workerId: 1, description: 'Painting', now: started.toISOString() })
   await click('Time')
   await sees(`since ${started.toTimeString().slice(0, 5)} on ${dayOf(started.getTime())}`)
