@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { employerBurden } from '../../src/core/payroll/employer-burden'
 import { computeLine, FLSA_WEEK_MILLI, type Work } from '../../src/core/payroll/gross-pay'
 import type { PayrollSettings } from '../../src/core/payroll/settings'
-import { weeksInPeriod, workweekOf } from '../../src/core/payroll/workweeks'
+import { weeksInPeriod, workweekOf, workweeksIn } from '../../src/core/payroll/workweeks'
 import { chance } from '../chance'
 
 type Paid = Parameters<typeof computeLine>[0]
@@ -157,4 +157,18 @@ test.each([
   ['1969-12-31', 4, '1969-12-25'],
 ])('the workweek of %s that starts on weekday %i begins on %s', (date, day, start) => {
   expect(workweekOf(date, day)).toBe(start)
+})
+
+test.each([
+  ['a week from Monday', '2027-02-01', '2027-02-07', ['2027-02-01']],
+  ['two weeks from Friday', '2027-02-05', '2027-02-18', ['2027-02-05', '2027-02-12']],
+  ['half a month', '2027-02-16', '2027-02-28', ['2027-02-14', '2027-02-21', '2027-02-28']],
+  [
+    'a February of four weeks',
+    '2027-02-01',
+    '2027-02-28',
+    ['2027-01-31', '2027-02-07', '2027-02-14', '2027-02-21', '2027-02-28'],
+  ],
+])('%s has the workweeks of its kind of period', (_, from, to, starts) => {
+  expect(workweeksIn(from, to)).toEqual(starts)
 })

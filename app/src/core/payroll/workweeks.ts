@@ -39,9 +39,11 @@ export const workweekAfter = (start: string, weeks: number): string => dateOf(da
 
 /**
  * The weekday on which the workweeks of a period start: that of its first day if it has whole weeks, and otherwise
- * Sunday.
+ * Sunday. A month never counts as whole weeks. Otherwise those who pay by the month would have other workweeks in
+ * February.
  */
 export function weekStartIn(periodStart: string, periodEnd: string): number {
-  const [first, days] = [dayNumber(periodStart), dayNumber(periodEnd) - dayNumber(periodStart) + 1]
-  return days % 7 === 0 ? new Date(first * DAY_MS).getUTCDay() : 0
+  const [first, last] = [dayNumber(periodStart), dayNumber(periodEnd)]
+  const isMonth = periodStart.endsWith('-01') && dateOf(last + 1).endsWith('-01')
+  return (last - first + 1) % 7 === 0 && !isMonth ? new Date(first * DAY_MS).getUTCDay() : 0
 }
