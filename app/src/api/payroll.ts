@@ -39,6 +39,7 @@ import {
 import { readTableText } from '../core/table-files/table-text'
 import { type ById, type Engine, editing, onBooks, rewriting } from './engine'
 import { chosenPath, pickFile } from './file-picking'
+import { takingBack } from './taking-back'
 
 /** The path of a payroll provider's report, and the person's answers to the questions about it. */
 interface ProviderReport extends ReportAnswers {
@@ -89,7 +90,7 @@ export const payroll = {
   'payrun:updateLine': editing((db, { id }) => lineAsGiven(db, id), updateRunLine),
   'payrun:removeLine': onBooks((db, { id }: ById) => removeRunLine(db, id)),
   'payrun:post': onBooks(postPayRun),
-  'payrun:void': onBooks(voidPayRun),
+  'payrun:void': takingBack(voidPayRun),
 
   'time:workers': onBooks((db) => timeWorkers(db)),
   'time:list': onBooks(listTime),

@@ -34,7 +34,7 @@ export const purchasing = {
   'bills:enter': onBooks((db, { id }: ById) => enterBill(db, id)),
   'bills:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidBill(db, id, options)),
   'bills:pay': onBooks(payBill),
-  'bills:voidPayment': takingBack(voidBillPayment),
+  'bills:voidPayment': takingBack((db, { id, ...options }: ById & VoidOptions) => voidBillPayment(db, id, options)),
   'bills:upcoming': onBooks(upcomingBills),
   'reports:apAging': besideBooks('apAging'),
 
@@ -45,7 +45,7 @@ export const purchasing = {
   'vcredits:apply': onBooks(applyVendorCredit),
   'vcredits:unapply': onBooks((db, { id }: ById) => unapplyVendorCredit(db, id)),
   'vcredits:refund': onBooks(refundVendorCredit),
-  'vcredits:voidRefund': takingBack(voidVendorRefund),
+  'vcredits:voidRefund': takingBack((db, { id, ...options }: ById & VoidOptions) => voidVendorRefund(db, id, options)),
   'vcredits:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidVendorCredit(db, id, options)),
 
   'po:next': onBooks(nextPoNumber),

@@ -30,7 +30,7 @@ export const salesDocuments = {
   'credits:apply': onBooks(applyCredit),
   'credits:unapply': onBooks((db, { id }: ById) => unapplyCredit(db, id)),
   'credits:refund': onBooks(refundCredit),
-  'credits:voidRefund': takingBack(voidRefund),
+  'credits:voidRefund': takingBack((db, { id, ...options }: ById & VoidOptions) => voidRefund(db, id, options)),
   'credits:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidCreditMemo(db, id, options)),
   'credits:forCustomer': onBooks((db, { customerId }: { customerId?: number | null }) =>
     customerCredit(db, customerId),
@@ -45,7 +45,7 @@ export const salesDocuments = {
   'deposits:list': onBooks(listDeposits),
   'deposits:get': onBooks((db, { id }: ById) => getDeposit(db, id)),
   'deposits:create': onBooks(createDeposit),
-  'deposits:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidDeposit(db, id, options)),
+  'deposits:void': takingBack((db, { id, ...options }: ById & VoidOptions) => voidDeposit(db, id, options)),
   'deposits:check': onBooks(depositCheck),
 
   'statements:one': onBooks(customerStatement),

@@ -23,7 +23,7 @@ export const sales = {
   'invoices:check': onBooks((db, { id }: ById) => ({ warnings: shortagesOf(db, id) })),
   'invoices:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidInvoice(db, id, options)),
   'invoices:payment': onBooks(recordPayment),
-  'invoices:voidPayment': takingBack((db, id, options) => {
+  'invoices:voidPayment': takingBack((db, { id, ...options }: ById & VoidOptions) => {
     refuseChargedPayment(db, id)
     return voidPayment(db, id, options)
   }),

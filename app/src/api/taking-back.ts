@@ -1,15 +1,19 @@
-/** Taking back a payment or a refund that was recorded by mistake. */
+/** Taking back what was recorded by mistake, such as a payment or an entry. */
 import { restoreRowsOf } from '../core/banking/deciding'
 import { type Books, transact } from '../core/ledger/books'
-import type { VoidOptions } from '../core/trade/voiding'
-import { type ById, onBooks } from './engine'
+import { onBooks } from './engine'
 
-/** The operation around a function that gives the id of the reversal. The bank row of the money waits for review again. */
-export const takingBack = (voidMoney: (db: Books, id: number, options: VoidOptions) => number) =>
-  onBooks((db, { id, ...options }: ById & VoidOptions) =>
+/**
+ * Like `onBooks`, for an operation that reverses an entry and gives the reversal's id, by itself or as `voidEntry`. What
+ * the bank told of the money waits for review again.
+ */
+export const takingBack = <Payload, Taken extends number | { voidEntry: number }>(
+  takeBack: (db: Books, payload: Payload) => Taken,
+) =>
+  onBooks((db, payload: Payload) =>
     transact(db, () => {
-      const reversalId = voidMoney(db, id, options)
-      restoreRowsOf(db, reversalId)
-      return reversalId
+      const taken = takeBack(db, payload)
+      restoreRowsOf(db, typeof taken === 'number' ? taken : taken.voidEntry)
+      return taken
     }),
   )

@@ -4,6 +4,7 @@
  */
 import { beforeEach, expect, test } from 'vitest'
 import type { Engine } from '../../src/api/engine'
+import { ledger } from '../../src/api/ledger'
 import { sales } from '../../src/api/sales'
 import { ignoreBankRow, postBankRow, restoreBankRow } from '../../src/core/banking/deciding'
 import { doubtsAbout } from '../../src/core/banking/doubts'
@@ -31,6 +32,7 @@ import { recordPayment } from '../../src/core/sales/payments'
 import { newBooks, work } from '../books'
 
 let db: Books
+const engine = { requireCompany: () => ({ db, dir: '' }) } as Engine
 
 beforeEach(() => {
   db = newBooks()
@@ -160,7 +162,6 @@ test('a payment that is recorded has the money in its entry, and the row leaves 
 })
 
 test('after a payment on the wrong invoice, the row waits to be recorded on the right one', () => {
-  const engine = { requireCompany: () => ({ db, dir: '' }) } as Engine
   const [wrong, right] = [invoiceFor('Miller', 9000), invoiceFor('Oakfield', 9000)]
   bring([['2026-03-09', 'TRANSFER', 9000]])
   const record = (invoiceId: number) => {
@@ -173,6 +174,15 @@ test('after a payment on the wrong invoice, the row waits to be recorded on the 
   // A payment that failed later had come: the bank tells of that too.
   sales['invoices:voidPayment'](engine, { id: record(right), date: '2026-03-20' })
   expect(seen()).toEqual([])
+})
+
+test('after an entry was reversed as a mistake, the row that was set aside for it waits again', () => {
+  const entryId = typed('Rent, typed', 90_000, '2026-03-02')
+  billOf('Harbour Street Rent', 90_000)
+  bring([['2026-03-02', 'LANDLORD', -90_000]])
+  ignoreBankRow(db, { rowId: 1, entryId })
+  ledger['entries:reverse'](engine, { id: entryId, date: '2026-03-02' })
+  expect(seen()).toEqual([['bill', 1]])
 })
 
 test('payments that wait are known as the slip on which they were banked', () => {
