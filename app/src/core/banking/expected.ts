@@ -4,7 +4,7 @@ import { type Books, rows } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
 import { type PaidOut, paidOutNear } from '../payroll/paid-out'
 import { nameOf } from '../purchasing/bills'
-import { BILL_SUMS } from '../purchasing/totals'
+import { BILL_SUMS, UNPAID } from '../purchasing/totals'
 import { VENDOR_CREDIT_SUMS } from '../purchasing/vendor-credits'
 import { CREDIT_SUMS, REMAINING } from '../sales/credit-totals'
 import { INVOICE_SUMS } from '../sales/totals'
@@ -45,7 +45,7 @@ export const owedBills = (db: Books, paid: Movement[]): Counterpart[] =>
     paid,
     `SELECT b.id, reference AS number, v.name AS party, bill_date AS day, ${BALANCE} AS balance
      FROM ${BILL_SUMS} b JOIN vendors v ON v.id = b.vendor_id
-     WHERE status = 'entered' AND ${IS_OWED} AND ${BALANCE} IN (SELECT value FROM json_each(@amounts))
+     WHERE b.id IN ${UNPAID} AND +status = 'entered' AND ${BALANCE} IN (SELECT value FROM json_each(@amounts))
      ORDER BY due_date, b.id`,
   ).map(({ balance, ...bill }) => ({
     ...bill,

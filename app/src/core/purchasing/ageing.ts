@@ -1,9 +1,9 @@
 /** What the business owes its vendors at a date, and how late it is. */
 import { type Books, rows } from '../ledger/books'
 import { type AgingReport, ageingReport, asOfFrom, DAYS_LATE, type Owed } from '../trade/ageing'
-import { BALANCE, IS_OWED } from '../trade/settling'
+import { BALANCE } from '../trade/settling'
 import type { BillRow } from './bills'
-import { BILL_SUMS } from './totals'
+import { BILL_SUMS, UNPAID } from './totals'
 
 export interface OwedBill extends Pick<BillRow, 'id' | 'reference' | 'bill_date' | 'due_date' | 'vendor_id'>, Owed {
   vendor_name: string
@@ -20,7 +20,7 @@ export function apAging(db: Books, asked: { asOf: string }): AgingReport<OwedBil
     `SELECT b.id, reference, bill_date, due_date, vendor_id, v.name AS vendor_name,
        ${BALANCE} AS balance, ${DAYS_LATE} AS daysLate
      FROM ${BILL_SUMS} b JOIN vendors v ON v.id = b.vendor_id
-     WHERE status = 'entered' AND bill_date <= @asOf AND ${IS_OWED}
+     WHERE b.id IN ${UNPAID} AND +status = 'entered' AND bill_date <= @asOf
      ORDER BY v.name, due_date, b.id`,
     { asOf },
   )

@@ -3,10 +3,10 @@ import { periodFrom, wordsOf } from '../input'
 import { type Books, row, rows } from '../ledger/books'
 import { endsOf, FIRST_DATE, LAST_DATE, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
 import type { AppliedCredit } from '../trade/credits'
-import { IS_OWED, type SettledStatus, settledStatus } from '../trade/settling'
+import { type SettledStatus, settledStatus } from '../trade/settling'
 import { type Mendable, withMendingDay } from '../trade/voiding'
 import type { BillLineRow } from './lines'
-import { BILL_SUMS, type BillSums, type BillTotals, billTotals, billTotalsOf } from './totals'
+import { BILL_SUMS, type BillSums, type BillTotals, billTotals, billTotalsOf, UNPAID } from './totals'
 
 export interface BillRow {
   id: number
@@ -186,7 +186,7 @@ export function upcomingBills(db: Books, period: { from: string; to: string }): 
     db,
     `SELECT b.id, reference, due_date, v.name AS vendor_name, total, paid, credited
      FROM ${BILL_SUMS} b JOIN vendors v ON v.id = b.vendor_id
-     WHERE status = 'entered' AND due_date BETWEEN @from AND @to AND ${IS_OWED}
+     WHERE b.id IN ${UNPAID} AND +status = 'entered' AND +due_date BETWEEN @from AND @to
      ORDER BY due_date, b.id`,
     { from, to, asOf: LAST_DATE },
   ).map(({ total, paid, credited, ...bill }) => ({ ...bill, totals: billTotalsOf({ total, paid, credited }) }))

@@ -26,6 +26,20 @@ export const BILL_SUMS = `(
      WHERE bill_id = bills.id AND applied_date <= @asOf) AS credited
   FROM bills)`
 
+/**
+ * The ids of the bills of which anything is left to pay at @asOf, drafts and void ones among them. All amounts are read
+ * in one pass, which is quicker than summing each bill by itself.
+ */
+export const UNPAID = `(
+  SELECT bill_id FROM (
+    SELECT bill_id, amount_cents FROM bill_lines
+    UNION ALL
+    SELECT bill_id, -amount_cents FROM bill_payments p WHERE paid_date <= @asOf AND ${stoodOn('p', 'voided = 0')}
+    UNION ALL
+    SELECT bill_id, -amount_cents FROM vendor_credit_applications WHERE applied_date <= @asOf
+    ORDER BY bill_id)
+  GROUP BY bill_id HAVING SUM(amount_cents) > 0)`
+
 /** The totals of a bill; all 0 for one that does not exist. */
 export const billTotals = (db: Books, id: number): BillTotals =>
   billTotalsOf(
