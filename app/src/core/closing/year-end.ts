@@ -10,7 +10,7 @@ import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
 import { codeFor } from '../ledger/own-accounts'
 import type { Period } from '../ledger/ranges'
 import { IS_REVERSED } from '../ledger/replacements'
-import { type AccountTotal, accountTotals, accountTotalsBeforeClosing } from '../ledger/totals'
+import { type AccountTotal, accountTotalsBeforeClosing } from '../ledger/totals'
 import { copyOut } from './accountants-copy'
 import { logClose } from './closing'
 
@@ -78,7 +78,16 @@ export function yearEndStatus(db: Books, asked: YearEndRequest): YearEndStatus {
 const holdsIncome = (account: AccountTotal): boolean => isIncome(account) && account.balance !== 0
 
 /** Whether a revenue or expense account is not 0, closing entries included. */
-const hasIncomeLeft = (db: Books, year: Period): boolean => accountTotals(db, year).some(holdsIncome)
+const hasIncomeLeft = (db: Books, year: { from: string; to: string }): boolean =>
+  value(
+    db,
+    `SELECT 1 FROM accounts
+     WHERE type IN ('revenue', 'expense') AND (
+       SELECT SUM(debit_cents - credit_cents) FROM journal_lines
+       WHERE account_id = accounts.id AND dated BETWEEN @from AND @to) <> 0
+     LIMIT 1`,
+    year,
+  ) !== null
 
 function yearFigures(db: Books, year: Period) {
   const accounts = accountTotalsBeforeClosing(db, year).filter(holdsIncome)

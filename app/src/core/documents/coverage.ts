@@ -84,12 +84,9 @@ const spendingIn = ({ from }: Period): string => `
                        AND account_id IN (SELECT id FROM accounts WHERE type = 'equity'))
   )`
 
-/**
- * Narrows the lines to a range of entries. Entries are posted roughly by date, so a month lies within a short range.
- */
-const AMONG_THOSE_OF_THE_PERIOD = `AND entry_id BETWEEN
-  (SELECT MIN(id) FROM journal_entries WHERE entry_date BETWEEN @first AND @last) AND
-  (SELECT MAX(id) FROM journal_entries WHERE entry_date BETWEEN @first AND @last)`
+/** Looks up the lines entry by entry. For a few months, that is much quicker than reading all lines. */
+const AMONG_THOSE_OF_THE_PERIOD =
+  'AND entry_id IN (SELECT id FROM journal_entries WHERE entry_date BETWEEN @first AND @last)'
 
 function boundsOf(db: Books, { thresholdCents, ...period }: CoverageRequest, receivableCode?: string | null) {
   const [first, last] = endsOf(period)

@@ -51,7 +51,7 @@ const lockNote = (lock: string | null): Markup =>
 const reopening = (): Markup =>
   html`<div class="panel-foot"><span></span>${button('Re-open a closed period', opens(reopenForm), 'danger')}</div>`
 
-/** The date to close through, and the check of that period. */
+/** The date to close through, and the check of that period. The check sums all years, so it appears later. */
 function periodToClose(months: string[], lock: string | null): Markup {
   const month = selectField(
     'Close through',
@@ -74,7 +74,7 @@ function periodToClose(months: string[], lock: string | null): Markup {
         ${months.length > 0 && html`<p class="dim">Oldest first: months are closed in order, so the one shown is the one to do next.</p>`}
       </div>`,
   )}
-  ${checked}`
+  <div class="later">${checked}</div>`
 }
 
 const nothingFurther = (lock: string | null): Markup =>
