@@ -22,7 +22,7 @@ export interface CollectedInvoice extends TaxedInvoice {
   settled: boolean
 }
 
-/** A refund to a customer, as a positive amount, or one that was voided. It takes back its share of the credit note's tax. */
+/** A refund to a customer, with its share of the credit note's tax. The amounts are negative where one was voided. */
 export interface RefundedCredit extends TaxedInvoice {
   refunded: number
 }
@@ -135,7 +135,7 @@ interface Refund extends Omit<RefundedCredit, keyof TaxFigures>, LineSums {
   refundedToDate: number
 }
 
-/** The refunds of the period. One that was made before it and voided in it is listed on that day, as a negative amount. */
+/** The refunds of the period. One that was made before it and voided in it is listed on the day of its voiding. */
 const refundsIn = (db: Books, asked: Asked): RefundedCredit[] =>
   rows<Refund>(
     db,

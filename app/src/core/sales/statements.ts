@@ -100,8 +100,8 @@ interface Settlement extends StatementEvent {
 }
 
 /**
- * Reads what had happened by a date. A payment that was taken back by then is left out. Only where an earlier statement
- * has told of it, the one from the day after tells that it was taken back.
+ * Reads what had happened by a date. A payment that was taken back by then is left out, unless it counted before the
+ * first day: the last statement has told of it, so this one tells that it was taken back.
  */
 function readFacts(db: Books, { asOf, from }: StatementPeriod, customerId: number): Facts {
   const asked = { asOf, customerId }
