@@ -226,15 +226,18 @@ test('the Connections screen tells how each link stands, and leads to its dialog
   await program.createCompany()
   await click('Connections')
   await sees('0 of 17 in use.')
+  // Pressed within the page, since cards are redrawn when an answer comes.
+  const pressCard = (at: number) =>
+    frame.evaluate((at) => document.querySelectorAll<HTMLElement>('.link .btn')[at]?.click(), at)
   for (const [at, title] of DIALOGS.entries()) {
     if (!title) continue
-    await (await frame.$$('.link .btn'))[at]?.click()
+    await pressCard(at)
     await sees(title)
     await press('Escape')
     await frame.waitForSelector('#modal[hidden]')
   }
 
-  await (await frame.$$('.link .btn'))[DIALOGS.indexOf('Email settings')]?.click()
+  await pressCard(DIALOGS.indexOf('Email settings'))
   await fill('Send from', 'maya@harbour.example')
   await fill('Mail server', 'mail.harbour.example')
   await fill('Password', 'Sesame')

@@ -61,16 +61,23 @@ export async function openProgram(home: string) {
     }
   }
 
-  /** Clicks a button, a menu entry or a row with exactly this text. */
-  async function click(words: string, nth?: number): Promise<void> {
+  /** Finds an element and uses it, and does so again if it was redrawn in between. */
+  async function use(
+    what: string,
+    finder: (words: string, nth: number) => Element | undefined,
+    nth: number | undefined,
+    deed: (element: ElementHandle<HTMLElement>) => Promise<void>,
+  ): Promise<void> {
     try {
-      await (await find(words, bearing, nth)).click()
+      await deed(await find(what, finder, nth))
     } catch (failure) {
-      // The element was redrawn between finding and clicking it.
       if (!String(failure).includes('detached')) throw failure
-      await click(words, nth)
+      await use(what, finder, nth, deed)
     }
   }
+
+  /** Clicks a button, a menu entry or a row with exactly this text. */
+  const click = (words: string, nth?: number) => use(words, bearing, nth, (element) => element.click())
 
   /** Presses a key, or several at once, such as "Control+J". */
   async function press(keys: string) {
@@ -103,22 +110,23 @@ export async function openProgram(home: string) {
     click,
 
     /** Fills in the field with this label, and leaves it with the Tab key. */
-    async fill(label: string, text: string, nth?: number) {
-      const field = await find(label, labelled, nth)
-      if (await field.evaluate((element) => element instanceof HTMLSelectElement)) {
-        const value = await field.evaluate(
-          (element, text) => [...(element as HTMLSelectElement).options].find((option) => option.text === text)?.value,
-          text,
-        )
-        await field.select(value ?? text)
-        return
-      }
-      await field.click()
-      await press('Control+A')
-      await page.keyboard.press('Backspace')
-      await page.keyboard.type(text)
-      await page.keyboard.press('Tab')
-    },
+    fill: (label: string, text: string, nth?: number) =>
+      use(label, labelled, nth, async (field) => {
+        if (await field.evaluate((element) => element instanceof HTMLSelectElement)) {
+          const value = await field.evaluate(
+            (element, text) =>
+              [...(element as HTMLSelectElement).options].find((option) => option.text === text)?.value,
+            text,
+          )
+          await field.select(value ?? text)
+          return
+        }
+        await field.click()
+        await press('Control+A')
+        await page.keyboard.press('Backspace')
+        await page.keyboard.type(text)
+        await page.keyboard.press('Tab')
+      }),
 
     press,
 
