@@ -102,16 +102,19 @@ test('an asset that was sold brings what it was sold for, and no depreciation', 
 
 test('depreciation that came with the opening balances was not charged in the period', () => {
   const db = newBooks()
+  createAccount(db, { code: '1600', name: 'Vans', type: 'asset' })
   const opening = [
     { code: '1000', debit: 20_000 },
-    { code: '1500', debit: 50_000 },
+    { code: '1500', debit: 5000 },
+    { code: '1600', debit: 45_000 },
     { code: '1510', credit: 15_000 },
     { code: '3000', credit: 55_000 },
   ]
   postEntry(db, { date: '2026-03-01', memo: 'What there was', lines: opening })
   post(db, '2026-03-31', ['6850', '1510'], 1000)
   expect(cashFlow(db, march)).toMatchObject({
-    ...{ netIncome: -1000, depreciation: 1000, operating: 0, investing: -35_000, financing: 55_000, reconciles: true },
+    ...{ netIncome: -1000, depreciation: 1000, operating: 0, financing: 55_000, reconciles: true },
+    investingRows: [{ cash: -5000 }, { cash: -30_000 }],
   })
 })
 

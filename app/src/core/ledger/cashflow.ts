@@ -151,7 +151,10 @@ function soldAssets(lines: AssetLine[], classified: ClassifiedAccount[]) {
   const add = (sums: Map<number, number>, id: number, cents: number) => sums.set(id, (sums.get(id) ?? 0) + cents)
   for (const entry of groupedBy(lines, ({ entry_id }) => entry_id).values()) {
     const sectionOf = ({ account_id }: AssetLine) => accounts.get(account_id)?.section
-    const asset = entry.find((line) => sectionOf(line) === 'investing')
+    // Opening balances may have several accounts for assets. The largest takes the depreciation of all.
+    const [asset] = entry
+      .filter((line) => sectionOf(line) === 'investing')
+      .sort((one, other) => Math.abs(other.moved) - Math.abs(one.moved))
     if (!asset) continue
     for (const line of entry) {
       const section = sectionOf(line)
