@@ -239,6 +239,22 @@ test('an entry that somebody has typed is known, also beside open documents, unt
   expect(seen()).toEqual([['entry', restored]])
 })
 
+test('of two equal payments by one customer, each row gets one, though the later one is nearer to both', () => {
+  const days = ['2026-06-25', '2026-06-29']
+  const [first, second] = days.map((date) => {
+    recordPayment(db, { invoiceId: invoiceFor('Grove Hotel', 4871), date, amount: 4871 })
+    return value<number>(db, 'SELECT MAX(entry_id) FROM payments')
+  })
+  bring([
+    ['2026-06-28', 'GROVE HOTEL', 4871],
+    ['2026-06-30', 'GROVE HOTEL', 4871],
+  ])
+  expect(seen()).toEqual([
+    ['entry', first],
+    ['entry', second],
+  ])
+})
+
 test('a cheque is known by its number when it is cashed, however late', () => {
   const billId = billOf('City Power', 12_345)
   payBill(db, { billId, date: '2026-03-02', amount: 12_345, method: 'check', reference: '1044' })

@@ -57,26 +57,56 @@ export const hasNumber = ({ description, reference }: Movement, number: string |
 export const isNear = (day: string, { date }: Movement): boolean =>
   Math.abs(daysBetween(day, date) ?? Infinity) <= DAYS_APART
 
-/** Gives each movement the counterpart of the same amount that fits best: by name, then by kind, then by date. */
+interface Pair<Told, Found> {
+  movement: Told
+  counterpart: Found
+  rank: number[]
+}
+
+/**
+ * Gives each movement the counterpart of the same amount that fits best: by name, then by kind, then by date. Where that
+ * leaves a movement without any, another one makes room for it if it can.
+ */
 export function pairUp<Told extends Movement, Found extends Counterpart>(
   movements: readonly Told[],
   counterparts: readonly Found[],
 ): Map<Told, Found> {
   const ofAmount = groupedBy(counterparts, ({ amount }) => amount)
-  const pairs = movements.flatMap((movement) =>
-    (ofAmount.get(movement.amount) ?? [])
-      .filter((counterpart) => counterpart.fits(movement))
-      .map((counterpart) => ({ movement, counterpart, rank: rankOf(movement, counterpart) })),
-  )
-  const found = new Map<Told, Found>()
-  for (const { movement, counterpart } of pairs.sort((one, other) => compared(one.rank, other.rank))) {
-    const size = Math.abs(movement.amount)
-    if (found.has(movement) || counterpart.purse.left < size) continue
-    counterpart.purse.left -= size
-    found.set(movement, counterpart)
+  const pairs = movements
+    .flatMap((movement) =>
+      (ofAmount.get(movement.amount) ?? [])
+        .filter((counterpart) => counterpart.fits(movement))
+        .map((counterpart) => ({ movement, counterpart, rank: rankOf(movement, counterpart) })),
+    )
+    .sort((one, other) => compared(one.rank, other.rank))
+  const taken = new Map<Told, Pair<Told, Found>>()
+  const take = (pair: Pair<Told, Found>) => {
+    pair.counterpart.purse.left -= Math.abs(pair.counterpart.amount)
+    taken.set(pair.movement, pair)
   }
-  return found
+  for (const pair of pairs) if (!taken.has(pair.movement) && isLeft(pair)) take(pair)
+
+  const holders = new Map([...taken.values()].map((pair) => [pair.counterpart, pair]))
+  const choices = groupedBy(pairs, ({ movement }) => movement)
+  for (const pair of pairs) {
+    const held = holders.get(pair.counterpart)
+    if (taken.has(pair.movement) || !held) continue
+    // Of two equal payments by one customer, the first row may have taken the later one.
+    const other = choices.get(held.movement)?.find((choice) => isLeft(choice) && isAsLikely(choice, held))
+    if (!other) continue
+    take(other)
+    taken.set(pair.movement, pair)
+    holders.set(other.counterpart, other).set(pair.counterpart, pair)
+  }
+  return new Map([...taken].map(([movement, { counterpart }]) => [movement, counterpart]))
 }
+
+const isLeft = ({ counterpart: { purse, amount } }: Pair<Movement, Counterpart>): boolean =>
+  purse.left >= Math.abs(amount)
+
+/** Whether two pairs differ in nothing but their days. */
+const isAsLikely = ({ rank: [names, kind] }: Pair<Movement, Counterpart>, { rank }: Pair<Movement, Counterpart>) =>
+  names === rank[0] && kind === rank[1]
 
 /**
  * The rank of a pair, as numbers that are compared from the first on: the lowest wins. Among equal ranks, the
