@@ -24,30 +24,45 @@ import { billsDue, draftInvoices, lateInvoices, outOfBalance, waitingTile } from
 
 const history = later(() => api('reports:history', { dates: monthEnds() }))
 
+interface Owed {
+  receivables: Answer<'reports:aging'>
+  payables: Answer<'reports:apAging'>
+}
+
+/** What is owed, as it was summed last. It is shown until it has been summed again. */
+let owed: Owed | undefined
+
+async function sumOwed(asOf: string): Promise<Owed> {
+  const [receivables, payables] = await Promise.all([api('reports:aging', { asOf }), api('reports:apAging', { asOf })])
+  owed = { receivables, payables }
+  return owed
+}
+
 /** The last result of counting the receipts. It is shown until they were counted again. */
 let receipts: OverviewPart = {}
 
 screens.dashboard = async () => {
   const asOf = today()
   const ends = monthEnds(asOf)
-  const [receivables, payables, month, drafts, closedThrough, links, accounts, backups = {}] = await Promise.all([
-    // These run on another thread, so the requests after them are answered in the meantime.
-    api('reports:aging', { asOf }),
-    api('reports:apAging', { asOf }),
+  // This reads the documents of all years, on other threads. Only the first time the screen waits for it.
+  const summing = sumOwed(asOf)
+  const [month, drafts, closedThrough, links, accounts, backups = {}, known] = await Promise.all([
     api('reports:income', { from: monthStart(asOf), to: asOf }),
     apiIfMay('invoices:list', { status: 'draft' }),
     apiIfMay('lock:get'),
     overview.links(),
     overview.accounts(),
     overview.backups(),
+    owed ?? summing,
   ])
-  const waiting = [
-    ...(accounts.waiting ?? []),
-    ...lateInvoices(receivables),
-    ...billsDue(payables),
-    ...draftInvoices(drafts ?? []),
-  ]
   const needsYou = () => {
+    const { receivables, payables } = owed ?? known
+    const waiting = [
+      ...(accounts.waiting ?? []),
+      ...lateInvoices(receivables),
+      ...billsDue(payables),
+      ...draftInvoices(drafts ?? []),
+    ]
     const added = [links, backups, receipts]
     const books = history.known?.trialBalance
     return html`${waitingTile(
@@ -59,18 +74,25 @@ screens.dashboard = async () => {
   const below = overview.below()
   const body = html`<div class="ov">
     ${history.shown((sums) => cashTile(sums?.cash ?? ends.map(() => 0), ends))}
-    ${owedTile({ screen: 'invoices', title: 'Owed to you', unit: 'open invoice', late: 'late' }, receivables)}
-    ${owedTile({ screen: 'bills', title: 'You owe', unit: 'unpaid bill', late: 'overdue' }, payables)}
+    ${part(async () => owedTiles(await summing), owedTiles(known))}
     ${monthTile(month)}
     ${part(async () => {
-      const [found] = await Promise.all([overview.receipts(), history.fetch()])
-      receipts = found
-      return needsYou()
+      const counting = Promise.all([overview.receipts(), history.fetch()])
+      await summing
+      return part(async () => {
+        const [found] = await counting
+        receipts = found
+        return needsYou()
+      }, needsYou())
     }, needsYou())}
     ${below && html`<div class="ov-below">${below}</div>`}
   </div>`
   return { body }
 }
+
+const owedTiles = ({ receivables, payables }: Owed): Markup =>
+  html`${owedTile({ screen: 'invoices', title: 'Owed to you', unit: 'open invoice', late: 'late' }, receivables)}
+    ${owedTile({ screen: 'bills', title: 'You owe', unit: 'unpaid bill', late: 'overdue' }, payables)}`
 
 /** How the money that is there at the beginning is written: a bank uses the two words the other way round. */
 const firstMoney = (): string =>
