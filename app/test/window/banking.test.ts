@@ -187,8 +187,10 @@ test('money that the books know of is recorded where it belongs, in one press, o
   await expect.poll(() => rows('Waiting for review').then(({ length }) => length)).toBe(2)
 })
 
-test('wages that the bank shows one by one leave the queue with their pay run', async ({ program }) => {
-  const { click, sees, ask, answers } = program
+test('wages that the bank shows one by one leave the queue with their pay run, and withdrawn cash goes to the till', async ({
+  program,
+}) => {
+  const { click, fill, sees, ask, answers } = program
   await program.createCompany()
   const days = { periodStart: '2026-10-05', periodEnd: '2026-10-11', payDate: '2026-10-12' }
   const runId = await ask('payrun:create', { ...days, remit: 'self' })
@@ -196,7 +198,9 @@ test('wages that the bank shows one by one leave the queue with their pay run', 
     const workerId = await ask('workers:create', { name, rate: 2000 })
     await ask('payrun:addLine', { runId, workerId, weeks: [{ hours: 10_000 }], withheld: 1000 * workerId })
   }
-  answers.files = [statement(program, '2026-10-12;M LIND;-190.00;', '2026-10-13;T REED;-180.00;')]
+  answers.files = [
+    statement(program, '2026-10-12;M LIND;-190.00;', '2026-10-13;T REED;-180.00;', '2026-10-14;ATM;-60.00;'),
+  ]
   await click('Bank and card')
   await click('Import a statement')
   await click('Import')
@@ -206,5 +210,7 @@ test('wages that the bank shows one by one leave the queue with their pay run', 
   await click('Post it')
   await sees('Posted. 370.00 out of the bank')
   await click('Bank and card')
+  await fill('Account', 'petty cash')
+  await click('Post')
   await sees('Every imported row has been dealt with.')
 })

@@ -43,7 +43,7 @@ let choices = new Map<number, AccountChoice>()
 
 export async function reviewPanel(waiting: number): Promise<Markup> {
   const rows = await api('import:rows', { limit: ROWS_SHOWN })
-  const accounts = byCode(state.accounts.filter(({ cash_like }) => !cash_like))
+  const accounts = byCode(state.accounts)
   choices = new Map(rows.map((row) => [row.id, choiceFor(row, accounts)]))
   const choiceOf = ({ id }: Row) => choices.get(id) as AccountChoice
   const isMixed = rows.some(({ account_id: id }) => id !== rows[0]?.account_id)
@@ -93,7 +93,9 @@ const isKnown = ({ kind, entryId }: Belonging): boolean => entryId !== null || k
 
 function choiceFor(row: Row, accounts: Choice<string>[]): AccountChoice {
   const known = chosen.get(row.id) ?? row.suggested_code
-  return optional(comboField('Account', accounts, known, { placeholder: 'Choose…' })).whenChanged(({ valueIfAny }) =>
+  // Cash and other bank accounts are among them: money may have been withdrawn, or moved to savings.
+  const others = accounts.filter(({ value }) => value !== row.account_code)
+  return optional(comboField('Account', others, known, { placeholder: 'Choose…' })).whenChanged(({ valueIfAny }) =>
     chosen.set(row.id, valueIfAny),
   )
 }
