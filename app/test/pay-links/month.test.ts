@@ -123,6 +123,21 @@ test('a charge that the card feed has brought too is in the books once, and its 
   expect([await ask('pay:waiting'), (await ask('pay:status')).waitingToRecord]).toEqual([[], 0])
 })
 
+test('a charge that an invoice does not owe is settled by one press once the card feed has brought it and it is posted', async () => {
+  const invoiceId = await invoice(10_000)
+  const { linkId } = await ask('pay:link', { invoiceId })
+  account.visit(linkId, { feeCents: 320 })
+  await readByTheService()
+  await ask('card:sync', { linkId: 1 })
+  await ask('invoices:void', { id: invoiceId, date: '2026-10-08' })
+  await ask('import:post', { rowId: 1, categoryCode: '4000' })
+  await ask('pay:check')
+  const [waiting] = await ask('pay:waiting')
+  const paymentId = waiting?.id ?? 0
+  expect(await ask('pay:record', { paymentId, toQueue: true })).toMatchObject({ entryId: null, queuedCents: 0 })
+  expect([await ask('pay:waiting'), (await ask('import:rows')).map((row) => row.amount_cents)]).toEqual([[], [-320]])
+})
+
 test('after a month of charges, fees, refunds and payouts, bank, clearing account and Stripe agree to the cent', async () => {
   // One invoice is paid partly in cash, and the rest by card.
   const hotel = await invoice(100_000)

@@ -135,23 +135,33 @@ export function restoreRowsOf(db: Books, reversalId: number): void {
   for (const { id } of aside) restoreBankRow(db, { rowId: id })
 }
 
+/** Whether the row of a card charge is in the books, so that a person has said what it was. */
+export const isChargeBooked = (db: Books, charge: string): boolean =>
+  rowsOfCharge(db, charge).some((row) => row.reference === charge && isInBooks(db, row))
+
 /**
  * Sets aside the rows of a card charge and its fee, because the charge comes into the books by another way. Refuses if
  * one of them has been posted already: the charge would count twice.
  */
-export function passOverCharge(db: Books, reference: string, reason: string): void {
-  if (!reference) return
-  const found = rows<BankRow>(
-    db,
-    "SELECT * FROM bank_rows WHERE reference IN (?, ?) AND reference <> ''",
-    reference,
-    feeReference(reference),
-  )
-  for (const { entry_id: entryId } of found) {
-    if (entryId === null || reversalOf(db, entryId) !== null) continue
+export function passOverCharge(db: Books, charge: string, reason: string): void {
+  const found = rowsOfCharge(db, charge)
+  const booked = found.find((row) => isInBooks(db, row))
+  if (booked) {
     throw new Error(
-      `That charge is in the books already: the card feed brought it, and it became entry ${entryId}. Reverse that entry, and record the payment then.`,
+      `That charge is in the books already: the card feed brought it, and it became entry ${booked.entry_id}. Reverse that entry, and record the payment then.`,
     )
   }
   for (const { id, status } of found) if (status === 'new') ignoreBankRow(db, { rowId: id, reason })
 }
+
+/** The rows that the card feed has brought for a charge and its fee, by the processor's id of the charge. */
+const rowsOfCharge = (db: Books, charge: string): BankRow[] =>
+  rows(
+    db,
+    "SELECT * FROM bank_rows WHERE reference IN (?, ?) AND reference <> ''",
+    charge,
+    charge && feeReference(charge),
+  )
+
+const isInBooks = (db: Books, { entry_id: entryId }: BankRow): boolean =>
+  entryId !== null && reversalOf(db, entryId) === null

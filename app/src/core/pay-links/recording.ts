@@ -1,6 +1,6 @@
 /** Records payments that were made on links, and sums them up. */
 import { ensureClearing } from '../banking/card-links'
-import { passOverCharge } from '../banking/deciding'
+import { isChargeBooked, passOverCharge } from '../banking/deciding'
 import { feeReference } from '../banking/feeds'
 import { commitImport } from '../banking/importing'
 import { now } from '../dates'
@@ -22,7 +22,10 @@ export interface RecordedPayment {
   grossCents: number
   feeCents: number
   netCents: number
-  /** The amount beyond what the invoice owed. It waits among the bank rows for a person to decide. */
+  /**
+   * The amount beyond what the invoice owed. It waits among the bank rows for a person to decide; 0 if that was done with
+   * the card feed's row.
+   */
   queuedCents: number
   /** The number of the clearing account, where the money waits for its payout. */
   clearing: string
@@ -60,14 +63,17 @@ export function recordPayLink(db: Books, { paymentId, date, feeCode, toQueue }: 
   const on = dayFrom(date ?? payment.paid_on, 'A date must be YYYY-MM-DD')
   const { gross_cents: grossCents, fee_cents: feeCents } = payment
   const takenCents = !toQueue ? grossCents : status === 'issued' ? Math.min(grossCents, totals.balance) : 0
-  const queuedCents = grossCents - takenCents
+  // If the invoice owes none of it, and the card feed's row of it is in the books, there is nothing left to decide.
+  const isDecided = takenCents === 0 && isChargeBooked(db, payment.balance_txn)
+  const queuedCents = isDecided ? 0 : grossCents - takenCents
 
   return transact(db, () => {
     // The card feed may have brought the same charge already: its rows are set aside, so that it does not count twice.
-    passOverCharge(db, payment.balance_txn, `Recorded as the payment of invoice ${number}.`)
+    if (!isDecided) passOverCharge(db, payment.balance_txn, `Recorded as the payment of invoice ${number}.`)
     const clearing = ensureClearing(db)
     const entryId = takenCents > 0 ? recordTaken(db, payment, { on, takenCents, clearing }) : null
-    const feeEntryId = feeCents > 0 && queuedCents === 0 ? postFee(db, feeCents, { on, clearing, fees, number }) : null
+    const feeEntryId =
+      feeCents > 0 && takenCents === grossCents ? postFee(db, feeCents, { on, clearing, fees, number }) : null
     if (queuedCents > 0) queueRest(db, payment, { on, queuedCents, clearing, invoice })
     update(db, 'pay_link_payments', payment.id, { entry_id: entryId, recorded_at: now() })
     const netCents = grossCents - feeCents

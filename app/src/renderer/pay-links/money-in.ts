@@ -106,10 +106,11 @@ async function recordForm(payment: Payment): Promise<void> {
     yes: rest > 0 ? 'Put the rest in the queue' : 'Post it',
     no: 'Back',
     submit: () => api('pay:record', { paymentId, ...(isClosed && read({ date })), toQueue: rest > 0 }),
-    done: ({ invoice, netCents, queuedCents, clearing }) =>
-      queuedCents
-        ? `${money(queuedCents)} of it waits for review.`
-        : `${invoice} settled. ${money(netCents)} into ${clearing}.`,
+    done: ({ entryId, invoice, netCents, queuedCents, clearing }) => {
+      if (queuedCents) return `${money(queuedCents)} of it waits for review.`
+      if (entryId === null) return 'Your books have it already, from the card feed.'
+      return `${invoice} settled. ${money(netCents)} into ${clearing}.`
+    },
   })
 }
 recordForm.comesTo = 'pay:record' as const
