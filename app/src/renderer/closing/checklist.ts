@@ -19,6 +19,7 @@ import {
   panel,
   textField,
   toast,
+  today,
 } from '../frame'
 import { showEntry } from '../ledger/entry-view'
 import { lockedOut } from './locked-out'
@@ -37,6 +38,7 @@ export async function checkPeriod(through: string | null): Promise<Markup> {
     return note(html`<b>Already closed.</b> The books are closed through ${lockDate}, which covers ${through}. Pick a later
       date, or re-open the period below.`)
   }
+  const isToCome = through > today()
   const late = await lockedOut(checklist)
   const checked = clean ? 'nothing outstanding' : `${blockers.length} to deal with, ${warnings.length} to be aware of`
   const outcome = clean && late.length ? 'not everything is posted' : checked
@@ -46,12 +48,20 @@ export async function checkPeriod(through: string | null): Promise<Markup> {
   return panel(
     `${through} · ${outcome}`,
     html`<div class="panel-body">
-        <div class="findings">${clean ? !late.length && allDone : findings.map(drawFinding)} ${late}</div>
+        ${isToCome && stillToCome(through)}
+        <div class="findings">${clean ? !late.length && !isToCome && allDone : findings.map(drawFinding)} ${late}</div>
         ${remark}
       </div>
       ${closingFoot(checklist, remark)}`,
   )
 }
+
+const stillToCome = (through: string): Markup =>
+  note(
+    html`<b>${through} is still to come.</b> Once the books are closed through it, nothing dated today can be
+      posted.`,
+    'warn',
+  )
 
 const allDone = note(
   html`<b>This period is finished.</b> The books balance, every reconciliation that belongs in it is done, no invoice is
