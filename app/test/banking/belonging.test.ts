@@ -359,6 +359,14 @@ test('posting a row to an account warns when it looks like an open invoice, or l
     'This looks like invoice 1001, Miller. Posted here, it counts twice: record it there instead.',
   ])
   expect(doubts(4, '1200')).toEqual([expect.stringContaining('this money pays no invoice')])
+
+  // A card payment comes to the bank without its fee, so its amount is not recognised.
+  recordPayment(db, { invoiceId: 1, date: '2026-03-09', amount: 20_000, depositAccountCode: '1100' })
+  bring([['2026-03-10', 'CARD PAYOUT', 19_500]], { fileSha: 'f1' })
+  expect(doubts(5, '1100')).toEqual([expect.stringContaining('this money banks no payment')])
+  expect(doubts(5, '4000')).toEqual([
+    expect.stringContaining('looks like the 200.00 that waits to be banked, less a fee'),
+  ])
 })
 
 test('a preview points at money that the books have, with each entry once', () => {
