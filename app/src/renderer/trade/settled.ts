@@ -42,13 +42,12 @@ export const dueCell = (document: Pick<Settled, 'status' | 'totals'> & { due_dat
 
 export function settledStrip(document: Settled): Markup {
   const { totals, derivedStatus } = document
-  const owed = owedOn(document)
   return balanceStrip(
-    owed === 0 ? 'ok' : 'open',
+    totals.balance === 0 ? 'ok' : 'open',
     {
       Paid: money(totals.paid),
       ...(totals.credited > 0 && { Credited: money(totals.credited) }),
-      Outstanding: money(owed),
+      Outstanding: money(owedOn(document)),
     },
     html`Status <b>${derivedStatus}</b>`,
   )
@@ -88,7 +87,7 @@ export const paymentsOf = <Paid extends Payment>(
         {
           head: 'Method',
           cell: ({ method, reference, voided }) =>
-            tagged(`${method} ${reference}`, voided === 1 && pill('taken back', 'bad')),
+            tagged(`${method} ${reference}`.trim(), voided === 1 && pill('taken back', 'bad')),
         },
         { head: 'Amount', class: 'n', cell: (payment) => money(payment.amount_cents) },
         {
