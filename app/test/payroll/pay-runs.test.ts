@@ -428,3 +428,42 @@ test('whoever is paid by the day says how many days the hours on the timesheet w
   payFromTime(db, { ...hours, units: 1500 })
   expect(getPayRun(db, hours.runId).totals).toMatchObject({ hours: 12_000, gross: 75_000 })
 })
+
+test('a timesheet is paid by the job, with days, bonus and tax shared out by the hours', () => {
+  const [roof, yard] = ['ROOF', 'YARD'].map((code) => createJob(db, { code, name: code }))
+  const hours = (workerId: number, day: number, milli: number, jobId?: number) =>
+    logTime(db, { workerId, date: `2026-03-0${day}`, hours: milli, jobId })
+  for (const [day, milli, jobId] of [
+    [2, 15_000, roof],
+    [3, 15_000, yard],
+    [4, 15_000, roof],
+  ] as const) {
+    hours(ANN, day, milli, jobId)
+    hours(CAY, day, milli, jobId)
+  }
+  const runId = run({ ...WEEK, remit: 'self' })
+  const period = { runId, from: WEEK.periodStart, to: WEEK.periodEnd, byJob: true }
+  payFromTime(db, { ...period, workerId: ANN, bonus: 4500, withheld: 9000 })
+  payFromTime(db, { ...period, workerId: CAY, units: 4500 })
+  const lines = getPayRun(db, runId).lines.map(({ job, units, withheld, pay }) => [
+    ...[job, pay.hours, units, withheld],
+    ...[pay.straight, pay.bonus, pay.premium],
+  ])
+  expect(lines).toEqual([
+    ['ROOF', 30_000, 0, 6000, 67_500, 3000, 0],
+    // The 45 hours earned 1,057.50 with the bonus, so half an hour's pay is 11.75, for five hours.
+    ['YARD', 15_000, 0, 3000, 33_750, 1500, 5875],
+    ['ROOF', 30_000, 3000, 0, 150_000, 0, 0],
+    ['YARD', 15_000, 1500, 0, 75_000, 0, 0],
+  ])
+
+  // A salary has one line, since each would pay the whole of it.
+  const dee = createWorker(db, { name: 'Dee', payBasis: 'salary', rate: 100_000, periodsPerYear: 52 })
+  for (const [day, jobId] of [
+    [2, roof],
+    [3, yard],
+  ] as const)
+    hours(dee, day, 8000, jobId)
+  payFromTime(db, { ...period, workerId: dee })
+  expect(getPayRun(db, runId).lines.slice(4)).toMatchObject([{ job: '', pay: { hours: 16_000, straight: 100_000 } }])
+})

@@ -88,13 +88,14 @@ test('a week of work is logged, invoiced and paid, and its job tells what it mad
   await fill('Hours worked', '11')
   await fill('Tax withheld', '30')
   await click('Add to run')
-  await click('ROOF')
+  await click('11')
   await fill('Hours worked', '10')
   await click('Save')
   await expect
     .poll(async () => (await rows('On this run')).map((row) => row.slice(0, 3)))
     .toEqual([
-      ['Ben', '', '7.517'],
+      ['Ben', 'ROOF', '7.5'],
+      ['Ben', '', '0.017'],
       ['Ben', 'ROOF', '10'],
       ['Total', '17.517', '0'],
     ])
@@ -118,7 +119,7 @@ test('a week of work is logged, invoiced and paid, and its job tells what it mad
   await sees('Tagged 1. Nothing was posted.')
   await expect
     .poll(async () => (await rows('Jobs'))[0])
-    .toEqual(['ROOF', 'New roof', 'Harbour Rowing Club', '—', '375.00', '216.50', '0.00', '158.50', '42%', 'open'])
+    .toEqual(['ROOF', 'New roof', 'Harbour Rowing Club', '—', '375.00', '378.88', '0.00', '-3.88', '-1%', 'open'])
 
   await click('Journal')
   await click(`Pay run ${addDays(today(), -6)} to ${today()}`)

@@ -1,6 +1,8 @@
 /** Pays workers from their timesheets: finds the hours that no pay run has taken yet, and puts them on a line. */
+import { groupedBy } from '../grouping'
 import { periodFrom, wholeFrom } from '../input'
 import { type Books, change, rows, transact } from '../ledger/books'
+import { allocate } from '../ledger/money'
 import type { WorkWeek } from './gross-pay'
 import { addRunLine } from './run-lines'
 import { hoursOf, TIME, type TimeEntryView } from './time-entries'
@@ -43,13 +45,7 @@ export function payrollHours(db: Books, asked: TimesheetPeriod): PayrollHoursRep
     0,
     6,
   )
-  const entries = rows<TimeEntryView>(
-    db,
-    `SELECT * FROM ${TIME} WHERE worker_id = ? AND entry_date BETWEEN ? AND ? ORDER BY entry_date, id`,
-    worker.id,
-    period.from,
-    period.to,
-  )
+  const entries = entriesIn(db, { workerId: worker.id, ...period })
   const paid = entries.filter((entry) => entry.paid)
   const onDraft = entries.filter((entry) => entry.on_run && !entry.paid)
   const payable = entries.filter((entry) => !entry.on_run)
@@ -57,7 +53,7 @@ export function payrollHours(db: Books, asked: TimesheetPeriod): PayrollHoursRep
   return {
     ...period,
     weekStartsOn,
-    weeks: detail.map(({ start, hours }) => ({ start, hours })),
+    weeks: weeksToPay(detail),
     detail,
     timeIds: payable.map(({ id }) => id),
     totalMilli: hoursOf(payable),
@@ -67,6 +63,15 @@ export function payrollHours(db: Books, asked: TimesheetPeriod): PayrollHoursRep
     onDraftEntries: onDraft.length,
   }
 }
+
+const entriesIn = (db: Books, { workerId, from, to }: TimesheetPeriod): TimeEntryView[] =>
+  rows(
+    db,
+    `SELECT * FROM ${TIME} WHERE worker_id = ? AND entry_date BETWEEN ? AND ? ORDER BY entry_date, id`,
+    workerId,
+    from,
+    to,
+  )
 
 /** Groups entries by workweek. They have to be sorted by date. */
 function workweeksOf(entries: TimeEntryView[], weekStartsOn: number): PayrollHoursReport['detail'] {
@@ -84,6 +89,9 @@ function workweeksOf(entries: TimeEntryView[], weekStartsOn: number): PayrollHou
   return weeks
 }
 
+const weeksToPay = (detail: PayrollHoursReport['detail']): WorkWeek[] =>
+  detail.map(({ start, hours }) => ({ start, hours }))
+
 export interface TimesheetPay extends TimesheetPeriod {
   runId: number
   /** How many days or units those hours were, in thousandths, for workers who are paid by them. */
@@ -91,28 +99,62 @@ export interface TimesheetPay extends TimesheetPeriod {
   /** Cents. */
   bonus?: number | null
   withheld?: number | null
+  /** Makes a line for each job in place of a single one, so that each job is told what it cost. */
+  byJob?: boolean | null
 }
 
-/** Puts somebody's unpaid hours of a period on a draft pay run, as one line. */
-export function payFromTime(db: Books, { runId, units, bonus, withheld, ...period }: TimesheetPay) {
+/**
+ * Puts somebody's unpaid hours of a period on a draft pay run. Where that takes several lines, the first one's id is
+ * returned.
+ */
+export function payFromTime(db: Books, { runId, units, bonus, withheld, byJob, ...period }: TimesheetPay) {
   const { name, payBasis } = existingWorker(db, period.workerId)
   const isByUnit = payBasis === 'day' || payBasis === 'piece'
-  const { weeks, timeIds, totalMilli, ...others } = payrollHours(db, period)
+  const { weeks, weekStartsOn, timeIds, totalMilli, ...others } = payrollHours(db, period)
   if (!timeIds.length) throw new Error(whyNone(others))
   if (isByUnit && !units) {
     const what = payBasis === 'day' ? 'days' : 'units'
     throw new Error(`${name} is paid by the ${what.slice(0, -1)}. Say how many ${what} those hours were.`)
   }
+  const payable = entriesIn(db, period).filter((entry) => !entry.on_run)
+  // Each line of a salary pays the whole of it, so there can only be one.
+  const parts = byJob && payBasis !== 'salary' ? [...groupedBy(payable, ({ job_id }) => job_id).values()] : [payable]
+  const shares = sharedBy(parts.map(hoursOf), { units, bonus, withheld })
+
   return transact(db, () => {
-    const lineId = addRunLine(db, { runId, workerId: period.workerId, weeks, units, bonus, withheld })
-    change(
-      db,
-      'UPDATE time_entries SET pay_run_line_id = ? WHERE id IN (SELECT value FROM json_each(?))',
-      lineId,
-      JSON.stringify(timeIds),
-    )
-    return { lineId, weeks: weeks.length, hoursMilli: totalMilli, entries: timeIds.length }
+    const [lineId] = parts.map((entries, place) => {
+      const jobId = byJob ? onlyJobOf(entries) : null
+      const ofPart = weeksToPay(workweeksOf(entries, weekStartsOn))
+      return payEntries(db, entries, { runId, workerId: period.workerId, jobId, weeks: ofPart, ...shares(place) })
+    })
+    return { lineId: lineId as number, weeks: weeks.length, hoursMilli: totalMilli, entries: timeIds.length }
   })
+}
+
+/** Adds a line to a run, and marks the entries that it pays. */
+function payEntries(db: Books, entries: TimeEntryView[], line: Parameters<typeof addRunLine>[1]): number {
+  const lineId = addRunLine(db, line)
+  change(
+    db,
+    'UPDATE time_entries SET pay_run_line_id = ? WHERE id IN (SELECT value FROM json_each(?))',
+    lineId,
+    JSON.stringify(entries.map(({ id }) => id)),
+  )
+  return lineId
+}
+
+const onlyJobOf = ([first, ...others]: TimeEntryView[]): number | null =>
+  others.every(({ job_id }) => job_id === first?.job_id) ? (first?.job_id ?? null) : null
+
+type Figures = Pick<TimesheetPay, 'units' | 'bonus' | 'withheld'>
+
+/** Shares out figures by the hours of each line. A single line gets them as they are, and checks them itself. */
+function sharedBy(hours: number[], figures: Figures): (place: number) => Figures {
+  if (hours.length === 1) return () => figures
+  const share = (figure?: number | null) =>
+    allocate(wholeFrom(figure ?? 0, 'Units, a bonus and withheld tax are whole figures, zero or more', 0), hours)
+  const [units, bonus, withheld] = [share(figures.units), share(figures.bonus), share(figures.withheld)]
+  return (place) => ({ units: units[place], bonus: bonus[place], withheld: withheld[place] })
 }
 
 function whyNone({

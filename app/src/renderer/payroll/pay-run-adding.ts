@@ -66,7 +66,7 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
     await done('Added.')
   }
   const addTimesheet = async () => {
-    const { hoursMilli, entries } = await api('time:pay', { ...pay(), ...periodOf(run) })
+    const { hoursMilli, entries } = await api('time:pay', { ...pay(), ...periodOf(run), byJob: true })
     await done(`Added ${qty(hoursMilli)} hours from ${counted(entries, 'timesheet entry', 'timesheet entries')}.`)
   }
   const timesheet = part(() => timesheetOf(worker.valueIfAny, run, addTimesheet))
