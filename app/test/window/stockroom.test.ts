@@ -126,8 +126,14 @@ test('goods are counted in at what they cost, bought on an order, and counted ag
 }) => {
   const { createCompany, click, fill, press, sees, rows, ask } = program
   await createCompany()
-  await ask('items:create', { code: 'KEG', name: 'A keg', unitPrice: 12_000, revenueAccountCode: '4000' })
-  await ask('stock:track', { itemCode: 'KEG' })
+  // The name of the second item is part of the first one's.
+  for (const [code, name] of [
+    ['KEG', 'A keg of ale'],
+    ['PINT', 'Ale'],
+  ] as const) {
+    await ask('items:create', { code, name, unitPrice: 12_000, revenueAccountCode: '4000' })
+    await ask('stock:track', { itemCode: code })
+  }
   await ask('lots:create', { itemId: 1, code: 'B-1' })
   await ask('lots:create', { itemId: 1, code: 'B-2' })
   await ask('vendors:create', { name: 'Brewer' })
@@ -164,10 +170,10 @@ test('goods are counted in at what they cost, bought on an order, and counted ag
   await click('Stock')
   await expect
     .poll(async () => (await rows('Stock'))[0]?.slice(0, 5))
-    .toEqual(['KEG', 'A keg', '30', '53.33', '1,600.00'])
+    .toEqual(['KEG', 'A keg of ale', '30', '53.33', '1,600.00'])
 
   await ask('invoices:create', { customerId, issueDate: today(), lines: [{ itemCode: 'KEG', qty: 5000 }], issue: true })
-  await click('A keg')
+  await click('A keg of ale')
   await click('How it is kept')
   await fill('What a sale costs', 'The oldest goods go first, at what they cost')
   await fill('Counted in', 'kegs')
@@ -198,7 +204,7 @@ test('goods are counted in at what they cost, bought on an order, and counted ag
   await fill('Why', 'One came back')
   await click('Record the count')
   await sees('Counted.')
-  await expect.poll(() => rows('Goods to count')).toEqual([['KEG', 'A keg', '26', 'Count']])
+  await expect.poll(() => rows('Goods to count')).toEqual([['KEG', 'A keg of ale', '26', 'Count']])
   const { agrees } = await ask('stock:check', { asOf: today() })
   expect(agrees).toBe(true)
 })

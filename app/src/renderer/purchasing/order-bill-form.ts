@@ -105,9 +105,10 @@ function goodsOf({ account_id, description, unbilled_milli }: PurchaseOrderLine,
   if (!goods.length) return { itemCode: null, qty: null }
   const words = description.toLowerCase()
   // Only what the line names is filled in. Freight, for example, can be on the same account.
-  const [told, ...others] = goods.filter(({ code, name }) =>
-    [code, name].some((each) => words.includes(each.toLowerCase())),
-  )
+  const named = goods.filter(({ code, name }) => [code, name].some((each) => words.includes(each.toLowerCase())))
+  // "Pale malt" also contains the code PALE of another item.
+  const exact = named.filter(({ name }) => name === description)
+  const [told, ...others] = exact.length ? exact : named
   const choices = [...byCode(goods), { value: '', words: 'No counted goods: only the amount goes to that account' }]
   const itemCode = comboField('Goods', choices, others.length ? null : told?.code)
   return { itemCode, qty: quantityField('How many', unbilled_milli, { disabled: () => itemCode.valueIfAny === '' }) }
