@@ -1,4 +1,6 @@
 import { expect } from 'vitest'
+import { today } from '../../src/core/dates'
+import { addDays } from '../../src/renderer/format'
 import { type Program, test } from './program'
 
 test('an entry is typed by the keyboard alone, and corrected without losing what was posted', async ({ program }) => {
@@ -182,7 +184,13 @@ test('what was posted long ago is tagged to a class, and only what the preview h
 
   await click('Close')
   await click('Reports')
+  // The report is for the period on the screen.
+  await fill('From', addDays(today(), 1))
+  await fill('To', addDays(today(), 2))
   await click('By class')
+  await sees('Nothing moved in that period.')
+  await fill('From', today())
+  await click('Run it')
   await sees('It ties back.')
   await expect
     .poll(() => rows('Profit and loss by class'))

@@ -44,7 +44,8 @@ screens.reports = async () => {
   })
   for (const choice of [basis, against]) choice.whenChanged(statements.refresh)
   return {
-    buttons: html`${button('By class', opens(classReport))} ${button('Cash flow', opens(cashFlowForm))}
+    buttons: html`${deed(classReport.comesTo, 'By class', () => classReport(readPeriod(period)))}
+      ${deed(cashFlowForm.comesTo, 'Cash flow', () => cashFlowForm(readPeriod(period)))}
       ${button('Sales tax return', opens(actions.salesTaxForm))} ${button('For tax software', opens(actions.taxTrialBalanceForm))}
       ${deed(actions.workpaperForm.comesTo, 'Export workpapers', () => actions.workpaperForm(readPeriod(period)), 'primary')}`,
     body: html`<div class="rp-bar">
