@@ -6,6 +6,7 @@ import { type Program, test } from './program'
 test('a sale is credited once, set against an invoice and refunded; another is written off', async ({ program }) => {
   const { click, fill, press, sees, hides, rows, ask } = program
   await program.createCompany()
+  await ask('classes:create', { code: 'CAFE', name: 'The café' })
   await click('Credit notes')
   await sell(program, 'Grand Pier Hotel', [10_000])
 
@@ -24,6 +25,10 @@ test('a sale is credited once, set against an invoice and refunded; another is w
   await ask('lock:unlock', { date: null })
   await press('Control+Enter')
   await sees('Issued and posted.')
+  await click('Put it in a class')
+  await fill('Class', 'cafe')
+  await click('Save')
+  await sees('Counts in CAFE.')
 
   await click('Set against an invoice')
   await sees('165.00 left on this credit note.')

@@ -1,5 +1,6 @@
-/** Shows and changes the job and the class of an entry, an invoice or a bill. */
+/** Shows and changes the job and the class of entries and documents. */
 import type { EntryView } from '../../core/ledger/journal'
+import type { EstimateView } from '../../core/quotes/estimates'
 import {
   api,
   apiIfMay,
@@ -19,15 +20,15 @@ import {
 import { jobField } from './choices'
 import { jobForm } from './job-form'
 
-/** A record that can have a job and a class. */
+/** A record that can have a job, a class or both. */
 interface Tagged {
   /** The record's name for use in a sentence, such as "entry #5". */
   words: string
   jobId: number | null
   /** More than one when the lines have different classes. */
   classIds: number[]
-  putOnJob(change: Changes<{ jobId: number | null }>): Promise<unknown>
-  putInClass(change: Changes<{ classId: number | null }>): Promise<unknown>
+  putOnJob?(change: Changes<{ jobId: number | null }>): Promise<unknown>
+  putInClass?(change: Changes<{ classId: number | null }>): Promise<unknown>
 }
 
 export const tagsOfEntry = ({ id, lines }: EntryView): Promise<Markup> =>
@@ -53,26 +54,52 @@ export const tagsOfDocument = (
     putInClass: (change) => api('classify:tag', { table, id, ...change }),
   })
 
+export const jobOfQuote = ({ id, number, job_id }: EstimateView): Promise<Markup> =>
+  tagsOf({
+    words: `quote ${number}`,
+    jobId: job_id,
+    classIds: [],
+    putOnJob: (change) => api('jobs:tag', { table: 'estimates', id, ...change }),
+  })
+
+/** The class of a credit note. Jobs do not count credit notes. Shows nothing as long as there are no classes. */
+export async function classOfCredit(
+  table: 'credit_memos' | 'vendor_credits',
+  { id, class_id }: { id: number; class_id?: number | null },
+): Promise<Markup | false> {
+  const classes = await apiIfMay('classes:list', {})
+  if (!classes?.length) return false
+  return tagsOf({
+    words: 'this credit',
+    jobId: null,
+    classIds: class_id == null ? [] : [class_id],
+    putInClass: (change) => api('classify:tag', { table, id, ...change }),
+  })
+}
+
 const jobOf = (lines: EntryView['lines']): number | null => lines.find(({ job_id }) => job_id !== null)?.job_id ?? null
 
 async function tagsOf(tagged: Tagged): Promise<Markup> {
-  const { jobId, classIds } = tagged
+  const { jobId, classIds, putOnJob, putInClass } = tagged
   const [job, ...classes] = await Promise.all([
     jobId === null ? null : apiIfMay('jobs:get', { id: jobId }),
     ...classIds.map((id) => apiIfMay('classes:get', { id })),
   ])
   const codes = classes.flatMap((found) => found?.code ?? [])
+  const places = [putOnJob && 'on a job', putInClass && 'in a class'].filter(Boolean)
   return html`<p class="dim">
     ${job && `For the job ${job.code} ${job.name}.`} ${codes.length > 0 && `Counts in ${codes.join(' and ')}.`}
-    ${linky(job || codes.length ? 'Change that' : 'Put it on a job or in a class', opens(tagForm, tagged))}
+    ${linky(job || codes.length ? 'Change that' : `Put it ${places.join(' or ')}`, opens(tagForm, tagged))}
   </p>`
 }
 
-async function tagForm(tagged: Tagged): Promise<void> {
-  const [{ rows }, classes] = await Promise.all([api('jobs:list', { briefly: true }), apiIfMay('classes:list', {})])
-  const jobs = rows.map(({ job }) => job)
-  const job = jobField(jobs, tagged.jobId)
-  const [classId, ...others] = tagged.classIds
+async function tagForm({ words, jobId, classIds, putOnJob, putInClass }: Tagged): Promise<void> {
+  const [jobs, classes] = await Promise.all([
+    putOnJob && api('jobs:list', { briefly: true }),
+    putInClass && apiIfMay('classes:list', {}),
+  ])
+  const job = jobField(jobs?.rows.map((row) => row.job) ?? [], jobId)
+  const [classId, ...others] = classIds
   const classField = classes?.length
     ? optional(comboField('Class', byId(classes), others.length ? null : classId, { placeholder: 'None' }))
     : null
@@ -80,20 +107,29 @@ async function tagForm(tagged: Tagged): Promise<void> {
   const ofJob = editing(() => ({ jobId: job?.value ?? null }), { jobId: job })
   const ofClass = editing(() => ({ classId: classField?.value ?? null }), { classId: classField })
   await form({
-    title: `What ${tagged.words} was for`,
+    title: `What ${words} was for`,
     body: html`${job} ${classField}
-      ${note(
-        'Neither posts anything. A job tells what a piece of work made, and a class what a part of the business did. The expenses of an entry count for its job, unless a bill, a sale or a pay run has posted them: those carry jobs of their own.',
-      )}`,
+      ${note(explanation(job !== null, classField !== null))}`,
     yes: 'Save',
     async submit() {
-      if (ofJob.isChanged) await ofJob.save(tagged.putOnJob)
-      if (ofClass.isChanged) await ofClass.save(tagged.putInClass)
+      if (putOnJob && ofJob.isChanged) await ofJob.save(putOnJob)
+      if (putInClass && ofClass.isChanged) await ofClass.save(putInClass)
     },
     done: 'Saved. Nothing was posted.',
   })
 }
 tagForm.comesTo = 'jobs:tag' as const
+
+const explanation = (hasJob: boolean, hasClass: boolean): string =>
+  [
+    hasJob && hasClass ? 'Neither posts anything.' : 'This posts nothing.',
+    hasJob && 'A job tells what a piece of work made.',
+    hasClass && 'A class tells what a part of the business did.',
+    hasJob &&
+      'The expenses of an entry count for its job, unless a bill, a sale or a pay run has posted them: those carry jobs of their own.',
+  ]
+    .filter(Boolean)
+    .join(' ')
 
 /**
  * Copies the job of an entry to its reversal and its replacement. Code that reverses or corrects an entry has to call

@@ -18,6 +18,7 @@ import {
   plainName,
   voidingDate,
 } from '../frame'
+import { classOfCredit } from '../jobs/tags'
 import { refundForm, setAgainstForm } from '../trade/credit-using'
 import { creditFigures, creditLines, creditUses } from '../trade/credit-view'
 import type { ToldMoney } from '../trade/payment'
@@ -29,6 +30,7 @@ export const showVendorCredit = (id: number): Promise<void> =>
     const { vendor_name, reference, credit_date, status, totals, reason } = credit
     const isDraft = status === 'draft'
     const isOpen = status === 'entered' && totals.remaining > 0
+    const tags = await classOfCredit('vendor_credits', credit)
     return {
       title: reference ? `${vendor_name} · ${reference}` : vendor_name,
       body: html`${creditFigures(totals, {
@@ -36,7 +38,7 @@ export const showVendorCredit = (id: number): Promise<void> =>
         documents: 'bills',
         left: status === 'entered' ? 'available' : status,
       })}
-        ${note(html`<b>Why:</b> ${reason}`, 'plain')}
+        ${note(html`<b>Why:</b> ${reason}`, 'plain')} ${tags}
         ${creditLines(credit.lines, {
           account: 'Put back to',
           foot: html`<tr><td colspan="2">Total</td><td class="n">${money(totals.total)}</td></tr>`,

@@ -24,6 +24,7 @@ import {
   table,
   today,
 } from '../frame'
+import { jobOfQuote } from '../jobs/tags'
 import { billForm } from './bill-form'
 import { estimateForm } from './estimate-form'
 import { convertForm, declineForm, reviseForm } from './estimate-steps'
@@ -44,7 +45,7 @@ const QUESTIONS: { [State in EstimateView['derivedStatus']]?: { question: string
 export const showEstimate = (id: number): Promise<void> =>
   modal(async (close) => {
     const estimate = existing(await api('estimates:get', { id }), 'estimate')
-    const progress = await api('progress:of', { estimateId: id })
+    const [progress, tags] = await Promise.all([api('progress:of', { estimateId: id }), jobOfQuote(estimate)])
     const { number, customer_name, derivedStatus } = estimate
     const asked = canGoBack(estimate) && mayAsk('estimates:decide') && QUESTIONS[derivedStatus]
     const isUntouched = derivedStatus !== 'converted' && !progress.invoices.length
@@ -58,7 +59,7 @@ export const showEstimate = (id: number): Promise<void> =>
             ${Object.entries(asked.answers).map(([words, step]) => deed('estimates:decide', words, () => step(estimate)))}
           </div>`
         }
-        ${linesOf(estimate)} ${notesOn(estimate)}
+        ${tags} ${linesOf(estimate)} ${notesOn(estimate)}
         ${isUntouched && note('Nothing on this quote has touched the books.')}`,
       buttons: html`${button('Email it', email(estimate))}
         ${deed('estimates:savePdf', 'Save the PDF', () => savePdf(id))} ${steps(estimate, progress, close)}`,

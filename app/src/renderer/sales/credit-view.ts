@@ -16,6 +16,7 @@ import {
   plainName,
   voidingDate,
 } from '../frame'
+import { classOfCredit } from '../jobs/tags'
 import { creditFigures, creditLines, creditUses } from '../trade/credit-view'
 import { applyForm, refundCreditForm, takeBack, takeOff } from './credit-using'
 
@@ -25,6 +26,7 @@ export const showCredit = (id: number): Promise<void> =>
     const { number, customer_name, kind, status, totals, reason } = credit
     const isDraft = status === 'draft'
     const isOpen = status === 'issued' && totals.remaining > 0
+    const tags = await classOfCredit('credit_memos', credit)
     return {
       title: `${number} · ${customer_name}`,
       body: html`${creditFigures(totals, {
@@ -32,7 +34,7 @@ export const showCredit = (id: number): Promise<void> =>
         documents: 'invoices',
         left: status === 'issued' ? 'available' : status,
       })}
-        ${note(html`<b>Why:</b> ${reason}`, 'plain')}
+        ${note(html`<b>Why:</b> ${reason}`, 'plain')} ${tags}
         ${creditLines(credit.lines, { account: 'Account', foot: linesFoot(credit) })}
         ${creditUses(credit, { head: 'Invoice', cell: ({ invoice_number }) => invoice_number }, { account: 'Out of', takeOff, takeBack })}
         ${note(
