@@ -1,4 +1,5 @@
 /** The screen of reports: the financial statements for a period, and buttons for all other reports. */
+import type { Answer } from '../../api'
 import {
   actions,
   api,
@@ -8,6 +9,7 @@ import {
   deed,
   here,
   html,
+  type Markup,
   monthStart,
   opens,
   part,
@@ -57,12 +59,21 @@ screens.reports = async () => {
   }
 }
 
+/** The balances that were shown last. They stay until those of the chosen day have been summed over all years. */
+let balances: Answer<'reports:summary'> | undefined
+
 async function statementsOf(period: { from: string; to: string }, basis: Basis, budgetId: number | null) {
-  const [income, { balanceSheet: balance, trialBalance: trial }, comparison] = await Promise.all([
+  const [income, comparison] = await Promise.all([
     basis === 'cash' ? api('reports:incomeCash', period) : api('reports:income', period),
-    api('reports:summary', { asOf: period.to }),
     budgetId && api('budgets:vsActual', { budgetId, ...period }),
   ])
+  const summed = part(async () => {
+    balances = await api('reports:summary', { asOf: period.to })
+    return balancesOf(balances)
+  }, balances && balancesOf(balances))
   return html`${isCashBasis(income) && cashNote} ${comparison && budgetPanel(comparison)}
-    <div class="statement-columns">${incomeStatement(income)} ${balanceSheet(balance)} ${trialBalance(trial, period.to)}</div>`
+    <div class="statement-columns">${incomeStatement(income)} <div class="later">${summed}</div></div>`
 }
+
+const balancesOf = ({ balanceSheet: balance, trialBalance: trial }: Answer<'reports:summary'>): Markup =>
+  html`${balanceSheet(balance)} ${trialBalance(trial, balance.asOf)}`
