@@ -119,6 +119,10 @@ test('what is coded from a statement is suggested for the rest of it', () => {
   reverseEntry(db, drawn.entryId)
   bring([row('2026-12-05', 'Rent', -90_000)])
   expect(suggested().at(-1)).toBeNull()
+
+  bring([row('2026-12-06', 'ATM withdrawal', -6000), row('2026-12-07', 'ATM withdrawal', -4000)])
+  postBankRow(db, { rowId: 8, categoryCode: '1010' })
+  expect(suggested().at(-1)).toBe('1010')
 })
 
 test('a row becomes an entry on the side that its money moved, and its receipt goes with it', () => {

@@ -53,7 +53,7 @@ const chosenBefore = (db: Books, statementAccountId: number): CodedLine[] =>
     db,
     `SELECT a.id, a.code, a.name, r.description AS memo
      FROM bank_rows r CROSS JOIN journal_lines l ON l.entry_id = r.entry_id CROSS JOIN accounts a ON a.id = l.account_id
-     WHERE r.status = 'posted' AND r.account_id = ? AND a.id <> r.account_id AND a.cash_like = 0 AND a.archived_at IS NULL
+     WHERE r.status = 'posted' AND r.account_id = ? AND a.id <> r.account_id AND a.archived_at IS NULL
        AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = r.entry_id)
      ORDER BY r.txn_date DESC, r.id DESC LIMIT ?`,
     statementAccountId,
