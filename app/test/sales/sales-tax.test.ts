@@ -1,12 +1,13 @@
 import { beforeEach, expect, test } from 'vitest'
 import { createCustomer } from '../../src/core/customers/customers'
 import { type Books, change } from '../../src/core/ledger/books'
-import { postEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { correctEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { issueCreditMemo } from '../../src/core/sales/credit-issuing'
 import { applyCredit, refundCredit, voidRefund } from '../../src/core/sales/credit-using'
 import { createCreditMemo, type NewCreditMemo } from '../../src/core/sales/credit-writing'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
+import { existingInvoice } from '../../src/core/sales/invoices'
 import { recordPayment, voidPayment } from '../../src/core/sales/payments'
 import { salesTaxReport } from '../../src/core/sales/sales-tax'
 import { salesTaxReportCash } from '../../src/core/sales/sales-tax-cash'
@@ -58,6 +59,24 @@ test('the return takes credit off what was charged, rate by rate', () => {
   expect(report.totals).toEqual({ invoices: 2, credits: 2, ...figures(1080, 850, 230, 66) })
   expect(report.payable).toEqual({ code: '2200', name: 'Sales Tax Payable', balance: 149 })
   expect(report.tieBack).toMatchObject({ chargedOnInvoices: 166, creditedOnNotes: 17, remitted: 0, agrees: true })
+})
+
+test('an invoice whose entry was corrected, again and again by an accountant, looks like no tax that was paid over', () => {
+  const id = invoice('2026-03-02')
+  const lines = [
+    { code: '1200', debit: 1083 },
+    { code: '4100', credit: 1000 },
+    { code: '2200', credit: 83 },
+  ]
+  for (const day of ['03', '04', '05']) {
+    const { replacementId } = correctEntry(db, existingInvoice(db, id).entry_id ?? 0, { date: `2026-03-${day}`, lines })
+    // This is what such an entry is called in the owner's books.
+    change(db, "UPDATE journal_entries SET source = 'accountant' WHERE id = ?", replacementId)
+  }
+  const paidOver = { remitted: 0, creditedInPeriod: 0, tieBack: { remitted: 0, agrees: true } }
+  expect(salesTaxReport(db, MARCH)).toMatchObject(paidOver)
+  voidInvoice(db, id, { date: '2026-03-09' })
+  expect(salesTaxReport(db, MARCH)).toMatchObject(paidOver)
 })
 
 test('tax that was paid over is told from what no document explains', () => {
