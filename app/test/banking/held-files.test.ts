@@ -44,6 +44,21 @@ test('a file with semicolons from an old program is checked and imported as its 
 })
 
 test.each([
+  ['nothing', '2026-10-13,GYM,88.20,\n2026-10-14,PAYROLL,,1250.00', [8820, -125_000]],
+  ['the balance', '2026-10-13,GYM,88.20,,911.80\n2026-10-14,PAYROLL,,1250.00,2161.80', null],
+  ['the headings', 'Date,Text,Expense,Income\n2026-10-13,GYM,88.20,\n2026-10-14,PAYROLL,,1250.00', null],
+])('where %s tells which of two columns is money out, the person is asked or not', (_, text, otherwise) => {
+  const db = newBooks()
+  const picked = pickStatement(db, fileOf('pair.csv', text))
+  if (picked.kind === 'ofx') throw new Error('That is no OFX file')
+  const { token, mapping, dateOrder } = picked
+  expect(preview(db, { token, accountId: 1, mapping, dateOrder })).toMatchObject({
+    sample: [{ amount: -8820 }, { amount: 125_000 }],
+    otherwise,
+  })
+})
+
+test.each([
   ['in UTF-16', Buffer.from('\uFEFFDate\tPayee\tAmount\n2026-10-05\tŁucja\t-5.00', 'utf16le'), 'Łucja'],
   // In the encoding of Western Europe, byte A3 would be a pound sign.
   ['of Central Europe', Buffer.from('Data;Opis;Kwota\n2026-10-05;\xa3ucja;-5,00', 'latin1'), 'Łucja'],

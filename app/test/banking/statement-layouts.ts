@@ -1222,4 +1222,25 @@ PM2,2026-10-10T10:11:12.123Z,2026-10-14,50.00,October,GBP,paid_out`,
       ['2026-10-13', 1250000],
     ],
   },
+  {
+    name: 'DE: "Einzahlung" before "Auszahlung"',
+    text: `Datum;Text;Einzahlung;Auszahlung
+14.10.2026;Bäckerei;;25,00
+13.10.2026;Kunde;1000,00;`,
+    due: [
+      ['2026-10-14', -2500],
+      ['2026-10-13', 100000],
+    ],
+  },
+  {
+    name: 'payments before receipts, and a row without money',
+    text: `Date,Details,Payments,Receipts,Balance
+14/10/2026,SHOP,25.00,,975.00
+13/10/2026,CLIENT,,1000.00,1000.00
+12/10/2026,ACCOUNT OPENED,,0.00,0.00`,
+    due: [
+      ['2026-10-14', -2500],
+      ['2026-10-13', 100000],
+    ],
+  },
 ]

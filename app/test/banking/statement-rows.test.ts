@@ -17,7 +17,11 @@ const NONE: ColumnMapping = {
 }
 
 const read = (columns: Partial<ColumnMapping>, cells: string[], flipSign = false) => {
-  const { rows, errors } = normalizeRows([{ line: 7, cells }], { ...NONE, ...columns }, { dateOrder: 'dmy', flipSign })
+  const { rows, errors } = normalizeRows(
+    [{ line: 7, cells }],
+    { ...NONE, ...columns },
+    { headings: [], dateOrder: 'dmy', flipSign },
+  )
   return errors[0]?.problem ?? rows[0]
 }
 

@@ -148,9 +148,9 @@ function unnamedPairs(columns: MoneyColumn[]): Way[] {
   })
 }
 
-/** Whether nearly every row fills one of the two columns, and none both. */
+/** Whether most rows fill one of the two columns, and none both. */
 const areFilledInTurn = (one: MoneyColumn, other: MoneyColumn): boolean =>
-  !isFilledTwice(one, other) && one.share + other.share >= 0.8
+  !isFilledTwice(one, other) && one.share + other.share >= 0.6
 
 const isFilledTwice = (one: MoneyColumn, other: MoneyColumn): boolean =>
   one.cells.some((cell, at) => Boolean(cell?.cents && other.cells[at]?.cents))

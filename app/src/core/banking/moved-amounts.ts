@@ -1,7 +1,7 @@
 /** Reads what moved in each row of a statement, from the columns that tell it. */
 import { type Course, signedByBalance } from './running-balance'
 import { amountReader, type WrittenAmount } from './statement-amounts'
-import { type Side, sideOf } from './statement-words'
+import { moneyKind, type Side, sideOf } from './statement-words'
 
 /** The columns that tell what moved, counted from 0; null where the file has none. */
 export interface MoneyPlaces {
@@ -55,14 +55,24 @@ function inOneColumn(rows: string[][], places: MoneyPlaces, reading: MoneyReadin
   })
 }
 
-/** Whether no amount has a minus, and nothing else tells which way the money went. */
-export const isOneSided = (rows: string[][], { amount, direction }: MoneyPlaces): boolean =>
-  amount !== null &&
-  direction === null &&
-  rows.every((cells) => {
-    const written = readAny(cells[amount] ?? '')
-    return written?.sign !== '-' && !written?.side
-  })
+/**
+ * Whether nothing tells which way the money went. The amounts have no minus, and there are no words for the direction: in
+ * no column, and not in the headings of two columns, of which one is for money out and the other for money in.
+ */
+export function isOneSided(rows: string[][], headings: string[], places: MoneyPlaces): boolean {
+  const { amount, debit, credit, direction, balance } = places
+  const isNamed = [debit, credit].some((place) => place === null || moneyKind(headings[place] ?? '') !== 'unnamed')
+  const isTold = amount === null ? isNamed || balance !== null : direction !== null
+  return (
+    !isTold &&
+    rows.every((cells) =>
+      [amount, debit, credit].every((place) => {
+        const written = place === null ? null : readAny(cells[place] ?? '')
+        return written?.sign !== '-' && !written?.side
+      }),
+    )
+  )
+}
 
 const readAny = amountReader([])
 

@@ -103,6 +103,7 @@ function readHeld(file: HeldFile, { mapping, dateOrder, flipSign }: StatementRea
   if (last?.asked === asked) return last.read
   const columns = columnsFrom(mapping)
   const read = normalizeRows(file.table.rows, columns, {
+    headings: file.table.columns,
     dateOrder: orderFrom(dateOrder, file.table, columns),
     flipSign: flips,
   })

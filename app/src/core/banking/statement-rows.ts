@@ -34,6 +34,8 @@ export interface ReadRows {
 }
 
 export interface Reading {
+  /** The headings of the table's columns. */
+  headings: string[]
   dateOrder: DateOrder
   /** Whether the file writes money that leaves the account as a positive number, as most cards do. */
   flipSign: boolean
@@ -47,7 +49,11 @@ export interface ReadTable extends ReadRows {
 }
 
 /** Reads the rows of a table by its columns. A row that cannot be read says why, and the others go on. */
-export function normalizeRows(body: TableRow[], mapping: ColumnMapping, { dateOrder, flipSign }: Reading): ReadTable {
+export function normalizeRows(
+  body: TableRow[],
+  mapping: ColumnMapping,
+  { headings, dateOrder, flipSign }: Reading,
+): ReadTable {
   const cellIn = (cells: string[], column: number | null) => (column === null ? '' : (cells[column] ?? ''))
   const dayIn = dateReader(dateOrder)
   const days = body.map(({ cells }) => dayIn(cellIn(cells, mapping.date)))
@@ -77,6 +83,6 @@ export function normalizeRows(body: TableRow[], mapping: ColumnMapping, { dateOr
       balancesIn(dated, mapping.balance),
       courses,
     ),
-    isOneSided: isOneSided(dated, mapping),
+    isOneSided: isOneSided(dated, headings, mapping),
   }
 }

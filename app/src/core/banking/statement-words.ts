@@ -27,18 +27,18 @@ const AMOUNT = [
   /ποσο|сумма|金額|金额|금액/,
 ]
 const OUT = [
-  /debit|withdraw|money out|paid out|charge|outflow|spent|\bout$|\bdr\b/,
-  /\bsoll\b|belastung|lastschrift|ausgang|ausgabe|debet|uitgaven|\baf\b/,
-  /depense|retrait|addebit|\bdare\b|uscit|cargo|\bdebe\b|adeudo|retiro|gasto|egreso|saida/,
-  /deebet|uttag|utgift|\but\b|\botto\b/,
+  /debit|withdraw|money out|paid out|charge|outflow|outgoing|expens|spent|\bminus\b|\bout$|\bdr\b/,
+  /\bsoll\b|belastung|lastschrift|ausgang|ausgabe|auszahl|abbuch|debet|uitgaven|betaald|\baf\b/,
+  /depense|sortie|decaiss|retrait|addebit|\bdare\b|uscit|cargo|\bdebe\b|adeudo|retiro|gasto|egreso|salida|saida|despesa/,
+  /deebet|uttag|utgift|\but\b|udbetal|\botto\b/,
   /obciaz|wydat|wyplat|vydaj|odchoz|terheles|kiadas|isplata|\bbreme\b|\bborc/,
   /деб[еи]т|расход|χρεωση|חובה|ghi no|出金|引出|支払|支出|출금/,
 ]
 const IN = [
-  /credit|deposit|money in|paid in|inflow|received|\bin$|\bcr\b/,
-  /\bhaben\b|gutschrift|eingang|einnahme|kre+dit|inkomsten|\bbij\b/,
-  /recette|versement|accredit|\bavere\b|entrat|abono|\bhaber\b|ingreso|entrada/,
-  /insattning|innskudd|\binn\b|\bpano\b/,
+  /credit|deposit|money in|paid in|inflow|incoming|income|receipts|received|\bplus\b|\bin$|\bcr\b/,
+  /\bhaben\b|gutschrift|eingang|einnahme|einzahl|kre+dit|inkomsten|ontvangen|\bbij\b/,
+  /recette|entree|encaiss|versement|accredit|\bavere\b|entrat|abono|\bhaber\b|ingreso|entrada|receita/,
+  /insattning|inkomst|innskudd|\binn\b|indbetal|\bpano\b/,
   /uznan|wplyw|wplat|prijem|prijmy|prichoz|jovairas|bevetel|\buplata|\bdobro\b|alacak/,
   /кредит|приход|πιστωση|זכות|ghi co|入金|預入|預り|預か|入出金|收入|입금/,
 ]
