@@ -2,7 +2,8 @@
 import type { LotHolder } from '../../core/stockroom/tracing'
 import { api, card, html, list, type Markup, modal, note, panel, qty } from '../frame'
 
-export const showTrace = (lotId: number): Promise<void> =>
+/** `inStock` is what there is of the item, in thousandths. */
+export const showTrace = (lotId: number, inStock: number): Promise<void> =>
   modal(async () => {
     const { lot, customers, receivedMilli, shippedMilli, onHandMilli, untracedMilli, unnamedMilli } = await api(
       'lots:trace',
@@ -12,7 +13,7 @@ export const showTrace = (lotId: number): Promise<void> =>
       title: `${lot.item_code} · lot ${lot.code}`,
       body: html`<div class="cards">
           ${card('Received', qty(receivedMilli))} ${card('Shipped', qty(shippedMilli))}
-          ${card('Still here', qty(onHandMilli), unnamedMilli > 0 && 'at most')}
+          ${card('Still here', qty(Math.min(onHandMilli, Math.max(inStock, 0))), unnamedMilli > 0 && 'at most')}
         </div>
         ${customers.length ? panel('Who has it', holders(customers)) : nobody(unnamedMilli > 0)}
         ${

@@ -5,6 +5,7 @@ import {
   button,
   byId,
   comboField,
+  type Drawable,
   dateField,
   empty,
   form,
@@ -28,10 +29,12 @@ import { showTrace } from './lot-trace'
 
 export const lotsForm = (): Promise<void> =>
   modal(async () => {
-    const [lots, expiring] = await Promise.all([api('lots:list'), api('lots:expiring')])
+    const [lots, expiring, stock] = await Promise.all([api('lots:list'), api('lots:expiring'), api('stock:list')])
+    const onHand = new Map(stock.map((item) => [item.id, item.onHand]))
+    const withStock = lots.map((lot) => ({ ...lot, inStock: onHand.get(lot.item_id) ?? lot.qtyMilli }))
     return {
       title: 'Lots and serial numbers',
-      body: html`${atRisk(expiring)} ${panel('', listOf(lots))}`,
+      body: html`${atRisk(expiring)} ${panel('', listOf(withStock))}`,
       buttons: button('Add a lot', opens(newLot), 'primary'),
     }
   })
@@ -44,7 +47,10 @@ const atRisk = ({ expired, soon, valueAtRisk }: Answer<'lots:expiring'>): Markup
     'warn',
   )
 
-const listOf = (lots: Answer<'lots:list'>): Markup =>
+/** A lot with the stock of its item, of which it can be no more than a part. Both in thousandths. */
+type Lot = Answer<'lots:list'>[number] & { inStock: number }
+
+const listOf = (lots: Lot[]): Markup =>
   list({
     label: 'Lots',
     rows: lots,
@@ -52,15 +58,19 @@ const listOf = (lots: Answer<'lots:list'>): Markup =>
       { head: 'Item', class: 'code', cell: (lot) => lot.item_code },
       { head: 'Lot', cell: (lot) => lot.code },
       { head: 'Expiry', class: 'mono', cell: ({ expiry }) => expiryOf(expiry) },
-      { head: 'On hand', class: 'n', cell: (lot) => signed(lot.qtyMilli, qty) },
+      { head: 'On hand', class: 'n', cell: leftOf },
       { head: 'Worth', class: 'n dim', cell: (lot) => money(lot.valueCents) },
-      { head: '', class: 'acts', cell: ({ id }) => linky('trace it', opens(showTrace, id)) },
+      { head: '', class: 'acts', cell: ({ id, inStock }) => linky('trace it', opens(showTrace, id, inStock)) },
     ],
     empty: empty(
       'No lots yet.',
       'A lot is the batch number off the box, or the serial number off the unit: a serial is a lot of one. They are there for the day of a recall: which batch it was, where it went, and who has it.',
     ),
   })
+
+/** Sales that named no lot may have taken some of this one. */
+const leftOf = ({ qtyMilli, inStock }: Lot): Drawable =>
+  qtyMilli > inStock ? `at most ${qty(Math.max(inStock, 0))}` : signed(qtyMilli, qty)
 
 const expiryOf = (expiry: string | null): Markup =>
   html`<span class="${expiry !== null && expiry <= today() ? 'neg' : 'dim'}">${expiry ?? '—'}</span>`
