@@ -34,7 +34,12 @@ export const unbilledSheet = (): Promise<void> =>
 unbilledSheet.comesTo = 'time:unbilled' as const
 
 const reportOn = (report: Answer<'time:unbilled'>): Markup =>
-  html`${panel('', byCustomer(report))} ${report.noRate.length > 0 && panel('Without a rate', unpriced(report.noRate))}
+  html`${panel('', byCustomer(report))}
+    ${
+      report.noRate.length > 0 &&
+      html`${note('A customer can be invoiced once all their hours have a rate. Click on an hour to set one.', 'warn')}
+        ${panel('Without a rate', unpriced(report.noRate))}`
+    }
     ${
       report.rows.length > 0 &&
       note(
@@ -69,7 +74,6 @@ const byCustomer = ({ byCustomer: rows, hoursMilli, valueCents }: Answer<'time:u
     empty: empty('Nothing waiting.', 'Every billable hour is on an invoice.'),
   })
 
-/** Hours without a rate. Their customer cannot be invoiced until each has one. */
 const unpriced = (rows: Answer<'time:unbilled'>['noRate']): Markup =>
   list({
     label: 'Without a rate',
