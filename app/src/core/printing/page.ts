@@ -51,9 +51,13 @@ export interface TotalRow {
 }
 
 const LONGEST_LINE = 64
+/** How long the markup after the totals may be to stay on their sheet: some fifteen lines of text. */
+const LONGEST_KEPT = 1500
 
 export function documentPage(page: DocumentPage): string {
-  const { title, word, letterhead, facts, party, stamp, closing } = page
+  const { title, word, letterhead, facts, party, stamp } = page
+  const closing = html`${page.closing}`
+  const isKept = closing.text.length <= LONGEST_KEPT
   return html`<!doctype html>
 <html lang="en">
 <head>
@@ -80,8 +84,8 @@ ${stamp && html`<div class="stamp">${stamp}</div>`}
   <div class="name">${party.name}</div>
   ${lines(party.address, party.email)}
 </section>
-${table(page)}
-${closing}
+${table(page, isKept && closing)}
+${!isKept && closing}
 </main>
 </body>
 </html>
@@ -92,10 +96,10 @@ const lines = (...texts: (string | null | undefined)[]): Markup[] =>
   texts.filter((text) => text).map((text) => html`<div class="text">${text}</div>`)
 
 /**
- * The table, with the totals at its end. The totals and the last row are kept on one sheet, so that no sheet begins
- * with totals.
+ * The table, with the totals at its end. The last row, the totals and what follows them are kept on one sheet, so that no
+ * sheet begins with totals, and none has only a closing sentence.
  */
-function table({ columns, rows, empty, totals }: DocumentPage): Markup {
+function table({ columns, rows, empty, totals }: DocumentPage, closing: Markup | false): Markup {
   const kind = (column?: Column) => column?.figure && html` class="figure"`
   const drawn = rows.map(
     (cells) => html`<tr>${cells.map((cell, at) => html`<td${kind(columns[at])}>${cell}</td>`)}</tr>\n`,
@@ -112,6 +116,7 @@ ${last}
 <tr><td class="totals" colspan="${columns.length}">
   ${totals.map(({ label, amount, weight }) => html`<div class="${weight}"><span>${label}</span><b>${amount}</b></div>`)}
 </td></tr>
+${closing && html`<tr><td class="closing" colspan="${columns.length}">${closing}</td></tr>`}
 </tbody>
 </table>`
 }

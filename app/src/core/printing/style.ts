@@ -56,6 +56,7 @@ export const DOCUMENT_STYLE = html`<style>
   td.empty { padding: 14pt 0; text-align: center; color: #4a515d; }
 
   td.totals { padding: 10pt 0 0; border: 0; }
+  td.closing { padding: 0; border: 0; }
   .totals div { display: flex; justify-content: space-between; gap: 12pt; width: 2.9in; margin-left: auto; padding: 2.5pt 0; }
   .totals b { font-weight: inherit; white-space: nowrap; }
   .totals .sum { margin-top: 4pt; padding-top: 6pt; border-top: 0.5pt solid #d3d7de; }
@@ -65,8 +66,6 @@ export const DOCUMENT_STYLE = html`<style>
   p b { color: #1b1f27; }
 
   .kept { break-inside: avoid; }
-  /* What follows the table begins on the same sheet as its totals. */
-  table + * { break-before: avoid; }
   .strip {
     display: flex;
     margin-top: 0.25in;
