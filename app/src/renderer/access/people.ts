@@ -3,6 +3,7 @@ import type { Answer } from '../../api'
 import {
   actions,
   api,
+  booksComputer,
   button,
   closeAll,
   deed,
@@ -12,10 +13,12 @@ import {
   html,
   type Markup,
   modal,
+  note,
   opens,
   read,
   secretField,
   selectField,
+  state,
   textField,
 } from '../frame'
 import { ROLE_LIST, roleWord } from './roles'
@@ -26,7 +29,7 @@ type Person = Answer<'users:list'>[number]
 actions.peopleForm = peopleForm
 
 async function peopleForm(): Promise<void> {
-  if (!(await api('users:needed')).shared) return firstPersonForm()
+  if (!(await api('users:needed')).shared) return state.host ? tellWhereToBegin() : firstPersonForm()
   await modal(async () => {
     const people = await api('users:list')
     const others = people.filter(({ role, disabled }) => role !== 'owner' && !disabled)
@@ -61,6 +64,15 @@ const personRow = (
       ${deed('users:disable', person.disabled ? 'Switch on' : 'Switch off', () => switchPerson(person), 'sm')}`
   }</td>
 </tr>`
+
+/** For a joined computer: the first person owns the books, so the host adds none for others. */
+const tellWhereToBegin = (): Promise<void> =>
+  modal(() => ({
+    title: 'People',
+    body: note(
+      html`<b>Nobody has to sign in to these books.</b> The first person who is added will own them, so that is done on ${booksComputer()}.`,
+    ),
+  }))
 
 async function firstPersonForm(): Promise<void> {
   const typed = { username: textField('Username'), display: textField('Your name') }

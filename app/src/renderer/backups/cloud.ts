@@ -5,6 +5,7 @@ import {
   api,
   apiIfMay,
   balanceStrip,
+  booksComputer,
   checkField,
   confirmBox,
   deed,
@@ -17,6 +18,7 @@ import {
   note,
   opens,
   size,
+  state,
   table,
   textField,
 } from '../frame'
@@ -73,7 +75,7 @@ export async function serviceNote(): Promise<Markup | false> {
   return (
     status?.endpoint === '' &&
     note(
-      html`<b>No service address is set.</b> This goes through the service${mayPress(cloudForm) ? html`, so ${linky('set its address', opens(cloudForm))} first` : ': whoever owns these books can set its address'}.`,
+      html`<b>No service address is set.</b> This goes through the service${mayPress(cloudForm) ? html`, so ${linky('set its address', opens(cloudForm))} first` : html`: whoever owns these books can set its address${state.host && ` on ${booksComputer()}`}`}.`,
       'warn',
     )
   )
