@@ -182,6 +182,10 @@ const weekTable = (sheet: Sheet): Markup =>
 const stateOf = ({ billed, invoice_number, paid }: NonNullable<Line['entry']>): Markup | false =>
   billed ? pill(`on ${invoice_number}`) : paid === 1 && pill('paid')
 
+/** The days without their year. None is broken at the end of a line. */
+const daysOf = (days: string[]): Markup =>
+  html`${days.map((day, at) => html`<span class="mono">${day.slice(5)}${at < days.length - 1 && ','}</span> `)}`
+
 const gapsPanel = (gaps: Answer<'time:missing'>): Markup =>
   panel(
     'Weekdays with nothing logged, this month',
@@ -190,7 +194,7 @@ const gapsPanel = (gaps: Answer<'time:missing'>): Markup =>
       rows: gaps,
       columns: [
         { head: '', class: 'mono', cell: ({ name }) => html`<b>${name}</b>` },
-        { head: '', class: 'dim', cell: ({ missing }) => missing.map((day) => day.slice(5)).join(', ') },
+        { head: '', class: 'dim', cell: ({ missing }) => daysOf(missing) },
         { head: '', class: 'n', cell: ({ missing }) => counted(missing.length, 'day') },
       ],
     })}
