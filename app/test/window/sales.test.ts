@@ -70,7 +70,7 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await pay(program, '21.24')
   await expect
     .poll(() => rows('Invoices'))
-    .toEqual([['1001', 'Grand Pier Hotel', '2026-03-07', '2026-03-21\nlate', '121.24', '100.00', 'part paid', 'saved']])
+    .toEqual([['1001', 'Grand Pier Hotel', '2026-03-07', '2026-03-21', '121.24', '100.00', 'part paid late', 'saved']])
   await click('1001')
   await pay(program)
   await expect.poll(async () => (await rows('Invoices'))[0]?.slice(4)).toEqual(['121.24', '', 'paid', 'saved'])
@@ -81,7 +81,7 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await press('Escape')
   await expect
     .poll(async () => (await rows('Invoices'))[0]?.slice(4))
-    .toEqual(['121.24', '100.00', 'part paid', 'saved'])
+    .toEqual(['121.24', '100.00', 'part paid late', 'saved'])
 
   await press('Control+I')
   await fill('Description', 'A mistake')

@@ -23,7 +23,7 @@ import {
   screens,
   today,
 } from '../frame'
-import { dueCell, statusPill } from '../trade/settled'
+import { statusPill } from '../trade/settled'
 import { billForm } from './bill-form'
 import { showBill } from './bill-view'
 import { chequeBook } from './cheque-book'
@@ -83,7 +83,7 @@ const listOf = (rows: Listed[], opensAt: number): Markup =>
     more: parts.more,
     scrolls: true,
     columns: [
-      { head: 'Due', class: 'mono', cell: (bill) => dueCell(bill) },
+      { head: 'Due', class: 'mono', cell: (bill) => bill.due_date },
       { head: 'Vendor', cell: (bill) => bill.vendor_name },
       { head: 'Reference', class: 'mono', cell: (bill) => bill.reference },
       { head: 'Total', class: 'n', cell: ({ totals }) => money(totals.total), isSpare: true },

@@ -16,7 +16,7 @@ import {
   panel,
   screens,
 } from '../frame'
-import { dueCell, owedOn, statusPill } from '../trade/settled'
+import { owedOn, statusPill } from '../trade/settled'
 import { invoiceForm } from './invoice-form'
 import { showInvoice } from './invoice-view'
 import { itemsForm } from './items'
@@ -46,7 +46,7 @@ screens.invoices = async () => {
           { head: 'Number', class: 'mono', cell: (invoice) => invoice.number },
           { head: 'Customer', cell: (invoice) => invoice.customer_name },
           { head: 'Issued', class: 'mono', cell: (invoice) => invoice.issue_date, isSpare: true },
-          { head: 'Due date', class: 'mono', cell: (invoice) => dueCell(invoice) },
+          { head: 'Due date', class: 'mono', cell: (invoice) => invoice.due_date },
           { head: 'Total', class: 'n', cell: (invoice) => money(invoice.totals.total), isSpare: 'later' },
           { head: 'Still owed', class: 'n', cell: (invoice) => moneyIfAny(owedOn(invoice)) },
           { head: 'Status', class: 'state', cell: (invoice) => statusPill(invoice) },

@@ -30,14 +30,11 @@ export const owedOn = ({ status, totals }: Pick<Settled, 'status' | 'totals'>): 
 
 const TONES: Record<string, Tone | ''> = { draft: '', paid: 'ok', credited: 'ok', 'written off': '', void: 'bad' }
 
-/** The state of a document, for lists. */
-export const statusPill = ({ derivedStatus }: Pick<Settled, 'derivedStatus'>): Markup =>
-  pill(derivedStatus, TONES[derivedStatus] ?? 'warn')
-
-/** The due date, marked if it has passed. Drafts are not due. */
-export const dueCell = (document: Pick<Settled, 'status' | 'totals'> & { due_date: string }): Markup => {
-  const isLate = document.status !== 'draft' && owedOn(document) > 0 && document.due_date < today()
-  return tagged(document.due_date, isLate && pill('late', 'bad'))
+/** The state of a document for lists, and whether it is late. Drafts are not due. */
+export function statusPill(document: Settled & { due_date: string }): Markup {
+  const { status, derivedStatus, due_date } = document
+  const isLate = status !== 'draft' && owedOn(document) > 0 && due_date < today()
+  return html`${pill(derivedStatus, TONES[derivedStatus] ?? 'warn')} ${isLate && pill('late', 'bad')}`
 }
 
 export function settledStrip(document: Settled): Markup {
