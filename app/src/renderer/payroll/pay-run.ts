@@ -119,6 +119,7 @@ const linesOf = (run: PayRunView): Markup => {
         class: 'n',
         cell: ({ pay }) => (pay.overtimeHours ? qty(pay.overtimeHours) : DASH),
         total: qty(totals.overtimeHours),
+        isSpare: 'later',
       },
       {
         head: 'Regular rate',
@@ -150,6 +151,7 @@ const linesOf = (run: PayRunView): Markup => {
               class: 'n',
               cell: ({ withheld }: PayRunLine) => moneyIfAny(withheld) || DASH,
               total: money(totals.withheld),
+              isSpare: 'later' as const,
             },
           ]
         : []),
@@ -158,6 +160,7 @@ const linesOf = (run: PayRunView): Markup => {
         class: 'n',
         cell: ({ burden }) => moneyIfAny(burden.total) || DASH,
         total: money(totals.burden),
+        isSpare: 'later',
       },
       { head: 'Cost', class: 'n', cell: ({ loaded }) => money(loaded), total: money(totals.loaded) },
       ...(status === 'draft'
