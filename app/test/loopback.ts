@@ -59,7 +59,10 @@ export async function openLoopback(site: string, routes: Routes) {
       const { status, answer } = refusal instanceof Refused ? refusal : { status: 500, answer: String(refusal) }
       reply.writeHead(status).end(typeof answer === 'string' ? answer : JSON.stringify(answer))
     }
-  }).listen(0, '127.0.0.1')
+  })
+  // Otherwise the server may end a connection just when a client on a busy machine uses it again.
+  server.keepAliveTimeout = 0
+  server.listen(0, '127.0.0.1')
   await once(server, 'listening')
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   /** The address of the local server, for clients that cannot use `fetch`. */

@@ -245,6 +245,7 @@ test('of two equal payments by one customer, each row gets one, though the later
     recordPayment(db, { invoiceId: invoiceFor('Grove Hotel', 4871), date, amount: 4871 })
     return value<number>(db, 'SELECT MAX(entry_id) FROM payments')
   })
+  invoiceFor('Sage Hotel', 4871)
   bring([
     ['2026-06-28', 'GROVE HOTEL', 4871],
     ['2026-06-30', 'GROVE HOTEL', 4871],

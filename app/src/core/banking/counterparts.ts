@@ -64,8 +64,9 @@ interface Pair<Told, Found> {
 }
 
 /**
- * Gives each movement the counterpart of the same amount that fits best: by name, then by kind, then by date. Where that
- * leaves a movement without any, another one makes room for it if it can.
+ * Gives each movement the counterpart of the same amount that fits best: by name, then by kind, then by date. If another
+ * movement has the only one that fits, but could as well have a different one, it makes room: of two equal payments by
+ * one customer, the first row may be nearer to the second payment.
  */
 export function pairUp<Told extends Movement, Found extends Counterpart>(
   movements: readonly Told[],
@@ -79,26 +80,28 @@ export function pairUp<Told extends Movement, Found extends Counterpart>(
         .map((counterpart) => ({ movement, counterpart, rank: rankOf(movement, counterpart) })),
     )
     .sort((one, other) => compared(one.rank, other.rank))
-  const taken = new Map<Told, Pair<Told, Found>>()
-  const take = (pair: Pair<Told, Found>) => {
-    pair.counterpart.purse.left -= Math.abs(pair.counterpart.amount)
-    taken.set(pair.movement, pair)
-  }
-  for (const pair of pairs) if (!taken.has(pair.movement) && isLeft(pair)) take(pair)
-
-  const holders = new Map([...taken.values()].map((pair) => [pair.counterpart, pair]))
   const choices = groupedBy(pairs, ({ movement }) => movement)
-  for (const pair of pairs) {
-    const held = holders.get(pair.counterpart)
-    if (taken.has(pair.movement) || !held) continue
-    // Of two equal payments by one customer, the first row may have taken the later one.
-    const other = choices.get(held.movement)?.find((choice) => isLeft(choice) && isAsLikely(choice, held))
-    if (!other) continue
-    take(other)
-    taken.set(pair.movement, pair)
-    holders.set(other.counterpart, other).set(pair.counterpart, pair)
+  const holders = new Map<Found, Pair<Told, Found>>()
+
+  /** Another choice for the same movement that is left and as likely. What is used up stays so, and is dropped. */
+  function otherChoice(held: Pair<Told, Found> | undefined): Pair<Told, Found> | undefined {
+    const left: Pair<Told, Found>[] = (held && choices.get(held.movement)) ?? []
+    while (left[0] && !isLeft(left[0])) left.shift()
+    return held && left[0] && isAsLikely(left[0], held) ? left[0] : undefined
   }
-  return new Map([...taken].map(([movement, { counterpart }]) => [movement, counterpart]))
+
+  const found = new Map<Told, Found>()
+  for (const pair of pairs) {
+    if (found.has(pair.movement)) continue
+    const free = isLeft(pair) ? pair : !otherChoice(pair) && otherChoice(holders.get(pair.counterpart))
+    if (!free) continue
+    free.counterpart.purse.left -= Math.abs(free.counterpart.amount)
+    for (const match of [free, pair]) {
+      found.set(match.movement, match.counterpart)
+      holders.set(match.counterpart, match)
+    }
+  }
+  return found
 }
 
 const isLeft = ({ counterpart: { purse, amount } }: Pair<Movement, Counterpart>): boolean =>
