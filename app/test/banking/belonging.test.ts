@@ -176,12 +176,17 @@ test('after a payment on the wrong invoice, the row waits to be recorded on the 
   expect(seen()).toEqual([])
 })
 
-test('after an entry was reversed as a mistake, the row that was set aside for it waits again', () => {
+test('after an entry was reversed as a mistake, its row waits again', () => {
   const entryId = typed('Rent, typed', 90_000, '2026-03-02')
   billOf('Harbour Street Rent', 90_000)
   bring([['2026-03-02', 'LANDLORD', -90_000]])
   ignoreBankRow(db, { rowId: 1, entryId })
   ledger['entries:reverse'](engine, { id: entryId, date: '2026-03-02' })
+  expect(seen()).toEqual([['bill', 1]])
+
+  // The same goes for a row that was posted to an account, although it pays the bill.
+  const posted = postBankRow(db, { rowId: 1, categoryCode: '6600' })
+  ledger['entries:reverse'](engine, { id: posted.entryId, date: '2026-03-02' })
   expect(seen()).toEqual([['bill', 1]])
 })
 

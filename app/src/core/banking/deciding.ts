@@ -113,26 +113,29 @@ const answerForSame = (db: Books, { id }: BankRow, entryId: number | null): numb
 export function restoreBankRow(db: Books, { rowId }: { rowId: number }): true {
   const row = existingBankRow(db, rowId)
   if (row.status !== 'ignored') throw new Error('Only a row that was set aside can be put back.')
-  return transact(db, () => {
-    update(db, 'bank_rows', row.id, { status: 'new', note: '', entry_id: null, same_row_id: null })
-    answerForSame(db, row, null)
-    return true
-  })
+  return transact(db, () => waitAgain(db, row))
+}
+
+function waitAgain(db: Books, row: BankRow): true {
+  update(db, 'bank_rows', row.id, { status: 'new', note: '', entry_id: null, same_row_id: null })
+  answerForSame(db, row, null)
+  return true
 }
 
 /**
- * Puts back the rows that were set aside for an entry which was a mistake: its reversal has the same date, so the books
- * never had the money. After a later reversal, such as that of a cheque that bounced, the bank tells of both movements.
+ * Puts back the rows that were posted as, or set aside for, an entry which was a mistake: its reversal has the same date,
+ * so the books never had the money. After a later reversal, such as that of a cheque that bounced, the bank tells of both
+ * movements.
  */
 export function restoreRowsOf(db: Books, reversalId: number): void {
-  const aside = rows<BankRow>(
+  const matched = rows<BankRow>(
     db,
     `SELECT r.* FROM journal_entries reversal JOIN journal_entries e ON e.id = reversal.reverses_id
        JOIN bank_rows r ON r.entry_id = e.id
-     WHERE reversal.id = ? AND reversal.entry_date = e.entry_date AND r.status = 'ignored' AND r.same_row_id IS NULL`,
+     WHERE reversal.id = ? AND reversal.entry_date = e.entry_date AND r.same_row_id IS NULL`,
     reversalId,
   )
-  for (const { id } of aside) restoreBankRow(db, { rowId: id })
+  for (const row of matched) waitAgain(db, row)
 }
 
 /** Whether the row of a card charge is in the books, so that a person has said what it was. */
