@@ -56,6 +56,15 @@ test('a sheet has its widths, its frozen headings, and formulas with what they c
   )
 })
 
+test('a long text goes on in further lines over its columns, so that it makes no printed page wider', async () => {
+  const bytes = await workbook([
+    { columns: [12, 8], rows: [['Cash'], [{ v: 'Summed from the journal. ', across: 2 }]] },
+  ])
+  expect(unzip(bytes)('xl/worksheets/sheet1.xml')?.toString()).toMatch(
+    /<row r="2" ht="30" customHeight="1">.*<\/sheetData><mergeCells count="1"><mergeCell ref="A2:B2"\/><\/mergeCells>/,
+  )
+})
+
 test('sheets that no program would open are refused', async () => {
   await expect(workbook([])).rejects.toThrow('A workbook needs at least one sheet.')
   await expect(workbook(['Summary', 'summary'].map((name) => ({ name, rows: [] })))).rejects.toThrow(

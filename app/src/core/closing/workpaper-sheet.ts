@@ -26,6 +26,8 @@ export interface Signing {
 
 export function sheetOf(schedule: Schedule, { company, preparedBy }: Signing): Worksheet {
   const { title, tab = title, period, source, columns, rows } = schedule
+  // The heading shows a date in the fourth column, so that needs a width even if the table is narrower.
+  const widths = [...columns.map(([, width]) => width), ...(columns.length < 4 ? [DATE_WIDTH] : [])]
   const heading: Cell[][] = [
     [{ v: title, s: STYLE.title }],
     [muted(company)],
@@ -33,14 +35,13 @@ export function sheetOf(schedule: Schedule, { company, preparedBy }: Signing): W
     [],
     [muted('Prepared by'), { v: preparedBy }, muted('Date'), dated(today())],
     [muted('Reviewed by'), null, muted('Date')],
-    [muted(source)],
+    [{ v: source, s: STYLE.mutedWrap, across: widths.length }],
     [],
     columns.map(([head]) => ({ v: head, s: STYLE.header })),
   ]
   return {
     name: tab,
-    // The heading shows a date in the fourth column, so that needs a width even if the table is narrower.
-    columns: [...columns.map(([, width]) => width), ...(columns.length < 4 ? [DATE_WIDTH] : [])],
+    columns: widths,
     freeze: heading.length,
     rows: oneAfterTheOther(heading, rows),
   }

@@ -1,4 +1,5 @@
 /** Writes one sheet of a workbook row by row, so that a long one never has to fit into memory. */
+import { sumOf } from '../ledger/money'
 import { cellRef, ROWS_MAX } from './grid'
 import { esc } from './xml'
 
@@ -19,6 +20,11 @@ export interface StyledCell {
   v?: Value
   /** A look from `STYLE`. */
   s?: number
+  /**
+   * For a long text in the first column: how many columns it has for its lines. On one line it would make the printed
+   * page wider, and so everything on it smaller.
+   */
+  across?: number
   /** A formula, without the equals sign. `v` is its result, shown until the spreadsheet program calculates it. */
   f?: string | null
 }
@@ -28,6 +34,7 @@ export function* sheetXml({ name, columns = [], freeze, rows }: Worksheet): Gene
   if (freeze) yield paneBelow(freeze)
   if (columns.length) yield `<cols>${columns.map(columnXml).join('')}</cols>`
   yield '<sheetData>'
+  const merged: string[] = []
   let number = 0
   for (const row of rows) {
     number += 1
@@ -35,16 +42,28 @@ export function* sheetXml({ name, columns = [], freeze, rows }: Worksheet): Gene
       throw new Error(`The sheet "${name}" would be too long for a workbook. Choose a shorter period.`)
     }
     const cells = row.map((cell, place) => cellXml(cell, place + 1, number)).join('')
-    if (cells) yield `<row r="${number}">${cells}</row>`
+    const [first] = row
+    const { v, across }: StyledCell = typeof first === 'object' ? { ...first } : {}
+    if (across) merged.push(`<mergeCell ref="${cellRef(1, number)}:${cellRef(across, number)}"/>`)
+    const height = across ? ` ht="${heightOf(v, columns.slice(0, across))}" customHeight="1"` : ''
+    if (cells) yield `<row r="${number}"${height}>${cells}</row>`
   }
   yield '</sheetData>'
+  if (merged.length) yield `<mergeCells count="${merged.length}">${merged.join('')}</mergeCells>`
   // When printed, all columns fit on the width of a page.
-  const isWide = columns.reduce((sum, width) => sum + width, 0) > UPRIGHT_MAX
+  const isWide = sumOf(columns, (width) => width) > UPRIGHT_MAX
   yield `<pageSetup orientation="${isWide ? 'landscape' : 'portrait'}" fitToHeight="0"/>`
 }
 
 /** How many characters fit readably on the width of an upright page. */
 const UPRIGHT_MAX = 110
+
+const LINE_HEIGHT = 15
+/** Columns are measured in digits, and letters are narrower on average. */
+const LETTERS_PER_DIGIT = 1.2
+
+const heightOf = (text: Value, widths: number[]): number =>
+  LINE_HEIGHT * Math.ceil(String(text).length / (LETTERS_PER_DIGIT * sumOf(widths, (width) => width)))
 
 const paneBelow = (rows: number): string =>
   `<sheetViews><sheetView workbookViewId="0"><pane ySplit="${rows}" topLeftCell="A${rows + 1}" activePane="bottomLeft" state="frozen"/></sheetView></sheetViews>`

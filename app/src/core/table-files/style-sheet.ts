@@ -25,6 +25,7 @@ const LOOKS = {
   percent: { format: PERCENT },
   moneyTotal: { format: MONEY, font: 1, border: 2 },
   wrap: { inside: '<alignment wrapText="1" vertical="top"/>' },
+  mutedWrap: { font: 2, inside: '<alignment wrapText="1" vertical="top"/>' },
 } satisfies Record<string, Look>
 
 /** The number of each look, by which cells refer to it. */
