@@ -80,7 +80,7 @@ const WINDOW: Record<string, string[]> = {
   trade: [],
   documents: [],
   customers: ['trade'],
-  jobs: [],
+  jobs: ['customers'],
   ledger: ['documents', 'jobs'],
   sales: ['trade', 'customers', 'jobs'],
   quotes: ['trade', 'customers', 'jobs', 'sales'],

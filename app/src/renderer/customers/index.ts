@@ -14,7 +14,7 @@ const CUSTOMERS: Parties<Customer> = {
 
 export const customersToChoose = () => partiesToChoose(CUSTOMERS)
 
-export const customerField = (customers: Customer[], chosen?: number) =>
+export const customerField = (customers: Customer[], chosen?: number | null) =>
   partyField('Customer', CUSTOMERS, customers, chosen)
 
 export const newCustomer = () => addCustomer()

@@ -1,13 +1,13 @@
 /** The dialog for a new job. */
-import { api, byName, comboField, dateField, form, html, note, notesField, optional, read, textField } from '../frame'
+import { customerField } from '../customers'
+import { api, dateField, form, html, note, notesField, optional, read, textField } from '../frame'
 import { showJob } from './job-view'
 
 export async function jobForm(): Promise<void> {
-  const customers = await api('customers:list')
   const typed = {
     code: textField('Code', '', { placeholder: 'ROOF-12' }),
     name: textField('Name', '', { placeholder: 'New roof on the boathouse' }),
-    customerId: optional(comboField('Customer', byName(customers), null, { placeholder: 'None' })),
+    customerId: optional(customerField(await api('customers:list'), null)),
     started: dateField('Started'),
     note: notesField('Note'),
   }

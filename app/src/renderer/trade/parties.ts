@@ -27,9 +27,14 @@ export async function partiesToChoose<One extends Party>(parties: Parties<One>):
 
 /**
  * The field for the customer or vendor of a document. If there are several, none is preselected, so that nobody is
- * billed by accident. One that is added here also appears in `found`.
+ * billed by accident. With null, not even a single one is. One that is added here also appears in `found`.
  */
-export function partyField<One extends Party>(caption: string, parties: Parties<One>, found: One[], chosen?: number) {
+export function partyField<One extends Party>(
+  caption: string,
+  parties: Parties<One>,
+  found: One[],
+  chosen?: number | null,
+) {
   const choiceOf = ({ id, name }: Party): Choice<number> => ({ value: id, words: name })
   const add = async (name: string) => {
     const id = await parties.add(name)
@@ -39,8 +44,8 @@ export function partyField<One extends Party>(caption: string, parties: Parties<
     return choiceOf(added)
   }
   const only = found.length === 1 ? found[0]?.id : undefined
-  return comboField(caption, found.map(choiceOf), chosen ?? only, {
-    placeholder: 'Type a name',
+  return comboField(caption, found.map(choiceOf), chosen === undefined ? only : chosen, {
+    placeholder: chosen === null ? 'None' : 'Type a name',
     add: parties.mayAdd() ? add : undefined,
   })
 }
