@@ -3,6 +3,7 @@ import type { Answer } from '../../api'
 import {
   actions,
   api,
+  apiIfMay,
   ask,
   button,
   byCode,
@@ -13,6 +14,7 @@ import {
   done,
   type Field,
   html,
+  isDrawnAgain,
   linky,
   type Markup,
   money,
@@ -21,6 +23,7 @@ import {
   opens,
   optional,
   panel,
+  part,
   pill,
   state,
   table,
@@ -31,6 +34,8 @@ type Belonging = NonNullable<Row['belongsTo']>
 type AccountChoice = Field<string | null>
 
 const ROWS_SHOWN = 200
+/** More rows than fit into a window. They are drawn first, since 200 rows of fields take a while. */
+const ROWS_AT_FIRST = 25
 
 /**
  * The accounts that the person has chosen for rows that are not posted yet. They are kept because the list is redrawn
@@ -41,31 +46,48 @@ const chosen = new Map<number, string | null>()
 /** The account fields of the visible rows, in order. */
 let choices = new Map<number, AccountChoice>()
 
-export async function reviewPanel(waiting: number): Promise<Markup> {
-  const rows = await api('import:rows', { limit: ROWS_SHOWN })
+export const rowsToReview = () => apiIfMay('import:rows', { limit: ROWS_SHOWN })
+
+export function reviewPanel(rows: Row[], waiting: number): Markup {
   const accounts = byCode(state.accounts)
   choices = new Map(rows.map((row) => [row.id, choiceFor(row, accounts)]))
   const choiceOf = ({ id }: Row) => choices.get(id) as AccountChoice
   const isMixed = rows.some(({ account_id: id }) => id !== rows[0]?.account_id)
+  const tableOf = (shown: Row[]) =>
+    table({
+      label: 'Waiting for review',
+      rows: shown,
+      columns: [
+        { head: 'Date', class: 'mono', cell: (row) => row.txn_date },
+        { head: 'What the bank said', cell: (row) => whatTheBankSaid(row, isMixed) },
+        { head: 'Amount', class: 'n', cell: (row) => money(row.amount_cents) },
+        { head: 'Account', cell: choiceOf },
+        { head: '', class: 'acts', cell: (row) => deedsFor(row, choiceOf(row), rows) },
+      ],
+    })
   return panel(
     'Waiting for review',
     html`<p class="panel-lead">${rows.some(({ belongsTo }) => belongsTo) ? SOME_ARE_KNOWN : NONE_IS_KNOWN} Choose what each
         one was and press Post. Where the same description has been coded before, the account is filled in
         already and says what that is based on.</p>
-      ${table({
-        label: 'Waiting for review',
-        rows,
-        columns: [
-          { head: 'Date', class: 'mono', cell: (row) => row.txn_date },
-          { head: 'What the bank said', cell: (row) => whatTheBankSaid(row, isMixed) },
-          { head: 'Amount', class: 'n', cell: (row) => money(row.amount_cents) },
-          { head: 'Account', cell: choiceOf },
-          { head: '', class: 'acts', cell: (row) => deedsFor(row, choiceOf(row), rows) },
-        ],
-      })}
+      ${
+        // After a posting the list is drawn whole, so that the person stays at the same place in it.
+        isDrawnAgain('banking')
+          ? tableOf(rows)
+          : html`<div class="later">${part(
+              async () => {
+                await idle()
+                return tableOf(rows)
+              },
+              tableOf(rows.slice(0, ROWS_AT_FIRST)),
+            )}</div>`
+      }
       ${waiting > rows.length && html`<p class="panel-lead">Showing the first ${rows.length} of ${waiting}.</p>`}`,
   )
 }
+
+/** Resolves when the page has been drawn as it is now, and has nothing else to do. */
+const idle = () => new Promise((resolve) => requestIdleCallback(resolve))
 
 const NONE_IS_KNOWN = 'None of these are in your books yet.'
 const SOME_ARE_KNOWN =

@@ -4,22 +4,23 @@ import { actions, apiIfMay, button, card, empty, html, linky, list, type Markup,
 import { bankFeedForm } from './bank-feeds'
 import { cardFeedForm } from './card-feeds'
 import { importWizard } from './import-wizard'
-import { reviewPanel } from './review'
+import { reviewPanel, rowsToReview } from './review'
 import { setAsideSheet } from './set-aside'
 
 type Queue = Answer<'import:queue'>
 
 /** People with the role for sales see only the payments that were not deposited yet. */
 screens.banking = async () => {
-  const [queue, batches, deposits] = await Promise.all([
+  const [queue, rows, batches, deposits] = await Promise.all([
     apiIfMay('import:queue'),
+    rowsToReview(),
     apiIfMay('import:batches'),
     actions.deposits(),
   ])
   return {
     buttons: html`${button('Money in', opens(actions.moneyInForm))}
       ${queue && waysIn()}`,
-    body: html`${queue && (await reviewOf(queue))}
+    body: html`${queue && reviewOf(queue, rows ?? [])}
       ${deposits || (!queue && empty('Nothing waits to be banked.'))}
       ${batches && panel('Files imported', importedFiles(batches))}`,
   }
@@ -30,12 +31,12 @@ const waysIn =
   ${button('Receipt capture', opens(actions.phoneForm))}
   ${button('Import a statement', opens(importWizard), 'primary')}`
 
-const reviewOf = async (queue: Queue): Promise<Markup> => html`<div class="cards">
+const reviewOf = (queue: Queue, rows: Answer<'import:rows'>): Markup => html`<div class="cards">
     ${card('Waiting on you', String(queue.waiting), 'rows with no category yet')}
     ${card('Posted', String(queue.posted), 'now in the books')}
     ${card('Set aside', String(queue.ignored), html`with a reason recorded ${queue.ignored > 0 && linky('Show them', opens(setAsideSheet))}`)}
   </div>
-  ${queue.waiting ? await reviewPanel(queue.waiting) : nothingWaits(queue)}`
+  ${rows.length ? reviewPanel(rows, queue.waiting) : nothingWaits(queue)}`
 
 const nothingWaits = ({ posted, ignored }: Queue): Markup =>
   panel(
