@@ -111,6 +111,8 @@ class DrawnList<Row> {
     const drawScrolled = () => (this.#place.isConnected ? this.#drawRows() : left.abort())
     this.#scroller.addEventListener('scroll', drawScrolled, { signal: left.signal, passive: true })
     new ResizeObserver(() => {
+      // It is also called when the list has left the page.
+      if (!this.#place.isConnected) return
       const width = this.#place.clientWidth
       if (width !== this.#width) this.#fit()
       this.#width = width
