@@ -7,6 +7,8 @@ import {
   counted,
   empty,
   html,
+  isDrawnAgain,
+  later,
   list,
   type Markup,
   money,
@@ -25,18 +27,26 @@ import { tagSweep } from './tag-sweep'
 
 type Report = Answer<'jobs:list'>
 
+/** This sums the documents of all years. */
+const jobs = later(() => api('jobs:list', { briefly: true }))
+
 screens.jobs = async () => {
-  const report = await api('jobs:list', { briefly: true })
-  const { totals, untagged } = report
+  // Whoever comes back to the screen sees the last figures until the new ones arrive.
+  const isBack = jobs.known && !isDrawnAgain('jobs')
   return {
     buttons: html`${button('Tag what is untagged', opens(tagSweep))} ${button('New job', opens(jobForm), 'primary')}`,
-    body: html`<div class="cards">
-        ${card('Invoiced', money(totals.invoiced), `across ${counted(totals.jobs, 'job')}, net of tax`)}
-        ${card('What it cost', money(totals.cost), 'labour at loaded cost, plus materials')}
-        ${card('Margin', money(totals.margin), totals.marginPct === null ? 'nothing invoiced yet' : `${wholePercent(totals.marginPct)} of what was invoiced`)}
-      </div>
-      ${Object.values(untagged).some(Boolean) && noteOn(untagged)} ${panel('', listOf(report))}`,
+    body: isBack ? jobs.shown((report) => report && drawReport(report)) : drawReport(await jobs.fetch()),
   }
+}
+
+const drawReport = (report: Report): Markup => {
+  const { totals, untagged } = report
+  return html`<div class="cards">
+      ${card('Invoiced', money(totals.invoiced), `across ${counted(totals.jobs, 'job')}, net of tax`)}
+      ${card('What it cost', money(totals.cost), 'labour at loaded cost, plus materials')}
+      ${card('Margin', money(totals.margin), totals.marginPct === null ? 'nothing invoiced yet' : `${wholePercent(totals.marginPct)} of what was invoiced`)}
+    </div>
+    ${Object.values(untagged).some(Boolean) && noteOn(untagged)} ${panel('', listOf(report))}`
 }
 
 const noteOn = ({ revenue, bills, labour }: Report['untagged']): Markup =>
