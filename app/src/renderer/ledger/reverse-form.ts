@@ -13,7 +13,7 @@ export async function reverseForm({ id, source, entry_date, mendOn, lines }: Ent
         ? 'The year is open again then, and can be closed anew. Date the reversal inside that year, so that no other year has a part in it.'
         : 'Nothing is deleted: the same lines are posted once more, with debit and credit exchanged. From that day on the two come to nothing.'
     }</p>
-      ${source === 'import' && html`<p>The bank's row does not come back for review. If only the account was wrong, press “Correct” instead.</p>`}
+      ${source === 'import' && html`<p>Reversed on its own day, the bank's row waits for review again. If only the account was wrong, press “Correct” instead.</p>`}
       ${date}`,
     yes: 'Reverse it',
     isDanger: true,
