@@ -185,6 +185,11 @@ test('money that the books know of is recorded where it belongs, in one press, o
   await click('Put back')
   await click('Close')
   await expect.poll(() => rows('Waiting for review').then(({ length }) => length)).toBe(2)
+
+  await click('Close the books')
+  await fill('Or a date of your own', '10/10/26')
+  await click('Check this period')
+  await sees('1 row from the bank would be locked out')
 })
 
 test('wages that the bank shows one by one leave the queue with their pay run, and withdrawn cash goes to the till', async ({

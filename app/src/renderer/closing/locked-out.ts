@@ -1,6 +1,6 @@
 /**
- * Warns of recurring transactions and depreciation that are due but not posted. After closing, they could only be
- * posted with a later date.
+ * Warns of recurring transactions, depreciation and rows from the bank that are not posted. After closing, they could
+ * not be posted with their own date.
  */
 import { sumOf } from '../../core/ledger/money'
 import { api, button, counted, finding, html, leadsTo, type Markup, mayAsk, money } from '../frame'
@@ -12,19 +12,21 @@ interface Closing {
 
 /** Returns a warning for each kind. They do not prevent closing. */
 export async function lockedOut({ through: asOf, lockDate }: Closing): Promise<Markup[]> {
-  const [recurring, depreciation] = await Promise.all([
+  const [recurring, depreciation, banked] = await Promise.all([
     mayAsk('recurring:post') ? api('recurring:due', { asOf }) : [],
     mayAsk('assets:depreciate') ? api('assets:due', { asOf }) : [],
+    mayAsk('import:post') ? api('import:rows') : [],
   ])
   const isOpen = (date: string) => !lockDate || date > lockDate
   const items = recurring.filter(({ dueDate }) => isOpen(dueDate))
+  const waiting = banked.filter(({ txn_date }) => txn_date <= asOf && isOpen(txn_date))
   const months = depreciation.filter(({ periodEnd }) => isOpen(periodEnd))
   return [
     ...(items.length
       ? [
           late(
             counted(items.length, 'recurring item'),
-            sumOf(items, ({ amountCents }) => amountCents),
+            dueBy(sumOf(items, ({ amountCents }) => amountCents)),
             'recurring',
           ),
         ]
@@ -33,20 +35,32 @@ export async function lockedOut({ through: asOf, lockDate }: Closing): Promise<M
       ? [
           late(
             `${counted(months.length, 'month')} of depreciation`,
-            sumOf(months, ({ amount }) => amount),
+            dueBy(sumOf(months, ({ amount }) => amount)),
             'assets',
+          ),
+        ]
+      : []),
+    ...(waiting.length
+      ? [
+          late(
+            counted(waiting.length, 'row from the bank', 'rows from the bank'),
+            'Review them first: nothing can be posted in a closed period.',
+            'banking',
           ),
         ]
       : []),
   ]
 }
 
-const late = (what: string, cents: number, screen: 'recurring' | 'assets'): Markup =>
+const dueBy = (cents: number): string =>
+  `${money(cents)} is due by then and not posted. Post it first, or it can only be dated after this period.`
+
+const late = (what: string, why: string, screen: 'recurring' | 'assets' | 'banking'): Markup =>
   finding(
     'medium',
     `${what} would be locked out`,
     html`<ul class="unfinished"><li>
-      ${money(cents)} is due by then and not posted. Post it first, or it can only be dated after this period.
+      ${why}
       ${button(`open ${screen}`, leadsTo(screen), 'sm')}
     </li></ul>`,
   )
