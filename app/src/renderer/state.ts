@@ -38,17 +38,25 @@ export const bankAccounts = (): State['accounts'] => accountsOf('asset').filter(
 export const accountFor = (duty: Duty): State['accounts'][number] | undefined =>
   state.accounts.find(({ does }) => does.includes(duty))
 
-/** The number and name of the account for a purpose. `usual` is used if the account does not exist yet. */
-export function nameFor(duty: Duty, usual: string): string {
-  const account = accountFor(duty)
-  return account ? `${account.code} ${account.name}` : usual
+/** The accounts that explanations speak of, as they are called where the company has none for the purpose yet. */
+const USUAL = {
+  bank: { code: '1000', name: 'Cash in Bank' },
+  cardClearing: { code: '1150', name: 'Card settlements in transit' },
+  receivables: { code: '1200', name: 'Accounts Receivable' },
+  payables: { code: '2000', name: 'Accounts Payable' },
+  capital: { code: '3000', name: "Owner's Capital" },
+  bankCharges: { code: '6100', name: 'Bank Charges' },
+  badDebts: { code: '6450', name: 'Bad Debts' },
 }
 
-/** The accounts that explanations speak of, with their usual names. */
-const SPOKEN_OF = { receivables: 'Accounts Receivable', payables: 'Accounts Payable', badDebts: 'Bad Debts' } as const
+/** The number and name of such an account. */
+export function nameFor(duty: keyof typeof USUAL): string {
+  const { code, name } = accountFor(duty) ?? USUAL[duty]
+  return `${code} ${name}`
+}
 
-/** The name of such an account, without its number, for use within a sentence. */
-export const plainName = (duty: keyof typeof SPOKEN_OF): string => accountFor(duty)?.name ?? SPOKEN_OF[duty]
+/** Its name alone, for use within a sentence. */
+export const plainName = (duty: keyof typeof USUAL): string => (accountFor(duty) ?? USUAL[duty]).name
 
 /** The bank account that forms suggest. */
 export const usualBank = (): State['accounts'][number] | undefined =>

@@ -66,7 +66,7 @@ const explained = (check?: Check): Markup => html`${note(
   ${note(
     html`<b>Card money passes through an account of its own.</b> A 100.00 card payment is 100.00 earned and 3.20 spent, and
       the 96.80 that reaches your bank two days later arrives lumped in with everyone else's. So charges and fees land in
-      <b>${check ? nameOf(check) : nameFor('cardClearing', '1150 Card settlements in transit')}</b>, and leave it when the payout reaches your bank.
+      <b>${check ? nameOf(check) : nameFor('cardClearing')}</b>, and leave it when the payout reaches your bank.
       What is left in it is what the processor is still holding: a number you can check, instead of a deposit nobody can
       explain.`,
   )}`

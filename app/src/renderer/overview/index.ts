@@ -96,7 +96,7 @@ const owedTiles = ({ receivables, payables }: Owed): Markup =>
 
 /** How the money that is there at the beginning is written: a bank uses the two words the other way round. */
 const firstMoney = (): string =>
-  `what is in the bank is a debit on ${nameFor('bank', '1000 Cash in Bank')} and a credit on ${nameFor('capital', "3000 Owner's Capital")}.`
+  `what is in the bank is a debit on ${nameFor('bank')} and a credit on ${nameFor('capital')}.`
 
 const howToBegin = (): Markup =>
   note(

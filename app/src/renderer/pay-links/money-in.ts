@@ -116,13 +116,13 @@ async function recordForm(payment: Payment): Promise<void> {
 recordForm.comesTo = 'pay:record' as const
 
 function whatIsPosted({ gross_cents: gross, fee_cents: fee }: Payment): Markup {
-  const inTransit = nameFor('cardClearing', '1150 Card settlements in transit')
+  const inTransit = nameFor('cardClearing')
   const lines = [
     { account: inTransit, debit: gross },
-    { account: nameFor('receivables', '1200 Accounts Receivable'), credit: gross },
+    { account: nameFor('receivables'), credit: gross },
     ...(fee > 0
       ? [
-          { account: nameFor('bankCharges', '6100 Bank Charges'), debit: fee },
+          { account: nameFor('bankCharges'), debit: fee },
           { account: inTransit, credit: fee },
         ]
       : []),

@@ -66,7 +66,7 @@ export async function countForm({ code }: { code: string }): Promise<void> {
           areFirst()
             ? html`<b>These are the first that the books hear of.</b> What ${stock.inventory_code} ${stock.inventory_name}
                 holds already is taken for them. The rest is what the owner brought in, and goes to
-                ${nameFor('capital', "Owner's Capital")}.`
+                ${nameFor('capital')}.`
             : 'Stock that has gone is an expense. Leaving it on the balance sheet overstates what the business owns and what it earned.',
         ),
       )}`,
