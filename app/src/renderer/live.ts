@@ -84,11 +84,14 @@ export function later<Answer>(ask: () => Promise<Answer>) {
   let asking: Promise<Answer> | undefined
   const figures = {
     known: undefined as Answer | undefined,
-    /** Loads the figures, once for all places that ask at the same time. */
+    /** Loads the figures, once for all places that are drawn together. A later drawing follows a change, and asks anew. */
     async fetch(): Promise<Answer> {
-      asking ??= ask().finally(() => {
-        asking = undefined
-      })
+      if (!asking) {
+        asking = ask()
+        queueMicrotask(() => {
+          asking = undefined
+        })
+      }
       figures.known = await asking
       return figures.known
     },

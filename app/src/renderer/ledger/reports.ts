@@ -9,6 +9,7 @@ import {
   deed,
   here,
   html,
+  later,
   type Markup,
   monthStart,
   opens,
@@ -59,20 +60,15 @@ screens.reports = async () => {
   }
 }
 
-/** The balances that were shown last. They stay until those of the chosen day have been summed over all years. */
-let balances: Answer<'reports:summary'> | undefined
+const balances = later(() => api('reports:summary', { asOf: asked.to }))
 
 async function statementsOf(period: { from: string; to: string }, basis: Basis, budgetId: number | null) {
   const [income, comparison] = await Promise.all([
     basis === 'cash' ? api('reports:incomeCash', period) : api('reports:income', period),
     budgetId && api('budgets:vsActual', { budgetId, ...period }),
   ])
-  const summed = part(async () => {
-    balances = await api('reports:summary', { asOf: period.to })
-    return balancesOf(balances)
-  }, balances && balancesOf(balances))
   return html`${isCashBasis(income) && cashNote} ${comparison && budgetPanel(comparison)}
-    <div class="statement-columns">${incomeStatement(income)} <div class="later">${summed}</div></div>`
+    <div class="statement-columns">${incomeStatement(income)} ${balances.shown((summed) => summed && balancesOf(summed))}</div>`
 }
 
 const balancesOf = ({ balanceSheet: balance, trialBalance: trial }: Answer<'reports:summary'>): Markup =>

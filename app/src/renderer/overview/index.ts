@@ -12,7 +12,6 @@ import {
   monthStart,
   nameFor,
   note,
-  type OverviewPart,
   overview,
   part,
   screens,
@@ -24,28 +23,20 @@ import { billsDue, draftInvoices, lateInvoices, outOfBalance, waitingTile } from
 
 const history = later(() => api('reports:history', { dates: monthEnds() }))
 
-interface Owed {
-  receivables: Answer<'reports:aging'>
-  payables: Answer<'reports:apAging'>
-}
-
-/** What is owed, as it was summed last. It is shown until it has been summed again. */
-let owed: Owed | undefined
-
-async function sumOwed(asOf: string): Promise<Owed> {
+const owed = later(async () => {
+  const asOf = today()
   const [receivables, payables] = await Promise.all([api('reports:aging', { asOf }), api('reports:apAging', { asOf })])
-  owed = { receivables, payables }
-  return owed
-}
+  return { receivables, payables }
+})
+type Owed = Awaited<ReturnType<typeof owed.fetch>>
 
-/** The last result of counting the receipts. It is shown until they were counted again. */
-let receipts: OverviewPart = {}
+const receipts = later(() => overview.receipts())
 
 screens.dashboard = async () => {
   const asOf = today()
   const ends = monthEnds(asOf)
   // This reads the documents of all years, on other threads. Only the first time the screen waits for it.
-  const summing = sumOwed(asOf)
+  const summing = owed.fetch()
   const [month, drafts, closedThrough, links, accounts, backups = {}, known] = await Promise.all([
     api('reports:income', { from: monthStart(asOf), to: asOf }),
     apiIfMay('invoices:list', { status: 'draft' }),
@@ -53,17 +44,17 @@ screens.dashboard = async () => {
     overview.links(),
     overview.accounts(),
     overview.backups(),
-    owed ?? summing,
+    owed.known ?? summing,
   ])
   const needsYou = () => {
-    const { receivables, payables } = owed ?? known
+    const { receivables, payables } = owed.known ?? known
     const waiting = [
       ...(accounts.waiting ?? []),
       ...lateInvoices(receivables),
       ...billsDue(payables),
       ...draftInvoices(drafts ?? []),
     ]
-    const added = [links, backups, receipts]
+    const added = [links, backups, receipts.known ?? {}]
     const books = history.known?.trialBalance
     return html`${waitingTile(
       [...(books ? outOfBalance(books) : []), ...waiting, ...added.flatMap((part) => part.waiting ?? [])],
@@ -77,11 +68,10 @@ screens.dashboard = async () => {
     ${part(async () => owedTiles(await summing), owedTiles(known))}
     ${monthTile(month)}
     ${part(async () => {
-      const counting = Promise.all([overview.receipts(), history.fetch()])
+      const counting = Promise.all([receipts.fetch(), history.fetch()])
       await summing
       return part(async () => {
-        const [found] = await counting
-        receipts = found
+        await counting
         return needsYou()
       }, needsYou())
     }, needsYou())}
