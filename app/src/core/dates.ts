@@ -3,6 +3,9 @@
 /** Whether a text has the shape of a date. The day need not exist: "2026-02-31" passes. */
 export const isDate = (text: unknown): text is string => typeof text === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(text)
 
+/** Whether a text is a day of the calendar. */
+export const isDay = (text: unknown): text is string => isDate(text) && timeOf(text) !== null
+
 /** Today, on this computer's calendar. */
 export function today(): string {
   const now = new Date()

@@ -2,7 +2,7 @@
  * Checks the values that arrive from outside the engine, whose types are only promised. Each function that ends in
  * "From" returns the checked value, or refuses it with the caller's own sentence.
  */
-import { addDays, DAYS_MAX, isDate } from './dates'
+import { DAYS_MAX, isDay } from './dates'
 
 /**
  * A whole number given as a number or as decimal digits; null for anything else. Also null for one too large to be
@@ -50,7 +50,7 @@ export function monthFrom(value: unknown, refusal: string): string {
 
 /** A day of the calendar, "2026-03-31". */
 export function dayFrom(value: unknown, refusal: string): string {
-  if (!isDate(value) || addDays(value, 0) === null) throw new Error(refusal)
+  if (!isDay(value)) throw new Error(refusal)
   return value
 }
 

@@ -1,5 +1,5 @@
 /** What the feeds of banks and of card processors share: how their answers are read, and how their rows come in. */
-import { addDays, isDate, today } from '../dates'
+import { isDay, today } from '../dates'
 import { ownValue, wholeNumber } from '../input'
 import type { Books } from '../ledger/books'
 import { askService, type Installation, ServiceRefusal, type ServiceRequest } from '../services/asking'
@@ -36,7 +36,7 @@ export interface FeedMovement {
 
 /** The day and the amount of a movement, or in words why they cannot be read. */
 export function readMovement({ date, amountCents }: FeedMovement): Pick<StatementRow, 'date' | 'amount'> | string {
-  if (!isDate(date) || addDays(date, 0) === null) return `the date ${JSON.stringify(date)} could not be read`
+  if (!isDay(date)) return `the date ${JSON.stringify(date)} could not be read`
   const amount = wholeNumber(amountCents)
   return amount === null ? 'the amount was not a whole number of cents' : { date, amount }
 }

@@ -2,7 +2,7 @@
  * Reads OFX and QFX files, in which every field of a statement has a tag. Only the newer form has closing tags for
  * single values, so in both a value ends at the next tag or line.
  */
-import { addDays } from '../dates'
+import { isDay } from '../dates'
 import { parseAmount } from '../table-files/amounts'
 import type { ReadRows, StatementRow } from './statement-rows'
 
@@ -113,7 +113,8 @@ const encoded = (text: string): string =>
 /** The day that the bank wrote, whatever its time and its zone. */
 export function ofxDate(text: string): string | null {
   const [, year, month, day] = /^(\d{4})(\d\d)(\d\d)/.exec(text.trim()) ?? []
-  return addDays(`${year}-${month}-${day}`, 0)
+  const date = `${year}-${month}-${day}`
+  return isDay(date) ? date : null
 }
 
 /**

@@ -2,7 +2,7 @@
  * Plans how a company moves from QuickBooks at one date, the cutover. Its lists come over, unpaid invoices and bills
  * become documents here, and one entry gives every other account its balance. Planning writes nothing.
  */
-import { addDays, isDate } from '../dates'
+import { isDay } from '../dates'
 import { OPENING_MEMO } from '../ledger/account-changing'
 import type { PostingRequest } from '../ledger/journal'
 import { formatMoney, sumOf } from '../ledger/money'
@@ -77,7 +77,7 @@ export interface PlanOptions {
 }
 
 export function buildPlan(texts: ExportTexts, asked: PlanOptions = {}): CutoverPlan {
-  const cutover = isDate(asked.cutover) && addDays(asked.cutover, 0) ? asked.cutover : ''
+  const cutover = isDay(asked.cutover) ? asked.cutover : ''
   const exports = readExports(texts)
   const derived = exports.trialBalance.length > 0 ? [] : addUpPostings(exports.postings, cutover)
   const lines = [...exports.trialBalance, ...derived]

@@ -2,7 +2,7 @@
  * The pages of a cheque run. Each cheque is printed on a sheet of Letter cheque paper, with two stubs below it. All
  * positions are fixed, since the paper is preprinted and the envelope has a window.
  */
-import { addDays } from '../dates'
+import { isDay } from '../dates'
 import { filedAt } from '../folder/file-names'
 import { html, type Markup } from '../html'
 import { type Books, value } from '../ledger/books'
@@ -109,7 +109,7 @@ const stub = ({ company, ...face }: ChequeFace, name: string): Markup => html`<s
 const LONG_DATE = new Intl.DateTimeFormat('en-US', { dateStyle: 'long', timeZone: 'UTC' })
 
 /** A date as "March 5, 2025". One that does not exist stays as it was written. */
-const longDate = (date: string): string => (addDays(date, 0) ? LONG_DATE.format(Date.parse(date)) : date)
+const longDate = (date: string): string => (isDay(date) ? LONG_DATE.format(Date.parse(date)) : date)
 
 /**
  * The path for the PDF of a run. Its name has the first and the last cheque number, and the id of the bank account if
