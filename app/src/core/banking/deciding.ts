@@ -3,7 +3,7 @@ import { linkDocument } from '../documents/links'
 import { textFrom } from '../input'
 import { type AccountRow, accountByCode, accountById } from '../ledger/accounts'
 import { type Books, change, rows, transact, update } from '../ledger/books'
-import { type EntryView, existingEntry, postEntry, reversalOf } from '../ledger/journal'
+import { debitOf, type EntryView, existingEntry, postEntry, reversalOf } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { type BankRow, existingBankRow } from './bank-rows'
 import { isBookedIn } from './booked'
@@ -34,11 +34,9 @@ export function postBankRow(db: Books, { rowId, memo, ...coding }: Coding): Post
   if (!other) throw new Error('Choose an account for the other side of this transaction.')
   if (other.id === row.account_id) throw new Error('A transaction cannot have the same account on both sides.')
 
-  const amount = Math.abs(row.amount_cents)
-  const isGain = row.amount_cents > 0
   const lines = [
-    { accountId: row.account_id, [isGain ? 'debit' : 'credit']: amount, memo: row.reference },
-    { accountId: other.id, [isGain ? 'credit' : 'debit']: amount },
+    { accountId: row.account_id, ...debitOf(row.amount_cents), memo: row.reference },
+    { accountId: other.id, ...debitOf(-row.amount_cents) },
   ]
   return transact(db, () => {
     const entryId = postEntry(db, { date: row.txn_date, memo: memo ?? row.description, lines }, { source: 'import' })

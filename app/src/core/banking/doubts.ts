@@ -2,6 +2,7 @@
 import { groupedBy } from '../grouping'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, value } from '../ledger/books'
+import { debitOf } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
 import { codeIfAny } from '../ledger/own-accounts'
 import { checkEntry, type EntryWarning } from '../ledger/warnings'
@@ -58,17 +59,15 @@ function unbankedBy(row: BankRow, categoryCode: string, { account, rows: held }:
   return `This looks like the ${plainMoney(whole)} that waits to be banked, less a fee. Posted here, it counts twice.`
 }
 
-function warningsOn(db: Books, row: BankRow, categoryCode: string): EntryWarning[] {
-  const [amount, isGain] = [Math.abs(row.amount_cents), row.amount_cents > 0]
-  return checkEntry(db, {
+const warningsOn = (db: Books, row: BankRow, categoryCode: string): EntryWarning[] =>
+  checkEntry(db, {
     date: row.txn_date,
     memo: row.description,
     lines: [
-      { accountId: row.account_id, [isGain ? 'debit' : 'credit']: amount },
-      { accountId: accountByCode(db, categoryCode)?.id, [isGain ? 'credit' : 'debit']: amount },
+      { accountId: row.account_id, ...debitOf(row.amount_cents) },
+      { accountId: accountByCode(db, categoryCode)?.id, ...debitOf(-row.amount_cents) },
     ],
   }).filter(({ entryIds }) => !entryIds || hasUntold(db, entryIds))
-}
 
 /**
  * Whether one of the entries is not matched with any bank row. One that is matched is a movement of its own, and no

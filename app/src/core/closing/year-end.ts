@@ -4,7 +4,7 @@
 import { textOf, wholeFrom } from '../input'
 import { type AccountRow, type AccountType, accountByCode, isIncome } from '../ledger/accounts'
 import { type Books, rows, transact, value } from '../ledger/books'
-import { type LineRequest, postEntry } from '../ledger/journal'
+import { debitOf, type LineRequest, postEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
 import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
 import { codeFor } from '../ledger/own-accounts'
@@ -165,9 +165,8 @@ export function closeYear(db: Books, asked: YearClosing) {
 
 /** The lines that set every account to 0, and the line that moves the difference to equity. */
 function closingLines({ accounts, year, netIncome }: YearEndStatus, retained: AccountRow): LineRequest[] {
-  const taking = (balance: number) => (balance < 0 ? { debit: -balance } : { credit: balance })
-  const emptied = accounts.map(({ id, balance }) => ({ accountId: id, ...taking(balance) }))
+  const emptied = accounts.map(({ id, balance }) => ({ accountId: id, ...debitOf(-balance) }))
   if (netIncome === 0) return emptied
   const memo = `${year} ${netIncome < 0 ? 'loss' : 'profit'}`
-  return [...emptied, { accountId: retained.id, ...taking(netIncome), memo }]
+  return [...emptied, { accountId: retained.id, ...debitOf(-netIncome), memo }]
 }

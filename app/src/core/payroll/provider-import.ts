@@ -8,7 +8,7 @@ import { shaOfText } from '../fingerprint'
 import { groupedBy } from '../grouping'
 import { listFrom } from '../input'
 import { type Books, change, insert, row, transact, transactPart, value } from '../ledger/books'
-import { type LineRequest, postEntry } from '../ledger/journal'
+import { debitOf, type LineRequest, postEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
 import { accountMatcher, guessAccount, keyOf, type LabelMap, rememberLabels } from './provider-accounts'
 import { type PayrollFileRead, type PayrollProblem, type PayrollRow, readPayrollFile } from './provider-report'
@@ -95,11 +95,7 @@ function planRun(db: Books, date: string, rows: PayrollRow[], accountOf: Matcher
     const why = `the debits and credits for this date differ by ${difference}, so a line is missing from the file`
     return { ...run, status: 'problem', why }
   }
-  const lines = rows.map((row) => ({
-    code: accountOf(row),
-    [row.amount > 0 ? 'debit' : 'credit']: Math.abs(row.amount),
-    memo: row.label,
-  }))
+  const lines = rows.map((row) => ({ code: accountOf(row), ...debitOf(row.amount), memo: row.label }))
   if (lines.some(({ code }) => code === null)) {
     return { ...run, status: 'problem', why: 'some of its lines are not matched to an account yet' }
   }
