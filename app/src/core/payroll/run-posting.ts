@@ -9,7 +9,7 @@ import { pickAccount } from '../ledger/accounts'
 import { type Books, transact, update } from '../ledger/books'
 import { existingEntry, type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { sumOf } from '../ledger/money'
-import { voidingDay } from '../trade/voiding'
+import { takingBackOf } from '../trade/voiding'
 import { existingRun } from './pay-runs'
 import { postingAccount } from './posting-accounts'
 import { checkWithheld } from './run-lines'
@@ -86,7 +86,7 @@ function freeze(db: Books, line: PayRunLine, { settings }: PayRunView): void {
 
 export interface TakingBack {
   id: number
-  /** The date of the reversal; that of the run's entry if left out. */
+  /** The date of the reversal; if left out, that of the run's entry while it is open. */
   date?: string | null
 }
 
@@ -96,6 +96,5 @@ export function voidPayRun(db: Books, { id, date }: TakingBack): number {
   if (status === 'void') throw new Error('That pay run was taken back already')
   if (entryId === null) throw new Error('That pay run has not been posted. Throw it away instead.')
   const { entry_date: posted } = existingEntry(db, entryId)
-  const voiding = { date: voidingDay(posted, date, posted), memo: `Void pay run ${periodStart} to ${periodEnd}` }
-  return reverseEntry(db, entryId, voiding)
+  return reverseEntry(db, entryId, takingBackOf(db, `pay run ${periodStart} to ${periodEnd}`, posted, { date }))
 }

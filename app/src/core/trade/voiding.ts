@@ -28,7 +28,10 @@ export const voidingOf = (document: string, dated: string, { date, reason }: Voi
   memo: `Void ${document}${reason ? `: ${textOf(reason)}` : ''}`,
 })
 
-/** The same for a payment or a refund. Most were recorded by mistake, so the usual date is their own while it is open. */
+/**
+ * The same for a payment, a refund or a pay run. Most were recorded by mistake, so the usual date is their own while it
+ * is open.
+ */
 export const takingBackOf = (db: Books, money: string, dated: string, { date, reason }: VoidOptions): Voiding =>
   voidingOf(money, dated, { date: date ?? mendingDay(db, dated), reason })
 
