@@ -6,7 +6,7 @@ export interface Column<Row> {
   cell(row: Row): Drawable
   /**
    * Space-separated: `n` for a number, `mono` for a date or reference, `code` for an account's code, `state` for a pill
-   * or a single word, `acts` for the row's buttons, `dim` for muted text.
+   * or a single word, `acts` for the row's buttons, `folds` if these may stand below each other, `dim` for muted text.
    */
   class?: string
   /** The column's value in the row of totals. */

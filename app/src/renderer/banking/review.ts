@@ -62,7 +62,7 @@ export function reviewPanel(rows: Row[], waiting: number): Markup {
         { head: 'What the bank said', cell: (row) => whatTheBankSaid(row, isMixed) },
         { head: 'Amount', class: 'n', cell: (row) => money(row.amount_cents) },
         { head: 'Account', cell: choiceOf },
-        { head: '', class: 'acts', cell: (row) => deedsFor(row, choiceOf(row), rows) },
+        { head: '', class: 'acts folds', cell: (row) => deedsFor(row, choiceOf(row), rows) },
       ],
     })
   return panel(

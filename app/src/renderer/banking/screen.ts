@@ -57,8 +57,8 @@ const importedFiles = (batches: Answer<'import:batches'>): Markup =>
       { head: 'When', class: 'mono', cell: (batch) => batch.created_at.slice(0, 10) },
       { head: 'File', cell: (batch) => batch.source_name },
       { head: 'Into', cell: (batch) => `${batch.code} ${batch.name}` },
-      { head: 'Rows', class: 'n', cell: (batch) => batch.row_count },
-      { head: 'Already had', class: 'n', cell: (batch) => batch.skipped || '' },
+      { head: 'Rows', class: 'n', cell: (batch) => batch.row_count, isSpare: 'later' },
+      { head: 'Already had', class: 'n', cell: (batch) => batch.skipped || '', isSpare: true },
       { head: 'Still waiting', class: 'n', cell: (batch) => batch.still_new || '' },
     ],
     empty: empty(
