@@ -71,9 +71,7 @@ export { type Close, closeAll, makeWay, modal } from './dialog'
 export { $, $$, draw, need, whenDrawn } from './dom'
 export { done, postInTurn, type Word } from './done'
 export { type Changes, editing } from './editing'
-
 export { type Choice, type Field, type Look, optional, read, type Typed } from './field'
-
 export { onEnter } from './field-keys'
 export { form } from './form'
 export {

@@ -95,7 +95,10 @@ export function later<Answer>(ask: () => Promise<Answer>) {
       figures.known = await asking
       return figures.known
     },
-    /** A place that shows the figures. `show` gets undefined until they were loaded for the first time. */
+    /**
+     * A place that shows the figures. `show` gets undefined until they were loaded for the first time. The benchmark knows
+     * by the class that nobody waits for this place.
+     */
     shown: (show: (figures?: Answer) => Drawable): Markup =>
       html`<div class="later">${part(async () => show(await figures.fetch()), show(figures.known))}</div>`,
   }

@@ -62,8 +62,8 @@ function tieBackNote({ tieBack, skipped }: StatementBatch): Markup | null {
   const { agrees, statements, ledger, difference } = tieBack
   return agrees
     ? note(
-        html`<b>These add up to what the books say is owed:</b> ${money(statements)}, which is exactly what Accounts
-          Receivable holds. ${skipped !== 0 && `${money(skipped)} of that is owed in balances too small for a statement.`}`,
+        html`<b>These add up to what the books say is owed:</b> ${money(statements)}, which is exactly what
+          ${plainName('receivables')} holds. ${skipped !== 0 && `${money(skipped)} of that is owed in balances too small for a statement.`}`,
         'ok',
       )
     : note(
