@@ -2,7 +2,14 @@
 import { addDays } from '../../src/core/dates'
 import { type Books, change, rows } from '../../src/core/ledger/books'
 import { createClass } from '../../src/core/ledger/classes'
-import { correctEntry, type EntryLine, existingEntry, type LineRequest, postEntry } from '../../src/core/ledger/journal'
+import {
+  correctEntry,
+  type EntryLine,
+  existingEntry,
+  type LineRequest,
+  postEntry,
+  reverseEntry,
+} from '../../src/core/ledger/journal'
 import { unlockThrough } from '../../src/core/ledger/open-period'
 import { type Chance, FIRST_DAY, POSTING, type RoomDays } from '../chance'
 
@@ -51,7 +58,8 @@ export const happenings: RoomDays['happenings'] = {
         JSON.stringify(OF_DOCUMENTS),
       )
       const { id, entry_date: date, lines } = existingEntry(db, by.pick(posted)?.id ?? 0)
-      correctEntry(db, id, { date, lines: lines.map(asRequest) })
+      if (id % 2) correctEntry(db, id, { date, lines: lines.map(asRequest) })
+      else reverseEntry(db, reverseEntry(db, id, { date }), { date })
     },
     earns: ['No entry 0', 'already reversed', ...POSTING],
   },
