@@ -37,6 +37,8 @@ interface BookedLine {
   amount: number
   entryId: number
   memo: string
+  /** The reference of the bill payment that made the entry. It tells a cheque by its number, however late it is cashed. */
+  written: string | null
 }
 
 /**
@@ -48,10 +50,10 @@ export const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
     const { accountId, isFed } = group[0]
     const days = group.map(({ date }) => date).sort(compareDates)
     const [first, last] = [days[0] as string, days.at(-1) as string]
-    const written = numbersWritten(db, addDays(first, -CHEQUE_DAYS) ?? first)
     return rows<BookedLine>(
       db,
-      `SELECT l.dated AS day, l.debit_cents - l.credit_cents AS amount, e.id AS entryId, e.memo
+      `SELECT l.dated AS day, l.debit_cents - l.credit_cents AS amount, e.id AS entryId, e.memo,
+         (SELECT MAX(reference) FROM bill_payments WHERE entry_id = e.id) AS written
        FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
        WHERE l.account_id = @accountId AND l.dated BETWEEN @first AND @last
          AND l.debit_cents - l.credit_cents IN (SELECT value FROM json_each(@amounts))
@@ -66,9 +68,9 @@ export const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
         last: addDays(last, DAYS_APART) ?? last,
         amounts: JSON.stringify([...new Set(group.map(({ amount }) => amount))]),
       },
-    ).map(({ day, amount, entryId, memo }) => ({
+    ).map(({ day, amount, entryId, memo, written }) => ({
       kind: 'entry',
-      number: written.get(entryId),
+      number: written,
       id: entryId,
       name: `${memo ? `“${memo}”` : `entry ${entryId}`} of ${day}`,
       party: memo,
@@ -79,21 +81,9 @@ export const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
       fits: (movement) =>
         movement.accountId === accountId &&
         movement.isFed === isFed &&
-        (isNear(day, movement) || (day <= movement.date && hasNumber(movement, written.get(entryId)))),
+        (isNear(day, movement) || (day <= movement.date && hasNumber(movement, written))),
     }))
   })
-
-/**
- * The references of bill payments since a day, by entry. They tell a cheque by its number, however late it is cashed.
- */
-const numbersWritten = (db: Books, since: string): Map<number, string> =>
-  new Map(
-    rows<{ entry: number; number: string }>(
-      db,
-      "SELECT entry_id AS entry, reference AS number FROM bill_payments WHERE paid_date >= ? AND reference <> ''",
-      since,
-    ).map(({ entry, number }) => [entry, number]),
-  )
 
 /** Whether an entry has the money of a row, and no other row is matched with that money. */
 export const isBookedIn = (db: Books, entryId: number, row: BankRow): boolean =>

@@ -40,7 +40,7 @@ export interface Counterpart {
   /** Who has paid or was paid, to be looked for in the bank's description. */
   party: string
   /** A number to be looked for in the bank's description, such as that of an invoice or a cheque. */
-  number?: string
+  number?: string | null
   /** The entry that has the money already; null while it has still to be recorded. */
   entryId: number | null
   amount: number
@@ -51,8 +51,8 @@ export interface Counterpart {
 }
 
 /** Whether the bank's text of a movement contains a number. */
-export const hasNumber = ({ description, reference }: Movement, number: string | undefined): boolean =>
-  number !== undefined && mentions(`${description} ${reference}`, number)
+export const hasNumber = ({ description, reference }: Movement, number?: string | null): boolean =>
+  number != null && mentions(`${description} ${reference}`, number)
 
 export const isNear = (day: string, { date }: Movement): boolean =>
   Math.abs(daysBetween(day, date) ?? Infinity) <= DAYS_APART

@@ -85,7 +85,7 @@ export interface QueueCounts {
 export const importQueue = (db: Books): QueueCounts =>
   row<QueueCounts>(
     db,
-    `SELECT COUNT(*) FILTER (WHERE status = 'new') AS waiting, COUNT(*) FILTER (WHERE status = 'posted') AS posted,
-       COUNT(*) FILTER (WHERE status = 'ignored') AS ignored
-     FROM bank_rows`,
+    `SELECT (SELECT COUNT(*) FROM bank_rows WHERE status = 'new') AS waiting,
+       (SELECT COUNT(*) FROM bank_rows WHERE status = 'posted') AS posted,
+       (SELECT COUNT(*) FROM bank_rows WHERE status = 'ignored') AS ignored`,
   ) as QueueCounts
