@@ -87,7 +87,7 @@ export function reviewPanel(rows: Row[], waiting: number): Markup {
 }
 
 /** Resolves when the page has been drawn as it is now, and has nothing else to do. */
-const idle = () => new Promise((resolve) => requestIdleCallback(resolve))
+const idle = () => new Promise((resolve) => requestAnimationFrame(() => requestIdleCallback(resolve)))
 
 const NONE_IS_KNOWN = 'None of these are in your books yet.'
 const SOME_ARE_KNOWN =
