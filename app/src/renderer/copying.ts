@@ -1,9 +1,9 @@
 /** Texts that the person copies, such as a link or a key. */
 import { html, type Markup, Piece } from '../core/html'
+import { button } from './buttons'
 import { whenDrawn } from './dom'
 import { CTRL } from './keys'
 import { toast } from './notice'
-import { button } from './pieces'
 import { here } from './rights'
 
 class Copied extends Piece {

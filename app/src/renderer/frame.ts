@@ -62,6 +62,7 @@ export { counted } from '../core/counted'
 export { today } from '../core/dates'
 export { type Drawable, html, type Markup } from '../core/html'
 export { api } from './bridge'
+export { button, deed, linky } from './buttons'
 export { byCode, byId, byName, checkField, selectField } from './choice-fields'
 export type { Column } from './columns'
 export { accountField, comboField, ownAccountField, suggestField } from './combo'
@@ -101,12 +102,9 @@ export { isDrawnAgain, leadsTo, redraw, show } from './page'
 export { fromDay, inParts } from './paging'
 export {
   balanceStrip,
-  button,
   card,
-  deed,
   empty,
   finding,
-  linky,
   note,
   panel,
   pill,
