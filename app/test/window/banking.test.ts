@@ -208,6 +208,7 @@ test('wages that the bank shows one by one leave the queue with their pay run, a
   ]
   await click('Bank and card')
   await click('Import a statement')
+  await sees('3 new, 0 already here')
   await click('Import')
   await sees('looks like the pay run of 2026-10-12')
   await click('Record it', 1)
@@ -215,6 +216,7 @@ test('wages that the bank shows one by one leave the queue with their pay run, a
   await click('Post it')
   await sees('Posted. 370.00 out of the bank')
   await click('Bank and card')
+  await sees('ATM')
   await fill('Account', 'petty cash')
   await click('Post')
   await sees('Every imported row has been dealt with.')
