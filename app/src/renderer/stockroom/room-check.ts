@@ -14,7 +14,10 @@ export const showRoomCheck = (): Promise<void> =>
               gapCents === undefined ? `${qty(Math.abs(gapMilli ?? 0))} apart` : `${money(Math.abs(gapCents))} apart`,
             ),
           )}`
-        : empty('It does.', 'What stands in every place, lot and layer adds up to the stock on hand.'),
+        : empty(
+            'It does.',
+            'The goods at every place and in every lot add up to the stock on hand, and so does what they cost.',
+          ),
     }
   })
 showRoomCheck.comesTo = 'stock:roomCheck' as const
