@@ -101,7 +101,8 @@ interface Settlement extends StatementEvent {
 
 /**
  * Reads what had happened by a date. A payment that was taken back by then is left out, unless it counted before the
- * first day: the last statement has told of it, so this one tells that it was taken back.
+ * first day: the last statement has told of it, so this one tells that it was taken back. `@from IS NOT NULL` spares
+ * SQLite that search where there is no first day.
  */
 function readFacts(db: Books, { asOf, from }: StatementPeriod, customerId: number): Facts {
   const asked = { asOf, customerId }
@@ -129,7 +130,7 @@ function readFacts(db: Books, { asOf, from }: StatementPeriod, customerId: numbe
      SELECT p.id, 'payment', r.entry_date, IIF(reference = '', number, reference),
        'Payment taken back (' || number || ')', amount_cents, 0
      FROM payments p JOIN invoices i ON i.id = p.invoice_id JOIN journal_entries r ON r.reverses_id = p.entry_id
-     WHERE customer_id = @customerId AND voided = 1 AND paid_date < @from AND r.entry_date BETWEEN @from AND @asOf`,
+     WHERE @from IS NOT NULL AND customer_id = @customerId AND voided = 1 AND paid_date < @from AND r.entry_date BETWEEN @from AND @asOf`,
     { ...asked, from: from ?? null, dayBefore: from ? addDays(from, -1) : null },
   )
   const unappliedCredit = value<number>(
