@@ -2,7 +2,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { commitImport, planImport, previewImport } from '../../src/core/banking/importing'
 import { listBankRows } from '../../src/core/banking/review-queue'
-import type { StatementRow } from '../../src/core/banking/statement-rows'
+import { guessMapping } from '../../src/core/banking/statement-columns'
+import { normalizeRows, type StatementRow } from '../../src/core/banking/statement-rows'
 import { accountByCode } from '../../src/core/ledger/accounts'
 import type { Books } from '../../src/core/ledger/books'
 import { newBooks } from '../books'
@@ -53,6 +54,21 @@ test('rows that came in while an import was being planned do not come in twice',
   expect(bring(...rows.slice(0, 1))).toBe(1)
   expect(commitImport(db, { ...batch, rows: plan.rows }, plan)).toMatchObject({ imported: 1, skipped: 1 })
   expect(listBankRows(db)).toHaveLength(2)
+})
+
+test('a file that comes again with another column as the description adds nothing', () => {
+  const headings = ['Details', 'Date', 'Description', 'Amount']
+  const body = [
+    ['DEBIT', '2026-01-05', 'Coffee', '-3.00'],
+    ['DEBIT', '2026-01-05', 'Tea', '-3.00'],
+    ['DEBIT', '2026-01-06', 'DEBIT', '-3.00'],
+  ].map((cells, at) => ({ line: at + 2, cells }))
+  const columns = { ...guessMapping(headings), date: 1, amount: 3 }
+  const readBy = (description: number) =>
+    normalizeRows(body, { ...columns, description }, { headings, dateOrder: 'ymd', flipSign: false }).rows
+  expect(bring(...readBy(0).slice(0, 1))).toBe(1)
+  expect(bring(...readBy(2))).toBe(2)
+  expect([bring(...readBy(0)), bring(...readBy(2))]).toEqual([0, 0])
 })
 
 test('in a feed the number says all, however the bank words the transaction next time', () => {

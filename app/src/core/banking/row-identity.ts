@@ -37,15 +37,31 @@ const identifiedLast = new WeakMap<StatementRow[], { db: Books; asked: string; f
 function identify(db: Books, accountId: number, told: StatementRow[], isFed: boolean): IdentifiedRow[] {
   const counted = withOccurrences(accountId, told)
   const known = cameBefore(db, counted)
+  const inOtherWords = cameInOtherWords(db, accountId, told)
   const numbers = isFed ? numbersFed(db, accountId, told) : new Set<string>()
-  return counted.map((each) => {
+  return counted.map((each, at) => {
     const { hash, isKnown, isNumberedAgain } = identityOf(db, accountId, each, known)
     const wasFed = numbers.has(each.reference)
     known.set(hash, each)
     // In a feed the reference alone decides, since the bank may later correct a transaction's text, date and amount.
     if (isFed && each.reference) numbers.add(each.reference)
-    return { ...each, hash, isKnown: isKnown || wasFed, isNumberedAgain }
+    return { ...each, hash, isKnown: isKnown || wasFed || inOtherWords[at] === true, isNumberedAgain }
   })
+}
+
+/**
+ * Tells for each row whether it was imported before with another of its columns as the description. Somebody may have
+ * chosen that, or the program may have proposed it.
+ */
+function cameInOtherWords(db: Books, accountId: number, told: StatementRow[]): boolean[] {
+  const readings = (told[0]?.otherWords ?? []).map((_, column) =>
+    withOccurrences(
+      accountId,
+      told.map((row) => ({ ...row, description: row.otherWords?.[column] ?? '' })),
+    ),
+  )
+  const known = cameBefore(db, readings.flat())
+  return told.map((_, at) => readings.some((rows) => known.has(rows[at]?.hash ?? '')))
 }
 
 type Movement = Pick<StatementRow, 'date' | 'amount'>

@@ -16,6 +16,10 @@ export interface ColumnMapping extends MoneyPlaces {
 const DATES = ['date', 'posted']
 /** The most telling first: a column "Details" or "Transaction" beside "Description" often says only "DEBIT". */
 const DESCRIPTIONS = ['description', 'payee', 'narrative', 'details', 'particulars', 'name', 'memo', 'transaction']
+/** Whether a column's heading says that it describes the movement. */
+export const isDescribing = (heading: string): boolean =>
+  DESCRIPTIONS.some((hint) => heading.toLowerCase().includes(hint))
+
 const REFERENCES = ['ref', 'cheque', 'check', 'id']
 
 /** Proposes the columns by their headings and by some of the first rows. */

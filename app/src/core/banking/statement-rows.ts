@@ -3,7 +3,7 @@ import type { DateOrder } from '../table-files/dates'
 import type { TableRow } from '../table-files/delimited-text'
 import { amountsIn, balancesIn, isOneSided } from './moved-amounts'
 import { closingBalance, coursesOf } from './running-balance'
-import type { ColumnMapping } from './statement-columns'
+import { type ColumnMapping, isDescribing } from './statement-columns'
 import { dateReader } from './statement-dates'
 import { whyNoMovement } from './statement-words'
 
@@ -19,6 +19,8 @@ export interface StatementRow {
   fitid?: string
   /** Its line in the file. */
   line?: number
+  /** What other columns say that could have been taken for the description. */
+  otherWords?: string[]
 }
 
 /** A row that could not be read: what is wrong with it, and its text. */
@@ -60,6 +62,8 @@ export function normalizeRows(
   const dated = body.map(({ cells }, at) => (days[at] ? cells : []))
   const courses = coursesOf(days)
   const amounts = amountsIn(dated, mapping, { courses, flipSign })
+  const used = Object.values(mapping)
+  const others = headings.flatMap((heading, place) => (isDescribing(heading) && !used.includes(place) ? place : []))
 
   const read: ReadRows = { rows: [], errors: [] }
   for (const [at, { line, cells }] of body.entries()) {
@@ -73,7 +77,10 @@ export function normalizeRows(
         cellIn(cells, column).trim(),
       )
       if (why) refuse(why)
-      else read.rows.push({ line, date, description, reference, amount })
+      else {
+        const otherWords = others.map((column) => cellIn(cells, column).trim())
+        read.rows.push({ line, date, description, reference, amount, ...(otherWords.length && { otherWords }) })
+      }
     }
   }
   return {
