@@ -4,6 +4,7 @@
  */
 import { type Books, rows } from './books'
 import { endsOf, type Period } from './ranges'
+import { withReversals } from './replacements'
 
 export interface AssetLine {
   entry_id: number
@@ -20,11 +21,7 @@ export function assetLines(db: Books, period: Period, accumulated: number[]): As
   const [from, to] = endsOf(period)
   return rows(
     db,
-    `WITH RECURSIVE disposal (id) AS (
-       SELECT id FROM journal_entries WHERE source = 'disposal'
-       UNION
-       SELECT e.id FROM disposal JOIN journal_entries e ON e.reverses_id = disposal.id
-     ), uncharged (id) AS (
+    `WITH RECURSIVE ${withReversals('disposal', 'disposal')}, uncharged (id) AS (
        SELECT id FROM disposal
        UNION
        SELECT entry_id FROM journal_lines d

@@ -1,8 +1,9 @@
 /**
- * Keeps records such as pay runs in step with their journal entry when that is reversed or corrected. Only the journal
- * counts, so it makes no difference where that was done, or when.
+ * Follows entries that were reversed or corrected: for queries, and to keep records such as pay runs in step with their
+ * entry. Only the journal counts, so it makes no difference where that was done, or when.
  */
 import { type Books, change } from './books'
+import type { Source } from './journal'
 import { followers } from './schema'
 
 /**
@@ -25,6 +26,11 @@ export function followEntries(db: Books): void {
     )
   }
 }
+
+/** SQL for a table with the ids of the entries from a source, and of all that undo or restore such an entry. */
+export const withReversals = (name: string, source: Source): string => `${name} (id) AS (
+  SELECT id FROM journal_entries WHERE source = '${source}'
+  UNION SELECT e.id FROM ${name} JOIN journal_entries e ON e.reverses_id = ${name}.id)`
 
 /**
  * SQL for a table `posted` with the ids of the entries that a query finds, of those that have replaced them, and of

@@ -2,6 +2,7 @@
 import { type AccountRow, everyAccount } from './accounts'
 import { type Books, rows, value } from './books'
 import { endsOf, FIRST_DATE, LAST_DATE, type Period } from './ranges'
+import { withReversals } from './replacements'
 
 /** An account with its debits less its credits. */
 export interface AccountTotal extends Pick<AccountRow, 'id' | 'code' | 'name' | 'type'> {
@@ -56,12 +57,7 @@ const closingBalances = (db: Books, period: Period): Balances =>
   )
 
 /** Begins a query: `closing` holds the entries that close a year, and all that undo or restore such an entry. */
-export const CLOSING_ENTRIES = `
-  WITH RECURSIVE closing (id) AS (
-    SELECT id FROM journal_entries WHERE source = 'year_end'
-    UNION
-    SELECT e.id FROM closing JOIN journal_entries e ON e.reverses_id = closing.id
-  )`
+export const CLOSING_ENTRIES = `WITH RECURSIVE ${withReversals('closing', 'year_end')}`
 
 /** The combined balance of some accounts before a date. */
 export const balanceBefore = (db: Books, accountIds: number[], date: string): number =>
