@@ -74,7 +74,7 @@ const spendingIn = ({ from }: Period): string => `
   ),
   spending AS (
     SELECT e.id AS entry_id, e.entry_date, e.memo, e.source, amount_cents,
-      EXISTS (SELECT 1 FROM document_links WHERE target_type = 'entry' AND target_id = e.id) AS is_documented
+      e.id IN (SELECT target_id FROM document_links WHERE target_type = 'entry') AS is_documented
     FROM bought JOIN journal_entries e ON e.id = entry_id
     WHERE e.entry_date BETWEEN @first AND @last
       AND e.source NOT IN ('payment', 'deposit', 'writeoff', 'reversal', 'cogs', 'stock', 'build',
