@@ -113,13 +113,9 @@ function closeSheet(element = layers.at(-1)?.element): boolean {
   return true
 }
 
-/** Draws sheets again from the books, but not forms, which would lose what was typed. With `only`, just that sheet. */
-export const redrawSheets = (only?: HTMLElement) =>
-  Promise.all(
-    layers
-      .filter(({ element }) => !element.matches('.form') && element === (only ?? element))
-      .map((layer) => layer.redraw()),
-  )
+/** Draws all sheets again from the books, but not forms, which would lose what was typed. */
+export const redrawSheets = () =>
+  Promise.all(layers.filter(({ element }) => !element.matches('.form')).map((layer) => layer.redraw()))
 
 /** Marks the form around an element as changed, so that closing it asks first. */
 export const touch = (place: Element): void => place.closest('.sheet')?.classList.add('touched')

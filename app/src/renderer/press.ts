@@ -3,12 +3,10 @@
  * click does nothing twice. Errors are shown where the person is working.
  */
 import { html, type Markup } from '../core/html'
-import { redrawSheets } from './dialog'
 import { $, $$, whenDrawn } from './dom'
 import { drawAnew } from './done'
 import { goToNamed } from './keyboard'
 import { toast } from './notice'
-import { redraw } from './page'
 import type { Offer } from './rights'
 
 /**
@@ -36,23 +34,17 @@ export async function whileBusy(pressed: HTMLElement, action: () => unknown): Pr
 }
 
 /**
- * Refreshes what is on the screen before an error is shown, since somebody else may have changed the record. If an
- * answer was lost, everything is drawn again, so that the person can see whether their change was made. Returns the
- * error to show.
+ * Refreshes what is on the screen before an error is shown, since somebody else may have changed the record. Forms keep
+ * what was typed. A button on the screen itself refreshes nothing, unless it is in a table's row: the screen's fields
+ * would be emptied. If an answer was lost, everything is drawn again, so that the person can see whether their change
+ * was made. Returns the error to show.
  */
 async function besideTheTruth(failure: unknown, pressed: HTMLElement): Promise<unknown> {
-  if (failure instanceof Unreadable) return failure
-  if (!(failure as Failure).isUnanswered) {
-    const sheet = pressed.closest<HTMLElement>('.sheet')
-    // For a button in a table's row the screen is drawn again. Elsewhere it is not, since that would lose what was
-    // typed.
-    if (sheet) await redrawSheets(sheet).catch(() => {})
-    else if (pressed.closest('tbody')) await redraw().catch(() => {})
-    return failure
-  }
+  const { isUnanswered } = failure as Failure
+  if (failure instanceof Unreadable || !(isUnanswered || pressed.closest('.sheet, tbody'))) return failure
   return drawAnew().then(
     () => failure,
-    (why) => why,
+    (why) => (isUnanswered ? why : failure),
   )
 }
 

@@ -138,7 +138,7 @@ test('a press made twice in haste neither closes nor confirms what the first has
 })
 
 test('a record that somebody else has changed meanwhile is shown as it is, beside the refusal', async ({ program }) => {
-  const { click, sees, ask } = program
+  const { click, press, sees, rows, ask } = program
   await program.createCompany()
   const customerId = await ask('customers:create', { name: 'Harbour Rowing Club' })
   const lines = [{ description: 'Breakfast', unitPrice: 900, revenueAccountCode: '4000' }]
@@ -150,4 +150,14 @@ test('a record that somebody else has changed meanwhile is shown as it is, besid
   await click('Issue')
   await sees('Invoice 1001 is already issued')
   await sees('Status issued')
+
+  // What lies behind a form is refreshed too, and is there when the form is closed.
+  await click('Record payment')
+  await ask('invoices:payment', { invoiceId: id, date: '2026-03-31', amount: 900 })
+  await click('Record')
+  await sees('more than the 0.00 outstanding on invoice 1001')
+  await press('Escape')
+  await sees('Status paid')
+  await press('Escape')
+  await expect.poll(async () => (await rows('Invoices'))[0]).toContain('paid')
 })
