@@ -271,6 +271,22 @@ test('a cheque is known by its number when it is cashed, however late', () => {
   expect(seen()).toEqual([null, ['entry', value(db, 'SELECT entry_id FROM bill_payments')]])
 })
 
+test('money that was recorded up to two weeks late is known by its name, unless a document still owes it', () => {
+  payBill(db, { billId: billOf('Northern Mill', 50_000), date: '2026-03-30', amount: 50_000 })
+  const [invoiceId, early] = [invoiceFor('Grand Pier Hotel', 36_805), invoiceFor('Miller', 9000)]
+  const payment = recordPayment(db, { invoiceId, date: '2026-03-30', amount: 36_805, depositAccountCode: '1100' })
+  recordPayment(db, { invoiceId: invoiceFor('Miller', 9000), date: '2026-03-30', amount: 9000 })
+  bring([
+    ['2026-03-15', 'NORTHERN MILL', -50_000],
+    ['2026-03-16', 'TRANSFER', -50_000],
+    ['2026-03-17', 'NORTHERN MILL', -50_000],
+    ['2026-03-20', 'MILLER', 9000],
+    ['2026-03-29', 'GRAND PIER HOTEL', 36_805],
+  ])
+  const paid = value(db, 'SELECT entry_id FROM bill_payments')
+  expect(seen()).toEqual([null, null, ['entry', paid], ['invoice', early], ['deposit', payment]])
+})
+
 test('two equal rows of one account are two movements, but the two sides of a transfer are one', () => {
   bring([
     ['2026-03-02', 'COFFEE', -300],

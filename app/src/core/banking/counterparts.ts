@@ -54,8 +54,23 @@ export interface Counterpart {
 export const hasNumber = ({ description, reference }: Movement, number?: string | null): boolean =>
   number != null && mentions(`${description} ${reference}`, number)
 
+/** How many days after the bank's date money may still be recorded, if the names agree. */
+export const DAYS_LATE = 14
+
 export const isNear = (day: string, { date }: Movement): boolean =>
   Math.abs(daysBetween(day, date) ?? Infinity) <= DAYS_APART
+
+/**
+ * Whether money was recorded after the bank had it, as by somebody who left the day as it was proposed. Only a row that
+ * waits for review is compared so widely, since a person decides about it.
+ */
+export function isRecordedLate({ day, party }: Pick<Counterpart, 'day' | 'party'>, movement: Movement): boolean {
+  const late = daysBetween(movement.date, day) ?? 0
+  return movement.id !== undefined && late > 0 && late <= DAYS_LATE && namesShared(party, movement) > 0
+}
+
+const namesShared = (party: string, { description, reference }: Movement): number =>
+  sharedWords(party, `${description} ${reference}`).length
 
 interface Pair<Told, Found> {
   movement: Told
@@ -115,11 +130,18 @@ const isAsLikely = ({ rank: [names, kind] }: Pair<Movement, Counterpart>, { rank
  * The rank of a pair, as numbers that are compared from the first on: the lowest wins. Among equal ranks, the
  * counterpart that was given first wins.
  */
-function rankOf(movement: Movement, { kind, party, number, day }: Counterpart): number[] {
-  const { date, description, reference } = movement
-  const names = sharedWords(party, `${description} ${reference}`).length + (hasNumber(movement, number) ? 2 : 0)
+function rankOf(movement: Movement, counterpart: Counterpart): number[] {
+  const { kind, party, number, day } = counterpart
+  const names = namesShared(party, movement) + (hasNumber(movement, number) ? 2 : 0)
+  const isDocument = DOCUMENTS.includes(kind)
+  // What was recorded much later may as well be the next payment: a document that is still owed is likelier.
+  const isLate = !isDocument && !isNear(day, movement) && isRecordedLate(counterpart, movement)
   // A document may be settled long after its date, so the nearest is no likelier: the oldest comes first.
-  return [-names, KINDS.indexOf(kind), DOCUMENTS.includes(kind) ? 0 : Math.abs(daysBetween(day, date) ?? 0)]
+  return [
+    -names,
+    isLate ? KINDS.length : KINDS.indexOf(kind),
+    isDocument ? 0 : Math.abs(daysBetween(day, movement.date) ?? 0),
+  ]
 }
 
 function compared(one: number[], other: number[]): number {

@@ -11,7 +11,7 @@ import { INVOICE_SUMS } from '../sales/totals'
 import type { HeldPayment } from '../sales/undeposited'
 import { BALANCE, IS_OWED } from '../trade/settling'
 import { IS_FED } from './bank-rows'
-import { type Counterpart, DAYS_APART, isNear, type Movement } from './counterparts'
+import { type Counterpart, DAYS_APART, isNear, isRecordedLate, type Movement } from './counterparts'
 
 interface OwedDocument {
   id: number
@@ -124,7 +124,10 @@ export const heldPayments = (held: HeldPayment[]): Counterpart[] =>
     amount: payment.amount_cents,
     day: payment.paid_date,
     purse: { left: payment.amount_cents },
-    fits: ({ accountType, date }) => accountType === 'asset' && payment.paid_date <= date,
+    fits: (movement) =>
+      movement.accountType === 'asset' &&
+      (payment.paid_date <= movement.date ||
+        isRecordedLate({ day: payment.paid_date, party: payment.customer_name }, movement)),
   }))
 
 /** The pay runs near these movements, each as a whole and in the parts in which it may be paid. */
