@@ -1,14 +1,16 @@
 /** The operations of the accountant's copy: cutting it, and bringing back what was posted in it. */
 import { join } from 'node:path'
+import { freeName } from '../core/backups/copies'
 import { cancelCopy, copyState } from '../core/closing/accountants-copy'
 import { exportChanges, type SentChanges } from '../core/closing/change-file'
 import { type ChangeImport, importChanges } from '../core/closing/change-import'
 import { inspectChanges, reviewChanges } from '../core/closing/change-review'
 import { type CopyRequest, exportCopy } from '../core/closing/copy-cutting'
+import { safeFileName } from '../core/folder/file-names'
 import { pathInside } from '../core/folder/files'
 import type { FolderQuestion } from '../core/host'
 import { textOf } from '../core/input'
-import { type Engine, onBooks } from './engine'
+import { companyNameOf, type Engine, onBooks } from './engine'
 import { chosenPath, pathBehind, pickFile } from './file-picking'
 
 export const accountant = {
@@ -17,21 +19,29 @@ export const accountant = {
   async 'accountant:export'(engine: Engine, { path, ...asked }: Omit<CopyRequest, 'path'> & { path?: string | null }) {
     const { db } = engine.requireCompany()
     const question = { title: "Where should the accountant's copy go?", buttonLabel: 'Put the copy here' }
-    const chosen = path ?? (await askForPlace(engine, question, `accountants-copy-${asked.dividingDate}.orvane`))
+    const chosen =
+      path ??
+      (await askForPlace(engine, question, (folder) => join(folder, `accountants-copy-${asked.dividingDate}.orvane`)))
     return chosen ? exportCopy(db, { ...asked, path: chosen }) : CANCELLED
   },
 
   'accountant:cancel': onBooks(cancelCopy),
 
-  async 'accountant:changes'(engine: Engine, { save, dividingDate, path }: ChangesRequest) {
-    const { db, dir } = engine.requireCompany()
+  async 'accountant:changes'(engine: Engine, { save, dividingDate, path, isNamed }: ChangesRequest) {
+    const company = engine.requireCompany()
+    const { db, dir } = company
     // With another extension it could overwrite a backup, or a file that SQLite keeps beside the books.
     if (path && !/\.json$/i.test(path)) throw new Error('The name of a change file has to end in .json.')
     if (!save) return exportChanges(db, { path: path && pathInside(dir, path) })
     const date = textOf(dividingDate || 'latest')
     if (/[/\\]|\.\./.test(date)) throw new Error('The dividing date names the file, so it can hold no path.')
     const question = { title: 'Where should the change file go?', buttonLabel: 'Save it here' }
-    const chosen = await askForPlace(engine, question, `accountant-changes-${date}.json`)
+    const name = `accountant-changes-${date}`
+    const chosen = await askForPlace(engine, question, (folder) =>
+      isNamed
+        ? freeName(folder, `${name} ${safeFileName(companyNameOf(company))}`, '.json').path
+        : join(folder, `${name}.json`),
+    )
     return chosen ? exportChanges(db, { path: chosen }) : CANCELLED
   },
 
@@ -55,12 +65,14 @@ interface ChangesRequest {
   save?: boolean | null
   dividingDate?: string | null
   path?: string | null
+  /** Adds the company to the file's name, and a number if there is such a file: an accountant has many clients. */
+  isNamed?: boolean | null
 }
 
-/** Lets the person choose a folder, and gives the path of the file `name` in it; null when they cancel. */
-async function askForPlace(engine: Engine, question: FolderQuestion, name: string): Promise<string | null> {
+/** Lets the person choose a folder, and gives the path of the new file in it; null when they cancel. */
+async function askForPlace(engine: Engine, question: FolderQuestion, placeIn: (folder: string) => string) {
   const folder = await engine.host.chooseFolder(question)
-  return folder && join(folder, name)
+  return folder && placeIn(folder)
 }
 
 /**

@@ -76,6 +76,13 @@ test('an accountant adjusts and rolls last year while the owner goes on, and it 
   const save = () => accountant.ask('accountant:changes', { save: true, dividingDate: DIVIDING })
   await save()
   await expect(save()).rejects.toThrow('There is already a file at')
+  // The window names the file for its client, and numbers the later ones.
+  const saveNamed = () => accountant.ask('accountant:changes', { save: true, dividingDate: DIVIDING, isNamed: true })
+  expect([await saveNamed(), await saveNamed()]).toMatchObject(
+    ['', '-2'].map((number) => ({
+      path: join(accountant.home, `accountant-changes-${DIVIDING} owner${number}.json`),
+    })),
+  )
   const text = readFileSync(join(accountant.home, `accountant-changes-${DIVIDING}.json`), 'utf8')
   const payload: ChangeFile = JSON.parse(text)
   expect(text).toBe(`${JSON.stringify(payload, null, 2)}\n`)

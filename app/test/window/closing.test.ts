@@ -279,7 +279,7 @@ test('an accountant works in the copies of several clients, and an owner brings 
   await owner.hides("Accountant's copy, through")
   await owner.click('Close the books')
   await owner.click("Accountant's copy")
-  owner.answers.files = [join(inbox, 'accountant-changes-2025-12-31.json')]
+  owner.answers.files = [join(inbox, 'accountant-changes-2025-12-31 Harbour Bakery.json')]
   await owner.click('Choose the change file')
   await owner.sees('takes back what was taken back already here')
   await owner.click('Leave out what was taken back already')

@@ -68,7 +68,7 @@ export const safeFolderName = (name: string): string =>
 /** A moment as part of a file name: "2026-03-31T14-05-09", in UTC. */
 export const stamp = (at = new Date()): string => at.toISOString().replace(/[:.]/g, '-').slice(0, 19)
 
-/** The first free file name. A number is added where two backups are made within one second. */
+/** The first free file name: a number is added if the name is taken. */
 export function freeName(folder: string, base: string, ext: string): { file: string; path: string } {
   for (let number = 1; number <= NAMES_MAX; number++) {
     const file = `${base}${number > 1 ? `-${number}` : ''}${ext}`

@@ -39,7 +39,7 @@ const postedHere = (entries: ChangedEntry[]): Markup =>
   })
 
 async function writeChanges(dividingDate: string): Promise<void> {
-  const changes = await api('accountant:changes', { save: true, dividingDate })
+  const changes = await api('accountant:changes', { save: true, dividingDate, isNamed: true })
   if ('cancelled' in changes) return
   const { entries, changeId, path } = changes
   await modal(() => ({
