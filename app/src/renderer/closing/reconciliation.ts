@@ -10,14 +10,15 @@ import {
   empty,
   finding,
   follow,
-  here,
   html,
   inParts,
   list,
   live,
   type Markup,
+  mayAsk,
   money,
   note,
+  offer,
   panel,
   toast,
   whenDrawn,
@@ -100,7 +101,7 @@ interface Lines {
 function linesOf({ rows, more, tick }: Lines): Markup {
   const boxes = new WeakMap<Line, HTMLInputElement>()
   const box = (line: Line) =>
-    html`<input type="checkbox" aria-label="${nameOf(line)}" ${line.cleared && 'checked'} ${whenDrawn<HTMLInputElement>(
+    html`<input type="checkbox" aria-label="${nameOf(line)}" ${line.cleared && 'checked'} ${!mayAsk('recon:clear') && 'disabled'} ${whenDrawn<HTMLInputElement>(
       (drawn) => {
         boxes.set(line, drawn)
         // Looked up again after the answer: if the line was scrolled out of sight and back meanwhile, it has a new box.
@@ -121,7 +122,7 @@ function linesOf({ rows, more, tick }: Lines): Markup {
       { head: 'Payment', class: 'n', cell: ({ effect }) => effect < 0 && money(-effect) },
       { head: 'Deposit', class: 'n', cell: ({ effect }) => effect > 0 && money(effect) },
     ],
-    open: (line) => here(() => boxes.get(line)?.click()),
+    open: (line) => offer('recon:clear', () => boxes.get(line)?.click()),
     empty: empty('Nothing to tick.', 'Nothing was posted to this account until the date of the statement.'),
   })
 }
