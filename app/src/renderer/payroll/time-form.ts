@@ -24,7 +24,7 @@ import {
   today,
 } from '../frame'
 import { openJobs } from '../jobs/choices'
-import { workerField } from './choices'
+import { addWorkerFirst, workerField } from './choices'
 import { shownWeek, showWeekOf } from './shown-week'
 
 const BILLABLE: Choice<boolean | null>[] = [
@@ -35,7 +35,7 @@ const BILLABLE: Choice<boolean | null>[] = [
 
 export async function logTimeForm(day = today()): Promise<void> {
   const workers = await api('time:workers')
-  if (!workers.length) throw new Error('Nobody to log time for: add a worker in Payroll first.')
+  if (!workers.length) throw new Error(`Nobody to log time for: ${addWorkerFirst()}.`)
   const typed = { workerId: workerField(workers, shownWeek.workerId), ...(await fieldsOf(null, day)) }
   await form({
     title: 'Log time',

@@ -29,6 +29,7 @@ import {
   table,
   today,
 } from '../frame'
+import { addWorkerFirst } from './choices'
 import { startClock, stopClock } from './clock-form'
 import { clockStart, DOW, weekOf } from './labels'
 import { shownWeek } from './shown-week'
@@ -49,7 +50,7 @@ screens.time = async () => {
           '',
           empty(
             'Nobody to log time for.',
-            'Time is logged against a worker, so add one in Payroll first. A worker here does not have to be on the payroll. A subcontractor whose hours you bill on is a worker too.',
+            `Time is logged against a worker, so ${addWorkerFirst()}. A worker here does not have to be on the payroll. A subcontractor whose hours you bill on is a worker too.`,
           ),
         ),
   }
