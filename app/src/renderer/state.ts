@@ -22,6 +22,9 @@ export const state: State = { company: null, screen: 'dashboard', accounts: [], 
 /** The computer on which the books are, for use in a sentence. */
 export const booksComputer = (): string => (state.host ? `the computer at ${state.host}` : 'this computer')
 
+/** The path of a file in the company folder, for use in a sentence. */
+export const inTheFolder = (relPath: string): string => (state.host ? `${relPath} on ${booksComputer()}` : relPath)
+
 /** The usual date for a new entry: today, or in an accountant's copy at most the dividing date. */
 export function entryDay(): string {
   const lastDay = state.company?.dividingDate

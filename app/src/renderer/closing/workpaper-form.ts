@@ -8,6 +8,7 @@ import {
   dateField,
   form,
   html,
+  inTheFolder,
   monthStart,
   note,
   numberField,
@@ -46,7 +47,7 @@ async function workpaperForm(period?: Period): Promise<void> {
     return api('workpapers:build', { ...read(typed), schedules: chosen, open })
   }
   const written = ({ sheets, relPath }: Awaited<ReturnType<typeof save>>) =>
-    `${counted(sheets, 'schedule')} written to ${relPath}`
+    `${counted(sheets, 'schedule')} written to ${inTheFolder(relPath)}`
   await form({
     title: 'Export workpapers',
     body: html`<div class="row3">${typed.from} ${typed.to} ${typed.preparedBy}</div>
@@ -79,7 +80,7 @@ async function taxTrialBalanceForm(): Promise<void> {
         December. Their program asks once which tax line each account goes on, and remembers.</p>`,
     yes: 'Save and show me',
     submit: () => api('workpapers:taxTrialBalance', { year: year.value, open: true }),
-    done: ({ accounts, relPath }) => `${accounts} accounts written to ${relPath}`,
+    done: ({ accounts, relPath }) => `${accounts} accounts written to ${inTheFolder(relPath)}`,
   })
 }
 taxTrialBalanceForm.comesTo = 'workpapers:taxTrialBalance' as const

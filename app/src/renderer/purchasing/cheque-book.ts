@@ -8,6 +8,7 @@ import {
   type Drawable,
   deed,
   html,
+  inTheFolder,
   list,
   live,
   type Markup,
@@ -82,7 +83,9 @@ function waitingPanel(waiting: Cheque[]): Markup {
 
 async function print(run: Cheque[]): Promise<void> {
   const { relPath, count } = await api('checks:print', { ids: run.map(({ id }) => id), ...alignment(), open: true })
-  toast(`${counted(count, 'cheque')} written to ${relPath}. Check the alignment before marking them printed.`)
+  toast(
+    `${counted(count, 'cheque')} written to ${inTheFolder(relPath)}. Check the alignment before marking them printed.`,
+  )
 }
 
 const STATES = { to_print: 'to print', printed: 'printed', void: 'void' }

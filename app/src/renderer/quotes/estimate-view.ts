@@ -12,6 +12,7 @@ import {
   done,
   existing,
   html,
+  inTheFolder,
   type Markup,
   mayAsk,
   modal,
@@ -96,7 +97,7 @@ async function throwAway({ id, number }: EstimateView, close: Close): Promise<vo
 
 async function savePdf(id: number): Promise<void> {
   const { relPath } = await api('estimates:savePdf', { id, open: true })
-  await done(`Saved to ${relPath}.`)
+  await done(`Saved to ${inTheFolder(relPath)}.`)
 }
 
 async function markAsSent({ id }: EstimateView): Promise<void> {

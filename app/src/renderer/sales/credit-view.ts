@@ -8,6 +8,7 @@ import {
   existing,
   form,
   html,
+  inTheFolder,
   type Markup,
   modal,
   money,
@@ -59,7 +60,7 @@ const linesFoot = ({ totals }: CreditMemoView): Markup => html`${
 
 async function savePdf(id: number): Promise<void> {
   const { relPath } = await api('credits:savePdf', { id, open: true })
-  await done(`Saved to ${relPath}.`)
+  await done(`Saved to ${inTheFolder(relPath)}.`)
 }
 
 async function issue(id: number): Promise<void> {

@@ -1,6 +1,19 @@
 /** The dialog for a new invoice, which is saved as a draft or issued directly. */
 import { customerField, customersToChoose } from '../customers'
-import { actions, api, CTRL, dateField, form, html, money, notesField, read, textField, type Word } from '../frame'
+import {
+  actions,
+  api,
+  CTRL,
+  dateField,
+  form,
+  html,
+  inTheFolder,
+  money,
+  notesField,
+  read,
+  textField,
+  type Word,
+} from '../frame'
 import { documentLines } from './document-lines'
 import { taxRateField } from './tax-rate'
 
@@ -46,7 +59,8 @@ actions.invoiceForm = invoiceForm
 /** Saves the page of an invoice that was just issued, and returns the notice. A failure does not undo the issuing. */
 export async function filed(id: number): Promise<Word> {
   try {
-    return await withShortages(id, `Issued. PDF saved to ${(await api('invoices:savePdf', { id })).relPath}`)
+    const { relPath } = await api('invoices:savePdf', { id })
+    return await withShortages(id, `Issued. PDF saved to ${inTheFolder(relPath)}`)
   } catch (failure) {
     return { warning: `Issued, but its PDF could not be saved: ${(failure as Error).message}` }
   }

@@ -9,6 +9,7 @@ import {
   existing,
   form,
   html,
+  inTheFolder,
   type Markup,
   modal,
   money,
@@ -33,7 +34,7 @@ export const showInvoice = (id: number): Promise<void> =>
     return {
       title: `Invoice ${number} · ${customer_name}`,
       body: html`<p class="dim">${status === 'draft' ? 'Dated' : 'Issued'} ${invoice.issue_date}, due ${invoice.due_date}</p>
-        ${tags} ${linesOf(invoice)} ${invoice.memo && html`<p>${invoice.memo}</p>`}
+        ${tags} ${linesOf(invoice)} ${invoice.memo && html`<p class="text">${invoice.memo}</p>`}
         ${paymentsOf(invoice.payments, {
           heading: 'Into',
           account: (payment) => `${payment.deposit_account_code} ${payment.deposit_account_name}`,
@@ -73,7 +74,7 @@ const email = ({ id, number, customer_name: who, customer_email: to }: InvoiceVi
 
 async function savePdf(id: number): Promise<void> {
   const { relPath } = await api('invoices:savePdf', { id, open: true })
-  await done(`Saved to ${relPath}`)
+  await done(`Saved to ${inTheFolder(relPath)}`)
 }
 
 async function issue(id: number): Promise<void> {

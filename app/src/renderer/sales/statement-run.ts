@@ -12,6 +12,7 @@ import {
   empty,
   here,
   html,
+  inTheFolder,
   list,
   type Markup,
   modal,
@@ -122,7 +123,7 @@ function listOf(batch: StatementBatch): Markup {
 /** Saves a statement with the dates of the list, even if the fields were changed since. */
 async function save({ asOf, from }: StatementBatch, { customer }: StatementOfAccount): Promise<string> {
   const { relPath } = await api('statements:savePdf', { customerId: customer.id, asOf, from })
-  return relPath
+  return inTheFolder(relPath)
 }
 
 const saveOne = async (batch: StatementBatch, statement: StatementOfAccount) =>
