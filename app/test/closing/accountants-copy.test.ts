@@ -158,6 +158,13 @@ test('an entry comes to the accounts that the review has shown, whatever else an
   expect(entry?.lines.map(({ code }) => code)).toEqual(['6850', '1510'])
 })
 
+test('an expense that an altered file calls the closing of a year counts in the profit all the same', async () => {
+  const payload = await sentBack(/2025-08-31(.+?)"manual"/, `${DIVIDING}$1"year_end"`)
+  expect(await owner.ask('accountant:review', { payload })).toMatchObject({ entries: 1, profitEffectCents: -50_000 })
+  await owner.ask('accountant:import', { payload })
+  expect(await profitOf2025(owner)).toBe(-50_000)
+})
+
 test.each<[string, unknown]>([
   ['That is not a Orvane accountant change file', { kind: 'letter' }],
   ['That change file is version 2; this program reads version 1', { kind: 'orvane-accountant-changes', version: 2 }],

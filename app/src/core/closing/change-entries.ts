@@ -1,6 +1,7 @@
 /** The entries that are imported from a change file, and the checks on those that reverse or replace others. */
 import { counted } from '../counted'
 import { listFrom, wholeNumber } from '../input'
+import { accountByCode, isIncome } from '../ledger/accounts'
 import { type Books, rows } from '../ledger/books'
 import { getEntry } from '../ledger/journal'
 import { CLOSING_ENTRIES } from '../ledger/totals'
@@ -102,9 +103,17 @@ const shapeOf = (lines: Amounts[]): string =>
 const mirrorOf = (lines: Amounts[]): string =>
   shapeOf(lines.map(({ code, debit, credit }) => ({ code, debit: credit, credit: debit })))
 
-/** Whether an entry closes a year. It will close that year in these books too. */
-export const closesYear = ({ source, date }: ChangedEntry): boolean =>
-  source === 'year_end' && String(date).endsWith('-12-31')
+/**
+ * Whether an entry closes a year. It will close that year in these books too, and no report counts it as income. So it
+ * may only move income to equity: in an altered file, it could hide what was taken from the bank.
+ */
+export const closesYear = (db: Books, { source, date, lines }: ChangedEntry): boolean =>
+  source === 'year_end' &&
+  String(date).endsWith('-12-31') &&
+  lines.every(({ code }) => {
+    const type = accountByCode(db, code)?.type ?? null
+    return type === 'equity' || isIncome({ type })
+  })
 
 /** The entries without those that close a year or reverse that. The rest shows how the profit changes. */
 export function tradingEntries(db: Books, incoming: IncomingEntries): ChangedEntry[] {
@@ -112,7 +121,7 @@ export function tradingEntries(db: Books, incoming: IncomingEntries): ChangedEnt
     rows<{ id: number }>(db, `${CLOSING_ENTRIES} SELECT id FROM closing`).map(({ id }) => nameOf({ existing: id })),
   )
   for (const [place, entry] of incoming) {
-    if (closesYear(entry) || closing.has(nameOf(entry.reverses))) closing.add(nameOf({ within: place }))
+    if (closesYear(db, entry) || closing.has(nameOf(entry.reverses))) closing.add(nameOf({ within: place }))
   }
   return [...incoming].flatMap(([place, entry]) => (closing.has(nameOf({ within: place })) ? [] : entry))
 }

@@ -69,7 +69,7 @@ function postAll(db: Books, incoming: IncomingEntries): Posted[] {
       db,
       { date, memo, lines: lines.map((line) => lineHere(db, line)) },
       {
-        source: closesYear(entry) ? 'year_end' : 'accountant',
+        source: closesYear(db, entry) ? 'year_end' : 'accountant',
         reversesId: entryNamed(db, reverses, posted),
         replaces: entryNamed(db, replaces, posted),
         // The owner may have archived an account since the copy was made.
