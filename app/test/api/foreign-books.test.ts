@@ -163,6 +163,19 @@ test('a company file with a trigger or a view is refused in words, and opens wit
   expect(await ask('budgets:list')).toEqual([])
 })
 
+test('an index that somebody has planted cannot open a closed period again while another setting is written', async () => {
+  const { choose, ask, api } = start('OWNER')
+  await choose('company:new', folder)
+  await ask('lock:set', { date: '2026-01-31' })
+  api.closeCompany()
+  const planted = new Database(join(folder, 'company.orvane'))
+  planted.exec(`CREATE UNIQUE INDEX reopen ON meta ((key IN ('lock_date', 'company_phone') OR NULL))`)
+  planted.close()
+  await choose('company:open', folder)
+  await expect(ask('company:rename', { phone: '555-0100' })).rejects.toThrow('There is already one')
+  expect(await ask('lock:get')).toBe('2026-01-31')
+})
+
 test('a setting that was made to fill the memory counts as none, and a journal that is mostly empty is soon read', async () => {
   const { choose, api } = start('OWNER')
   await choose('company:new', folder)

@@ -208,5 +208,8 @@ export const getMeta = (db: Books, key: string): string | null =>
 /** Stores a company setting as text. Null removes it, so that its default applies again. */
 export function setMeta(db: Books, key: string, setting: string | number | null): void {
   if (setting === null) change(db, 'DELETE FROM meta WHERE key = ?', key)
-  else change(db, 'INSERT OR REPLACE INTO meta (key, value) VALUES (?, ?)', key, String(setting))
+  else change(db, SET_META, key, String(setting))
 }
+
+/** OR REPLACE would also delete other settings, if somebody has planted an index in the file by which they are alike. */
+const SET_META = 'INSERT INTO meta (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value'

@@ -103,7 +103,8 @@ export function setAccountFor(db: Books, purpose: Purpose, account: AccountRow |
   }
   change(
     db,
-    'INSERT OR REPLACE INTO usual_accounts (code, account_id) VALUES (?, ?)',
+    `INSERT INTO usual_accounts (code, account_id) VALUES (?, ?)
+     ON CONFLICT (code) DO UPDATE SET account_id = excluded.account_id`,
     USUAL[purpose],
     account?.id ?? null,
   )
