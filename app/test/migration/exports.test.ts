@@ -39,8 +39,22 @@ test.each([
   ['Fuel', 'expense', undefined],
   ['Goodwill', 'asset', undefined],
   ['Excavator', 'asset', undefined],
+  ['Card fees', 'expense', undefined],
+  ['Loan interest', 'expense', undefined],
+  ['Cost of sales', 'expense', undefined],
+  ['Prepaid insurance', 'asset', undefined],
 ])('an account that no list names, "%s", looks like %s', (name, type, role) =>
   expect(guessTypeFromName(name, true)).toMatchObject(role ? { type, role } : { type }),
+)
+
+test.each([
+  ['Bank loan', { type: 'liability', band: 2300 }],
+  ['Harbour Bank credit card', { type: 'liability', band: 2300 }],
+  ['Harbour Bank, overdrawn', { type: 'asset', band: 1000, cashLike: true }],
+  ['Accum. depreciation', { type: 'asset', band: 1500 }],
+  ['Consulting fees', { type: 'revenue', band: 4000 }],
+])('an account that no list names, "%s", with a credit balance, is %o', (name, kind) =>
+  expect(guessTypeFromName(name, false)).toEqual(kind),
 )
 
 test('a chart of accounts in the words of reports or in codes gives each account its type, and never a guess', () => {

@@ -1,6 +1,7 @@
 /** Guesses the type of an account that has a balance but is on no list of accounts. */
 import { normalise } from '../table-files/headings'
 import type { PostedKind } from './account-types'
+import type { Sides } from './trial-balance-report'
 
 /**
  * Names of the accounts for all receivables or all payables. They have to match as a whole: an account such as
@@ -11,18 +12,23 @@ const CONTROL: [name: RegExp, kind: PostedKind][] = [
   [/^(a ?p|((trade )?accounts? )?payables?( a p)?)$/, { type: 'liability', band: 2000, role: 'ap' }],
 ]
 
-/** Parts of names. The first match decides. */
-const PIECES: [pieces: RegExp, kind: PostedKind][] = [
-  // Before "bank": "Bank charges" is an expense.
-  [/charges/, { type: 'expense', band: 6000 }],
+/** Parts of names. The first match decides. One with a side only fits an account that has its balance there. */
+const PIECES: [pieces: RegExp, kind: PostedKind, side?: keyof Sides][] = [
+  // Before the names that they contain, such as "bank" in "Bank charges" and "Bank loan", or "sales" in "Cost of sales".
+  [/charges|\bover\b.*short/, { type: 'expense', band: 6000 }],
+  [/cost of|cogs/, { type: 'expense', band: 5000 }],
+  [/accum\w*\.? (dep|amort)/, { type: 'asset', band: 1500 }],
+  [/prepaid/, { type: 'asset', band: 1300 }],
   [/sales tax|\b(vat|gst|hst)\b/, { type: 'liability', band: 2200 }],
   [/receivable/, { type: 'asset', band: 1250 }],
   [/payable/, { type: 'liability', band: 2300 }],
+  [/interest|fees|commission|income tax/, { type: 'expense', band: 6000 }, 'debit'],
+  [/\bloans?\b|mortgage|credit card/, { type: 'liability', band: 2300 }, 'credit'],
   [/bank|checking|savings|cash/, { type: 'asset', band: 1000, cashLike: true }],
   [/loan|note|mortgage|liabilit|credit card/, { type: 'liability', band: 2300 }],
   [/equity|capital|retained|draw|owner/, { type: 'equity', band: 3000 }],
   [/income|sales|revenue|fees/, { type: 'revenue', band: 4000 }],
-  [/cost of goods|cogs|materials|subcontract/, { type: 'expense', band: 5000 }],
+  [/materials|subcontract/, { type: 'expense', band: 5000 }],
   [/expense|\brent(al|s)?\b|wages|salar|insurance|fuel|utilit|supplies|repair/, { type: 'expense', band: 6000 }],
 ]
 
@@ -33,7 +39,11 @@ const PIECES: [pieces: RegExp, kind: PostedKind][] = [
 export function guessTypeFromName(name: string, isDebit: boolean, isBehindEquity = false): PostedKind {
   const words = normalise(name.replace(/\d/g, ' '))
   const text = name.toLowerCase().replace(/\s+/g, ' ')
-  const [, kind] = CONTROL.find(([whole]) => whole.test(words)) ?? PIECES.find(([pieces]) => pieces.test(text)) ?? []
+  const balanceSide = isDebit ? 'debit' : 'credit'
+  const [, kind] =
+    CONTROL.find(([whole]) => whole.test(words)) ??
+    PIECES.find(([pieces, , side = balanceSide]) => side === balanceSide && pieces.test(text)) ??
+    []
   if (kind) return kind
   if (isBehindEquity) return isDebit ? { type: 'expense', band: 6000 } : { type: 'revenue', band: 4000 }
   return isDebit ? { type: 'asset', band: 1700 } : { type: 'liability', band: 2300 }
