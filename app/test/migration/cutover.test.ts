@@ -238,6 +238,15 @@ test.each([
   expect(getLockDate(db)).toBeNull()
 })
 
+test('a cutover on another day than that of the trial balance is pointed out', () => {
+  const warningsAt = (cutover: string) =>
+    buildPlan(BAKERY, { cutover }).warnings.filter((warning) => warning.includes('the cutover date is'))
+  expect(warningsAt(CUTOVER)).toEqual([])
+  expect(warningsAt('2026-12-31')).toEqual([
+    'The trial balance is as at 2026-03-31, and the cutover date is 2026-12-31. Go back and change the date, unless these really are the balances of that day.',
+  ])
+})
+
 test('what keeps a plan from being carried out is told at once, and carries nothing out', () => {
   const plan = planOf({ trialBalance: 'Account,Debit,Credit\nBank,100.00,\nSales,,99.99' }, '2026-02-30')
   expect(plan.blockers).toEqual([

@@ -82,6 +82,11 @@ export function buildPlan(texts: ExportTexts, asked: PlanOptions = {}): CutoverP
   const derived = exports.trialBalance.length > 0 ? [] : addUpPostings(exports.postings, cutover)
   const lines = [...exports.trialBalance, ...derived]
   const warnings = derived.length > 0 ? [ADDED_UP] : []
+  if (exports.asAt && cutover && exports.asAt !== cutover) {
+    warnings.push(
+      `The trial balance is as at ${exports.asAt}, and the cutover date is ${cutover}. Go back and change the date, unless these really are the balances of that day.`,
+    )
+  }
 
   const plan = new AccountPlan(new Set([...exports.accounts, ...lines].map(({ code }) => digitsOf(code))))
   for (const account of exports.accounts) plan.place(account)

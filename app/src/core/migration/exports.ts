@@ -14,6 +14,8 @@ export interface Exports {
   items: QbItem[]
   postings: QbPosting[]
   trialBalance: TrialBalanceLine[]
+  /** The day of the trial balance; null where it names none. */
+  asAt: string | null
   /** Null without such a file. */
   openInvoices: OpenItemsRead | null
   openBills: OpenItemsRead | null
@@ -42,6 +44,7 @@ export function readExports(texts: ExportTexts): Exports {
     items: iif?.items ?? [],
     postings: iif?.postings ?? [],
     trialBalance: trialBalance?.rows ?? [],
+    asAt: trialBalance?.asAt ?? null,
     openInvoices,
     openBills,
     problems: problems.flat(),

@@ -1,5 +1,6 @@
 /** Reads QuickBooks' trial balance: a row for each account, with a debit and a credit column or one signed balance. */
 import { parseAmount } from '../table-files/amounts'
+import { toIsoDate } from '../table-files/dates'
 import { hasText } from '../table-files/delimited-text'
 import { readTable, type Table } from '../table-files/headings'
 import { type AccountLabel, splitAccountLabel } from './account-labels'
@@ -22,21 +23,27 @@ export interface TrialBalanceLine extends AccountLabel, Sides {
 }
 
 export interface TrialBalanceRead {
+  /** The day that stands above the balances; null where none does. */
+  asAt: string | null
   rows: TrialBalanceLine[]
   problems: RowProblem[]
 }
 
 export function parseTrialBalanceCsv(text: string): TrialBalanceRead {
   const table = readTable(text)
-  if (!table) return { rows: [], problems: [NO_HEADINGS] }
+  if (!table) return { asAt: null, rows: [], problems: [NO_HEADINGS] }
   const { columns, headerLine } = table
   const readSides = sidesIn(columns)
   if (!readSides) {
-    return { rows: [], problems: [{ line: headerLine, what: 'this file has no debit, credit or balance column' }] }
+    return {
+      asAt: null,
+      rows: [],
+      problems: [{ line: headerLine, what: 'this file has no debit, credit or balance column' }],
+    }
   }
   const named = columnIndex(columns, ['account', 'account name', 'name'])
   const place = named < 0 ? labelColumn(table) : named
-  const read: TrialBalanceRead = { rows: [], problems: [] }
+  const read: TrialBalanceRead = { asAt: dayAbove(text, headerLine), rows: [], problems: [] }
   for (const { line, cells } of table.rows) {
     const label = columnAt(place)(cells)
     if (!label || isTotal(cells[0])) continue
@@ -52,6 +59,13 @@ export function parseTrialBalanceCsv(text: string): TrialBalanceRead {
     read.problems.push({ line: headerLine, what })
   }
   return read
+}
+
+/** A date in digits may be the day on which the report was printed, so only "September 30, 2026" and the like count. */
+function dayAbove(text: string, headerLine: number): string | null {
+  const title = text.split('\n').slice(0, headerLine).join('\n')
+  const days = [...title.matchAll(/\b[a-z]{3,9} \d\d?, ?\d{2,4}\b/gi)].map(([day]) => toIsoDate(day))
+  return days.find((day) => day !== null) ?? null
 }
 
 /**
