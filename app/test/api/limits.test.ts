@@ -32,6 +32,24 @@ test('a long text in the place of a line, or a list without measure, is refused 
   rmSync(folder, { recursive: true })
 })
 
+test.each([
+  ['statement.ofx', `<OFX>${'<![CDATA['.repeat(200_000)}`],
+  ['trial-balance.csv', `Account,Debit,Credit\n${'0'.repeat(500_000)}x,${'0'.repeat(500_000)}x,\n`],
+  ['trial-balance.csv', `Account,Debit,Credit\n1${' -'.repeat(250_000)},1.00,\n`],
+])('a %s with a text that goes on and on is read or refused at once', async (name, text) => {
+  const folder = mkdtempSync(join(tmpdir(), 'limits-'))
+  const path = join(folder, name)
+  const api = createApi(hostWith({ chooseFolder: async () => folder, chooseFiles: async () => [path] }))
+  await api.call('company:new')
+  writeFileSync(path, text)
+  const began = performance.now()
+  await api.handle('import:pick')
+  await api.handle('qb:read', { files: { trialBalance: path }, cutover: '2026-01-01' })
+  expect(performance.now() - began).toBeLessThan(5000)
+  api.closeCompany()
+  rmSync(folder, { recursive: true })
+})
+
 test('an answer without an end is given up', async () => {
   const endless = new ReadableStream({ pull: (stream) => stream.enqueue(Buffer.alloc(1000, 'x')) })
   await expect(answerIn(new Response(endless), 10_000)).rejects.toThrow('its answer has no end')

@@ -21,10 +21,13 @@ export interface OfxStatement extends ReadRows {
 
 export const looksLikeOfx = (text: string): boolean => /OFXHEADER|<OFX[> ]/i.test(text.slice(0, 4000))
 
+/** Text that stands as it is. It is sought only up to the next such beginning, so that many without an end take no time. */
+const CDATA = /<!\[CDATA\[((?:(?!<!\[CDATA\[).)*?)\]\]>/gs
+
 /** Every statement in the file, those of bank accounts first. */
 export function parseOfx(text: string): OfxStatement[] {
   if (!looksLikeOfx(text)) throw new Error('That does not look like an OFX or QFX file')
-  const tagged = text.replace(/<!\[CDATA\[(.*?)\]\]>/gs, (_, plain: string) => encoded(plain))
+  const tagged = text.replace(CDATA, (_, plain: string) => encoded(plain))
   const statements = [
     ...aggregates(tagged, 'STMTRS').map((block) => readStatement(block, 'bank')),
     ...aggregates(tagged, 'CCSTMTRS').map((block) => readStatement(block, 'card')),

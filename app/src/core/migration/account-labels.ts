@@ -10,13 +10,17 @@ export interface AccountLabel {
   name: string
 }
 
+/** Longer than any label. Looking for a number in a text without end would take hours. */
+const LONGEST = 1000
+
 /**
  * Reads a label such as "1200 · Accounts Receivable". In "1500 · Vehicles:1510 · Truck" the parents have numbers too;
  * the last one counts.
  */
 export function splitAccountLabel(label: string): AccountLabel {
-  const [, first = '', name] = /^(\d[\d.-]*)\s*[·•*:\-\s]\s*(\S.*)$/s.exec(label.trim()) ?? []
-  if (name === undefined) return { code: '', name: label.trim() }
+  const whole = label.trim()
+  const [, first = '', name] = (whole.length <= LONGEST && /^(\d[\d.-]*)\s*[·•*:\-\s]\s*(\S.*)$/s.exec(whole)) || []
+  if (name === undefined) return { code: '', name: whole }
   const [parent, ...below] = name.split(':').map((part) => /^(?:(\d[\d.-]*)\s*[·•*]\s*)?(.*)$/s.exec(part.trim()) ?? [])
   const isNumbered = below.some(([, code]) => code)
   return {

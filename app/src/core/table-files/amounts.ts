@@ -5,10 +5,15 @@ interface AmountOptions {
   rounds?: boolean
 }
 
+/** Longer than any amount. A cell may hold millions of digits, which would take hours to read. */
+const LONGEST = 100
+
 /** An amount in cents; null when the text is none. "CR", parentheses or a final minus make it negative. */
 export function parseAmount(text: string, { rounds = false }: AmountOptions = {}): number | null {
-  const [, inside] = /^\((.*)\)$/s.exec(text.trim()) ?? []
-  const marked = (inside ?? text).trim()
+  const written = text.trim()
+  if (written.length > LONGEST) return null
+  const [, inside] = /^\((.*)\)$/s.exec(written) ?? []
+  const marked = (inside ?? written).trim()
   const unmarked = marked.replace(/\b[CD]R$/i, '').trimEnd()
   const isNegative = inside !== undefined || /\bCR$/i.test(marked) || unmarked.endsWith('-')
   const number = unmarked.replace(/-$/, '').replace(/[$£€\s]/g, '')
