@@ -172,21 +172,22 @@ const list = {
     // Nothing is highlighted when the field accepts any text, or when the only option is to add a new choice. Leaving
     // the field would otherwise choose it.
     const on = !found.length || (typed && field.takesText) ? -1 : Math.max(0, typed ? 0 : chosen)
+    const shown = found.slice(0, Math.max(MOST_SHOWN, on + 1))
+    const text = typed.trim()
+    // A new one may be called almost like another, such as "Miller" beside "Miller Garden".
+    const isNew = text ? !found.some((choice) => isCalled(choice, text.toLowerCase())) : !found.length
     draw(
       this.place,
-      found.length
-        ? found
-            .slice(0, Math.max(MOST_SHOWN, on + 1))
-            .map(
-              ({ words, about }, at) =>
-                html`<div role="option" id="${`choice${at}`}">${words} ${about && html`<span class="dim">${about}</span>`}</div>`,
-            )
-        : html`<div class="none">${field.look.none?.(typed.trim()) ?? 'Nothing matches'}</div>
-            ${field.look.add && html`<div role="option" id="choice0">Add “${typed.trim()}”</div>`}`,
+      html`${shown.map(
+        ({ words, about }, at) =>
+          html`<div role="option" id="${`choice${at}`}">${words} ${about && html`<span class="dim">${about}</span>`}</div>`,
+      )}
+        ${!found.length && html`<div class="none">${field.look.none?.(text) ?? 'Nothing matches'}</div>`}
+        ${field.look.add && isNew && html`<div role="option" id="${`choice${shown.length}`}">Add “${text}”</div>`}`,
     )
     for (const [at, option] of $$('[role=option]', this.place).entries()) {
       option.addEventListener('click', () => {
-        const choice = found[at]
+        const choice = shown[at]
         if (!choice) return attempt(input, () => field.add())
         if (!field.isChosen(choice)) touch(input)
         field.choose(choice)

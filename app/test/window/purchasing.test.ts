@@ -118,6 +118,16 @@ test('a vendor who is missing is added from the bill, which goes to their usual 
   await click('Enter into the books')
   await sees('Entered. The expense is in the books and the money is owed.')
   expect(await ask('bills:get', { id: 1 })).toMatchObject({ vendor_name: 'Harbour Power', lines: [{ code: '6990' }] })
+
+  // This one is called almost like another, and somebody else has added it since the form was opened.
+  await press('Control+B')
+  await fill('Amount', '12')
+  await ask('vendors:create', { name: 'Mill', defaultAccountCode: '5000' })
+  await click('Vendor')
+  await page.keyboard.type('Mill')
+  await click('Add “Mill”')
+  await press('Control+Enter')
+  await expect.poll(() => ask('bills:get', { id: 2 })).toMatchObject({ vendor_name: 'Mill', lines: [{ code: '5000' }] })
 })
 
 test('a vendor is archived once nothing is owed to them', async ({ program }) => {

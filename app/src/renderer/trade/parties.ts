@@ -37,7 +37,9 @@ export function partyField<One extends Party>(
 ) {
   const choiceOf = ({ id, name }: Party): Choice<number> => ({ value: id, words: name })
   const add = async (name: string) => {
-    const id = await parties.add(name)
+    // Somebody else may have added this one since the form was opened.
+    const known = (await parties.list()).find((party) => party.name.toLowerCase() === name.toLowerCase())
+    const id = known?.id ?? (await parties.add(name))
     const added = (await parties.list()).find((party) => party.id === id)
     if (!added) return null
     found.push(added)
