@@ -86,11 +86,17 @@ async function placeReceipts({ ask }: Bakery): Promise<void> {
 
 /** Posts each waiting row by its description. Rows whose money is already in the books are set aside. */
 async function decideRows({ ask }: Bakery): Promise<void> {
-  for (const { id: rowId, description, belongsTo } of await ask('import:rows', { limit: 10_000 })) {
+  const waiting = () => ask('import:rows', { limit: 10_000 })
+  for (const { id: rowId, description } of await waiting()) {
     const categoryCode = COSTS[description]
     if (categoryCode) await ask('import:post', { rowId, categoryCode })
-    else if (belongsTo?.entryId) await ask('import:ignore', { rowId, entryId: belongsTo.entryId })
-    else throw new Error(`The books have “${description}”, and nothing says where: ${JSON.stringify(belongsTo)}`)
+  }
+  // This comes second, since a purchase may have had the amount of a bill that was paid in the same days.
+  for (const { id: rowId, description, belongsTo } of await waiting()) {
+    if (!belongsTo?.entryId) {
+      throw new Error(`The books have “${description}”, and nothing says where: ${JSON.stringify(belongsTo)}`)
+    }
+    await ask('import:ignore', { rowId, entryId: belongsTo.entryId })
   }
 }
 
