@@ -68,8 +68,9 @@ const spendingIn = ({ from }: Period): string => `
   WITH bought AS (
     SELECT entry_id, SUM(debit_cents) AS amount_cents FROM journal_lines
     WHERE debit_cents > 0 ${isGiven(from) ? AMONG_THOSE_OF_THE_PERIOD : ''}
-      AND +account_id IN (SELECT id FROM accounts
-                          WHERE type = 'expense' OR type = 'asset' AND cash_like = 0 AND code <> @receivableCode)
+      AND (+account_id IN (SELECT id FROM accounts WHERE type = 'expense')
+        OR +account_id IN (SELECT id FROM accounts WHERE type = 'asset' AND cash_like = 0 AND code <> @receivableCode)
+          AND NOT ${IS_EARNED})
     GROUP BY entry_id HAVING amount_cents >= @thresholdCents
   ),
   spending AS (
@@ -83,6 +84,11 @@ const spendingIn = ({ from }: Period): string => `
       AND e.id NOT IN (SELECT entry_id FROM journal_lines WHERE credit_cents > 0
                        AND account_id IN (SELECT id FROM accounts WHERE type = 'equity'))
   )`
+
+/** Takings may wait in an account that is no money yet, as when a card terminal pays out the day after. */
+const IS_EARNED = `EXISTS (
+  SELECT 1 FROM journal_lines AS earned WHERE earned.entry_id = journal_lines.entry_id AND earned.credit_cents > 0
+    AND earned.account_id IN (SELECT id FROM accounts WHERE type = 'revenue'))`
 
 /** Looks up the lines entry by entry. For a few months, that is much quicker than reading all lines. */
 const AMONG_THOSE_OF_THE_PERIOD =
