@@ -4,6 +4,7 @@ import { createAccount } from '../../src/core/ledger/accounts'
 import { cashHistory } from '../../src/core/ledger/cash-history'
 import { cashFlow, classify } from '../../src/core/ledger/cashflow'
 import { postEntry } from '../../src/core/ledger/journal'
+import { setDuties } from '../../src/core/ledger/own-accounts'
 import { newBooks } from '../books'
 import { post } from './posting'
 
@@ -78,6 +79,14 @@ test('where accounts are marked as money, they are the cash and no others', () =
   const report = cashFlow(db, march)
   expect(report).toMatchObject({ operatingRows: [{ code: '1020', cash: -100 }], investingRows: [], reconciles: true })
   expect(report.cash.closing).toBe(cashHistory(db, { dates: [march.to] }).cash[0])
+})
+
+test('in a chart with numbers of its own, a loan is financing wherever it stands', () => {
+  const db = newBooks()
+  createAccount(db, { code: '2400', name: 'Bank loan', type: 'liability' })
+  setDuties(db, { salesTax: '2300' })
+  post(db, '2026-03-01', ['1000', '2400'], 5000)
+  expect(cashFlow(db, march)).toMatchObject({ operating: 0, financingRows: [{ code: '2400', cash: 5000 }] })
 })
 
 test('an asset that was sold brings what it was sold for, and no depreciation', () => {

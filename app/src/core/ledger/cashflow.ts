@@ -111,7 +111,7 @@ function classifiedIn(db: Books, totals: AccountTotal[]): ClassifiedAccount[] {
   return totals.map(({ balance, ...account }) => {
     const known = marked.has(account.id) ? 'cash' : isIncome(account) ? 'income' : duties.get(account.code)
     const numbered = hasOwnNumbers ? inFourDigits(account) : account
-    const byNumber = classify(numbered)
+    const byNumber = hasOwnNumbers && isLoan(account) ? 'financing' : classify(numbered)
     const section = known ?? (byNumber === 'cash' && marked.size > 0 ? 'operating' : byNumber)
     return { ...account, movement: balance, section, guessed: !known && isGuess(numbered) }
   })
@@ -125,6 +125,9 @@ const inFourDigits = <Account extends Numbered>(account: Account): Account => ({
   ...account,
   code: account.code.replace(/\D/g, '').slice(0, 4),
 })
+
+/** Many charts have their loans below 2700, among what is owed from trading. */
+const isLoan = ({ type, name }: Numbered): boolean => type === 'liability' && /\bloans?\b|\bmortgage/i.test(name)
 
 const DUTIES: [Purpose, Section][] = [
   ['receivables', 'operating'],
