@@ -35,12 +35,17 @@ function tieBackNote({ tieBack, payable }: SalesTaxReturn): Markup {
       )
 }
 
-const withoutInvoiceNote = ({ withoutInvoice }: SalesTaxReturn): Markup | false =>
+const withoutInvoiceNote = ({ withoutInvoice, creditedInPeriod, payable }: SalesTaxReturn): Markup | false =>
   withoutInvoice > 0 &&
   note(
     html`<b>${money(withoutInvoice)} of income in this period has no invoice.</b> It was posted from a bank statement or
-      typed in the journal, as money from a card terminal may be. This return counts no tax on it, so check whether you
-      charged any.`,
+      typed in the journal, as money from a card terminal may be. This return counts no tax on it,
+      ${
+        creditedInPeriod > 0
+          ? html`but <b>${money(creditedInPeriod)}</b> of tax went to ${payable.code} ${payable.name} without an invoice. Add
+            it when you file.`
+          : 'so check whether you charged any.'
+      }`,
     'warn',
   )
 
