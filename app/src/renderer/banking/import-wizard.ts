@@ -23,6 +23,7 @@ import {
   sentence,
   state,
   table,
+  usualBank,
 } from '../frame'
 import { newsOf, outcomeOf, type Preview } from './import-outcome'
 
@@ -49,7 +50,7 @@ export async function importWizard(): Promise<void> {
   if (!accounts.length) throw new Error('Add a bank or card account first.')
 
   const typed = {
-    accountId: selectField('Which account is this a statement for', byId(accounts)),
+    accountId: selectField('Which account is this a statement for', byId(accounts), usualBank()?.id),
     flipSign: checkField('This file writes money leaving the account as a positive number'),
   }
   const { about, beside, body, reading, fields } = file.kind === 'ofx' ? ofxForm(file) : textForm(file)

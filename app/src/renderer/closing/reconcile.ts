@@ -23,6 +23,7 @@ import {
   selectField,
   show,
   state,
+  usualBank,
 } from '../frame'
 import { reconciliation } from './reconciliation'
 
@@ -86,7 +87,7 @@ reconcileAccount.comesTo = 'recon:start' as const
 async function startForm(before: Listed[], accountId?: number): Promise<number | null> {
   const accounts = state.accounts.filter((account) => account.cash_like || account.type === 'liability')
   const typed = {
-    accountId: selectField('Account', byId(accounts), accountId),
+    accountId: selectField('Account', byId(accounts), accountId ?? usualBank()?.id),
     statementDate: dateField('Statement date'),
     openingCents: amountField('Opening balance', 0, {
       blank: 0,
