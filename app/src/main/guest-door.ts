@@ -7,6 +7,7 @@ import { needsThisComputer } from '../core/access/own-computer'
 import { needs, onlyReads } from '../core/access/permissions'
 import type { FilesQuestion, Host } from '../core/host'
 import type { Books } from '../core/ledger/books'
+import { sumOf } from '../core/ledger/money'
 import type { BroughtFiles, Shown } from './crossing-files'
 
 const SIGN_INS_MAX = 10
@@ -147,8 +148,14 @@ async function isShared({ handle }: Pick<Api, 'handle'>): Promise<boolean> {
   return reply.ok && (reply.data as { shared: boolean }).shared
 }
 
-/** The answers to calls that were already done, by their marks, for each open company. */
-const done = new WeakMap<Books, Map<string, Promise<GuestReply>>>()
+interface Done {
+  answer: Promise<GuestReply>
+  /** The length of the answer as JSON; 0 until it is there. */
+  length: number
+}
+
+/** The calls that were already done, by their marks, for each open company. */
+const done = new WeakMap<Books, Map<string, Done>>()
 /** More calls than an office makes in a month. */
 const REMEMBERED_MAX = 50_000
 
@@ -157,16 +164,36 @@ const REMEMBERED_MAX = 50_000
  * not remembered, since the call may be allowed by then.
  */
 function doneOnce(books: Books, mark: string, begin: () => Promise<GuestReply>): Promise<GuestReply> {
-  const answers = done.get(books) ?? new Map<string, Promise<GuestReply>>()
-  done.set(books, answers)
-  const known = answers.get(mark)
-  if (known) return known
-  const answer = begin()
-  answers.set(mark, answer)
-  answer.then(({ ok }) => ok || answers.delete(mark))
-  const [oldest = mark] = answers.keys()
-  if (answers.size > REMEMBERED_MAX) answers.delete(oldest)
-  return answer
+  const calls = done.get(books) ?? new Map<string, Done>()
+  done.set(books, calls)
+  const known = calls.get(mark)
+  if (known) return known.answer
+  const call = { answer: begin(), length: 0 }
+  calls.set(mark, call)
+  call.answer.then((reply) => {
+    if (!reply.ok) return calls.delete(mark)
+    call.length = JSON.stringify(reply).length
+    return call.length > LONG && forgetLongest(calls)
+  })
+  const [oldest = mark] = calls.keys()
+  if (calls.size > REMEMBERED_MAX) calls.delete(oldest)
+  return call.answer
+}
+
+const LONG = 10_000
+const LENGTH_MAX = 50_000_000
+
+/**
+ * Forgets the longest answers where all together would fill the memory. Those only list something, such as the
+ * statements of all customers, and change nothing if they are asked for again.
+ */
+function forgetLongest(calls: Map<string, Done>): void {
+  let total = sumOf([...calls.values()], ({ length }) => length)
+  for (const [mark, { length }] of [...calls].sort(([, one], [, other]) => other.length - one.length)) {
+    if (total <= LENGTH_MAX) return
+    calls.delete(mark)
+    total -= length
+  }
 }
 
 /**

@@ -311,6 +311,20 @@ test('a repeated call is not done twice, however late it comes, but one that was
   expect(await ask('entries:post', ENTRY, null, 'too late')).toMatchObject({ ok: true })
 })
 
+test('long lists that a guest asks for again and again do not fill the memory, and a posting is still done once', async () => {
+  const { db, companyDir } = host.api
+  const done: string[] = []
+  const handle = async (name: string) => {
+    if (name !== 'users:needed') done.push(name)
+    return { ok: true as const, data: name === 'statements:run' ? 'x'.repeat(20_000_000) : done.length }
+  }
+  const door = guestDoor({ handle, db, companyDir }, companyDir)
+  for (const mark of ['post', '1', '2', '3', '4', 'post', '1']) {
+    await door({ address: '10.0.0.1' }, { name: mark === 'post' ? 'entries:post' : 'statements:run', mark })
+  }
+  expect(done).toEqual(['entries:post', ...Array(5).fill('statements:run')])
+})
+
 // Windows has no way to pause a process.
 test.skipIf(process.platform === 'win32')('a host that wakes up leaves alone what its guest has given up', async () => {
   const office = await startProcess('OFFICE', folder)
