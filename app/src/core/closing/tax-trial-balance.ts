@@ -70,6 +70,12 @@ const TYPE_WORDS: Record<AccountType, string> = {
 
 const HEADINGS = ['Account Number', 'Account Name', 'Account Type', 'Debit', 'Credit', 'Amount']
 
+/**
+ * A text that a spreadsheet would take for a formula gets an apostrophe. The books may come from anybody, and a formula
+ * can send what stands beside it to a website.
+ */
+const asText = (text: string): string => (/^[=+\-@\t\r]/.test(text) ? `'${text}` : text)
+
 /** Each amount appears twice, as a debit or credit and with a sign, since tax programs read one or the other. */
 export function taxTrialBalanceCsv({ year, rows, totalDebit, totalCredit, balanced }: TaxTrialBalanceReport): string {
   if (!balanced) {
@@ -79,7 +85,7 @@ export function taxTrialBalanceCsv({ year, rows, totalDebit, totalCredit, balanc
   }
   const lines = rows.map(({ code, name, type, amount }) => {
     const onSide = (cents: number) => (cents > 0 ? plainMoney(cents) : '')
-    return [code, name, TYPE_WORDS[type], onSide(amount), onSide(-amount), plainMoney(amount)]
+    return [asText(code), asText(name), TYPE_WORDS[type], onSide(amount), onSide(-amount), plainMoney(amount)]
   })
   return [HEADINGS, ...lines].map((cells) => `${csvLine(cells)}\r\n`).join('')
 }
