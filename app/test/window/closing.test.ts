@@ -16,7 +16,7 @@ const post = ({ ask }: Program, date: string, memo: string, [debit, credit]: [st
   })
 
 test('a statement is worked through until it balances, or discarded', async ({ program }) => {
-  const { click, fill, sees, rows } = program
+  const { click, fill, sees, rows, ask } = program
   await program.createCompany()
   await post(program, '2026-03-02', 'Counter sales', ['1000', '4000'], 90_000)
   await post(program, '2026-03-09', 'Rent', ['6600', '1000'], 31_000)
@@ -62,6 +62,10 @@ test('a statement is worked through until it balances, or discarded', async ({ p
   await fill('Closing balance', '600')
   await click('Start')
   await sees('Out by 10.00')
+  // Somebody else discards it. The next tick is refused, and the screen shows that it is gone.
+  await ask('recon:discard', { id: 3 })
+  await click('Stamps')
+  await sees('Start a reconciliation')
 })
 
 test('what recurs is set up, and posted, skipped, paused and deleted', async ({ program }) => {

@@ -7,6 +7,7 @@ import {
   confirmBox,
   deed,
   done,
+  drawAnew,
   empty,
   finding,
   follow,
@@ -34,7 +35,13 @@ export async function reconciliation({ id, code, name }: Answer<'recon:list'>[nu
   let causes: Causes | null = null
 
   async function tick(line: Line, cleared: boolean): Promise<void> {
-    await api('recon:clear', { id, lineId: line.line_id, cleared })
+    try {
+      await api('recon:clear', { id, lineId: line.line_id, cleared })
+    } catch (refusal) {
+      // Somebody else may have finished or discarded it.
+      await drawAnew().catch(() => {})
+      throw refusal
+    }
     line.cleared = cleared
     status = await api('recon:status', { id, limit: 0 })
     causes = null
