@@ -89,7 +89,7 @@ test('three people work a day in one set of books, and none of them undoes or re
   await shop.sees('Draft saved.')
   expect(await desk.ask('invoices:list')).toHaveLength(1)
 
-  // The PDF opens on the computer where somebody asked for it, and not on the host.
+  // PDFs open on the computer where somebody asked for them, and not on the host.
   await shop.click('Invoices')
   await shop.click('Ann')
   await shop.click('Issue')
@@ -98,6 +98,10 @@ test('three people work a day in one set of books, and none of them undoes or re
   await expect
     .poll(() => shop.opened.map((path) => basename(path)))
     .toContainEqual(expect.stringMatching(/1001.*\.pdf$/))
+  await shop.press('Escape')
+  await shop.click('Statements')
+  await shop.click('Save PDF')
+  await expect.poll(() => shop.opened.map((path) => basename(path))).toContainEqual(expect.stringMatching(/ Ann\.pdf$/))
   expect(desk.opened).toEqual([])
 
   // A statement is chosen on the joined computer. A row that somebody else has posted meanwhile disappears there.

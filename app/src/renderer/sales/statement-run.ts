@@ -3,6 +3,7 @@ import type { StatementBatch, StatementOfAccount } from '../../core/sales/statem
 import {
   amountField,
   api,
+  booksComputer,
   button,
   type Column,
   card,
@@ -25,6 +26,7 @@ import {
   pill,
   plainName,
   read,
+  state,
   tagged,
   toast,
 } from '../frame'
@@ -51,7 +53,7 @@ const batchOf = (batch: StatementBatch): Markup => html`${tieBackNote(batch)} ${
       ? html`<section class="panel">
           ${listOf(batch)}
           <div class="panel-foot">
-            <span class="dim">Into Statements/${batch.asOf.slice(0, 4)}/ in the company folder.</span>
+            <span class="dim">Into Statements/${batch.asOf.slice(0, 4)}/ in the company folder${state.host && ` on ${booksComputer()}`}.</span>
             ${deed('statements:savePdf', `Save all ${batch.rows.length} as PDFs`, (pressed) => saveAll(batch, pressed))}
           </div>
         </section>`
@@ -121,13 +123,14 @@ function listOf(batch: StatementBatch): Markup {
 }
 
 /** Saves a statement with the dates of the list, even if the fields were changed since. */
-async function save({ asOf, from }: StatementBatch, { customer }: StatementOfAccount): Promise<string> {
-  const { relPath } = await api('statements:savePdf', { customerId: customer.id, asOf, from })
-  return inTheFolder(relPath)
-}
+const save = ({ asOf, from }: StatementBatch, { customer }: StatementOfAccount, open = false) =>
+  api('statements:savePdf', { customerId: customer.id, asOf, from, open })
 
-const saveOne = async (batch: StatementBatch, statement: StatementOfAccount) =>
-  toast(`Saved to ${await save(batch, statement)}.`)
+async function saveOne(batch: StatementBatch, statement: StatementOfAccount): Promise<void> {
+  // From a joined computer the company folder is out of reach, so the statement opens there.
+  const { relPath } = await save(batch, statement, state.host !== null)
+  toast(`Saved to ${inTheFolder(relPath)}.`)
+}
 
 async function saveAll(batch: StatementBatch, pressed: HTMLElement): Promise<void> {
   const words = pressed.textContent
