@@ -163,6 +163,20 @@ test('a company file with a trigger or a view is refused in words, and opens wit
   expect(await ask('budgets:list')).toEqual([])
 })
 
+test('the name of a table in a company file is never run as a query', async () => {
+  const { choose, ask, api } = start('OWNER')
+  await choose('company:new', folder)
+  api.closeCompany()
+  const planted = new Database(join(folder, 'company.orvane'))
+  // With a query that never ends, the program would stand still from then on.
+  planted.exec(`CREATE TABLE "(SELECT 1)" ("1 OR 1" INTEGER REFERENCES accounts (id))`)
+  planted.close()
+  await choose('company:open', folder)
+  expect(await ask('qb:available')).toMatchObject({ canImport: true })
+  const id = await ask('accounts:create', { code: '9000', name: 'Odds and ends', type: 'asset' })
+  expect(await ask('accounts:change', { id, type: 'expense' })).toMatchObject({ type: 'expense' })
+})
+
 test('an index that somebody has planted cannot open a closed period again while another setting is written', async () => {
   const { choose, ask, api } = start('OWNER')
   await choose('company:new', folder)

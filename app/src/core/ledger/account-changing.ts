@@ -1,7 +1,7 @@
 /** Changes what an account is for: its type, whether it is money, and what it does for the program. */
 import { idFrom, listFrom, oneOf } from '../input'
 import { ACCOUNT_TYPES, type AccountRow, type AccountType, accountById } from './accounts'
-import { type Books, transact, update, value } from './books'
+import { type Books, quoted, transact, update, value } from './books'
 import { codeIfAny, setAccountFor } from './own-accounts'
 import { columnsNaming } from './schema'
 import { type Purpose, USUAL, usualAccount } from './seed-coa'
@@ -76,4 +76,7 @@ function checkUnused(db: Books, { id, code, name }: AccountRow): void {
 const isPointedAt = (db: Books, id: number): boolean =>
   columnsNaming(db, 'accounts')
     .filter(({ table }) => table !== 'journal_lines' && table !== 'usual_accounts')
-    .some(({ table, column }) => value(db, `SELECT 1 FROM ${table} WHERE ${column} = ? LIMIT 1`, id) !== null)
+    .some(
+      ({ table, column }) =>
+        value(db, `SELECT 1 FROM ${quoted(table)} WHERE ${quoted(column)} = ? LIMIT 1`, id) !== null,
+    )

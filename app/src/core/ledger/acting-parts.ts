@@ -4,7 +4,7 @@
  * replaces rows, or a view that poses as a table and gives rows without end.
  */
 import type Database from 'better-sqlite3'
-import { type Books, define, transact } from './books'
+import { type Books, define, quoted, transact } from './books'
 
 interface Part {
   type: string
@@ -51,7 +51,7 @@ export function removeActingParts(db: Books): void {
   const parts = actingParts(db)
   transact(db, () => {
     for (const { type, name, sql } of parts) {
-      if (!MADE_HERE.test(sql)) define(db, `DROP ${type} IF EXISTS "${name.replaceAll('"', '""')}"`)
+      if (!MADE_HERE.test(sql)) define(db, `DROP ${type} IF EXISTS ${quoted(name)}`)
     }
   })
   const tables = parts.filter(({ sql }) => MADE_HERE.test(sql))

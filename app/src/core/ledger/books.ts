@@ -195,6 +195,9 @@ export function define(db: Books, sql: string): void {
   db.exec(sql)
 }
 
+/** The name of a table or column in SQL. A name from a company file could otherwise be a query of its own. */
+export const quoted = (name: string): string => `"${name.replaceAll('"', '""')}"`
+
 export const hasTable = (db: Books, table: string): boolean =>
   value(db, "SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?", table) !== null
 

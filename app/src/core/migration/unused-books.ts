@@ -1,7 +1,7 @@
 /**
  * Tells whether the books are still unused. A company is imported only into books that contain nothing of the owner's.
  */
-import { type Books, value } from '../ledger/books'
+import { type Books, quoted, value } from '../ledger/books'
 import { columnsNaming } from '../ledger/schema'
 
 /** The tables whose rows count as use. Accounts don't: every new company has some. */
@@ -22,7 +22,7 @@ const USES = {
 /** What the books contain, in phrases such as "12 customers". */
 export const whatIsAlreadyHere = (db: Books): string[] =>
   [...Object.entries(USES), ...othersOnAccounts(db)].flatMap(([label, table]) => {
-    const count = value<number>(db, `SELECT COUNT(*) FROM ${table}`)
+    const count = value<number>(db, `SELECT COUNT(*) FROM ${quoted(table)}`)
     return count ? [`${count} ${label}`] : []
   })
 
