@@ -24,7 +24,7 @@ const PIECES: [pieces: RegExp, kind: PostedKind, side?: keyof Sides][] = [
   [/payable/, { type: 'liability', band: 2300 }],
   [/interest|fees|commission|income tax/, { type: 'expense', band: 6000 }, 'debit'],
   [/\bloans?\b|mortgage|credit card/, { type: 'liability', band: 2300 }, 'credit'],
-  [/bank|checking|savings|cash/, { type: 'asset', band: 1000, cashLike: true }],
+  [/bank|checking|savings|cash|\btill\b/, { type: 'asset', band: 1000, cashLike: true }],
   [/loan|note|mortgage|liabilit|credit card/, { type: 'liability', band: 2300 }],
   [/equity|capital|retained|draw|owner/, { type: 'equity', band: 3000 }],
   [/income|sales|revenue|fees/, { type: 'revenue', band: 4000 }],
