@@ -19,6 +19,7 @@ const deeds = (): [words: string, dialog: Dialog, note?: string][] => [
   ['New vendor', actions.newVendor],
   ['Files from other programs', actions.iifImportForm],
   ['Back up now', actions.runBackup],
+  ['Restore a backup', actions.backupRestoreForm],
   ['Share with your accountant', actions.shareForm],
   ['Connect an AI', actions.assistantForm],
 ]

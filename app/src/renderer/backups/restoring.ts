@@ -24,6 +24,8 @@ declare module '../screens' {
   interface Actions {
     /** Restores a backup from any file. It works even when no company is open. */
     restoreBackup: Dialog
+    /** Lists the backups of the open company. */
+    backupRestoreForm: Dialog
   }
 }
 
@@ -50,6 +52,7 @@ export const backupRestoreForm = (): Promise<void> =>
     }
   })
 backupRestoreForm.comesTo = 'backup:restore' as const
+actions.backupRestoreForm = backupRestoreForm
 
 const listOf = (backups: Backup[]) =>
   list<Backup>({
