@@ -10,7 +10,7 @@ import { dueList } from '../../src/core/closing/recurring-due'
 import { postOccurrence, skipOccurrence } from '../../src/core/closing/recurring-posting'
 import { createRecurring, type NewRecurring } from '../../src/core/closing/recurring-writing'
 import { firstOccurrence, nextOccurrence, type Schedule } from '../../src/core/closing/schedule'
-import { type Books, value } from '../../src/core/ledger/books'
+import { type Books, change, value } from '../../src/core/ledger/books'
 import { getEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { getBill } from '../../src/core/purchasing/bills'
@@ -93,6 +93,16 @@ test('months that were left alone stay due, each under its own date, until each 
   ])
   deleteRecurring(db, id)
   expect([listRecurring(db), value(db, 'SELECT COUNT(*) FROM journal_entries')]).toEqual([[], 2])
+})
+
+test('a template in a foreign file posts to the accounts that it shows, whatever else it names', () => {
+  const recurringId = recur()
+  change(
+    db,
+    `UPDATE recurring SET payload = replace(payload, '"accountCode":"6600"', '"accountCode":"6600","accountId":1')`,
+  )
+  const { entryId } = postOccurrence(db, { recurringId, dueDate: '2026-01-01' })
+  expect(getEntry(db, entryId ?? 0)?.lines.map(({ code }) => code)).toEqual(['6600', '1000'])
 })
 
 test('bills of every period have a number of their own, also when several fall into one month', () => {

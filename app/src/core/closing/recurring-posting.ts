@@ -48,7 +48,8 @@ export function postOccurrence(db: Books, { recurringId, dueDate: due, date, apC
 }
 
 function postAsEntry(db: Books, { name, memo, payload }: RecurringTemplate, date: string): number {
-  const lines = payload.lines.map((line) => ({ ...line, code: line.accountCode }))
+  // Nothing else of a line is used, such as the id of an account: the screen shows only the number.
+  const lines = payload.lines.map(({ accountCode: code, debit, credit, memo }) => ({ code, debit, credit, memo }))
   return postEntry(db, { date, memo: memo || name, lines }, { source: 'recurring' })
 }
 
