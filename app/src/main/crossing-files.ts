@@ -13,6 +13,7 @@ import { pipeline } from 'node:stream/promises'
 import { isReadable } from '../core/documents/file-types'
 import { safeFileName } from '../core/folder/file-names'
 import type { Host } from '../core/host'
+import { sumOf } from '../core/ledger/money'
 
 /** A file of the host that an operation has opened, or only shown, for a joined computer. */
 export interface Shown {
@@ -123,29 +124,37 @@ function nameOf(sent: string): string {
   return `${safeFileName(name) || 'file'}${safeFileName(ext)}`
 }
 
-/** How many uploaded files are kept. Beyond that the oldest are deleted, which have long been used. */
-const BROUGHT_MAX = 200
+/** How much of the uploaded files is kept. Beyond that the oldest are deleted, which have long been used. */
+const KEPT_MAX_BYTES = 2 * 2 ** 30
 
 /** The files that people at joined computers have chosen. The host keeps them until it stops hosting. */
-export function broughtFiles() {
+export function broughtFiles(mostBytes = KEPT_MAX_BYTES) {
   const folder = temporaryFolder()
-  const paths = new Map<string, string>()
+  const kept = new Map<string, { path: string; bytes: number }>()
+  const remove = (id: string) => {
+    kept.delete(id)
+    removeFolder(join(folder.path, id))
+  }
   return {
     /** Stores an uploaded file, and gives the id by which a call names it. */
     async take(name: string, bytes: Readable): Promise<string> {
       const id = randomUUID()
       const path = join(folder.path, id, nameOf(name))
       mkdirSync(join(folder.path, id))
-      await pipeline(bytes, createWriteStream(path))
-      paths.set(id, path)
-      const [earliest = id] = paths.keys()
-      if (paths.size > BROUGHT_MAX) {
-        paths.delete(earliest)
-        rmSync(join(folder.path, earliest), { recursive: true, force: true })
+      try {
+        await pipeline(bytes, createWriteStream(path))
+      } catch (error) {
+        remove(id)
+        throw error
+      }
+      kept.set(id, { path, bytes: statSync(path).size })
+      for (const earliest of kept.keys()) {
+        if (sumOf([...kept.values()], (file) => file.bytes) > mostBytes && earliest !== id) remove(earliest)
       }
       return id
     },
-    pathsOf: (ids: unknown): string[] => (Array.isArray(ids) ? ids.flatMap((id) => paths.get(String(id)) ?? []) : []),
+    pathsOf: (ids: unknown): string[] =>
+      Array.isArray(ids) ? ids.flatMap((id) => kept.get(String(id))?.path ?? []) : [],
     remove: folder.remove,
   }
 }
