@@ -16,23 +16,32 @@ export const accrualReturn = (report: SalesTaxReturn): Markup => {
     )}`
 }
 
-function tieBackNote({ tieBack, payable }: SalesTaxReturn): Markup {
+function tieBackNote({ tieBack, payable, creditedInPeriod }: SalesTaxReturn): Markup {
   const { agrees, chargedOnInvoices, creditedOnNotes, remitted, expected, difference } = tieBack
   const account = `${payable.code} ${payable.name}`
-  return agrees
-    ? note(
-        html`<b>The return agrees with the books.</b> ${money(chargedOnInvoices)} of tax charged on invoices, less
-          ${money(creditedOnNotes)} credited back and ${money(remitted)} already paid over, is exactly the
-          ${money(payable.balance)} sitting in ${account}.`,
-        'ok',
-      )
-    : note(
-        html`<b>The return does not agree with the books, by ${money(Math.abs(difference))}.</b> The invoices account for
-          ${money(expected)} of tax owed, but ${account} holds ${money(payable.balance)}. Something reached that account
-          without going through an invoice (usually a journal entry or a misposted payment), so check it before filing
-          anything.`,
-        'bad',
-      )
+  if (agrees) {
+    return note(
+      html`<b>The return agrees with the books.</b> ${money(chargedOnInvoices)} of tax charged on invoices, less
+        ${money(creditedOnNotes)} credited back and ${money(remitted)} already paid over, is exactly the
+        ${money(payable.balance)} sitting in ${account}.`,
+      'ok',
+    )
+  }
+  // An opening balance or the takings of another quarter must not raise the alarm on every return from then on.
+  if (difference > 0 && creditedInPeriod === 0) {
+    return note(
+      html`<b>Over the years, ${money(difference)} more went to ${account} than the invoices explain,</b> but nothing did so
+        in this period. It may be what you owed when these books began, tax on older takings without an invoice, or that
+        of an invoice voided later.`,
+    )
+  }
+  return note(
+    html`<b>The return does not agree with the books, by ${money(Math.abs(difference))}.</b> The invoices account for
+      ${money(expected)} of tax owed, but ${account} holds ${money(payable.balance)}. Something reached that account
+      without going through an invoice (usually a journal entry or a misposted payment), so check it before filing
+      anything.`,
+    'bad',
+  )
 }
 
 const withoutInvoiceNote = ({ withoutInvoice, creditedInPeriod, payable }: SalesTaxReturn): Markup | false =>
