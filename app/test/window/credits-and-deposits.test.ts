@@ -153,6 +153,32 @@ test('the tax return is read on both bases, and the statements are run and filed
   expect(existsSync(join(company, 'Statements/2026/2026-04-10 Lighthouse School.pdf'))).toBe(true)
 })
 
+test('the tax return says what to add for takings without an invoice, and raises no alarm in later months', async ({
+  program,
+}) => {
+  const { click, fill, sees, hides, ask } = program
+  await program.createCompany()
+  await sell(program, 'Grand Pier Hotel', [10_000])
+  const lines = [
+    { code: '1000', debit: 66_000 },
+    { code: '4000', credit: 60_000 },
+    { code: '2200', credit: 6000 },
+  ]
+  await ask('entries:post', { date: '2026-03-14', memo: 'Counter sales', lines })
+  await click('Reports')
+  await click('Sales tax return')
+  await fill('From', '3/1/26')
+  await fill('To', '3/31/26')
+  await click('Run it')
+  await sees('The return does not agree with the books, by 60.00.')
+  await sees('60.00 of tax went to 2200 Sales Tax Payable without an invoice. Add it when you file.')
+  await fill('To', '4/30/26')
+  await fill('From', '4/1/26')
+  await click('Run it')
+  await sees('60.00 more went to 2200 Sales Tax Payable than the invoices explain, but nothing did so in this period.')
+  await hides('does not agree')
+})
+
 /** Issues invoices with 10% tax on 1 March 2026. With an account to pay into, they are paid ten days later. */
 async function sell({ ask }: Program, name: string, unitPrices: number[], depositAccountCode?: string): Promise<void> {
   const customerId = await ask('customers:create', { name, termsDays: 30 })
