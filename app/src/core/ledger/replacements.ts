@@ -13,9 +13,11 @@ import { followers } from './schema'
 export function followEntries(db: Books): void {
   for (const { table, isVoidWithIt } of followers(db)) {
     const goOn = `UPDATE ${table}
-      SET ${isVoidWithIt ? "status = 'posted'," : ''} entry_id = (SELECT MIN(id) FROM journal_entries WHERE replaces = entry_id)
-      WHERE entry_id IN (SELECT replaces FROM journal_entries WHERE replaces IS NOT NULL)`
-    // An entry may have been corrected more than once.
+      SET ${isVoidWithIt ? "status = 'posted'," : ''} entry_id = (
+        SELECT MIN(id) FROM journal_entries WHERE replaces = entry_id AND id > replaces)
+      WHERE entry_id IN (SELECT replaces FROM journal_entries WHERE replaces IS NOT NULL AND id > replaces)`
+    // An entry may have been corrected more than once. Only later entries count: in a file that somebody has altered, two
+    // may replace each other.
     while (change(db, goOn) > 0);
     if (!isVoidWithIt) continue
     change(
@@ -62,6 +64,6 @@ export const IS_REVERSED = `(EXISTS (SELECT 1 FROM journal_entries WHERE reverse
   WITH RECURSIVE chain (id, effect) AS (
     SELECT e.id, 1
     UNION ALL
-    SELECT r.id, -effect FROM chain JOIN journal_entries r ON r.reverses_id = chain.id
+    SELECT r.id, -effect FROM chain JOIN journal_entries r ON r.reverses_id = chain.id AND r.id > chain.id
   )
   SELECT SUM(effect) <= 0 FROM chain))`
