@@ -67,7 +67,7 @@ export async function bake(bakery: Bakery, day: string): Promise<void> {
   const { ask, by, size, times } = bakery
   const onHand = new Map((await ask('stock:list', {})).map(({ code, onHand }) => [code, onHand]))
   const isLow = (code: string, target: number) => (onHand.get(code) ?? 0) < target * 1000
-  const shelf = Math.ceil(20 + 400 * size)
+  const shelf = Math.ceil(80 + 400 * size)
 
   const needed = INGREDIENTS.filter(({ code }) => isLow(code, shelf * 2))
   if (needed.length) {
