@@ -53,6 +53,7 @@ test.each([
   ['Harbour Bank, overdrawn', { type: 'asset', band: 1000, cashLike: true }],
   ['Accum. depreciation', { type: 'asset', band: 1500 }],
   ['Consulting fees', { type: 'revenue', band: 4000 }],
+  ['Bank interest received', { type: 'revenue', band: 4000 }],
 ])('an account that no list names, "%s", with a credit balance, is %o', (name, kind) =>
   expect(guessTypeFromName(name, false)).toEqual(kind),
 )

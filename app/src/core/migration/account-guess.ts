@@ -23,6 +23,7 @@ const PIECES: [pieces: RegExp, kind: PostedKind, side?: keyof Sides][] = [
   [/receivable/, { type: 'asset', band: 1250 }],
   [/payable/, { type: 'liability', band: 2300 }],
   [/interest|fees|commission|income tax/, { type: 'expense', band: 6000 }, 'debit'],
+  [/bank interest|interest (earned|received)/, { type: 'revenue', band: 4000 }, 'credit'],
   [/\bloans?\b|mortgage|credit card/, { type: 'liability', band: 2300 }, 'credit'],
   [/bank|checking|savings|cash|\btill\b/, { type: 'asset', band: 1000, cashLike: true }],
   [/loan|note|mortgage|liabilit|credit card/, { type: 'liability', band: 2300 }],
