@@ -171,7 +171,12 @@ test('the tax return says what to add for takings without an invoice, and raises
   await fill('To', '3/31/26')
   await click('Run it')
   await sees('The return does not agree with the books, by 60.00.')
-  await sees('60.00 of tax went to 2200 Sales Tax Payable without an invoice. Add it when you file.')
+  const added = '60.00 of tax went to 2200 Sales Tax Payable without an invoice. Add it when you file.'
+  await sees(added)
+  await fill('Basis', 'Cash: counted when the money arrived')
+  await sees('Every cent is accounted for.')
+  await sees(added)
+  await fill('Basis', 'Accrual: counted when the invoice was issued')
   await fill('To', '4/30/26')
   await fill('From', '4/1/26')
   await click('Run it')

@@ -7,6 +7,7 @@ import { CREDIT_SUMS } from './credit-totals'
 import {
   BAD_DATES,
   figuresOf,
+  outsideInvoices,
   payableOf,
   sumFigures,
   type TaxedInvoice,
@@ -36,7 +37,7 @@ const CASH_NOTE =
  */
 export function salesTaxReportCash(db: Books, period: TaxPeriodInput) {
   const { from, to } = period
-  const { code, name } = payableOf(db, period)
+  const payable = payableOf(db, period)
   const dayBefore = addDays(from, -1)
   if (dayBefore === null) throw new Error(BAD_DATES)
   const asked = { from, dayBefore, asOf: to }
@@ -63,7 +64,8 @@ export function salesTaxReportCash(db: Books, period: TaxPeriodInput) {
       collected: sumOf(found, ({ collected }) => collected) - sumOf(refundRows, ({ refunded }) => refunded),
     },
     reconcile: { recognisedToDate, stillInsideUnpaid, chargedToDate, difference, agrees: difference === 0 },
-    payable: { code, name },
+    payable: { code: payable.code, name: payable.name },
+    ...outsideInvoices(db, payable, from, to),
     note: CASH_NOTE,
   }
 }

@@ -78,6 +78,12 @@ export function salesTaxReport(db: Books, period: TaxPeriodInput) {
   }
 }
 
+/** What a return does not count: income without an invoice, and the tax that reached the account in the same way. */
+export const outsideInvoices = (db: Books, payable: AccountRow, from: string, to: string) => ({
+  withoutInvoice: incomeWithoutInvoice(db, from, to),
+  creditedInPeriod: otherMovement(db, payable, from, to).credits,
+})
+
 /**
  * Income that was posted from a bank statement or typed in the journal. Any tax in it is part of the income, and would
  * be missing from the return without a word.

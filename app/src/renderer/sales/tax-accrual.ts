@@ -1,6 +1,7 @@
 /** The sales tax return on the accrual basis: tax counts when the invoice is issued. */
 import type { SalesTaxReturn } from '../../core/sales/sales-tax'
 import { acct, counted, empty, html, list, type Markup, money, note, panel, percent, sumLine, table } from '../frame'
+import { withoutInvoiceNote } from './tax-without-invoice'
 
 export const accrualReturn = (report: SalesTaxReturn): Markup => {
   const { byRate, creditRows, rows } = report
@@ -43,20 +44,6 @@ function tieBackNote({ tieBack, payable, creditedInPeriod }: SalesTaxReturn): Ma
     'bad',
   )
 }
-
-const withoutInvoiceNote = ({ withoutInvoice, creditedInPeriod, payable }: SalesTaxReturn): Markup | false =>
-  withoutInvoice > 0 &&
-  note(
-    html`<b>${money(withoutInvoice)} of income in this period has no invoice.</b> It was posted from a bank statement or
-      typed in the journal, as money from a card terminal may be. This return counts no tax on it,
-      ${
-        creditedInPeriod > 0
-          ? html`but <b>${money(creditedInPeriod)}</b> of tax went to ${payable.code} ${payable.name} without an invoice. Add
-            it when you file.`
-          : 'so check whether you charged any.'
-      }`,
-    'warn',
-  )
 
 function figures({ charged, credited, totals, remitted, payable, to }: SalesTaxReturn): Markup {
   const creditsTax = credited.tax !== 0

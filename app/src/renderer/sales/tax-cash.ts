@@ -1,18 +1,22 @@
 /** The sales tax return on the cash basis: tax counts when the customer pays. */
 import type { CashTaxReturn } from '../../core/sales/sales-tax-cash'
 import { html, list, type Markup, money, note, panel, sumLine } from '../frame'
+import { withoutInvoiceNote } from './tax-without-invoice'
 
-export const cashReturn = ({ rows, refundRows, totals, reconcile }: CashTaxReturn): Markup => html`${note(
-  html`<b>Counted when the money arrived.</b> An invoice issued in one period and paid in another belongs to the period it
+export const cashReturn = (report: CashTaxReturn): Markup => {
+  const { rows, refundRows, totals, reconcile } = report
+  return html`${note(
+    html`<b>Counted when the money arrived.</b> An invoice issued in one period and paid in another belongs to the period it
     was paid in, and an invoice settled by a credit note or written off is never counted at all, because no tax was
     collected on it.`,
-)}
+  )}
   ${note(
     html`<b>Every cent is accounted for.</b> ${money(reconcile.recognisedToDate)} recognised to date plus
       ${money(reconcile.stillInsideUnpaid)} still sitting inside unpaid invoices is exactly the
       ${money(reconcile.chargedToDate)} the invoices have charged.`,
     'ok',
   )}
+  ${withoutInvoiceNote(report)}
   <table class="statement" aria-label="The return">
     <tbody>
       ${sumLine(refundRows.length ? 'Collected in the period, less refunds' : 'Collected in the period', money(totals.collected))}
@@ -23,6 +27,7 @@ export const cashReturn = ({ rows, refundRows, totals, reconcile }: CashTaxRetur
   </table>
   ${rows.length ? panel('', invoicesOf(rows)) : html`<p class="dim">No money came in against a taxable invoice in this period.</p>`}
   ${refundRows.length > 0 && panel('Refunded in this period', refundsOf(refundRows))}`
+}
 
 const refundsOf = (rows: CashTaxReturn['refundRows']): Markup =>
   list({

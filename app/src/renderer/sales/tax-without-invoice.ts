@@ -1,0 +1,19 @@
+/** The note on income that no sales tax return counts, since it has no invoice. */
+import type { CashTaxReturn } from '../../core/sales/sales-tax-cash'
+import { html, type Markup, money, note } from '../frame'
+
+type Outside = Pick<CashTaxReturn, 'withoutInvoice' | 'creditedInPeriod' | 'payable'>
+
+export const withoutInvoiceNote = ({ withoutInvoice, creditedInPeriod, payable }: Outside): Markup | false =>
+  withoutInvoice > 0 &&
+  note(
+    html`<b>${money(withoutInvoice)} of income in this period has no invoice.</b> It was posted from a bank statement or
+      typed in the journal, as money from a card terminal may be. This return counts no tax on it,
+      ${
+        creditedInPeriod > 0
+          ? html`but <b>${money(creditedInPeriod)}</b> of tax went to ${payable.code} ${payable.name} without an invoice. Add
+            it when you file.`
+          : 'so check whether you charged any.'
+      }`,
+    'warn',
+  )
