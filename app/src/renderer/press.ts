@@ -18,6 +18,7 @@ export const press = (action: ((pressed: HTMLElement) => unknown) & Partial<Offe
     button.addEventListener('click', () => whileBusy(button, () => action(button))),
   )}`
 
+/** Runs an action for an element that was clicked. While it runs, further clicks are ignored. */
 export async function whileBusy(pressed: HTMLElement, action: () => unknown): Promise<void> {
   const sheet = pressed.closest<HTMLElement>('.sheet')
   const atWork = sheet ?? pressed

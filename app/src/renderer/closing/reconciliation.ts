@@ -7,7 +7,6 @@ import {
   confirmBox,
   deed,
   done,
-  drawAnew,
   empty,
   finding,
   follow,
@@ -23,6 +22,7 @@ import {
   panel,
   toast,
   whenDrawn,
+  whileBusy,
 } from '../frame'
 
 type Status = Answer<'recon:status'>
@@ -35,13 +35,7 @@ export async function reconciliation({ id, code, name }: Answer<'recon:list'>[nu
   let causes: Causes | null = null
 
   async function tick(line: Line, cleared: boolean): Promise<void> {
-    try {
-      await api('recon:clear', { id, lineId: line.line_id, cleared })
-    } catch (refusal) {
-      // Somebody else may have finished or discarded it.
-      await drawAnew().catch(() => {})
-      throw refusal
-    }
+    await api('recon:clear', { id, lineId: line.line_id, cleared })
     line.cleared = cleared
     status = await api('recon:status', { id, limit: 0 })
     causes = null
@@ -113,7 +107,9 @@ function linesOf({ rows, more, tick }: Lines): Markup {
         boxes.set(line, drawn)
         // Looked up again after the answer: if the line was scrolled out of sight and back meanwhile, it has a new box.
         drawn.addEventListener('change', () =>
-          tick(line, drawn.checked).finally(() => Object.assign(boxes.get(line) ?? {}, { checked: line.cleared })),
+          whileBusy(drawn, () => tick(line, drawn.checked)).finally(() =>
+            Object.assign(boxes.get(line) ?? {}, { checked: line.cleared }),
+          ),
         )
       },
     )}>`
