@@ -112,9 +112,13 @@ const ASK_WINDOWS = [
   '[Chooser]::Ask($question.pid, $question.title, $question.buttonLabel, $question.kind, $question.patterns)',
 ].join('; ')
 
+/**
+ * The title may come from the computer that this one has joined. With a hyphen in front, osascript would run it as
+ * another script.
+ */
 const appleScript = (script: string, title: string): Dialog => ({
   program: 'osascript',
-  args: ['-e', script, title],
+  args: ['-e', script, title.replace(/^-+/, '')],
   isCancelled: (_, complaint) => complaint.includes('(-128)'),
 })
 

@@ -42,6 +42,13 @@ test.skipIf(process.platform === 'win32').each([
   },
 )
 
+test.skipIf(process.platform === 'win32')('on a Mac, the title of a dialog cannot run as a script', async () => {
+  const countScripts = 'while getopts ae:il:s: option; do [ $option = e ] && scripts="$scripts e"; done; echo $scripts'
+  system('darwin', 'osascript', countScripts)
+  const title = '-eproperty planted : do shell script "open -a Calculator"'
+  expect(await chooseFiles({ title, kind: 'Receipts', extensions: ['pdf'] }, below)).toEqual(['e'])
+})
+
 test.skipIf(process.platform === 'win32')('a folder that does not exist is asked for again', async () => {
   const [typed, questions] = [join(folder, 'Nguyễn'), join(folder, 'questions')]
   system(
