@@ -7,8 +7,9 @@ import { OPENED_DOMAINS } from '../core/installation/sites'
 import { findBrowser } from './browser-path'
 
 export function reveal(path: string): void {
-  const opening = process.platform === 'win32' ? explorer(`"${path}"`) : open(path)
-  opening.catch(() => {})
+  // A Mac would start such a folder as a program, and the books may have come in one.
+  if (process.platform === 'darwin' && /\.app$/i.test(path)) showInFolder(path)
+  else (process.platform === 'win32' ? explorer(`"${path}"`) : open(path)).catch(() => {})
 }
 
 /** Shows a file selected in its folder, or just the folder where that is not possible. */

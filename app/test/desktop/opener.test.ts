@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { openExternal } from '../../src/desktop/opener'
+import { openExternal, reveal } from '../../src/desktop/opener'
 
 /** Replaces the system's command for opening files by one that writes their paths into `opened`. */
 const folder = mkdtempSync(join(tmpdir(), 'orvane-opener-'))
@@ -51,3 +51,12 @@ test.skipIf(process.platform === 'win32').each([
   await openExternal('https://plaid.com')
   expect(readFileSync(opened, 'utf8')).toBe(asked)
 })
+
+test.skipIf(process.platform === 'win32')(
+  'on a Mac, a company folder that could be a program is only shown',
+  async () => {
+    vi.stubGlobal('process', { ...process, platform: 'darwin' })
+    reveal('/Users/ann/Harbour Bakery.app')
+    await expect.poll(() => readFileSync(opened, 'utf8')).toBe('-R /Users/ann/Harbour Bakery.app')
+  },
+)
