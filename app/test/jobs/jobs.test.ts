@@ -170,7 +170,7 @@ test('goods that a job has sold cost it what they cost, and those that its own b
   expect(jobProfit(db, { jobId })).toMatchObject({ goods: 0, margin: 0 })
 })
 
-test('a corrected entry of a bill changes the cost of no job', () => {
+test('an entry of a bill that is corrected, reversed or restored changes the cost of no job', () => {
   const jobId = job()
   bill(30_000)
   const entryId = value<number>(db, 'SELECT entry_id FROM bills') ?? 0
@@ -179,8 +179,13 @@ test('a corrected entry of a bill changes the cost of no job', () => {
     { code: '2000', credit: 30_000 },
   ]
   const { reversalId, replacementId } = correctEntry(db, entryId, { date: '2026-03-02', lines })
-  for (const id of [entryId, reversalId, replacementId]) tagEntryToJob(db, { entryId: id, jobId })
-  expect(jobProfit(db, { jobId })).toMatchObject({ other: 0, cost: 0 })
+  const undone = reverseEntry(db, replacementId)
+  const restored = reverseEntry(db, undone)
+  const undoneAgain = reverseEntry(db, restored)
+  for (const id of [entryId, reversalId, replacementId, undone, restored, undoneAgain]) {
+    tagEntryToJob(db, { entryId: id, jobId })
+    expect(jobProfit(db, { jobId })).toMatchObject({ other: 0, cost: 0 })
+  }
 })
 
 test('jobs are listed as they stand, the open ones last', () => {

@@ -6,6 +6,7 @@ import { groupedBy } from '../grouping'
 import { existingJob, JOBS, type Job, type JobStatus, statusFrom } from '../jobs/jobs'
 import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
+import { stemsFrom } from '../ledger/replacements'
 import { PAID_LINES } from '../payroll/paid-lines'
 import { percentage } from '../payroll/percentage'
 
@@ -127,9 +128,7 @@ function readTagged(db: Books, jobId: number | null = null, briefly = false) {
     otherOf: read<{ job_id: number; cents: number }>(
       `SELECT job_id, SUM(debit_cents - credit_cents) AS cents
        FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id JOIN accounts a ON a.id = l.account_id
-         LEFT JOIN journal_entries first ON first.id = IFNULL(e.replaces, e.reverses_id)
-       WHERE job_id ${isAsked} AND a.type = 'expense'
-         AND IFNULL(first.source, e.source) NOT IN ('bill', 'payroll', 'cogs')
+       WHERE job_id ${isAsked} AND a.type = 'expense' AND NOT ${stemsFrom('bill', 'payroll', 'cogs')}
        GROUP BY job_id`,
     ),
   }

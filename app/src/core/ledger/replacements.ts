@@ -44,6 +44,17 @@ export const withReplacements = (entries: string): string => `posted (id) AS (
   UNION SELECT e.replaces FROM posted JOIN journal_entries e ON e.id = posted.id WHERE e.replaces IS NOT NULL)`
 
 /**
+ * Whether an entry `e` has one of these sources, or undoes, restores or replaces an entry that has, in SQL. Most entries
+ * do none of that, which is seen at once.
+ */
+export const stemsFrom = (...sources: Source[]): string => {
+  const isMeant = `source IN ('${sources.join("', '")}')`
+  return `(e.${isMeant} OR IFNULL(e.replaces, e.reverses_id) IS NOT NULL AND EXISTS (
+    WITH RECURSIVE ${withReplacements('SELECT e.id UNION SELECT e.reverses_id')}
+    SELECT 1 FROM posted JOIN journal_entries d ON d.id = posted.id WHERE d.${isMeant}))`
+}
+
+/**
  * Fills in `replaces` in a company file that did not have it yet. A correction is always two entries in a row: the
  * reversal, with these words in its memo, and then the replacement.
  */

@@ -7,7 +7,7 @@ import { type AccountRow, accountByCode } from '../ledger/accounts'
 import { type Books, row, rows, value } from '../ledger/books'
 import { codeIfAny } from '../ledger/own-accounts'
 import { FIRST_DATE } from '../ledger/ranges'
-import { IS_REVERSED, withReplacements } from '../ledger/replacements'
+import { IS_REVERSED, stemsFrom } from '../ledger/replacements'
 import { balanceThrough } from '../ledger/totals'
 import type { CreditKind } from './credit-notes'
 import { CREDIT_SUMS } from './credit-totals'
@@ -182,9 +182,6 @@ function byRate(invoices: TaxedInvoice[], credits: TaxedCredit[]): RateGroup[] {
   return [...groups.values()].sort((one, other) => one.rateBp - other.rateBp)
 }
 
-/** The sources of the entries in which documents post sales tax. */
-const TAXED_SOURCES = "('invoice', 'credit_memo')"
-
 /**
  * What moved on the sales tax account apart from the entries of invoices and credit notes, their corrections and
  * reversals. Debits are tax paid to the state. Credits are what no document explains.
@@ -194,10 +191,7 @@ const otherMovement = (db: Books, payable: AccountRow, from: string, to: string,
     db,
     `SELECT IFNULL(SUM(l.debit_cents), 0) AS debits, IFNULL(SUM(l.credit_cents), 0) AS credits
      FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
-     WHERE l.account_id = ? AND l.dated BETWEEN ? AND ? AND ${isMeant} AND e.source NOT IN ${TAXED_SOURCES}
-       AND NOT EXISTS (
-         WITH RECURSIVE ${withReplacements('SELECT e.id UNION SELECT e.reverses_id')}
-         SELECT 1 FROM posted JOIN journal_entries d ON d.id = posted.id WHERE d.source IN ${TAXED_SOURCES})`,
+     WHERE l.account_id = ? AND l.dated BETWEEN ? AND ? AND ${isMeant} AND NOT ${stemsFrom('invoice', 'credit_memo')}`,
     payable.id,
     from,
     to,
