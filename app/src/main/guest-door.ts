@@ -171,17 +171,18 @@ function doneOnce(books: Books, mark: string, begin: () => Promise<GuestReply>):
   const call = { answer: begin(), length: 0 }
   calls.set(mark, call)
   call.answer.then((reply) => {
-    if (!reply.ok) return calls.delete(mark)
     call.length = JSON.stringify(reply).length
-    return call.length > LONG && forgetLongest(calls)
+    if (!reply.ok) calls.delete(mark)
+    else if (call.length > LONG) forgetLongest(calls)
   })
   const [oldest = mark] = calls.keys()
   if (calls.size > REMEMBERED_MAX) calls.delete(oldest)
   return call.answer
 }
 
-const LONG = 10_000
+/** The most that all remembered answers may have together. Only a long answer is worth looking after that. */
 const LENGTH_MAX = 50_000_000
+const LONG = 10_000
 
 /**
  * Forgets the longest answers where all together would fill the memory. Those only list something, such as the
