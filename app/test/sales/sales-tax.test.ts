@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { createCustomer } from '../../src/core/customers/customers'
 import { type Books, change } from '../../src/core/ledger/books'
-import { correctEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { correctEntry, type LineRequest, postEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { issueCreditMemo } from '../../src/core/sales/credit-issuing'
 import { applyCredit, refundCredit, voidRefund } from '../../src/core/sales/credit-using'
 import { createCreditMemo, type NewCreditMemo } from '../../src/core/sales/credit-writing'
@@ -99,21 +99,28 @@ test('tax that was paid over is told from what no document explains', () => {
   expect(salesTaxReport(db, APRIL)).toMatchObject({ remitted: 0, creditedInPeriod: 0 })
 })
 
-test('income that was posted without an invoice is told, since no tax is counted on it', () => {
+test('income that was posted without an invoice is told with its tax, since no return counts them', () => {
   invoice('2026-03-10')
+  const post = (date: string, lines: LineRequest[]) => postEntry(db, { date, lines })
   const sale = (date: string) =>
-    postEntry(db, {
-      date,
-      lines: [
-        { code: '1000', debit: 21_600 },
-        { code: '4000', credit: 21_600 },
-      ],
-    })
+    post(date, [
+      { code: '1000', debit: 21_600 },
+      { code: '4000', credit: 20_000 },
+      { code: '2200', credit: 1600 },
+    ])
   // Its reversal was a mistake, so it counts again.
   reverseEntry(db, reverseEntry(db, sale('2026-03-18')))
   sale('2026-04-01')
   reverseEntry(db, sale('2026-03-19'), { date: '2026-03-19' })
-  expect(salesTaxReport(db, MARCH).withoutInvoice).toBe(21_600)
+  // Tax that was paid over by mistake and came back is no tax on takings.
+  const paid = post('2026-03-20', [
+    { code: '2200', debit: 500 },
+    { code: '1000', credit: 500 },
+  ])
+  reverseEntry(db, paid, { date: '2026-03-20' })
+  for (const report of [salesTaxReport, salesTaxReportCash]) {
+    expect(report(db, MARCH)).toMatchObject({ withoutInvoice: 20_000, taxWithoutInvoice: 1600 })
+  }
 })
 
 test('by what was paid, each period has its share, and together they make the whole', () => {

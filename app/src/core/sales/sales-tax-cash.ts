@@ -7,12 +7,12 @@ import { CREDIT_SUMS } from './credit-totals'
 import {
   BAD_DATES,
   figuresOf,
-  outsideInvoices,
   payableOf,
   sumFigures,
   type TaxedInvoice,
   type TaxFigures,
   type TaxPeriodInput,
+  takingsWithoutInvoice,
 } from './sales-tax'
 import { INVOICE_SUMS, type LineSums, TAX } from './totals'
 
@@ -65,7 +65,7 @@ export function salesTaxReportCash(db: Books, period: TaxPeriodInput) {
     },
     reconcile: { recognisedToDate, stillInsideUnpaid, chargedToDate, difference, agrees: difference === 0 },
     payable: { code: payable.code, name: payable.name },
-    ...outsideInvoices(db, payable, from, to),
+    ...takingsWithoutInvoice(db, payable, period),
     note: CASH_NOTE,
   }
 }

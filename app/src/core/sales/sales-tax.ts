@@ -73,32 +73,28 @@ export function salesTaxReport(db: Books, period: TaxPeriodInput) {
     remitted,
     creditedInPeriod,
     due: totals.tax,
-    withoutInvoice: incomeWithoutInvoice(db, from, to),
+    ...takingsWithoutInvoice(db, payable, period),
     tieBack,
   }
 }
 
-/** What a return does not count: income without an invoice, and the tax that reached the account in the same way. */
-export const outsideInvoices = (db: Books, payable: AccountRow, from: string, to: string) => ({
-  withoutInvoice: incomeWithoutInvoice(db, from, to),
-  creditedInPeriod: otherMovement(db, payable, from, to).credits,
-})
-
 /**
- * Income that was posted from a bank statement or typed in the journal. Any tax in it is part of the income, and would
- * be missing from the return without a word.
+ * Income that was posted from a bank statement or typed in the journal, and the tax on it that the same entries moved to
+ * the account. No return counts either, so they would be missing without a word.
  */
-const incomeWithoutInvoice = (db: Books, from: string, to: string): number =>
-  value(
+export const takingsWithoutInvoice = (db: Books, payable: AccountRow, { from, to }: TaxPeriodInput) =>
+  row<{ withoutInvoice: number; taxWithoutInvoice: number }>(
     db,
-    `SELECT IFNULL(SUM(credit_cents - debit_cents), 0)
-     FROM accounts a CROSS JOIN journal_lines l ON l.account_id = a.id AND dated BETWEEN ? AND ?
+    `SELECT IFNULL(SUM(credit_cents - debit_cents) FILTER (WHERE a.type = 'revenue'), 0) AS withoutInvoice,
+       IFNULL(SUM(credit_cents - debit_cents) FILTER (WHERE a.id = @payable), 0) AS taxWithoutInvoice
+     FROM accounts a CROSS JOIN journal_lines l ON l.account_id = a.id AND dated BETWEEN @from AND @to
        CROSS JOIN journal_entries e ON e.id = l.entry_id
-     WHERE a.type = 'revenue' AND source IN ('import', 'manual')
+     WHERE source IN ('import', 'manual') AND (a.type = 'revenue' OR a.id = @payable AND EXISTS (
+         SELECT 1 FROM journal_lines i JOIN accounts r ON r.id = i.account_id
+         WHERE i.entry_id = e.id AND r.type = 'revenue'))
        AND NOT ${IS_REVERSED}`,
-    from,
-    to,
-  ) ?? 0
+    { from, to, payable: payable.id },
+  ) ?? { withoutInvoice: 0, taxWithoutInvoice: 0 }
 
 export type SalesTaxReturn = ReturnType<typeof salesTaxReport>
 

@@ -2,16 +2,16 @@
 import type { CashTaxReturn } from '../../core/sales/sales-tax-cash'
 import { html, type Markup, money, note } from '../frame'
 
-type Outside = Pick<CashTaxReturn, 'withoutInvoice' | 'creditedInPeriod' | 'payable'>
+type Outside = Pick<CashTaxReturn, 'withoutInvoice' | 'taxWithoutInvoice' | 'payable'>
 
-export const withoutInvoiceNote = ({ withoutInvoice, creditedInPeriod, payable }: Outside): Markup | false =>
+export const withoutInvoiceNote = ({ withoutInvoice, taxWithoutInvoice, payable }: Outside): Markup | false =>
   withoutInvoice > 0 &&
   note(
     html`<b>${money(withoutInvoice)} of income in this period has no invoice.</b> It was posted from a bank statement or
       typed in the journal, as money from a card terminal may be. This return counts no tax on it,
       ${
-        creditedInPeriod > 0
-          ? html`but <b>${money(creditedInPeriod)}</b> of tax went to ${payable.code} ${payable.name} without an invoice. Add
+        taxWithoutInvoice > 0
+          ? html`but <b>${money(taxWithoutInvoice)}</b> of tax went to ${payable.code} ${payable.name} without an invoice. Add
             it when you file.`
           : 'so check whether you charged any.'
       }`,
