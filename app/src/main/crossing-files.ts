@@ -148,8 +148,11 @@ export function broughtFiles(mostBytes = KEPT_MAX_BYTES) {
         throw error
       }
       kept.set(id, { path, bytes: statSync(path).size })
-      for (const earliest of kept.keys()) {
-        if (sumOf([...kept.values()], (file) => file.bytes) > mostBytes && earliest !== id) remove(earliest)
+      let total = sumOf([...kept.values()], (file) => file.bytes)
+      for (const [earliest, file] of kept) {
+        if (total <= mostBytes || earliest === id) break
+        remove(earliest)
+        total -= file.bytes
       }
       return id
     },
