@@ -83,7 +83,7 @@ class CheckField extends Field<boolean> {
   }
 
   get held(): string {
-    return String(this.#isChecked)
+    return this.#isChecked ? this.caption : ''
   }
 
   get value(): boolean {

@@ -96,7 +96,7 @@ export class TypedLines<Line extends object, Preset> extends Piece {
     if (!table) return
     const words = theirs.map((line) =>
       fieldsOf(this.form.line(line as Preset))
-        .map(({ kind, caption, held }) => (kind === 'check' ? held === 'true' && caption : held))
+        .map(({ held }) => held)
         .filter(Boolean)
         .join(', '),
     )
