@@ -31,16 +31,10 @@ export interface TrialBalanceRead {
 
 export function parseTrialBalanceCsv(text: string): TrialBalanceRead {
   const table = readTable(text)
-  if (!table) return { asAt: null, rows: [], problems: [NO_HEADINGS] }
+  if (!table) return unreadable(NO_HEADINGS)
   const { columns, headerLine } = table
   const readSides = sidesIn(columns)
-  if (!readSides) {
-    return {
-      asAt: null,
-      rows: [],
-      problems: [{ line: headerLine, what: 'this file has no debit, credit or balance column' }],
-    }
-  }
+  if (!readSides) return unreadable({ line: headerLine, what: 'this file has no debit, credit or balance column' })
   const named = columnIndex(columns, ['account', 'account name', 'name'])
   const place = named < 0 ? labelColumn(table) : named
   const read: TrialBalanceRead = { asAt: dayAbove(text, headerLine), rows: [], problems: [] }
@@ -60,6 +54,8 @@ export function parseTrialBalanceCsv(text: string): TrialBalanceRead {
   }
   return read
 }
+
+const unreadable = (problem: RowProblem): TrialBalanceRead => ({ asAt: null, rows: [], problems: [problem] })
 
 /** A date in digits may be the day on which the report was printed, so only "September 30, 2026" and the like count. */
 function dayAbove(text: string, headerLine: number): string | null {

@@ -22,34 +22,21 @@ export async function lockedOut({ through: asOf, lockDate }: Closing): Promise<M
   const waiting = banked.filter(({ txn_date }) => txn_date <= asOf && isOpen(txn_date))
   const months = depreciation.filter(({ periodEnd }) => isOpen(periodEnd))
   return [
-    ...(items.length
-      ? [
-          late(
-            counted(items.length, 'recurring item'),
-            dueBy(sumOf(items, ({ amountCents }) => amountCents)),
-            'recurring',
-          ),
-        ]
-      : []),
-    ...(months.length
-      ? [
-          late(
-            `${counted(months.length, 'month')} of depreciation`,
-            dueBy(sumOf(months, ({ amount }) => amount)),
-            'assets',
-          ),
-        ]
-      : []),
-    ...(waiting.length
-      ? [
-          late(
-            counted(waiting.length, 'row from the bank', 'rows from the bank'),
-            'Review them first: nothing can be posted in a closed period.',
-            'banking',
-          ),
-        ]
-      : []),
-  ]
+    items.length > 0 &&
+      late(counted(items.length, 'recurring item'), dueBy(sumOf(items, ({ amountCents }) => amountCents)), 'recurring'),
+    months.length > 0 &&
+      late(
+        `${counted(months.length, 'month')} of depreciation`,
+        dueBy(sumOf(months, ({ amount }) => amount)),
+        'assets',
+      ),
+    waiting.length > 0 &&
+      late(
+        counted(waiting.length, 'row from the bank', 'rows from the bank'),
+        'Review them first: nothing can be posted in a closed period.',
+        'banking',
+      ),
+  ].filter((warning) => warning !== false)
 }
 
 const dueBy = (cents: number): string =>
