@@ -123,6 +123,24 @@ test('income that was posted without an invoice is told with its tax, since no r
   }
 })
 
+test('what a till sent by mistake and took back is neither tax to add nor tax that was paid over', () => {
+  const takings = (tax: number) => ({
+    date: '2026-03-18',
+    source: 'till',
+    lines: [
+      { code: '1010', debit: 10_000 + tax },
+      { code: '4000', credit: 10_000 },
+      { code: '2200', credit: tax },
+    ],
+  })
+  correctEntry(db, postEntry(db, takings(9000)), takings(900))
+  reverseEntry(db, postEntry(db, takings(900)), { date: '2026-03-18' })
+  expect(salesTaxReport(db, MARCH)).toMatchObject({
+    ...{ withoutInvoice: 10_000, taxWithoutInvoice: 900, remitted: 0 },
+    tieBack: { ledger: 900, difference: 900 },
+  })
+})
+
 test('by what was paid, each period has its share, and together they make the whole', () => {
   const paid = invoice('2026-03-01')
   recordPayment(db, { invoiceId: paid, date: '2026-03-31', amount: 500 })

@@ -21,7 +21,7 @@ export interface PostingRequest {
  * The sources of the program's own entries. Some reports depend on them, so callers cannot use these words for theirs.
  */
 // biome-ignore format: what belongs together stands in one row
-const SOURCES = [
+export const SOURCES = [
   'reversal', 'invoice', 'payment', 'credit_memo', 'writeoff', 'credit_refund', 'deposit',
   'bill', 'bill_payment', 'vendor_credit', 'vendor_credit_refund', 'cogs', 'stock', 'build',
   'depreciation', 'disposal', 'payroll', 'payroll-import', 'import', 'iif', 'recurring', 'accountant', 'year_end',
