@@ -110,23 +110,22 @@ function classifiedIn(db: Books, totals: AccountTotal[]): ClassifiedAccount[] {
   const hasOwnNumbers = hasOwnChart(db)
   return totals.map(({ balance, ...account }) => {
     const known = marked.has(account.id) ? 'cash' : isIncome(account) ? 'income' : duties.get(account.code)
-    const numbered = hasOwnNumbers ? inFourDigits(account) : account
-    const byNumber = hasOwnNumbers && isLoan(account) ? 'financing' : classify(numbered)
+    const numbered = hasOwnNumbers ? asUsuallyNumbered(account) : account
+    const byNumber = classify(numbered)
     const section = known ?? (byNumber === 'cash' && marked.size > 0 ? 'operating' : byNumber)
     return { ...account, movement: balance, section, guessed: !known && isGuess(numbered) }
   })
 }
 
 /**
- * Cuts an account number to four digits. Charts of other programs have the same blocks in longer numbers, such as 21000
- * for 2100.
+ * An account of another chart with the number that the usual chart would give it. Most have the same blocks in longer
+ * numbers, such as 21000 for 2100, but many have their loans among what is owed from trading.
  */
-const inFourDigits = <Account extends Numbered>(account: Account): Account => ({
+const asUsuallyNumbered = <Account extends Numbered>(account: Account): Account => ({
   ...account,
-  code: account.code.replace(/\D/g, '').slice(0, 4),
+  code: isLoan(account) ? '2700' : account.code.replace(/\D/g, '').slice(0, 4),
 })
 
-/** Many charts have their loans below 2700, among what is owed from trading. */
 const isLoan = ({ type, name }: Numbered): boolean => type === 'liability' && /\bloans?\b|\bmortgage/i.test(name)
 
 const DUTIES: [Purpose, Section][] = [
