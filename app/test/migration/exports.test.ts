@@ -40,6 +40,8 @@ test.each([
   ['Goodwill', 'asset', undefined],
   ['Excavator', 'asset', undefined],
   ['Card fees', 'expense', undefined],
+  ['Bank fee', 'expense', undefined],
+  ['Bank charge', 'expense', undefined],
   ['Loan interest', 'expense', undefined],
   ['Cost of sales', 'expense', undefined],
   ['Prepaid insurance', 'asset', undefined],
@@ -53,6 +55,7 @@ test.each([
   ['Harbour Bank, overdrawn', { type: 'asset', band: 1000, cashLike: true }],
   ['Accum. depreciation', { type: 'asset', band: 1500 }],
   ['Consulting fees', { type: 'revenue', band: 4000 }],
+  ['Booking fee', { type: 'revenue', band: 4000 }],
   ['Bank interest received', { type: 'revenue', band: 4000 }],
 ])('an account that no list names, "%s", with a credit balance, is %o', (name, kind) =>
   expect(guessTypeFromName(name, false)).toEqual(kind),

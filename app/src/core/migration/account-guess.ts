@@ -15,20 +15,20 @@ const CONTROL: [name: RegExp, kind: PostedKind][] = [
 /** Parts of names. The first match decides. One with a side only fits an account that has its balance there. */
 const PIECES: [pieces: RegExp, kind: PostedKind, side?: keyof Sides][] = [
   // Before the names that they contain, such as "bank" in "Bank charges" and "Bank loan", or "sales" in "Cost of sales".
-  [/charges|\bover\b.*short/, { type: 'expense', band: 6000 }],
+  [/charges|(bank|service) charge|\bover\b.*short/, { type: 'expense', band: 6000 }],
   [/cost of|cogs/, { type: 'expense', band: 5000 }],
   [/accum\w*\.? (dep|amort)/, { type: 'asset', band: 1500 }],
   [/prepaid/, { type: 'asset', band: 1300 }],
   [/sales tax|\b(vat|gst|hst)\b/, { type: 'liability', band: 2200 }],
   [/receivable/, { type: 'asset', band: 1250 }],
   [/payable/, { type: 'liability', band: 2300 }],
-  [/interest|fees|commission|income tax/, { type: 'expense', band: 6000 }, 'debit'],
+  [/interest|\bfees?\b|commission|income tax/, { type: 'expense', band: 6000 }, 'debit'],
   [/bank interest|interest (earned|received)/, { type: 'revenue', band: 4000 }, 'credit'],
   [/\bloans?\b|mortgage|credit card/, { type: 'liability', band: 2300 }, 'credit'],
   [/bank|checking|savings|cash|\btill\b/, { type: 'asset', band: 1000, cashLike: true }],
   [/loan|note|mortgage|liabilit|credit card/, { type: 'liability', band: 2300 }],
   [/equity|capital|retained|draw|owner/, { type: 'equity', band: 3000 }],
-  [/income|sales|revenue|fees/, { type: 'revenue', band: 4000 }],
+  [/income|sales|revenue|\bfees?\b/, { type: 'revenue', band: 4000 }],
   [/materials|subcontract/, { type: 'expense', band: 5000 }],
   [/expense|\brent(al|s)?\b|wages|salar|insurance|fuel|utilit|supplies|repair/, { type: 'expense', band: 6000 }],
 ]
