@@ -8,7 +8,7 @@ import type { PostingRequest } from '../ledger/journal'
 import { formatMoney, sumOf } from '../ledger/money'
 import type { Duties } from '../ledger/own-accounts'
 import type { Role } from './account-types'
-import { documentWarnings } from './cutover-warnings'
+import { balanceWarnings, documentWarnings } from './cutover-warnings'
 import { dutiesIn } from './duties'
 import type { ExportTexts } from './exported-files'
 import { readExports } from './exports'
@@ -67,9 +67,6 @@ export interface CutoverTotals {
   unexplained: number
 }
 
-const ADDED_UP =
-  'These balances were added up from the transactions in the QuickBooks file, not read from a trial balance report. Print the Trial Balance in QuickBooks as at the cutover date and check it against the figures below before accepting.'
-
 export interface PlanOptions {
   cutover?: string | null
   /** Accounts that a person has chosen for some purposes, in place of those found by name. */
@@ -81,12 +78,7 @@ export function buildPlan(texts: ExportTexts, asked: PlanOptions = {}): CutoverP
   const exports = readExports(texts)
   const derived = exports.trialBalance.length > 0 ? [] : addUpPostings(exports.postings, cutover)
   const lines = [...exports.trialBalance, ...derived]
-  const warnings = derived.length > 0 ? [ADDED_UP] : []
-  if (exports.asAt && cutover && exports.asAt !== cutover) {
-    warnings.push(
-      `The trial balance is as at ${exports.asAt}, and the cutover date is ${cutover}. Go back and change the date, unless these really are the balances of that day.`,
-    )
-  }
+  const warnings = balanceWarnings(exports, cutover, derived.length > 0)
 
   const plan = new AccountPlan(new Set([...exports.accounts, ...lines].map(({ code }) => digitsOf(code))))
   for (const account of exports.accounts) plan.place(account)

@@ -1,9 +1,22 @@
-/** Warnings about the open invoices and bills, in sentences, before a company is imported. */
+/** Warnings in sentences before a company is imported: about its balances, and about its open invoices and bills. */
 import { counted } from '../counted'
 import { formatMoney } from '../ledger/money'
+import type { Exports } from './exports'
 import type { LeftOut } from './open-items-report'
 import { type Opening, SUSPENSE } from './opening-entry'
 import type { Owed } from './planned-documents'
+
+const ADDED_UP =
+  'These balances were added up from the transactions in the QuickBooks file, not read from a trial balance report. Print the Trial Balance in QuickBooks as at the cutover date and check it against the figures below before accepting.'
+
+export const balanceWarnings = ({ asAt }: Exports, cutover: string, areAddedUp: boolean): string[] =>
+  [
+    areAddedUp && ADDED_UP,
+    asAt !== null &&
+      cutover !== '' &&
+      asAt !== cutover &&
+      `The trial balance is as at ${asAt}, and the cutover date is ${cutover}. Go back and change the date, unless these really are the balances of that day.`,
+  ].filter((warning) => warning !== false)
 
 export function documentWarnings(receivables: Owed, payables: Owed, opening: Opening, cutover: string): string[] {
   const { unexplained, holding } = opening
