@@ -457,13 +457,9 @@ test('a timesheet is paid by the job, with days, bonus and tax shared out by the
     ['YARD', 15_000, 1500, 0, 75_000, 0, 0],
   ])
 
-  // A salary has one line, since each would pay the whole of it.
+  // Each line of a salary would pay the whole of it. Two days on the roof are not all that it pays for.
   const dee = createWorker(db, { name: 'Dee', payBasis: 'salary', rate: 100_000, periodsPerYear: 52 })
-  for (const [day, jobId] of [
-    [2, roof],
-    [3, yard],
-  ] as const)
-    hours(dee, day, 8000, jobId)
+  for (const day of [2, 3]) hours(dee, day, 8000, roof)
   payFromTime(db, { ...period, workerId: dee })
   expect(getPayRun(db, runId).lines.slice(4)).toMatchObject([{ job: '', pay: { hours: 16_000, straight: 100_000 } }])
 })

@@ -117,13 +117,15 @@ export function payFromTime(db: Books, { runId, units, bonus, withheld, byJob, .
     throw new Error(`${name} is paid by the ${what.slice(0, -1)}. Say how many ${what} those hours were.`)
   }
   const payable = entriesIn(db, period).filter((entry) => !entry.on_run)
-  // Each line of a salary pays the whole of it, so there can only be one.
-  const parts = byJob && payBasis !== 'salary' ? [...groupedBy(payable, ({ job_id }) => job_id).values()] : [payable]
+  // Each line of a salary pays the whole of it, so there can only be one. It also pays for the hours that nobody logged,
+  // so it is put on no job, even if all that were logged have the same.
+  const isSplit = byJob && payBasis !== 'salary'
+  const parts = isSplit ? [...groupedBy(payable, ({ job_id }) => job_id).values()] : [payable]
   const shares = sharedBy(parts.map(hoursOf), { units, bonus, withheld })
 
   return transact(db, () => {
     const [lineId] = parts.map((entries, place) => {
-      const jobId = byJob ? onlyJobOf(entries) : null
+      const jobId = isSplit ? entries[0]?.job_id : null
       const ofPart = weeksToPay(workweeksOf(entries, weekStartsOn))
       return payEntries(db, entries, { runId, workerId: period.workerId, jobId, weeks: ofPart, ...shares(place) })
     })
@@ -142,9 +144,6 @@ function payEntries(db: Books, entries: TimeEntryView[], line: Parameters<typeof
   )
   return lineId
 }
-
-const onlyJobOf = ([first, ...others]: TimeEntryView[]): number | null =>
-  others.every(({ job_id }) => job_id === first?.job_id) ? (first?.job_id ?? null) : null
 
 type Figures = Pick<TimesheetPay, 'units' | 'bonus' | 'withheld'>
 
