@@ -182,7 +182,7 @@ test('entries that replace or reverse each other in a circle keep nobody waiting
   planted.close()
   await choose('company:open', folder)
   expect(await ask('invoices:get', { id })).toMatchObject({ entry_id: 2 })
-  expect(await ask('docs:missing', { from: '2026-01-01', to: '2026-12-31' })).toBeDefined()
+  expect(await ask('docs:missing', { from: '2026-01-01', to: '2026-12-31' })).toMatchObject([{ entry_id: 3 }])
 })
 
 test('the name of a table in a company file is never run as a query', async () => {
