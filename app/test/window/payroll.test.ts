@@ -29,8 +29,10 @@ test('a week of work is logged, invoiced and paid, and its job tells what it mad
   await fill('Code', 'roof')
   await fill('Name', 'New roof')
   await fill('Customer', 'harbour')
+  await fill('Note', 'Maya has the key.')
   await click('Create')
   await sees('ROOF · New roof')
+  await sees('Maya has the key.')
   await press('Escape')
 
   await click('Time')

@@ -29,7 +29,8 @@ export const showJob = (jobId: number): Promise<void> =>
     const { job, variance } = profit
     return {
       title: `${job.code} · ${job.name}`,
-      body: html`${figures(profit)} ${variance !== null && variance !== 0 && noteOn(variance, job)} ${statement(profit)}
+      body: html`${job.note && note(html`<span class="text">${job.note}</span>`, 'plain')} ${figures(profit)}
+        ${variance !== null && variance !== 0 && noteOn(variance, job)} ${statement(profit)}
         ${documents(profit)}
         ${note(
           "Labour is at loaded cost: wages plus the employer's own payroll tax on them. A job that looks profitable on wages alone is how a business prices itself out of existence slowly.",
