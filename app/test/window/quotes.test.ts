@@ -167,6 +167,12 @@ test('a quoted job is billed stage by stage until nothing is left', async ({ pro
 
   await click('Estimates')
   await click('Q1001')
+  await click('Put it on a job')
+  await fill('Code', 'BAR')
+  await fill('Name', 'Counter for the bar')
+  await click('Create')
+  await click('Save')
+  await sees('For the job BAR Counter for the bar.')
   await click('Bill in stages')
   await click('Set a schedule')
   await fill('Of the quote', '50')

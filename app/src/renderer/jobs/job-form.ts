@@ -3,7 +3,15 @@ import { customerField } from '../customers'
 import { api, dateField, form, html, note, notesField, optional, read, textField } from '../frame'
 import { showJob } from './job-view'
 
+/** Adds a job, and shows it. */
 export async function jobForm(): Promise<void> {
+  const id = await newJob()
+  if (id) await showJob(id)
+}
+jobForm.comesTo = 'jobs:create' as const
+
+/** The new job's id, or null if the dialog was closed. */
+export async function newJob(): Promise<number | null> {
   const typed = {
     code: textField('Code', '', { placeholder: 'ROOF-12' }),
     name: textField('Name', '', { placeholder: 'New roof on the boathouse' }),
@@ -11,7 +19,7 @@ export async function jobForm(): Promise<void> {
     started: dateField('Started'),
     note: notesField('Note'),
   }
-  const id = await form({
+  return form({
     title: 'New job',
     body: html`<div class="row2">${typed.code} ${typed.started}</div>
       ${typed.name} ${typed.customerId} ${typed.note}
@@ -22,6 +30,4 @@ export async function jobForm(): Promise<void> {
     submit: () => api('jobs:create', read(typed)),
     done: 'Job created.',
   })
-  if (id) await showJob(id)
 }
-jobForm.comesTo = 'jobs:create' as const

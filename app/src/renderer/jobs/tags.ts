@@ -18,7 +18,7 @@ import {
   optional,
 } from '../frame'
 import { jobField } from './choices'
-import { jobForm } from './job-form'
+import { newJob } from './job-form'
 
 /** A record that can have a job, a class or both. */
 interface Tagged {
@@ -93,18 +93,23 @@ async function tagsOf(tagged: Tagged): Promise<Markup> {
   </p>`
 }
 
-async function tagForm({ words, jobId, classIds, putOnJob, putInClass }: Tagged): Promise<void> {
+/** `chosen` is a job that the form proposes in place of the present one. */
+async function tagForm(tagged: Tagged, chosen = tagged.jobId): Promise<void> {
+  const { words, jobId, classIds, putOnJob, putInClass } = tagged
   const [jobs, classes] = await Promise.all([
     putOnJob && api('jobs:list', { briefly: true }),
     putInClass && apiIfMay('classes:list', {}),
   ])
-  const job = jobField(jobs?.rows.map((row) => row.job) ?? [], jobId)
+  const job = jobField(jobs?.rows.map((row) => row.job) ?? [], chosen)
   const [classId, ...others] = classIds
   const classField = classes?.length
     ? optional(comboField('Class', byId(classes), others.length ? null : classId, { placeholder: 'None' }))
     : null
-  if (!job && !classField) return jobForm()
-  const ofJob = editing(() => ({ jobId: job?.value ?? null }), { jobId: job })
+  if (!job && !classField) {
+    const created = await newJob()
+    return created ? tagForm(tagged, created) : undefined
+  }
+  const ofJob = editing(() => ({ jobId: job?.value ?? null }), { jobId: job }, { jobId })
   const ofClass = editing(() => ({ classId: classField?.value ?? null }), { classId: classField })
   await form({
     title: `What ${words} was for`,
