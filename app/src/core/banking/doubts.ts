@@ -16,12 +16,8 @@ const DOUBTS: EntryWarning['key'][] = ['possible_duplicate', 'unusual_coding']
 /** One sentence for each doubt. None of them prevents the posting. */
 export function doubtsAbout(db: Books, { rowId, categoryCode }: { rowId: number; categoryCode: string }): string[] {
   const row = existingBankRow(db, rowId)
-  const owed = owedOn(db, categoryCode)
-  if (owed) {
-    return [
-      `Posted here, this money pays no ${owed}: they all stay owing. To pay one, record the payment on the ${owed}, then set this row aside.`,
-    ]
-  }
+  const unsettled = unsettledBy(db, row, categoryCode)
+  if (unsettled) return [unsettled]
   const belongsTo = belongings(db).get(row.id)
   if (belongsTo) {
     const instead = belongsTo.entryId !== null || belongsTo.kind === 'row' ? 'set it aside' : 'record it there'
@@ -36,11 +32,17 @@ export function doubtsAbout(db: Books, { rowId, categoryCode }: { rowId: number;
     .map(({ message }) => message)
 }
 
-/** The documents whose unpaid balances are on an account; null for any other account. */
-function owedOn(db: Books, code: string): 'invoice' | 'bill' | null {
-  if (code === codeIfAny(db, 'receivables')) return 'invoice'
-  return code === codeIfAny(db, 'payables') ? 'bill' : null
+/** What remains open if money is posted to the account of the unpaid invoices or bills; null for any other account. */
+function unsettledBy(db: Books, { amount_cents }: BankRow, code: string): string | null {
+  if (code === codeIfAny(db, 'payables')) return paysNo('bill')
+  if (code !== codeIfAny(db, 'receivables')) return null
+  return amount_cents < 0
+    ? 'Posted here, this money uses up no credit note. To refund a customer, press “Refund the money” on the credit note, then set this row aside.'
+    : `${paysNo('invoice')} If a customer has paid too much, post it as income, and give them a credit note for as much.`
 }
+
+const paysNo = (document: string): string =>
+  `Posted here, this money pays no ${document}: they all stay owing. To pay one, record the payment on the ${document}, then set this row aside.`
 
 /** A card company keeps back no more than this share of a payment. */
 const MOST_KEPT = 0.1
