@@ -171,7 +171,7 @@ const writing: Omit<Tool, 'writes'>[] = [
     required: ['id', 'lines'],
     changesEntry: 'corrected',
     about:
-      'Change a posted entry. It is reversed and the corrected version is posted beneath it, so the history still shows what was there before. That is how an auditor expects a correction to look. An invoice, a bill or another document that made the entry stays as it was: the answer then carries a warning of what no longer agrees, and what to do instead.',
+      'Change a posted entry. It is reversed and the corrected version is posted beneath it, so the history still shows what was there before. That is how an auditor expects a correction to look. Give the date of the entry too: without one, the corrected version moves to today. An invoice, a bill or another document that made the entry stays as it was: the answer then carries a warning of what no longer agrees, and what to do instead.',
   },
   {
     name: 'void_entry',
@@ -180,7 +180,7 @@ const writing: Omit<Tool, 'writes'>[] = [
     required: ['id'],
     changesEntry: 'reversed',
     about:
-      'Void a posted entry. It stays where it is, and a reversing entry is posted against it. An invoice, a bill or another document that made the entry stays as it was: the answer then carries a warning of what no longer agrees, and what to do instead.',
+      'Void a posted entry. It stays where it is, and a reversing entry is posted against it. Give the date of the entry too: without one, the amount stays in its month and is taken out of this one. An invoice, a bill or another document that made the entry stays as it was: the answer then carries a warning of what no longer agrees, and what to do instead.',
   },
   {
     name: 'attach_receipt',
