@@ -101,7 +101,7 @@ test('a bill with goods goes on the shelf and is paid by cheques, of which one i
 })
 
 test('a vendor who is missing is added from the bill, which goes to their usual account', async ({ program }) => {
-  const { click, fill, press, sees, ask, page } = program
+  const { click, fill, press, sees, ask, page, frame } = program
   await program.createCompany()
   await ask('vendors:create', { name: 'Northern Mill', defaultAccountCode: '5000' })
   await press('Control+B')
@@ -126,6 +126,10 @@ test('a vendor who is missing is added from the bill, which goes to their usual 
   await click('Vendor')
   await page.keyboard.type('Mill')
   await click('Add “Mill”')
+  // The vendor has been found once their usual account is filled in.
+  await frame.waitForFunction(() =>
+    [...document.querySelectorAll('input')].some(({ value }) => value.startsWith('5000')),
+  )
   await press('Control+Enter')
   await expect.poll(() => ask('bills:get', { id: 2 })).toMatchObject({ vendor_name: 'Mill', lines: [{ code: '5000' }] })
 })
@@ -237,6 +241,7 @@ test('an order arrives in two parts, is billed at another price and closed short
   await fill('What', 'Tins')
   await fill('Qty', '40')
   await fill('Each', '11.50')
+  await fill('Notes for the supplier', 'To the rear gate')
   await sees('Total 460.00')
   await press('Control+Enter')
   await sees('not sent yet')
@@ -248,8 +253,11 @@ test('an order arrives in two parts, is billed at another price and closed short
   await click('Record it')
   await sees('Arrived now: “ten” is no quantity.')
   await fill('Arrived now', '25')
+  await fill('Delivery note', 'D-4711')
   await click('Record it')
   await sees('some of it')
+  await sees('To the rear gate')
+  await sees('D-4711')
   await click('Record a delivery')
   await fill('Arrived now', '16')
   await click('Record it')
