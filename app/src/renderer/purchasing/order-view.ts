@@ -30,14 +30,16 @@ import { receiveForm } from './receive-form'
 export const showOrder = (id: number): Promise<void> =>
   modal(async () => {
     const order = existing(await api('po:get', { id }), 'order')
-    const { number, vendor_name, status, close_reason, bills, totals } = order
+    const { number, vendor_name, status, close_reason, memo, bills, receipts, totals } = order
     const isLive = status === 'draft' || status === 'sent'
     const isBillNext = status !== 'draft' && totals.outstanding > 0
     return {
       title: `${number} · ${vendor_name}`,
       body: html`${figures(order)}
         ${!isLive && close_reason && note(html`<b>${status === 'closed' ? 'Closed.' : 'Cancelled.'}</b> ${close_reason}`, 'plain')}
-        ${linesOf(order)} ${bills.length > 0 && panel('Billed against this order', billsOf(order))}`,
+        ${memo && html`<p>${memo}</p>`} ${linesOf(order)}
+        ${receipts.some((receipt) => receipt.note) && panel('Deliveries', deliveriesOf(order))}
+        ${bills.length > 0 && panel('Billed against this order', billsOf(order))}`,
       buttons: html`${isLive && button('End the order', opens(endOrderForm, order))}
         ${isLive && button('Record a delivery', opens(receiveForm, order))}
         ${status !== 'cancelled' && button('Enter the bill', opens(orderBillForm, order), isBillNext ? 'primary' : '')}
@@ -74,6 +76,16 @@ const linesOf = ({ lines, totals }: PurchaseOrderView): Markup =>
       ],
     }),
   )
+
+const deliveriesOf = ({ receipts }: PurchaseOrderView): Markup =>
+  table({
+    label: 'Deliveries',
+    rows: receipts,
+    columns: [
+      { head: 'Date', class: 'mono', cell: (receipt) => receipt.received_on },
+      { head: 'Delivery note', cell: (receipt) => receipt.note || '—' },
+    ],
+  })
 
 const billsOf = ({ bills }: PurchaseOrderView): Markup =>
   table({
