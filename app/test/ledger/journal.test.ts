@@ -130,7 +130,7 @@ test('a correction replaces the entry, or leaves everything as it was', () => {
   expect(() => correctEntry(db, id, { lines: [{ code: '6600', debit: 5 }] })).toThrow('at least two lines')
   expect(listEntries(db)).toHaveLength(1)
 
-  const { lines } = rent()
+  const lines = rent().lines.map(({ classId, ...line }) => line)
   const corrected = correctEntry(db, id, { date: '2026-05-02', lines, memo: '' })
   expect(getEntry(db, corrected.reversalId)?.memo).toBe(`Correction of entry ${id}: Rent May`)
   expect(getEntry(db, corrected.replacementId)).toMatchObject({
@@ -138,6 +138,7 @@ test('a correction replaces the entry, or leaves everything as it was', () => {
     memo: '',
     source: 'invoice',
     reverses_id: null,
+    lines: [{ class_id: 7 }, { class_id: null }],
   })
 })
 

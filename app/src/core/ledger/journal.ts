@@ -143,7 +143,7 @@ function checkLine(db: Books, line: LineRequest, name: string, origin: Origin): 
     debit_cents: debit,
     credit_cents: credit,
     memo: textOf(line.memo),
-    class_id: classOf(line, name),
+    class_id: line.classId === undefined ? classReplaced(db, origin, account) : classOf(line, name),
   }
 }
 
@@ -167,6 +167,12 @@ function accountOf(db: Books, { accountId, code }: LineRequest, name: string): A
 
 const classOf = ({ classId }: LineRequest, name: string): number | null =>
   classId == null ? null : idFrom(classId, `${name}: a class is an id, not ${JSON.stringify(classId)}`)
+
+/** A corrected line that names no class, as other programs send it, keeps the one that its account had in the entry. */
+const classReplaced = (db: Books, { replaces }: Origin, { id }: AccountRow): number | null =>
+  replaces === undefined
+    ? null
+    : value(db, 'SELECT class_id FROM journal_lines WHERE entry_id = ? AND account_id = ? ORDER BY id', replaces, id)
 
 function checkBalance(lines: CheckedLine[]): void {
   // Summed as big integers: the totals of many large lines have to be exact to be compared.
