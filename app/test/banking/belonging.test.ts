@@ -381,7 +381,9 @@ test('posting a row to an account warns when it looks like an open invoice, or l
     'This looks like invoice 1001, Miller. Posted here, it counts twice: record it there instead.',
   ])
   expect(doubts(4, '1200')).toEqual([expect.stringContaining('this money pays no invoice')])
-  expect(doubts(3, '1200')).toEqual([expect.stringContaining('this money uses up no credit note')])
+  expect(doubts(3, '1200')).toEqual([expect.stringContaining('To refund a customer, press “Refund the money” on the')])
+  expect(doubts(3, '2000')).toEqual([expect.stringContaining('this money pays no bill')])
+  expect(doubts(4, '2000')).toEqual([expect.stringContaining('If a vendor has refunded you')])
 
   // A card payment comes to the bank without its fee, so its amount is not recognised.
   recordPayment(db, { invoiceId: 1, date: '2026-03-09', amount: 20_000, depositAccountCode: '1100' })

@@ -34,12 +34,18 @@ export function doubtsAbout(db: Books, { rowId, categoryCode }: { rowId: number;
 
 /** What remains open if money is posted to the account of the unpaid invoices or bills; null for any other account. */
 function unsettledBy(db: Books, { amount_cents }: BankRow, code: string): string | null {
-  if (code === codeIfAny(db, 'payables')) return paysNo('bill')
-  if (code !== codeIfAny(db, 'receivables')) return null
-  return amount_cents < 0
-    ? 'Posted here, this money uses up no credit note. To refund a customer, press “Refund the money” on the credit note, then set this row aside.'
-    : `${paysNo('invoice')} If a customer has paid too much, post it as income, and give them a credit note for as much.`
+  const isReceived = amount_cents > 0
+  if (code === codeIfAny(db, 'receivables')) {
+    return isReceived
+      ? `${paysNo('invoice')} If a customer has paid too much, post it as income, and give them a credit note for as much.`
+      : usesNoCredit('To refund a customer, press “Refund the money”')
+  }
+  if (code !== codeIfAny(db, 'payables')) return null
+  return isReceived ? usesNoCredit('If a vendor has refunded you, press “They refunded me”') : paysNo('bill')
 }
+
+const usesNoCredit = (whatToDo: string): string =>
+  `Posted here, this money uses up no credit note. ${whatToDo} on the credit note, then set this row aside.`
 
 const paysNo = (document: string): string =>
   `Posted here, this money pays no ${document}: they all stay owing. To pay one, record the payment on the ${document}, then set this row aside.`
