@@ -173,6 +173,7 @@ test('a quoted job is billed stage by stage until nothing is left', async ({ pro
   await click('Create')
   await click('Save')
   await sees('For the job BAR Counter for the bar.')
+  expect((await ask('jobs:get', { id: 1 }))?.customer_name).toBe('Ann')
   await click('Bill in stages')
   await click('Set a schedule')
   await fill('Of the quote', '50')

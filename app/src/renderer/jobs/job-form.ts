@@ -11,11 +11,11 @@ export async function jobForm(): Promise<void> {
 jobForm.comesTo = 'jobs:create' as const
 
 /** The new job's id, or null if the dialog was closed. */
-export async function newJob(): Promise<number | null> {
+export async function newJob(customerId?: number): Promise<number | null> {
   const typed = {
     code: textField('Code', '', { placeholder: 'ROOF-12' }),
     name: textField('Name', '', { placeholder: 'New roof on the boathouse' }),
-    customerId: optional(customerField(await api('customers:list'), null)),
+    customerId: optional(customerField(await api('customers:list'), customerId ?? null)),
     started: dateField('Started'),
     note: notesField('Note'),
   }

@@ -24,6 +24,8 @@ import { newJob } from './job-form'
 interface Tagged {
   /** The record's name for use in a sentence, such as "entry #5". */
   words: string
+  /** Whom a job that is made for it would be for. */
+  customerId?: number
   jobId: number | null
   /** More than one when the lines have different classes. */
   classIds: number[]
@@ -40,23 +42,33 @@ export const tagsOfEntry = ({ id, lines }: EntryView): Promise<Markup> =>
     putInClass: (change) => api('classify:entry', { entryId: id, ...change }),
   })
 
+interface TaggedDocument {
+  id: number
+  /** Only an invoice has one. */
+  customer_id?: number
+  job_id: number | null
+  class_id?: number | null
+}
+
 /** The job and class of an invoice or a bill. Changing the class also changes it in the document's entry. */
 export const tagsOfDocument = (
   table: 'invoices' | 'bills',
   words: string,
-  { id, job_id, class_id }: { id: number; job_id: number | null; class_id?: number | null },
+  { id, customer_id, job_id, class_id }: TaggedDocument,
 ): Promise<Markup> =>
   tagsOf({
     words,
+    customerId: customer_id,
     jobId: job_id,
     classIds: class_id == null ? [] : [class_id],
     putOnJob: (change) => api('jobs:tag', { table, id, ...change }),
     putInClass: (change) => api('classify:tag', { table, id, ...change }),
   })
 
-export const jobOfQuote = ({ id, number, job_id }: EstimateView): Promise<Markup> =>
+export const jobOfQuote = ({ id, number, customer_id, job_id }: EstimateView): Promise<Markup> =>
   tagsOf({
     words: `quote ${number}`,
+    customerId: customer_id,
     jobId: job_id,
     classIds: [],
     putOnJob: (change) => api('jobs:tag', { table: 'estimates', id, ...change }),
@@ -106,7 +118,7 @@ async function tagForm(tagged: Tagged, chosen = tagged.jobId): Promise<void> {
     ? optional(comboField('Class', byId(classes), others.length ? null : classId, { placeholder: 'None' }))
     : null
   if (!job && !classField) {
-    const created = await newJob()
+    const created = await newJob(tagged.customerId)
     return created ? tagForm(tagged, created) : undefined
   }
   const ofJob = editing(() => ({ jobId: job?.value ?? null }), { jobId: job }, { jobId })
