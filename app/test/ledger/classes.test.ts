@@ -12,6 +12,7 @@ import {
   renameClass,
   unarchiveClass,
 } from '../../src/core/ledger/classes'
+import { reverseEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { classifyByMemo, reclassify, tagEntryToClass, tagToClass } from '../../src/core/ledger/tagging'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
@@ -153,6 +154,18 @@ test('an entry is tagged whole, or on its income accounts only', () => {
   expect(tagEntryToClass(db, { entryId, classId: null, onlyAccountTypes: [] })).toBe(0)
   expect(classesOf(entryId)).toEqual([texas, texas])
   expect(() => tagEntryToClass(db, { entryId: 99, classId: null })).toThrow('No entry 99')
+})
+
+test('what was taken back has the class of its reversal, also when it gets one later', () => {
+  const entryId = post(db, '2026-05-01', ['6600', '1000'], 500, { memo: 'Rent Dallas' })
+  const reversal = reverseEntry(db, entryId, { memo: 'Sent twice' })
+  classifyByMemo(db, { like: 'dallas', classId: dallas, apply: true })
+  expect([classesOf(entryId), classesOf(reversal)]).toEqual([
+    [dallas, dallas],
+    [dallas, dallas],
+  ])
+  expect(tagEntryToClass(db, { entryId, classId: texas })).toBe(2)
+  expect(classesOf(reversal)).toEqual([texas, texas])
 })
 
 test('a memo rule fills in what carries no class, and overwrites nothing', () => {

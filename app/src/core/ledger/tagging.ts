@@ -6,6 +6,7 @@ import { idFrom, searchedFrom } from '../input'
 import { ACCOUNT_TYPES, type AccountRow } from './accounts'
 import { type Books, change, hasTable, rows, transact, update, value } from './books'
 import { liveClass } from './classes'
+import { reversalOf } from './journal'
 import { endsOf, type Period } from './ranges'
 import { withReplacements } from './replacements'
 import { declaredTable } from './schema'
@@ -88,24 +89,33 @@ export function tagEntryToClass(db: Books, { classId, ...entry }: EntryTag): num
   return tagLines(db, entry, 'class_id', classId ?? null)
 }
 
-/** Writes a tag on lines of the journal, whatever they carried, and tells how many those are. */
+/**
+ * Writes a tag on lines of the journal, whatever they carried, and tells how many those are. The entry that reverses
+ * them gets it too, so that what was taken back comes to nothing in every job and class.
+ */
 export function tagLines(
   db: Books,
   { entryId, onlyAccountTypes }: LinesOfEntry,
   tag: 'class_id' | 'job_id',
-  id: number | null,
+  tagId: number | null,
 ): number {
   if (value(db, 'SELECT 1 FROM journal_lines WHERE entry_id = ?', entryId) === null) {
     throw new Error(`No entry ${entryId}`)
   }
-  return change(
-    db,
-    `UPDATE journal_lines SET ${tag} = ?
-     WHERE entry_id = ? AND account_id IN (SELECT id FROM accounts WHERE type IN (SELECT value FROM json_each(?)))`,
-    id,
-    entryId,
-    typesAsJson(onlyAccountTypes),
-  )
+  const write = (id: number) =>
+    change(
+      db,
+      `UPDATE journal_lines SET ${tag} = ?
+       WHERE entry_id = ? AND account_id IN (SELECT id FROM accounts WHERE type IN (SELECT value FROM json_each(?)))`,
+      tagId,
+      id,
+      typesAsJson(onlyAccountTypes),
+    )
+  return transact(db, () => {
+    const reversal = reversalOf(db, entryId)
+    if (reversal !== null) write(reversal)
+    return write(entryId)
+  })
 }
 
 const typesAsJson = (types?: string[] | null): string => JSON.stringify(types ?? ACCOUNT_TYPES)
@@ -143,8 +153,8 @@ export interface MemoRuleOutcome {
 }
 
 /**
- * Tags history in bulk: every line whose entry's memo fits the rule and that carries no class yet. A line that carries
- * another class keeps it. Without `apply` it only tells what it would do.
+ * Tags history in bulk: every line that carries no class yet and whose entry, or the entry that it reverses, has a memo
+ * that fits the rule. A line that carries another class keeps it. Without `apply` it only tells what it would do.
  */
 export function classifyByMemo(db: Books, rule: MemoRule & { apply: true }): MemoRuleOutcome
 export function classifyByMemo(db: Books, rule: MemoRule & { apply?: false }): MemoRulePreview
@@ -176,8 +186,10 @@ const linesWithMemo = (db: Books, text: string, { onlyAccountTypes, ...period }:
      FROM journal_entries e
      CROSS JOIN journal_lines l ON l.entry_id = e.id
      CROSS JOIN accounts a ON a.id = l.account_id
-     WHERE e.memo LIKE ? AND e.entry_date BETWEEN ? AND ? AND a.type IN (SELECT value FROM json_each(?))
+     WHERE (e.memo LIKE ? OR (SELECT memo FROM journal_entries WHERE id = e.reverses_id) LIKE ?)
+       AND e.entry_date BETWEEN ? AND ? AND a.type IN (SELECT value FROM json_each(?))
      ORDER BY e.entry_date, e.id, l.id`,
+    `%${text}%`,
     `%${text}%`,
     ...endsOf(period),
     typesAsJson(onlyAccountTypes),
