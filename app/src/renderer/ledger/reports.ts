@@ -53,7 +53,6 @@ screens.reports = async () => {
       ${deed(actions.workpaperForm.comesTo, 'Export workpapers', () => actions.workpaperForm(readPeriod(period)), 'primary')}`,
     body: html`<div class="rp-bar">
         ${period.from} ${period.to} ${basis} ${against} ${budgets && button('New budget', opens(budgetForm))}
-        <span class="grow"></span>
         ${button('Run', here(statements.refresh), 'primary')}
       </div>
       ${statements}`,

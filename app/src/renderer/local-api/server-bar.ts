@@ -4,7 +4,6 @@ import { api, booksComputer, deed, done, html, type Markup, state } from '../fra
 
 export const serverBar = ({ running, url }: Answer<'api:serverStatus'>): Markup => html`<div class="rp-bar">
   <b>The local API is ${running ? 'on' : 'off'}</b> <span class="dim">${running ? whereOf(url) : 'nothing is listening'}</span>
-  <span class="grow"></span>
   ${running ? deed('api:serverStop', 'Turn it off', turnOff) : deed('api:serverStart', 'Turn it on', turnOn, 'primary')}
 </div>`
 
