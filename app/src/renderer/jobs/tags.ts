@@ -27,6 +27,8 @@ interface Tagged {
   /** Whom a job that is made for it would be for. */
   customerId?: number
   jobId: number | null
+  /** What somebody who chooses its job should know. */
+  aboutJob?: string
   /** More than one when the lines have different classes. */
   classIds: number[]
   putOnJob?(change: Changes<{ jobId: number | null }>): Promise<unknown>
@@ -37,6 +39,8 @@ export const tagsOfEntry = ({ id, lines }: EntryView): Promise<Markup> =>
   tagsOf({
     words: `entry #${id}`,
     jobId: jobOf(lines),
+    aboutJob:
+      'The expenses of an entry count for its job, unless a bill, a sale or a pay run has posted them: those carry jobs of their own.',
     classIds: [...new Set(lines.flatMap(({ class_id }) => class_id ?? []))],
     putOnJob: (change) => api('jobs:tagEntry', { entryId: id, ...change }),
     putInClass: (change) => api('classify:entry', { entryId: id, ...change }),
@@ -107,7 +111,7 @@ async function tagsOf(tagged: Tagged): Promise<Markup> {
 
 /** `chosen` is a job that the form proposes in place of the present one. */
 async function tagForm(tagged: Tagged, chosen = tagged.jobId): Promise<void> {
-  const { words, jobId, classIds, putOnJob, putInClass } = tagged
+  const { words, jobId, aboutJob, classIds, putOnJob, putInClass } = tagged
   const [jobs, classes] = await Promise.all([
     putOnJob && api('jobs:list', { briefly: true }),
     putInClass && apiIfMay('classes:list', {}),
@@ -126,7 +130,7 @@ async function tagForm(tagged: Tagged, chosen = tagged.jobId): Promise<void> {
   await form({
     title: `What ${words} was for`,
     body: html`${job} ${classField}
-      ${note(explanation(job !== null, classField !== null))}`,
+      ${note(html`${explanation(job !== null, classField !== null)} ${job && aboutJob}`)}`,
     yes: 'Save',
     async submit() {
       if (putOnJob && ofJob.isChanged) await ofJob.save(putOnJob)
@@ -142,8 +146,6 @@ const explanation = (hasJob: boolean, hasClass: boolean): string =>
     hasJob && hasClass ? 'Neither posts anything.' : 'This posts nothing.',
     hasJob && 'A job tells what a piece of work made.',
     hasClass && 'A class tells what a part of the business did.',
-    hasJob &&
-      'The expenses of an entry count for its job, unless a bill, a sale or a pay run has posted them: those carry jobs of their own.',
   ]
     .filter(Boolean)
     .join(' ')

@@ -65,12 +65,12 @@ export async function creditForm(): Promise<void> {
     title: 'Credit note to a customer',
     body: html`<div class="row">${typed.customerId} ${typed.memoDate} ${typed.taxRateBp}</div>
       <div class="row2">${typed.kind} ${typed.reason}</div>
-      ${lines} ${live(() => note(EXPLANATIONS[kind.value]()))}
-      ${live(
-        () =>
-          hasGoods &&
-          !isWriteOff() &&
-          note('It moves no goods. Choose the item that came back, and you are led to counting it.', 'plain'),
+      ${lines}
+      ${live(() =>
+        note(
+          html`${EXPLANATIONS[kind.value]()}
+            ${hasGoods && !isWriteOff() && 'It moves no goods: choose the item that came back, and you are led to counting it.'}`,
+        ),
       )}`,
     hint: `${CTRL}+Enter to issue`,
     also: { 'Save as a draft': { submit: () => write(false), done: 'Saved as a draft. Nothing posted.' } },
