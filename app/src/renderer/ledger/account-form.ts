@@ -56,7 +56,7 @@ export async function accountForm({ id, code, name, type, cash_like, does }: (ty
   const edit = editing(() => ({ ...read(typed), does: [...settled, ...chosen()].sort() }), typed)
   await form({
     title: `What ${code} ${name} is for`,
-    body: html`<div class="row2">${typed.type} ${typed.cashLike}</div>
+    body: html`${typed.type} ${typed.cashLike}
       <p class="dim">The program posts here when nobody names another account:</p>
       ${boxes.map(({ box }) => box)}`,
     yes: 'Save',

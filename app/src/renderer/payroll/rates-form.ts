@@ -47,7 +47,8 @@ export async function ratesForm(): Promise<void> {
       <div class="row3">${typed.futaBp} ${typed.futaBaseCents} ${typed.compBp}</div>
       <div class="row3">${typed.sutaBp} ${typed.sutaBaseCents} ${typed.otherBp}</div>
       <h3>The accounts of a pay run</h3>
-      <div class="row3">${typed.taxesCode} ${typed.liabilityCode} ${typed.payFromCode}</div>`,
+      <div class="row2">${typed.taxesCode} ${typed.liabilityCode}</div>
+      ${typed.payFromCode}`,
     yes: 'Save',
     submit: () => edit.save((changes) => api('payroll:setSettings', { ...changes, reviewedOn: today() })),
     done: 'Rates saved.',
