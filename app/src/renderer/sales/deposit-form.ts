@@ -86,9 +86,8 @@ export async function depositForm(payments: HeldPayment[], told?: ToldMoney): Pr
       })}
       <p class="dim">Anything else that went in on the same slip (interest, a cash sale, money you put in yourself)
         belongs here too, because the bank will show it all as one line.</p>
-      <p class="dim">If the bank shows less, because a fee was kept back from card payments, bank the whole amount all the
-        same. The fee is an entry of its own in the journal: a debit on ${nameFor('bankCharges')} and a
-        credit on the bank.</p>
+      <p class="dim">If a fee was kept back from card payments, bank the whole amount all the same, and enter the fee in the
+        journal: a debit on ${nameFor('bankCharges')} and a credit on the bank.</p>
       ${others}`,
     yes: () => `Bank ${money(total())}`,
     submit: () =>

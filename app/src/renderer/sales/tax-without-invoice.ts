@@ -7,8 +7,8 @@ type Outside = Pick<CashTaxReturn, 'withoutInvoice' | 'taxWithoutInvoice' | 'pay
 export const withoutInvoiceNote = ({ withoutInvoice, taxWithoutInvoice, payable }: Outside): Markup | false =>
   withoutInvoice > 0 &&
   note(
-    html`<b>${money(withoutInvoice)} of income in this period has no invoice.</b> It was posted from a bank statement, typed
-      in the journal or sent by a till, as money from a card terminal may be. This return counts no tax on it,
+    html`<b>${money(withoutInvoice)} of income in this period has no invoice.</b> It came from a bank
+      statement, the journal or a till. This return counts no tax on it,
       ${
         taxWithoutInvoice > 0
           ? html`but <b>${money(taxWithoutInvoice)}</b> of tax went to ${payable.code} ${payable.name} without an invoice. Add
