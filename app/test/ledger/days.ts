@@ -1,6 +1,6 @@
 /** Random events in the journal. */
 import { addDays } from '../../src/core/dates'
-import { type Books, change, rows } from '../../src/core/ledger/books'
+import { type Books, change, rows, transact } from '../../src/core/ledger/books'
 import { createClass } from '../../src/core/ledger/classes'
 import {
   correctEntry,
@@ -59,7 +59,7 @@ export const happenings: RoomDays['happenings'] = {
       )
       const { id, entry_date: date, lines } = existingEntry(db, by.pick(posted)?.id ?? 0)
       if (id % 2) correctEntry(db, id, { date, lines: lines.map(asRequest) })
-      else reverseEntry(db, reverseEntry(db, id, { date }), { date })
+      else transact(db, () => reverseEntry(db, reverseEntry(db, id, { date }), { date }))
     },
     earns: ['No entry 0', 'already reversed', ...POSTING],
   },
