@@ -11,7 +11,8 @@ import { print, printHeading } from './measure'
 import { windowParts } from './window'
 import { isNumber } from './years'
 
-const MEMORY_MB = 250
+/** With one thread beside it, the main process takes some 200 MB. Up to four may read the books at once. */
+const MEMORY_MB = 300
 
 const wanted = process.argv.slice(2).filter((word) => !isNumber(word))
 const home = mkdtempSync(join(tmpdir(), 'orvane-viziv-'))

@@ -83,8 +83,8 @@ export const works = ({ ask, bare }: Place): Task[] => [
   {
     what: 'Spending of all years without a receipt',
     work: () => ask('docs:coverage'),
-    bound: bareWork(bare, EVERY_LINE),
-    atMost: { times: 3 },
+    // It looks at each entry and its receipts, which no sum of the journal does.
+    atMost: { ms: 500 },
   },
   {
     what: 'The balance sheet of every class',
