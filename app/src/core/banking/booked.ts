@@ -6,7 +6,7 @@ import { addDays, compareDates } from '../dates'
 import { groupedBy } from '../grouping'
 import { type Books, rows, value } from '../ledger/books'
 import { type BankRow, IS_FED } from './bank-rows'
-import { type Counterpart, DAYS_LATE, hasNumber, isNear, isRecordedLate, type Movement } from './counterparts'
+import { type Counterpart, DAYS_TO_RECORD, hasNumber, isNear, isRecordedLate, type Movement } from './counterparts'
 
 /**
  * Keeps a query to rows that came the same way, by feed or by file. An account may have both, and each tells of every
@@ -65,7 +65,7 @@ export const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
         isFed: Number(isFed),
         except: null,
         first: addDays(first, -CHEQUE_DAYS) ?? first,
-        last: addDays(last, DAYS_LATE) ?? last,
+        last: addDays(last, DAYS_TO_RECORD) ?? last,
         amounts: JSON.stringify([...new Set(group.map(({ amount }) => amount))]),
       },
     ).map(({ day, amount, entryId, memo, written }) => ({

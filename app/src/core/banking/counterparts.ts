@@ -55,7 +55,7 @@ export const hasNumber = ({ description, reference }: Movement, number?: string 
   number != null && mentions(`${description} ${reference}`, number)
 
 /** How many days after the bank's date money may still be recorded, if the names agree. */
-export const DAYS_LATE = 14
+export const DAYS_TO_RECORD = 14
 
 export const isNear = (day: string, { date }: Movement): boolean =>
   Math.abs(daysBetween(day, date) ?? Infinity) <= DAYS_APART
@@ -66,7 +66,7 @@ export const isNear = (day: string, { date }: Movement): boolean =>
  */
 export function isRecordedLate({ day, party }: Pick<Counterpart, 'day' | 'party'>, movement: Movement): boolean {
   const late = daysBetween(movement.date, day) ?? 0
-  return movement.id !== undefined && late > 0 && late <= DAYS_LATE && namesShared(party, movement) > 0
+  return movement.id !== undefined && late > 0 && late <= DAYS_TO_RECORD && namesShared(party, movement) > 0
 }
 
 const namesShared = (party: string, { description, reference }: Movement): number =>

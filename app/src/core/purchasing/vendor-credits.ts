@@ -1,8 +1,8 @@
 /** Reads credit notes from vendors, each with its money, which is summed from its lines and from the credit used. */
 import { type Books, row, rows } from '../ledger/books'
 import { type RowRange, rowRangeOf } from '../ledger/ranges'
-import { type CreditUsed, creditUsed, type NamedAccount, rowsOfCredit } from '../trade/credits'
-import { type Mendable, withMendingDay } from '../trade/voiding'
+import { type CreditUsed, creditUsed, type NamedAccount, refundsOfCredit, rowsOfCredit } from '../trade/credits'
+import type { Mendable } from '../trade/voiding'
 
 export interface VendorCreditRow {
   id: number
@@ -113,15 +113,7 @@ export function getVendorCredit(db: Books, id: number): VendorCreditView | null 
        WHERE p.credit_id = ? ORDER BY p.applied_date, p.id`,
       credit.id,
     ),
-    refunds: withMendingDay(
-      db,
-      rowsOfCredit<VendorCreditRefundRow>(db, 'vendor_credit_refunds', {
-        creditId: credit.id,
-        account: 'to_account_id',
-        order: 'refund_date',
-      }),
-      'refund_date',
-    ),
+    refunds: refundsOfCredit(db, 'vendor_credit_refunds', { creditId: credit.id, account: 'to_account_id' }),
   }
 }
 

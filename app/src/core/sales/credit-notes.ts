@@ -6,8 +6,8 @@ import { ADDRESSEE, type Addressee } from '../customers/customers'
 import { type Books, row, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
-import { type NamedAccount, rowsOfCredit } from '../trade/credits'
-import { type Mendable, withMendingDay } from '../trade/voiding'
+import { type NamedAccount, refundsOfCredit, rowsOfCredit } from '../trade/credits'
+import type { Mendable } from '../trade/voiding'
 import {
   CREDIT_SUMS,
   type CreditMemoTotals,
@@ -99,15 +99,7 @@ export function getCreditMemo(db: Books, id: number): CreditMemoView | null {
        WHERE p.credit_id = ? ORDER BY p.applied_date, p.id`,
       note.id,
     ),
-    refunds: withMendingDay(
-      db,
-      rowsOfCredit<CreditRefundRow>(db, 'credit_refunds', {
-        creditId: note.id,
-        account: 'from_account_id',
-        order: 'refund_date',
-      }),
-      'refund_date',
-    ),
+    refunds: refundsOfCredit(db, 'credit_refunds', { creditId: note.id, account: 'from_account_id' }),
     totals: creditMemoTotals(db, note.id),
   }
 }

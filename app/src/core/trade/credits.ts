@@ -1,6 +1,7 @@
 /** What credit notes to customers and credits from vendors have in common. */
 import { textFrom } from '../input'
 import { type Books, rows } from '../ledger/books'
+import { type Mendable, withMendingDay } from './voiding'
 
 export const requireReason = (reason: unknown): string =>
   textFrom(reason, 'Say what the credit is for. A credit nobody explained is a credit nobody can audit').trim()
@@ -51,3 +52,11 @@ export const rowsOfCredit = <Row>(
      WHERE r.credit_id = ? ORDER BY r.${order}, r.id`,
     creditId,
   )
+
+/** The refunds of a credit note, each with the account on which its money moved. */
+export const refundsOfCredit = <Refund extends { refund_date: string }>(
+  db: Books,
+  table: string,
+  asked: { creditId: number; account: string },
+): (Refund & NamedAccount & Mendable)[] =>
+  withMendingDay(db, rowsOfCredit<Refund>(db, table, { ...asked, order: 'refund_date' }), 'refund_date')
