@@ -13,6 +13,9 @@ const { start }: typeof import('../../src/main') = await import(new URL('../../d
 /** Checks by time, since a window behind another one draws no frames. */
 const PATIENCE = { timeout: 60_000, polling: 20 }
 
+/** What the browser says of an element that was redrawn after it was found, or that has no place in the window yet. */
+const REDRAWN = /detached|not clickable/
+
 export type Program = Awaited<ReturnType<typeof openProgram>>
 
 /** Opens the program with its settings and companies in the test's own folder. */
@@ -68,11 +71,13 @@ export async function openProgram(home: string) {
     nth: number | undefined,
     deed: (element: ElementHandle<HTMLElement>) => Promise<void>,
   ): Promise<void> {
-    try {
-      await deed(await find(what, finder, nth))
-    } catch (failure) {
-      if (!String(failure).includes('detached')) throw failure
-      await use(what, finder, nth, deed)
+    const end = Date.now() + PATIENCE.timeout
+    for (;;) {
+      try {
+        return await deed(await find(what, finder, nth))
+      } catch (failure) {
+        if (!REDRAWN.test(String(failure)) || Date.now() > end) throw failure
+      }
     }
   }
 
