@@ -410,6 +410,18 @@ test('a workweek that two runs share has its overtime once, typed or from the ti
   expect(() => pay(last, ANN, { weeks: [{ start: 'Monday', hours: 1 }] })).toThrow('A workweek begins on a day')
 })
 
+test('a bonus that a posted run has paid still raises the overtime of its week', () => {
+  const start = '2026-03-29'
+  const ofMarch = run({ periodStart: '2026-03-01', periodEnd: '2026-03-31', payDate: '2026-03-31' })
+  pay(ofMarch, ANN, { weeks: [{ start, hours: 30_000, bonus: 5000 }] })
+  post(ofMarch)
+  setWorkerRate(db, { workerId: ANN, rate: 2500 })
+  const ofApril = run({ periodStart: '2026-04-01', periodEnd: '2026-04-30', payDate: '2026-04-30' })
+  pay(ofApril, ANN, { weeks: [{ start, hours: 20_000 }] })
+  // The 50 hours earned 675.00, 50.00 and 500.00, so half an hour's pay is 12.25, for ten hours.
+  expect(premiums(ofApril)).toEqual([[10_000, 12_250]])
+})
+
 test('the lines of one person share a wage base', () => {
   setPayrollSettings(db, { futaBp: 10_000, futaBaseCents: 700_000 })
   const runId = run()

@@ -1,11 +1,12 @@
 /**
  * What workers were already paid before a pay run line is worked out, by posted runs and by the lines above it. Taxes
  * with a wage base need the pay of the year so far. Overtime needs the hours of the workweek so far, whatever job or
- * run they were paid on.
+ * run they were paid on, and its rate needs what they earned.
  */
+import { parsed } from '../input'
 import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
-import type { WorkWeek } from './gross-pay'
+import { type Earned, earnedByWeek, type GrossPay, type Work, type WorkWeek } from './gross-pay'
 import { ytdGross } from './paid-lines'
 import type { PayRun } from './pay-runs'
 import { type PayRunLineRow, weeksOf } from './run-lines'
@@ -14,25 +15,29 @@ import type { WorkerView } from './workers'
 import { firstWorkweek, workweekAfter } from './workweeks'
 
 export function paidBefore(db: Books, run: PayRun) {
-  /** What each worker earns on this run so far, in cents, and the hours of each of their workweeks. */
-  const [onRun, hours] = [new Map<number, number>(), new Map<string, number>()]
+  /** What each worker earns on this run so far, in cents, and what was paid of each of their workweeks. */
+  const [onRun, paidWeeks] = [new Map<number, number>(), new Map<string, PostedWeek>()]
   return {
     /** The worker's gross pay so far in the calendar year of the run. */
     grossOf: (workerId: number): number => ytdGross(db, workerId, run.payDate.slice(0, 4)) + (onRun.get(workerId) ?? 0),
 
     /**
-     * The weeks of a line, each with the hours of it that are paid elsewhere. The line then counts for the lines below
-     * it.
+     * The work of a line. Each week has the hours of it that are paid elsewhere, and what posted runs paid for it. The
+     * line then counts for the lines below it.
      */
-    weeksOf(worker: WorkerView, line: PayRunLineRow): WorkWeek[] {
-      return datedWeeks(line, run).map((week) => {
+    workOf(worker: WorkerView, line: PayRunLineRow): Work & { others: Earned[] } {
+      const [weeks, others]: [WorkWeek[], Earned[]] = [[], []]
+      for (const week of datedWeeks(line, run)) {
         const place = `${worker.id} ${week.start}`
-        const before = week.before ?? hours.get(place) ?? postedHours(db, worker.id, week.start)
-        hours.set(place, before + countedHours(week))
+        const paid = paidWeeks.get(place) ?? postedWeek(db, worker.id, week.start)
+        const before = week.before ?? paid.counted
+        paidWeeks.set(place, { ...paid, counted: before + countedHours(week) })
         // By law, contractors get no overtime premium. If hours are entered as overtime, that was agreed on.
         const overtime = week.overtime ?? (worker.kind === 'contractor' || week.absent ? 0 : null)
-        return { ...week, before, overtime }
-      })
+        weeks.push({ ...week, before, overtime })
+        others.push(paid)
+      }
+      return { weeks, others, units: line.units_milli, bonus: line.bonus_cents }
     },
 
     add: (workerId: number, gross: number) => void onRun.set(workerId, (onRun.get(workerId) ?? 0) + gross),
@@ -53,11 +58,17 @@ function datedWeeks(
 /** The hours that count towards the forty of a week: those that were worked and are not paid as overtime anyway. */
 const countedHours = ({ hours, overtime, absent }: WorkWeek): number => (absent ? 0 : (hours ?? 0) - (overtime ?? 0))
 
+/** What posted runs have paid of a workweek. */
+interface PostedWeek extends Earned {
+  /** The hours that count towards the forty. */
+  counted: number
+}
+
 /**
- * The hours of a workweek that posted runs have paid. Hours from the timesheet are found by their days, typed ones by
- * the first day of their week.
+ * Finds what posted runs have paid of a workweek. Hours from the timesheet are counted by their days, typed ones by the
+ * first day of their week.
  */
-function postedHours(db: Books, workerId: number, start: string): number {
+function postedWeek(db: Books, workerId: number, start: string): PostedWeek {
   const logged = value<number>(
     db,
     `SELECT SUM(hours_milli) FROM ${TIME} WHERE worker_id = ? AND entry_date BETWEEN ? AND date(?, '+6 days') AND paid`,
@@ -66,20 +77,36 @@ function postedHours(db: Books, workerId: number, start: string): number {
     start,
   )
   // Few runs are that late, so it is quicker to read their lines than every line that the worker ever had.
-  const typed = rows<PayRunLineRow & Pick<PayRun, 'periodStart' | 'periodEnd'>>(
+  const weeks = rows<PostedLine>(
     db,
-    `SELECT l.*, r.period_start AS periodStart, r.period_end AS periodEnd
+    `SELECT l.*, r.period_start AS periodStart, r.period_end AS periodEnd,
+       EXISTS (SELECT 1 FROM time_entries WHERE pay_run_line_id = l.id) AS isLogged
      FROM pay_run_lines l JOIN pay_runs r ON r.id = l.run_id
-     WHERE +l.worker_id = ? AND r.status = 'posted' AND MAX(r.period_end, r.pay_date) >= ?
-       AND NOT EXISTS (SELECT 1 FROM time_entries WHERE pay_run_line_id = l.id)`,
+     WHERE +l.worker_id = ? AND r.status = 'posted' AND MAX(r.period_end, r.pay_date) >= ?`,
     workerId,
     start,
-  ).flatMap((line) => datedWeeks(line, line))
-  return (
-    (logged ?? 0) +
-    sumOf(
-      typed.filter((week) => week.start === start),
-      countedHours,
-    )
   )
+    .flatMap(weeksOfPosted)
+    .filter((week) => week.start === start)
+  return {
+    counted: (logged ?? 0) + sumOf(weeks, ({ typed }) => typed),
+    earned: sumOf(weeks, ({ earned }) => earned),
+    hours: sumOf(weeks, ({ hours }) => hours),
+  }
+}
+
+type PostedLine = PayRunLineRow & Pick<PayRun, 'periodStart' | 'periodEnd'> & { isLogged: 0 | 1 }
+
+/** The weeks of a posted line, with what they earned at the rate of that time. */
+function weeksOfPosted(line: PostedLine): (Earned & { start: string; typed: number })[] {
+  const weeks = datedWeeks(line, line)
+  const { pay } = Object(parsed(line.frozen_json ?? '')) as { pay?: GrossPay }
+  const paid = pay && { payBasis: pay.basis, rate: pay.rate, otExempt: pay.exempt, periodsPerYear: null }
+  const asPaid = weeks.map((week, place) => ({ ...week, ...pay?.weeks[place] }))
+  const earned = paid && earnedByWeek(paid, { weeks: asPaid, units: line.units_milli, bonus: line.bonus_cents })
+  return weeks.map((week, place) => ({
+    start: week.start,
+    typed: line.isLogged ? 0 : countedHours(week),
+    ...(earned?.[place] ?? { earned: 0, hours: 0 }),
+  }))
 }

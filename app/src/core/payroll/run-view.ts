@@ -133,9 +133,7 @@ function draftFigures(db: Books, run: PayRun, settings: PayrollSettings, written
   const paid = paidBefore(db, run)
   const work = written.map(({ worker, line }) => ({
     worker,
-    weeks: paid.weeksOf(worker, line),
-    units: line.units_milli,
-    bonus: line.bonus_cents,
+    ...paid.workOf(worker, line),
     withheld: line.withheld_cents,
   }))
   return withOthers(work).map(({ worker, withheld, ...work }) => {

@@ -9,6 +9,8 @@ import type { WorkerView } from './workers'
 
 interface WorkOnRun extends Work {
   worker: WorkerView
+  /** What posted runs have paid for each of its weeks. */
+  others: Earned[]
 }
 
 /** Adds to the work of each line what the others earn in its weeks. */
@@ -21,7 +23,8 @@ export function withOthers<Line extends WorkOnRun>(lines: Line[]): Line[] {
     ({ week }) => week,
   )
   const othersIn = (line: WorkOnRun, place: number): Earned => {
-    const others = (earned.get(weekOf(line, place)) ?? []).filter((week) => week.line !== line)
+    const onRun = (earned.get(weekOf(line, place)) ?? []).filter((week) => week.line !== line)
+    const others = [...onRun, line.others[place] as Earned]
     return { earned: sumOf(others, (week) => week.earned), hours: sumOf(others, (week) => week.hours) }
   }
   return lines.map((line) => ({ ...line, others: line.weeks.map((_, place) => othersIn(line, place)) }))
