@@ -1,6 +1,7 @@
 /** The operations of the accountant's copy: cutting it, and bringing back what was posted in it. */
 import { join } from 'node:path'
 import { freeName } from '../core/backups/copies'
+import { restoreRowsOf } from '../core/banking/deciding'
 import { cancelCopy, copyState } from '../core/closing/accountants-copy'
 import { exportChanges, type SentChanges } from '../core/closing/change-file'
 import { type ChangeImport, importChanges } from '../core/closing/change-import'
@@ -10,6 +11,7 @@ import { safeFileName } from '../core/folder/file-names'
 import { pathInside } from '../core/folder/files'
 import type { FolderQuestion } from '../core/host'
 import { textOf } from '../core/input'
+import { transact } from '../core/ledger/books'
 import { companyNameOf, type Engine, onBooks } from './engine'
 import { chosenPath, pathBehind, pickFile } from './file-picking'
 
@@ -54,7 +56,12 @@ export const accountant = {
   'accountant:inspect': (engine: Engine, sent: SentChanges) => inspectChanges(...within(engine, sent)),
   'accountant:review': (engine: Engine, sent: SentChanges) => reviewChanges(...within(engine, sent)),
   'accountant:import': onBooks((db, { path, ...sent }: ChangeImport) =>
-    importChanges(db, { ...sent, path: path && chosenPath(path) }),
+    transact(db, () => {
+      const brought = importChanges(db, { ...sent, path: path && chosenPath(path) })
+      // What the accountant has taken back may have come from the bank, which tells of the money all the same.
+      for (const { id } of brought.entries) restoreRowsOf(db, id)
+      return brought
+    }),
   ),
 }
 

@@ -5,7 +5,9 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Answer, OperationName, Payload } from '../../src/api'
 import { createApi } from '../../src/api'
+import { commitImport } from '../../src/core/banking/importing'
 import type { ChangeFile } from '../../src/core/closing/change-file'
+import { accountByCode } from '../../src/core/ledger/accounts'
 import { type Books, getMeta, value } from '../../src/core/ledger/books'
 import { hostWith } from '../host'
 
@@ -108,6 +110,32 @@ test('an accountant adjusts and rolls last year while the owner goes on, and it 
   for (const force of [false, true]) {
     await expect(ask('accountant:import', { payload, force })).rejects.toThrow("No accountant's copy is out")
   }
+})
+
+test('a bank row waits again once the accountant has taken back its entry as a mistake', async () => {
+  const { ask, post, db } = owner
+  await post('2025-03-01', ['1000', '4000'], 900_000)
+  const rows = ['RENT', 'COFFEE'].map((description) => ({
+    date: '2025-03-02',
+    description,
+    reference: '',
+    amount: -300,
+  }))
+  commitImport(db(), { accountId: accountByCode(db(), '1000')?.id ?? 0, rows, sourceName: 'march.csv', fileSha: 'f0' })
+  const [rent, coffee] = [
+    await ask('import:post', { rowId: 1, categoryCode: '6600' }),
+    await ask('import:post', { rowId: 2, categoryCode: '6600' }),
+  ]
+  await cut(join(accountant.home, 'copy.orvane'))
+  await accountant.ask('company:open')
+  await accountant.ask('entries:reverse', { id: rent.entryId, date: '2025-03-02' })
+  const lines = [
+    { code: '6950', debit: 300 },
+    { code: '1000', credit: 300 },
+  ]
+  await accountant.ask('entries:correct', { id: coffee.entryId, date: '2025-03-02', lines })
+  await ask('accountant:import', { payload: await changesOf(accountant) })
+  expect((await ask('import:rows')).map(({ description }) => description)).toEqual(['RENT'])
 })
 
 /** The change file that an accountant would send back now. */
