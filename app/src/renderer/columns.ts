@@ -32,7 +32,7 @@ export function totals(columns: readonly Look[]): Markup | false {
 }
 
 /** The width in pixels below which a column of text is of no use. */
-const LEAST_OF_WORDS = 160
+const WORDS_MIN = 160
 
 /**
  * Works out the widths of a table's columns from their natural widths. Numbers, dates and buttons always keep theirs,
@@ -42,7 +42,7 @@ const LEAST_OF_WORDS = 160
 export function widthsOf<Shown extends Look>(natural: Map<Shown, number>, room: number): Map<Shown, number> {
   const isWords = ({ class: kind = '' }: Look) => !/\b(n|mono|code|state|acts)\b/.test(kind)
   const wanted = (column: Shown) => natural.get(column) ?? 0
-  const least = (column: Shown) => (isWords(column) ? Math.min(wanted(column), LEAST_OF_WORDS) : wanted(column))
+  const least = (column: Shown) => (isWords(column) ? Math.min(wanted(column), WORDS_MIN) : wanted(column))
   const sum = (columns: Shown[], of: (column: Shown) => number) => columns.reduce((total, each) => total + of(each), 0)
 
   const shown = [...natural.keys()]

@@ -8,7 +8,7 @@ import { type Choice, Field, type Look, optional } from './field'
 import { attempt } from './press'
 import { accountFor, state } from './state'
 
-const MOST_SHOWN = 60
+const SHOWN_MAX = 60
 
 class ComboField<Value> extends Field<Value> {
   readonly kind = 'combo'
@@ -172,7 +172,7 @@ const list = {
     // Nothing is highlighted when the field accepts any text, or when the only option is to add a new choice. Leaving
     // the field would otherwise choose it.
     const on = !found.length || (typed && field.takesText) ? -1 : Math.max(0, typed ? 0 : chosen)
-    const shown = found.slice(0, Math.max(MOST_SHOWN, on + 1))
+    const shown = found.slice(0, Math.max(SHOWN_MAX, on + 1))
     const text = typed.trim()
     // A new one may be called almost like another, such as "Miller" beside "Miller Garden".
     const isNew = text ? !found.some((choice) => isCalled(choice, text.toLowerCase())) : !found.length

@@ -56,9 +56,9 @@ export async function postInTurn<Item>(
   await done({ warning: `Posted ${items.length - count} of ${items.length}. Not posted: ${reasons.join(' ')}` })
 }
 
-const MOST_NAMED = 4
+const NAMED_MAX = 4
 
 const briefly = (names: string[]): string =>
-  names.length > MOST_NAMED
-    ? `${names.slice(0, MOST_NAMED).join(', ')} and ${names.length - MOST_NAMED} more`
+  names.length > NAMED_MAX
+    ? `${names.slice(0, NAMED_MAX).join(', ')} and ${names.length - NAMED_MAX} more`
     : names.join(', ')

@@ -19,8 +19,8 @@ interface Outcome<Row> {
   columns: Column<Row>[]
 }
 
-const MOST_REFUSED = 200
-const MOST_PROBLEMS = 20
+const REFUSED_MAX = 200
+const PROBLEMS_MAX = 20
 
 export const importPreview = <Row>(found: Outcome<Row>): Markup => html`<div class="cards">
     ${card('Ready', String(found.ready), found.become)}
@@ -34,7 +34,7 @@ export const importPreview = <Row>(found: Outcome<Row>): Markup => html`<div cla
       'Not taken',
       table({
         label: 'Not taken',
-        rows: found.rows.filter(({ status }) => status === 'problem').slice(0, MOST_REFUSED),
+        rows: found.rows.filter(({ status }) => status === 'problem').slice(0, REFUSED_MAX),
         columns: found.columns,
       }),
     )
@@ -42,7 +42,7 @@ export const importPreview = <Row>(found: Outcome<Row>): Markup => html`<div cla
   ${
     found.problems.length > 0 &&
     note(
-      html`${found.problems.slice(0, MOST_PROBLEMS).map(({ line, what }) => html`<div>Line ${line}: ${what}</div>`)}`,
+      html`${found.problems.slice(0, PROBLEMS_MAX).map(({ line, what }) => html`<div>Line ${line}: ${what}</div>`)}`,
       'warn',
     )
   }`

@@ -23,7 +23,7 @@ const deeds = (): [words: string, dialog: Dialog, note?: string][] => [
   ['Share with your accountant', actions.shareForm],
   ['Connect an AI', actions.assistantForm],
 ]
-const MOST_RECORDS = 12
+const RECORDS_MAX = 12
 
 interface Section {
   name: string
@@ -101,7 +101,7 @@ async function findRecords(): Promise<void> {
   const typed = query()
   if (!typed) return
   // A kind of record that the person may not see is left out.
-  const find = (finder: Finder) => finder(typed, MOST_RECORDS).catch(() => [])
+  const find = (finder: Finder) => finder(typed, RECORDS_MAX).catch(() => [])
   const found = await Promise.all([find(finders.invoices), find(finders.bills), find(finders.entries)])
   if (layer().hidden || typed !== query()) return
   documents = [...found[0], ...found[1]]
@@ -121,7 +121,7 @@ function drawPalette(): void {
     { name: 'Do', entries: toDo() },
     { name: 'Find', entries: typed ? [...documents, ...accounts(), ...entries] : [] },
   ]).map((section) =>
-    section.name === 'Find' ? { ...section, entries: section.entries.slice(0, MOST_RECORDS) } : section,
+    section.name === 'Find' ? { ...section, entries: section.entries.slice(0, RECORDS_MAX) } : section,
   )
   listed = sections.flatMap(({ entries }) => entries)
   on = Math.max(0, Math.min(on, listed.length - 1))

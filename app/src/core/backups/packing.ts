@@ -8,13 +8,13 @@ import { openOrdinary } from '../ordinary-files'
 
 export const GZ = '.gz'
 
-const MOST_TIMES = 100
+const GROWTH_MAX = 100
 const ALWAYS_BYTES = 100 * 2 ** 20
 
 /** Stops unpacking when a file grows far larger than books ever do: such a file was made to fill the disk. */
 export const believable = (packedBytes: number) =>
   async function* (pieces: AsyncIterable<Buffer>) {
-    let leftBytes = ALWAYS_BYTES + MOST_TIMES * packedBytes
+    let leftBytes = ALWAYS_BYTES + GROWTH_MAX * packedBytes
     for await (const piece of pieces) {
       leftBytes -= piece.length
       if (leftBytes < 0) throw new Error('That backup unpacks to more than any books hold, so it was left alone.')

@@ -51,7 +51,7 @@ const paysNo = (document: string): string =>
   `Posted here, this money pays no ${document}: they all stay owing. To pay one, record the payment on the ${document}, then set this row aside.`
 
 /** A card company keeps back no more than this share of a payment. */
-const MOST_KEPT = 0.1
+const KEPT_MAX = 0.1
 
 /** What is wrong with posting money that may be payments on their way to the bank. */
 function unbankedBy(row: BankRow, categoryCode: string, { account, rows: held }: HeldPayments): string | false {
@@ -62,7 +62,7 @@ function unbankedBy(row: BankRow, categoryCode: string, { account, rows: held }:
   const days = [...groupedBy(received, ({ paid_date }) => paid_date).values()]
   const whole = [...received.map((payment) => [payment]), ...days, received]
     .map((payments) => sumOf(payments, ({ amount_cents }) => amount_cents))
-    .find((sum) => sum > amount && sum * (1 - MOST_KEPT) <= amount)
+    .find((sum) => sum > amount && sum * (1 - KEPT_MAX) <= amount)
   if (!whole) return false
   return `This looks like the ${plainMoney(whole)} that waits to be banked, less a fee. Posted here, it counts twice.`
 }

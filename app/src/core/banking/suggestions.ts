@@ -9,9 +9,9 @@ const LINES_READ = 600
 /** Enough for some years, so that what is paid once a year is still recognised. */
 const CHOICES_READ = 5000
 /** Fewer letters than this tell nothing. */
-const LEAST_LETTERS = 4
-const LEAST_ALIKE = 2
-const LEAST_SHARE = 0.7
+const LETTERS_MIN = 4
+const ALIKE_MIN = 2
+const SHARE_MIN = 0.7
 
 export interface Suggestion {
   accountId: number
@@ -66,7 +66,7 @@ const chosenBefore = (db: Books, statementAccountId: number): CodedLine[] =>
 const comparable = (db: Books, sql: string, ...values: number[]): CodedLine[] =>
   rows<CodedLine>(db, sql, ...values)
     .map((line) => ({ ...line, memo: normalizeMemo(line.memo) }))
-    .filter(({ memo }) => memo.length >= LEAST_LETTERS)
+    .filter(({ memo }) => memo.length >= LETTERS_MIN)
 
 /**
  * Makes the function that suggests an account for a description: the one that most similar lines went to, or null where
@@ -84,17 +84,17 @@ export function suggestionsFrom({ coded, chosen }: History): (description: strin
 }
 
 function suggest({ coded, chosen }: History, words: string): Suggestion | null {
-  if (words.length < LEAST_LETTERS) return null
+  if (words.length < LETTERS_MIN) return null
   const isAlike = ({ memo }: CodedLine) => memo.includes(words) || words.includes(memo)
   const alike = coded.filter(isAlike)
-  if (alike.length < LEAST_ALIKE) {
+  if (alike.length < ALIKE_MIN) {
     // A person has chosen this for such a row, so one example is enough.
     const last = chosen.find(isAlike)
     return last ? { accountId: last.id, reason: `The last one like this went to ${last.code} ${last.name}` } : null
   }
   const [accountId, times] = mostCommon(alike.map(({ id }) => id))
   const account = alike.find(({ id }) => id === accountId)
-  if (!account || times / alike.length < LEAST_SHARE) return null
+  if (!account || times / alike.length < SHARE_MIN) return null
   return {
     accountId,
     reason: `${times} of the last ${alike.length} like this went to ${account.code} ${account.name}`,

@@ -193,7 +193,7 @@ const unreconciledAccounts: Check = (db, through) =>
     },
   )
 
-const MOST_RECEIPTS = 50
+const RECEIPTS_MAX = 50
 
 function withoutReceipt(db: Books, spending: Period & { thresholdCents: number }): CloseFinding[] {
   const { missing, missingCents } = documentCoverage(db, spending)
@@ -205,7 +205,7 @@ function withoutReceipt(db: Books, spending: Period & { thresholdCents: number }
       label: `${counted(missing, 'transaction')} still need a receipt`,
       count: missing,
       detail: `${plainMoney(missingCents)} of spending over ${plainMoney(spending.thresholdCents)} with nothing attached. Closing does not stop you attaching receipts afterwards: a document is evidence, not a posting.`,
-      items: missingReceipts(db, { ...spending, limit: MOST_RECEIPTS }).map((entry) => ({
+      items: missingReceipts(db, { ...spending, limit: RECEIPTS_MAX }).map((entry) => ({
         id: entry.entry_id,
         date: entry.entry_date,
         what: `${entry.memo || '(no memo)'}, ${plainMoney(entry.amount_cents)}`,

@@ -92,14 +92,14 @@ export interface CloseLogRow {
   created_at: string
 }
 
-const MOST_STEPS = 50
+const STEPS_MAX = 50
 
 /** The latest steps first. */
 export const closeHistory = (db: Books): CloseLogRow[] =>
   rows<Omit<CloseLogRow, 'findings' | 'overridden'> & { findings: string; overridden: 0 | 1 }>(
     db,
     'SELECT * FROM close_log ORDER BY id DESC LIMIT ?',
-    MOST_STEPS,
+    STEPS_MAX,
   ).map((step) => ({ ...step, findings: listIn(step.findings), overridden: step.overridden === 1 }))
 
 /** The list in a JSON text; empty when the text is something else. */

@@ -23,14 +23,14 @@ export interface DueRequest {
   limitPerTemplate?: number | null
 }
 
-const MOST_PER_TEMPLATE = 24
+const DATES_MAX = 24
 
 /** All due dates up to a day that are neither posted nor skipped, the oldest first. */
 export function dueList(db: Books, { asOf, limitPerTemplate }: DueRequest = {}): DueItem[] {
   const day = dayFrom(asOf ?? today(), 'A date is needed, as YYYY-MM-DD')
   return listRecurring(db, { includeInactive: false })
     .flatMap((template) =>
-      dueDates(db, template, day, limitPerTemplate ?? MOST_PER_TEMPLATE).map((dueDate) => ({
+      dueDates(db, template, day, limitPerTemplate ?? DATES_MAX).map((dueDate) => ({
         recurringId: template.id,
         name: template.name,
         kind: template.kind,

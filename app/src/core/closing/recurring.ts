@@ -114,7 +114,7 @@ export interface OccurrenceRow {
   created_at: string
 }
 
-const MOST_OCCURRENCES = 50
+const OCCURRENCES_MAX = 50
 
 /** The latest due dates first. */
 export const recurringHistory = (db: Books, id: number): OccurrenceRow[] =>
@@ -122,5 +122,5 @@ export const recurringHistory = (db: Books, id: number): OccurrenceRow[] =>
     db,
     'SELECT * FROM recurring_posts WHERE recurring_id = ? ORDER BY due_date DESC LIMIT ?',
     id,
-    MOST_OCCURRENCES,
+    OCCURRENCES_MAX,
   ).map((found) => ({ ...found, skipped: Boolean(found.skipped) }))

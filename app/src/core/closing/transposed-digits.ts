@@ -6,7 +6,7 @@ import { plainMoney } from '../ledger/money'
 import type { Facts, Finding } from './findings'
 import type { ReconcilableLine } from './reconciliations'
 
-const MOST_NAMED = 3
+const NAMED_MAX = 3
 
 export function transposed({ reconciliation: { closing_cents }, lines, difference }: Facts): Finding[] {
   if (difference % 9 !== 0) return []
@@ -23,7 +23,7 @@ export function transposed({ reconciliation: { closing_cents }, lines, differenc
       confidence: culprits.length ? 'high' : isClosing ? 'low' : 'medium',
       amount: difference,
       message: culprits.length
-        ? `A transposed digit would explain this exactly: ${culprits.slice(0, MOST_NAMED).map(nameOf).join('; ')}.`
+        ? `A transposed digit would explain this exactly: ${culprits.slice(0, NAMED_MAX).map(nameOf).join('; ')}.`
         : 'Your difference divides by 9, which almost always means two digits swapped somewhere (540.00 keyed as 450.00). Look for an amount whose digits are out of order.',
       fix: 'Compare the suspect amounts against the statement digit by digit.',
       lineIds: culprits.map(({ line }) => line.line_id),

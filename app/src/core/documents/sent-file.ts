@@ -8,7 +8,7 @@ export interface SentFile {
 }
 
 const MEGABYTE = 1024 * 1024
-const MOST_BYTES = 12 * MEGABYTE
+const BYTES_MAX = 12 * MEGABYTE
 
 export function readSentFile({ filename, base64 }: SentFile): { originalName: string; buffer: Buffer } {
   const originalName = textFrom(filename, 'The file needs a name, so it can be filed under one.').trim()
@@ -17,7 +17,7 @@ export function readSentFile({ filename, base64 }: SentFile): { originalName: st
   if (!sent) throw new Error('No file was sent.')
   const buffer = bytesOf(sent)
   if (!buffer.length) throw new Error('That file is empty.')
-  if (buffer.length > MOST_BYTES) {
+  if (buffer.length > BYTES_MAX) {
     const size = (buffer.length / MEGABYTE).toFixed(1)
     throw new Error(
       `That file is ${size} MB and the limit is 12 MB. A photograph of a receipt is well under it; something this size is probably a scan at a resolution nobody needs.`,

@@ -10,12 +10,12 @@ export interface NumberSeries {
 }
 
 /** The length of a counter, as long as nobody has chosen a number of another length. */
-const LEAST_DIGITS = 4
+const DIGITS_MIN = 4
 
 /** The number that the series' next document will take. */
 export const nextNumber = (db: Books, series: NumberSeries): string =>
   (getMeta(db, `${series.name}_prefix`) ?? series.prefix) +
-  String(counter(db, series)).padStart(Number(getMeta(db, `${series.name}_digits`) ?? LEAST_DIGITS), '0')
+  String(counter(db, series)).padStart(Number(getMeta(db, `${series.name}_digits`) ?? DIGITS_MIN), '0')
 
 /** Takes the next number. Called where the document is written, so that one that fails leaves no gap. */
 export function takeNumber(db: Books, series: NumberSeries): string {

@@ -74,7 +74,7 @@ export interface MissingTimesheet {
 
 const BAD_PERIOD = 'A period needs a from and a to, as YYYY-MM-DD'
 /** Ten years. The limit is needed because every day may be listed for every employee. */
-const MOST_DAYS = 3653
+const DAYS_MAX = 3653
 
 /**
  * The employees who logged less than `minMilli` on some weekday, with those days. Days off are listed too: nothing
@@ -101,7 +101,7 @@ export function missingTimesheets(db: Books, asked: { from: string; to: string; 
 
 function weekdaysIn(from: string, to: string): string[] {
   const last = daysBetween(from, to) ?? 0
-  if (last > MOST_DAYS) throw new Error(BAD_PERIOD)
+  if (last > DAYS_MAX) throw new Error(BAD_PERIOD)
   return Array.from({ length: Math.max(0, last + 1) }, (_, day) => addDays(from, day) ?? from).filter(
     (day) => new Date(day).getUTCDay() % 6 !== 0,
   )

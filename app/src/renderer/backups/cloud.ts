@@ -29,7 +29,7 @@ import { showRestored } from './restoring'
 type Listing = Answer<'cloud:list'>
 type Copy = Listing['backups'][number]
 
-const MOST_LISTED = 30
+const LISTED_MAX = 30
 const KEPT = 10
 
 export async function cloudForm(): Promise<void> {
@@ -46,7 +46,7 @@ export async function cloudForm(): Promise<void> {
     const [cloud, key] = await Promise.all([api('cloud:status'), api('backup:key:status')])
     hasKey = key.hasKey
     const listing = cloud.enabled ? await api('cloud:list').catch((failure: Error) => failure) : null
-    const copies = listing && !(listing instanceof Error) ? listing.backups.slice(0, MOST_LISTED) : []
+    const copies = listing && !(listing instanceof Error) ? listing.backups.slice(0, LISTED_MAX) : []
     return {
       title: 'Cloud backup',
       body: html`${

@@ -21,7 +21,7 @@ import { whatIsInIt } from './pieces'
 
 type Copy = Answer<'drive:list'>[number]
 
-const MOST_LISTED = 12
+const LISTED_MAX = 12
 
 export const driveForm = (): Promise<void> =>
   modal(async () => {
@@ -47,7 +47,7 @@ export const driveForm = (): Promise<void> =>
         ${note(html`<b>Orvane Viziv can only see files it made itself.</b> Connecting asks Google for one narrow permission (files created by this program) and nothing else. Not your documents, not your photographs, not a spreadsheet somebody sent you. What goes up is the same encrypted envelope as every other copy, so Google holds the file and cannot read it.`)}
         ${connected ? connection(status) : html`<p>No Google account is connected to these books.</p>`}
         ${whatIsInIt}
-        ${copies.length > 0 && panel('In your Drive', listOf(copies.slice(0, MOST_LISTED)))}
+        ${copies.length > 0 && panel('In your Drive', listOf(copies.slice(0, LISTED_MAX)))}
         <p class="small dim">Disconnecting here forgets the connection on this computer. To withdraw the permission altogether, remove Orvane Viziv from your Google account's security settings. This program cannot do that for you, and will not pretend it has.</p>`,
       buttons: html`${connected && deed('drive:disconnect', 'Disconnect', disconnect)}
         ${connected && deed('drive:send', 'Send one now', sendNow)}

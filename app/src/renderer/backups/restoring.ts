@@ -33,7 +33,7 @@ actions.restoreBackup = restoreFile
 
 type Backup = Answer<'backup:list'>[number]
 
-const MOST_LISTED = 40
+const LISTED_MAX = 40
 
 export const backupRestoreForm = (): Promise<void> =>
   modal(async () => {
@@ -41,7 +41,7 @@ export const backupRestoreForm = (): Promise<void> =>
     // Without another folder, the second list is the same as the first.
     const backups = [...new Map(lists.flat().map((backup) => [backup.path, backup])).values()]
       .sort((one, other) => Date.parse(other.modified) - Date.parse(one.modified))
-      .slice(0, MOST_LISTED)
+      .slice(0, LISTED_MAX)
     return {
       title: 'Restore a backup',
       body: backups.length

@@ -28,7 +28,7 @@ import { reconcileAccount } from './reconcile'
 type Checklist = Answer<'close:checklist'>
 type Finding = Checklist['findings'][number]
 
-const MOST_SHOWN = 8
+const SHOWN_MAX = 8
 
 export async function checkPeriod(through: string | null): Promise<Markup> {
   if (!through) return note(html`Type a date above and press <b>Check this period</b>.`)
@@ -78,12 +78,12 @@ const drawFinding = ({ key, severity, label, detail, items, count }: Finding): M
         items.length > 0 &&
         html`<ul class="unfinished">
           ${items
-            .slice(0, MOST_SHOWN)
+            .slice(0, SHOWN_MAX)
             .map(
               (item) =>
                 html`<li><span class="mono">${item.date}</span> ${item.what} ${button(`open ${item.screen}`, recordOf(key, item), 'sm')}</li>`,
             )}
-          ${items.length > MOST_SHOWN && html`<li>and ${count - MOST_SHOWN} more</li>`}
+          ${items.length > SHOWN_MAX && html`<li>and ${count - SHOWN_MAX} more</li>`}
         </ul>`
       }`,
   )

@@ -22,7 +22,7 @@ import {
 
 type Missing = Answer<'docs:missing'>[number]
 
-const MOST_CHASED = 12
+const CHASED_MAX = 12
 
 const AMOUNTS = [
   { value: 2500, words: 'over 25.00' },
@@ -34,7 +34,7 @@ const AMOUNTS = [
 const amounts = selectField('Which amounts', AMOUNTS, 7500)
 const chased = part(async () => {
   const thresholdCents = amounts.value
-  const missing = await api('docs:missing', { thresholdCents, limit: MOST_CHASED })
+  const missing = await api('docs:missing', { thresholdCents, limit: CHASED_MAX })
   return missing.length ? chaseList(missing) : nothingToChase(thresholdCents)
 })
 amounts.whenChanged(chased.refresh)

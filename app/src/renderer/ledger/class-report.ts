@@ -122,7 +122,7 @@ const tieBack = ({ tiesBack, totals, plain, gap }: ClassProfitReport): Markup =>
         'bad',
       )
 
-const MOST_UNTAGGED = 8
+const UNTAGGED_MAX = 8
 
 const untagged = ({ biggestUnclassified }: ClassCoverageReport) =>
   biggestUnclassified.length > 0 &&
@@ -130,7 +130,7 @@ const untagged = ({ biggestUnclassified }: ClassCoverageReport) =>
     'Biggest entries with no class',
     table({
       label: 'Biggest entries with no class',
-      rows: biggestUnclassified.slice(0, MOST_UNTAGGED),
+      rows: biggestUnclassified.slice(0, UNTAGGED_MAX),
       columns: [
         { head: '', class: 'mono', cell: (entry) => entry.entry_date },
         { head: '', cell: (entry) => entry.memo },

@@ -20,10 +20,10 @@ import {
 import { entryForm } from './entry-form'
 import { showEntry } from './entry-view'
 
-const MOST_SHOWN = 300
+const SHOWN_MAX = 300
 
 screens.journal = async () => {
-  const entries = await api('entries:list', { limit: MOST_SHOWN })
+  const entries = await api('entries:list', { limit: SHOWN_MAX })
   return {
     buttons: button(html`New entry <span class="dim">${CTRL}+J</span>`, opens(entryForm), 'primary'),
     body: panel(
@@ -45,8 +45,8 @@ screens.journal = async () => {
         empty: empty('No entries yet.', `Press ${CTRL}+J to record the first one.`),
       })}
       ${
-        entries.length === MOST_SHOWN &&
-        html`<p class="panel-foot dim">These are the newest ${MOST_SHOWN}. The search finds every other one, and so does the list of its account.</p>`
+        entries.length === SHOWN_MAX &&
+        html`<p class="panel-foot dim">These are the newest ${SHOWN_MAX}. The search finds every other one, and so does the list of its account.</p>`
       }`,
     ),
   }

@@ -15,8 +15,8 @@ import {
   type Waiting,
 } from '../frame'
 
-const MOST_INVOICES = 4
-const MOST_BILLS = 3
+const INVOICES_MAX = 4
+const BILLS_MAX = 3
 
 export function outOfBalance({ balanced, totalDebit, totalCredit }: Answer<'reports:trialBalance'>): Waiting[] {
   if (balanced) return []
@@ -26,7 +26,7 @@ export function outOfBalance({ balanced, totalDebit, totalCredit }: Answer<'repo
 
 export function lateInvoices({ rows }: Answer<'reports:aging'>): Waiting[] {
   const late = rows.filter(({ daysLate }) => daysLate > 0).sort((one, other) => other.daysLate - one.daysLate)
-  const listed = late.slice(0, MOST_INVOICES).map(
+  const listed = late.slice(0, INVOICES_MAX).map(
     (invoice): Waiting => ({
       urgency: invoice.daysLate > 30 ? 'bad' : 'warn',
       title: `Invoice ${invoice.number}`,
@@ -48,7 +48,7 @@ export function billsDue({ rows }: Answer<'reports:apAging'>): Waiting[] {
     .map((bill) => ({ ...bill, days: daysBetween(today(), bill.due_date) ?? 0 }))
     .filter(({ days }) => days <= 7)
     .sort((one, other) => one.days - other.days)
-    .slice(0, MOST_BILLS)
+    .slice(0, BILLS_MAX)
     .map(({ id, vendor_name, reference, balance, days }) => ({
       urgency: days < 0 ? 'bad' : 'warn',
       title: `Bill from ${vendor_name}`,

@@ -57,11 +57,11 @@ async function everything() {
       </div>
       ${drafts.length > 0 && panel('Waiting to be approved', draftsOf(drafts))} ${panel('Workers', workersOf(workers))}
       ${labour.rows.length > 0 && labourPanel(labour)} ${contractors.rows.length > 0 && contractorPanel(contractors)}
-      ${posted.length > 0 && panel('Pay runs', runsOf(posted.slice(0, MOST_RUNS)))}`,
+      ${posted.length > 0 && panel('Pay runs', runsOf(posted.slice(0, RUNS_MAX)))}`,
   }
 }
 
-const MOST_RUNS = 40
+const RUNS_MAX = 40
 
 const periodOf = ({ periodStart, periodEnd }: Run): string => `${periodStart} to ${periodEnd}`
 
