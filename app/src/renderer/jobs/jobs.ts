@@ -19,6 +19,7 @@ import {
   pill,
   screens,
   signed,
+  toast,
 } from '../frame'
 import { jobForm } from './job-form'
 import { showJob } from './job-view'
@@ -34,10 +35,18 @@ screens.jobs = async () => {
   // Whoever comes back to the screen sees the last figures until the new ones arrive.
   const isBack = jobs.known && !isDrawnAgain('jobs')
   return {
-    buttons: html`${button('Tag what is untagged', opens(tagSweep))} ${button('New job', opens(jobForm), 'primary')}`,
+    buttons: html`${button('Tag what is untagged', opens(tagAll))} ${button('New job', opens(jobForm), 'primary')}`,
     body: isBack ? jobs.shown((report) => report && drawReport(report)) : drawReport(await jobs.fetch()),
   }
 }
+
+/** Tags documents to jobs. Where there are no jobs yet, a new one comes first. */
+async function tagAll(): Promise<void> {
+  if (await tagSweep()) return
+  toast('Create a job first.', true)
+  await jobForm()
+}
+tagAll.comesTo = 'jobs:tag' as const
 
 const drawReport = (report: Report): Markup => {
   const { totals, untagged } = report

@@ -17,9 +17,7 @@ import {
   panel,
   read,
   table,
-  toast,
 } from '../frame'
-import { jobForm } from './job-form'
 
 type Document = Answer<'jobs:taggable'>['invoices'][number]
 type Line = ReturnType<typeof newLine>
@@ -41,8 +39,8 @@ const newLine = (table: Payload<'jobs:tag'>['table'], document: Document, jobs: 
 const proposed = ({ fromJobId }: Document, from?: Job): number | null =>
   !from || from.id === fromJobId ? fromJobId : null
 
-/** When the dialog was opened from a job, that one stands first in the list. */
-export async function tagSweep(from?: Job): Promise<void> {
+/** When the dialog was opened from a job, that one stands first in the list. False when there is no job yet. */
+export async function tagSweep(from?: Job): Promise<boolean> {
   const [{ invoices, bills, estimates }, pay = [], { rows }] = await Promise.all([
     api('jobs:taggable', {}),
     apiIfMay('payrun:taggable', {}),
@@ -50,20 +48,21 @@ export async function tagSweep(from?: Job): Promise<void> {
   ])
   const others = rows.map(({ job }) => job).filter(({ id }) => id !== from?.id)
   const jobs = from ? [from, ...others] : others
-  if (!jobs.length) {
-    toast('Create a job first.', true)
-    return jobForm()
-  }
+  if (!jobs.length) return false
   const kinds = {
     Invoices: invoices.map((each) => newLine('invoices', each, jobs, from)),
     Bills: bills.map((each) => newLine('bills', each, jobs, from)),
     Pay: pay.map((each) => newLine('pay_run_lines', each, jobs, from)),
     Quotes: estimates.map((each) => newLine('estimates', each, jobs, from)),
   }
-  const lines = Object.values(kinds).flat()
-  if (!lines.length) return nothingToTag()
+  const isDone = Object.values(kinds).every((lines) => !lines.length)
+  await (isDone ? nothingToTag() : tagForm(kinds))
+  return true
+}
+tagSweep.comesTo = 'jobs:tag' as const
 
-  await form({
+const tagForm = (kinds: Record<string, Line[]>): Promise<unknown> =>
+  form({
     title: 'Tag what is untagged',
     body: html`${Object.entries(kinds).map(([title, found]) => found.length > 0 && panel(title, tableOf(title, found)))}
       ${note(
@@ -72,14 +71,14 @@ export async function tagSweep(from?: Job): Promise<void> {
     no: 'Close',
     yes: 'Tag them',
     async submit() {
-      const tags = lines.map(({ tag }) => read(tag)).filter(({ jobId }) => jobId !== null)
+      const tags = Object.values(kinds)
+        .flatMap((lines) => lines.map(({ tag }) => read(tag)))
+        .filter(({ jobId }) => jobId !== null)
       for (const tag of tags) await api('jobs:tag', tag)
       return tags.length
     },
     done: (count) => (count ? `Tagged ${count}. Nothing was posted.` : 'Nothing was selected.'),
   })
-}
-tagSweep.comesTo = 'jobs:tag' as const
 
 const tableOf = (label: string, rows: Line[]): Markup =>
   table({
