@@ -140,6 +140,10 @@ export function restoreRowsOf(db: Books, reversalId: number): void {
 export const isChargeBooked = (db: Books, charge: string): boolean =>
   rowsOfCharge(db, charge).some((row) => row.reference === charge && isInBooks(db, row))
 
+/** Whether the card feed has brought the fee of a charge. */
+export const isFeeFed = (db: Books, charge: string): boolean =>
+  rowsOfCharge(db, charge).some(({ reference }) => reference === feeReference(charge))
+
 /**
  * Sets aside the rows of a card charge and its fee, because the charge comes into the books by another way. Refuses if
  * one of them has been posted already: the charge would count twice.

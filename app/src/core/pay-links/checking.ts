@@ -2,8 +2,9 @@
 import { wholeNumber } from '../input'
 import { type Books, rows } from '../ledger/books'
 import { type Machine, stripeOf } from './key'
+import { findCharges } from './late-charges'
 import { markOutdated, type PayLinkRow } from './links'
-import { type FoundPayment, findCharges, findPayments, type PayProblem, problemOf } from './payments'
+import { type FoundPayment, findPayments, type PayProblem, problemOf } from './payments'
 import { inTurn, switchOff } from './switching-off'
 
 const LINKS_ASKED = 20

@@ -38,7 +38,7 @@ export const problemOf = ({ id, invoice_id: invoiceId }: PayLinkRow, why: string
 })
 
 /** One visit of a customer to the page of a link, paid or not. */
-interface Session {
+export interface Session {
   id: string
   payment_status: string
   /** Seconds since 1970. */
@@ -99,45 +99,19 @@ interface Intent {
   latest_charge?: { balance_transaction?: { id: string; fee?: number } | string | null } | null
 }
 
-/** Stripe's fee for a payment, and the id by which the card feed will report the same charge. */
-async function chargeOf({ payment_intent: intent }: Session, stripe: Stripe) {
+export interface Charge {
+  /** The id by which the card feed will report the same charge. */
+  balanceTxn: string
+  /** Stripe's fee. */
+  feeCents: number
+}
+
+/** What Stripe tells of the charge of a payment. The id is empty as long as it tells nothing. */
+export async function chargeOf({ payment_intent: intent }: Session, stripe: Stripe): Promise<Charge> {
   const path = `/payment_intents/${encodeURIComponent(intent ?? '')}?expand[]=latest_charge.balance_transaction`
   const moved = intent ? (await stripe<Intent>('GET', path)).latest_charge?.balance_transaction : null
   if (!moved || typeof moved === 'string') return { balanceTxn: '', feeCents: 0 }
   return { balanceTxn: textIn(moved.id), feeCents: wholeNumber(moved.fee) ?? 0 }
-}
-
-const CHARGES_ASKED = 20
-
-/**
- * Asks again for the charges that could not be read when their payments were found. Without a charge's id, nothing
- * shows that the card feed brings the same money. Returns what is still missing.
- */
-export async function findCharges(db: Books, stripe: Stripe): Promise<PayProblem[]> {
-  const problems: PayProblem[] = []
-  const unread = rows<PayLinkRow & { payment_id: number; session_id: string }>(
-    db,
-    `SELECT l.*, p.id AS payment_id, session_id FROM ${WAITING} p JOIN pay_links l ON l.id = pay_link_id
-     WHERE balance_txn = '' ORDER BY p.id LIMIT ?`,
-    CHARGES_ASKED,
-  )
-  for (const { payment_id: id, session_id: session, ...link } of unread) {
-    try {
-      const visit = await stripe<Session>('GET', `/checkout/sessions/${encodeURIComponent(session)}`)
-      const { balanceTxn, feeCents } = await chargeOf(visit, stripe)
-      // A payment that was recorded meanwhile stays as it was recorded.
-      change(
-        db,
-        'UPDATE pay_link_payments SET balance_txn = ?, fee_cents = ? WHERE id = ? AND recorded_at IS NULL',
-        balanceTxn,
-        feeCents,
-        id,
-      )
-    } catch (failure) {
-      problems.push(problemOf(link, `the fee of a payment could not be read: ${(failure as Error).message}`))
-    }
-  }
-  return problems
 }
 
 const dayOf = ({ created = 0 }: Session): string =>

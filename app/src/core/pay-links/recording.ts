@@ -1,6 +1,6 @@
 /** Records payments that were made on links, and sums them up. */
 import { ensureClearing } from '../banking/card-links'
-import { isChargeBooked, passOverCharge } from '../banking/deciding'
+import { isChargeBooked, isFeeFed, passOverCharge } from '../banking/deciding'
 import { feeReference } from '../banking/feeds'
 import { commitImport } from '../banking/importing'
 import { now } from '../dates'
@@ -8,11 +8,12 @@ import { dayFrom } from '../input'
 import { type AccountRow, accountByCode } from '../ledger/accounts'
 import { type Books, row, transact, update, value } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
+import { mendingDay } from '../ledger/open-period'
 import { codeFor } from '../ledger/own-accounts'
 import { LAST_DATE } from '../ledger/ranges'
 import { existingInvoice, type InvoiceView } from '../sales/invoices'
 import { recordPayment } from '../sales/payments'
-import type { PayLinkPayment } from './payments'
+import type { Charge, PayLinkPayment } from './payments'
 import { WAITING } from './waiting'
 
 export interface RecordedPayment {
@@ -127,18 +128,38 @@ interface Rest {
 /** Puts the amount that the invoice did not owe, and the fee, among the bank rows that wait for a person. */
 function queueRest(db: Books, payment: PayLinkPayment, { on, queuedCents, clearing, invoice }: Rest): void {
   const { session_id: reference, fee_cents: feeCents } = payment
-  const about = `invoice ${invoice.number}, ${invoice.customer_name}`
-  const rest = { date: on, description: `Paid by card beyond ${about}`, reference, amount: queuedCents }
-  const fee = {
-    date: on,
-    description: `Card processing fee on ${about}`,
-    reference: feeReference(reference),
-    amount: -feeCents,
-  }
+  const rest = { date: on, description: `Paid by card beyond ${nameOf(invoice)}`, reference, amount: queuedCents }
   commitImport(db, {
     accountId: clearing.id,
-    rows: feeCents > 0 ? [rest, fee] : [rest],
+    rows: feeCents > 0 ? [rest, feeRow(invoice, { on, reference, feeCents })] : [rest],
     sourceName: 'Pay links',
+  })
+}
+
+const nameOf = ({ number, customer_name }: InvoiceView): string => `invoice ${number}, ${customer_name}`
+
+const feeRow = (
+  invoice: InvoiceView,
+  { on, reference, feeCents }: { on: string; reference: string; feeCents: number },
+) => ({
+  date: on,
+  description: `Card processing fee on ${nameOf(invoice)}`,
+  reference: feeReference(reference),
+  amount: -feeCents,
+})
+
+/**
+ * Stores the charge of a payment that was found without it. If the payment was recorded meanwhile, so without its fee,
+ * that waits among the bank rows, unless the card feed has brought it.
+ */
+export function keepCharge(db: Books, paymentId: number, { balanceTxn, feeCents }: Charge): void {
+  transact(db, () => {
+    update(db, 'pay_link_payments', paymentId, { balance_txn: balanceTxn, fee_cents: feeCents })
+    const payment = row<PayLinkPayment>(db, 'SELECT * FROM pay_link_payments WHERE id = ?', paymentId) as PayLinkPayment
+    if (!payment.recorded_at || feeCents === 0 || isFeeFed(db, balanceTxn)) return
+    const on = mendingDay(db, payment.paid_on)
+    const fee = feeRow(existingInvoice(db, payment.invoice_id), { on, reference: balanceTxn, feeCents })
+    commitImport(db, { accountId: ensureClearing(db).id, rows: [fee], sourceName: 'Pay links' })
   })
 }
 
