@@ -137,6 +137,19 @@ test('a floor builds only on the floors below it', () => {
   expect(crossing.map(({ line }) => line)).toEqual([])
 })
 
+test('no modules need each other in a circle', () => {
+  const nameOf = (path: string) => path.replace(/\/index$/, '')
+  let left = all.filter(({ typesOnly }) => !typesOnly)
+  // Leaves out the modules that need none of the others, or that none of the others needs, until only circles are left.
+  for (let count = Infinity; left.length < count; ) {
+    count = left.length
+    const needing = new Set(left.map(({ from }) => nameOf(from)))
+    const needed = new Set(left.map(({ to }) => nameOf(to)))
+    left = left.filter(({ from, to }) => needing.has(nameOf(to)) && needed.has(nameOf(from)))
+  }
+  expect(left.map(({ line }) => line)).toEqual([])
+})
+
 const roomOf = (path: string) => /^core\/([^/]+)\//.exec(path)?.[1]
 
 const mayReach = (room: string, other: string): boolean =>
