@@ -16,7 +16,7 @@ export interface Link {
 export interface AllowedLinks {
   has(link: Link): boolean
   allow(link: Link): void
-  forget(link: Link): void
+  forget(links: Link[]): void
 }
 
 /** The hash by which an allowed link is remembered. Nobody could use the link with it. */
@@ -32,8 +32,8 @@ export function allowedLinks(known: string[] = [], keep: (digests: string[]) => 
       digests.add(digestOf(link))
       keep([...digests])
     },
-    forget(link) {
-      if (digests.delete(digestOf(link))) keep([...digests])
+    forget(links) {
+      if (links.filter((link) => digests.delete(digestOf(link))).length) keep([...digests])
     },
   }
 }

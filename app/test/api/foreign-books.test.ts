@@ -15,6 +15,7 @@ import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Host } from '../../src/core/host'
 import { type Books, insert, row, setMeta } from '../../src/core/ledger/books'
 import type { IssuedToken } from '../../src/core/local-api/keys'
 import { work } from '../books'
@@ -40,12 +41,12 @@ afterEach(async () => {
 })
 
 /** Starts the program as on a computer of its own. The addresses that it calls are added to `asked`. */
-function start(name: string): Computer {
+function start(name: string, services: Partial<Host> = {}): Computer {
   const fetch = async (address: string | URL | Request) => {
     asked.push(String(address))
     return Response.json({ items: [], processors: [] })
   }
-  const computer = startComputer(name, { fetch })
+  const computer = startComputer(name, { fetch, ...services })
   computers.push(computer)
   return computer
 }
@@ -127,6 +128,24 @@ test('a folder that was moved goes on, and what somebody has planted in it does 
   await computer.ask('api:revoke', { tokenId: id })
   await computer.choose('company:open', earlier)
   await expect.poll(() => call(key)).toMatchObject({ status: 403 })
+})
+
+test('a session goes on when its computer starts again, and counts for nothing on another one', async () => {
+  const ADA = { username: 'ada', password: 'nine lives' }
+  const { choose, ask, api, settings } = start('OWNER')
+  await choose('company:new', folder)
+  await ask('users:create', ADA)
+  const { token } = (await api.call('users:signIn', ADA)) as { token: string }
+  api.closeCompany()
+
+  const again = start('OWNER', { configDir: settings })
+  await again.choose('company:open', folder)
+  expect(await again.api.handle('accounts:list', {}, token)).toMatchObject({ ok: true })
+  again.api.closeCompany()
+
+  const { choose: open, api: others } = start('ACCOUNTANT')
+  await open('company:open', folder)
+  expect(await others.handle('accounts:list', {}, token)).toMatchObject({ ok: false, needsSignIn: true })
 })
 
 test('a company file with a trigger or a view is refused in words, and opens without them', async () => {

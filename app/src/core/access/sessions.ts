@@ -1,9 +1,13 @@
-/** Signs people in and out. The token of a session is given out once, and the books keep only its hash. */
+/**
+ * Signs people in and out. The token of a session is given out once, and the books keep only its hash. A company file may
+ * come from anybody, so a session is valid only on the computer where it began.
+ */
 import { randomBytes, randomUUID } from 'node:crypto'
 import { now } from '../dates'
 import { shaOfText } from '../fingerprint'
 import { textOf } from '../input'
 import { type Books, change, insert, row, rows, transact, update, value } from '../ledger/books'
+import type { Link } from '../links'
 import { checkPassword, NOBODYS_HASH } from './passwords'
 
 export interface SignedInUser {
@@ -22,6 +26,9 @@ export interface SignIn {
 
 const DEVICE_NAME_MAX = 64
 const TOKEN_MIN = 32
+
+/** A session in the books, by the hash of its token, as a link that is allowed where it began. */
+const linkOf = (hash: string): Link => ({ about: 'Somebody who is signed in', terms: ['session', hash] })
 
 /** Sessions that were not used for this long are no longer listed, and a sweep deletes them. */
 const STALE_MINUTES = 15
@@ -42,11 +49,13 @@ export async function signIn(db: Books, { username, password, device }: SignIn) 
   if (disabled) throw new Error('That account has been switched off. Ask the owner.')
 
   const token = randomUUID() + randomBytes(16).toString('hex')
+  const session = shaOfText(token)
   const label = textOf(device).slice(0, DEVICE_NAME_MAX)
   transact(db, () => {
-    insert(db, 'sessions', { token: shaOfText(token), user_id: person.id, device: label })
+    insert(db, 'sessions', { token: session, user_id: person.id, device: label })
     update(db, 'users', person.id, { last_seen: now() })
   })
+  db.links.allow(linkOf(session))
   return { token, user }
 }
 
@@ -60,7 +69,7 @@ export function whoIs(db: Books, token?: string | null): (SignedInUser & { disab
      FROM sessions s JOIN users u ON u.id = s.user_id WHERE s.token = ?`,
     session,
   )
-  if (!found) return null
+  if (!found || !db.links.has(linkOf(session))) return null
   const { seenNow, ...person } = found
   // Writes at most once a second, since every call passes here.
   if (!seenNow) change(db, "UPDATE sessions SET last_seen = datetime('now') WHERE token = ?", session)
@@ -68,12 +77,18 @@ export function whoIs(db: Books, token?: string | null): (SignedInUser & { disab
 }
 
 export function signOut(db: Books, token?: string | null): true {
-  change(db, 'DELETE FROM sessions WHERE token = ?', shaOfText(textOf(token)))
+  endSessions(db, 'token = ?', shaOfText(textOf(token)))
   return true
 }
 
-export const endSessionsOf = (db: Books, userId: number): number =>
-  change(db, 'DELETE FROM sessions WHERE user_id = ?', userId)
+export const endSessionsOf = (db: Books, userId: number): number => endSessions(db, 'user_id = ?', userId)
+
+/** Ends the sessions that a condition selects, also for older copies of the books, and gives their number. */
+function endSessions(db: Books, which: string, value: string | number): number {
+  const ended = rows<{ token: string }>(db, `SELECT token FROM sessions WHERE ${which}`, value)
+  db.links.forget(ended.map(({ token }) => linkOf(token)))
+  return change(db, `DELETE FROM sessions WHERE ${which}`, value)
+}
 
 export interface ConnectedDevice {
   device: string
@@ -95,4 +110,4 @@ export const connectedDevices = (db: Books, { staleMinutes = STALE_MINUTES } = {
 
 /** Deletes the sessions that were not used lately, and gives their number. */
 export const sweepSessions = (db: Books, { staleMinutes = STALE_MINUTES } = {}): number =>
-  change(db, "DELETE FROM sessions WHERE last_seen <= datetime('now', ?)", `-${staleMinutes} minutes`)
+  endSessions(db, "last_seen <= datetime('now', ?)", `-${staleMinutes} minutes`)

@@ -125,7 +125,7 @@ export function revokeToken(db: Books, { tokenId }: { tokenId: number }): boolea
   const token = row<StoredToken>(db, 'SELECT * FROM api_tokens WHERE id = ?', id)
   if (!token) throw new Error(`No token ${id}`)
   return transact(db, () => {
-    db.whenKept.push(() => db.links.forget(linkOf(token)))
+    db.whenKept.push(() => db.links.forget([linkOf(token)]))
     return token.revoked_at === null && update(db, 'api_tokens', id, { revoked_at: now() }) > 0
   })
 }
