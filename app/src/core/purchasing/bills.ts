@@ -3,8 +3,8 @@ import { periodFrom, wordsOf } from '../input'
 import { type Books, row, rows } from '../ledger/books'
 import { endsOf, FIRST_DATE, LAST_DATE, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
 import type { AppliedCredit } from '../trade/credits'
+import { type Mendable, moneyFor } from '../trade/moved-money'
 import { type SettledStatus, settledStatus } from '../trade/settling'
-import { type Mendable, withMendingDay } from '../trade/voiding'
 import type { BillLineRow } from './lines'
 import { BILL_SUMS, type BillSums, type BillTotals, billTotals, billTotalsOf, UNPAID } from './totals'
 
@@ -80,17 +80,7 @@ export function getBill(db: Books, id: number): BillView | null {
        FROM bill_lines l JOIN accounts a ON a.id = l.account_id WHERE l.bill_id = ? ORDER BY l.sort_order, l.id`,
       bill.id,
     ),
-    payments: withMendingDay(
-      db,
-      rows<Omit<BillPayment, keyof Mendable>>(
-        db,
-        `SELECT p.*, a.code AS pay_account_code, a.name AS pay_account_name
-         FROM bill_payments p JOIN accounts a ON a.id = p.pay_account_id
-         WHERE p.bill_id = ? ORDER BY p.paid_date, p.id`,
-        bill.id,
-      ),
-      'paid_date',
-    ),
+    payments: moneyFor(db, 'bill_payments', bill.id),
     credits: rows(
       db,
       `SELECT a.id, COALESCE(NULLIF(reference, ''), '#' || c.id) AS credit_number, applied_date, a.amount_cents

@@ -6,7 +6,8 @@ import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { codeFor } from '../ledger/own-accounts'
 import { checkPaysOut, type OtherAccounts, payablesAccount } from '../trade/accounts'
-import { takeBackMoney, takingBackOf, type VoidOptions } from '../trade/voiding'
+import { takeBackMoney } from '../trade/moved-money'
+import { takingBackOf, type VoidOptions } from '../trade/voiding'
 import { type BillPaymentRow, type BillView, existingBill, nameOf } from './bills'
 
 export interface BillPaymentInput {

@@ -1,8 +1,8 @@
 /** Reads credit notes from vendors, each with its money, which is summed from its lines and from the credit used. */
 import { type Books, row, rows } from '../ledger/books'
 import { type RowRange, rowRangeOf } from '../ledger/ranges'
-import { type CreditUsed, creditUsed, type NamedAccount, refundsOfCredit, rowsOfCredit } from '../trade/credits'
-import type { Mendable } from '../trade/voiding'
+import { type CreditUsed, creditUsed, linesOfCredit, type NamedAccount } from '../trade/credits'
+import { type Mendable, moneyFor } from '../trade/moved-money'
 
 export interface VendorCreditRow {
   id: number
@@ -105,7 +105,7 @@ export function getVendorCredit(db: Books, id: number): VendorCreditView | null 
   if (!credit) return null
   return {
     ...withTotals(credit),
-    lines: rowsOfCredit(db, 'vendor_credit_lines', { creditId: credit.id, account: 'account_id', order: 'sort_order' }),
+    lines: linesOfCredit(db, 'vendor_credit_lines', 'account_id', credit.id),
     applications: rows(
       db,
       `SELECT p.*, b.id AS bill, b.reference AS bill_reference
@@ -113,7 +113,7 @@ export function getVendorCredit(db: Books, id: number): VendorCreditView | null 
        WHERE p.credit_id = ? ORDER BY p.applied_date, p.id`,
       credit.id,
     ),
-    refunds: refundsOfCredit(db, 'vendor_credit_refunds', { creditId: credit.id, account: 'to_account_id' }),
+    refunds: moneyFor(db, 'vendor_credit_refunds', credit.id),
   }
 }
 

@@ -6,8 +6,8 @@ import { ADDRESSEE, type Addressee } from '../customers/customers'
 import { type Books, row, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
-import { type NamedAccount, refundsOfCredit, rowsOfCredit } from '../trade/credits'
-import type { Mendable } from '../trade/voiding'
+import { linesOfCredit, type NamedAccount } from '../trade/credits'
+import { type Mendable, moneyFor } from '../trade/moved-money'
 import {
   CREDIT_SUMS,
   type CreditMemoTotals,
@@ -88,18 +88,14 @@ export function getCreditMemo(db: Books, id: number): CreditMemoView | null {
   if (!note) return null
   return {
     ...note,
-    lines: rowsOfCredit(db, 'credit_memo_lines', {
-      creditId: note.id,
-      account: 'revenue_account_id',
-      order: 'sort_order',
-    }),
+    lines: linesOfCredit(db, 'credit_memo_lines', 'revenue_account_id', note.id),
     applications: rows(
       db,
       `SELECT p.*, i.number AS invoice_number FROM credit_applications p JOIN invoices i ON i.id = p.invoice_id
        WHERE p.credit_id = ? ORDER BY p.applied_date, p.id`,
       note.id,
     ),
-    refunds: refundsOfCredit(db, 'credit_refunds', { creditId: note.id, account: 'from_account_id' }),
+    refunds: moneyFor(db, 'credit_refunds', note.id),
     totals: creditMemoTotals(db, note.id),
   }
 }

@@ -4,8 +4,8 @@ import { wordsOf } from '../input'
 import { type Books, row, rows } from '../ledger/books'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
 import type { AppliedCredit } from '../trade/credits'
+import { type Mendable, moneyFor } from '../trade/moved-money'
 import { type SettledStatus, settledStatus } from '../trade/settling'
-import { type Mendable, withMendingDay } from '../trade/voiding'
 import type { DocumentLineRow } from './lines'
 import { INVOICE_SUMS, type InvoiceSums, type InvoiceTotals, invoiceTotals, totalsOf } from './totals'
 
@@ -79,17 +79,7 @@ export function getInvoice(db: Books, id: number): InvoiceView | null {
   return {
     ...invoice,
     lines: rows(db, 'SELECT * FROM invoice_lines WHERE invoice_id = ? ORDER BY sort_order, id', invoice.id),
-    payments: withMendingDay(
-      db,
-      rows<Omit<InvoicePayment, keyof Mendable>>(
-        db,
-        `SELECT p.*, a.code AS deposit_account_code, a.name AS deposit_account_name
-         FROM payments p JOIN accounts a ON a.id = p.deposit_account_id
-         WHERE p.invoice_id = ? ORDER BY p.paid_date, p.id`,
-        invoice.id,
-      ),
-      'paid_date',
-    ),
+    payments: moneyFor(db, 'payments', invoice.id),
     credits: rows(
       db,
       `SELECT a.id, n.number AS credit_number, applied_date, a.amount_cents

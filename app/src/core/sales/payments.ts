@@ -9,7 +9,8 @@ import { postEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { codeFor } from '../ledger/own-accounts'
 import { type OtherAccounts, receivablesAccount } from '../trade/accounts'
-import { takeBackMoney, takingBackOf, type VoidOptions } from '../trade/voiding'
+import { takeBackMoney } from '../trade/moved-money'
+import { takingBackOf, type VoidOptions } from '../trade/voiding'
 import { existingInvoice, type InvoiceView, type PaymentRow } from './invoices'
 
 export interface PaymentInput {

@@ -1,7 +1,6 @@
 /** What credit notes to customers and credits from vendors have in common. */
 import { textFrom } from '../input'
 import { type Books, rows } from '../ledger/books'
-import { type Mendable, withMendingDay } from './voiding'
 
 export const requireReason = (reason: unknown): string =>
   textFrom(reason, 'Say what the credit is for. A credit nobody explained is a credit nobody can audit').trim()
@@ -37,26 +36,16 @@ export interface NamedAccount {
   account_name: string
 }
 
-/**
- * The rows of a table that belong to a credit note, sorted by one column, and each with the account that another column
- * refers to.
- */
-export const rowsOfCredit = <Row>(
+/** The lines of a credit note in the order of the paper, each with the account that one of its columns refers to. */
+export const linesOfCredit = <Line>(
   db: Books,
   table: string,
-  { creditId, account, order }: { creditId: number; account: string; order: string },
-): (Row & NamedAccount)[] =>
+  account: string,
+  creditId: number,
+): (Line & NamedAccount)[] =>
   rows(
     db,
-    `SELECT r.*, a.code AS account_code, a.name AS account_name FROM ${table} r JOIN accounts a ON a.id = r.${account}
-     WHERE r.credit_id = ? ORDER BY r.${order}, r.id`,
+    `SELECT l.*, a.code AS account_code, a.name AS account_name FROM ${table} l JOIN accounts a ON a.id = l.${account}
+     WHERE l.credit_id = ? ORDER BY l.sort_order, l.id`,
     creditId,
   )
-
-/** The refunds of a credit note, each with the account on which its money moved. */
-export const refundsOfCredit = <Refund extends { refund_date: string }>(
-  db: Books,
-  table: string,
-  asked: { creditId: number; account: string },
-): (Refund & NamedAccount & Mendable)[] =>
-  withMendingDay(db, rowsOfCredit<Refund>(db, table, { ...asked, order: 'refund_date' }), 'refund_date')

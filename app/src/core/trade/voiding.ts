@@ -2,7 +2,7 @@
 import { laterOf, now, today } from '../dates'
 import { textOf } from '../input'
 import { type Books, update } from '../ledger/books'
-import { reversalOf, reverseEntry } from '../ledger/journal'
+import { reverseEntry } from '../ledger/journal'
 import { mendingDay } from '../ledger/open-period'
 
 export interface VoidOptions {
@@ -52,45 +52,3 @@ export function voidDocument(
   update(db, table, id, { status: 'void', voided_at: now() })
   return entry_id === null ? null : reverseEntry(db, entry_id, voiding)
 }
-
-/** A payment of an invoice or a bill, or a refund of credit. */
-interface MovedMoney {
-  id: number
-  entry_id: number | null
-  /** 1 once it was voided. The row stays, and sums for days before that still count it. */
-  voided: 0 | 1
-}
-
-/** The tables of such money, with what people call a row. */
-const MOVED = {
-  payments: 'payment',
-  bill_payments: 'payment',
-  credit_refunds: 'refund',
-  vendor_credit_refunds: 'refund',
-} as const
-
-/**
- * Voids a payment, so that its document is owed again, or a refund, so that its credit can be used again. Returns the
- * id of the reversal. If a person has reversed the entry already, that reversal counts.
- */
-export function takeBackMoney(
-  db: Books,
-  table: keyof typeof MOVED,
-  { id, entry_id: entryId, voided }: MovedMoney,
-  voiding: Voiding,
-): number {
-  if (voided || entryId === null) throw new Error(`That ${MOVED[table]} was taken back already.`)
-  update(db, table, id, { voided: 1 })
-  return reversalOf(db, entryId) ?? reverseEntry(db, entryId, voiding)
-}
-
-export interface Mendable {
-  /** The best date for taking it back. It is also the date where none is given. */
-  mendOn: string
-}
-
-export const withMendingDay = <Dated extends string, Money extends Record<Dated, string>>(
-  db: Books,
-  moved: Money[],
-  dated: Dated,
-): (Money & Mendable)[] => moved.map((money) => ({ ...money, mendOn: mendingDay(db, money[dated]) }))
