@@ -26,6 +26,7 @@ import { createVendor } from '../../src/core/purchasing/vendors'
 import { refundCredit } from '../../src/core/sales/credit-using'
 import { createCreditMemo } from '../../src/core/sales/credit-writing'
 import { createDeposit } from '../../src/core/sales/depositing'
+import { getDeposit } from '../../src/core/sales/deposits'
 import { issueInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { recordPayment } from '../../src/core/sales/payments'
@@ -385,13 +386,29 @@ test('posting a row to an account warns when it looks like an open invoice, or l
   expect(doubts(3, '2000')).toEqual([expect.stringContaining('this money pays no bill')])
   expect(doubts(4, '2000')).toEqual([expect.stringContaining('If a vendor has refunded you')])
 
-  // A card payment comes to the bank without its fee, so its amount is not recognised.
   recordPayment(db, { invoiceId: 1, date: '2026-03-09', amount: 20_000, depositAccountCode: '1100' })
-  bring([['2026-03-10', 'CARD PAYOUT', 19_500]], { fileSha: 'f1' })
+  bring([['2026-03-10', 'CASH', 1500]], { fileSha: 'f1' })
   expect(doubts(5, '1100')).toEqual([expect.stringContaining('this money banks no payment')])
-  expect(doubts(5, '4000')).toEqual([
-    expect.stringContaining('looks like the 200.00 that waits to be banked, less a fee'),
+})
+
+test('a payout is known as the card payments that it was, less a fee, unless a sum is exact', () => {
+  const invoiceId = invoiceFor('Miller', 200_000)
+  const pay = (date: string, amount: number, method = 'card') =>
+    recordPayment(db, { invoiceId, date, amount, method, depositAccountCode: '1100' })
+  pay('2026-02-01', 20_100)
+  pay('2026-03-08', 20_200, 'Cheque')
+  const [one, two, three] = [pay('2026-03-09', 15_000), pay('2026-03-09', 5000), pay('2026-03-10', 9000)]
+  bring([
+    ['2026-03-10', 'STRIPE', 8700],
+    ['2026-03-11', 'STRIPE', 19_400],
+    ['2026-03-11', 'STRIPE', 3000],
   ])
+  expect(seen()).toEqual([['deposit', three], ['deposit', one, two], null])
+  expect(rowsToReview(db)[1]?.belongsTo?.name).toBe('2 payments that wait to be banked, less a fee')
+  const id = createDeposit(db, { date: '2026-03-11', paymentIds: [one, two], fee: 600 })
+  expect(seen()[1]).toEqual(['entry', getDeposit(db, id)?.entry_id])
+  bring([['2026-03-12', 'STRIPE', 9000]], { fileSha: 'f1' })
+  expect(seen()).toEqual([null, ['entry', expect.any(Number)], null, ['deposit', three]])
 })
 
 test('a preview points at money that the books have, with each entry once', () => {

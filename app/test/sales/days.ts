@@ -134,9 +134,9 @@ export const happenings: RoomDays['happenings'] = {
       const waiting = listUndeposited(db).rows.filter(({ paid_date }) => paid_date <= date)
       const paymentIds = waiting.slice(by.below(3), 6).map(({ id }) => id)
       const others = by.pick([[], [{ accountCode: '4900', amount: 1 + by.below(500) }]])
-      createDeposit(db, { date, paymentIds, others })
+      createDeposit(db, { date, paymentIds, others, fee: paymentIds.length })
     },
-    earns: ['at least one payment', ...POSTING],
+    earns: ['at least one payment', 'leaves nothing of', ...POSTING],
   },
   'a voided deposit': {
     often: 1,

@@ -62,6 +62,19 @@ test('a deposit banks the whole slip as one entry', () => {
   expect(waiting()).toEqual([])
 })
 
+test('a payout of card payments comes to the bank less its fee, and its voiding takes back both', () => {
+  const id = deposit({ paymentIds: [pay(10_000), pay(5000)], fee: 465 })
+  const lines = (entryId = 0) =>
+    getEntry(db, entryId)?.lines.map((line) => [line.code, line.debit_cents - line.credit_cents])
+  expect(lines(getDeposit(db, id)?.entry_id)).toEqual([
+    ['1000', 14_535],
+    ['6100', 465],
+    ['1100', -15_000],
+  ])
+  expect([getDeposit(db, id)?.total, listDeposits(db)[0]?.total]).toEqual([14_535, 14_535])
+  expect(lines(voidDeposit(db, id, { reason: 'Too early' }).voidEntry)).toContainEqual(['6100', -465])
+})
+
 test.each<[string, Partial<DepositInput>]>([
   ['A deposit needs a date, as YYYY-MM-DD', { date: 'today' }],
   ['No account numbered 7', { bankCode: '7' }],
@@ -75,6 +88,8 @@ test.each<[string, Partial<DepositInput>]>([
   ['Extra line 1: cannot credit the account', { others: [{ accountCode: '1000', amount: 1 }] }],
   ['Extra line 1: amount must be a positive whole number of cents', { others: [{ accountCode: '4900', amount: 0 }] }],
   ['A deposit needs at least one payment or one other line.', {}],
+  ['A fee must be a whole number of cents, 0 or more', { paymentIds: [1], fee: -1 }],
+  ['A fee of 1.00 leaves nothing of the 1.00.', { paymentIds: [1], fee: 100 }],
 ])('a deposit is refused with "%s"', (sentence, input) => {
   pay(100)
   pay(100, '2026-01-10', '1000')

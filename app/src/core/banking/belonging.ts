@@ -8,7 +8,7 @@ import { type HeldPayment, listUndeposited } from '../sales/undeposited'
 import { bookedFor } from './booked'
 import { type Counterpart, pairUp } from './counterparts'
 import { heldPayments, owedBills, owedCredits, owedInvoices, owedVendorCredits, paidWages } from './expected'
-import { slipOf } from './slips'
+import { payoutOf, slipOf, totalOf } from './slips'
 import { type ToldRow, toldTwice, waitingRows } from './told-twice'
 
 export interface Belonging extends Pick<Counterpart, 'kind' | 'name' | 'entryId'> {
@@ -43,15 +43,16 @@ export function belongings(db: Books): Map<number, Belonging> {
   for (const [row, { kind, id, name, entryId }] of found) belonging.set(row.id, { kind, ids: [id], name, entryId })
 
   const banked = new Set([...found.values()].filter(({ kind }) => kind === 'deposit').map(({ id }) => id))
-  for (const row of waiting) {
-    if (found.has(row) || row.amount < 0 || row.accountType !== 'asset') continue
-    const slip = slipOf(
-      held.filter(({ id, paid_date }) => !banked.has(id) && paid_date <= row.date),
-      row.amount,
-    )
-    if (!slip) continue
-    belonging.set(row.id, asDeposit(slip))
-    for (const { id } of slip) banked.add(id)
+  // A sum that is exact is likelier than one less a fee, also where that row came earlier.
+  for (const slipFor of [slipOf, payoutOf]) {
+    for (const row of received) {
+      if (belonging.has(row.id) || row.accountType !== 'asset') continue
+      const left = held.filter(({ id, paid_date }) => !banked.has(id) && paid_date <= row.date)
+      const slip = slipFor(left, row)
+      if (!slip) continue
+      belonging.set(row.id, asDeposit(slip, row))
+      for (const { id } of slip) banked.add(id)
+    }
   }
   return belonging
 }
@@ -63,9 +64,12 @@ const asSameAs = ({ id, date, source }: ToldRow): Belonging => ({
   entryId: null,
 })
 
-const asDeposit = (slip: HeldPayment[]): Belonging => ({
-  kind: 'deposit',
-  ids: slip.map(({ id }) => id),
-  name: `${counted(slip.length, 'payment')} that wait to be banked`,
-  entryId: null,
-})
+function asDeposit(slip: HeldPayment[], { amount }: ToldRow): Belonging {
+  const waits = slip.length === 1 ? 'waits' : 'wait'
+  return {
+    kind: 'deposit',
+    ids: slip.map(({ id }) => id),
+    name: `${counted(slip.length, 'payment')} that ${waits} to be banked${totalOf(slip) > amount ? ', less a fee' : ''}`,
+    entryId: null,
+  }
+}

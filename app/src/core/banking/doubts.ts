@@ -1,9 +1,7 @@
 /** What a careful bookkeeper would ask before a row of a statement is posted to an account. */
-import { groupedBy } from '../grouping'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, value } from '../ledger/books'
 import { debitOf } from '../ledger/journal'
-import { plainMoney, sumOf } from '../ledger/money'
 import { codeIfAny } from '../ledger/own-accounts'
 import { checkEntry, type EntryWarning } from '../ledger/warnings'
 import { type HeldPayments, listUndeposited } from '../sales/undeposited'
@@ -23,9 +21,10 @@ export function doubtsAbout(db: Books, { rowId, categoryCode }: { rowId: number;
     const instead = belongsTo.entryId !== null || belongsTo.kind === 'row' ? 'set it aside' : 'record it there'
     return [`This looks like ${belongsTo.name}. Posted here, it counts twice: ${instead} instead.`]
   }
-  const unbanked = unbankedBy(row, categoryCode, listUndeposited(db))
-  if (unbanked) {
-    return [`${unbanked} Tick the payments that it was, press “Bank these”, then set this row aside.`]
+  if (row.amount_cents > 0 && banksNothing(categoryCode, listUndeposited(db))) {
+    return [
+      'Posted here, this money banks no payment: they all go on waiting. Tick the payments that it was, press “Bank these”, then set this row aside.',
+    ]
   }
   return warningsOn(db, row, categoryCode)
     .filter(({ key }) => DOUBTS.includes(key))
@@ -50,22 +49,9 @@ const usesNoCredit = (whatToDo: string): string =>
 const paysNo = (document: string): string =>
   `Posted here, this money pays no ${document}: they all stay owing. To pay one, record the payment on the ${document}, then set this row aside.`
 
-/** A card company keeps back no more than this share of a payment. */
-const KEPT_MAX = 0.1
-
-/** What is wrong with posting money that may be payments on their way to the bank. */
-function unbankedBy(row: BankRow, categoryCode: string, { account, rows: held }: HeldPayments): string | false {
-  const { txn_date, amount_cents: amount } = row
-  const received = held.filter(({ paid_date }) => paid_date <= txn_date)
-  if (amount < 0 || !received.length) return false
-  if (categoryCode === account.code) return 'Posted here, this money banks no payment: they all go on waiting.'
-  const days = [...groupedBy(received, ({ paid_date }) => paid_date).values()]
-  const whole = [...received.map((payment) => [payment]), ...days, received]
-    .map((payments) => sumOf(payments, ({ amount_cents }) => amount_cents))
-    .find((sum) => sum > amount && sum * (1 - KEPT_MAX) <= amount)
-  if (!whole) return false
-  return `This looks like the ${plainMoney(whole)} that waits to be banked, less a fee. Posted here, it counts twice.`
-}
+/** Whether money would be posted to the account in which payments wait to be banked. */
+const banksNothing = (categoryCode: string, { account, rows }: HeldPayments): boolean =>
+  categoryCode === account.code && rows.length > 0
 
 const warningsOn = (db: Books, row: BankRow, categoryCode: string): EntryWarning[] =>
   checkEntry(db, {

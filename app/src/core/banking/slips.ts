@@ -1,11 +1,15 @@
 /** Finds the payments that were taken to the bank together, by their sum. */
+import { addDays } from '../dates'
+import { groupedBy } from '../grouping'
+import { sumOf } from '../ledger/money'
 import type { HeldPayment } from '../sales/undeposited'
+import type { Movement } from './counterparts'
 
 /** Up to this many payments, every combination is tried. Among more, only payments that followed each other are. */
 const FEW = 12
 
 /** The payments that add up to an amount, or null. */
-export const slipOf = (held: HeldPayment[], amount: number): HeldPayment[] | null =>
+export const slipOf = (held: HeldPayment[], { amount }: Pick<Movement, 'amount'>): HeldPayment[] | null =>
   inARow(held, amount) ?? (held.length <= FEW ? anyOf(held, amount) : null)
 
 function inARow(held: HeldPayment[], amount: number): HeldPayment[] | null {
@@ -24,3 +28,23 @@ function anyOf([first, ...others]: HeldPayment[], amount: number): HeldPayment[]
   const rest = anyOf(others, amount - first.amount_cents)
   return rest ? [first, ...rest] : anyOf(others, amount)
 }
+
+/** A card company keeps back no more than this share of a payment, and pays it out within so many days. */
+const [MOST_KEPT, PAYOUT_DAYS] = [0.1, 14]
+
+/** Nothing is kept back from these. */
+const PAID_WHOLE = /\b(check|cheque|cash)\b/i
+
+/** The card payments that a payout may be, less a fee: a single one, those of one day, or all; or null. */
+export function payoutOf(held: HeldPayment[], { amount, date }: Movement): HeldPayment[] | null {
+  const since = addDays(date, -PAYOUT_DAYS) ?? date
+  const recent = held.filter(({ paid_date, method }) => paid_date >= since && !PAID_WHOLE.test(method))
+  const days = [...groupedBy(recent, ({ paid_date }) => paid_date).values()]
+  const isPayout = (payments: HeldPayment[]) => {
+    const sum = totalOf(payments)
+    return sum > amount && sum * (1 - MOST_KEPT) <= amount
+  }
+  return [...recent.map((payment) => [payment]), ...days, recent].find(isPayout) ?? null
+}
+
+export const totalOf = (payments: HeldPayment[]): number => sumOf(payments, ({ amount_cents }) => amount_cents)

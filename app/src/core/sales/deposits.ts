@@ -10,6 +10,8 @@ export interface DepositRow {
   memo: string
   /** The number of the slip. */
   reference: string
+  /** What a card company has kept back from the lines. */
+  fee_cents: number
   entry_id: number
   status: 'posted' | 'void'
   void_entry_id: number | null
@@ -41,6 +43,7 @@ export interface DepositSlip extends DepositRow {
   bank_code: string
   bank_name: string
   lines: DepositLine[]
+  /** What the bank shows: the lines less the fee. */
   total: number
 }
 
@@ -62,7 +65,7 @@ export function getDeposit(db: Books, id: number): DepositSlip | null {
      WHERE l.deposit_id = ? ORDER BY l.sort_order, l.id`,
     deposit.id,
   )
-  return { ...deposit, lines, total: sumOf(lines, ({ amount_cents }) => amount_cents) }
+  return { ...deposit, lines, total: sumOf(lines, ({ amount_cents }) => amount_cents) - deposit.fee_cents }
 }
 
 export function existingDeposit(db: Books, id: number): DepositSlip {
@@ -92,7 +95,7 @@ export const listDeposits = (db: Books, { includeVoid, limit, ...period }: Depos
   rows(
     db,
     `SELECT d.id, d.deposit_date, d.memo, d.reference, d.status, d.entry_id, b.code AS bank_code, b.name AS bank_name,
-       SUM(l.amount_cents) AS total, COUNT(*) AS lines
+       SUM(l.amount_cents) - d.fee_cents AS total, COUNT(*) AS lines
      FROM (
        SELECT * FROM deposits WHERE deposit_date BETWEEN ? AND ? AND (status = 'posted' OR ?)
        ORDER BY deposit_date DESC, id DESC LIMIT ?) d

@@ -155,6 +155,8 @@ export const tables: Tables = {
       bank_account_id: 'INTEGER NOT NULL REFERENCES accounts (id)',
       memo: "TEXT NOT NULL DEFAULT ''",
       reference: "TEXT NOT NULL DEFAULT ''",
+      /** What a card company has kept back. The bank shows the lines less this. */
+      fee_cents: 'INTEGER NOT NULL DEFAULT 0',
       entry_id: 'INTEGER REFERENCES journal_entries (id)',
       status: "TEXT NOT NULL DEFAULT 'posted' CHECK (status IN ('posted', 'void'))",
       void_entry_id: 'INTEGER REFERENCES journal_entries (id)',
