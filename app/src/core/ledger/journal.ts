@@ -7,6 +7,7 @@ import { type Books, insert, row, rows, transact, value } from './books'
 import { checkOpenOn, getPostCeiling, mendingDay } from './open-period'
 import { endsOf, type Period } from './ranges'
 import { followEntries } from './replacements'
+import { SOURCES, type Source } from './sources'
 import { CLOSING_ENTRIES } from './totals'
 
 export interface PostingRequest {
@@ -16,17 +17,6 @@ export interface PostingRequest {
   source?: string | null
   lines: LineRequest[]
 }
-
-/**
- * The sources of the program's own entries. Some reports depend on them, so callers cannot use these words for theirs.
- */
-// biome-ignore format: what belongs together stands in one row
-export const SOURCES = [
-  'reversal', 'invoice', 'payment', 'credit_memo', 'writeoff', 'credit_refund', 'deposit',
-  'bill', 'bill_payment', 'vendor_credit', 'vendor_credit_refund', 'cogs', 'stock', 'build',
-  'depreciation', 'disposal', 'payroll', 'payroll-import', 'import', 'iif', 'recurring', 'accountant', 'year_end',
-] as const
-export type Source = (typeof SOURCES)[number]
 
 /**
  * What only the engine decides about an entry. It is passed apart from the request, so that no caller from outside can
@@ -120,7 +110,7 @@ export function postEntry(db: Books, request: PostingRequest, origin: Origin = {
 
 function labelOf({ source }: Pick<PostingRequest, 'source'>): string {
   const label = textOf(source ?? 'manual')
-  if (!(SOURCES as readonly string[]).includes(label)) return label
+  if (!SOURCES.some((source) => source === label)) return label
   throw new Error(`"${label}" is what the program calls entries of its own. Call this one by another word.`)
 }
 

@@ -3,8 +3,8 @@
  * entry. Only the journal counts, so it makes no difference where that was done, or when.
  */
 import { type Books, change } from './books'
-import type { Source } from './journal'
 import { followers } from './schema'
+import type { Source } from './sources'
 
 /**
  * Updates the tables that declare `followsEntry`. Where an entry has been replaced, its rows take the id of the

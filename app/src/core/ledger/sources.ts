@@ -1,5 +1,5 @@
 /**
- * The sources of entries in words, and what to do when the entry of a document is wrong: changed by itself, it no
+ * Where entries come from, in words, and what to do when the entry of a document is wrong: changed by itself, it no
  * longer agrees with its document.
  */
 
@@ -11,7 +11,12 @@ interface Wording {
   isVoidWithIt?: true
 }
 
-const WORDINGS: Record<string, Wording> = {
+/**
+ * The sources of the program's own entries. Some reports depend on them, so callers cannot use these words for entries
+ * of theirs.
+ */
+const OWN = {
+  reversal: { words: 'reversal' },
   invoice: {
     words: 'invoice',
     instead: 'Void the invoice and write it again, or credit the customer for a part of it.',
@@ -45,9 +50,18 @@ const WORDINGS: Record<string, Wording> = {
     isVoidWithIt: true,
   },
   'payroll-import': { words: 'payroll' },
+  import: { words: 'import' },
   iif: { words: 'import' },
+  recurring: { words: 'recurring' },
+  accountant: { words: 'accountant' },
   year_end: { words: 'year end' },
-}
+} satisfies Record<string, Wording>
+
+export type Source = keyof typeof OWN
+export const SOURCES = Object.keys(OWN) as Source[]
+
+/** Entries may also have a label that a caller has chosen. */
+const WORDINGS: Record<string, Wording | undefined> = OWN
 
 /**
  * Whether an entry belongs to no document and can be reversed by itself. The entry of a document is reversed with the

@@ -7,9 +7,9 @@ import { parsed } from '../input'
 import { OPENING_MEMO } from '../ledger/account-changing'
 import { type AccountRow, accountByCode, listAccounts } from '../ledger/accounts'
 import { type Books, getMeta, rows, setMeta, update, value } from '../ledger/books'
-import type { Source } from '../ledger/journal'
 import { codeFor, codeIfAny, setDuties } from '../ledger/own-accounts'
 import { type Purpose, USUAL, usualAccount } from '../ledger/seed-coa'
+import type { Source } from '../ledger/sources'
 import { dutiesIn } from './duties'
 
 /** A purpose for which the program posts to another account from now on. */

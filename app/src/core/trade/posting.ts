@@ -4,8 +4,9 @@
  */
 import type { Side } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
-import { type LineRequest, type PostingRequest, postEntry, type Source } from '../ledger/journal'
+import { type LineRequest, type PostingRequest, postEntry } from '../ledger/journal'
 import { sumOf } from '../ledger/money'
+import type { Source } from '../ledger/sources'
 
 export interface DocumentPosting extends Pick<PostingRequest, 'date' | 'memo'> {
   source: Source
