@@ -1,6 +1,7 @@
 /** A single job: what it was quoted, invoiced and cost. */
 import type { JobProfitReport } from '../../core/job-costing/job-profit'
 import type { Job } from '../../core/jobs/jobs'
+import { sumOf } from '../../core/ledger/money'
 import {
   acct,
   api,
@@ -10,6 +11,7 @@ import {
   done,
   html,
   type Markup,
+  mayAsk,
   modal,
   money,
   note,
@@ -27,11 +29,12 @@ export const showJob = (jobId: number): Promise<void> =>
   modal(async () => {
     const profit = await api('jobs:profit', { jobId })
     const { job, variance } = profit
+    const credited = mayAsk('invoices:get') && (await noteOnCredit(profit))
     return {
       title: `${job.code} · ${job.name}`,
       body: html`${job.note && note(html`<span class="text">${job.note}</span>`, 'plain')} ${figures(profit)}
         ${variance !== null && variance !== 0 && noteOn(variance, job)} ${statement(profit)}
-        ${documents(profit)}
+        ${credited} ${documents(profit)}
         ${note(
           "Labour is at loaded cost: wages plus the employer's own payroll tax on them. A job that looks profitable on wages alone is how a business prices itself out of existence slowly.",
         )}`,
@@ -69,6 +72,19 @@ function noteOn(variance: number, { status }: Job): Markup {
   // While the job is open, the rest may simply not be due yet.
   if (status === 'open') return note(`Billed ${less} so far.`)
   return note(html`<b>Billed ${less}.</b> Usually a scope cut, and sometimes a concession nobody recorded.`, 'warn')
+}
+
+/** The margin leaves credit notes out, since they carry no job. */
+async function noteOnCredit({ invoices }: JobProfitReport): Promise<Markup | false> {
+  const found = await Promise.all(invoices.map(({ id }) => api('invoices:get', { id })))
+  const credited = sumOf(found, (invoice) => invoice?.totals.credited ?? 0)
+  return (
+    credited > 0 &&
+    note(
+      `Credit notes and write-offs took ${money(credited)} off these invoices, sales tax included. The margin does not count that.`,
+      'warn',
+    )
+  )
 }
 
 const statement = ({ invoiced, labour, materials, goods, other, margin }: JobProfitReport): Markup =>
