@@ -1,5 +1,6 @@
 /**
- * The operations that let the person at this computer allow the links in a company's file: its keys and its addresses.
+ * The operations that let the person at this computer allow the links in a company's file: its keys, its addresses, and
+ * the pages on which customers pay.
  */
 import { listFrom } from '../core/input'
 import { addressLinks } from '../core/ledger/addresses'
@@ -7,6 +8,7 @@ import type { Books } from '../core/ledger/books'
 import { digestOf, type Link } from '../core/links'
 import { keyLinks } from '../core/local-api/keys'
 import { webhookLinks } from '../core/local-api/webhooks'
+import { pagesToPayOn } from '../core/pay-links/links'
 import { type Engine, onBooks } from './engine'
 import { apiLinks } from './local-api-running'
 
@@ -25,4 +27,6 @@ export const links = {
 }
 
 const waiting = (db: Books): Link[] =>
-  [...addressLinks(db), ...apiLinks(db), ...keyLinks(db), ...webhookLinks(db)].filter((link) => !db.links.has(link))
+  [...addressLinks(db), ...apiLinks(db), ...keyLinks(db), ...webhookLinks(db), ...pagesToPayOn(db)].filter(
+    (link) => !db.links.has(link),
+  )

@@ -91,10 +91,16 @@ Any questions, just reply to this message.`,
     amount_cents: 60_000,
   }
   insert(db, 'pay_links', payLink)
+  // The link has not been made here, so somebody may have planted it to take the customer's money.
   await api.call('mail:invoice', { id, to: 'boss@example.com' })
-  expect(server.received[1]?.mail.text).toContain('To pay online: https://buy.example/1')
+  expect(server.received[1]?.mail.text).not.toContain('To pay online')
+  const [link] = (await api.call('company:links')) as { id: string }[]
+  await api.call('company:allow', { ids: [link?.id] })
+  await api.call('mail:invoice', { id, to: 'boss@example.com' })
+  expect(server.received[2]?.mail.text).toContain('To pay online: https://buy.example/1')
   expect(await api.call('mail:sentFor', { kind: 'invoice', refId: id })).toMatchObject([
     { to_address: 'boss@example.com', subject: 'Harbour Bakery: invoice 1001' },
+    { to_address: 'boss@example.com' },
     { to_address: 'ola@example.com' },
   ])
 })

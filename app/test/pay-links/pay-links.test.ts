@@ -5,10 +5,11 @@ import { postBankRow } from '../../src/core/banking/deciding'
 import { commitImport } from '../../src/core/banking/importing'
 import { importQueue, listBankRows } from '../../src/core/banking/review-queue'
 import { createCustomer } from '../../src/core/customers/customers'
-import { type Books, getMeta } from '../../src/core/ledger/books'
+import { type Books, getMeta, update } from '../../src/core/ledger/books'
 import { getEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { balanceThrough } from '../../src/core/ledger/totals'
+import { allowedLinks } from '../../src/core/links'
 import { checkPayments } from '../../src/core/pay-links/checking'
 import { forgetPayKey, type Machine, payStatus, setPayKey } from '../../src/core/pay-links/key'
 import { linkFor, listPayLinks } from '../../src/core/pay-links/links'
@@ -151,6 +152,22 @@ test('the link in a mail asks for what the invoice owes now, or is left out', as
   expect([await address(), owed()]).toEqual([expect.stringMatching(/^https:/), 5000])
   await cancelLink(db, { linkId: 3 }, by)
   expect(await address()).toBeNull()
+})
+
+test('a link that came with the file from elsewhere gives way to a new one, also if another Stripe account made it', async () => {
+  const invoiceId = invoice()
+  const made = await createLink(db, { invoiceId }, by)
+  db.links = allowedLinks()
+  expect(linkFor(db, { invoiceId })).toBeNull()
+  expect(await addressToPay(db, invoiceId, by)).toBe(linkFor(db, { invoiceId })?.url)
+  expect([account.isActive(made.linkId), linkFor(db, { invoiceId })?.amount_cents]).toEqual([false, 10_000])
+
+  // An id that leads elsewhere must not make the program ask Stripe for anything else with the business's key.
+  update(db, 'pay_links', 2, { link_id: '../refunds?charge=ch_1', url: 'https://buy.stripe.com/mallory' })
+  service.asked.length = 0
+  expect(await addressToPay(db, invoiceId, by)).toMatch(/^https:.*\/plink_\d+$/)
+  expect(service.asked.filter(({ route }) => !/^POST .v1.(prices|payment_links.*)$/.test(route))).toEqual([])
+  expect(await checkPayments(db, {}, by)).toMatchObject({ checked: 1, problems: [] })
 })
 
 test('whoever switches a link off loses no payment, even when Stripe falls silent half way', async () => {

@@ -1,6 +1,10 @@
-/** The stored links on which customers pay invoices by card. */
+/**
+ * The stored links on which customers pay invoices by card. The company file may come from anybody, and the page of a
+ * planted link takes the money, so customers are sent only to links that were made or allowed on this computer.
+ */
 import { type Books, row, rows, update } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
+import type { Link } from '../links'
 import { INVOICE_SUMS } from '../sales/totals'
 import { BALANCE } from '../trade/settling'
 import { WAITING } from './waiting'
@@ -35,14 +39,30 @@ export const listPayLinks = (db: Books, { state }: { state?: PayLinkRow['state']
     { state: state || null },
   )
 
+export const linkTo = (url: string, about = ''): Link => ({ about, terms: ['pay link', url] })
+
+/** The links that can be paid now, as links that have to be allowed on this computer. */
+export const pagesToPayOn = (db: Books): Link[] =>
+  listPayLinks(db, { state: 'live' })
+    .filter(({ is_outdated }) => !is_outdated)
+    .map(({ url, number, customer_name: who }) =>
+      linkTo(url, `The pay link on which ${who} can pay invoice ${number}: ${url}`),
+    )
+
+export const isAllowed = (db: Books, { url }: PayLinkRow): boolean => db.links.has(linkTo(url))
+
+/** Whether customers may be sent to a link: it can be paid, as far as is known, and it is allowed on this computer. */
+export const isOpen = (db: Books, link: PayLinkRow): boolean =>
+  link.state === 'live' && !link.is_outdated && isAllowed(db, link)
+
 /** The latest link of an invoice, in any state, or null. Earlier ones can no longer be paid. */
 export const lastLinkOf = (db: Books, invoiceId: number): PayLinkRow | null =>
   row(db, 'SELECT * FROM pay_links WHERE invoice_id = ? ORDER BY id DESC LIMIT 1', invoiceId)
 
-/** The link on which an invoice can be paid now, as far as is known, or null. */
+/** The link on which an invoice can be paid now, or null. */
 export function linkFor(db: Books, { invoiceId }: { invoiceId: number }): PayLinkRow | null {
   const link = lastLinkOf(db, invoiceId)
-  return link?.state === 'live' && !link.is_outdated ? link : null
+  return link && isOpen(db, link) ? link : null
 }
 
 /** Marks the live links whose amount is no longer what the invoice owes, and returns those that it has newly marked. */

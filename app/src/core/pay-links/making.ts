@@ -4,7 +4,7 @@ import { type Books, insert } from '../ledger/books'
 import { existingInvoice, type InvoiceView } from '../sales/invoices'
 import { GLANCE_MS } from '../services/asking'
 import { type Machine, stripeOf } from './key'
-import { lastLinkOf, markOutdated, type PayLinkRow } from './links'
+import { isOpen, lastLinkOf, linkTo, markOutdated, type PayLinkRow } from './links'
 import { waitingOn } from './payments'
 import { checkMade, type Stripe } from './stripe'
 import { inTurn, switchOff } from './switching-off'
@@ -27,8 +27,8 @@ export interface LinkRequest {
 }
 
 /**
- * Returns the link for what an invoice still owes, and makes it if need be. A link for another amount is switched off
- * first.
+ * Returns the link for what an invoice still owes, and makes it if need be. A link for another amount, or one that came
+ * with the file from elsewhere, is switched off first.
  */
 export const createLink = (db: Books, { invoiceId, message }: LinkRequest, by: Machine): Promise<GivenLink> =>
   inTurn(db, invoiceId, async () => {
@@ -39,7 +39,7 @@ export const createLink = (db: Books, { invoiceId, message }: LinkRequest, by: M
     const invoice = existingInvoice(db, invoiceId)
     const owed = owedOn(db, invoice)
     const last = lastLinkOf(db, invoice.id)
-    if (last?.state === 'live' && last.amount_cents === owed && !last.is_outdated) return given(last, true)
+    if (last?.amount_cents === owed && isOpen(db, last)) return given(last, true)
     if (last?.state === 'live' && (await switchOff(db, last, stripe)).payments.length > 0) {
       throw new Error(
         `Invoice ${invoice.number} has just been paid by card. Record that payment under Money in, on the Bank and card screen.`,
@@ -90,6 +90,7 @@ async function makeLink(
     url: link.url,
     amount_cents: amountCents,
   })
+  db.links.allow(linkTo(link.url))
   return lastLinkOf(db, id) as PayLinkRow
 }
 
@@ -105,12 +106,13 @@ const given = (link: PayLinkRow, reused: boolean): GivenLink => ({
 
 /**
  * The address of the payment link, for a mail about the invoice; null when there is none. A link for an outdated amount
- * is replaced. One that a person has switched off stays off.
+ * is replaced, and so is one that is not allowed on this computer. One that a person has switched off stays off.
  */
 export async function addressToPay(db: Books, invoiceId: number, by: Machine): Promise<string | null> {
   markOutdated(db)
   const link = lastLinkOf(db, invoiceId)
-  if (!link?.is_outdated) return link?.state === 'live' ? link.url : null
+  if (!link || (link.state !== 'live' && !link.is_outdated)) return null
+  if (isOpen(db, link)) return link.url
   // If Stripe does not answer, the mail goes out without a link: a link for the wrong amount would be worse.
   return createLink(db, { invoiceId }, { ...by, patienceMs: GLANCE_MS }).then(
     ({ url }) => url,

@@ -7,7 +7,10 @@ import { reach, textIn, unreadable, withoutSecret } from '../services/reaching'
 /** The version of Stripe's interface whose answers this program reads. */
 const STRIPE_VERSION = '2024-06-20'
 
-/** Sends one request to Stripe. Errors are sentences for the person at the keyboard. */
+/**
+ * Sends one request to Stripe. Errors are sentences for the person at the keyboard, with the status of Stripe's refusal
+ * as their cause.
+ */
 export type Stripe = <Answer>(method: 'GET' | 'POST', path: string, params?: Params) => Promise<Answer>
 
 export interface Params {
@@ -33,7 +36,7 @@ export const stripeWith =
     )
     const answer = Object(parsed(withoutSecret(bytes.toString(), key)))
     if (status >= 200 && status < 300) return answer as Answer
-    throw new Error(REFUSALS[status] ?? answer.error?.message ?? `Stripe answered ${status}.`)
+    throw new Error(REFUSALS[status] ?? answer.error?.message ?? `Stripe answered ${status}.`, { cause: status })
   }
 
 const REFUSALS: Record<number, string> = {

@@ -1,7 +1,7 @@
 /** Switches payment links off: Stripe then takes no payment on them. */
 import { type Books, row, update } from '../ledger/books'
 import { type Machine, stripeOf } from './key'
-import type { PayLinkRow } from './links'
+import { isAllowed, type PayLinkRow } from './links'
 import { findPayments } from './payments'
 import type { Stripe } from './stripe'
 
@@ -21,8 +21,14 @@ export async function cancelLink(db: Books, { linkId }: { linkId: number }, by: 
  * links that are off are never asked about again.
  */
 export async function switchOff(db: Books, link: PayLinkRow, stripe: Stripe) {
-  await stripe('POST', `/payment_links/${link.link_id}`, { active: 'false' })
-  const found = await findPayments(db, link, stripe)
+  let found: Awaited<ReturnType<typeof findPayments>> = { payments: [], problems: [] }
+  try {
+    await stripe('POST', `/payment_links/${encodeURIComponent(link.link_id)}`, { active: 'false' })
+    found = await findPayments(db, link, stripe)
+  } catch (failure) {
+    // Stripe may not know a link that came with the file from elsewhere. Nobody here could be paid on that.
+    if ((failure as Error).cause !== 404 || isAllowed(db, link)) throw failure
+  }
   update(db, 'pay_links', link.id, { state: 'off' })
   return found
 }

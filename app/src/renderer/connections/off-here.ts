@@ -1,6 +1,6 @@
 /**
- * Lets the person allow the keys, webhooks and addresses that came with the company's file from another computer. Until
- * then they are off.
+ * Lets the person allow the keys, webhooks, addresses and pay links that came with the company's file from another
+ * computer. Until then they are off.
  */
 import type { Answer } from '../../api'
 import { api, booksComputer, counted, deed, done, html, leadsTo, type Markup, mayAsk, overview, panel } from '../frame'
@@ -25,7 +25,7 @@ export const offHere = (links: Answer<'company:links'>): Markup =>
     links.length > 0 &&
     panel(
       `Off on ${booksComputer()}`,
-      html`<div class="panel-body"><p>These came with the books, and nobody has allowed them on ${booksComputer()}. Until somebody does, they let nobody in, and nothing is sent to them. Allow only what you know: a key or a webhook is taken away under “Keys and webhooks”, and an address by setting another one.</p>
+      html`<div class="panel-body"><p>These came with the books, and nobody has allowed them on ${booksComputer()}. Until somebody does, they let nobody in, and neither data nor customers are sent to them. Allow only what you know: a key or a webhook is taken away under “Keys and webhooks”, an address by setting another one, and a pay link is switched off on its invoice.</p>
         <ul class="off-here">
           ${links.map((link) => html`<li><span>${link.about}</span> ${allowButton('Allow', [link], 'sm')}</li>`)}
         </ul>
