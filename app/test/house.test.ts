@@ -127,6 +127,10 @@ const files = readdirSync(source, { recursive: true, encoding: 'utf8' })
 
 const all = files.flatMap(arrows)
 
+test('a module begins with a sentence on what it owns', () => {
+  expect(files.filter((file) => !/^\/(\*\*|\/)/.test(readFileSync(join(source, file), 'utf8')))).toEqual([])
+})
+
 test('a floor builds only on the floors below it', () => {
   const floorOf = (path: string) => path.split('/')[0] ?? ''
   const crossing = all.filter(({ from, to, typesOnly }) => {

@@ -1,3 +1,4 @@
+/** Makes a backup, and asks for the state of all kinds of copies. */
 import type { Task } from '../measure'
 import type { Place, Readings } from '../room'
 

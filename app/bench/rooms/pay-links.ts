@@ -1,3 +1,4 @@
+/** What the screens ask about payments by card. */
 import type { Readings } from '../room'
 
 export const readings: Readings = {

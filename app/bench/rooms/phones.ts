@@ -1,3 +1,4 @@
+/** What the screens ask about receipts from phones. */
 import type { Readings } from '../room'
 
 export const readings: Readings = {

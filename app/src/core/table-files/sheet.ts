@@ -1,3 +1,4 @@
+/** Reads the rows of a workbook's sheet from its XML. */
 import { type CellFormats, cellText } from './cells'
 import { CELLS_MAX, type TableRow } from './delimited-text'
 import { COLUMNS_MAX, columnOf } from './grid'

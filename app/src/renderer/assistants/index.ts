@@ -1,1 +1,2 @@
+/** The dialog that connects AI assistants. */
 import './assistant-form'

@@ -1,1 +1,2 @@
+/** The screen of connections. */
 import './connections'

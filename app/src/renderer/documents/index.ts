@@ -1,1 +1,2 @@
+/** The documents' part of the Overview: receipts that are missing. */
 import './receipts'

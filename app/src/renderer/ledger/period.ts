@@ -1,3 +1,4 @@
+/** The period of a report, as it is typed above it. */
 import { type Field, read } from '../frame'
 
 /** Reads the period of a report, and refuses one that ends before it starts. The report itself would just be empty. */

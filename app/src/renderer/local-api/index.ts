@@ -1,1 +1,2 @@
+/** The dialog for the keys of other programs, and for webhooks. */
 import './keys-and-webhooks'

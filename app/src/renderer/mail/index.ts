@@ -1,1 +1,2 @@
+/** The dialog that mails an invoice or a quote. */
 import './email-form'

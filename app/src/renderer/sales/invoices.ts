@@ -1,3 +1,4 @@
+/** The screen of invoices, and how the search palette finds one. */
 import type { Answer } from '../../api'
 import { newCustomer } from '../customers'
 import {

@@ -1,1 +1,2 @@
+/** The dialog for share links. */
 import './share-form'
