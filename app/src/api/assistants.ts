@@ -39,9 +39,15 @@ export const assistants = {
       const { id, name, short, install } = app
       const [key] = keysOf(app, engine)
       return {
-        ...{ id, name, short, found: isInstalled(app, engine.host), connected: key !== undefined },
+        id,
+        name,
+        short,
+        found: isInstalled(app, engine.host),
+        connected: key !== undefined,
         // Settings that were written may not have been read yet. Only a call shows that the app is connected.
-        ...{ calls: key?.calls ?? 0, lastUsed: key?.last_used_at ?? null, restart: install.restart },
+        calls: key?.calls ?? 0,
+        lastUsed: key?.last_used_at ?? null,
+        restart: install.restart,
         isStranded: strandedKey(app, engine.host) !== null,
       }
     }),

@@ -88,7 +88,10 @@ async function sendDocument<Kind extends 'invoice' | 'estimate'>(
     db,
     {
       ...wordsFrom(name),
-      ...{ kind: word, refId: id, to: address, toName: customer_name },
+      kind: word,
+      refId: id,
+      to: address,
+      toName: customer_name,
       attachments: [{ filename: `${name} ${word} ${number}.pdf`, contentType: 'application/pdf', content }],
     },
     host,

@@ -16,7 +16,10 @@ let isEndless = false
 const anyId = () => `id-${by.below(1e6)}`
 
 const movement = (amountCents: number, more = {}) => ({
-  ...{ id: anyId(), date: '2025-03-01', amountCents, description: 'Ann' },
+  id: anyId(),
+  date: '2025-03-01',
+  amountCents,
+  description: 'Ann',
   ...more,
 })
 
@@ -25,7 +28,9 @@ const ANSWERS: Record<string, () => object> = {
   'bank/sync': () => ({ transactions: by.some(() => movement(-100, { account: 'current' })), removed: ['gone'] }),
   'card/sync': () => ({
     movements: [movement(900, { feeCents: 30 }), movement(-500, { kind: 'payout' })],
-    ...{ cursor: '2', balanceCents: 400, reports: { fees: true, payouts: true } },
+    cursor: '2',
+    balanceCents: 400,
+    reports: { fees: true, payouts: true },
   }),
   '/start': () => ({ url: 'https://squareup.com/oauth2/authorize' }),
   'share/create': () => ({ id: anyId() }),
@@ -33,8 +38,12 @@ const ANSWERS: Record<string, () => object> = {
   'checkout/sessions': () => ({
     data: [
       {
-        ...{ id: anyId(), payment_status: 'paid', created: 1_740_000_000, amount_total: 100 },
-        ...{ payment_intent: 'pi_1', customer_details: { email: 'ann@example.com' } },
+        id: anyId(),
+        payment_status: 'paid',
+        created: 1_740_000_000,
+        amount_total: 100,
+        payment_intent: 'pi_1',
+        customer_details: { email: 'ann@example.com' },
       },
     ],
     has_more: isEndless,

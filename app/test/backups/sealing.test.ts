@@ -122,8 +122,12 @@ test.each<[string, object | '{', string]>([
   ['as much memory as there may be', { N: 2 ** 20, r: 2 }, ''],
 ])('a header with %s', (_, changes, refusal) => {
   const bytes = buildHeader({
-    ...{ salt: randomBytes(32), nonceBase: randomBytes(8), verifier: randomBytes(16) },
-    ...{ chunkBytes: 1024, compressed: true, kdf: QUICK.kdf },
+    salt: randomBytes(32),
+    nonceBase: randomBytes(8),
+    verifier: randomBytes(16),
+    chunkBytes: 1024,
+    compressed: true,
+    kdf: QUICK.kdf,
   })
   const json = changes === '{' ? changes : JSON.stringify({ ...JSON.parse(bytes.toString('utf8', 13)), ...changes })
   const changed = Buffer.concat([bytes.subarray(0, 13), Buffer.from(json)])

@@ -67,7 +67,12 @@ test('what is written off unpaid is neither revenue nor an expense, then and lat
   pay(id, 54_125, '2026-05-01')
   const lines = [{ description: 'Gone', unitPrice: 54_125 }]
   const creditId = createCreditMemo(db, {
-    ...{ customerId: 1, memoDate: '2026-05-02', kind: 'writeoff', reason: 'Gone', lines, issue: true },
+    customerId: 1,
+    memoDate: '2026-05-02',
+    kind: 'writeoff',
+    reason: 'Gone',
+    lines,
+    issue: true,
   })
   const whole = [
     [0, 0],
@@ -82,7 +87,12 @@ test('what is written off unpaid is neither revenue nor an expense, then and lat
 
 test('credit that waits to be used takes back no tax, and a bill voided later was open until then', () => {
   createCreditMemo(db, {
-    ...{ customerId: 1, memoDate: '2026-02-01', reason: 'Late', taxRateBp: 825, lines: [work(1000)], issue: true },
+    customerId: 1,
+    memoDate: '2026-02-01',
+    reason: 'Late',
+    taxRateBp: 825,
+    lines: [work(1000)],
+    issue: true,
   })
   const id = bill('6600')
   expect(quarters()[0]).toEqual([0, 0])

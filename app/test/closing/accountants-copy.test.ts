@@ -93,7 +93,9 @@ test('an accountant adjusts and rolls last year while the owner goes on, and it 
   expect(e.map(({ reverses }) => reverses)).toEqual([null, { within: 0 }, { existing: rent }, null])
 
   expect(await ask('accountant:review', { payload })).toMatchObject({
-    ...{ entries: 4, importable: true, profitEffectCents: 100_000 },
+    entries: 4,
+    importable: true,
+    profitEffectCents: 100_000,
     dates: { from: '2025-03-02', to: DIVIDING },
   })
   const { entries } = await ask('accountant:import', { payload })

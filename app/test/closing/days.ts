@@ -25,8 +25,13 @@ export function furnish(db: Books): void {
   const premium = [{ accountCode: '6700', amount: 1200 }]
   createRecurring(db, { name: 'Rent', frequency: 'weekly', startDate: FIRST_DAY, lines })
   createRecurring(db, {
-    ...{ name: 'Insurance', kind: 'bill', vendorId: createVendor(db, { name: 'Dan' }), reference: 'POL' },
-    ...{ frequency: 'fortnightly', startDate: FIRST_DAY, lines: premium },
+    name: 'Insurance',
+    kind: 'bill',
+    vendorId: createVendor(db, { name: 'Dan' }),
+    reference: 'POL',
+    frequency: 'fortnightly',
+    startDate: FIRST_DAY,
+    lines: premium,
   })
 }
 

@@ -54,8 +54,13 @@ test('what one statement has settled is gone from the next, and what it did not 
   expect(shown(march)).toEqual([-1250, -900, 50_000])
   tick(march, 0, 2, 2)
   expect(reconciliationStatus(db, march, { limit: 1, offset: 1 })).toMatchObject({
-    ...{ clearedCount: 2, unclearedCount: 1, clearedNet: 48_750, clearedBalance: 48_750, difference: 0 },
-    ...{ balanced: true, lines: [{ effect: -900, entry_memo: 'Sales', cleared: false }] },
+    clearedCount: 2,
+    unclearedCount: 1,
+    clearedNet: 48_750,
+    clearedBalance: 48_750,
+    difference: 0,
+    balanced: true,
+    lines: [{ effect: -900, entry_memo: 'Sales', cleared: false }],
   })
   expect(finalizeReconciliation(db, march)).toBe('2026-03-31')
 

@@ -33,7 +33,12 @@ const RENT: NewRecurring = {
   ],
 }
 const INSURANCE: NewRecurring = {
-  ...{ name: 'Insurance', kind: 'bill', frequency: 'quarterly', startDate: '2026-01-31', memo: 'Van', vendorId: 1 },
+  name: 'Insurance',
+  kind: 'bill',
+  frequency: 'quarterly',
+  startDate: '2026-01-31',
+  memo: 'Van',
+  vendorId: 1,
   reference: 'POL-88',
   lines: [{ accountCode: '6700', description: 'Premium', amount: 12_000 }],
 }
@@ -66,7 +71,9 @@ test('months that were left alone stay due, each under its own date, until each 
 
   const { entryId } = post('2026-03-01', '2026-03-05')
   expect(getEntry(db, entryId ?? 0)).toMatchObject({
-    ...{ entry_date: '2026-03-05', memo: 'Rent', source: 'recurring' },
+    entry_date: '2026-03-05',
+    memo: 'Rent',
+    source: 'recurring',
     lines: [
       { code: '6600', debit_cents: 90_000, memo: 'Shop' },
       { code: '1000', credit_cents: 90_000 },
@@ -141,8 +148,14 @@ test('the list of what is due says what each is worth and how late it is, and of
   const found = dueList(db, { asOf: '2026-08-01' })
   expect(found.filter(({ name }) => name === 'Rent')).toHaveLength(24)
   expect(found.find(({ name }) => name === 'Insurance')).toEqual({
-    ...{ recurringId: 2, name: 'Insurance', kind: 'bill', dueDate: '2026-01-31', memo: 'Van', vendorName: 'Ann' },
-    ...{ amountCents: 12_000, overdueDays: 182 },
+    recurringId: 2,
+    name: 'Insurance',
+    kind: 'bill',
+    dueDate: '2026-01-31',
+    memo: 'Van',
+    vendorName: 'Ann',
+    amountCents: 12_000,
+    overdueDays: 182,
   })
   expect(() => dueList(db, { asOf: '2026-02-30' })).toThrow('A date is needed, as YYYY-MM-DD')
 })

@@ -125,9 +125,17 @@ test('a job made what it invoiced, less the wages, the bills and the other costs
   const report = jobProfit(db, { jobId })
   // Labour is 200.00 of wages, and 16.50 of the employer's taxes on them.
   expect(report).toMatchObject({
-    ...{ quoted: 150_000, invoiced: 160_000, variance: 10_000, job: { customer_name: 'Ann' } },
-    ...{ labour: 21_650, labourHours: 10_000, materials: 30_000, other: 98_347 },
-    ...{ cost: 149_997, margin: 10_003, marginPct: 6 },
+    quoted: 150_000,
+    invoiced: 160_000,
+    variance: 10_000,
+    job: { customer_name: 'Ann' },
+    labour: 21_650,
+    labourHours: 10_000,
+    materials: 30_000,
+    other: 98_347,
+    cost: 149_997,
+    margin: 10_003,
+    marginPct: 6,
   })
   expect([report.quotes.length, report.invoices.length, report.bills.length]).toEqual([3, 1, 1])
 

@@ -102,7 +102,11 @@ test('an asset that was sold brings what it was sold for, and no depreciation', 
   postEntry(db, { date: '2026-03-20', memo: 'Disposal, van', lines: sale }, { source: 'disposal' })
   const report = cashFlow(db, march)
   expect(report).toMatchObject({
-    ...{ netIncome: -5000, depreciation: 10_000, workingCapital: -5000, operating: 0, investing: 45_000 },
+    netIncome: -5000,
+    depreciation: 10_000,
+    workingCapital: -5000,
+    operating: 0,
+    investing: 45_000,
     operatingRows: [{ code: '4900', cash: -5000, label: 'Less the gain on assets sold' }],
     investingRows: [{ code: '1500', cash: 45_000 }],
     reconciles: true,
@@ -122,7 +126,11 @@ test('depreciation that came with the opening balances was not charged in the pe
   postEntry(db, { date: '2026-03-01', memo: 'What there was', lines: opening })
   post(db, '2026-03-31', ['6850', '1510'], 1000)
   expect(cashFlow(db, march)).toMatchObject({
-    ...{ netIncome: -1000, depreciation: 1000, operating: 0, financing: 55_000, reconciles: true },
+    netIncome: -1000,
+    depreciation: 1000,
+    operating: 0,
+    financing: 55_000,
+    reconciles: true,
     investingRows: [{ cash: -5000 }, { cash: -30_000 }],
   })
 })

@@ -28,8 +28,11 @@ function anyCost(by: Chance): LineRequest[] {
 const OF_DOCUMENTS = ['invoice', 'cogs', 'payment', 'credit_memo', 'deposit', 'bill', 'bill_payment', 'vendor_credit']
 
 const asRequest = ({ account_id, debit_cents, credit_cents, memo, class_id }: EntryLine): LineRequest => ({
-  ...{ accountId: account_id, debit: debit_cents, credit: credit_cents },
-  ...{ memo, classId: class_id },
+  accountId: account_id,
+  debit: debit_cents,
+  credit: credit_cents,
+  memo,
+  classId: class_id,
 })
 
 export const happenings: RoomDays['happenings'] = {

@@ -42,11 +42,19 @@ test('every room makes the accounts that a bare chart lacks, once it needs them'
 
   const { rows } = await ask('reports:trialBalance', {})
   expect(Object.fromEntries(rows.map(({ code, name, debit, credit }) => [`${code} ${name}`, debit - credit]))).toEqual({
-    ...{ '1020 Harbour Bank': 538_500, '1200 Accounts Receivable': 7825, '1500 Equipment': -50_000 },
-    ...{ '2200 Van loan': -200_000, '2201 Sales Tax Payable': -825, '2300 Payroll Liabilities': -950 },
-    ...{ '3900 Capital': -310_000, '4100 Service Income': -10_000, '4900 Other Income': 10_000 },
-    ...{ '6450 Rent': 10_000, '6451 Bad Debts': 1000 },
-    ...{ '6810 Wages and Salaries': 4000, '6820 Employer Payroll Taxes': 450 },
+    '1020 Harbour Bank': 538_500,
+    '1200 Accounts Receivable': 7825,
+    '1500 Equipment': -50_000,
+    '2200 Van loan': -200_000,
+    '2201 Sales Tax Payable': -825,
+    '2300 Payroll Liabilities': -950,
+    '3900 Capital': -310_000,
+    '4100 Service Income': -10_000,
+    '4900 Other Income': 10_000,
+    '6450 Rent': 10_000,
+    '6451 Bad Debts': 1000,
+    '6810 Wages and Salaries': 4000,
+    '6820 Employer Payroll Taxes': 450,
   })
   await ask('lock:set', { date: '2026-12-31' })
   expect(await ask('close:year', { year: 2026 })).toMatchObject({ retained: '3901' })

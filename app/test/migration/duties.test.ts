@@ -41,10 +41,26 @@ test('usual numbers that mean something else count for nothing against the names
     ),
   )
   expect(found).toEqual({
-    ...{ bank: '10100', receivables: '1200', inventory: '12100', equipment: '15000', accumulatedDepreciation: '17000' },
-    ...{ payables: '2000', salesTax: '25500', payrollLiabilities: '2200', capital: '3900', retainedEarnings: '32000' },
-    ...{ sales: '47900', services: null, otherIncome: '4000', costOfSales: '50000', subcontractors: '53600' },
-    ...{ bankCharges: '61700', badDebts: null, wages: '6100', payrollTaxes: '66010', depreciation: '62400' },
+    bank: '10100',
+    receivables: '1200',
+    inventory: '12100',
+    equipment: '15000',
+    accumulatedDepreciation: '17000',
+    payables: '2000',
+    salesTax: '25500',
+    payrollLiabilities: '2200',
+    capital: '3900',
+    retainedEarnings: '32000',
+    sales: '47900',
+    services: null,
+    otherIncome: '4000',
+    costOfSales: '50000',
+    subcontractors: '53600',
+    bankCharges: '61700',
+    badDebts: null,
+    wages: '6100',
+    payrollTaxes: '66010',
+    depreciation: '62400',
   })
 })
 

@@ -122,13 +122,24 @@ test('the premiums of ten thousand random lines are exact to the cent', () => {
 
 const NONE = { ssBp: 0, ssBaseCents: 0, medicareBp: 0, futaBp: 0, futaBaseCents: 0, sutaBp: 0, sutaBaseCents: 0 }
 const settings = (more: Partial<PayrollSettings>): PayrollSettings => ({
-  ...{ ...NONE, compBp: 0, otherBp: 0 },
-  ...{ wagesCode: '', taxesCode: '', liabilityCode: '', payFromCode: '', reviewedOn: '' },
+  ...NONE,
+  compBp: 0,
+  otherBp: 0,
+  wagesCode: '',
+  taxesCode: '',
+  liabilityCode: '',
+  payFromCode: '',
+  reviewedOn: '',
   ...more,
 })
 const RATES = settings({
-  ...{ ssBp: 620, medicareBp: 145, futaBp: 60, futaBaseCents: 700_000 },
-  ...{ sutaBp: 270, sutaBaseCents: 900_000, compBp: 350 },
+  ssBp: 620,
+  medicareBp: 145,
+  futaBp: 60,
+  futaBaseCents: 700_000,
+  sutaBp: 270,
+  sutaBaseCents: 900_000,
+  compBp: 350,
 })
 
 test('the employer owes taxes on wages up to their bases, and nothing on a contractor', () => {

@@ -266,7 +266,9 @@ test('what was paid is told by contractor and by job', () => {
   post(later)
   expect(contractorTotals(db, { year: 2026 })).toMatchObject({
     rows: [{ name: 'Cay', paid: 60_000, payments: 1, reportable: true }],
-    ...{ total: 60_000, reportable: 1, threshold: 60_000 },
+    total: 60_000,
+    reportable: 1,
+    threshold: 60_000,
   })
   expect(contractorTotals(db, { year: '2027' })).toMatchObject({ total: 59_950, reportable: 0 })
   expect(() => contractorTotals(db, { year: '2026-03' })).toThrow('A year, as four digits')

@@ -9,7 +9,12 @@ import { createPrinter } from '../../src/desktop/printer'
 import { hostWith } from '../host'
 
 const face: ChequeFace = {
-  ...{ number: 1001, date: '2026-03-05', payee: 'Ann "A" & Sons', amount: 123_456, memo: '<i>', status: 'to_print' },
+  number: 1001,
+  date: '2026-03-05',
+  payee: 'Ann "A" & Sons',
+  amount: 123_456,
+  memo: '<i>',
+  status: 'to_print',
   words: 'One thousand two hundred thirty-four and 56/100',
   bank: { code: '1000', name: 'Cash in Bank' },
   company: { name: 'Finch & Co', address: '1 Lane\nUnit 7\nOld Fishmarket\nPortland\nUnited States' },

@@ -76,7 +76,10 @@ test('a cheque pays its bill in full under the next number of its account', () =
     payments: [{ method: 'check', reference: '1001', amount_cents: 10_000 }],
   })
   expect(getCheck(db, 1)).toMatchObject({
-    ...{ payee: 'Ben', memo: '77', status: 'to_print', words: 'One hundred and 00/100' },
+    payee: 'Ben',
+    memo: '77',
+    status: 'to_print',
+    words: 'One hundred and 00/100',
     bill: { id: billId, reference: '77', bill_date: date, paid: 10_000 },
   })
   // The next number follows the last cheque written, even when that has a lower number.

@@ -51,7 +51,10 @@ test('an order is sent, arrives in two parts, and is closed and sent again', () 
     lines: [timber, { description: 'Nails', unitPrice: 999, qty: 1500, accountCode: '6700' }, { ...timber, qty: null }],
   })
   expect(getPurchaseOrder(db, id)).toMatchObject({
-    ...{ number: 'PO1001', status: 'draft', vendor_name: 'Ben', receiving: 'none' },
+    number: 'PO1001',
+    status: 'draft',
+    vendor_name: 'Ben',
+    receiving: 'none',
     lines: [{ account_code: '5000' }, { account_code: '6700', amount_cents: 1499 }, { qty_milli: 1000 }],
     totals: { ordered: 12_499, billed: 0, outstanding: 12_499 },
   })
@@ -93,7 +96,8 @@ test('an order is billed whole when nobody says what, and a second bill is noted
   const first = bill(id, { lines: [], enter: true })
   expect(first.match).toMatchObject({ agrees: true, ordered: 10_000, alreadyBilled: 0, billTotal: 10_000 })
   expect(getBill(db, first.billId)).toMatchObject({
-    ...{ derivedStatus: 'unpaid', memo: 'Against order PO1001.' },
+    derivedStatus: 'unpaid',
+    memo: 'Against order PO1001.',
     lines: [{ description: 'Timber', code: '5000', amount_cents: 10_000 }],
   })
   expect(bill(id).match.notes.map(({ what }) => what)).toEqual([

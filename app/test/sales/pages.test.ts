@@ -103,13 +103,11 @@ test('a quote and a credit note print on the same page in their own words', asyn
   const view = await invoice()
   const estimate: PrintedEstimate = {
     ...view,
-    ...{
-      number: 'Q1',
-      estimate_date: '2026-02-01',
-      valid_until: '2026-03-01',
-      terms: 'Half now',
-      derivedStatus: 'sent',
-    },
+    number: 'Q1',
+    estimate_date: '2026-02-01',
+    valid_until: '2026-03-01',
+    terms: 'Half now',
+    derivedStatus: 'sent',
   }
   const quote = read(renderInvoiceHtml(estimate, letterhead, 'estimate'))
   expect(quote).toContain('Estimate Q1 Date 2026-02-01 Valid until 2026-03-01 Prepared for')

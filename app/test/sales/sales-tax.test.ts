@@ -91,7 +91,9 @@ test('tax that was paid over is told from what no document explains', () => {
     })
   const paid = move('2026-03-15', '2200', '1000', 83)
   expect(salesTaxReport(db, MARCH)).toMatchObject({
-    ...{ due: 0, remitted: 83, creditedInPeriod: 0 },
+    due: 0,
+    remitted: 83,
+    creditedInPeriod: 0,
     tieBack: { remitted: 83, ledger: 0, agrees: true },
   })
   reverseEntry(db, paid, { date: '2026-03-20' })
@@ -136,7 +138,9 @@ test('what a till sent by mistake and took back is neither tax to add nor tax th
   correctEntry(db, postEntry(db, takings(9000)), takings(900))
   reverseEntry(db, postEntry(db, takings(900)), { date: '2026-03-18' })
   expect(salesTaxReport(db, MARCH)).toMatchObject({
-    ...{ withoutInvoice: 10_000, taxWithoutInvoice: 900, remitted: 0 },
+    withoutInvoice: 10_000,
+    taxWithoutInvoice: 900,
+    remitted: 0,
     tieBack: { ledger: 900, difference: 900 },
   })
 })
@@ -153,8 +157,11 @@ test('by what was paid, each period has its share, and together they make the wh
   const march = salesTaxReportCash(db, MARCH)
   expect(march.rows).toMatchObject([{ number: '1001', collected: 500, settled: false, ...figures(462, 462, 0, 38) }])
   expect(march.reconcile).toEqual({
-    ...{ recognisedToDate: 38, stillInsideUnpaid: 45 + 100 + 83, chargedToDate: 266 },
-    ...{ difference: 0, agrees: true },
+    recognisedToDate: 38,
+    stillInsideUnpaid: 45 + 100 + 83,
+    chargedToDate: 266,
+    difference: 0,
+    agrees: true,
   })
   const april = salesTaxReportCash(db, APRIL)
   expect(april.rows).toMatchObject([

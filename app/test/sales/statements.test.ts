@@ -47,8 +47,15 @@ test('a statement lists what happened, and ends in what is to be paid', () => {
   ])
   expect(whole.openItems).toEqual([
     {
-      ...{ id: second, number: '1002', date: '2026-02-10', due: '2026-02-10', daysLate: 30 },
-      ...{ total: 2200, paid: 0, credited: 200, balance: 2000 },
+      id: second,
+      number: '1002',
+      date: '2026-02-10',
+      due: '2026-02-10',
+      daysLate: 30,
+      total: 2200,
+      paid: 0,
+      credited: 200,
+      balance: 2000,
     },
   ])
   expect(whole).toMatchObject({ opening: 0, closing: 2000, unappliedCredit: 500, amountDue: 1500 })

@@ -74,7 +74,11 @@ test('whoever has the link reads the reports, and the service that carries them 
 
   const snapshot = await openShare(bytes, made.url)
   expect(snapshot).toMatchObject({
-    ...{ format: 1, company: 'Harbour Bakery', asOf: '2026-03-31', from: '2026-01-01', note: 'n'.repeat(400) },
+    format: 1,
+    company: 'Harbour Bakery',
+    asOf: '2026-03-31',
+    from: '2026-01-01',
+    note: 'n'.repeat(400),
     balanced: true,
     reports: {
       incomeStatement: { netIncome: 36_000 },
@@ -105,7 +109,11 @@ test('whoever has the link reads the reports, and the service that carries them 
     await expect(openShare(changed, made.url)).rejects.toThrow()
   }
   expect(await api.call('share:preview', { asOf: '2026-03-31' })).toMatchObject({
-    ...{ receivable: 45_000, payable: 9_000, netIncome: 36_000, balanced: true, accounts: 4 },
+    receivable: 45_000,
+    payable: 9_000,
+    netIncome: 36_000,
+    balanced: true,
+    accounts: 4,
   })
 })
 

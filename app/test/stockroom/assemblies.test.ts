@@ -46,7 +46,13 @@ test('a product is worth what its parts were, and nothing is posted while the va
   buy(db, 'PEG', 1, 10, 500)
   define([{ itemCode: 'RAIL' }, { itemCode: 'PEG', qty: 2500 }])
   expect(build(2, { lotCode: ' S-1 ', lotExpiry: dayOf(30), note: ' For Ann ' })).toEqual({
-    ...{ buildId: 1, entryId: null, posted: false, madeMilli: 1000, costCents: 458, unitCostCents: 458, lotId: 1 },
+    buildId: 1,
+    entryId: null,
+    posted: false,
+    madeMilli: 1000,
+    costCents: 458,
+    unitCostCents: 458,
+    lotId: 1,
   })
   expect([stockAt(db, RAIL), stockAt(db, PEG), stockAt(db, SHELF)]).toEqual([
     [2, 667],

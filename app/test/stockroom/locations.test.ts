@@ -28,7 +28,11 @@ const places = (...codes: string[]) => codes.map((code) => createLocation(db, { 
 const [YARD, VAN, SHOP] = [1, 2, 3]
 const move = (more: Partial<Transfer> = {}) =>
   transferStock(db, {
-    ...{ itemId: 1, fromLocationId: YARD, toLocationId: VAN, qtyMilli: 1000, date: dayOf(9) },
+    itemId: 1,
+    fromLocationId: YARD,
+    toLocationId: VAN,
+    qtyMilli: 1000,
+    date: dayOf(9),
     ...more,
   })
 /** An item's units and their value at each location, and whether the location is only assumed. */

@@ -49,7 +49,11 @@ test('a recall finds everybody who has some of the lot, and names what nobody ca
   const { moves, ...trace } = traceLot(db, { lotId })
   expect(trace).toMatchObject({
     lot: { code: 'B-1', item_code: 'MILK' },
-    ...{ receivedMilli: 20_000, shippedMilli: 8500, onHandMilli: 11_500, untracedMilli: 500, unnamedMilli: 2000 },
+    receivedMilli: 20_000,
+    shippedMilli: 8500,
+    onHandMilli: 11_500,
+    untracedMilli: 500,
+    unnamedMilli: 2000,
     customers: [
       { customerId: 2, name: 'Cay', email: 'Cay@example.com', qtyMilli: 5000, invoices: ['1002'] },
       { customerId: 1, name: 'Ann', email: 'Ann@example.com', qtyMilli: 3000, invoices: ['1001', '1003'] },
@@ -82,7 +86,10 @@ test('a movement of several lots counts in each of them, and so does what takes 
     ],
   })
   expect(traceLot(db, { lotId: 2 })).toMatchObject({
-    ...{ receivedMilli: 8000, shippedMilli: 2000, unnamedMilli: 0, customers: [{ name: 'Ann', qtyMilli: 2000 }] },
+    receivedMilli: 8000,
+    shippedMilli: 2000,
+    unnamedMilli: 0,
+    customers: [{ name: 'Ann', qtyMilli: 2000 }],
   })
   voidInvoice(db, id, { date: dayOf(3) })
   expect([held(), traceLot(db, { lotId: 2 }).shippedMilli]).toEqual([

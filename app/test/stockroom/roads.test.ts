@@ -70,7 +70,9 @@ test('goods that were ordered come onto the shelf with the bill that names them'
   const lines = [{ description: 'Kegs', accountCode: '1300', qty: 10_000, unitPrice: 5000 }]
   const poId = createPurchaseOrder(db, { vendorId: 1, orderDate: dayOf(1), lines })
   const { match } = billAgainstOrder(db, {
-    ...{ poId, billDate: dayOf(2), enter: true },
+    poId,
+    billDate: dayOf(2),
+    enter: true,
     lines: [{ poLineId: 1, itemCode: 'KEG', qty: 10_000, amount: 50_000 }],
   })
   expect([match.agrees, stockAt(db, 1), ties()]).toEqual([true, [10, 50_000], true])

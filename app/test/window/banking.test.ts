@@ -131,7 +131,10 @@ test('money that the books know of is recorded where it belongs, in one press, o
   })
 
   await ask('credits:create', {
-    ...{ customerId, memoDate: '2026-10-08', reason: 'Returned', issue: true },
+    customerId,
+    memoDate: '2026-10-08',
+    reason: 'Returned',
+    issue: true,
     lines: [{ description: 'Loaf', unitPrice: 4860, revenueAccountCode: '4000' }],
   })
 

@@ -41,7 +41,10 @@ export async function openProgram(home: string) {
     fetch: ((address, options) => internet.fetch(address, options)) as typeof fetch,
     secrets: SECRETS,
     // A home folder of its own, so that the tests never touch the settings of real AI apps on this computer.
-    ...{ homeDir: home, appDataDir: home, localAppDataDir: home, claudeConfigPaths: undefined },
+    homeDir: home,
+    appDataDir: home,
+    localAppDataDir: home,
+    claudeConfigPaths: undefined,
     chooseFolder: async () => answers.folder,
     chooseFiles: async () => answers.files,
     renderPdf: async (html: string) => {

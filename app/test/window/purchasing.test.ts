@@ -160,7 +160,10 @@ test('years of paid bills lie above the first that is owed, and are there for wh
   const day = (n: number) => new Date(Date.UTC(2025, 0, n)).toISOString().slice(0, 10)
   const bill = (n: number) =>
     ask('bills:create', {
-      ...{ vendorId, reference: `M-${n}`, billDate: day(n), enter: true },
+      vendorId,
+      reference: `M-${n}`,
+      billDate: day(n),
+      enter: true,
       lines: [{ accountCode: '5000', amount: 100 }],
     })
   for (let n = 1; n <= 150; n++) {

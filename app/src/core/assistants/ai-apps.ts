@@ -202,7 +202,11 @@ export function connectConfig({ id, name, file, where, transport, configure }: A
   const isText = typeof configuration === 'string'
   const text = isText ? configuration : JSON.stringify(configuration, null, 2)
   return {
-    ...{ id, name, file, where, transport },
+    id,
+    name,
+    file,
+    where,
+    transport,
     format: isText ? 'toml' : 'json',
     text,
     json: text,

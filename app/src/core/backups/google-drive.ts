@@ -91,7 +91,10 @@ export async function listDriveBackups(folderId: string, access: GoogleAccess): 
   const { ok, status, answer } = await askGoogle(`${GOOGLE.files}?${query}`, {}, access)
   if (!ok) throw new Error(`Google would not list the backups (${status}).`)
   return (answer.files ?? []).map(({ id, name, size, createdTime }) => ({
-    ...{ id, name, bytes: Number(size ?? 0), created: createdTime },
+    id,
+    name,
+    bytes: Number(size ?? 0),
+    created: createdTime,
   }))
 }
 

@@ -109,8 +109,14 @@ export function parseHeader(start: Buffer): FoundHeader {
   )
   insist(128 * N * r <= MEMORY_MAX_BYTES, 'That backup asks for more memory to open than Orvane Viziv will use.')
   return {
-    ...{ version, bytes, salt, nonceBase, verifier, kdf: { N, r, p } },
-    ...{ chunkBytes: chunk, compressed: comp === 'gzip' },
+    version,
+    bytes,
+    salt,
+    nonceBase,
+    verifier,
+    kdf: { N, r, p },
+    chunkBytes: chunk,
+    compressed: comp === 'gzip',
   }
 }
 

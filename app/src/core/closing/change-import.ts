@@ -90,7 +90,10 @@ function postAll(db: Books, incoming: IncomingEntries): Posted[] {
  * file is taken over, such as the id of an account: the review has shown only the code.
  */
 const lineHere = (db: Books, { code, debit, credit, memo, classCode }: ChangedLine): LineRequest => ({
-  ...{ code, debit, credit, memo },
+  code,
+  debit,
+  credit,
+  memo,
   classId: classCode === undefined ? null : classByCode(db, classCode)?.id,
 })
 

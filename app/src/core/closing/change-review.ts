@@ -34,9 +34,17 @@ export function judgeChanges(
   const dates = entries.map(({ date }) => date).sort(compareDates)
   const { problems, takenBackTwice } = problemsOf(db, data, incoming)
   const inspection = {
-    ...{ changeId, token, dividingDate, exportedAt, entries: entries.length, ...totalsOf(linesOf(entries)) },
+    changeId,
+    token,
+    dividingDate,
+    exportedAt,
+    entries: entries.length,
+    ...totalsOf(linesOf(entries)),
     dates: { from: dates[0] ?? null, to: dates.at(-1) ?? null },
-    ...{ problems, takenBackTwice, importable: problems.length === 0, data },
+    problems,
+    takenBackTwice,
+    importable: problems.length === 0,
+    data,
   }
   return { inspection, incoming }
 }

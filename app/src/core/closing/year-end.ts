@@ -67,7 +67,14 @@ export function yearEndStatus(db: Books, asked: YearEndRequest): YearEndStatus {
     !figures.accounts.length && blocker('nothing', `Nothing was posted to a revenue or expense account in ${year}.`),
   ].filter((found) => found !== false)
   return {
-    ...{ year, from, to, ...figures, closedEntryId, alreadyClosed: closedEntryId !== null, locked, lockDate },
+    year,
+    from,
+    to,
+    ...figures,
+    closedEntryId,
+    alreadyClosed: closedEntryId !== null,
+    locked,
+    lockDate,
     isOutdated: closedEntryId !== null && hasIncomeLeft(db, { from, to }),
     retained: retained && { code: retained.code, name: retained.name },
     canClose: blockers.length === 0,

@@ -66,7 +66,8 @@ function checkUnused(db: Books, { id, code, name }: AccountRow): void {
     db,
     `SELECT 1 FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
      WHERE account_id = ? AND NOT (source = 'import' AND e.memo LIKE ? || '%') LIMIT 1`,
-    ...[id, OPENING_MEMO],
+    id,
+    OPENING_MEMO,
   )
   if (posted === null && !isPointedAt(db, id)) return
   throw new Error(`${code} ${name} has been used, so its type stays. Make another account, and use that from now on.`)

@@ -179,7 +179,8 @@ const accountNamed = (db: Books, { name, type }: Pick<NewAccount, 'name' | 'type
     db,
     `SELECT * FROM accounts WHERE name = ? COLLATE NOCASE AND type = ? AND archived_at IS NULL
      ORDER BY id LIMIT 1`,
-    ...[name, type],
+    name,
+    type,
   )
 
 /** Makes an account with its number, or else with the next free one. */

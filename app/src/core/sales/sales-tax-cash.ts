@@ -125,7 +125,11 @@ const partlyPaid = (db: Books, asked: Asked, ids: string): PaidInvoice[] =>
 function collect(invoice: PaidInvoice, whole: TaxFigures): CollectedInvoice {
   const { id, number, date, customer, rateBp, paid, paidBefore } = invoice
   return {
-    ...{ id, number, date, customer, rateBp },
+    id,
+    number,
+    date,
+    customer,
+    rateBp,
     ...partBetween(whole, paidBefore, paid),
     collected: paid - paidBefore,
     settled: paid >= whole.gross + whole.tax,

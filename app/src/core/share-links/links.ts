@@ -111,8 +111,15 @@ export function listShares(db: Books, secrets?: SecretStore): ListedShare[] {
     const state = revoked_at ? 'revoked' : expires_at < today() ? 'expired' : 'live'
     const key = state === 'live' && secretIn(share, secrets)
     return {
-      ...{ id, asOf: as_of, from: period_from, note, bytes },
-      ...{ createdAt: created_at, expiresAt: expires_at, revokedAt: revoked_at, state },
+      id,
+      asOf: as_of,
+      from: period_from,
+      note,
+      bytes,
+      createdAt: created_at,
+      expiresAt: expires_at,
+      revokedAt: revoked_at,
+      state,
       url: key ? shareUrl(site, id, key) : null,
     }
   })
