@@ -190,15 +190,23 @@ class DrawnList<Row> {
     for (const [at, head] of this.#heads.entries()) head.style.width = at in widths ? `${widths[at]}px` : ''
   }
 
-  /** Widens a column when a number in it would be cut off. Otherwise the widths stay the same while rows change. */
-  #widenFigures(): void {
+  /**
+   * Widens a column when a number, a date or a state in it would be cut off. Otherwise the widths stay the same while
+   * rows change.
+   */
+  #widen(): void {
+    const paddings = this.#heads.map(paddingOf)
+    // The width of its text, since `scrollWidth` leaves out the padding that a cut-off text runs into.
+    const text = document.createRange()
     let isWider = false
     // All widths are read before any is set, since reading after a change lays out the table again.
-    for (const cell of $$<HTMLTableCellElement>('td.n', this.#body)) {
+    for (const cell of $$<HTMLTableCellElement>('td:is(.n, .mono, .code, .state)', this.#body)) {
       const column = this.#columns[cell.cellIndex]
-      const wanted = column && this.#natural.get(column)
-      if (!wanted || cell.scrollWidth <= Math.max(cell.clientWidth, wanted)) continue
-      this.#natural.set(column, cell.scrollWidth)
+      const known = column && this.#natural.get(column)
+      text.selectNodeContents(cell)
+      const wanted = Math.ceil(text.getBoundingClientRect().width + (paddings[cell.cellIndex] ?? 0))
+      if (!known || wanted <= Math.max(cell.clientWidth, known)) continue
+      this.#natural.set(column, wanted)
       isWider = true
     }
     if (isWider) this.#share()
@@ -222,7 +230,7 @@ class DrawnList<Row> {
       count > 0 && html`<tr class="gap" aria-hidden="true"><td style="height:${count * ROW_HEIGHT}px"></td></tr>`
     const shown = this.#rows.slice(this.#first, this.#last).map(drawRow)
     draw(this.#body, html`${gap(this.#first)}${shown}${gap(this.#rows.length - this.#last)}`)
-    this.#widenFigures()
+    this.#widen()
     if (!this.#isAsking && (this.#list.isWhole || this.#last === this.#rows.length)) this.#grow()
     if (!this.#isAskingBefore && this.#first === 0) this.#growUpwards()
   }
@@ -340,6 +348,11 @@ class DrawnList<Row> {
 }
 
 const clamp = (index: number, highest: number) => Math.max(0, Math.min(index, highest))
+
+function paddingOf(cell: HTMLElement): number {
+  const { paddingLeft, paddingRight } = getComputedStyle(cell)
+  return Number.parseFloat(paddingLeft) + Number.parseFloat(paddingRight)
+}
 
 function scrollerOf(element: HTMLElement): HTMLElement {
   for (let outer: HTMLElement | null = element; outer; outer = outer.parentElement) {

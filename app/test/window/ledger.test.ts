@@ -197,6 +197,42 @@ test('what was posted long ago is tagged to a class, and only what the preview h
     .toEqual([['Expenses'], ['6950 Travel and Meals', '90.00', '—', '90.00'], ['Net', '-90.00', '0.00', '-90.00']])
 })
 
+test('amounts further down a long list are shown in full, even if they are far larger than the first ones', async ({
+  program,
+}) => {
+  const { createCompany, click, sees, ask, frame } = program
+  await createCompany()
+  for (let n = 1; n <= 120; n++) {
+    const cents = n < 120 ? 100 : 123_456_789
+    const lines = [
+      { code: '1000', debit: cents },
+      { code: '4000', credit: cents },
+    ]
+    await ask('entries:post', { date: '2026-03-07', memo: n < 120 ? 'A bun' : 'The bakery', lines })
+  }
+  await click('Chart of accounts')
+  await click('Cash in Bank')
+  await sees('Closing balance 1,234,686.89')
+  /** The last row's amounts, and by how many pixels they end further to the right than their headings. */
+  const lastRow = () =>
+    frame.$eval('.sheet table', (table) => {
+      table.closest('.sheet-body')?.scrollTo(0, table.scrollHeight)
+      const text = document.createRange()
+      const endOf = (cell?: Element) => {
+        if (cell) text.selectNodeContents(cell)
+        return Math.round(text.getBoundingClientRect().right)
+      }
+      const cells = [...table.querySelectorAll<HTMLElement>('[data-row="119"] td')]
+      return cells.flatMap((cell, at) =>
+        cell.matches('.n:not(:empty)') ? [[cell.innerText, endOf(cell) - endOf(table.querySelectorAll('th')[at])]] : [],
+      )
+    })
+  await expect.poll(lastRow).toEqual([
+    ['1,234,567.89', 0],
+    ['1,234,686.89', 0],
+  ])
+})
+
 /** Posts an entry by the keyboard alone. Enter after each text leads to the next field. */
 async function post({ page, press, sees }: Program, ...texts: string[]) {
   await press('Control+J')
