@@ -391,6 +391,31 @@ test('posting a row to an account warns when it looks like an open invoice, or l
   expect(doubts(5, '1100')).toEqual([expect.stringContaining('this money banks no payment')])
 })
 
+test('posting money of somebody who owes another amount, or is owed one, warns that it pays no document', () => {
+  for (const amount of [50_000, 30_000]) invoiceFor('Miller Garden', amount)
+  billOf('City Power', 12_345)
+  bring([
+    ['2026-03-09', 'TRANSFER MILLER GARDEN', 20_000],
+    ['2026-03-10', 'MILLER GARDEN 1001 1002', 80_000],
+    ['2026-03-11', 'MILLER', 20_000],
+    ['2026-03-12', 'CITY POWER', -5000],
+  ])
+  const doubts = (rowId: number, categoryCode: string) => doubtsAbout(db, { rowId, categoryCode })
+  const owes = 'Miller Garden still owes 800.00. Posted here, this money pays'
+  expect(doubts(1, '4000')).toEqual([expect.stringContaining(`${owes} no invoice`)])
+  expect(doubts(2, '4000')).toEqual([expect.stringContaining(`${owes} none of their invoices`)])
+  expect([doubts(1, '3000'), doubts(3, '4000')]).toEqual([[], []])
+  expect(doubts(4, '6990')).toEqual([expect.stringContaining('You still owe City Power 123.45. Posted here')])
+  // Held until they are deposited, the payments of both invoices are what the row has banked.
+  const held = [1, 2].map((invoiceId) =>
+    recordPayment(db, {
+      ...{ invoiceId, date: '2026-03-10', depositAccountCode: '1100' },
+      amount: invoiceId === 1 ? 50_000 : 30_000,
+    }),
+  )
+  expect(seen()[1]).toEqual(['deposit', ...held])
+})
+
 test('a payout is known as the card payments that it was, less a fee, unless a sum is exact', () => {
   const invoiceId = invoiceFor('Miller', 200_000)
   const pay = (date: string, amount: number, method = 'card') =>

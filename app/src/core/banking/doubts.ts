@@ -1,12 +1,17 @@
 /** What a careful bookkeeper would ask before a row of a statement is posted to an account. */
+import { today } from '../dates'
 import { accountByCode } from '../ledger/accounts'
-import { type Books, value } from '../ledger/books'
+import { type Books, rows, value } from '../ledger/books'
 import { debitOf } from '../ledger/journal'
+import { plainMoney, sumOf } from '../ledger/money'
 import { codeIfAny } from '../ledger/own-accounts'
 import { checkEntry, type EntryWarning } from '../ledger/warnings'
+import { apAging } from '../purchasing/ageing'
+import { arAging } from '../sales/ageing'
 import { type HeldPayments, listUndeposited } from '../sales/undeposited'
 import { type BankRow, existingBankRow } from './bank-rows'
 import { belongings } from './belonging'
+import { namesWhole } from './merchant-words'
 
 /** The warnings that make sense for a bank row. Its date and amount come from the bank, and are not in doubt. */
 const DOUBTS: EntryWarning['key'][] = ['possible_duplicate', 'unusual_coding']
@@ -26,9 +31,8 @@ export function doubtsAbout(db: Books, { rowId, categoryCode }: { rowId: number;
       'Posted here, this money banks no payment: they all go on waiting. Tick the payments that it was, press “Bank these”, then set this row aside.',
     ]
   }
-  return warningsOn(db, row, categoryCode)
-    .filter(({ key }) => DOUBTS.includes(key))
-    .map(({ message }) => message)
+  const warnings = warningsOn(db, row, categoryCode).filter(({ key }) => DOUBTS.includes(key))
+  return [...owedBesides(db, row, categoryCode), ...warnings.map(({ message }) => message)]
 }
 
 /** What remains open if money is posted to the account of the unpaid invoices or bills; null for any other account. */
@@ -48,6 +52,34 @@ const usesNoCredit = (whatToDo: string): string =>
 
 const paysNo = (document: string): string =>
   `Posted here, this money pays no ${document}: they all stay owing. To pay one, record the payment on the ${document}, then set this row aside.`
+
+/**
+ * Asks about money that would count as new income, although the bank names a customer who still owes something, or as a
+ * new expense of a vendor who is owed. Its amount is that of no document, so it may be a part of one, or for several.
+ */
+function owedBesides(db: Books, row: BankRow, categoryCode: string): string[] {
+  const isReceived = row.amount_cents > 0
+  if (accountByCode(db, categoryCode)?.type !== (isReceived ? 'revenue' : 'expense')) return []
+  const text = `${row.description} ${row.reference}`
+  const people = rows<{ name: string }>(db, `SELECT name FROM ${isReceived ? 'customers' : 'vendors'}`)
+  const named = people.filter(({ name }) => namesWhole(text, name)).map(({ name }) => name)
+  // The ageing reads all documents, so it is asked only for somebody who is named.
+  if (!named.length) return []
+  const asOf = today()
+  const open = isReceived
+    ? arAging(db, { asOf }).rows.map(({ customer_name: party, balance }) => ({ party, balance }))
+    : apAging(db, { asOf }).rows.map(({ vendor_name: party, balance }) => ({ party, balance }))
+  const party = named.find((name) => open.some((owed) => owed.party === name))
+  if (party === undefined) return []
+  const owed = open.filter((each) => each.party === party)
+  const total = plainMoney(sumOf(owed, ({ balance }) => balance))
+  if (!isReceived) return [`You still owe ${party} ${total}. ${paysNo('bill')}`]
+  const isForSeveral = owed.length > 1 && owed.every(({ balance }) => balance < row.amount_cents)
+  return [`${party} still owes ${total}. ${isForSeveral ? PAYS_NONE : paysNo('invoice')}`]
+}
+
+const PAYS_NONE =
+  'Posted here, this money pays none of their invoices. Record a payment on each, and hold it until deposited: this row then banks them together.'
 
 /** Whether money would be posted to the account in which payments wait to be banked. */
 const banksNothing = (categoryCode: string, { account, rows }: HeldPayments): boolean =>

@@ -18,6 +18,12 @@ export function sharedWords(text: string, other: string): string[] {
   return [...new Set(words(other))].filter((word) => known.has(word))
 }
 
+/** Whether a text contains all words of a name. */
+export function namesWhole(text: string, name: string): boolean {
+  const parts = words(name)
+  return parts.length > 0 && sharedWords(name, text).length === new Set(parts).size
+}
+
 /**
  * Whether a text contains the number of a document, however the bank has written it: "INV-1007" is in "MILLER INV
  * 001007".
