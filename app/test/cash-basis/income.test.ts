@@ -103,3 +103,34 @@ test('credit that waits to be used takes back no tax, and a bill voided later wa
     [0, 0],
   ])
 })
+
+test('what is paid before the date of its bill or invoice is an expense or revenue only as far as the document says', () => {
+  const billId = bill('1500')
+  payBill(db, { billId, amount: 2_845_000, date: '2026-01-31' })
+  pay(invoice(), 54_125, '2026-01-31')
+  const january = incomeStatementCash(db, { from: '2026-01-01', to: '2026-01-31' })
+  expect([january.totalRevenue, january.totalExpenses]).toEqual([50_000, 0])
+  expect(quarter(1)).toMatchObject({ totalRevenue: 50_000, totalExpenses: 0 })
+})
+
+test('credit without tax lowers the revenue of a taxed invoice as the rest of it is paid, and not before', () => {
+  const invoiceId = invoice()
+  const creditId = createCreditMemo(db, {
+    ...{
+      customerId: 1,
+      memoDate: '2026-02-01',
+      reason: 'Late',
+      lines: [work(20_000, { taxable: false })],
+      issue: true,
+    },
+  })
+  applyCredit(db, { creditId, invoiceId, amount: 20_000, date: '2026-02-01' })
+  expect(quarters()[0]).toEqual([0, 0])
+  pay(invoiceId, 44_125, '2026-05-01')
+  pay(invoiceId, 44_125, '2026-08-01')
+  expect(quarters()).toEqual([
+    [0, 0],
+    [40_000, 0],
+    [40_000, 0],
+  ])
+})

@@ -171,6 +171,14 @@ test('by what was paid, each period has its share, and together they make the wh
   expect(april.totals).toEqual({ collected: 1633, ...figures(1538, 1038, 500, 95) })
 })
 
+test('what was paid before the invoice was written counts in the period of the invoice', () => {
+  const invoiceId = invoice('2026-04-02')
+  recordPayment(db, { invoiceId, date: '2026-03-30', amount: 1083 })
+  expect(salesTaxReportCash(db, MARCH).totals).toEqual({ collected: 0, ...figures(0, 0, 0, 0) })
+  expect(salesTaxReportCash(db, APRIL).totals).toEqual({ collected: 1083, ...figures(1000, 1000, 0, 83) })
+  expect(salesTaxReportCash(db, { from: '2026-05-01', to: '2026-05-31' }).rows).toEqual([])
+})
+
 test('money that is refunded takes its tax back with it, in the period in which it went out', () => {
   const invoiceId = invoice('2026-03-01')
   recordPayment(db, { invoiceId, date: '2026-03-31', amount: 1083 })

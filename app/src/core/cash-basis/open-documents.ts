@@ -10,7 +10,9 @@ import { INVOICE_SUMS, TAX } from '../sales/totals'
 import { stoodOn } from '../trade/voiding'
 
 interface OpenDocument {
+  /** What it comes to, less the credit set against it. */
   total: number
+  /** The unpaid part of that. It is below zero for a document that was paid before its own date. */
   open: number
   /** The part of its total that is neither income nor expense. */
   aside: number
@@ -26,7 +28,7 @@ export const asideOfPayables = (db: Books, asOf: string): number =>
 
 const asideOf = (db: Books, documents: string, asOf: string): number =>
   sumOf(
-    rows<OpenDocument>(db, `SELECT * FROM (${documents}) WHERE open > 0 AND aside > 0`, { asOf }),
+    rows<OpenDocument>(db, `SELECT * FROM (${documents}) WHERE open <> 0 AND total <> 0`, { asOf }),
     ({ total, open, aside }) => shareHalfAway(aside, open, total),
   )
 
@@ -44,28 +46,40 @@ const onOtherAccounts = (lines: string, document: string, account: string): stri
   `(SELECT IFNULL(SUM(amount_cents), 0) FROM ${lines} JOIN accounts a ON a.id = ${account}
     WHERE ${document} = d.id AND a.type NOT IN ('revenue', 'expense'))`
 
-// A write-off brings no money, so the invoice counts as open for good.
-const INVOICES = `
-  SELECT total, total - subtotal + ${onOtherAccounts('invoice_lines', 'invoice_id', 'revenue_account_id')} AS aside,
-    total - paid - credited + written_off AS open
-  FROM ${INVOICE_SUMS} d WHERE issue_date <= @asOf AND total > paid AND ${stoodOn('d', "status = 'issued'")}`
+/** The total of a document `d` if it was in the books on the day, in SQL. */
+const ifInBooks = (total: string, dated: string, status: string): string =>
+  `IIF(${dated} <= @asOf AND ${stoodOn('d', `status = '${status}'`)}, ${total}, 0)`
 
 const CREDIT_NOTES = `
-  SELECT subtotal + ${TAX} AS total, subtotal + ${TAX} - applied - refunded AS open,
+  SELECT id, subtotal + ${TAX} AS total, ${ifInBooks(`subtotal + ${TAX}`, 'memo_date', 'issued')} - applied - refunded AS open,
     ${TAX} + ${onOtherAccounts('credit_memo_lines', 'credit_id', 'revenue_account_id')} AS aside
-  FROM ${CREDIT_SUMS} d WHERE memo_date <= @asOf AND kind <> 'writeoff' AND ${stoodOn('d', "status = 'issued'")}`
-
-const BILLS = `
-  SELECT total, ${onOtherAccounts('bill_lines', 'bill_id', 'account_id')} AS aside,
-    total - paid - credited AS open
-  FROM ${BILL_SUMS} d WHERE bill_date <= @asOf AND total > paid AND ${stoodOn('d', "status = 'entered'")}`
+  FROM ${CREDIT_SUMS} d WHERE kind <> 'writeoff'`
 
 const VENDOR_CREDITS = `
-  SELECT total, ${onOtherAccounts('vendor_credit_lines', 'credit_id', 'account_id')} AS aside,
-    total - IFNULL((SELECT SUM(amount_cents) FROM vendor_credit_applications
-                    WHERE credit_id = d.id AND applied_date <= @asOf), 0)
+  SELECT id, total, ${onOtherAccounts('vendor_credit_lines', 'credit_id', 'account_id')} AS aside,
+    ${ifInBooks('total', 'credit_date', 'entered')}
+      - IFNULL((SELECT SUM(amount_cents) FROM vendor_credit_applications
+                WHERE credit_id = d.id AND applied_date <= @asOf), 0)
       - IFNULL((SELECT SUM(amount_cents) FROM vendor_credit_refunds r
                 WHERE credit_id = d.id AND refund_date <= @asOf AND ${stoodOn('r', 'voided = 0')}), 0) AS open
   FROM (SELECT *, (SELECT SUM(amount_cents) FROM vendor_credit_lines WHERE credit_id = vendor_credits.id) AS total
-        FROM vendor_credits) d
-  WHERE credit_date <= @asOf AND ${stoodOn('d', "status = 'entered'")}`
+        FROM vendor_credits) d`
+
+/** The part of the credit set against a document `d` that is neither income nor expense, in SQL. */
+const asideOfCredit = (applications: string, document: string, notes: string): string =>
+  `(SELECT CAST(IFNULL(ROUND(SUM(aside * 1.0 * amount_cents / total)), 0) AS INTEGER)
+    FROM ${applications} JOIN (${notes}) n ON n.id = credit_id WHERE ${document} = d.id AND applied_date <= @asOf)`
+
+// A write-off brings no money, so the invoice counts as open for good.
+const INVOICES = `
+  SELECT total - credited + written_off AS total,
+    ${ifInBooks('total - credited + written_off', 'issue_date', 'issued')} - paid AS open,
+    total - subtotal + ${onOtherAccounts('invoice_lines', 'invoice_id', 'revenue_account_id')}
+      - ${asideOfCredit('credit_applications', 'invoice_id', CREDIT_NOTES)} AS aside
+  FROM ${INVOICE_SUMS} d WHERE IIF(issue_date <= @asOf, total <> paid, paid > 0)`
+
+const BILLS = `
+  SELECT total - credited AS total, ${ifInBooks('total - credited', 'bill_date', 'entered')} - paid AS open,
+    ${onOtherAccounts('bill_lines', 'bill_id', 'account_id')}
+      - ${asideOfCredit('vendor_credit_applications', 'bill_id', VENDOR_CREDITS)} AS aside
+  FROM ${BILL_SUMS} d WHERE IIF(bill_date <= @asOf, total <> paid, paid > 0)`

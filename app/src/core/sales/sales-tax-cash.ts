@@ -76,7 +76,10 @@ export type CashTaxReturn = ReturnType<typeof salesTaxReportCash>
 type Asked = Record<'from' | 'dayBefore' | 'asOf', string>
 
 interface PaidInvoice extends Omit<TaxedInvoice, keyof TaxFigures>, LineSums {
-  /** The money received by the end of the period, and before its start. */
+  /**
+   * The money received by the end of the period, and before its start. What was paid before the invoice was written
+   * counts from its date on: no earlier return has it.
+   */
   paid: number
   paidBefore: number
 }
@@ -86,8 +89,8 @@ interface TaxToDate {
   /** The tax on invoices that are paid in full. */
   onPaidInvoices: number
   /**
-   * A JSON list of the invoices that have to be looked at one by one: those paid in part, and those with payments in
-   * the period.
+   * A JSON list of the invoices that have to be looked at one by one: those paid in part, those with payments in the
+   * period, and paid ones that were written in it.
    */
   ids: string
 }
@@ -100,9 +103,9 @@ const taxToDate = (db: Books, asked: Asked): TaxToDate =>
   row(
     db,
     `SELECT IFNULL(SUM(tax), 0) AS chargedToDate, IFNULL(SUM(tax) FILTER (WHERE paid >= total), 0) AS onPaidInvoices,
-       json_group_array(id) FILTER (WHERE paid > 0 AND paid < total OR id IN
+       json_group_array(id) FILTER (WHERE paid > 0 AND (paid < total OR issue_date >= @from) OR id IN
          (SELECT invoice_id FROM payments WHERE paid_date BETWEEN @from AND @asOf)) AS ids
-     FROM (SELECT id, ${TAX} AS tax, total, paid FROM ${INVOICE_SUMS}
+     FROM (SELECT id, issue_date, ${TAX} AS tax, total, paid FROM ${INVOICE_SUMS}
            WHERE (status = 'issued' OR paid > 0) AND issue_date <= @asOf LIMIT -1)`,
     asked,
   ) as TaxToDate
@@ -114,7 +117,8 @@ const partlyPaid = (db: Books, asked: Asked, ids: string): PaidInvoice[] =>
     `SELECT i.id, number, issue_date AS date, c.name AS customer, tax_rate_bp AS rateBp, tax_rate_bp, subtotal,
        taxable_base, paid,
        (SELECT IFNULL(SUM(amount_cents), 0) FROM payments p
-        WHERE invoice_id = i.id AND paid_date <= @dayBefore AND ${stoodOn('p', 'voided = 0', '@dayBefore')}) AS paidBefore
+        WHERE invoice_id = i.id AND MAX(issue_date, paid_date) <= @dayBefore
+          AND ${stoodOn('p', 'voided = 0', '@dayBefore')}) AS paidBefore
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
      WHERE i.id IN (SELECT value FROM json_each(@ids) UNION SELECT invoice_id FROM payments WHERE voided = 1)
        AND issue_date <= @asOf
