@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { OPENING_MEMO } from '../../src/core/ledger/account-changing'
 import type { AccountType } from '../../src/core/ledger/accounts'
 import { createAccount } from '../../src/core/ledger/accounts'
 import { cashHistory } from '../../src/core/ledger/cash-history'
@@ -132,6 +133,24 @@ test('depreciation that came with the opening balances was not charged in the pe
     financing: 55_000,
     reconciles: true,
     investingRows: [{ cash: -5000 }, { cash: -30_000 }],
+  })
+})
+
+test('of the depreciation that came over in the middle of a year, what was charged in that year is added back', () => {
+  const db = newBooks()
+  const opening = [
+    { code: '1000', debit: 25_000 },
+    { code: '1500', debit: 50_000 },
+    { code: '1510', credit: 15_000 },
+    { code: '3000', credit: 55_000 },
+    { code: '4000', credit: 8000 },
+    { code: '6850', debit: 3000 },
+  ]
+  postEntry(db, { date: '2026-03-31', memo: `${OPENING_MEMO} as at 2026-03-31`, lines: opening }, { source: 'import' })
+  expect(cashFlow(db, march)).toMatchObject({
+    ...{ netIncome: 5000, depreciation: 3000, operating: 8000, financing: 55_000, reconciles: true },
+    operatingRows: [],
+    investingRows: [{ code: '1500', cash: -38_000 }],
   })
 })
 

@@ -60,7 +60,8 @@ export function cashFlow(db: Books, period: Period): CashFlowReport {
   const totals = accountTotalsBeforeClosing(db, { from, to })
   const classified = classifiedIn(db, totals)
   const accumulated = classified.flatMap(({ id, section }) => (section === 'depreciation' ? id : []))
-  const sold = soldAssets(assetLines(db, { from, to }, accumulated), classified)
+  const expense = totals.find(({ code }) => code === codeIfAny(db, 'depreciation'))?.id
+  const sold = soldAssets(assetLines(db, { from, to }, { accumulated, expense }), classified)
   const rowsOf = (section: Section): CashFlowRow[] =>
     classified
       .filter((account) => account.section === section)
