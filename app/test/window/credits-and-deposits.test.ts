@@ -158,7 +158,7 @@ test('the tax return is read on both bases, and the statements are run and filed
   expect(existsSync(join(company, 'Statements/2026/2026-04-10 Lighthouse School.pdf'))).toBe(true)
 })
 
-test('the tax return says what to add for takings without an invoice, and raises no alarm in later months', async ({
+test('the tax return says what to add for takings without an invoice, and raises the alarm only over other tax', async ({
   program,
 }) => {
   const { click, fill, sees, hides, ask } = program
@@ -175,7 +175,8 @@ test('the tax return says what to add for takings without an invoice, and raises
   await fill('From', '3/1/26')
   await fill('To', '3/31/26')
   await click('Run it')
-  await sees('The return does not agree with the books, by 60.00.')
+  await sees('but in this period only the tax on income without an invoice did.')
+  await hides('does not agree')
   const added = '60.00 of tax went to 2200 Sales Tax Payable without an invoice. Add it when you file.'
   await sees(added)
   await fill('Basis', 'Cash: counted when the money arrived')
@@ -187,6 +188,13 @@ test('the tax return says what to add for takings without an invoice, and raises
   await click('Run it')
   await sees('60.00 more went to 2200 Sales Tax Payable than the invoices explain, but nothing did so in this period.')
   await hides('does not agree')
+  const misposted = [
+    { code: '1000', debit: 500 },
+    { code: '2200', credit: 500 },
+  ]
+  await ask('entries:post', { date: '2026-04-10', lines: misposted })
+  await click('Run it')
+  await sees('The return does not agree with the books, by 65.00.')
 })
 
 /** Issues invoices with 10% tax on 1 March 2026. With an account to pay into, they are paid ten days later. */

@@ -17,7 +17,7 @@ export const accrualReturn = (report: SalesTaxReturn): Markup => {
     )}`
 }
 
-function tieBackNote({ tieBack, payable, creditedInPeriod }: SalesTaxReturn): Markup {
+function tieBackNote({ tieBack, payable, creditedInPeriod, taxWithoutInvoice }: SalesTaxReturn): Markup {
   const { agrees, chargedOnInvoices, creditedOnNotes, remitted, expected, difference } = tieBack
   const account = `${payable.code} ${payable.name}`
   if (agrees) {
@@ -28,12 +28,17 @@ function tieBackNote({ tieBack, payable, creditedInPeriod }: SalesTaxReturn): Ma
       'ok',
     )
   }
-  // An opening balance or the takings of another quarter must not raise the alarm on every return from then on.
-  if (difference > 0 && creditedInPeriod === 0) {
+  // An opening balance or takings without an invoice, which have a note of their own, must not raise the alarm.
+  if (difference > 0 && creditedInPeriod <= taxWithoutInvoice) {
     return note(
-      html`<b>Over the years, ${money(difference)} more went to ${account} than the invoices explain,</b> but nothing did so
-        in this period. It may be what you owed when these books began, tax on older takings without an invoice, or that
-        of an invoice voided later.`,
+      html`<b>Over the years, ${money(difference)} more went to ${account} than the invoices explain,</b>
+        ${
+          taxWithoutInvoice > 0
+            ? 'but in this period only the tax on income without an invoice did. The rest'
+            : 'but nothing did so in this period. It'
+        }
+        may be what you owed when these books began, tax on older takings without an invoice, or that of an invoice voided
+        later.`,
     )
   }
   return note(
