@@ -70,6 +70,14 @@ test.each([
     ),
     'パン屋さん',
   ],
+  [
+    'of China',
+    Buffer.from(
+      '\xc8\xd5\xc6\xda,\xd5\xaa\xd2\xaa,\xbd\xf0\xb6\xee\n2026/10/05,\xc3\xe6\xb0\xfc\xb5\xea,-500',
+      'latin1',
+    ),
+    '面包店',
+  ],
 ])('a statement %s is read with its letters', (_, bytes, payee) => {
   expect(pickStatement(newBooks(), fileOf('letters.csv', bytes))).toMatchObject({
     sample: [expect.arrayContaining([payee])],

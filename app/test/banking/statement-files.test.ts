@@ -13,6 +13,7 @@ const NONE = {
   fee: null,
   reference: null,
   balance: null,
+  currency: null,
 }
 
 test('a statement tells its columns, the order of its dates and its first rows', () => {
@@ -83,6 +84,17 @@ test.each([
     'Date, Transaction, Name, Memo, Amount',
     '5/10/2026, DEBIT, BAKERY 12, Card 77, -9.00',
     { date: 0, description: 2, amount: 4 },
+  ],
+  // The bank's own name, the kind of a payment and its category describe no movement.
+  [
+    'Bankname, Datum, Umsatzart, Name, Verwendungszweck, Betrag',
+    'Volksbank, 5/10/2026, Kartenzahlung, Café, Brot und Kaffee, -9.00',
+    { date: 1, description: 4, amount: 5 },
+  ],
+  [
+    'Date, Account, Category, Counter Party, Amount',
+    '5/10/2026, Checking, Eating out and more, Bakery 12, -9.00',
+    { date: 0, description: 3, amount: 4 },
   ],
   // The headings are unknown, so the columns are recognised by their values.
   ['Wann, Nr, Was, Wieviel', '5/10/2026, 77, Miete Oktober, -9.00', { date: 0, description: 2, amount: 3 }],

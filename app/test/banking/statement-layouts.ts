@@ -1243,4 +1243,122 @@ PM2,2026-10-10T10:11:12.123Z,2026-10-14,50.00,October,GBP,paid_out`,
       ['2026-10-13', 100000],
     ],
   },
+  {
+    name: 'US: a card that writes purchases as positive, and says how the bill was paid',
+    text: `Date,Description,Card Member,Account #,Amount
+10/14/2026,BAKERY 12,ANN REED,-11002,4.20
+10/13/2026,HOTEL AURORA,ANN REED,-11002,189.55
+10/12/2026,AUTOPAY PAYMENT - THANK YOU,ANN REED,-11002,-300.00`,
+    due: [
+      ['2026-10-14', -420],
+      ['2026-10-13', -18955],
+      ['2026-10-12', 30000],
+    ],
+  },
+  {
+    name: 'US: a card that names its purchases, which are positive',
+    text: `Transaction Date,Clearing Date,Description,Merchant,Category,Type,Amount (USD),Purchased By
+10/14/2026,10/15/2026,"BAKERY 12","Bakery","Restaurants","Purchase","4.20","Ann Reed"
+10/12/2026,10/12/2026,"DEPOSIT FROM ACCOUNT ENDING IN 1234","Deposit","Payment","Payment","-300.00","Ann Reed"
+10/10/2026,10/11/2026,"FUEL 4411","Fuel","Gas","Purchase","38.10","Ann Reed"`,
+    due: [
+      ['2026-10-14', -420],
+      ['2026-10-12', 30000],
+      ['2026-10-10', -3810],
+    ],
+  },
+  {
+    name: 'a tenant who paid a deposit, and thanks nobody',
+    text: `Date,Category,Payee,Amount
+13/10/2026,Deposit,LANDLORD,-900.00
+14/10/2026,Sales,CLIENT,1250.00
+15/10/2026,Food,CARD PAYMENT - THANK YOU BAKERY,-4.20`,
+    due: [
+      ['2026-10-13', -90000],
+      ['2026-10-14', 125000],
+      ['2026-10-15', -420],
+    ],
+  },
+  {
+    name: 'US: the direction within the words for the kind',
+    text: `Date,Type,Description,Amount
+10/14/2026,ACH Debit,POWER CO,80.00
+10/13/2026,ACH Credit,GRAND PIER HOTEL,1250.00
+10/12/2026,Wire debit,SUPPLIER LTD,450.00
+10/11/2026,Debit Card Purchase,BAKERY,4.20`,
+    due: [
+      ['2026-10-14', -8000],
+      ['2026-10-13', 125000],
+      ['2026-10-12', -45000],
+      ['2026-10-11', -420],
+    ],
+  },
+  {
+    name: 'the ledger of another program, where debit means money in, as the balance tells',
+    text: `Account Transactions,,,,,,
+Date,Source,Description,Reference,Debit,Credit,Running Balance
+Opening Balance,,,,"1,000.00",,"1,000.00"
+13 Oct 2026,Receivable Payment,Grand Pier,INV-1004,"1,250.00",,"2,250.00"
+14 Oct 2026,Spend Money,Bakery,,,4.20,"2,245.80"
+15 Oct 2026,Spend Money,Rent,,,900.00,"1,345.80"`,
+    due: [
+      ['2026-10-13', 125000],
+      ['2026-10-14', -420],
+      ['2026-10-15', -90000],
+    ],
+  },
+  {
+    name: 'the ledger of another program, as the kinds of its entries tell',
+    text: `Type,Date,Num,Name,Memo,Split,Debit,Credit
+Deposit,10/13/2026,,Grand Pier,Invoice 1004,1200 Accounts Receivable,1250.00,
+Check,10/14/2026,1044,Bakery,Bread,6100 Meals,,4.20`,
+    due: [
+      ['2026-10-13', 125000],
+      ['2026-10-14', -420],
+    ],
+  },
+  {
+    name: 'a card whose balance tells what is owed, under "Debit" and "Credit"',
+    text: `Date,Details,Debit,Credit,Balance
+13/10/2026,BAKERY,4.20,,304.20
+14/10/2026,PAYMENT RECEIVED - THANK YOU,,300.00,4.20
+15/10/2026,HOTEL,189.55,,193.75`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 30000],
+      ['2026-10-15', -18955],
+    ],
+  },
+  {
+    name: 'a payment service that changed money for a purchase abroad: only the account’s own currency counts',
+    text: `"Date","Name","Type","Status","Currency","Gross","Fee","Net","Balance"
+"10/13/2026","Grand Pier","Payment","Completed","USD","100.00","-3.20","96.80","96.80"
+"10/14/2026","Hôtel Aurore","Payment","Completed","EUR","-50.00","0.00","-50.00","-50.00"
+"10/14/2026","","Currency Conversion","Completed","EUR","50.00","0.00","50.00","0.00"
+"10/14/2026","","Currency Conversion","Completed","USD","-55.10","0.00","-55.10","41.70"`,
+    due: [
+      ['2026-10-13', 9680],
+      ['2026-10-14', -5510],
+    ],
+  },
+  {
+    name: 'DE: two columns "Betrag", the second in the currency of the account',
+    text: `Belegdatum;Umsatz;Betrag;Währung;Kurs;Betrag;Währung
+13.10.2026;Hotel Aurora;-100,00;USD;1,0829;-92,34;EUR
+12.10.2026;Bäckerei;-4,20;EUR;;-4,20;EUR`,
+    due: [
+      ['2026-10-13', -9234],
+      ['2026-10-12', -420],
+    ],
+  },
+  {
+    name: 'TR: a time that a hyphen joins to the date',
+    text: `Tarih/Saat;Kanal;İşlem Tutarı;Bakiye;Açıklama
+14/10/2026-10:11:12;POS;-42,00;1.208,00;FIRIN
+13/10/2026-09:11:12;ŞUBE;1.250,00;1.250,00;MÜŞTERİ`,
+    due: [
+      ['2026-10-14', -4200],
+      ['2026-10-13', 125000],
+    ],
+  },
 ]

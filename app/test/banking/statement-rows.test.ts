@@ -14,6 +14,7 @@ const NONE: ColumnMapping = {
   fee: null,
   reference: null,
   balance: null,
+  currency: null,
 }
 
 const read = (columns: Partial<ColumnMapping>, cells: string[], flipSign = false) => {

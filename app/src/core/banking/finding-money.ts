@@ -2,10 +2,12 @@
  * Finds the columns of a statement that tell what moved. Columns that explain the running balance are right. Without a
  * balance, the headings decide, then signs and decimals; a heading counts only if there is money under it.
  */
+import { currencyBeside, isMixed } from './currencies'
 import { type MoneyColumn, moneyColumn, type SideColumn, sideColumn } from './money-columns'
 import { amountsIn, balancesIn, type MoneyPlaces } from './moved-amounts'
 import { type Course, coursesOf, isExplained } from './running-balance'
-import { isOtherKind, type MoneyKind } from './statement-words'
+import { isLeftSide, isOtherKind, isPaidOff, type MoneyKind } from './statement-words'
+import { areTurned } from './turned-signs'
 
 export interface Movements {
   /** The headings of all columns but that of the dates, by their places. */
@@ -30,15 +32,17 @@ export function findMoney(movements: Movements): MoneyPlaces {
   const columns = withPartner([...headings].flatMap(([place, heading]) => moneyColumn(place, heading, rows) ?? []))
   const withMoney = columns.filter(({ share }) => share > 0)
   const placesOf = (kind: MoneyKind) => withMoney.filter((column) => column.kind === kind).map(({ place }) => place)
-  const sides = sideColumn(
-    [...headings].flatMap(([place, heading]) => (isOtherKind(heading) ? [] : place)),
-    rows,
-  )
-  const ways = [
-    ...withMoney.flatMap((column) => singleWay(column, sides)),
-    ...namedPair(columns),
-    ...unnamedPairs(withMoney),
-  ].sort((one, other) => one.rank - other.rank)
+  const wordy = [...headings].flatMap(([place, heading]) => (isOtherKind(heading) ? [] : place))
+  const sides = sideColumn(wordy, rows)
+  const pairs = [...namedPair(columns), ...unnamedPairs(withMoney)]
+  const singles = withMoney.flatMap((column) => {
+    const currency = currencyBeside(column.place, headings, rows)
+    const doubt = currency !== null && isMixed(currency, rows) ? DOUBTS.isMixed : 0
+    return singleWay(column, sides).map((way) => ({ ...way, rank: way.rank + doubt }))
+  })
+  const ways = [...singles, ...pairs]
+    .flatMap((way) => [...turnedWay(way, wordy, movements), way])
+    .sort((one, other) => one.rank - other.rank)
 
   const named = placesOf('balance')
   // If any heading speaks of money, the balance has a heading of its own. Only without such headings may it be any
@@ -53,8 +57,46 @@ export function findMoney(movements: Movements): MoneyPlaces {
     .filter(({ places, isTold }) => !isTold && places.amount !== undefined)
     .flatMap((way) => balances.map((balance) => ({ ...way, places: { ...way.places, direction: balance, balance } })))
   const assumed = [...ways, ...lessFees, ...byChanges]
-  return proven(assumed, balances, movements) ?? { ...NOWHERE, balance: named[0] ?? null, ...ways[0]?.places }
+  const { courses } = movements
+  return (
+    proven(assumed, balances, rows, courses) ??
+    proven(ledgerWays(pairs, movements), balances, rows, courses) ??
+    proven(
+      assumed.filter(({ isTold }) => isTold),
+      balances,
+      rows,
+      coursesOf([]),
+    ) ?? { ...NOWHERE, balance: named[0] ?? null, ...ways[0]?.places }
+  )
 }
+
+/** The same columns read the other way round, if the words in one of the others say so. */
+function turnedWay(way: Way, wordy: number[], { rows, courses }: Movements): Way[] {
+  const { places } = way
+  const read = amountsIn(rows, { ...NOWHERE, ...places }, { courses })
+  const direction = wordy.find((place) =>
+    areTurned(
+      read,
+      rows.map((cells) => cells[place] ?? ''),
+    ),
+  )
+  if (direction === undefined) return []
+  return [places.amount === undefined ? swapped(way) : { ...way, places: { ...places, direction }, isTold: true }]
+}
+
+/**
+ * In the ledger of another program, money in stands under "Debit". The balance of a card may behave like that too, as it
+ * tells what is owed.
+ */
+const ledgerWays = (pairs: Way[], { headings, rows }: Movements): Way[] =>
+  rows.some((cells) => cells.some(isPaidOff))
+    ? []
+    : pairs.filter(({ places }) => isLeftSide(headings.get(places.debit ?? -1) ?? '')).map(swapped)
+
+const swapped = (way: Way): Way => ({
+  ...way,
+  places: { debit: way.places.credit ?? null, credit: way.places.debit ?? null },
+})
 
 /**
  * Names the neighbour of a single column for money out or in, if the rows fill now the one and now the other: "Payment"
@@ -76,17 +118,16 @@ function withPartner(columns: MoneyColumn[]): MoneyColumn[] {
 }
 
 /** The first way whose amounts explain a running balance. */
-function proven(ways: Way[], balances: number[], { rows, courses }: Movements): MoneyPlaces | undefined {
+function proven(ways: Way[], balances: number[], rows: string[][], courses: Course[]): MoneyPlaces | undefined {
   const stood = balances.map((place) => ({ place, cents: balancesIn(rows, place) }))
-  for (const { places: found, isTold } of ways) {
+  for (const { places: found } of ways) {
     const places = { ...NOWHERE, ...found }
     const amounts = amountsIn(rows, places, { courses }).map((amount) => (typeof amount === 'number' ? amount : 0))
-    const possible = isTold ? coursesOf([]) : courses
     const balance = stood.find(
       ({ place, cents }) =>
         (places.balance ?? place) === place &&
         ![places.amount, places.debit, places.credit].includes(place) &&
-        possible.some((course) => isExplained(amounts, cents, course)),
+        courses.some((course) => isExplained(amounts, cents, course)),
     )
     if (balance) return { ...places, balance: balance.place }
   }
@@ -97,7 +138,7 @@ function proven(ways: Way[], balances: number[], { rows, courses }: Movements): 
 const RANKS = { own: 0, priced: 0.9, amount: 1, pair: 3, doubtfulPair: 4.6, unnamed: 5, unnamedPair: 6, beside: 8 }
 
 /** What is added to the rank for each thing that speaks against a column. */
-const DOUBTS = { hasNoSigns: 0.5, hasOneSide: 3.5, looksLikeNumber: 4, isSparse: 6 }
+const DOUBTS = { hasNoSigns: 0.5, hasOneSide: 3.5, looksLikeNumber: 4, isSparse: 6, isMixed: 2 }
 
 /** One column with the whole amount. If it has no signs, another may tell the direction. */
 function singleWay({ place, kind, cells, share, isSigned, hasDecimals }: MoneyColumn, sides?: SideColumn): Way[] {

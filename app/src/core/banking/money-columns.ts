@@ -1,7 +1,7 @@
 /** Tells which columns of a statement hold money, and which hold words for the direction, such as "Debit". */
 import { amountReader, type WrittenAmount } from './statement-amounts'
 import { holdsDate } from './statement-dates'
-import { type MoneyKind, moneyKind, type Side, sideOf } from './statement-words'
+import { type MoneyKind, moneyKind, type Side, sideIn, sideOf } from './statement-words'
 
 export interface MoneyColumn {
   place: number
@@ -51,13 +51,17 @@ export interface SideColumn {
   sides: (Side | undefined)[]
 }
 
-/** The first column that holds nothing but words for the direction. */
+/**
+ * The first column that holds nothing but words for the direction, such as "Debit". Otherwise the first one whose texts
+ * mostly contain such a word, such as "ACH Debit" and "Wire credit".
+ */
 export function sideColumn(places: number[], rows: string[][]): SideColumn | undefined {
   const columns = places.map((place) => ({ place, texts: rows.map((cells) => cells[place] ?? '') }))
-  const found = columns.find(
+  const plain = columns.find(
     ({ texts }) => texts.every(sideOf) && (new Set(texts).size > 1 || tellsAlone(texts[0] ?? '')),
   )
-  return found && { place: found.place, sides: found.texts.map(sideOf) }
+  const found = plain ?? columns.find(({ texts }) => tellBoth(texts.map(sideIn)))
+  return found && { place: found.place, sides: found.texts.map(sideIn) }
 }
 
 /**
@@ -65,3 +69,6 @@ export function sideColumn(places: number[], rows: string[][]): SideColumn | und
  * anything.
  */
 const tellsAlone = (cell: string): boolean => /\p{L}{2}|^[DCK]$/u.test(cell.trim())
+
+const tellBoth = (sides: (Side | undefined)[]): boolean =>
+  sides.includes('in') && sides.includes('out') && sides.filter(Boolean).length >= 0.8 * sides.length

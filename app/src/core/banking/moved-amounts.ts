@@ -1,7 +1,8 @@
 /** Reads what moved in each row of a statement, from the columns that tell it. */
 import { type Course, signedByBalance } from './running-balance'
 import { amountReader, type WrittenAmount } from './statement-amounts'
-import { moneyKind, type Side, sideOf } from './statement-words'
+import { moneyKind, type Side, sideIn } from './statement-words'
+import { areTurned } from './turned-signs'
 
 /** The columns that tell what moved, counted from 0; null where the file has none. */
 export interface MoneyPlaces {
@@ -56,13 +57,16 @@ function inOneColumn(rows: string[][], places: MoneyPlaces, reading: MoneyReadin
 }
 
 /**
- * Whether nothing tells which way the money went. The amounts have no minus, and there are no words for the direction: in
- * no column, and not in the headings of two columns, of which one is for money out and the other for money in.
+ * Whether nothing tells for sure which way the money went. The amounts have no minus, and there are no words for the
+ * direction: in no column, and not in the headings of two columns, of which one is for money out and the other for money
+ * in. In a ledger these have the opposite meaning.
  */
 export function isOneSided(rows: string[][], headings: string[], places: MoneyPlaces): boolean {
   const { amount, debit, credit, direction, balance } = places
-  const isNamed = [debit, credit].some((place) => place === null || moneyKind(headings[place] ?? '') !== 'unnamed')
-  const isTold = amount === null ? isNamed || balance !== null : direction !== null
+  const kinds = [debit, credit].map((place) => place !== null && moneyKind(headings[place] ?? ''))
+  const isNamed = kinds.some((kind) => kind !== 'unnamed')
+  const isLedger = kinds[0] === 'credit'
+  const isTold = amount === null ? !isLedger && (isNamed || balance !== null) : direction !== null
   return (
     !isTold &&
     rows.every((cells) =>
@@ -102,7 +106,17 @@ function signedAmounts(
     const ways = courses.map((course) => signedByBalance(amounts.map(plain), balances, course))
     return ways.find((signed) => signed !== null) ?? []
   }
-  const sides = direction === amount ? marksOf(amounts) : rows.map((cells) => sideOf(cells[direction] ?? ''))
+  const words = rows.map((cells) => cells[direction] ?? '')
+  if (
+    direction !== amount &&
+    areTurned(
+      amounts.map((written) => written?.cents),
+      words,
+    )
+  ) {
+    return amounts.map((written) => written && -written.cents)
+  }
+  const sides = direction === amount ? marksOf(amounts) : words.map(sideIn)
   const out = amounts.filter((written, at) => written && sides[at] === 'out')
   // Some banks write a minus before all money out. Where most rows have none, a minus marks money out that came back.
   const isSigned = out.filter((written) => written?.sign === '-').length > out.length / 2

@@ -1,24 +1,34 @@
 /** Proposes which column of a statement is which. A person confirms it. */
+import { currencyBeside } from './currencies'
 import { findMoney } from './finding-money'
 import type { MoneyPlaces } from './moved-amounts'
 import { coursesOf } from './running-balance'
 import { holdsDate, statementDate, statementDateOrder } from './statement-dates'
-import { isOtherDay, moneyKind } from './statement-words'
+import { isOtherDay, moneyKind, sideOf, type TextKind, textKind } from './statement-words'
 
 /** The column of each field, counted from 0; null when the file has none. */
 export interface ColumnMapping extends MoneyPlaces {
   date: number | null
   description: number | null
   reference: number | null
+  /** The currency of each amount, where there are several. */
+  currency: number | null
 }
 
 /** Pieces of headings that tell what a column holds. */
 const DATES = ['date', 'posted']
 /** The most telling first: a column "Details" or "Transaction" beside "Description" often says only "DEBIT". */
-const DESCRIPTIONS = ['description', 'payee', 'narrative', 'details', 'particulars', 'name', 'memo', 'transaction']
-/** Whether a column's heading says that it describes the movement. */
-export const isDescribing = (heading: string): boolean =>
-  DESCRIPTIONS.some((hint) => heading.toLowerCase().includes(hint))
+const DESCRIPTIONS = ['description', 'payee', 'narrati', 'details', 'particulars']
+/** These may also name the account or the bank itself, or only a kind of movement. */
+const VAGUE_DESCRIPTIONS = ['buchungstext', 'merchant', 'name', 'memo', 'transaction']
+
+/** The columns other than the description that could have been taken for it. */
+export function otherDescriptions(headings: string[], used: (number | null)[], sample: string[][]): number[] {
+  const free = [...headings.keys()].filter((place) => !used.includes(place))
+  const most = wordiest(free, sample)
+  const hints = [...DESCRIPTIONS, ...VAGUE_DESCRIPTIONS]
+  return free.filter((place) => place === most || hints.some((hint) => headings[place]?.toLowerCase().includes(hint)))
+}
 
 const REFERENCES = ['ref', 'cheque', 'check', 'id']
 
@@ -34,17 +44,39 @@ export function guessMapping(columns: string[], sample: string[][] = []): Column
     courses: coursesOf(order ? dates.map((day) => statementDate(day, order)) : []),
   })
 
-  const taken: (number | null)[] = [date, ...Object.values(money)]
+  // The description may tell the direction too, as in "PAYMENT - THANK YOU".
+  const { direction, ...figures } = money
+  const taken = [date, ...Object.values(figures)]
   const free = () => [...headings.keys()].filter((place) => !taken.includes(place))
-  const named = (hints: string[]) => free().filter((place) => hints.some((hint) => headings[place]?.includes(hint)))
-  const hasWords = (place: number) => sample.some((cells) => /\p{L}/u.test(cells[place] ?? ''))
-  const descriptions = DESCRIPTIONS.flatMap((hint) => named([hint]))
-  const description = descriptions.find(hasWords) ?? descriptions[0] ?? null
-  taken.push(description)
+  const description = descriptionColumn(free(), headings, sample)
+  taken.push(description, direction)
   // The heading "Paid in" contains "id", but means money.
-  const reference = named(REFERENCES).find((place) => moneyKind(headings[place] ?? '') === 'unnamed') ?? null
-  taken.push(reference)
-  return { date, description: description ?? wordiest(free(), sample), ...money, reference }
+  const reference = free().find((place) => {
+    const heading = headings[place] ?? ''
+    return REFERENCES.some((hint) => heading.includes(hint)) && moneyKind(heading) === 'unnamed'
+  })
+  const places = [money.amount, money.debit, money.credit].filter((place) => place !== null)
+  const currencies = places.map((place) => currencyBeside(place, new Map(columns.entries()), sample))
+  const currency = currencies.find((place) => place !== null) ?? null
+  return { date, description, ...money, reference: reference ?? null, currency }
+}
+
+/** The column that tells best what a movement was: by its heading, or else the one with the most words. */
+function descriptionColumn(places: number[], headings: string[], sample: string[][]): number | null {
+  const textsOf = (place: number) => sample.map((cells) => cells[place] ?? '')
+  const named = (hints: string[]) => hints.flatMap((hint) => places.filter((place) => headings[place]?.includes(hint)))
+  const hasWords = (place: number) => textsOf(place).some((text) => /\p{L}/u.test(text) && !sideOf(text))
+  const varies = (place: number) => sample.length < 2 || new Set(textsOf(place)).size > 1
+  const headed = (kind: TextKind | undefined) => places.filter((place) => textKind(headings[place] ?? '') === kind)
+  return (
+    named(DESCRIPTIONS).find(hasWords) ??
+    wordiest(headed('description'), sample) ??
+    named(VAGUE_DESCRIPTIONS).find((place) => hasWords(place) && varies(place) && !headed('other').includes(place)) ??
+    wordiest(headed(undefined), sample) ??
+    wordiest(places, sample) ??
+    named([...DESCRIPTIONS, ...VAGUE_DESCRIPTIONS])[0] ??
+    null
+  )
 }
 
 /**
@@ -76,12 +108,18 @@ function dateColumn(headings: string[], sample: string[][]): number | null {
 }
 
 /** The column with the most letters on average, when there are more than three. */
-function wordiest(places: number[], sample: string[][]): number | null {
+export function wordiest(places: number[], sample: string[][]): number | null {
   let most = 3 * sample.length
   let found: number | null = null
   for (const place of places) {
-    const letters = sample.reduce((sum, cells) => sum + (cells[place] ?? '').replace(/\P{L}/gu, '').length, 0)
+    const letters = sample.reduce((sum, cells) => sum + lettersIn(cells[place] ?? ''), 0)
     if (letters > most) [most, found] = [letters, place]
   }
   return found
 }
+
+/** How many letters a text has. A Chinese character says as much as several letters. */
+const lettersIn = (text: string): number =>
+  text
+    .replace(/\P{L}/gu, '')
+    .replace(/[\p{Script=Han}\p{Script=Hangul}\p{Script=Hiragana}\p{Script=Katakana}]/gu, '$&$&$&').length

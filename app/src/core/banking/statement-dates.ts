@@ -73,7 +73,7 @@ function plainDate(cell: string): string {
 const LONGEST = 60
 
 const TIME =
-  /(?:(?<=\d)T|[\s,]+)(?:\d\d?:\d\d(?:[:.,]\d+)*|\d\d\.\d\d\.\d\d)\s*(?:[ap]\.?m\.?)?\s*(?:Z|[A-Z]{3,4}|[-+]\d\d:?(?:\d\d)?)?$/i
+  /(?:(?<=\d)T|[\s,]+|(?<=\d{4})-)(?:\d\d?:\d\d(?:[:.,]\d+)*|\d\d\.\d\d\.\d\d)\s*(?:[ap]\.?m\.?)?\s*(?:Z|[A-Z]{3,4}|[-+]\d\d:?(?:\d\d)?)?$/i
 
 const DAY_FIRST = /^(?<day>\d\d?) (?:de )?(?<name>\p{L}+) (?:de )?(?<year>\d{4}|\d\d)$/u
 const MONTH_FIRST = /^(?<name>\p{L}+) (?<day>\d\d?) (?<year>\d{4})$/u

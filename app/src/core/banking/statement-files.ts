@@ -2,6 +2,7 @@
 import { shaOfText } from '../fingerprint'
 import type { DateOrderGuess } from '../table-files/dates'
 import { type Delimiter, hasText, type TableRow } from '../table-files/delimited-text'
+import { isMixed } from './currencies'
 import { type ColumnMapping, guessMapping } from './statement-columns'
 import { statementDateOrder } from './statement-dates'
 import { delimitedRows, type Movements, movementsOf } from './statement-table'
@@ -30,7 +31,9 @@ export function inspectRows(rows: TableRow[]): StatementTable {
   const table = movementsOf(rows.filter(({ cells }) => cells.some(hasText)))
   if (!table) throw new Error('That file has no rows in it.')
   const body = table.rows.map(({ cells }) => cells)
-  const mapping = guessMapping(table.columns, body.slice(0, 100))
+  const guessed = guessMapping(table.columns, body.slice(0, 100))
+  const { currency } = guessed
+  const mapping = { ...guessed, currency: currency !== null && isMixed(currency, body) ? currency : null }
   return {
     ...table,
     mapping,

@@ -1,6 +1,7 @@
 /** Previews and imports the chosen statement file, with the columns that a person has confirmed. */
 import { compareDates } from '../dates'
 import { oneOf, wholeNumber } from '../input'
+import { accountById } from '../ledger/accounts'
 import { type Books, markBeforehand } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import type { DateOrder, DateOrderGuess } from '../table-files/dates'
@@ -45,13 +46,23 @@ export function previewStatement(db: Books, { file, ...reading }: ReadingOfFile)
     errorsTotal: errors.length,
     sample: sample.map(shown),
     /** The amounts of the sample with the other sign, when only a person can tell which way the money went. */
-    otherwise: isOneSided ? amountsOtherwise(file, reading, sample) : null,
+    otherwise: isOneSided || isOddForCard(db, reading, read.rows) ? amountsOtherwise(file, reading, sample) : null,
     looksLikeExisting: looksLikeExisting
       .slice(0, 12)
       .map(({ entryId, entryMemo, ...row }) => ({ ...shown(row), entryId, entryMemo })),
     statement: { ...totalsOf(read.rows), closingCents },
   }
 }
+
+/**
+ * Whether most rows would be money that came in on a card. Its issuer then probably writes what was spent as a positive
+ * number.
+ */
+const isOddForCard = (db: Books, { accountId, mapping }: StatementReading, rows: StatementRow[]): boolean =>
+  typeof mapping?.amount === 'number' &&
+  typeof mapping.direction !== 'number' &&
+  accountById(db, accountId)?.type === 'liability' &&
+  rows.filter(({ amount }) => amount > 0).length > rows.length / 2
 
 function amountsOtherwise(file: HeldFile, reading: StatementReading, rows: StatementRow[]): number[] {
   const turned = new Map(
@@ -139,5 +150,6 @@ function columnsFrom(mapping: StatementReading['mapping']): ColumnMapping {
     fee: column('fee'),
     reference: column('reference'),
     balance: column('balance'),
+    currency: column('currency'),
   }
 }

@@ -1,9 +1,10 @@
 /** The rows of a statement, in the one shape that all kinds of files and feeds are turned into. */
 import type { DateOrder } from '../table-files/dates'
 import type { TableRow } from '../table-files/delimited-text'
+import { inOtherCurrencies } from './currencies'
 import { amountsIn, balancesIn, isOneSided } from './moved-amounts'
 import { closingBalance, coursesOf } from './running-balance'
-import { type ColumnMapping, isDescribing } from './statement-columns'
+import { type ColumnMapping, otherDescriptions } from './statement-columns'
 import { dateReader } from './statement-dates'
 import { whyNoMovement } from './statement-words'
 
@@ -62,8 +63,9 @@ export function normalizeRows(
   const dated = body.map(({ cells }, at) => (days[at] ? cells : []))
   const courses = coursesOf(days)
   const amounts = amountsIn(dated, mapping, { courses, flipSign })
-  const used = Object.values(mapping)
-  const others = headings.flatMap((heading, place) => (isDescribing(heading) && !used.includes(place) ? place : []))
+  const others = inOtherCurrencies(dated, mapping.currency, amounts)
+  const sample = body.slice(0, 100).map(({ cells }) => cells)
+  const describing = otherDescriptions(headings, Object.values(mapping), sample)
 
   const read: ReadRows = { rows: [], errors: [] }
   for (const [at, { line, cells }] of body.entries()) {
@@ -72,13 +74,13 @@ export function normalizeRows(
     if (!date) refuse(`could not read the date ${JSON.stringify(cellIn(cells, mapping.date))}`)
     else if (typeof amount === 'string') refuse(amount)
     else {
-      const why = whyNoMovement(cells)
+      const why = whyNoMovement(cells) ?? others[at]
       const [description = '', reference = ''] = [mapping.description, mapping.reference].map((column) =>
         cellIn(cells, column).trim(),
       )
       if (why) refuse(why)
       else {
-        const otherWords = others.map((column) => cellIn(cells, column).trim())
+        const otherWords = describing.map((column) => cellIn(cells, column).trim())
         read.rows.push({ line, date, description, reference, amount, ...(otherWords.length && { otherWords }) })
       }
     }
@@ -86,8 +88,11 @@ export function normalizeRows(
   return {
     ...read,
     closingCents: closingBalance(
-      amounts.map((amount) => (typeof amount === 'number' ? amount : null)),
-      balancesIn(dated, mapping.balance),
+      amounts.map((amount, at) => (typeof amount === 'number' && !others[at] ? amount : null)),
+      balancesIn(
+        dated.map((cells, at) => (others[at] ? [] : cells)),
+        mapping.balance,
+      ),
       courses,
     ),
     isOneSided: isOneSided(dated, headings, mapping),

@@ -3,7 +3,12 @@ import { fromWindows1252, textIn } from '../text-file'
 
 /** Words that head the columns in the languages of each code page. */
 const CODE_PAGES: [encoding: string, words: RegExp][] = [
-  ['shift_jis', /金額|残高|日付|年月日|取引日|摘要/],
+  ['shift_jis', /金額|残高|日付|年月日|取引日/],
+  ['gb18030', /金额|余额|交易|日期/],
+  ['big5', /金額|餘額|交易|日期/],
+  ['euc-kr', /금액|잔액|거래|입금|출금/],
+  ['windows-1255', /תאריך|יתרה|זכות/],
+  ['windows-1256', /تاريخ|الرصيد|المبلغ/],
   ['windows-1251', /сумма|остаток|дата/i],
   ['windows-1253', /ποσό|υπόλοιπο|ημερομηνία/i],
   ['windows-1254', /tutar|bakiye|tarih/i],

@@ -32,21 +32,23 @@ const OUT = [
   /depense|sortie|decaiss|retrait|addebit|\bdare\b|uscit|cargo|\bdebe\b|adeudo|retiro|gasto|egreso|salida|saida|despesa/,
   /deebet|uttag|utgift|\but\b|udbetal|\botto\b/,
   /obciaz|wydat|wyplat|vydaj|odchoz|terheles|kiadas|isplata|\bbreme\b|\bborc/,
-  /деб[еи]т|расход|χρεωση|חובה|ghi no|出金|引出|支払|支出|출금/,
+  /деб[еи]т|расход|χρεωση|חובה|ghi no|出金|引出|支払|支出|提款|출금|مدين/,
 ]
+/** What bookkeepers call the left side of an account. In a ledger, it means money in. */
+const LEFT_SIDE = [/\bdebit|\bdebet|\bdeebet|\bsoll\b|\bdare\b|\bdebe\b|\bwn\b/, /дебет|χρεωση/]
 const IN = [
   /credit|deposit|money in|paid in|inflow|incoming|income|receipts|received|\bplus\b|\bin$|\bcr\b/,
   /\bhaben\b|gutschrift|eingang|einnahme|einzahl|kre+dit|inkomsten|ontvangen|\bbij\b/,
   /recette|entree|encaiss|versement|accredit|\bavere\b|entrat|abono|\bhaber\b|ingreso|entrada|receita/,
   /insattning|inkomst|innskudd|\binn\b|indbetal|\bpano\b/,
   /uznan|wplyw|wplat|prijem|prijmy|prichoz|jovairas|bevetel|\buplata|\bdobro\b|alacak/,
-  /кредит|приход|πιστωση|זכות|ghi co|入金|預入|預り|預か|入出金|收入|입금/,
+  /кредит|приход|πιστωση|זכות|ghi co|入金|預入|預り|預か|入出金|收入|存入|存款|입금|دائن/,
 ]
 const BALANCE = [
   /balance|\bbal\b/,
   /saldo|kontostand|guthaben|solde|\bsold\b/,
   /\bjaak\b|likutis|atlikums|\bstan\b|zustatek|zostatok|egyenleg|stanje|bakiye/,
-  /υπολοιπο|остаток|сал[ьд]+о|יתרה|so du|残高|余额|잔액/,
+  /υπολοιπο|остаток|сал[ьд]+о|יתרה|so du|残高|余额|餘額|잔액|الرصيد/,
 ]
 const FEE = [
   /(?<!after )\bfees?\b|commissi?on/,
@@ -66,8 +68,11 @@ const OWN = [
 
 const says = (words: string, list: RegExp[]): boolean => list.some((pieces) => pieces.test(words))
 
+const CODES = new Set(Intl.supportedValuesOf('currency'))
+export const isCurrency = (cell: string | undefined): boolean => CODES.has(cell?.trim().toUpperCase() ?? '')
+
 /** The codes of all currencies, as a part of an expression. */
-export const CURRENCIES = `(?<!\\p{L})(${Intl.supportedValuesOf('currency').join('|')})(?!\\p{L})`
+export const CURRENCIES = `(?<!\\p{L})(${[...CODES].join('|')})(?!\\p{L})`
 const IN_ONE_CURRENCY = new RegExp(CURRENCIES, 'u')
 
 /** The kind of a money column, by its heading. 'priced' is an amount whose heading names its currency. */
@@ -86,6 +91,8 @@ export function moneyKind(heading: string): MoneyKind {
   return IN_ONE_CURRENCY.test(heading) ? 'priced' : 'amount'
 }
 
+export const isLeftSide = (heading: string): boolean => says(plainWords(heading), LEFT_SIDE)
+
 /** Headings of dates that are not those of the movements. */
 const OTHER_DAYS = [
   /valoris|valuation|statement|period|\bdue\b|expir|\bexport/,
@@ -102,6 +109,26 @@ const DAY_FIRST = [
 
 export const isDayFirst = (heading: string): boolean => says(plainWords(heading), DAY_FIRST)
 
+const DESCRIBING = [
+  /beschreibung|verwendungszweck|omschrijving|\blibelles?\b|\bdescri[pcz]|concepto|historico|causale/,
+  /\bopis|\bpopis|tytul|beskriv|selit[ey]|aciklama|kozlemeny|leiras|\bnamen\b/,
+  /описание|назначение|деталі|περιγραφ|αιτιολογ|תיאור|الوصف|摘要|商品|内容|적요/,
+]
+const OTHER_TEXTS = [
+  /categor|kategor|\btypes?\b|\btyp\b|\bart\b|umsatzart|soort|\btipo\b|status|\bstate\b|method|betaalwijze|\btags?\b|\bid\b|referen[ct]/,
+  /bank ?name|(account|konto|rekening|compte|cuenta|conta|card|karten?) ?(name|holder|member|inhaber)|auftragskonto|^(account|konto|compte|conto|cuenta|conta|rekening)$|\biban\b|\bbic\b/,
+  /カテゴリ|分类|категор/,
+]
+
+/** What the texts below a heading are for, in languages other than English too: to describe a movement, or not. */
+export type TextKind = 'description' | 'other'
+
+export function textKind(heading: string): TextKind | undefined {
+  const words = plainWords(heading)
+  if (says(words, OTHER_TEXTS)) return 'other'
+  return says(words, DESCRIBING) ? 'description' : undefined
+}
+
 /** Headings over words such as "Debit" that tell the kind of a card, or how far a payment has come. */
 const OTHER_KINDS = [/\bcard\b|funding|process|status/, /\b(karten?|carte|kaart|tarjeta|cartao|statut|stato|estado)/]
 
@@ -112,14 +139,14 @@ export type Side = 'in' | 'out'
 
 const SIDES: Record<Side, string[]> = {
   out: [
-    '-|d|s|t|dr|db|dbit|debit|debits|withdrawal|out|outgoing|money out|paid out|sent|outflow|expense',
+    '-|d|s|t|dr|db|dbit|debit|debits|withdrawal|out|outgoing|money out|paid out|sent|outflow|expense|purchase|check',
     'soll|belastung|lastschrift|ausgang|debet|af|uit|addebito|dare|uscita',
     'cargo|debe|adeudo|debito|retiro|egreso|gasto|saida|deebet|debets|debetas|uttag|ut|otto',
     'obciazenie|wydatek|wyplata|wn|vydaj|odchozi|terheles|kimeno|kiadas|borc|出金|引出|支払|支出|출금',
     'χ|χρεωση|дебет|расход|списание',
   ],
   in: [
-    '+|c|k|h|j|cr|crdt|credit|credits|deposit|in|incoming|money in|paid in|received|inflow|income',
+    '+|c|k|h|j|cr|crdt|credit|credits|deposit|in|incoming|money in|paid in|received|inflow|income|receipt',
     'haben|gutschrift|eingang|kredit|bij|accredito|avere|entrata',
     'abono|haber|credito|ingreso|deposito|entrada|kreedit|kredits|kreditas|insattning|inn|pano',
     'uznanie|wplyw|wplata|ma|prijem|prichozi|jovairas|bejovo|bevetel|alacak|入金|預入|收入|입금',
@@ -134,7 +161,40 @@ const SIDE_OF = new Map(
 )
 
 /** The direction in a cell that holds nothing else, such as "D", "Credit" or "Af"; undefined for any other cell. */
-export const sideOf = (cell: string): Side | undefined => SIDE_OF.get(plainWords(cell) || cell.trim())
+export const sideOf = (cell: string): Side | undefined => SIDE_OF.get(plainWords(cell) || cell.replace(/['"\s]/g, ''))
+
+/**
+ * Words of which the direction is no part: the kind of a card, a transfer that is called "credit" on both sides, or money
+ * that was given back.
+ */
+const OTHER_SIDES = [
+  /(credit|debit) (card|transfer)(?! (purchase|withdrawal|deposit))|kreditkarte|debitkarte/,
+  /revers|return|refund|correct|cancel|storno|charge ?back|adjust/,
+]
+const SPENT = [/purchase|\bsent\b|\bcheck\b|bill pay|kartenzahlung|\bachat|\bcompra\b/]
+
+/** The direction that the words of a cell tell, such as "ACH Credit"; undefined when they leave it open. */
+export function sideIn(cell: string): Side | undefined {
+  const whole = sideOf(cell)
+  if (whole) return whole
+  const words = plainWords(cell)
+  if (says(words, OTHER_SIDES)) return undefined
+  const plain = words.replace(/\b(credit|debit) card\b/g, '')
+  const [isOut, isIn] = [says(plain, [...OUT, ...SPENT]), says(plain, IN)]
+  if (isOut === isIn) return undefined
+  return isOut ? 'out' : 'in'
+}
+
+/** What the issuer of a card writes when its bill was paid. */
+const PAID_OFF = [
+  /\b(payment|pymt|pmt) (received|thank)|thank you for your payment/,
+  /zahlung (erhalten|eingegangen)|zahlung.* dank|geincasseerd/,
+  /(paiement|prelevement|reglement).* merci|merci.* paiement/,
+  /pago.* (recibido|gracias)|gracias.* pago|pagamento recebido|addebito in c c salvo buon fine/,
+  /betal(n)?ing.* (tack|takk?|mottat)/,
+]
+
+export const isPaidOff = (cell: string): boolean => /\p{L}{4}/u.test(cell) && says(plainWords(cell), PAID_OFF)
 
 /** Texts of rows that give a balance or a total, and no movement. */
 const STANDINGS = [

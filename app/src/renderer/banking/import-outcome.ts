@@ -16,8 +16,8 @@ export function outcomeOf(preview: Preview): Markup {
   return html`${
     otherwise &&
     note(
-      html`<b>Did this money come in, or go out?</b> No amount in this file has a minus, and nothing else in it tells. Tick
-        or clear the box above, so that the first rows below read as they should.`,
+      html`<b>Did this money come in, or go out?</b> The file does not say it for sure. Tick or clear the box above, so that
+        the first rows below read as they should.`,
       'warn',
     )
   }

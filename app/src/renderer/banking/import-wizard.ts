@@ -109,6 +109,7 @@ function textForm({ columns, mapping, dateOrder, dateOrders, rowCount, sample }:
     direction: column('What says in or out', mapping.direction),
     fee: column('Fee to take off', mapping.fee),
     balance: column('Balance', mapping.balance),
+    currency: column('Currency', mapping.currency),
   }
   const figures = [typed.amount, typed.debit, typed.credit, typed.fee, typed.balance]
   const orderOfColumn = () => dateOrders[typed.date.value ?? -1] ?? dateOrder
@@ -123,6 +124,7 @@ function textForm({ columns, mapping, dateOrder, dateOrders, rowCount, sample }:
       <div class="row3">${typed.date} ${typed.description} ${typed.reference}</div>
       <div class="row3">${typed.amount} ${typed.debit} ${typed.credit}</div>
       <div class="row3">${typed.direction} ${typed.fee} ${typed.balance}</div>
+      ${mapping.currency !== null && html`<div class="row3">${typed.currency}</div>`}
       <h3>The first rows, as read</h3>
       <div class="wide">${live(() =>
         table<string[]>({
