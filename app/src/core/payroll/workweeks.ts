@@ -39,11 +39,11 @@ export const workweekAfter = (start: string, weeks: number): string => dateOf(da
 
 /**
  * The weekday on which the workweeks of a period start: that of its first day if it has whole weeks, and otherwise
- * Sunday. A month never counts as whole weeks. Otherwise those who pay by the month would have other workweeks in
- * February.
+ * Sunday. A month, or its second half, never counts as whole weeks. Otherwise those who pay by them would have other
+ * workweeks in some Februaries.
  */
 export function weekStartIn(periodStart: string, periodEnd: string): number {
   const [first, last] = [dayNumber(periodStart), dayNumber(periodEnd)]
-  const isMonth = periodStart.endsWith('-01') && dateOf(last + 1).endsWith('-01')
-  return (last - first + 1) % 7 === 0 && !isMonth ? new Date(first * DAY_MS).getUTCDay() : 0
+  const endsMonth = /-(01|16)$/.test(periodStart) && dateOf(last + 1).endsWith('-01')
+  return (last - first + 1) % 7 === 0 && !endsMonth ? new Date(first * DAY_MS).getUTCDay() : 0
 }
