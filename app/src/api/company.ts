@@ -41,11 +41,10 @@ export const company = {
 
   async 'company:open'(engine: Engine, { restored, refused, copy: token }: WhichCompany): Promise<CompanyInfo | null> {
     if (refused) return engine.openRefused()
-    if (token)
-      return openCopy(
-        engine,
-        engine.arrived.find((copy) => copy.token === token),
-      )
+    if (token) {
+      const chosen = engine.arrived.find((copy) => copy.token === token)
+      return openCopy(engine, chosen)
+    }
     engine.arrived = []
     const dir = restored
       ? engine.restoredDir

@@ -74,11 +74,12 @@ export abstract class Field<Value> extends Piece {
   tellTheirs(value: Value | null): void {
     const label = this.control?.closest('.field')
     const place = label && ($('.theirs', label) ?? label.appendChild(document.createElement('small')))
-    if (place)
+    if (place) {
       Object.assign(place, {
         className: 'theirs',
         textContent: `Now: ${value === null ? 'blank' : this.wordsOf(value) || 'blank'}`,
       })
+    }
   }
 
   override draw(): Markup {

@@ -47,8 +47,9 @@ class TypedField<Value> extends Field<Value> {
       const { noun, example } = this.writing
       return this.refuse(this.held ? `“${this.held}” is no ${noun}. Type it like ${example}.` : 'this is needed.')
     }
-    if (least !== undefined && Number(value) < least)
+    if (least !== undefined && Number(value) < least) {
       return this.refuse(`it cannot be below ${this.writing.write(least as Value)}. ${insteadOfLess}`.trim())
+    }
     return value
   }
 

@@ -116,13 +116,11 @@ test('what is paid before the date of its bill or invoice is an expense or reven
 test('credit without tax lowers the revenue of a taxed invoice as the rest of it is paid, and not before', () => {
   const invoiceId = invoice()
   const creditId = createCreditMemo(db, {
-    ...{
-      customerId: 1,
-      memoDate: '2026-02-01',
-      reason: 'Late',
-      lines: [work(20_000, { taxable: false })],
-      issue: true,
-    },
+    customerId: 1,
+    memoDate: '2026-02-01',
+    reason: 'Late',
+    lines: [work(20_000, { taxable: false })],
+    issue: true,
   })
   applyCredit(db, { creditId, invoiceId, amount: 20_000, date: '2026-02-01' })
   expect(quarters()[0]).toEqual([0, 0])

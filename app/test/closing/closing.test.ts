@@ -35,8 +35,9 @@ test.each<[lock: string | null, entries: string[], today: string, offered: strin
   [null, ['2026-02-01', '2026-13-05', '2026-00-05'], '2026-12-10', ['2026-02-28', '2026-11-30']],
   ['2026-11-30', [], '2026-12-10', []],
 ])('closed through %s, with entries of %s, on %s the months offered are %s', (lock, entries, today, offered) => {
-  for (const date of entries)
+  for (const date of entries) {
     change(db, 'UPDATE journal_entries SET entry_date = ? WHERE id = ?', date, spend('2026-01-01'))
+  }
   unlockThrough(db, lock)
   expect(closeOptions(db, today)).toMatchObject({ months: offered, lock, next: offered[0] ?? null })
 })

@@ -134,8 +134,9 @@ test('in a long journal, an account is judged by its newest lines all the same',
 })
 
 test('a description that has always gone elsewhere is questioned', () => {
-  for (const month of [1, 2, 3, 4])
+  for (const month of [1, 2, 3, 4]) {
     post(db, inDays(-30 * month), ['6600', '1000'], 80000, { memo: `Office rent ${month}/26` })
+  }
   post(db, inDays(-20), ['6400', '1000'], 80000, { memo: 'OFFICE, RENT' })
   expect(checkEntry(db, draft(['6950', '1000'], 70000, { memo: ' Office Rent 5/26 ' }))).toEqual([
     {

@@ -168,8 +168,9 @@ test('the account is checked as it is set up, and its password never leaves this
   await refused({ from: 'nobody' }, 'That does not look like an email address.')
   await refused({ from: 'a@b.example', replyTo: 'x' }, 'The reply-to address does not look like an email address.')
   await refused({ from: 'a@b.example', host: ' ' }, 'A mail server is needed')
-  for (const port of [0, 65_536, 25.5])
+  for (const port of [0, 65_536, 25.5]) {
     await refused({ from: 'a@b.example', host: 'mx', port }, 'That is not a port number.')
+  }
 
   await setUp()
   const settings = await api.call('mail:settings')

@@ -37,8 +37,9 @@ export const happenings: RoomDays['happenings'] = {
       const [{ failed }, { imported: again }] = transact(db, () => [bringIn(db, file), bringIn(db, file)] as const)
       const faults = failed.filter(({ why }) => !EARNED.some((words) => why.includes(words)))
       // A refused transaction may succeed the second time, for example a payment whose invoice came later in the file.
-      if (faults.length > 0 || again > failed.length)
+      if (faults.length > 0 || again > failed.length) {
         throw new Error(`${JSON.stringify(faults)}, and ${again} came in twice`)
+      }
     },
   },
 }

@@ -31,8 +31,9 @@ export const happenings: RoomDays['happenings'] = {
         recordPayLink(db, { paymentId })
       } catch (refusal) {
         // Removed, since it would otherwise be tried again each time.
-        if (/is void|is more than/.test(String(refusal)))
+        if (/is void|is more than/.test(String(refusal))) {
           change(db, 'DELETE FROM pay_link_payments WHERE id = ?', paymentId)
+        }
         throw refusal
       }
     },

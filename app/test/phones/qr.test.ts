@@ -10,8 +10,9 @@ function readBack(text: string): string | undefined {
   const picture = new Uint8ClampedArray(side * side * 4).fill(255)
   for (let y = 0; y < side; y++) {
     for (let x = 0; x < side; x++) {
-      if (modules[Math.floor(y / 4) - 4]?.[Math.floor(x / 4) - 4])
+      if (modules[Math.floor(y / 4) - 4]?.[Math.floor(x / 4) - 4]) {
         picture.fill(0, (y * side + x) * 4, (y * side + x) * 4 + 3)
+      }
     }
   }
   const found = read(picture, side, side, { inversionAttempts: 'dontInvert' })

@@ -154,8 +154,9 @@ test('the reports are read on a link in a browser, until it is taken down', asyn
   const { click, fill, sees, rows, ask, frame, internet } = program
   let envelope = ''
   internet.fetch = async (address, options) => {
-    if (String(address).endsWith('/share/create'))
+    if (String(address).endsWith('/share/create')) {
       envelope = Buffer.from(options?.body as Uint8Array).toString('base64')
+    }
     const activity = {
       live: 1,
       shares: [{ id: 'a-1', locked: true, opens: [{ at: '2026-04-02T10:00:00Z', country: 'Norway' }] }],

@@ -29,7 +29,8 @@ export async function bringIn({ ask, by, folder, town }: Bakery, day: string): P
   for (const times of [1, 0]) {
     const { imported, failed } = await ask('iif:apply', till)
     const { posted } = await ask('payroll:importApply', bonuses)
-    if (imported !== times || posted.length !== times)
+    if (imported !== times || posted.length !== times) {
       throw new Error(JSON.stringify({ day, imported, failed, posted }))
+    }
   }
 }

@@ -29,8 +29,9 @@ export interface VendorCreditUse {
  */
 export function applyVendorCredit(db: Books, { creditId, billId, amount, date }: VendorCreditUse): number {
   const credit = existingVendorCredit(db, creditId)
-  if (credit.status !== 'entered')
+  if (credit.status !== 'entered') {
     throw new Error(`That credit is ${credit.status}; only an entered one can be applied`)
+  }
   const bill = existingBill(db, billId)
   if (bill.status !== 'entered') throw new Error(`That bill is ${bill.status}; only an entered bill can take a credit`)
   if (credit.vendor_id !== bill.vendor_id) {

@@ -18,8 +18,9 @@ export function openSalesOrder(db: Books, { soId, on }: Omit<OrderStep, 'reason'
   const order = existingOrder(db, soId)
   refuseCancelled(order)
   const { id, number, status } = order
-  if (status === 'closed')
+  if (status === 'closed') {
     throw new Error(`Order ${number} is closed. Take a new order rather than re-opening this one.`)
+  }
   if (status === 'open') return false
   update(db, 'sales_orders', id, { status: 'open', opened_at: textOf(on) || stepTime() })
   return true

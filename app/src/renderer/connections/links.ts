@@ -42,8 +42,9 @@ export const SECTIONS: Record<string, Link[]> = {
       reads: 'bank:status',
       async ask() {
         const { linked, lastSync } = await api('bank:status')
-        if (!linked)
+        if (!linked) {
           return { word: 'Not set up', line: 'You can still import a statement file from your bank at any time.' }
+        }
         return inUse('Connected', `${counted(linked, 'bank')} linked${lastSync && `, last imported ${ago(lastSync)}`}.`)
       },
       dialog: () => bankFeedForm,
