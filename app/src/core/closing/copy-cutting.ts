@@ -81,8 +81,8 @@ function checkNothingInTheWay(db: Books, dividingDate: string): void {
   }
 }
 
-/** The owner's settings that a copy must not have: the lock date, connections and their secrets. */
-const OWNERS_SETTINGS = /^(lock_date|accountant_(out|last)|(api|backup|cloud|gdrive|mail|pay_key|share)_.*)$/
+/** The owner's settings that a copy must not have: the lock date, connections, and every secret (`_wrapped`). */
+const OWNERS_SETTINGS = /^(lock_date|accountant_(out|last)|(api|backup|cloud|gdrive|mail|pay_key|share)_.*|.*_wrapped)$/
 
 /**
  * Prepares the copy for the accountant, on a thread of its own: removes secrets, opens the past, and refuses entries
