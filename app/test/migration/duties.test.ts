@@ -77,3 +77,15 @@ test('a chart with little in it leaves the rest to be made', () => {
     ['services', '3'],
   ])
 })
+
+test('a name that only sounds alike is passed over, and retained earnings have other names too', () => {
+  const found = dutiesIn(
+    chart(
+      'asset 1 Investments in Stocks',
+      'asset 2 Livestock',
+      'revenue 3 Late Fees',
+      'equity 4 Unrestricted Net Assets',
+    ),
+  )
+  expect(found).toMatchObject({ inventory: null, services: null, retainedEarnings: '4' })
+})

@@ -72,6 +72,7 @@ test('a chart of accounts in the words of reports or in codes gives each account
   expect(problems).toEqual([
     { line: 6, what: 'account "Odd" has a type this importer does not know: Retained Earnings' },
   ])
+  expect(parseAccountsCsv('Account,Type,Accnt. #\nVan,Fixed Asset,1500').accounts).toMatchObject([{ code: '1500' }])
   expect(parseIif('ACCNT\tCash\tBANK\n!ACCNT\tNAME\tACCNTTYPE\nACCNT\t"Cash"\tBANK').accounts).toHaveLength(1)
 })
 

@@ -23,7 +23,7 @@ export function parseAccountsCsv(text: string): AccountsRead {
   const { columns, headerLine, rows } = table
   const name = columnUnder(columns, ['account', 'account name', 'name', 'full name'])
   const type = columnUnder(columns, ['type', 'account type', 'detail type'])
-  const number = columnUnder(columns, ['account number', 'number', 'num', 'acct num', 'code'])
+  const number = columnUnder(columns, ['account number', 'number', 'num', 'acct num', 'accnt', 'code'])
   if (!name || !type) {
     const what = `this file needs a name column and a type column; it has ${listed(columns, 'nothing readable')}`
     return { accounts: [], problems: [{ line: headerLine, what }] }
