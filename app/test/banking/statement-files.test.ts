@@ -42,10 +42,18 @@ test('a statement tells its columns, the order of its dates and its first rows',
 test.each([
   ['Date', '05/10/2026', null],
   ['Date', '05.10.2026', 'dmy'],
+  ['Date', '20261005101112', 'ymd'],
   ['Datum', '05/10/2026', 'dmy'],
   ['Datum', '2026. 10. 05.', 'ymd'],
 ])('under "%s", the order of %s is %s', (heading, date, order) => {
   expect(inspectFile(`${heading};Text;Amount\n${date};Rent;-9.00`).dateOrder.order).toBe(order)
+})
+
+test.each([
+  ['-£9.00', 'dmy'],
+  ['-$9.00', null],
+])('with the amount %s, the order of 05/10/2026 is %s', (amount, order) => {
+  expect(inspectFile(`Date;Text;Amount\n05/10/2026;Rent;${amount}`).dateOrder.order).toBe(order)
 })
 
 test('the empty rows of a sheet are no rows of the statement', () => {

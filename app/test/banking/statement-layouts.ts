@@ -1361,4 +1361,39 @@ Check,10/14/2026,1044,Bakery,Bread,6100 Meals,,4.20`,
       ['2026-10-13', 125000],
     ],
   },
+  {
+    name: 'letters for the kind of payment, which are no directions',
+    text: `Date,Type,Description,Amount
+14/10/2026,C,BAKERY,-4.20
+13/10/2026,S,SALARY,1250.00
+12/10/2026,C,FUEL,-40.00`,
+    due: [
+      ['2026-10-14', -420],
+      ['2026-10-13', 125000],
+      ['2026-10-12', -4000],
+    ],
+  },
+  {
+    name: 'FR: balances with their day among the rows, in the same column as the amounts',
+    text: `Date;Libellé;Montant
+01/10/2026;SOLDE AU 01/10/2026;1000,00
+13/10/2026;CLIENT;1250,00
+14/10/2026;BOULANGERIE;-4,20
+31/10/2026;SOLDE AU 31/10/2026;2245,80`,
+    due: [
+      ['2026-10-13', 125000],
+      ['2026-10-14', -420],
+    ],
+  },
+  {
+    name: 'FR: an app bank, with a payment that was taken back, and a fee that only the balance contains',
+    text: `Type,Produit,Date de début,Date de fin,Description,Montant,Frais,Devise,État,Solde
+Paiement,Actuel,2026-10-13 10:11:12,2026-10-14 09:00:00,Boulangerie,-4.20,0.00,EUR,TERMINÉ,995.80
+Paiement,Actuel,2026-10-14 10:11:12,,Hôtel,-500.00,0.00,EUR,ANNULÉ,
+Transfert,Actuel,2026-10-15 10:11:12,2026-10-15 10:11:13,Vers Anne,-100.00,0.50,EUR,TERMINÉ,895.30`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-15', -10050],
+    ],
+  },
 ]

@@ -6,7 +6,7 @@ import { currencyBeside, isMixed } from './currencies'
 import { type MoneyColumn, moneyColumn, type SideColumn, sideColumn } from './money-columns'
 import { amountsIn, balancesIn, type MoneyPlaces } from './moved-amounts'
 import { type Course, coursesOf, isExplained } from './running-balance'
-import { isLeftSide, isOtherKind, isPaidOff, type MoneyKind } from './statement-words'
+import { isLeftSide, isOtherKind, isPaidOff, type MoneyKind, type Side, whyNoMovement } from './statement-words'
 import { areTurned } from './turned-signs'
 
 export interface Movements {
@@ -120,9 +120,12 @@ function withPartner(columns: MoneyColumn[]): MoneyColumn[] {
 /** The first way whose amounts explain a running balance. */
 function proven(ways: Way[], balances: number[], rows: string[][], courses: Course[]): MoneyPlaces | undefined {
   const stood = balances.map((place) => ({ place, cents: balancesIn(rows, place) }))
+  const isIdle = rows.map((cells) => whyNoMovement(cells) !== undefined)
   for (const { places: found } of ways) {
     const places = { ...NOWHERE, ...found }
-    const amounts = amountsIn(rows, places, { courses }).map((amount) => (typeof amount === 'number' ? amount : 0))
+    const amounts = amountsIn(rows, places, { courses }).map((amount, at) =>
+      typeof amount === 'number' && !isIdle[at] ? amount : 0,
+    )
     const balance = stood.find(
       ({ place, cents }) =>
         (places.balance ?? place) === place &&
@@ -155,11 +158,14 @@ function singleWay({ place, kind, cells, share, isSigned, hasDecimals }: MoneyCo
 
 /**
  * Whether a column with words for the direction tells more than the signs. "Debit" on every row may only be the kind of
- * card.
+ * card. If most of what it calls money in has a minus, its letters mean something else.
  */
 function isNews({ sides }: SideColumn, cells: MoneyColumn['cells']): boolean {
-  const out = cells.filter((cell, at) => cell && sides[at] === 'out')
-  return sides.includes('in') && out.filter((cell) => cell?.sign !== '-').length >= out.length / 2
+  const isMostlyPlain = (side: Side) => {
+    const marked = cells.filter((cell, at) => cell && sides[at] === side)
+    return marked.filter((cell) => cell?.sign !== '-').length >= marked.length / 2
+  }
+  return sides.includes('in') && isMostlyPlain('in') && isMostlyPlain('out')
 }
 
 /** Two columns for money out and money in, found by their headings. One of them may be empty. */

@@ -50,4 +50,5 @@ export const dateOrderIn = ({ columns, rows }: Movements, column: number | null)
     : statementDateOrder(
         rows.map(({ cells }) => cells[column] ?? ''),
         columns,
+        rows.slice(0, 10).map(({ cells }) => cells),
       )

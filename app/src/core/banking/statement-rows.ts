@@ -63,7 +63,8 @@ export function normalizeRows(
   const dated = body.map(({ cells }, at) => (days[at] ? cells : []))
   const courses = coursesOf(days)
   const amounts = amountsIn(dated, mapping, { courses, flipSign })
-  const others = inOtherCurrencies(dated, mapping.currency, amounts)
+  const otherCurrencies = inOtherCurrencies(dated, mapping.currency, amounts)
+  const whys = body.map(({ cells }, at) => whyNoMovement(cells) ?? otherCurrencies[at])
   const sample = body.slice(0, 100).map(({ cells }) => cells)
   const describing = otherDescriptions(headings, Object.values(mapping), sample)
 
@@ -73,24 +74,21 @@ export function normalizeRows(
     const [date, amount = ''] = [days[at], amounts[at]]
     if (!date) refuse(`could not read the date ${JSON.stringify(cellIn(cells, mapping.date))}`)
     else if (typeof amount === 'string') refuse(amount)
+    else if (whys[at]) refuse(whys[at])
     else {
-      const why = whyNoMovement(cells) ?? others[at]
       const [description = '', reference = ''] = [mapping.description, mapping.reference].map((column) =>
         cellIn(cells, column).trim(),
       )
-      if (why) refuse(why)
-      else {
-        const otherWords = describing.map((column) => cellIn(cells, column).trim())
-        read.rows.push({ line, date, description, reference, amount, ...(otherWords.length && { otherWords }) })
-      }
+      const otherWords = describing.map((column) => cellIn(cells, column).trim())
+      read.rows.push({ line, date, description, reference, amount, ...(otherWords.length && { otherWords }) })
     }
   }
   return {
     ...read,
     closingCents: closingBalance(
-      amounts.map((amount, at) => (typeof amount === 'number' && !others[at] ? amount : null)),
+      amounts.map((amount, at) => (typeof amount === 'number' && !whys[at] ? amount : null)),
       balancesIn(
-        dated.map((cells, at) => (others[at] ? [] : cells)),
+        dated.map((cells, at) => (otherCurrencies[at] ? [] : cells)),
         mapping.balance,
       ),
       courses,

@@ -51,13 +51,13 @@ const BALANCE = [
   /υπολοιπο|остаток|сал[ьд]+о|יתרה|so du|残高|余额|餘額|잔액|الرصيد/,
 ]
 const FEE = [
-  /(?<!after )\bfees?\b|commissi?on/,
+  /(?<!(after|of|incl|including|before) )\bfees?\b|commissi?on/,
   /gebuhr|entgelt|kosten|\bfrais\b|comision|avgift|gebyr|prowizja|poplat|手数料/,
 ]
 /** Headings of money that is not the amount itself: in another currency, or only a part of it. */
 const BESIDE = [
   /foreign|\borig|local|instructed|exchange|\brate\b|currency|\btax\b|\bvat\b|shipping|insurance|\btips?\b|discount/,
-  /refunded|cashback|reward|points|limit/,
+  /refunded|cashback|reward|points|limit|\bprice\b|quantity/,
   /fremd|kurs|mwst|steuer|vreemde|koers|devis|cours|cambio|\bvaluta\b|tecaj/,
 ]
 /** Headings of what the account itself gains: without the fee, and in its own currency. */
@@ -109,15 +109,22 @@ const DAY_FIRST = [
 
 export const isDayFirst = (heading: string): boolean => says(plainWords(heading), DAY_FIRST)
 
+/** Money of countries in which the day stands first, in a heading or a cell: "Amount (GBP)", "EUR" or "£4.20". */
+const DAY_FIRST_MONEY = /^[-+(\s]*[£€]\s?\d|\d\s?[£€]$|(^|\()\s*(GBP|EUR|AUD|NZD|INR|ZAR|SGD|MYR|BRL|CHF)\s*(\)|$)/
+
+/** Whether a statement is in such money, and nothing in it in dollars of the United States. */
+export const isInDayFirstMoney = (texts: string[]): boolean =>
+  texts.some((text) => DAY_FIRST_MONEY.test(text)) && !texts.some((text) => /USD/.test(text))
+
 const DESCRIBING = [
-  /beschreibung|verwendungszweck|omschrijving|\blibelles?\b|\bdescri[pcz]|concepto|historico|causale/,
+  /beschreibung|verwendungszweck|specifika|omschrijving|\blibelles?\b|\bdescri[pcz]|concepto|historico|causale/,
   /\bopis|\bpopis|tytul|beskriv|selit[ey]|aciklama|kozlemeny|leiras|\bnamen\b/,
   /описание|назначение|деталі|περιγραφ|αιτιολογ|תיאור|الوصف|摘要|商品|内容|적요/,
 ]
 const OTHER_TEXTS = [
   /categor|kategor|\btypes?\b|\btyp\b|\bart\b|umsatzart|soort|\btipo\b|status|\bstate\b|method|betaalwijze|\btags?\b|\bid\b|referen[ct]/,
   /bank ?name|(account|konto|rekening|compte|cuenta|conta|card|karten?) ?(name|holder|member|inhaber)|auftragskonto|^(account|konto|compte|conto|cuenta|conta|rekening)$|\biban\b|\bbic\b/,
-  /カテゴリ|分类|категор/,
+  /\b(city|town|state|country|address|postcode|ort|plats|ville|ciudad|land)\b|カテゴリ|分类|категор/,
 ]
 
 /** What the texts below a heading are for, in languages other than English too: to describe a movement, or not. */
@@ -196,19 +203,23 @@ const PAID_OFF = [
 
 export const isPaidOff = (cell: string): boolean => /\p{L}{4}/u.test(cell) && says(plainWords(cell), PAID_OFF)
 
-/** Texts of rows that give a balance or a total, and no movement. */
+/** Texts of rows that give a balance or a total, and no movement. A day may follow, as in "Solde au 31/10/2026". */
 const STANDINGS = [
   /^(open(ing)?|clos(e|ing)|beginning|ending|starting|previous|final|initial|current|available|daily|ledger) balance$/,
   /^(balance (brought |carried )?forward|balance (b|c) f|turnover|apyvarta|kaive|apgrozijums)$/,
-  /^((anfangs|end|schluss)(saldo|bestand)|(alter|neuer) (kontostand|saldo)|(begin|eind)saldo)$/,
+  /^((anfangs|end|schluss)(saldo|bestand)|(alter|neuer) (kontostand|saldo)|(begin|eind)saldo|saldovortrag)$/,
   /^(solde (initial|final|precedent)|(ancien|nouveau) solde)$/,
   /^(saldo (anterior|inicial|final|do dia|iniziale|finale|poczatkowe|koncowe|actual)|s a l d o)$/,
   /^((nyito|zaro) egyenleg|(likutis|atlikums) \p{L}+|(pocatecni|konecny) zustatek)$/u,
 ]
 const NEVER_HAPPENED = [
-  /^(declined|denied|failed|reverted|rejected|refused|cancell?ed|expired)$/,
-  /^(abgelehnt|geweigerd|refuse|rechazad[ao]|rifiutat[ao]|odrzucon[ay])$/,
+  /^(declined|denied|failed|reverted|rejected|refused|cancell?ed|expired|voided)$/,
+  /^(abgelehnt|storniert|ruckgangig( gemacht)?|zuruckgesetzt|geweigerd|geannuleerd|teruggedraaid|avbruten)$/,
+  /^(refusee?|annulee?|rechazad[ao]|revertid[ao]|cancelad[ao]|anulad[ao]|rifiutat[ao]|annullat[ao]|stornat[ao])$/,
+  /^(odrzucon[aye]|anulowan[aye]|cofniet[aye])$/,
 ]
+const ON_A_DAY = / (as (of|at|on)|on|at|am|vom|zum|per|au|al|del|em|na dzien) [^\d]*\d.*$/
+const STANDING_ON_A_DAY = /^((the )?balance|saldo|solde|kontostand|stan( konta)?)$/
 
 /**
  * A quick first test, with a piece of each of these texts: comparing every cell of a long file with all of them is
@@ -217,7 +228,8 @@ const NEVER_HAPPENED = [
 const NO_MOVEMENT_PERHAPS = new RegExp(
   [
     'bal|turn|sald|sold|stand|bestand|a l d|egyen|likut|atlik|apyv|apgr|k[aä]ive|z[uů]stat',
-    'declin|deni|fail|revert|reject|refus|cancel|expir|abgel|geweig|rechaz|rifiut|odrzuc',
+    'declin|deni|fail|rever|reject|refus|cancel|expir|void|abgel|storn|r[uü]ckg|zur[uü]ckg|geweig|terugg|avbr',
+    'ann?ul|rechaz|rifiut|odrzuc|cofni',
   ].join('|'),
   'i',
 )
@@ -227,7 +239,10 @@ export function whyNoMovement(cells: string[]): string | undefined {
   for (const cell of cells) {
     if (!NO_MOVEMENT_PERHAPS.test(cell)) continue
     const words = plainWords(cell)
-    if (says(words, STANDINGS)) return 'it tells a balance, and no movement'
+    const name = words.replace(ON_A_DAY, '')
+    if (says(name, STANDINGS) || (name !== words && STANDING_ON_A_DAY.test(name))) {
+      return 'it tells a balance, and no movement'
+    }
     if (says(words, NEVER_HAPPENED)) return `it is marked “${cell.trim()}”, so no money moved`
   }
   return undefined
