@@ -22,17 +22,17 @@ const FLOORS: Record<string, { code: string[]; types: string[] }> = {
 
 /** Modules that every floor may import, since they hold only plain facts and pure functions. */
 const SHARED = [
-  ...[
-    'core/counted',
-    'core/dates',
-    'core/html',
-    'core/ledger/money',
-    'core/ledger/sources',
-    'core/access/permissions',
-    'core/access/own-computer',
-    'core/access/in-a-copy',
-  ],
-  ...['core/installation/sites', '../../package.json'],
+  'core/counted',
+  'core/dates',
+  'core/html',
+  'core/ledger/money',
+  'core/ledger/seed-coa',
+  'core/ledger/sources',
+  'core/access/permissions',
+  'core/access/own-computer',
+  'core/access/in-a-copy',
+  'core/installation/sites',
+  '../../package.json',
 ]
 
 /**

@@ -1,6 +1,6 @@
 /** A field with a list of choices, which is searched by typing. */
 import { html, type Markup } from '../core/html'
-import type { Duty } from '../core/ledger/own-accounts'
+import type { Duty } from '../core/ledger/seed-coa'
 import { byCode, wordsFor } from './choice-fields'
 import { touch } from './dialog'
 import { $$, draw, need } from './dom'

@@ -2,7 +2,7 @@
 import type { Answer } from '../api'
 import { today } from '../core/dates'
 import type { AccountType } from '../core/ledger/accounts'
-import type { Duty } from '../core/ledger/own-accounts'
+import { type Duty, usualAccount } from '../core/ledger/seed-coa'
 import { api } from './bridge'
 import type { ScreenKey } from './screens'
 
@@ -41,25 +41,14 @@ export const bankAccounts = (): State['accounts'] => accountsOf('asset').filter(
 export const accountFor = (duty: Duty): State['accounts'][number] | undefined =>
   state.accounts.find(({ does }) => does.includes(duty))
 
-/** The accounts that explanations speak of, as they are called where the company has none for the purpose yet. */
-const USUAL = {
-  bank: { code: '1000', name: 'Cash in Bank' },
-  cardClearing: { code: '1150', name: 'Card settlements in transit' },
-  receivables: { code: '1200', name: 'Accounts Receivable' },
-  payables: { code: '2000', name: 'Accounts Payable' },
-  capital: { code: '3000', name: "Owner's Capital" },
-  bankCharges: { code: '6100', name: 'Bank Charges' },
-  badDebts: { code: '6450', name: 'Bad Debts' },
-}
-
-/** The number and name of such an account. */
-export function nameFor(duty: keyof typeof USUAL): string {
-  const { code, name } = accountFor(duty) ?? USUAL[duty]
+/** The number and name of the account for a purpose: the usual one where the company has none yet. */
+export function nameFor(duty: Duty): string {
+  const { code, name } = accountFor(duty) ?? usualAccount(duty)
   return `${code} ${name}`
 }
 
 /** Its name alone, for use within a sentence. */
-export const plainName = (duty: keyof typeof USUAL): string => (accountFor(duty) ?? USUAL[duty]).name
+export const plainName = (duty: Duty): string => (accountFor(duty) ?? usualAccount(duty)).name
 
 /** The bank account that forms suggest. */
 export const usualBank = (): State['accounts'][number] | undefined =>

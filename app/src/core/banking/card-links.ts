@@ -6,9 +6,10 @@ import { textOf } from '../input'
 import { type AccountRow, accountById, existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, row, rows, transact } from '../ledger/books'
 import { codeFor, ensureAccount, findAccount, type OwnAccount } from '../ledger/own-accounts'
+import { MADE_LATER } from '../ledger/seed-coa'
 import { latestSync } from './bank-links'
 
-const CLEARING: OwnAccount = { name: 'Card settlements in transit', near: 1150, does: 'cardClearing' }
+const CLEARING: OwnAccount = { ...MADE_LATER.cardClearing, does: 'cardClearing' }
 
 const LABEL: Record<string, string> = {
   stripe: 'Stripe',
@@ -71,7 +72,8 @@ function clearingFor(db: Books, processor: string): AccountRow {
   const user = fedBy(db, shared)
   if (!user || user.processor === processor) return shared
   const label = LABEL[processor] ?? processor.charAt(0).toUpperCase() + processor.slice(1)
-  return ensureAccount(db, { name: `${label} settlements in transit`, near: Number(shared.code) || CLEARING.near })
+  const code = Number(shared.code) ? shared.code : CLEARING.code
+  return ensureAccount(db, { name: `${label} settlements in transit`, code })
 }
 
 const fedBy = (db: Books, { id }: AccountRow): CardLinkRow | null =>

@@ -16,7 +16,7 @@ import {
   pickAccount,
 } from './accounts'
 import { type Books, change, getMeta, row, setMeta, transact, value } from './books'
-import { type Purpose, USUAL, usualAccount } from './seed-coa'
+import { type Duty, type MADE_LATER, type Purpose, USUAL, usualAccount } from './seed-coa'
 
 const CODES_TRIED = 100
 
@@ -119,11 +119,11 @@ const makeUsual = (db: Books, purpose: Purpose): AccountRow =>
     return account
   })
 
-/** Settings that remember the numbers of two accounts which the usual chart lacks: they are made when first needed. */
-const SETTINGS = { undeposited: 'undeposited_code', cardClearing: 'card_clearing_code' } as const
-
-/** What an account may do for the program. */
-export type Duty = Purpose | keyof typeof SETTINGS
+/** The settings that remember the numbers of the accounts which are made later. */
+const SETTINGS: Record<keyof typeof MADE_LATER, string> = {
+  undeposited: 'undeposited_code',
+  cardClearing: 'card_clearing_code',
+}
 
 export interface AccountAtWork extends AccountRow {
   does: Duty[]
@@ -147,8 +147,8 @@ const keysOf = <Key extends string>(record: Record<Key, unknown>): Key[] => Obje
 export interface OwnAccount {
   name: string
   /** The account number to give it, or else the next free one. */
-  near: number
-  /** The setting that remembers its number. Without one, the account is found by its name each time. */
+  code: string
+  /** What it does. Its number is remembered for that; without it, the account is found by its name each time. */
   does?: keyof typeof SETTINGS
 }
 
@@ -160,8 +160,8 @@ export function findAccount(db: Books, { name, does }: OwnAccount): AccountRow |
 
 /** Like `findAccount`, but makes the account where there is none. */
 export function ensureAccount(db: Books, own: OwnAccount): AccountRow {
-  const { name, near, does } = own
-  const account = findAccount(db, own) ?? makeAccount(db, { code: String(near), name, type: 'asset' })
+  const { name, code, does } = own
+  const account = findAccount(db, own) ?? makeAccount(db, { code, name, type: 'asset' })
   if (does && getMeta(db, SETTINGS[does]) !== account.code) setMeta(db, SETTINGS[does], account.code)
   return account
 }

@@ -69,6 +69,17 @@ export const USUAL = {
 
 export type Purpose = keyof typeof USUAL
 
-/** The account for a purpose in this chart. */
-export const usualAccount = (purpose: Purpose): NewAccount =>
-  DEFAULT_COA.find(({ code }) => code === USUAL[purpose]) as NewAccount
+/** The accounts that no new company has yet: each is made when the program first needs it. */
+export const MADE_LATER = {
+  undeposited: { code: '1100', name: 'Undeposited Funds', type: 'asset' },
+  cardClearing: { code: '1150', name: 'Card settlements in transit', type: 'asset' },
+} satisfies Record<string, NewAccount>
+
+/** What an account may do for the program. */
+export type Duty = Purpose | keyof typeof MADE_LATER
+
+/** The account that does something in a company with the usual chart. */
+export const usualAccount = (duty: Duty): NewAccount =>
+  duty in MADE_LATER
+    ? MADE_LATER[duty as keyof typeof MADE_LATER]
+    : (DEFAULT_COA.find(({ code }) => code === USUAL[duty as Purpose]) as NewAccount)

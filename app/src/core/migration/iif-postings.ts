@@ -4,7 +4,8 @@
  */
 import { debitOf, type LineRequest } from '../ledger/journal'
 import { shareHalfUp, sumOf, taxAmount } from '../ledger/money'
-import type { AccountAtWork, Duty } from '../ledger/own-accounts'
+import type { AccountAtWork } from '../ledger/own-accounts'
+import type { Duty } from '../ledger/seed-coa'
 import type { BillLineInput } from '../purchasing/lines'
 import type { LineInput } from '../sales/lines'
 import type { IifSplit, IifTransaction } from './iif-transactions'

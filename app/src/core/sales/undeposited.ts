@@ -8,12 +8,13 @@ import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { ensureAccount } from '../ledger/own-accounts'
 import { LAST_DATE } from '../ledger/ranges'
+import { MADE_LATER } from '../ledger/seed-coa'
 import { balanceThrough } from '../ledger/totals'
 import { stoodOn } from '../trade/voiding'
 
 /** The holding account, which is made where there is none. */
 export const ensureUndeposited = (db: Books): AccountRow =>
-  ensureAccount(db, { name: 'Undeposited Funds', near: 1100, does: 'undeposited' })
+  ensureAccount(db, { ...MADE_LATER.undeposited, does: 'undeposited' })
 
 export interface HeldPayment {
   id: number
