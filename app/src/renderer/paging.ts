@@ -2,7 +2,7 @@
 
 const FIRST_PART = 100
 /** The largest part, which still loads in a moment. */
-const LARGEST_PART = 5000
+const PART_MAX = 5000
 
 /**
  * A list that loads more rows at its end. When the screen is drawn again, the first part has as many rows as were
@@ -13,8 +13,8 @@ export function inParts<Row>(fetch: (part: { limit: number; offset: number }) =>
   return {
     first: () => fetch({ limit: shown, offset: 0 }),
     more: async (offset: number) => {
-      const following = await fetch({ limit: Math.min(offset, LARGEST_PART), offset })
-      shown = Math.min(offset + following.length, LARGEST_PART)
+      const following = await fetch({ limit: Math.min(offset, PART_MAX), offset })
+      shown = Math.min(offset + following.length, PART_MAX)
       return following
     },
   }
@@ -38,12 +38,12 @@ export function fromDay<Row>({ before, from }: { before: Part<Row>; from: Part<R
       return { rows: [...earlier.reverse(), ...later], opensAt: earlier.length }
     },
     async before() {
-      const earlier = await before({ start, limit: Math.min(back, LARGEST_PART), offset: back })
+      const earlier = await before({ start, limit: Math.min(back, PART_MAX), offset: back })
       back += earlier.length
       return earlier.reverse()
     },
     async more() {
-      const later = await from({ start, limit: Math.min(on, LARGEST_PART), offset: on })
+      const later = await from({ start, limit: Math.min(on, PART_MAX), offset: on })
       on += later.length
       return later
     },

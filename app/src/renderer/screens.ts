@@ -110,9 +110,7 @@ export interface Actions {
   runBackup: Dialog
   shareForm: Dialog
   sharingForm: Dialog
-  showBill: Dialog<[id: number]>
   showFolderState(): void
-  showInvoice: Dialog<[id: number]>
   showLedger: Dialog<[accountId: number]>
   /** Shows in an accountant's copy that it is one. */
   showWhoseBooks(): void

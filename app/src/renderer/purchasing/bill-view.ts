@@ -5,6 +5,7 @@ import {
   actions,
   api,
   button,
+  type Dialog,
   deed,
   done,
   existing,
@@ -25,6 +26,12 @@ import { creditNote, creditRows, type Payment, paymentsOf, settledStrip } from '
 import { takeBackPayment } from '../trade/taking-back'
 import { payBillForm } from './payment-form'
 import { takeOff } from './vendor-credit-view'
+
+declare module '../screens' {
+  interface Actions {
+    showBill: Dialog<[id: number]>
+  }
+}
 
 export const showBill = (id: number): Promise<void> =>
   modal(async () => {

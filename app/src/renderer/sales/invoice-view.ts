@@ -4,6 +4,7 @@ import {
   actions,
   api,
   button,
+  type Dialog,
   deed,
   done,
   existing,
@@ -24,6 +25,12 @@ import { takeBackPayment } from '../trade/taking-back'
 import { takeOff } from './credit-using'
 import { filed } from './invoice-form'
 import { paymentForm } from './payment-form'
+
+declare module '../screens' {
+  interface Actions {
+    showInvoice: Dialog<[id: number]>
+  }
+}
 
 export const showInvoice = (id: number): Promise<void> =>
   modal(async () => {
