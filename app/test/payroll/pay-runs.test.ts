@@ -407,9 +407,28 @@ test('a workweek that two runs share has its overtime once, typed or from the ti
   voidPayRun(db, { id: ofApril })
   voidPayRun(db, { id: ofMarch })
   const last = run(april)
-  pay(last, ANN, { weeks: [{ hours: 39_000 }] })
+  pay(last, ANN, { weeks: [{ hours: 41_000 }] })
+  // Of the 43 hours, the two of the late run were paid as overtime.
   expect(premiums(last)).toEqual([[1000, 1125]])
   expect(() => pay(last, ANN, { weeks: [{ start: 'Monday', hours: 1 }] })).toThrow('A workweek begins on a day')
+})
+
+test('a run that is taken back and paid anew repeats no overtime that a later run has paid', () => {
+  const week = { periodStart: '2026-03-29', periodEnd: '2026-03-31', payDate: '2026-03-31' }
+  const rest = { periodStart: '2026-04-01', periodEnd: '2026-04-04', payDate: '2026-04-04' }
+  for (const date of ['2026-03-30', '2026-03-31', '2026-04-01']) logTime(db, { workerId: ANN, date, hours: 10_000 })
+  const payAll = ({ periodStart: from, periodEnd: to, ...others }: NewPayRun) => {
+    const runId = run({ periodStart: from, periodEnd: to, ...others })
+    pay(runId, ANN, { weeks: [{ hours: 10_000 }] })
+    payFromTime(db, { runId, workerId: ANN, from, to })
+    const overtime = getPayRun(db, runId).totals.overtimeHours
+    post(runId)
+    return { runId, overtime }
+  }
+  const first = payAll(week)
+  expect([first.overtime, payAll(rest).overtime]).toEqual([0, 10_000])
+  voidPayRun(db, { id: first.runId })
+  expect(payAll(week).overtime).toBe(0)
 })
 
 test('a bonus that a posted run has paid still raises the overtime of its week', () => {

@@ -55,7 +55,7 @@ function datedWeeks(
   return weeksOf(line).map((week, place) => ({ ...week, start: week.start ?? workweekAfter(first, place) }))
 }
 
-/** The hours that count towards the forty of a week: those that were worked and are not paid as overtime anyway. */
+/** The hours that count towards the forty of a week: those that were worked, and not paid as overtime anyway. */
 const countedHours = ({ hours, overtime, absent }: WorkWeek): number => (absent ? 0 : (hours ?? 0) - (overtime ?? 0))
 
 /** What posted runs have paid of a workweek. */
@@ -89,7 +89,7 @@ function postedWeek(db: Books, workerId: number, start: string): PostedWeek {
     .flatMap(weeksOfPosted)
     .filter((week) => week.start === start)
   return {
-    counted: (logged ?? 0) + sumOf(weeks, ({ typed }) => typed),
+    counted: (logged ?? 0) + sumOf(weeks, ({ counted }) => counted),
     earned: sumOf(weeks, ({ earned }) => earned),
     hours: sumOf(weeks, ({ hours }) => hours),
   }
@@ -98,15 +98,16 @@ function postedWeek(db: Books, workerId: number, start: string): PostedWeek {
 type PostedLine = PayRunLineRow & Pick<PayRun, 'periodStart' | 'periodEnd'> & { isLogged: 0 | 1 }
 
 /** The weeks of a posted line, with what they earned at the rate of that time. */
-function weeksOfPosted(line: PostedLine): (Earned & { start: string; typed: number })[] {
-  const weeks = datedWeeks(line, line)
+function weeksOfPosted(line: PostedLine): (PostedWeek & { start: string })[] {
   const { pay } = Object(parsed(line.frozen_json ?? '')) as { pay?: GrossPay }
+  // The overtime that was paid is not paid again when an earlier part of the week is.
+  const weeks = datedWeeks(line, line).map((week, place) => ({ ...week, ...pay?.weeks[place], start: week.start }))
   const paid = pay && { payBasis: pay.basis, rate: pay.rate, otExempt: pay.exempt, periodsPerYear: null }
-  const asPaid = weeks.map((week, place) => ({ ...week, ...pay?.weeks[place] }))
-  const earned = paid && earnedByWeek(paid, { weeks: asPaid, units: line.units_milli, bonus: line.bonus_cents })
+  const earned = paid && earnedByWeek(paid, { weeks, units: line.units_milli, bonus: line.bonus_cents })
   return weeks.map((week, place) => ({
     start: week.start,
-    typed: line.isLogged ? 0 : countedHours(week),
+    // Hours from the timesheet are counted by their days.
+    counted: countedHours(week) - (line.isLogged ? (week.hours ?? 0) : 0),
     ...(earned?.[place] ?? { earned: 0, hours: 0 }),
   }))
 }
