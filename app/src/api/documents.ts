@@ -5,7 +5,7 @@ import { isFiled, type NewDocument } from '../core/documents/filing'
 import { attachDocument, documentsFor, markPaperReceipt, type Target, unlinkDocument } from '../core/documents/links'
 import { readSentFile, type SentFile } from '../core/documents/sent-file'
 import { verifyDocuments } from '../core/documents/verifying'
-import { pathInside } from '../core/folder/files'
+import { pathInside, realPath } from '../core/folder/files'
 import { type ById, besideBooks, type Engine, onBooks } from './engine'
 import { outsider } from './outsiders'
 
@@ -46,7 +46,8 @@ export const documents = {
     if (!existsSync(path)) {
       throw new Error(`${relPath} is no longer in the company folder. Put it back, or file it once more.`)
     }
-    if (isReadable(path)) engine.host.reveal(path)
+    // A Mac opens what a link leads to, whatever the link is called.
+    if (isReadable(realPath(path))) engine.host.reveal(path)
     else engine.host.showInFolder(path)
     return true
   },

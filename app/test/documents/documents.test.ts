@@ -211,6 +211,16 @@ test('a document is opened, and what might be a program is only shown', async ()
   expect(shown).toHaveLength(4)
 })
 
+test.skipIf(process.platform === 'win32')(
+  'a link that is called a receipt does not start the program behind it',
+  async () => {
+    writeFileSync(join(folder, 'run.command'), 'echo hello')
+    symlinkSync('run.command', join(folder, 'receipt.pdf'))
+    await ask('docs:open', { relPath: 'receipt.pdf' })
+    expect(shown).toEqual([`show ${join(folder, 'receipt.pdf')}`])
+  },
+)
+
 test('a name with an accent is filed in one spelling, and found in the other that a Mac gives it', async () => {
   const { relPath } = await send('Cafe\u0301.pdf', 'coffee')
   expect(relPath).toMatch(/-Caf\u00e9\.pdf$/)

@@ -56,7 +56,7 @@ export function leadsInto(folder: string, path: string): boolean {
 const LINKS_MAX = 40
 
 /** The path with its links followed, even if its last parts do not exist. */
-function realPath(path: string, links = 0): string {
+export function realPath(path: string, links = 0): string {
   try {
     return realpathSync.native(path)
   } catch {
