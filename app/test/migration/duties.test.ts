@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AccountType, NewAccount } from '../../src/core/ledger/accounts'
 import { DEFAULT_COA, USUAL } from '../../src/core/ledger/seed-coa'
+import { guessTypeFromName } from '../../src/core/migration/account-guess'
 import { dutiesIn } from '../../src/core/migration/duties'
 
 /** Accounts from texts such as "asset 6450 Checking". "money" stands for an asset that is cash or a bank account. */
@@ -88,4 +89,16 @@ test('a name that only sounds alike is passed over, and retained earnings have o
     ),
   )
   expect(found).toMatchObject({ inventory: null, services: null, retainedEarnings: '4' })
+})
+
+test.each(['accum', 'over ', 'payroll', 'payroll '])('a name that repeats %j without end holds nobody up', (word) => {
+  const name = word.repeat(100_000)
+  const began = process.cpuUsage()
+  guessTypeFromName(name, true)
+  dutiesIn([
+    { code: '1', name, type: 'asset' },
+    { code: '2', name, type: 'expense' },
+  ])
+  const { user, system } = process.cpuUsage(began)
+  expect(user + system).toBeLessThan(1_000_000)
 })

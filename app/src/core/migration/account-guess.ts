@@ -12,12 +12,15 @@ const CONTROL: [name: RegExp, kind: PostedKind][] = [
   [/^(a ?p|((trade )?accounts? )?payables?( a p)?)$/, { type: 'liability', band: 2000, role: 'ap' }],
 ]
 
-/** Parts of names. The first match decides. One with a side only fits an account that has its balance there. */
+/**
+ * Parts of names. The first match decides. One with a side only fits an account that has its balance there. No part may
+ * have any length, since reading a name without end would then take hours.
+ */
 const PIECES: [pieces: RegExp, kind: PostedKind, side?: keyof Sides][] = [
   // Before the names that they contain, such as "bank" in "Bank charges" and "Bank loan", or "sales" in "Cost of sales".
-  [/charges|(bank|service) charge|\bover\b.*short/, { type: 'expense', band: 6000 }],
+  [/charges|(bank|service) charge|\bover\b.{0,20}short/, { type: 'expense', band: 6000 }],
   [/cost of|cogs/, { type: 'expense', band: 5000 }],
-  [/accum\w*\.? (dep|amort)/, { type: 'asset', band: 1500 }],
+  [/\baccum\w*\.? (dep|amort)/, { type: 'asset', band: 1500 }],
   [/prepaid/, { type: 'asset', band: 1300 }],
   [/sales tax|\b(vat|gst|hst)\b/, { type: 'liability', band: 2200 }],
   [/receivable/, { type: 'asset', band: 1250 }],

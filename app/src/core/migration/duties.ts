@@ -5,7 +5,7 @@ import { type Purpose, USUAL, usualAccount } from '../ledger/seed-coa'
 import { normalise } from '../table-files/headings'
 
 interface Signs {
-  /** Parts of names, the most certain first. */
+  /** Parts of names, the most certain first. None may have any length, as in `account-guess.ts`. */
   named: RegExp[]
   /** Parts of names that rule an account out. */
   but?: RegExp
@@ -22,7 +22,7 @@ const SIGNS: Record<Exclude<Purpose, 'receivables' | 'payables'>, Signs> = {
   },
   inventory: { named: [/inventory/, /stock|merchandise|goods/], but: /invest|securities|subscri|livestock/ },
   equipment: { named: [/equipment/, /machine|tools|furniture|fixtures/, /fixed asset|vehicle|truck/], but: /depr/ },
-  accumulatedDepreciation: { named: [/accum\w* dep/, /depreciation/] },
+  accumulatedDepreciation: { named: [/\baccum\w* dep/, /depreciation/] },
   salesTax: { named: [/sales tax/, /\b(vat|gst|hst|pst)\b/], but: /payroll/ },
   payrollLiabilities: { named: [/payroll liab/, /payroll|withh/, /wages|salar/] },
   capital: {
@@ -42,7 +42,7 @@ const SIGNS: Record<Exclude<Purpose, 'receivables' | 'payables'>, Signs> = {
   badDebts: { named: [/bad debt/, /doubtful|uncollect|write ?off/] },
   wages: { named: [/wages|salar/, /payroll/], but: /tax|service|fee|processing/ },
   payrollTaxes: {
-    named: [/payroll.* tax|employer/, /fica|futa|social security/, /payroll/],
+    named: [/payroll.{0,40} tax|employer/, /fica|futa|social security/, /payroll/],
     but: /service|fee|processing/,
   },
   depreciation: { named: [/depreciation/] },
