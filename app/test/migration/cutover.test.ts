@@ -265,3 +265,17 @@ test('what keeps a plan from being carried out is told at once, and carries noth
     'These books have already been used: 1 customers. Import QuickBooks into a new company',
   )
 })
+
+test('a list in which all items have one code is planned within moments, each with a code of its own', () => {
+  const count = 40_000
+  const lists = [
+    '!ACCNT\tNAME\tACCNTTYPE\nACCNT\tSales\tINC\n!INVITEM\tNAME\tACCNT',
+    ...Array<string>(count).fill('INVITEM\tBread\tSales'),
+  ]
+  const began = process.cpuUsage()
+  const { items } = planOf({ iif: lists.join('\n') })
+  const { user, system } = process.cpuUsage(began)
+  expect(new Set(items.map(({ code }) => code)).size).toBe(count)
+  expect(items.slice(0, 3).map(({ code }) => code)).toEqual(['Bread', 'Bread-2', 'Bread-3'])
+  expect(user + system).toBeLessThan(3_000_000)
+})
