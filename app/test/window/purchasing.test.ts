@@ -118,6 +118,12 @@ test('a vendor who is missing is added from the bill, which goes to their usual 
   await click('Enter into the books')
   await sees('Entered. The expense is in the books and the money is owed.')
   expect(await ask('bills:get', { id: 1 })).toMatchObject({ vendor_name: 'Harbour Power', lines: [{ code: '6990' }] })
+  await press('Control+B')
+  await fill('Vendor', 'Harbour Power')
+  await fill('Amount', '88')
+  await click('Enter into the books')
+  await sees('There is another bill of Harbour Power over 88.00 on that day.')
+  await ask('bills:void', { id: 2 })
 
   // This one is called almost like another, and somebody else has added it since the form was opened.
   await press('Control+B')
@@ -131,7 +137,7 @@ test('a vendor who is missing is added from the bill, which goes to their usual 
     [...document.querySelectorAll('input')].some(({ value }) => value.startsWith('5000')),
   )
   await press('Control+Enter')
-  await expect.poll(() => ask('bills:get', { id: 2 })).toMatchObject({ vendor_name: 'Mill', lines: [{ code: '5000' }] })
+  await expect.poll(() => ask('bills:get', { id: 3 })).toMatchObject({ vendor_name: 'Mill', lines: [{ code: '5000' }] })
 })
 
 test('a vendor is archived once nothing is owed to them', async ({ program }) => {

@@ -1,4 +1,5 @@
 /** The dialog for a new bill, which is saved as a draft or posted directly. */
+import type { Answer, Payload } from '../../api'
 import { sumOf } from '../../core/ledger/money'
 import {
   accountField,
@@ -36,6 +37,7 @@ export async function billForm(): Promise<void> {
   )
   followVendor(typed.vendorId, vendors, lines)
   const write = (enter: boolean) => api('bills:create', { ...read(typed), lines: lines.typed, enter })
+  let twin: Bill | undefined
   await form({
     title: 'Enter a bill',
     body: html`<div class="row2">${typed.vendorId} ${typed.reference}</div>
@@ -47,13 +49,34 @@ export async function billForm(): Promise<void> {
       'Save as draft': { submit: () => write(false), done: 'Saved as a draft. Nothing is in the books yet.' },
     },
     yes: 'Enter into the books',
-    submit: () => write(true),
-    done: 'Entered. The expense is in the books and the money is owed.',
+    submit: async () => {
+      twin = await twinOf(read(typed), totalOf(lines.lines))
+      return write(true)
+    },
+    done: () =>
+      twin
+        ? {
+            warning: `Entered. There is another bill of ${twin.vendor_name} over ${money(twin.totals.total)} on that day. If it is the same one, void one of the two.`,
+          }
+        : 'Entered. The expense is in the books and the money is owed.',
   })
 }
 billForm.comesTo = 'bills:create' as const
 
 actions.billForm = billForm
+
+type Bill = Answer<'bills:list'>[number]
+
+/** An equal bill of the vendor, if no number tells the two apart: the same one may have been entered before. */
+async function twinOf(
+  { vendorId, reference, billDate }: Pick<Payload<'bills:create'>, 'vendorId' | 'reference' | 'billDate'>,
+  total: number,
+): Promise<Bill | undefined> {
+  const ofThatDay = await api('bills:list', { from: billDate, to: billDate, status: 'entered' })
+  return ofThatDay.find(
+    (bill) => bill.vendor_id === vendorId && bill.totals.total === total && !(bill.reference && reference),
+  )
+}
 
 type Line = ReturnType<typeof newLine>
 
