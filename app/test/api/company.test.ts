@@ -172,6 +172,7 @@ test("every client's copy of a year comes under one name, and none opens another
 
   const [mill, farm] = [await openOf('Mill'), await openOf('Farm')]
   expect([mill, farm]).toMatchObject([{ name: 'Mill' }, { name: 'Farm' }])
+  expect(await openOf('Mill')).toEqual(mill)
   await expect(api.call('company:open')).rejects.toThrow("That folder has 3 accountant's copies in it")
   expect([await openOf('Mill'), await openOf('Farm')]).toEqual([mill, farm])
   expect(await openOf('Bakery')).toMatchObject({ name: 'Bakery', dir: (bakery as { dir: string }).dir })
