@@ -12,8 +12,11 @@ export const installPackages = (/** @type {string} */ what, folder = root) =>
     run(`npm ci --include=dev --ignore-scripts --no-audit --no-fund --loglevel=error ${PATIENCE}`, folder),
   )
 
-/** Short waits between attempts: without internet, npm would otherwise take more than a minute to fail. */
-const PATIENCE = '--fetch-retry-mintimeout=1000 --fetch-retry-maxtimeout=5000'
+/**
+ * Short waits. Otherwise npm would take more than a minute to fail without internet, and a quarter of an hour when
+ * nothing answers.
+ */
+const PATIENCE = '--fetch-retry-mintimeout=1000 --fetch-retry-maxtimeout=5000 --fetch-timeout=60000'
 
 /** Installs something that is missing. If several commands notice this at once, one installs it and the others wait. */
 export async function bringOnce(/** @type {() => boolean} */ isThere, /** @type {() => Promise<void>} */ bring) {

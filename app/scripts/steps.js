@@ -10,7 +10,7 @@ const REASONS = /** @type {const} */ ([
     'A virus scanner or a proxy opens the connection, and Node.js does not know its certificate. Install the newest Node.js from https://nodejs.org and start again.',
   ],
   [
-    /ENOTFOUND|EAI_AGAIN|ECONN|ETIMEDOUT|ENETUNREACH|EHOSTUNREACH|ERR_SOCKET|Failed to fetch/,
+    /ENOTFOUND|EAI_AGAIN|ECONN|TIMEOUT|ETIMEDOUT|ENETUNREACH|EHOSTUNREACH|ERR_SOCKET|FETCH_ERROR|Failed to fetch/,
     'The program gets its parts from the internet, and this computer does not reach it. Connect it and start again.',
   ],
   [

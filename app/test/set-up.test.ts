@@ -66,6 +66,7 @@ describe.skipIf(process.platform === 'win32')('the set-up', () => {
 
   test.each([
     ['getaddrinfo ENOTFOUND somewhere', 'Connect it and start again.'],
+    ['code FETCH_ERROR', 'Connect it and start again.'],
     ['code ENOSPC', 'Make room on it and start again.'],
     ['code SELF_SIGNED_CERT_IN_CHAIN', 'Install the newest Node.js'],
     ['something new\n  at a line\n  at another', 'This did not work: npm error something new   at a line. '],
