@@ -335,7 +335,11 @@ test('an entry that owner and accountant have both reversed is reversed only onc
   const leaveOut = [again, reversalId]
   expect(await ask('accountant:review', { payload })).toMatchObject({ importable: false, takenBackTwice: leaveOut })
   await expect(ask('accountant:import', { payload, force: true })).rejects.toThrow('It would count twice.')
-  expect(await ask('accountant:review', { payload, leaveOut })).toMatchObject({ importable: true, entries: 1 })
+  expect(await ask('accountant:review', { payload, leaveOut })).toMatchObject({
+    importable: true,
+    entries: 1,
+    leftOut: payload.entries.slice(0, -1),
+  })
   const { entries } = await ask('accountant:import', { payload, leaveOut })
   expect(entries).toMatchObject([{ copyId: payload.entries.at(-1)?.copyId }])
   expect((await ask('entries:get', { id: entries[0]?.id ?? 0 }))?.lines.map(({ class_id }) => class_id)).toEqual([

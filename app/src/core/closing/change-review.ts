@@ -18,6 +18,8 @@ export interface ChangeInspection extends Pick<ChangeFile, 'changeId' | 'token' 
   problems: string[]
   /** Entries that have to be left out, by their ids in the copy: they reverse what was reversed already. */
   takenBackTwice: number[]
+  /** The entries that stay behind: those that `leaveOut` names, and those that depend on them. */
+  leftOut: ChangedEntry[]
   importable: boolean
   data: ChangeFile
 }
@@ -43,6 +45,7 @@ export function judgeChanges(
     dates: { from: dates[0] ?? null, to: dates.at(-1) ?? null },
     problems,
     takenBackTwice,
+    leftOut: data.entries.filter((_, place) => !incoming.has(place)),
     importable: problems.length === 0,
     data,
   }

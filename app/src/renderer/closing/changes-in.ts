@@ -17,7 +17,7 @@ import {
   table,
   toast,
 } from '../frame'
-import { countedEntries } from './changes-out'
+import { countedEntries, listOfEntries } from './changes-out'
 
 type CopyOut = Extract<Answer<'accountant:state'>, { outstanding: true }>
 type Review = Answer<'accountant:review'>
@@ -80,7 +80,16 @@ const findingsOf = (review: Review, leaveOut: (review: Review) => Promise<void>)
           'bad',
         )
   }
-  ${review.accounts.length > 0 && accountsOfChanges(review)}`
+  ${review.accounts.length > 0 && accountsOfChanges(review)}
+  ${review.leftOut.length > 0 && staysBehind(review)}`
+
+const staysBehind = ({ leftOut }: Review): Markup =>
+  html`${note(
+    html`<b>${countedEntries(leftOut.length)} will stay behind.</b> What they correct was taken back here already. If one
+      of them is right all the same, post it in the Journal yourself.`,
+    'warn',
+  )}
+  ${listOfEntries('Stays behind', leftOut)}`
 
 const accountsOfChanges = ({ accounts }: Review): Markup =>
   table({

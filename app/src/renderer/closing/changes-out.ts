@@ -19,7 +19,7 @@ export const sendBackForm = (): Promise<void> =>
         ${card('Posted here', String(entriesPosted), 'entries since the copy was cut')}
         ${card('Cut on', createdAt.slice(0, 10), about)}
       </div>
-      ${entries.length ? postedHere(entries) : empty('Nothing posted yet.', 'Post your adjustments in the Journal and come back here to send them.')}`,
+      ${entries.length ? listOfEntries('Posted here', entries) : empty('Nothing posted yet.', 'Post your adjustments in the Journal and come back here to send them.')}`,
       buttons:
         entries.length > 0 &&
         deed('accountant:changes', 'Write the change file', () => writeChanges(dividingDate), 'primary'),
@@ -27,9 +27,9 @@ export const sendBackForm = (): Promise<void> =>
   })
 sendBackForm.comesTo = 'accountant:changes' as const
 
-const postedHere = (entries: ChangedEntry[]): Markup =>
+export const listOfEntries = (label: string, entries: ChangedEntry[]): Markup =>
   table({
-    label: 'Posted here',
+    label,
     rows: entries,
     columns: [
       { head: 'Date', class: 'mono', cell: ({ date }) => date },

@@ -68,8 +68,8 @@ const statusOf = (status: Status): Markup => {
 export const rollAgain = ({ year, closedEntryId }: Pick<Status, 'year' | 'closedEntryId'>): Markup =>
   note(
     html`<b>${year} was rolled before its last entry.</b> What it has earned or spent since then is not in equity yet.
-      Reverse ${linky(`entry #${closedEntryId}`, opens(showEntry, closedEntryId ?? 0))} on the last day of that year, and
-      roll the year again.`,
+      Re-open that year, and reverse ${linky(`entry #${closedEntryId}`, opens(showEntry, closedEntryId ?? 0))} on its last
+      day. Then close the year and roll it again.`,
     'warn',
   )
 
