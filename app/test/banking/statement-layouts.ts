@@ -1396,4 +1396,36 @@ Transfert,Actuel,2026-10-15 10:11:12,2026-10-15 10:11:13,Vers Anne,-100.00,0.50,
       ['2026-10-15', -10050],
     ],
   },
+  {
+    name: 'CA: a card without headings, whose balance tells what is owed',
+    text: `10/14/2026,BAKERY TORONTO,4.20,,304.20
+10/13/2026,PAYMENT - THANK YOU,,300.00,300.00
+10/12/2026,HOTEL,189.55,,600.00`,
+    due: [
+      ['2026-10-14', -420],
+      ['2026-10-13', 30000],
+      ['2026-10-12', -18955],
+    ],
+  },
+  {
+    name: 'BR: the amount in dollars, which is mostly zero, before that in the currency of the account',
+    text: `Data de Compra;Categoria;Descrição;Valor (em US$);Cotação (em R$);Valor (em R$)
+14/10/2026;Alimentação;PADARIA;0;0;14.20
+13/10/2026;Hotel;HOTEL;100.00;5.10;510.00`,
+    due: [
+      ['2026-10-14', -1420],
+      ['2026-10-13', -51000],
+    ],
+    person: { flipSign: true },
+  },
+  {
+    name: 'TH: years of the Buddhist calendar',
+    text: `Date,Time,Transaction,Withdrawal,Deposit,Balance
+14/10/2569,10:11,BAKERY,420.00,,12080.00
+13/10/2569,09:11,CLIENT,,12500.00,12500.00`,
+    due: [
+      ['2026-10-14', -42000],
+      ['2026-10-13', 1250000],
+    ],
+  },
 ]

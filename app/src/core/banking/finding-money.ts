@@ -41,7 +41,7 @@ export function findMoney(movements: Movements): MoneyPlaces {
     return singleWay(column, sides).map((way) => ({ ...way, rank: way.rank + doubt }))
   })
   const ways = [...singles, ...pairs]
-    .flatMap((way) => [...turnedWay(way, wordy, movements), way])
+    .map((way) => asWordsTell(way, wordy, movements))
     .sort((one, other) => one.rank - other.rank)
 
   const named = placesOf('balance')
@@ -70,8 +70,8 @@ export function findMoney(movements: Movements): MoneyPlaces {
   )
 }
 
-/** The same columns read the other way round, if the words in one of the others say so. */
-function turnedWay(way: Way, wordy: number[], { rows, courses }: Movements): Way[] {
+/** The columns read the other way round, if the words in another one say so. */
+function asWordsTell(way: Way, wordy: number[], { rows, courses }: Movements): Way {
   const { places } = way
   const read = amountsIn(rows, { ...NOWHERE, ...places }, { courses })
   const direction = wordy.find((place) =>
@@ -80,8 +80,8 @@ function turnedWay(way: Way, wordy: number[], { rows, courses }: Movements): Way
       rows.map((cells) => cells[place] ?? ''),
     ),
   )
-  if (direction === undefined) return []
-  return [places.amount === undefined ? swapped(way) : { ...way, places: { ...places, direction }, isTold: true }]
+  if (direction === undefined) return way
+  return places.amount === undefined ? swapped(way) : { ...way, places: { ...places, direction }, isTold: true }
 }
 
 /**
@@ -149,7 +149,8 @@ function singleWay({ place, kind, cells, share, isSigned, hasDecimals }: MoneyCo
   const isMarked = !isSigned && cells.some((cell) => cell?.side)
   const direction = isMarked ? place : sides && (!isSigned || isNews(sides, cells)) ? sides.place : null
   const isTold = isSigned || direction !== null
-  let rank = RANKS[kind]
+  // Of two equal columns, the fuller one is likelier.
+  let rank = RANKS[kind] + 0.1 * (1 - share)
   if (!isSigned) rank += isTold ? DOUBTS.hasNoSigns : DOUBTS.hasOneSide
   if (!isSigned && !hasDecimals && kind === 'unnamed') rank += DOUBTS.looksLikeNumber
   if (share < 0.5) rank += DOUBTS.isSparse

@@ -65,13 +65,18 @@ export function guessMapping(columns: string[], sample: string[][] = []): Column
 function descriptionColumn(places: number[], headings: string[], sample: string[][]): number | null {
   const textsOf = (place: number) => sample.map((cells) => cells[place] ?? '')
   const named = (hints: string[]) => hints.flatMap((hint) => places.filter((place) => headings[place]?.includes(hint)))
-  const hasWords = (place: number) => textsOf(place).some((text) => /\p{L}/u.test(text) && !sideOf(text))
+  const wordsIn = (place: number) => textsOf(place).filter((text) => /\p{L}/u.test(text) && !sideOf(text)).length
+  const hasWords = (place: number) => wordsIn(place) > 0
   const varies = (place: number) => sample.length < 2 || new Set(textsOf(place)).size > 1
   const headed = (kind: TextKind | undefined) => places.filter((place) => textKind(headings[place] ?? '') === kind)
+  const described = named(DESCRIPTIONS).filter(hasWords)
   return (
-    named(DESCRIPTIONS).find(hasWords) ??
+    described.find(varies) ??
+    described[0] ??
     wordiest(headed('description'), sample) ??
-    named(VAGUE_DESCRIPTIONS).find((place) => hasWords(place) && varies(place) && !headed('other').includes(place)) ??
+    named(VAGUE_DESCRIPTIONS).find(
+      (place) => wordsIn(place) > sample.length / 2 && varies(place) && !headed('other').includes(place),
+    ) ??
     wordiest(headed(undefined), sample) ??
     wordiest(places, sample) ??
     named([...DESCRIPTIONS, ...VAGUE_DESCRIPTIONS])[0] ??

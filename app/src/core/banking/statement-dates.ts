@@ -63,17 +63,21 @@ function isShortYearFirst(dates: string[]): boolean {
 /** The date without its time and other additions, in a form that `toIsoDate` reads. */
 function plainDate(cell: string): string {
   const written = cell.length > LONGEST ? '' : cell.trim()
-  if (/^[\d/-]*$/.test(written) && ![8, 14].includes(written.length)) return written
+  if (/^[\d/-]*$/.test(written) && ![8, 14].includes(written.length) && !BUDDHIST.test(written)) return written
   const date = written
     .replace(/^[='"]+|["']+$/g, '')
     .replace(/ as of .*$/i, '')
     .replace(TIME, '')
     .replace(/^((?:19|20)\d{6})(?:[01]\d|2[0-3])[0-5]\d[0-5]\d$/, '$1')
+    .replace(BUDDHIST, (year) => String(Number(year) - 543))
     .replace(/[年月]/g, '-')
     .replace(/(?<=[./-])\s+|\s+(?=[./-])|\.$|日$/g, '')
     .replace(/^(\d\d)(\d\d)((?:19|20)\d\d)$/, '$1/$2/$3')
   return /\p{L}/u.test(date) ? withMonthNumber(date) : date
 }
+
+/** In Thailand, the year 2026 is 2569. */
+const BUDDHIST = /(?<!\d)25[4-9]\d(?!\d)/
 
 /** Longer than any date with its weekday, time and time zone. */
 const LONGEST = 60

@@ -59,8 +59,8 @@ export function previewStatement(db: Books, { file, ...reading }: ReadingOfFile)
  * number.
  */
 const isOddForCard = (db: Books, { accountId, mapping }: StatementReading, rows: StatementRow[]): boolean =>
-  typeof mapping?.amount === 'number' &&
-  typeof mapping.direction !== 'number' &&
+  Boolean(mapping) &&
+  typeof mapping?.direction !== 'number' &&
   accountById(db, accountId)?.type === 'liability' &&
   rows.filter(({ amount }) => amount > 0).length > rows.length / 2
 

@@ -96,7 +96,7 @@ export const isLeftSide = (heading: string): boolean => says(plainWords(heading)
 /** Headings of dates that are not those of the movements. */
 const OTHER_DAYS = [
   /valoris|valuation|statement|period|\bdue\b|expir|\bexport/,
-  /^(start|end|from|to|von|bis|du|au|date du|date au|desde|hasta)( date)?$/,
+  /^(date |datum )?(start|end|from|to|von|bis|du|au|desde|hasta)( date)?$/,
 ]
 
 export const isOtherDay = (heading: string): boolean => says(plainWords(heading), OTHER_DAYS)
@@ -117,7 +117,7 @@ export const isInDayFirstMoney = (texts: string[]): boolean =>
   texts.some((text) => DAY_FIRST_MONEY.test(text)) && !texts.some((text) => /USD/.test(text))
 
 const DESCRIBING = [
-  /beschreibung|verwendungszweck|specifika|omschrijving|\blibelles?\b|\bdescri[pcz]|concepto|historico|causale/,
+  /beschreibung|verwendungszweck|\bvwz|specifika|omschrijving|\blibelles?\b|\bdescri[pcz]|concepto|historico|causale/,
   /\bopis|\bpopis|tytul|beskriv|selit[ey]|aciklama|kozlemeny|leiras|\bnamen\b/,
   /описание|назначение|деталі|περιγραφ|αιτιολογ|תיאור|الوصف|摘要|商品|内容|적요/,
 ]
@@ -146,14 +146,14 @@ export type Side = 'in' | 'out'
 
 const SIDES: Record<Side, string[]> = {
   out: [
-    '-|d|s|t|dr|db|dbit|debit|debits|withdrawal|out|outgoing|money out|paid out|sent|outflow|expense|purchase|check',
+    '-|d|s|t|dr|db|dbit|debit|debits|withdrawal|out|outgoing|money out|paid out|sent|outflow|expense|purchase|check|to',
     'soll|belastung|lastschrift|ausgang|debet|af|uit|addebito|dare|uscita',
     'cargo|debe|adeudo|debito|retiro|egreso|gasto|saida|deebet|debets|debetas|uttag|ut|otto',
     'obciazenie|wydatek|wyplata|wn|vydaj|odchozi|terheles|kimeno|kiadas|borc|出金|引出|支払|支出|출금',
     'χ|χρεωση|дебет|расход|списание',
   ],
   in: [
-    '+|c|k|h|j|cr|crdt|credit|credits|deposit|in|incoming|money in|paid in|received|inflow|income|receipt',
+    '+|c|k|h|j|cr|crdt|credit|credits|deposit|in|incoming|money in|paid in|received|inflow|income|receipt|from',
     'haben|gutschrift|eingang|kredit|bij|accredito|avere|entrata',
     'abono|haber|credito|ingreso|deposito|entrada|kreedit|kredits|kreditas|insattning|inn|pano',
     'uznanie|wplyw|wplata|ma|prijem|prichozi|jovairas|bejovo|bevetel|alacak|入金|預入|收入|입금',
