@@ -245,21 +245,17 @@ test('an entry that somebody has typed is known, also beside open documents, unt
   expect(seen()).toEqual([['entry', restored]])
 })
 
-test('of two equal payments by one customer, each row gets one, though the later one is nearer to both', () => {
-  const days = ['2026-06-25', '2026-06-29']
-  const [first, second] = days.map((date) => {
-    recordPayment(db, { invoiceId: invoiceFor('Grove Hotel', 4871), date, amount: 4871 })
+test.each([
+  { paid: ['06-25', '06-29'], told: ['06-28', '06-30'] },
+  { paid: ['06-01', '06-04', '06-07', '06-10'], told: ['06-04', '06-07', '06-10', '06-13'] },
+])('of equal payments by one customer, each row gets one, though later ones are nearer: $paid', ({ paid, told }) => {
+  const entries = paid.map((day) => {
+    recordPayment(db, { invoiceId: invoiceFor('Grove Hotel', 4871), date: `2026-${day}`, amount: 4871 })
     return value<number>(db, 'SELECT MAX(entry_id) FROM payments')
   })
   invoiceFor('Sage Hotel', 4871)
-  bring([
-    ['2026-06-28', 'GROVE HOTEL', 4871],
-    ['2026-06-30', 'GROVE HOTEL', 4871],
-  ])
-  expect(seen()).toEqual([
-    ['entry', first],
-    ['entry', second],
-  ])
+  bring(told.map((day) => [`2026-${day}`, 'GROVE HOTEL', 4871]))
+  expect(seen()).toEqual(entries.map((entry) => ['entry', entry]))
 })
 
 test('a cheque is known by its number when it is cashed, however late', () => {

@@ -80,8 +80,8 @@ interface Pair<Told, Found> {
 
 /**
  * Gives each movement the counterpart of the same amount that fits best: by name, then by kind, then by date. If another
- * movement has the only one that fits, but could as well have a different one, it makes room: of two equal payments by
- * one customer, the first row may be nearer to the second payment.
+ * movement has the only one that fits, but could as well have a different one, it makes room: of several equal
+ * payments by one customer, the first row may be nearer to the second payment.
  */
 export function pairUp<Told extends Movement, Found extends Counterpart>(
   movements: readonly Told[],
@@ -96,24 +96,41 @@ export function pairUp<Told extends Movement, Found extends Counterpart>(
     )
     .sort((one, other) => compared(one.rank, other.rank))
   const choices = groupedBy(pairs, ({ movement }) => movement)
+  const left = new Map([...choices].map(([movement, own]) => [movement, [...own]]))
   const holders = new Map<Found, Pair<Told, Found>>()
+  /** Those for which nobody can make room. */
+  const kept = new Set<Found>()
 
   /** Another choice for the same movement that is left and as likely. What is used up stays so, and is dropped. */
   function otherChoice(held: Pair<Told, Found> | undefined): Pair<Told, Found> | undefined {
-    const left: Pair<Told, Found>[] = (held && choices.get(held.movement)) ?? []
-    while (left[0] && !isLeft(left[0])) left.shift()
-    return held && left[0] && isAsLikely(left[0], held) ? left[0] : undefined
+    const own = (held && left.get(held.movement)) ?? []
+    while (own[0] && !isLeft(own[0])) own.shift()
+    return held && own[0] && isAsLikely(own[0], held) ? own[0] : undefined
+  }
+
+  /** What has to change for a pair to come about, itself included: others make room, one after the other. */
+  function changesFor(pair: Pair<Told, Found>): Pair<Told, Found>[] {
+    if (isLeft(pair)) return [pair]
+    const held = holders.get(pair.counterpart)
+    if (!held || kept.has(pair.counterpart)) return []
+    kept.add(pair.counterpart)
+    const free = otherChoice(held)
+    for (const other of free ? [free] : (choices.get(held.movement) ?? [])) {
+      const changes = isAsLikely(other, held) ? changesFor(other) : []
+      if (changes.length) return [...changes, pair]
+    }
+    return []
   }
 
   const found = new Map<Told, Found>()
   for (const pair of pairs) {
-    if (found.has(pair.movement)) continue
-    const free = isLeft(pair) ? pair : !otherChoice(pair) && otherChoice(holders.get(pair.counterpart))
-    if (!free) continue
-    free.counterpart.purse.left -= Math.abs(free.counterpart.amount)
-    for (const match of [free, pair]) {
+    if (found.has(pair.movement) || (!isLeft(pair) && otherChoice(pair))) continue
+    const changes = changesFor(pair)
+    if (changes[0]) changes[0].counterpart.purse.left -= Math.abs(changes[0].counterpart.amount)
+    for (const match of changes) {
       found.set(match.movement, match.counterpart)
       holders.set(match.counterpart, match)
+      kept.delete(match.counterpart)
     }
   }
   return found
