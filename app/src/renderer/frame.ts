@@ -101,6 +101,7 @@ export { beginAnew, toast } from './notice'
 export { isDrawnAgain, leadsTo, redraw, show } from './page'
 export { fromDay, inParts } from './paging'
 export {
+  accountName,
   balanceStrip,
   card,
   empty,

@@ -10,6 +10,10 @@ export const pill = (word: string, tone?: Tone | ''): Markup => html`<span class
 export const tagged = (words: Drawable, tag: Markup | false): Markup =>
   html`<span class="tagged"><span>${words}</span>${tag}</span>`
 
+/** An account's number and name, for a cell of a table. */
+export const accountName = ({ code, name }: { code: string; name: string }): Markup =>
+  html`<span class="code dim">${code}</span> ${name}`
+
 /** A section with an optional heading. */
 export const panel = (title: Drawable, body: Drawable): Markup =>
   html`<section class="panel">${title && html`<h3>${title}</h3>`}${body}</section>`

@@ -1,6 +1,7 @@
 /** The screen for reconciling. It shows the open reconciliation, or the finished ones if there is none. */
 import type { Answer } from '../../api'
 import {
+  accountName,
   accountsOf,
   acct,
   amountField,
@@ -52,7 +53,7 @@ const finished = (rows: Listed[]): Markup => html`${list({
   label: 'Finished',
   rows,
   columns: [
-    { head: 'Account', cell: ({ code, name }) => html`<span class="code">${code}</span> ${name}` },
+    { head: 'Account', cell: (account) => accountName(account) },
     { head: 'Statement date', class: 'mono', cell: ({ statement_date }) => statement_date },
     { head: 'Closing', class: 'n', cell: ({ closing_cents }) => acct(closing_cents) },
     { head: 'Finished', class: 'mono', cell: ({ finalized_at }) => finalized_at?.slice(0, 10), isSpare: true },

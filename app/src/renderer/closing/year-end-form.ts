@@ -1,6 +1,7 @@
 /** The dialog that closes a year, and shows beforehand what that will post. */
 import type { Answer } from '../../api'
 import {
+  accountName,
   acct,
   api,
   button,
@@ -93,7 +94,7 @@ const flattened = (accounts: Status['accounts']): Markup =>
     label: 'What gets flattened',
     rows: accounts,
     columns: [
-      { head: 'Account', cell: ({ code, name }) => html`<span class="code">${code}</span> ${name}` },
+      { head: 'Account', cell: (account) => accountName(account) },
       { head: 'Balance', class: 'n', cell: ({ balance }) => acct(0 - balance) },
     ],
   })

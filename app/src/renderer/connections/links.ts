@@ -27,6 +27,7 @@ export interface Link {
   reads?: OperationName
   /** Reads the connection's state. If it fails, the state is shown as unknown. */
   ask(): Promise<Status>
+  /** A function, since not every room has registered its dialogs when this list is made. */
   dialog(): Dialog
 }
 

@@ -1,8 +1,8 @@
 /** Compares a budget with the actual figures. */
 import type { BudgetVsActualReport } from '../../core/ledger/budget-report'
-import { button, html, type Markup, opens, pill } from '../frame'
+import { accountName, button, html, type Markup, opens, pill } from '../frame'
 import { budgetLinesForm, copyBudgetForm } from './budgets'
-import { accountName, figure, group } from './statements'
+import { figure, group } from './statements'
 
 export function budgetPanel({ budget, from, to, revenue, expenses, totals }: BudgetVsActualReport): Markup {
   return html`<section class="panel">

@@ -1,5 +1,6 @@
 /** The dialogs that create and copy budgets, and set their figures. */
 import {
+  accountName,
   accountsOf,
   amountField,
   api,
@@ -18,7 +19,6 @@ import {
   read,
   textField,
 } from '../frame'
-import { accountName } from './statements'
 
 export async function budgetForm(): Promise<void> {
   const nextYear = new Date().getFullYear() + 1

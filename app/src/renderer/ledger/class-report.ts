@@ -4,6 +4,7 @@ import type { ClassProfitReport } from '../../core/ledger/class-reports'
 import { sumOf } from '../../core/ledger/money'
 import type { Period } from '../../core/ledger/ranges'
 import {
+  accountName,
   api,
   button,
   counted,
@@ -23,7 +24,7 @@ import {
 } from '../frame'
 import { classesForm } from './classes'
 import { readPeriod } from './period'
-import { accountName, figure, group } from './statements'
+import { figure, group } from './statements'
 
 const CHILDREN = [
   { value: false, words: 'their own column' },

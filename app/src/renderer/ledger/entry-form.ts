@@ -45,12 +45,12 @@ export async function entryForm(preset?: CorrectionPreset): Promise<boolean> {
   })
   return posted !== null
 }
+entryForm.comesTo = 'entries:post' as const
+
+actions.entryForm = entryForm
+
 /** The reversal and the new entry get the job of the corrected entry. */
 async function corrected({ lines }: CorrectionPreset, { reversalId, replacementId }: Answer<'entries:correct'>) {
   await handOnJob(lines, [reversalId, replacementId])
   return 'Corrected.'
 }
-
-entryForm.comesTo = 'entries:post' as const
-
-actions.entryForm = entryForm

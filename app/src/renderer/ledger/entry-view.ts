@@ -3,6 +3,7 @@ import type { EntryRow, EntryView } from '../../core/ledger/journal'
 import { standsAlone } from '../../core/ledger/sources'
 import { documentsOf } from '../documents/section'
 import {
+  accountName,
   api,
   button,
   type Close,
@@ -40,7 +41,7 @@ export const showEntry = (id: number): Promise<void> =>
           label: 'Lines',
           rows: lines,
           columns: [
-            { head: 'Account', cell: (line) => html`<span class="code">${line.code}</span> ${line.name}` },
+            { head: 'Account', cell: (line) => accountName(line) },
             { head: 'Memo', class: 'dim', cell: (line) => line.memo },
             { head: 'Debit', class: 'n', cell: (line) => moneyIfAny(line.debit_cents) },
             { head: 'Credit', class: 'n', cell: (line) => moneyIfAny(line.credit_cents) },

@@ -6,7 +6,7 @@ import type {
   StatementRow,
   TrialBalanceReport,
 } from '../../core/ledger/reports'
-import { html, type Markup, money, moneyIfAny, note } from '../frame'
+import { accountName, html, type Markup, money, moneyIfAny, note } from '../frame'
 
 type IncomeReport = IncomeStatementReport | CashIncomeStatementReport
 
@@ -73,9 +73,6 @@ export const trialBalance = (report: TrialBalanceReport, asOf: string): Markup =
     </tfoot>
   </table>
 </section>`
-
-export const accountName = ({ code, name }: { code: string; name: string }): Markup =>
-  html`<span class="code dim">${code}</span> ${name}`
 
 export const group = (words: string, columns = 2): Markup =>
   html`<tr class="group"><th colspan="${columns}">${words}</th></tr>`

@@ -1,7 +1,8 @@
 /** The entry of a pay run: the posted one, or for a draft the one that it would post now. */
 import type { Answer } from '../../api'
+import type { Duty } from '../../core/ledger/seed-coa'
 import type { PayRunView } from '../../core/payroll/run-view'
-import { html, type Markup, money, panel, state } from '../frame'
+import { html, type Markup, money, panel, plainName, state } from '../frame'
 
 type Accounts = Answer<'payroll:accounts'>
 
@@ -12,7 +13,7 @@ export const entryPanel = (run: PayRunView, accounts: Accounts): Markup =>
       <p class="panel-foot dim">
         ${
           run.remit === 'self'
-            ? `Only the net leaves the bank. Everything withheld plus your own payroll tax sits in ${accountBy(accounts.liabilityCode)?.name ?? 'Payroll Liabilities'} until you deposit it, which is what makes the balance sheet tell you that you owe it.`
+            ? `Only the net leaves the bank. Everything withheld plus your own payroll tax sits in ${accountBy(accounts.liabilityCode)?.name ?? plainName('payrollLiabilities')} until you deposit it, which is what makes the balance sheet tell you that you owe it.`
             : 'Your provider debits the net pay and every tax together, remits them, and so nothing stays on the books as a liability.'
         }
       </p>`,
@@ -46,16 +47,16 @@ function entryPreview({ lines, totals, remit }: PayRunView, accounts: Accounts):
     wages.set(account, (wages.get(account) ?? 0) + pay.gross)
   }
   const rest: Posted[] = [
-    [named(accounts.taxesCode, 'Employer Payroll Taxes'), totals.burden],
+    [named(accounts.taxesCode, 'payrollTaxes'), totals.burden],
     [`${accounts.payFromCode ?? 'Paid'}, out of the bank`, -totals.cash],
-    [named(accounts.liabilityCode, 'Payroll Liabilities'), remit === 'self' ? -totals.withheld - totals.burden : 0],
+    [named(accounts.liabilityCode, 'payrollLiabilities'), remit === 'self' ? -totals.withheld - totals.burden : 0],
   ]
   return [...wages, ...rest].filter(([, cents]) => cents !== 0)
 }
 
 const accountBy = (code: string | null) => state.accounts.find((account) => account.code === code)
 
-function named(code: string | null, usualName: string): string {
+function named(code: string | null, duty: Duty): string {
   const account = accountBy(code)
-  return account ? `${code} ${account.name}` : usualName
+  return account ? `${code} ${account.name}` : plainName(duty)
 }

@@ -53,7 +53,7 @@ async function everything() {
     body: html`<div class="cards">
         ${card('Labour this year', money(labour.totals.loaded + labour.imported), 'wages plus the tax on them')}
         ${card('Hours', qty(labour.totals.hours), 'paid for, across every job')}
-        ${card('Contractors', money(contractors.total), `${contractors.reportable} over the 600.00 mark`)}
+        ${card('Contractors', money(contractors.total), `${contractors.reportable} over the ${money(contractors.threshold)} mark`)}
       </div>
       ${drafts.length > 0 && panel('Waiting to be approved', draftsOf(drafts))} ${panel('Workers', workersOf(workers))}
       ${labour.rows.length > 0 && labourPanel(labour)} ${contractors.rows.length > 0 && contractorPanel(contractors)}
@@ -158,7 +158,7 @@ const labourPanel = ({ rows, totals }: Answer<'payroll:byJob'>): Markup =>
     </p>`,
   )
 
-const contractorPanel = ({ year, rows }: Answer<'payroll:contractorTotals'>): Markup =>
+const contractorPanel = ({ year, rows, threshold }: Answer<'payroll:contractorTotals'>): Markup =>
   panel(
     `Contractors paid in ${year}`,
     html`${list({
@@ -172,12 +172,12 @@ const contractorPanel = ({ year, rows }: Answer<'payroll:contractorTotals'>): Ma
           head: '1099',
           class: 'state',
           cell: ({ reportable }) =>
-            reportable ? pill('probably', 'warn') : html`<span class="dim">under 600.00</span>`,
+            reportable ? pill('probably', 'warn') : html`<span class="dim">under ${money(threshold)}</span>`,
         },
       ],
     })}
     <p class="panel-foot dim">
-      600.00 is the federal threshold where a 1099-NEC is normally required. Whether one is actually due depends on how they
+      ${money(threshold)} is the federal threshold where a 1099-NEC is normally required. Whether one is actually due depends on how they
       are organised and what the work was, and their tax number belongs on the W-9 they give you, not in this file.
     </p>`,
   )

@@ -24,6 +24,13 @@ import { creditFigures, creditLines, creditUses } from '../trade/credit-view'
 import type { ToldMoney } from '../trade/payment'
 import { type Refund, takeBackRefund } from '../trade/taking-back'
 
+declare module '../screens' {
+  interface Actions {
+    /** Records a vendor's refund that is known from a bank row. */
+    recordVendorRefund: Dialog<[creditId: number, told: ToldMoney]>
+  }
+}
+
 export const showVendorCredit = (id: number): Promise<void> =>
   modal(async () => {
     const credit = existing(await api('vcredits:get', { id }), 'credit')
@@ -98,13 +105,6 @@ refundedForm.comesTo = 'vcredits:refund' as const
 
 const takeBack = (refund: Refund): Promise<void> => takeBackRefund(refund, (taken) => api('vcredits:voidRefund', taken))
 takeBack.comesTo = 'vcredits:voidRefund' as const
-
-declare module '../screens' {
-  interface Actions {
-    /** Records a vendor's refund that is known from a bank row. */
-    recordVendorRefund: Dialog<[creditId: number, told: ToldMoney]>
-  }
-}
 
 actions.recordVendorRefund = recordTold
 

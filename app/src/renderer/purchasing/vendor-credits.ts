@@ -1,9 +1,17 @@
 /** The list of credit notes from vendors, for the screen of credit notes. */
 import type { Answer } from '../../api'
-import { actions, api, empty, inParts, list, opens } from '../frame'
+import { actions, api, type Dialog, type Drawable, empty, inParts, list, opens } from '../frame'
 import { CREDIT_COLUMNS } from '../trade/credit-view'
 import { vendorCreditForm } from './vendor-credit-form'
 import { showVendorCredit } from './vendor-credit-view'
+
+declare module '../screens' {
+  interface Actions {
+    vendorCreditForm: Dialog
+    /** Draws the list of credit notes from vendors. */
+    vendorCredits(): Promise<Drawable>
+  }
+}
 
 const parts = inParts((part) => api('vcredits:list', part))
 

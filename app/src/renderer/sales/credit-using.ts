@@ -5,6 +5,13 @@ import { refundForm, setAgainstForm } from '../trade/credit-using'
 import type { ToldMoney } from '../trade/payment'
 import { type Refund, takeBackRefund } from '../trade/taking-back'
 
+declare module '../screens' {
+  interface Actions {
+    /** Records a refund to a customer that is known from a bank row. */
+    recordRefund: Dialog<[creditId: number, told: ToldMoney]>
+  }
+}
+
 export async function applyForm({ id, number, customer_id, customer_name, totals }: CreditMemoView): Promise<void> {
   const invoices = await api('invoices:list', { customerId: customer_id, status: 'issued' })
   await setAgainstForm({
@@ -57,13 +64,6 @@ refundCreditForm.comesTo = 'credits:refund' as const
 export const takeBack = (refund: Refund): Promise<void> =>
   takeBackRefund(refund, (taken) => api('credits:voidRefund', taken))
 takeBack.comesTo = 'credits:voidRefund' as const
-
-declare module '../screens' {
-  interface Actions {
-    /** Records a refund to a customer that is known from a bank row. */
-    recordRefund: Dialog<[creditId: number, told: ToldMoney]>
-  }
-}
 
 actions.recordRefund = recordTold
 

@@ -8,8 +8,6 @@ import {
   button,
   card,
   counted,
-  type Dialog,
-  type Drawable,
   empty,
   html,
   inParts,
@@ -26,14 +24,6 @@ import {
 import { CREDIT_COLUMNS } from '../trade/credit-view'
 import { creditForm } from './credit-form'
 import { showCredit } from './credit-view'
-
-declare module '../screens' {
-  interface Actions {
-    vendorCreditForm: Dialog
-    /** Draws the list of credit notes from vendors. */
-    vendorCredits(): Promise<Drawable>
-  }
-}
 
 const parts = inParts((part) => api('credits:list', part))
 
