@@ -2,8 +2,10 @@ import { beforeEach, expect, test } from 'vitest'
 import { incomeStatementCash } from '../../src/core/cash-basis/income'
 import { createCustomer } from '../../src/core/customers/customers'
 import type { Books } from '../../src/core/ledger/books'
+import { correctEntry } from '../../src/core/ledger/journal'
 import { enterBill, voidBill } from '../../src/core/purchasing/bill-entering'
 import { createBill } from '../../src/core/purchasing/bill-writing'
+import { getBill } from '../../src/core/purchasing/bills'
 import { payBill } from '../../src/core/purchasing/payments'
 import { createVendor } from '../../src/core/purchasing/vendors'
 import { applyCredit } from '../../src/core/sales/credit-using'
@@ -130,5 +132,21 @@ test('credit without tax lowers the revenue of a taxed invoice as the rest of it
     [0, 0],
     [40_000, 0],
     [40_000, 0],
+  ])
+})
+
+test('a bill on the wrong account is what its correction says from then on, and no expense while it is unpaid', () => {
+  const billId = bill('6700')
+  const asItIs = [
+    { code: '1500', debit: 2_845_000 },
+    { code: '2000', credit: 2_845_000 },
+  ]
+  const entryId = getBill(db, billId)?.entry_id ?? 0
+  correctEntry(db, entryId, { date: '2026-05-01', lines: asItIs })
+  payBill(db, { billId, amount: 2_845_000, date: '2026-08-01' })
+  expect(quarters()).toEqual([
+    [0, 0],
+    [0, 0],
+    [0, 0],
   ])
 })

@@ -4,6 +4,7 @@
  */
 import { type Books, rows, value } from '../ledger/books'
 import { shareHalfAway, sumOf } from '../ledger/money'
+import { withReplacements } from '../ledger/replacements'
 import { BILL_SUMS } from '../purchasing/totals'
 import { CREDIT_SUMS } from '../sales/credit-totals'
 import { INVOICE_SUMS, TAX } from '../sales/totals'
@@ -41,10 +42,17 @@ export const writtenOff = (db: Books, asOf: string): number =>
     { asOf },
   ) ?? 0
 
-/** The sum of the lines of a document `d` on accounts that are neither income nor expense, in SQL. */
-const onOtherAccounts = (lines: string, document: string, account: string): string =>
-  `(SELECT IFNULL(SUM(amount_cents), 0) FROM ${lines} JOIN accounts a ON a.id = ${account}
-    WHERE ${document} = d.id AND a.type NOT IN ('revenue', 'expense'))`
+/**
+ * The part of a document `d` that is neither income nor expense, in SQL: its total less what its entry posted to such
+ * accounts. If that entry has been corrected, the one that was in the books on the day counts.
+ */
+const asideIn = (total: string, dated: string): string =>
+  `${total} - ABS((
+    SELECT IFNULL(SUM(debit_cents - credit_cents), 0) FROM journal_lines l JOIN accounts a ON a.id = l.account_id
+    WHERE a.type IN ('revenue', 'expense') AND l.entry_id = (
+      WITH RECURSIVE ${withReplacements('SELECT d.entry_id')}
+      SELECT MAX(e.id) FROM posted JOIN journal_entries e ON e.id = posted.id
+      WHERE entry_date <= MAX(${dated}, @asOf))))`
 
 /** The total of a document `d` if it was in the books on the day, in SQL. */
 const ifInBooks = (total: string, dated: string, status: string): string =>
@@ -52,11 +60,11 @@ const ifInBooks = (total: string, dated: string, status: string): string =>
 
 const CREDIT_NOTES = `
   SELECT id, subtotal + ${TAX} AS total, ${ifInBooks(`subtotal + ${TAX}`, 'memo_date', 'issued')} - applied - refunded AS open,
-    ${TAX} + ${onOtherAccounts('credit_memo_lines', 'credit_id', 'revenue_account_id')} AS aside
+    ${asideIn(`subtotal + ${TAX}`, 'memo_date')} AS aside
   FROM ${CREDIT_SUMS} d WHERE kind <> 'writeoff'`
 
 const VENDOR_CREDITS = `
-  SELECT id, total, ${onOtherAccounts('vendor_credit_lines', 'credit_id', 'account_id')} AS aside,
+  SELECT id, total, ${asideIn('total', 'credit_date')} AS aside,
     ${ifInBooks('total', 'credit_date', 'entered')}
       - IFNULL((SELECT SUM(amount_cents) FROM vendor_credit_applications
                 WHERE credit_id = d.id AND applied_date <= @asOf), 0)
@@ -74,12 +82,10 @@ const asideOfCredit = (applications: string, document: string, notes: string): s
 const INVOICES = `
   SELECT total - credited + written_off AS total,
     ${ifInBooks('total - credited + written_off', 'issue_date', 'issued')} - paid AS open,
-    total - subtotal + ${onOtherAccounts('invoice_lines', 'invoice_id', 'revenue_account_id')}
-      - ${asideOfCredit('credit_applications', 'invoice_id', CREDIT_NOTES)} AS aside
+    ${asideIn('total', 'issue_date')} - ${asideOfCredit('credit_applications', 'invoice_id', CREDIT_NOTES)} AS aside
   FROM ${INVOICE_SUMS} d WHERE IIF(issue_date <= @asOf, total <> paid, paid > 0)`
 
 const BILLS = `
   SELECT total - credited AS total, ${ifInBooks('total - credited', 'bill_date', 'entered')} - paid AS open,
-    ${onOtherAccounts('bill_lines', 'bill_id', 'account_id')}
-      - ${asideOfCredit('vendor_credit_applications', 'bill_id', VENDOR_CREDITS)} AS aside
+    ${asideIn('total', 'bill_date')} - ${asideOfCredit('vendor_credit_applications', 'bill_id', VENDOR_CREDITS)} AS aside
   FROM ${BILL_SUMS} d WHERE IIF(bill_date <= @asOf, total <> paid, paid > 0)`
