@@ -6,6 +6,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Engine } from '../../src/api/engine'
 import { ledger } from '../../src/api/ledger'
 import { sales } from '../../src/api/sales'
+import { ensureClearing } from '../../src/core/banking/card-links'
 import { ignoreBankRow, postBankRow, restoreBankRow } from '../../src/core/banking/deciding'
 import { doubtsAbout } from '../../src/core/banking/doubts'
 import { commitImport, previewImport } from '../../src/core/banking/importing'
@@ -385,6 +386,22 @@ test('posting a row to an account warns when it looks like an open invoice, or l
   recordPayment(db, { invoiceId: 1, date: '2026-03-09', amount: 20_000, depositAccountCode: '1100' })
   bring([['2026-03-10', 'CASH', 1500]], { fileSha: 'f1' })
   expect(doubts(5, '1100')).toEqual([expect.stringContaining('this money banks no payment')])
+})
+
+test('posting a payout of card payments to income warns that they are in the clearing account', () => {
+  const lines = [
+    { accountId: ensureClearing(db).id, debit: 10_000 },
+    { code: '4000', credit: 10_000 },
+  ]
+  postEntry(db, { date: '2026-03-02', lines })
+  bring([
+    ['2026-03-04', 'STRIPE PAYOUT', 9700],
+    ['2026-03-04', 'STRIPE PAYOUT', 10_001],
+  ])
+  const doubts = (rowId: number, categoryCode: string) => doubtsAbout(db, { rowId, categoryCode })
+  expect(doubts(1, '4000')).toEqual([expect.stringContaining('choose 1150 Card settlements in transit instead')])
+  bring([['2026-03-05', 'Stripe charge', 9700]], { code: '1150' })
+  expect([doubts(1, '1150'), doubts(2, '4000'), doubts(3, '4000')]).toEqual([[], [], []])
 })
 
 test('posting money of somebody who owes another amount, or is owed one, warns that it pays no document', () => {

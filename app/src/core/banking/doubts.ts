@@ -11,6 +11,7 @@ import { arAging } from '../sales/ageing'
 import { type HeldPayments, listUndeposited } from '../sales/undeposited'
 import { type BankRow, existingBankRow } from './bank-rows'
 import { belongings } from './belonging'
+import { paidOutFrom } from './card-links'
 import { namesWhole } from './merchant-words'
 
 /** The warnings that make sense for a bank row. Its date and amount come from the bank, and are not in doubt. */
@@ -29,6 +30,12 @@ export function doubtsAbout(db: Books, { rowId, categoryCode }: { rowId: number;
   if (row.amount_cents > 0 && banksNothing(categoryCode, listUndeposited(db))) {
     return [
       'Posted here, this money banks no payment: they all go on waiting. Tick the payments that it was, press “Bank these”, then set this row aside.',
+    ]
+  }
+  const clearing = paidOutFrom(db, row)
+  if (clearing && clearing.code !== categoryCode) {
+    return [
+      `This looks like card payments that your books have already. Posted here, they count twice: choose ${clearing.code} ${clearing.name} instead, where they wait.`,
     ]
   }
   const warnings = warningsOn(db, row, categoryCode).filter(({ key }) => DOUBTS.includes(key))
