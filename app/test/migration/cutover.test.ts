@@ -266,16 +266,18 @@ test('what keeps a plan from being carried out is told at once, and carries noth
   )
 })
 
-test('a list in which all items have one code is planned within moments, each with a code of its own', () => {
+test('items that all have one code, and bills of one number, are told apart within moments', () => {
   const count = 40_000
   const lists = [
     '!ACCNT\tNAME\tACCNTTYPE\nACCNT\tSales\tINC\n!INVITEM\tNAME\tACCNT',
     ...Array<string>(count).fill('INVITEM\tBread\tSales'),
   ]
+  const openBills = ['Type,Date,Num,Name,Open Balance', ...Array<string>(count).fill('Bill,03/05/2026,417,Ann,1.00')]
   const began = process.cpuUsage()
-  const { items } = planOf({ iif: lists.join('\n') })
+  const { items, bills } = planOf({ iif: lists.join('\n'), openBills: openBills.join('\n') })
   const { user, system } = process.cpuUsage(began)
   expect(new Set(items.map(({ code }) => code)).size).toBe(count)
   expect(items.slice(0, 3).map(({ code }) => code)).toEqual(['Bread', 'Bread-2', 'Bread-3'])
+  expect([bills[0]?.number, bills.at(-1)?.number]).toEqual(['417', `417 (${count})`])
   expect(user + system).toBeLessThan(3_000_000)
 })

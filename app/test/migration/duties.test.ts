@@ -91,14 +91,18 @@ test('a name that only sounds alike is passed over, and retained earnings have o
   expect(found).toMatchObject({ inventory: null, services: null, retainedEarnings: '4' })
 })
 
-test.each(['accum', 'over ', 'payroll', 'payroll '])('a name that repeats %j without end holds nobody up', (word) => {
-  const name = word.repeat(100_000)
-  const began = process.cpuUsage()
-  guessTypeFromName(name, true)
-  dutiesIn([
-    { code: '1', name, type: 'asset' },
-    { code: '2', name, type: 'expense' },
-  ])
-  const { user, system } = process.cpuUsage(began)
-  expect(user + system).toBeLessThan(1_000_000)
-})
+test.each(['accum', 'over ', 'payroll', 'payroll ', 'profit'])(
+  'a name that repeats %j without end holds nobody up',
+  (word) => {
+    const name = word.repeat(100_000)
+    const began = process.cpuUsage()
+    guessTypeFromName(name, true)
+    dutiesIn([
+      { code: '1', name, type: 'asset' },
+      { code: '2', name, type: 'expense' },
+      { code: '3', name, type: 'equity' },
+    ])
+    const { user, system } = process.cpuUsage(began)
+    expect(user + system).toBeLessThan(3_000_000)
+  },
+)

@@ -29,7 +29,7 @@ const SIGNS: Record<Exclude<Purpose, 'receivables' | 'payables'>, Signs> = {
     named: [/opening bal/, /capital|contribut|invest/, /owner|stock|shares|equity/],
     but: /draw|distribut|retained/,
   },
-  retainedEarnings: { named: [/retained/, /earnings|surplus/, /unrestricted|profit.* loss/] },
+  retainedEarnings: { named: [/retained/, /earnings|surplus/, /unrestricted|profit.{0,20} loss/] },
   sales: {
     named: [/^sales( income| revenue)?$/, /sales/, /income|revenue|fees/],
     but: /interest|other|disc|return|gain|reimb/,

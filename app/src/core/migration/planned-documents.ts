@@ -54,10 +54,15 @@ export function planOwed(role: Role, read: OpenItemsRead | null, cutover: string
 function apart(items: OpenItem[], role: Role): OpenItem[] {
   if (role === 'ar') return items
   const taken = new Set<string>()
+  // Counting from 2 each time would take hours for a file that repeats one number.
+  const counts = new Map<string, number>()
   const keyOf = (name: string, number: string) => `${normalName(name)}\0${normalName(number)}`
   return items.map((item) => {
+    const whole = keyOf(item.name, item.number)
     let { number } = item
-    for (let count = 2; number && taken.has(keyOf(item.name, number)); count++) number = `${item.number} (${count})`
+    let count = counts.get(whole) ?? 1
+    while (number && taken.has(keyOf(item.name, number))) number = `${item.number} (${++count})`
+    counts.set(whole, count)
     taken.add(keyOf(item.name, number))
     return { ...item, number }
   })
