@@ -84,7 +84,7 @@ export const onBooks =
  */
 export const editing =
   <Payload extends object, Result>(
-    standing: (db: Books, payload: Payload) => object,
+    standing: (db: Books, payload: Payload) => object | null,
     work: (db: Books, payload: Payload) => Result,
   ) =>
   (engine: Engine, payload: Payload & Edited): Result => {

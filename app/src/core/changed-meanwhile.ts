@@ -16,11 +16,13 @@ export class ChangedMeanwhile extends Error {
 
 /**
  * Refuses when a field no longer is what it was. `standing` gives the present fields, named and formed as in the
- * payload.
+ * payload, or null when the record was deleted.
  */
-export function refuseIfChanged(was: Edited['was'], standing: () => object): void {
+export function refuseIfChanged(was: Edited['was'], standing: () => object | null): void {
   if (!was || !Object.keys(was).length) return
-  const now = new Map(Object.entries(standing()))
+  const present = standing()
+  if (!present) throw new Error('Somebody else has deleted this meanwhile, so nothing was saved.')
+  const now = new Map(Object.entries(present))
   const changed = Object.entries(was).filter(([name, value]) => now.has(name) && !isSame(value, now.get(name)))
   if (changed.length) throw new ChangedMeanwhile(Object.fromEntries(changed.map(([name]) => [name, now.get(name)])))
 }

@@ -137,3 +137,15 @@ test.each([
   expect(await send(name, record, opened, theirs)).toMatchObject({ ok: true })
   expect(await api.handle(name, { ...record, ...theirs })).toMatchObject({ ok: true })
 })
+
+test.each([
+  ['time:edit', { id: timeId }, { hours: 1 }, 'time:delete'],
+  ['payrun:updateLine', { id: lineId }, { bonus: 1 }, 'payrun:removeLine'],
+  ['estimates:update', { id: estimateId, estimateId }, { memo: 'Thanks' }, 'estimates:delete'],
+])('%s of what somebody else has deleted', async (name, record, change, deletion) => {
+  await api.call(deletion, record)
+  expect(await send(name, record, change, change)).toEqual({
+    ok: false,
+    error: 'Somebody else has deleted this meanwhile, so nothing was saved.',
+  })
+})

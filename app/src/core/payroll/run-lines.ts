@@ -52,7 +52,8 @@ export interface LineChange {
 }
 
 /** The present values of a draft's line, in the form in which `updateRunLine` takes them. */
-export function lineAsGiven(db: Books, id: number): Partial<LineRequest> {
+export function lineAsGiven(db: Books, id: number): Partial<LineRequest> | null {
+  if (!getLine(db, id)) return null
   const line = lineOfDraft(db, id, 'changed')
   return { weeks: weeksOf(line), units: line.units_milli, bonus: line.bonus_cents, withheld: line.withheld_cents }
 }
@@ -87,8 +88,10 @@ export function removeRunLine(db: Books, id: number): true {
   })
 }
 
+const getLine = (db: Books, id: number): PayRunLineRow | null => row(db, 'SELECT * FROM pay_run_lines WHERE id = ?', id)
+
 function lineOfDraft(db: Books, id: number, deed: 'changed' | 'removed'): PayRunLineRow {
-  const line = row<PayRunLineRow>(db, 'SELECT * FROM pay_run_lines WHERE id = ?', id)
+  const line = getLine(db, id)
   if (!line) throw new Error(`No pay run line ${id}`)
   if (existingRun(db, line.run_id).status === 'draft') return line
   throw new Error(`That pay run has been posted; nothing in it can be ${deed}`)

@@ -210,8 +210,9 @@ function billableFrom(given: boolean | null | undefined, customerId: number | nu
 export type TimeChange = Partial<Omit<NewTime, 'workerId'>>
 
 /** The present values of an entry, in the form in which `logTime` takes them. */
-export function timeAsGiven(db: Books, id: number): NewTime {
-  const entry = existingEntry(db, id)
+export function timeAsGiven(db: Books, id: number): NewTime | null {
+  const entry = getTime(db, id)
+  if (!entry) return null
   return {
     workerId: entry.worker_id,
     date: entry.entry_date,

@@ -6,7 +6,7 @@ import { type Books, change, insert, rows, transact, update } from '../ledger/bo
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
 import { type LineInput, readLines, taxRateFrom } from '../sales/lines'
 import { insertLines } from '../trade/lines'
-import { type EstimateRow, existingEstimate } from './estimates'
+import { type EstimateRow, existingEstimate, getEstimate } from './estimates'
 
 export interface NewEstimate {
   customerId: number
@@ -62,8 +62,9 @@ export interface EstimateChange {
  * The present values of a quote, in the form in which `createEstimate` takes them. Archived items are left out of its
  * lines.
  */
-export function estimateAsGiven(db: Books, id: number): NewEstimate {
-  const estimate = existingEstimate(db, id)
+export function estimateAsGiven(db: Books, id: number): NewEstimate | null {
+  const estimate = getEstimate(db, id)
+  if (!estimate) return null
   return {
     customerId: estimate.customer_id,
     estimateDate: estimate.estimate_date,
