@@ -413,6 +413,19 @@ test('a workweek that two runs share has its overtime once, typed or from the ti
   expect(() => pay(last, ANN, { weeks: [{ start: 'Monday', hours: 1 }] })).toThrow('A workweek begins on a day')
 })
 
+test('hours from the timesheet that were changed on their line count for the next run as they were paid', () => {
+  const start = '2026-03-29'
+  for (const date of [start, '2026-03-30', '2026-03-31']) logTime(db, { workerId: ANN, date, hours: 10_000 })
+  const period = { periodStart: start, periodEnd: '2026-03-31', payDate: '2026-03-31' }
+  const runId = run(period)
+  const { lineId } = payFromTime(db, { runId, workerId: ANN, from: start, to: period.periodEnd })
+  updateRunLine(db, { id: lineId, patch: { weeks: [{ start, hours: 35_000 }] } })
+  post(runId)
+  const next = run({ periodStart: '2026-04-01', periodEnd: '2026-04-04', payDate: '2026-04-04' })
+  pay(next, ANN, { weeks: [{ hours: 10_000 }] })
+  expect(premiums(next)).toEqual([[5000, 5625]])
+})
+
 test('a run that is taken back and paid anew repeats no overtime that a later run has paid', () => {
   const week = { periodStart: '2026-03-29', periodEnd: '2026-03-31', payDate: '2026-03-31' }
   const rest = { periodStart: '2026-04-01', periodEnd: '2026-04-04', payDate: '2026-04-04' }

@@ -10,7 +10,6 @@ import { type Earned, earnedByWeek, type GrossPay, type Work, type WorkWeek } fr
 import { ytdGross } from './paid-lines'
 import type { PayRun } from './pay-runs'
 import { type PayRunLineRow, weeksOf } from './run-lines'
-import { TIME } from './time-entries'
 import type { WorkerView } from './workers'
 import { firstWorkweek, workweekAfter } from './workweeks'
 
@@ -64,20 +63,10 @@ interface PostedWeek extends Earned {
   counted: number
 }
 
-/**
- * Finds what posted runs have paid of a workweek. Hours from the timesheet are counted by their days, typed ones by the
- * first day of their week.
- */
+/** Finds what posted runs have paid of a workweek. */
 function postedWeek(db: Books, workerId: number, start: string): PostedWeek {
-  const logged = value<number>(
-    db,
-    `SELECT SUM(hours_milli) FROM ${TIME} WHERE worker_id = ? AND entry_date BETWEEN ? AND date(?, '+6 days') AND paid`,
-    workerId,
-    start,
-    start,
-  )
   // Few runs are that late, so it is quicker to read their lines than every line that the worker ever had.
-  const weeks = rows<PostedLine>(
+  const lines = rows<PostedLine>(
     db,
     `SELECT l.*, r.period_start AS periodStart, r.period_end AS periodEnd,
        EXISTS (SELECT 1 FROM time_entries WHERE pay_run_line_id = l.id) AS isLogged
@@ -86,8 +75,18 @@ function postedWeek(db: Books, workerId: number, start: string): PostedWeek {
     workerId,
     start,
   )
-    .flatMap(weeksOfPosted)
-    .filter((week) => week.start === start)
+  const found = lines.map((line) => weeksOfPosted(line).filter((week) => week.start === start))
+  const [weeks, others] = [found.flat(), lines.filter((_, place) => !found[place]?.length)]
+  // The other lines may have workweeks that begin on another weekday, or may not tell theirs. Their hours are found by
+  // the days of the timesheet.
+  const logged = value<number>(
+    db,
+    `SELECT SUM(hours_milli) FROM time_entries
+     WHERE pay_run_line_id IN (SELECT value FROM json_each(?)) AND entry_date BETWEEN ? AND date(?, '+6 days')`,
+    JSON.stringify(others.map(({ id }) => id)),
+    start,
+    start,
+  )
   return {
     counted: (logged ?? 0) + sumOf(weeks, ({ counted }) => counted),
     earned: sumOf(weeks, ({ earned }) => earned),
@@ -99,15 +98,16 @@ type PostedLine = PayRunLineRow & Pick<PayRun, 'periodStart' | 'periodEnd'> & { 
 
 /** The weeks of a posted line, with what they earned at the rate of that time. */
 function weeksOfPosted(line: PostedLine): (PostedWeek & { start: string })[] {
+  // Lines that earlier versions made from a timesheet have only the weeks with hours, and do not say which those are.
+  if (line.isLogged && weeksOf(line).some(({ start }) => !start)) return []
   const { pay } = Object(parsed(line.frozen_json ?? '')) as { pay?: GrossPay }
-  // The overtime that was paid is not paid again when an earlier part of the week is.
+  // With the overtime that was paid, so that it is not paid again if an earlier part of the week is paid anew.
   const weeks = datedWeeks(line, line).map((week, place) => ({ ...week, ...pay?.weeks[place], start: week.start }))
   const paid = pay && { payBasis: pay.basis, rate: pay.rate, otExempt: pay.exempt, periodsPerYear: null }
   const earned = paid && earnedByWeek(paid, { weeks, units: line.units_milli, bonus: line.bonus_cents })
   return weeks.map((week, place) => ({
     start: week.start,
-    // Hours from the timesheet are counted by their days.
-    counted: countedHours(week) - (line.isLogged ? (week.hours ?? 0) : 0),
+    counted: countedHours(week),
     ...(earned?.[place] ?? { earned: 0, hours: 0 }),
   }))
 }
