@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { OPENING_MEMO } from '../../src/core/ledger/account-changing'
 import type { AccountType } from '../../src/core/ledger/accounts'
 import { createAccount } from '../../src/core/ledger/accounts'
 import { cashHistory } from '../../src/core/ledger/cash-history'
@@ -146,7 +145,7 @@ test('of the depreciation that came over in the middle of a year, what was charg
     { code: '4000', credit: 8000 },
     { code: '6850', debit: 3000 },
   ]
-  postEntry(db, { date: '2026-03-31', memo: `${OPENING_MEMO} as at 2026-03-31`, lines: opening }, { source: 'import' })
+  postEntry(db, { date: '2026-03-31', memo: 'What there was', lines: opening })
   expect(cashFlow(db, march)).toMatchObject({
     ...{ netIncome: 5000, depreciation: 3000, operating: 8000, financing: 55_000, reconciles: true },
     operatingRows: [],

@@ -2,8 +2,8 @@
  * The journal lines by which assets go out of the books or come in together with their depreciation: when they are sold
  * or scrapped, and in opening balances. Such an entry moves accumulated depreciation, but charges none.
  */
-import { OPENING_MEMO } from './account-changing'
 import { type Books, rows } from './books'
+import { codeIfAny } from './own-accounts'
 import { endsOf, type Period } from './ranges'
 import { withReversals } from './replacements'
 
@@ -14,39 +14,41 @@ export interface AssetLine {
   moved: number
 }
 
-export interface DepreciationAccounts {
+export interface AssetAccounts {
+  /** The accounts for what assets cost. */
+  invested: number[]
   accumulated: number[]
-  /** The account that depreciation is charged to. */
-  expense: number | undefined
 }
 
 /**
- * The lines of a period's disposals, of the entries that reversed them, and of entries that move one of the accounts
- * for accumulated depreciation without any income or expense. If another program's balances came over in the middle of
- * a year, their entry has its income and expenses too. Of these, only the depreciation that was charged counts: it is
- * taken off what had accumulated.
+ * The lines of a period's disposals, of the entries that reversed them, and of other entries that move both an asset and
+ * accumulated depreciation. Opening balances in the middle of a year hold its income and expenses too. Of these, only
+ * the depreciation that was charged counts: it is taken off what had accumulated.
  */
-export function assetLines(db: Books, period: Period, { accumulated, expense }: DepreciationAccounts): AssetLine[] {
+export function assetLines(db: Books, period: Period, { invested, accumulated }: AssetAccounts): AssetLine[] {
   const [from, to] = endsOf(period)
-  const isOpening = "(e.source = 'import' AND e.memo LIKE @opening || '%')"
   return rows(
     db,
     `WITH RECURSIVE ${withReversals('disposal', 'disposal')}, uncharged (id) AS (
        SELECT id FROM disposal
        UNION
-       SELECT e.id FROM journal_lines d JOIN journal_entries e ON e.id = d.entry_id
+       SELECT entry_id FROM journal_lines d
        WHERE account_id IN (SELECT value FROM json_each(@accumulated)) AND dated BETWEEN @from AND @to
-         AND (${isOpening} OR NOT EXISTS (
-           SELECT 1 FROM journal_lines l JOIN accounts a ON a.id = l.account_id
-           WHERE l.entry_id = e.id AND a.type IN ('revenue', 'expense')))
+         AND EXISTS (SELECT 1 FROM journal_lines
+                     WHERE entry_id = d.entry_id AND account_id IN (SELECT value FROM json_each(@invested)))
      )
-     SELECT l.entry_id, IIF(${isOpening} AND a.id = @expense, @accumulated ->> 0, a.id) AS account_id,
-       SUM(l.debit_cents - l.credit_cents) AS moved
-     FROM uncharged CROSS JOIN journal_entries e ON e.id = uncharged.id CROSS JOIN journal_lines l ON l.entry_id = e.id
-       JOIN accounts a ON a.id = l.account_id
+     SELECT l.entry_id, SUM(l.debit_cents - l.credit_cents) AS moved,
+       IIF(a.code = @expense AND l.entry_id NOT IN disposal, @accumulated ->> 0, a.id) AS account_id
+     FROM uncharged CROSS JOIN journal_lines l ON l.entry_id = uncharged.id JOIN accounts a ON a.id = l.account_id
      WHERE l.dated BETWEEN @from AND @to
-       AND (NOT ${isOpening} OR a.id = @expense OR a.type NOT IN ('revenue', 'expense'))
+       AND (a.type NOT IN ('revenue', 'expense') OR a.code = @expense OR l.entry_id IN disposal)
      GROUP BY l.entry_id, a.id`,
-    { from, to, accumulated: JSON.stringify(accumulated), expense: expense ?? null, opening: OPENING_MEMO },
+    {
+      from,
+      to,
+      invested: JSON.stringify(invested),
+      accumulated: JSON.stringify(accumulated),
+      expense: codeIfAny(db, 'depreciation'),
+    },
   )
 }

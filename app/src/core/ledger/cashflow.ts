@@ -59,9 +59,9 @@ export function cashFlow(db: Books, period: Period): CashFlowReport {
 
   const totals = accountTotalsBeforeClosing(db, { from, to })
   const classified = classifiedIn(db, totals)
-  const accumulated = classified.flatMap(({ id, section }) => (section === 'depreciation' ? id : []))
-  const expense = totals.find(({ code }) => code === codeIfAny(db, 'depreciation'))?.id
-  const sold = soldAssets(assetLines(db, { from, to }, { accumulated, expense }), classified)
+  const idsIn = (wanted: Section) => classified.flatMap(({ id, section }) => (section === wanted ? id : []))
+  const accounts = { invested: idsIn('investing'), accumulated: idsIn('depreciation') }
+  const sold = soldAssets(assetLines(db, { from, to }, accounts), classified)
   const rowsOf = (section: Section): CashFlowRow[] =>
     classified
       .filter((account) => account.section === section)
