@@ -1428,4 +1428,37 @@ Transfert,Actuel,2026-10-15 10:11:12,2026-10-15 10:11:13,Vers Anne,-100.00,0.50,
       ['2026-10-13', 1250000],
     ],
   },
+  {
+    name: 'CA: no headings, and purchases alone, beside an empty column for money in',
+    text: `10/14/2026,BAKERY,4.20,,991.60
+10/13/2026,FUEL,40.00,,995.80
+10/12/2026,SHOP,12.00,,1035.80`,
+    due: [
+      ['2026-10-14', -420],
+      ['2026-10-13', -4000],
+      ['2026-10-12', -1200],
+    ],
+  },
+  {
+    name: 'two columns under headings in no list, of which one has minuses',
+    text: `Wann;Was;Weg;Her
+13.10.2026;Kunde;;1.250,00
+14.10.2026;Bäckerei;-4,20;
+15.10.2026;Strom;-80,00;`,
+    due: [
+      ['2026-10-13', 125000],
+      ['2026-10-14', -420],
+      ['2026-10-15', -8000],
+    ],
+  },
+  {
+    name: 'DE: a letter for the direction that is the same on every row, under "S/H"',
+    text: `Datum;Text;Umsatz;S/H;Saldo
+13.10.2026;Bäckerei;4,20;S;995,80
+14.10.2026;Strom;80,00;S;915,80`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', -8000],
+    ],
+  },
 ]

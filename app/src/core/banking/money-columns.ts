@@ -1,7 +1,7 @@
 /** Tells which columns of a statement hold money, and which hold words for the direction, such as "Debit". */
 import { amountReader, type WrittenAmount } from './statement-amounts'
 import { holdsDate } from './statement-dates'
-import { type MoneyKind, moneyKind, type Side, sideIn, sideOf } from './statement-words'
+import { isOfBothSides, type MoneyKind, moneyKind, type Side, sideIn, sideOf } from './statement-words'
 
 export interface MoneyColumn {
   place: number
@@ -55,10 +55,15 @@ export interface SideColumn {
  * The first column that holds nothing but words for the direction, such as "Debit". Otherwise the first one whose texts
  * mostly contain such a word, such as "ACH Debit" and "Wire credit".
  */
-export function sideColumn(places: number[], rows: string[][]): SideColumn | undefined {
-  const columns = places.map((place) => ({ place, texts: rows.map((cells) => cells[place] ?? '') }))
+export function sideColumn(headings: [place: number, heading: string][], rows: string[][]): SideColumn | undefined {
+  const columns = headings.map(([place, heading]) => ({
+    place,
+    heading,
+    texts: rows.map((cells) => cells[place] ?? ''),
+  }))
   const plain = columns.find(
-    ({ texts }) => texts.every(sideOf) && (new Set(texts).size > 1 || tellsAlone(texts[0] ?? '')),
+    ({ heading, texts }) =>
+      texts.every(sideOf) && (new Set(texts).size > 1 || isOfBothSides(heading) || tellsAlone(texts[0] ?? '')),
   )
   const found = plain ?? columns.find(({ texts }) => tellBoth(texts.map(sideIn)))
   return found && { place: found.place, sides: found.texts.map(sideIn) }

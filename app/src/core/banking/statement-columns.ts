@@ -2,9 +2,9 @@
 import { currencyBeside } from './currencies'
 import { findMoney } from './finding-money'
 import type { MoneyPlaces } from './moved-amounts'
-import { coursesOf } from './running-balance'
+import { type Course, coursesOf } from './running-balance'
 import { holdsDate, statementDate, statementDateOrder } from './statement-dates'
-import { isOtherDay, moneyKind, sideOf, type TextKind, textKind } from './statement-words'
+import { isCurrency, isOtherDay, moneyKind, sideOf, type TextKind, textKind } from './statement-words'
 
 /** The column of each field, counted from 0; null when the file has none. */
 export interface ColumnMapping extends MoneyPlaces {
@@ -37,11 +37,10 @@ export function guessMapping(columns: string[], sample: string[][] = []): Column
   const headings = columns.map((heading) => heading.trim().toLowerCase())
   const date = dateColumn(headings, sample)
   const dates = sample.map((cells) => (date === null ? '' : (cells[date] ?? '')))
-  const { order } = statementDateOrder(dates)
   const money = findMoney({
     headings: new Map([...columns.entries()].filter(([place]) => place !== date)),
     rows: date === null ? sample : sample.filter((_, at) => holdsDate(dates[at] ?? '')),
-    courses: coursesOf(order ? dates.map((day) => statementDate(day, order)) : []),
+    courses: coursesIn(dates),
   })
 
   // The description may tell the direction too, as in "PAYMENT - THANK YOU".
@@ -61,24 +60,35 @@ export function guessMapping(columns: string[], sample: string[][] = []): Column
   return { date, description, ...money, reference: reference ?? null, currency }
 }
 
+/** The orders in which rows with these dates may stand. */
+function coursesIn(dates: string[]): Course[] {
+  const { order } = statementDateOrder(dates)
+  const [first = [], second = first] = (order ? [order] : (['mdy', 'dmy'] as const)).map((each) =>
+    coursesOf(dates.map((day) => statementDate(day, each))),
+  )
+  // Dates that could go either way may still stand in the same order both ways.
+  return first.length === second.length && first[0]?.isNewestFirst === second[0]?.isNewestFirst ? first : coursesOf([])
+}
+
 /** The column that tells best what a movement was: by its heading, or else the one with the most words. */
 function descriptionColumn(places: number[], headings: string[], sample: string[][]): number | null {
   const textsOf = (place: number) => sample.map((cells) => cells[place] ?? '')
   const named = (hints: string[]) => hints.flatMap((hint) => places.filter((place) => headings[place]?.includes(hint)))
-  const wordsIn = (place: number) => textsOf(place).filter((text) => /\p{L}/u.test(text) && !sideOf(text)).length
+  const isWords = (text: string) => /\p{L}/u.test(text) && !sideOf(text) && !isCurrency(text)
+  const wordsIn = (place: number) => textsOf(place).filter(isWords).length
   const hasWords = (place: number) => wordsIn(place) > 0
   const varies = (place: number) => sample.length < 2 || new Set(textsOf(place)).size > 1
-  const headed = (kind: TextKind | undefined) => places.filter((place) => textKind(headings[place] ?? '') === kind)
+  const isFull = (place: number) => wordsIn(place) > sample.length / 2
+  const headed = (kind: TextKind | undefined) =>
+    places.filter((place) => hasWords(place) && textKind(headings[place] ?? '') === kind)
   const described = named(DESCRIPTIONS).filter(hasWords)
   return (
     described.find(varies) ??
     described[0] ??
-    wordiest(headed('description'), sample) ??
-    named(VAGUE_DESCRIPTIONS).find(
-      (place) => wordsIn(place) > sample.length / 2 && varies(place) && !headed('other').includes(place),
-    ) ??
+    wordiest(headed('description').filter(isFull), sample, 0) ??
+    named(VAGUE_DESCRIPTIONS).find((place) => isFull(place) && varies(place) && !headed('other').includes(place)) ??
     wordiest(headed(undefined), sample) ??
-    wordiest(places, sample) ??
+    wordiest(places.filter(hasWords), sample, 0) ??
     named([...DESCRIPTIONS, ...VAGUE_DESCRIPTIONS])[0] ??
     null
   )
@@ -112,9 +122,9 @@ function dateColumn(headings: string[], sample: string[][]): number | null {
   return found?.place ?? null
 }
 
-/** The column with the most letters on average, when there are more than three. */
-export function wordiest(places: number[], sample: string[][]): number | null {
-  let most = 3 * sample.length
+/** The column with the most letters on average, when there are more than the least. */
+export function wordiest(places: number[], sample: string[][], least = 3): number | null {
+  let most = least * sample.length
   let found: number | null = null
   for (const place of places) {
     const letters = sample.reduce((sum, cells) => sum + lettersIn(cells[place] ?? ''), 0)

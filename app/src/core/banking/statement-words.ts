@@ -30,8 +30,8 @@ const OUT = [
   /debit|withdraw|money out|paid out|charge|outflow|outgoing|expens|spent|\bminus\b|\bout$|\bdr\b/,
   /\bsoll\b|belastung|lastschrift|ausgang|ausgabe|auszahl|abbuch|debet|uitgaven|betaald|\baf\b/,
   /depense|sortie|decaiss|retrait|addebit|\bdare\b|uscit|cargo|\bdebe\b|adeudo|retiro|gasto|egreso|salida|saida|despesa/,
-  /deebet|uttag|utgift|\but\b|udbetal|\botto\b/,
-  /obciaz|wydat|wyplat|vydaj|odchoz|terheles|kiadas|isplata|\bbreme\b|\bborc/,
+  /deebet|uttag|utgift|\bu[td]\b|udbetal|\bott?ot?\b|veloit/,
+  /obciaz|wydat|wyplat|vydaj|odchoz|terheles|kiadas|isplata|\bbreme\b|\bvrub\b|\bborc/,
   /деб[еи]т|расход|χρεωση|חובה|ghi no|出金|引出|支払|支出|提款|출금|مدين/,
 ]
 /** What bookkeepers call the left side of an account. In a ledger, it means money in. */
@@ -40,8 +40,8 @@ const IN = [
   /credit|deposit|money in|paid in|inflow|incoming|income|receipts|received|\bplus\b|\bin$|\bcr\b/,
   /\bhaben\b|gutschrift|eingang|einnahme|einzahl|kre+dit|inkomsten|ontvangen|\bbij\b/,
   /recette|entree|encaiss|versement|accredit|\bavere\b|entrat|abono|\bhaber\b|ingreso|entrada|receita/,
-  /insattning|inkomst|innskudd|\binn\b|indbetal|\bpano\b/,
-  /uznan|wplyw|wplat|prijem|prijmy|prichoz|jovairas|bevetel|\buplata|\bdobro\b|alacak/,
+  /insattning|inkomst|innskudd|\binn\b|\bind\b|indbetal|\bpanot?\b|hyvity/,
+  /uznan|wplyw|wplat|prijem|prijmy|prichoz|jovairas|bevetel|prospech|\buplata|\bdobro\b|alacak/,
   /кредит|приход|πιστωση|זכות|ghi co|入金|預入|預り|預か|入出金|收入|存入|存款|입금|دائن/,
 ]
 const BALANCE = [
@@ -91,6 +91,12 @@ export function moneyKind(heading: string): MoneyKind {
   return IN_ONE_CURRENCY.test(heading) ? 'priced' : 'amount'
 }
 
+/** Headings such as "D/C", "S/H" and "Debit or Credit", over words for the direction. */
+export const isOfBothSides = (heading: string): boolean => {
+  const words = plainWords(heading)
+  return /^\p{L}{1,2} \p{L}{1,2}$/u.test(words) || (says(words, OUT) && says(words, IN))
+}
+
 export const isLeftSide = (heading: string): boolean => says(plainWords(heading), LEFT_SIDE)
 
 /** Headings of dates that are not those of the movements. */
@@ -117,8 +123,8 @@ export const isInDayFirstMoney = (texts: string[]): boolean =>
   texts.some((text) => DAY_FIRST_MONEY.test(text)) && !texts.some((text) => /USD/.test(text))
 
 const DESCRIBING = [
-  /beschreibung|verwendungszweck|\bvwz|specifika|omschrijving|\blibelles?\b|\bdescri[pcz]|concepto|historico|causale/,
-  /\bopis|\bpopis|tytul|beskriv|selit[ey]|aciklama|kozlemeny|leiras|\bnamen\b/,
+  /beschreibung|verwendungszweck|\bvwz|specifika|omschrijving|\blibelles?\b|\bdescri[pcz]|concepto|movimiento|historico|causale|\bte(xt|kst)e?\b/,
+  /\bopis|\bpopis|tytul|beskriv|selit[ey]|aciklama|kozlemeny|leiras|megjegyz|poznamk|\bzprava|\bviesti\b|mededeling|communication|\bnamen\b/,
   /описание|назначение|деталі|περιγραφ|αιτιολογ|תיאור|الوصف|摘要|商品|内容|적요/,
 ]
 const OTHER_TEXTS = [
@@ -148,14 +154,14 @@ const SIDES: Record<Side, string[]> = {
   out: [
     '-|d|s|t|dr|db|dbit|debit|debits|withdrawal|out|outgoing|money out|paid out|sent|outflow|expense|purchase|check|to',
     'soll|belastung|lastschrift|ausgang|debet|af|uit|addebito|dare|uscita',
-    'cargo|debe|adeudo|debito|retiro|egreso|gasto|saida|deebet|debets|debetas|uttag|ut|otto',
+    'cargo|debe|adeudo|debito|retiro|egreso|gasto|saida|deebet|debets|debetas|uttag|ut|ud|otto',
     'obciazenie|wydatek|wyplata|wn|vydaj|odchozi|terheles|kimeno|kiadas|borc|出金|引出|支払|支出|출금',
     'χ|χρεωση|дебет|расход|списание',
   ],
   in: [
     '+|c|k|h|j|cr|crdt|credit|credits|deposit|in|incoming|money in|paid in|received|inflow|income|receipt|from',
     'haben|gutschrift|eingang|kredit|bij|accredito|avere|entrata',
-    'abono|haber|credito|ingreso|deposito|entrada|kreedit|kredits|kreditas|insattning|inn|pano',
+    'abono|haber|credito|ingreso|deposito|entrada|kreedit|kredits|kreditas|insattning|inn|ind|pano',
     'uznanie|wplyw|wplata|ma|prijem|prichozi|jovairas|bejovo|bevetel|alacak|入金|預入|收入|입금',
     'π|πιστωση|кредит|приход|поступление',
   ],

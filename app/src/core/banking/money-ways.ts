@@ -1,0 +1,129 @@
+/** The possible choices of the columns that tell what moved, from the likeliest to the least likely. */
+import type { MoneyColumn, SideColumn } from './money-columns'
+import type { MoneyPlaces } from './moved-amounts'
+import type { Side } from './statement-words'
+
+/** One possible choice of columns. The lower its rank, the likelier it is. */
+export interface Way {
+  rank: number
+  places: Partial<MoneyPlaces>
+  /** Whether signs, words or headings tell which way the money went. */
+  isTold: boolean
+}
+
+/** All choices, from the likeliest on. `sides` is a column with words for the direction. */
+export const waysThrough = (columns: MoneyColumn[], sides?: SideColumn): Way[] => {
+  const withMoney = columns.filter(({ share }) => share > 0)
+  return [
+    ...withMoney.flatMap((column) => singleWay(column, sides)),
+    ...namedPair(columns),
+    ...unnamedPairs(withMoney),
+    ...halfEmptyPairs(columns),
+  ]
+}
+
+/**
+ * Names the neighbour of a single column for money out or in, if the rows fill now the one and now the other: "Payment"
+ * is money out beside "Deposit", and money in beside "Charge".
+ */
+export function withPartner(columns: MoneyColumn[]): MoneyColumn[] {
+  const [single, another] = columns.filter(({ kind }) => kind === 'debit' || kind === 'credit')
+  if (!single?.share || another) return columns
+  const partner = columns.find(
+    (column) =>
+      column.kind === 'unnamed' &&
+      column.share > 0 &&
+      column.hasDecimals &&
+      Math.abs(column.place - single.place) === 1 &&
+      areFilledInTurn(single, column),
+  )
+  const kind = single.kind === 'debit' ? 'credit' : 'debit'
+  return columns.map((column) => (column === partner ? { ...column, kind } : column))
+}
+
+/** The rank of a column by its heading, or of two columns with money out in one and money in in the other. */
+const RANKS = {
+  own: 0,
+  priced: 0.9,
+  amount: 1,
+  pair: 3,
+  doubtfulPair: 4.6,
+  fullPair: 4.9,
+  unnamed: 5,
+  unnamedPair: 6,
+  beside: 8,
+  halfEmptyPair: 9,
+}
+
+/** What is added to the rank for each thing that speaks against a column. */
+const DOUBTS = { hasNoSigns: 0.5, hasOneSide: 3.5, looksLikeNumber: 4, isSparse: 6 }
+
+/** One column with the whole amount. If it has no signs, another may tell the direction. */
+function singleWay({ place, kind, cells, share, isSigned, hasDecimals }: MoneyColumn, sides?: SideColumn): Way[] {
+  if (kind === 'debit' || kind === 'credit' || kind === 'balance' || kind === 'fee') return []
+  const isMarked = !isSigned && cells.some((cell) => cell?.side)
+  const direction = isMarked ? place : sides && (!isSigned || isNews(sides, cells)) ? sides.place : null
+  const isTold = isSigned || direction !== null
+  // Of two equal columns, the fuller one is likelier.
+  let rank = RANKS[kind] + 0.1 * (1 - share)
+  if (!isSigned) rank += isTold ? DOUBTS.hasNoSigns : DOUBTS.hasOneSide
+  if (!isSigned && !hasDecimals && kind === 'unnamed') rank += DOUBTS.looksLikeNumber
+  if (share < 0.5) rank += DOUBTS.isSparse
+  return [{ rank, places: { amount: place, direction }, isTold }]
+}
+
+/**
+ * Whether a column with words for the direction tells more than the signs. "Debit" on every row may only be the kind of
+ * card. If most of what it calls money in has a minus, its letters mean something else.
+ */
+function isNews({ sides }: SideColumn, cells: MoneyColumn['cells']): boolean {
+  const isMostlyPlain = (side: Side) => {
+    const marked = cells.filter((cell, at) => cell && sides[at] === side)
+    return marked.filter((cell) => cell?.sign !== '-').length >= marked.length / 2
+  }
+  return sides.includes('in') && isMostlyPlain('in') && isMostlyPlain('out')
+}
+
+/** Two columns for money out and money in, found by their headings. One of them may be empty. */
+function namedPair(columns: MoneyColumn[]): Way[] {
+  const [debit, credit] = (['debit', 'credit'] as const).map((kind) => {
+    const named = columns.filter((column) => column.kind === kind)
+    return named.find(({ share }) => share > 0) ?? named[0]
+  })
+  if (!debit?.share && !credit?.share) return []
+  // A single one may be only a part of the total, such as "Charges" in a list of payouts.
+  const rank = debit && credit && !isFilledTwice(debit, credit) ? RANKS.pair : RANKS.doubtfulPair
+  return [{ rank, places: { debit: debit?.place ?? null, credit: credit?.place ?? null }, isTold: true }]
+}
+
+/** Two such columns without headings: neighbours of which each row fills only one. Money out mostly comes first. */
+function unnamedPairs(columns: MoneyColumn[]): Way[] {
+  const unnamed = columns.filter(({ kind, hasDecimals }) => kind === 'unnamed' && hasDecimals)
+  return unnamed.flatMap((first, at) => {
+    const second = unnamed[at + 1]
+    if (!second || !areFilledInTurn(first, second)) return []
+    const [out, into] = second.isSigned && !first.isSigned ? [second, first] : [first, second]
+    return bothWays(out, into, first.share + second.share > 0.99 ? RANKS.fullPair : RANKS.unnamedPair)
+  })
+}
+
+/** Pairs without headings of which one column is empty, as in a list of purchases alone. Only a balance can prove them. */
+function halfEmptyPairs(columns: MoneyColumn[]): Way[] {
+  const unnamed = columns.filter(({ kind }) => kind === 'unnamed')
+  return unnamed.flatMap((full) => {
+    const empty = unnamed.find(({ place, share }) => share === 0 && Math.abs(place - full.place) === 1)
+    return empty && full.hasDecimals && !full.isSigned ? bothWays(full, empty, RANKS.halfEmptyPair) : []
+  })
+}
+
+const bothWays = (out: MoneyColumn, into: MoneyColumn, rank: number): Way[] => [
+  { rank, places: { debit: out.place, credit: into.place }, isTold: false },
+  { rank: rank + 0.05, places: { debit: into.place, credit: out.place }, isTold: false },
+]
+
+/** Whether most rows fill one of the two columns, and none both. */
+const areFilledInTurn = (one: MoneyColumn, other: MoneyColumn): boolean =>
+  !isFilledTwice(one, other) && one.share + other.share >= 0.6
+
+const isFilledTwice = (one: MoneyColumn, other: MoneyColumn): boolean =>
+  one.cells.some((cell, at) => Boolean(cell?.cents && other.cells[at]?.cents))
