@@ -414,9 +414,10 @@ test('posting money of somebody who owes another amount, or is owed one, warns t
     ['2026-03-12', 'CITY POWER', -5000],
   ])
   const doubts = (rowId: number, categoryCode: string) => doubtsAbout(db, { rowId, categoryCode })
-  const owes = 'Miller Garden still owes 800.00. Posted here, this money pays'
-  expect(doubts(1, '4000')).toEqual([expect.stringContaining(`${owes} no invoice`)])
-  expect(doubts(2, '4000')).toEqual([expect.stringContaining(`${owes} none of their invoices`)])
+  expect(doubts(1, '4000')).toEqual([
+    expect.stringMatching(/^Miller Garden still owes 800.00. .+ then set this row aside/),
+  ])
+  expect(doubts(2, '4000')).toEqual([expect.stringContaining('Then bank them together')])
   expect([doubts(1, '3000'), doubts(3, '4000')]).toEqual([[], []])
   expect(doubts(4, '6990')).toEqual([expect.stringContaining('You still owe City Power 123.45. Posted here')])
   // Held until they are deposited, the payments of both invoices are what the row has banked.

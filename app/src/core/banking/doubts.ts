@@ -81,12 +81,13 @@ function owedBesides(db: Books, row: BankRow, categoryCode: string): string[] {
   const owed = open.filter((each) => each.party === party)
   const total = plainMoney(sumOf(owed, ({ balance }) => balance))
   if (!isReceived) return [`You still owe ${party} ${total}. ${paysNo('bill')}`]
-  const isForSeveral = owed.length > 1 && owed.every(({ balance }) => balance < row.amount_cents)
-  return [`${party} still owes ${total}. ${isForSeveral ? PAYS_NONE : paysNo('invoice')}`]
+  const isMoreThanOne = owed.every(({ balance }) => balance < row.amount_cents)
+  return [`${party} still owes ${total}. ${isMoreThanOne ? PAYS_SEVERAL : paysNo('invoice')}`]
 }
 
-const PAYS_NONE =
-  'Posted here, this money pays none of their invoices. Record a payment on each, and hold it until deposited: this row then banks them together.'
+/** For money that is more than any invoice. Payments that are held are banked in one sum, which is what the bank shows. */
+const PAYS_SEVERAL =
+  'Posted here, this money pays no invoice: they all stay owing. Record a payment on each that it is for, and hold it until deposited. Then bank them together, with what was paid too much as another line.'
 
 /** Whether money would be posted to the account in which payments wait to be banked. */
 const banksNothing = (categoryCode: string, { account, rows }: HeldPayments): boolean =>
