@@ -150,6 +150,8 @@ test('the stored check accepts only its own passphrase, and none once it is dama
   expect(await checkVerifier(SECRET, record)).toBe(true)
   expect(await checkVerifier(`${SECRET}.`, record)).toBe(false)
   expect(await checkVerifier(SECRET, { ...record, kdf: { N: 3, r: 8, p: 1 } })).toBe(false)
+  // These settings would take hours. The record may have come with somebody else's books.
+  expect(await checkVerifier(SECRET, { ...record, kdf: { N: 131_072, r: 8, p: 100_000 } })).toBe(false)
 })
 
 test('a backup that another program has made by the description of the format opens', async () => {

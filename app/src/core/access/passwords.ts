@@ -9,6 +9,12 @@ export const SCRYPT = { N: 32768, r: 8, p: 1, keylen: 32 }
 
 const MEMORY_MAX_BYTES = 256 * 1024 * 1024
 
+/**
+ * The highest cost of a hash that is checked. Somebody else's company file may hold one that would take hours, and
+ * everybody who wants to sign in would wait for it.
+ */
+const COST_MAX = 32 * SCRYPT.N * SCRYPT.r * SCRYPT.p
+
 const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)
 
 export function checkedPassword(plain: string): string {
@@ -33,7 +39,7 @@ export async function checkPassword(plain: string, stored: string): Promise<bool
   const [salt, key] = fields.slice(4).map((field) => Buffer.from(field, 'base64'))
   // An empty key would match every password.
   if (!salt || !key || salt.length < 8 || key.length < 16) return false
-  if (!N || !r || !p || N < 2 || r < 1 || p < 1) return false
+  if (!N || !r || !p || N < 2 || r < 1 || p < 1 || N * r * p > COST_MAX) return false
   try {
     return timingSafeEqual(await derive(plain, salt, key.length, { N, r, p, maxmem: MEMORY_MAX_BYTES }), key)
   } catch {

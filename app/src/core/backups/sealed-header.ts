@@ -6,7 +6,7 @@
 import type { FileHandle } from 'node:fs/promises'
 import { parsed } from '../input'
 import { openOrdinary } from '../ordinary-files'
-import { type KeySettings, MEMORY_MAX_BYTES, SALT_BYTES, VERIFIER_BYTES } from './sealed-keys'
+import { isBelievable, isWhole, type KeySettings, MEMORY_MAX_BYTES, SALT_BYTES, VERIFIER_BYTES } from './sealed-keys'
 
 export const EXT = '.vxb'
 export const MAGIC = 'VXBACKUP'
@@ -103,18 +103,19 @@ export function parseHeader(start: Buffer): FoundHeader {
   insist(kdf === 'scrypt', `Unknown key derivation ${kdf}.`)
   insist(comp === 'gzip' || comp === 'none', `Unknown compression ${comp}.`)
   insist(isWhole(chunk, CHUNK_MIN_BYTES, CHUNK_MAX_BYTES), "That backup's chunk size is not believable.")
+  const settings = { N, r, p }
+  insist(isBelievable(settings), "That backup's key settings are not believable.")
   insist(
-    isWhole(N, 1024, 2 ** 20) && Number.isInteger(Math.log2(N)) && isWhole(r, 1, 32) && isWhole(p, 1, 16),
-    "That backup's key settings are not believable.",
+    128 * settings.N * settings.r <= MEMORY_MAX_BYTES,
+    'That backup asks for more memory to open than Orvane Viziv will use.',
   )
-  insist(128 * N * r <= MEMORY_MAX_BYTES, 'That backup asks for more memory to open than Orvane Viziv will use.')
   return {
     version,
     bytes,
     salt,
     nonceBase,
     verifier,
-    kdf: { N, r, p },
+    kdf: settings,
     chunkBytes: chunk,
     compressed: comp === 'gzip',
   }
@@ -123,6 +124,3 @@ export function parseHeader(start: Buffer): FoundHeader {
 function insist(holds: boolean, refusal: string): asserts holds {
   if (!holds) throw new Error(refusal)
 }
-
-const isWhole = (value: unknown, least: number, most: number): value is number =>
-  Number.isInteger(value) && Number(value) >= least && Number(value) <= most

@@ -18,6 +18,16 @@ export const SALT_BYTES = 32
 export const VERIFIER_BYTES = 16
 export const MEMORY_MAX_BYTES = 256 * 2 ** 20
 
+export const isWhole = (value: unknown, least: number, most: number): value is number =>
+  Number.isInteger(value) && Number(value) >= least && Number(value) <= most
+
+/** Whether settings from somebody else's file can be those of a backup. Others could take hours for one passphrase. */
+export const isBelievable = (settings: Record<keyof KeySettings, unknown>): settings is KeySettings =>
+  isWhole(settings.N, 1024, 2 ** 20) &&
+  Number.isInteger(Math.log2(settings.N)) &&
+  isWhole(settings.r, 1, 32) &&
+  isWhole(settings.p, 1, 16)
+
 /** Never change these: no existing backup could be opened any more, and no passphrase would be recognised. */
 const ENCRYPTION_LABEL = 'orvane-viziv backup encrypt'
 const VERIFIER_LABEL = 'orvane viziv right secret'
@@ -78,8 +88,9 @@ export async function checkVerifier(secret: string, record: Partial<VerifierReco
   try {
     const salt = Buffer.from(record.salt ?? '', 'base64')
     const verifier = Buffer.from(record.verifier ?? '', 'base64')
-    if (salt.length !== SALT_BYTES || verifier.length !== VERIFIER_BYTES) return false
-    return timingSafeEqual((await deriveKeys(secret, salt, record.kdf ?? KDF)).verifier, verifier)
+    const { kdf = KDF } = record
+    if (salt.length !== SALT_BYTES || verifier.length !== VERIFIER_BYTES || !isBelievable(kdf)) return false
+    return timingSafeEqual((await deriveKeys(secret, salt, kdf)).verifier, verifier)
   } catch {
     return false
   }
