@@ -28,10 +28,9 @@ export function settle(db: Books): void {
   )
 }
 
-/** The ids are those of a new company's accounts for rent and the bank. */
 const RENT = [
-  { accountId: 29, debit: 90_000 },
-  { accountId: 2, credit: 90_000 },
+  { code: '6600', debit: 90_000 },
+  { code: '1000', credit: 90_000 },
 ]
 
 const EVERY_LINE = 'SELECT account_id, SUM(debit_cents - credit_cents) FROM journal_lines GROUP BY account_id'
@@ -62,7 +61,8 @@ export const readings: Readings = {
   'reports:income': { payload: LAST_YEAR, bound: within(LAST_YEAR), atMost: { times: 2 } },
   // This also reads every invoice and every bill as of two days, on a thread of its own.
   'reports:incomeCash': { payload: LAST_YEAR, atMost: { ms: 500 } },
-  'reports:ledger': { payload: { accountId: 2, limit: 100 } },
+  // The account of the bank, which has the most lines.
+  'reports:ledger': { payload: { accountId: 1, limit: 100 } },
   'reports:byClass': { payload: LAST_YEAR, bound: within(LAST_YEAR, CLASS_OF_EACH), atMost: { times: 3 } },
   'reports:classIncome': {
     payload: { classId: 1, ...LAST_YEAR },
