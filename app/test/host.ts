@@ -1,3 +1,4 @@
+/** What the engine needs of the computer that it runs on, for tests. */
 import type { Host, SecretStore } from '../src/core/host'
 
 /**

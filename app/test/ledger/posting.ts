@@ -1,3 +1,4 @@
+/** A short way to post entries of two lines. */
 import type { Books } from '../../src/core/ledger/books'
 import { type Origin, postEntry } from '../../src/core/ledger/journal'
 

@@ -31,7 +31,9 @@ const whatArrived = ({ books, town }: Bakery, monthEnd: string): StatementLine[]
      FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id JOIN accounts a ON a.id = l.account_id
      WHERE a.code = ? AND e.entry_date BETWEEN ? AND ? AND e.source NOT IN ('import', 'accountant')
        AND e.reverses_id IS NULL AND NOT EXISTS (SELECT 1 FROM journal_entries r WHERE r.reverses_id = e.id)`,
-    ...[numberIn(town.chart, '1000'), FIRST_DAY, monthEnd],
+    numberIn(town.chart, '1000'),
+    FIRST_DAY,
+    monthEnd,
   )
     .map((line) => ({ ...line, date: daysAfter(line.date, line.lineId % 4) }))
     .filter(({ date, lineId }) => date <= monthEnd && !town.shown.has(lineId))
