@@ -94,6 +94,7 @@ async function answer(
 
 function send(response: ServerResponse, status: number, reply: object): void {
   const body = JSON.stringify(reply)
-  response.writeHead(status, { 'content-type': 'application/json' })
+  // By the length the caller notices an answer that was cut off, and asks for it again.
+  response.writeHead(status, { 'content-type': 'application/json', 'content-length': Buffer.byteLength(body) })
   response.end(body)
 }

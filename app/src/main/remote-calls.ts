@@ -22,7 +22,7 @@ const ASK_AGAIN_AFTER_MS = 500
 /** Errors by which nothing has reached the host. */
 const NOT_REACHED = /^(ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|EHOSTDOWN|ENOTFOUND|EAI_AGAIN|UND_ERR_CONNECT_TIMEOUT)$/
 /** Errors after which the host may have received the call, so that asking again brings its answer. */
-const LOST = /^(ECONNRESET|EPIPE|UND_ERR_SOCKET)$/
+const LOST = /^(ECONNRESET|EPIPE|UND_ERR_SOCKET|UND_ERR_RES_CONTENT_LENGTH_MISMATCH)$/
 
 /** What a joined computer remembers of its host. */
 export interface Acquaintance {

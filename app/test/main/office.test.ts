@@ -298,7 +298,10 @@ test('who has not signed in can send no more than a sign-in takes', async () => 
   expect(await call(address, token)).toMatchObject({ ok: true })
 })
 
-test('an answer that is lost on the way is asked for again, and the call is done once', async () => {
+test.each<[string, cut: (caller: Socket, answer: Buffer) => void]>([
+  ['lost on the way', (caller) => caller.resetAndDestroy()],
+  ['cut off in the middle', (caller, answer) => caller.end(answer.subarray(0, -5))],
+])('an answer that is %s is asked for again, and the call is done once', async (_, cut) => {
   const port = Number(address.split(':')[1])
   let isCut = false
   const way = createServer((caller) => {
@@ -306,7 +309,7 @@ test('an answer that is lost on the way is asked for again, and the call is done
     caller.pipe(called).on('error', () => {})
     caller.on('error', () => {})
     if (isCut) called.pipe(caller)
-    else called.once('data', () => caller.resetAndDestroy())
+    else called.once('data', (answer) => cut(caller, answer))
     isCut = true
   }).listen()
   const there = `127.0.0.1:${(way.address() as AddressInfo).port}`
