@@ -67,6 +67,29 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
   const chooseFor = async (question: FilesQuestion, address: string, token?: string | null) =>
     sendFiles(address, (await host.chooseFiles(question)) ?? [], token)
 
+  /** Runs operations on a host. The files and pages that they open are shown on this computer. */
+  const callingHost =
+    (address: string): Calling =>
+    async (name, payload, token, mark) => {
+      const ask = remoteHandle(address, joinedHost)
+      const first = await ask(name, payload, token, mark)
+      const {
+        files = [],
+        page,
+        wanted,
+        ...reply
+      } = first.wanted ? await ask(name, payload, token, mark, await chooseFor(first.wanted, address, token)) : first
+      try {
+        received.open(files)
+        // This computer decides by its own rules whether an address may be opened.
+        if (page) await host.openExternal?.(page)
+      } catch (error) {
+        return { ok: false, error: `That is done, but it could not be shown on this computer. ${sentenceOf(error)}` }
+      }
+      if (reply.ok && name === 'company:current') joinedHost.company = (reply.data as CompanyInfo | null)?.dir
+      return reply
+    }
+
   const operations: HostOperations = {
     async 'host:status'() {
       const company = (await api.call('company:current')) as CompanyInfo | null
@@ -127,6 +150,7 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
   return {
     machine,
     operations,
+
     async callEngine(name, payload, token, mark) {
       const { joined } = place()
       if (!joined || name.startsWith('app:')) {
@@ -141,26 +165,9 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
           error: `These books are on ${joined.address}, and that can only be done there. To open books of your own, first choose “Work on my own” under “Other computers in the office” or “Join a computer that is hosting”.`,
         }
       }
-      const ask = remoteHandle(joined.address, joinedHost)
-      const first = await ask(name, payload, token, mark)
-      const {
-        files = [],
-        page,
-        wanted,
-        ...reply
-      } = first.wanted
-        ? await ask(name, payload, token, mark, await chooseFor(first.wanted, joined.address, token))
-        : first
-      try {
-        received.open(files)
-        // This computer decides by its own rules whether an address may be opened.
-        if (page) await host.openExternal?.(page)
-      } catch (error) {
-        return { ok: false, error: `That is done, but it could not be shown on this computer. ${sentenceOf(error)}` }
-      }
-      if (reply.ok && name === 'company:current') joinedHost.company = (reply.data as CompanyInfo | null)?.dir
-      return reply
+      return callingHost(joined.address)(name, payload, token, mark)
     },
+
     async close() {
       received.remove()
       await stopHosting()
