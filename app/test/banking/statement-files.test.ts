@@ -50,10 +50,13 @@ test.each([
 })
 
 test.each([
-  ['-£9.00', 'dmy'],
-  ['-$9.00', null],
-])('with the amount %s, the order of 05/10/2026 is %s', (amount, order) => {
-  expect(inspectFile(`Date;Text;Amount\n05/10/2026;Rent;${amount}`).dateOrder.order).toBe(order)
+  ['Amount', '-£9.00', 'dmy'],
+  ['Amount', '-$9.00', null],
+  ['Currency', 'EUR', 'dmy'],
+  // What was spent abroad does not tell where the bank is.
+  ['Original currency', 'EUR', null],
+])('with %s %s, the order of 05/10/2026 is %s', (heading, cell, order) => {
+  expect(inspectFile(`Date;Text;Amount;${heading}\n05/10/2026;Rent;-9.00;${cell}`).dateOrder.order).toBe(order)
 })
 
 test('the empty rows of a sheet are no rows of the statement', () => {

@@ -1461,4 +1461,14 @@ Transfert,Actuel,2026-10-15 10:11:12,2026-10-15 10:11:13,Vers Anne,-100.00,0.50,
       ['2026-10-14', -8000],
     ],
   },
+  {
+    name: 'descriptions that speak of deposits and debits, under headings that tell the direction',
+    text: `Buchungstag;Buchungstext;Betrag in Fremdwährung;Fremdwährung;Kurs;Soll;Haben
+02.09.2026;DIRECT DEBIT GYM, GIVEN BACK;440,07;CHF;1,0829;;406,38
+03.09.2026;ACH CREDIT TO CLIENT;;;;156,24;`,
+    due: [
+      ['2026-09-02', 40638],
+      ['2026-09-03', -15624],
+    ],
+  },
 ]

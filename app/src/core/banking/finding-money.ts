@@ -7,7 +7,7 @@ import { moneyColumn, sideColumn } from './money-columns'
 import { type Way, waysThrough, withPartner } from './money-ways'
 import { amountsIn, balancesIn, type MoneyPlaces } from './moved-amounts'
 import { type Course, coursesOf, isExplained } from './running-balance'
-import { isLeftSide, isOtherKind, isPaidOff, type MoneyKind, whyNoMovement } from './statement-words'
+import { isLeftSide, isOtherKind, isPaidOff, type MoneyKind, textKind, whyNoMovement } from './statement-words'
 import { areTurned } from './turned-signs'
 
 export interface Movements {
@@ -68,10 +68,11 @@ function asWordsTell(way: Way, wordy: [place: number, heading: string][], { rows
   const { places } = way
   const read = amountsIn(rows, { ...NOWHERE, ...places }, { courses })
   const [direction] =
-    wordy.find(([place]) =>
+    wordy.find(([place, heading]) =>
       areTurned(
         read,
         rows.map((cells) => cells[place] ?? ''),
+        textKind(heading) === 'other',
       ),
     ) ?? []
   if (direction === undefined) return way

@@ -1,7 +1,7 @@
 /** Tells which columns of a statement hold money, and which hold words for the direction, such as "Debit". */
 import { amountReader, type WrittenAmount } from './statement-amounts'
 import { holdsDate } from './statement-dates'
-import { isOfBothSides, type MoneyKind, moneyKind, type Side, sideIn, sideOf } from './statement-words'
+import { isOfBothSides, type MoneyKind, moneyKind, type Side, sideIn, sideOf, textKind } from './statement-words'
 
 export interface MoneyColumn {
   place: number
@@ -52,20 +52,26 @@ export interface SideColumn {
 }
 
 /**
- * The first column that holds nothing but words for the direction, such as "Debit". Otherwise the first one whose texts
- * mostly contain such a word, such as "ACH Debit" and "Wire credit".
+ * The column that holds nothing but words for the direction, such as "Debit". Otherwise the first one with kinds of
+ * movements that mostly contain such a word, as "ACH Debit" and "Wire credit" do.
  */
 export function sideColumn(headings: [place: number, heading: string][], rows: string[][]): SideColumn | undefined {
   const columns = headings.map(([place, heading]) => ({
     place,
-    heading,
+    isOfBothSides: isOfBothSides(heading),
+    namesKinds: textKind(heading) === 'other',
     texts: rows.map((cells) => cells[place] ?? ''),
   }))
-  const plain = columns.find(
-    ({ heading, texts }) =>
-      texts.every(sideOf) && (new Set(texts).size > 1 || isOfBothSides(heading) || tellsAlone(texts[0] ?? '')),
+  const kinds = columns.filter(({ namesKinds }) => namesKinds)
+  const plain = columns.filter(
+    ({ isOfBothSides, texts }) =>
+      texts.every(sideOf) && (new Set(texts).size > 1 || isOfBothSides || tellsAlone(texts[0] ?? '')),
   )
-  const found = plain ?? columns.find(({ texts }) => tellBoth(texts.map(sideIn)))
+  const found =
+    // "Deposit" may also be all that describes a movement.
+    plain.find(({ isOfBothSides, namesKinds }) => isOfBothSides || namesKinds) ??
+    plain[0] ??
+    kinds.find(({ texts }) => tellBoth(texts.map(sideIn)))
   return found && { place: found.place, sides: found.texts.map(sideIn) }
 }
 

@@ -66,7 +66,7 @@ function singleWay({ place, kind, cells, share, isSigned, hasDecimals }: MoneyCo
   const isTold = isSigned || direction !== null
   // Of two equal columns, the fuller one is likelier.
   let rank = RANKS[kind] + 0.1 * (1 - share)
-  if (!isSigned) rank += isTold ? DOUBTS.hasNoSigns : DOUBTS.hasOneSide
+  if (!isSigned && !isMarked) rank += isTold ? DOUBTS.hasNoSigns : DOUBTS.hasOneSide
   if (!isSigned && !hasDecimals && kind === 'unnamed') rank += DOUBTS.looksLikeNumber
   if (share < 0.5) rank += DOUBTS.isSparse
   return [{ rank, places: { amount: place, direction }, isTold }]

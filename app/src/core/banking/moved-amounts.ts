@@ -112,6 +112,7 @@ function signedAmounts(
     areTurned(
       amounts.map((written) => written?.cents),
       words,
+      true,
     )
   ) {
     return amounts.map((written) => written && -written.cents)

@@ -72,24 +72,28 @@ function coursesIn(dates: string[]): Course[] {
 
 /** The column that tells best what a movement was: by its heading, or else the one with the most words. */
 function descriptionColumn(places: number[], headings: string[], sample: string[][]): number | null {
-  const textsOf = (place: number) => sample.map((cells) => cells[place] ?? '')
-  const named = (hints: string[]) => hints.flatMap((hint) => places.filter((place) => headings[place]?.includes(hint)))
-  const isWords = (text: string) => /\p{L}/u.test(text) && !sideOf(text) && !isCurrency(text)
-  const wordsIn = (place: number) => textsOf(place).filter(isWords).length
-  const hasWords = (place: number) => wordsIn(place) > 0
+  const textsOf = (place: number) => sample.map((cells) => cells[place] ?? '').filter((text) => /\p{L}/u.test(text))
+  const lettered = places.filter((place) => textsOf(place).some((text) => !isCurrency(text)))
+  // A column with nothing but "Debit" and "Credit" is taken only when no other describes the movements.
+  const wordy = lettered.filter((place) => !textsOf(place).every(sideOf))
+  const isFull = (place: number) => textsOf(place).length > sample.length / 2
   const varies = (place: number) => sample.length < 2 || new Set(textsOf(place)).size > 1
-  const isFull = (place: number) => wordsIn(place) > sample.length / 2
-  const headed = (kind: TextKind | undefined) =>
-    places.filter((place) => hasWords(place) && textKind(headings[place] ?? '') === kind)
-  const described = named(DESCRIPTIONS).filter(hasWords)
+  const named = (hints: string[], among: number[]) =>
+    hints.flatMap((hint) => among.filter((place) => headings[place]?.includes(hint)))
+  const headed = (kind: TextKind | undefined, among: number[]) =>
+    among.filter((place) => textKind(headings[place] ?? '') === kind)
+
+  const described = named(DESCRIPTIONS, wordy)
+  const others = headed('other', wordy)
   return (
     described.find(varies) ??
     described[0] ??
-    wordiest(headed('description').filter(isFull), sample, 0) ??
-    named(VAGUE_DESCRIPTIONS).find((place) => isFull(place) && varies(place) && !headed('other').includes(place)) ??
-    wordiest(headed(undefined), sample) ??
-    wordiest(places.filter(hasWords), sample, 0) ??
-    named([...DESCRIPTIONS, ...VAGUE_DESCRIPTIONS])[0] ??
+    wordiest(headed('description', wordy).filter(isFull), sample, 0) ??
+    named(VAGUE_DESCRIPTIONS, wordy).find((place) => isFull(place) && varies(place) && !others.includes(place)) ??
+    [...named(DESCRIPTIONS, lettered), ...headed('description', lettered)].find(isFull) ??
+    wordiest(headed(undefined, wordy), sample) ??
+    wordiest(lettered, sample, 0) ??
+    named([...DESCRIPTIONS, ...VAGUE_DESCRIPTIONS], places)[0] ??
     null
   )
 }

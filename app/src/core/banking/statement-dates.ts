@@ -1,6 +1,6 @@
 /** Reads dates as banks write them: with a time behind them, a final dot, or a month in the language of the country. */
 import { type DateOrder, type DateOrderGuess, detectDateOrder, toIsoDate } from '../table-files/dates'
-import { isDayFirst, isInDayFirstMoney, plainWords } from './statement-words'
+import { isDayFirst, plainWords } from './statement-words'
 
 /**
  * The date in a cell as "2026-10-05", or null if there is none. An ambiguous date is read month first, unless the order
@@ -32,22 +32,17 @@ export const holdsDate = (cell: string): boolean =>
 
 /**
  * Finds the order in which a column writes day and month. Where the dates leave it open, dots between the numbers can
- * tell it, or the language of the headings, or the currency.
+ * tell it, or the language of the headings.
  */
-export function statementDateOrder(cells: string[], headings: string[] = [], sample: string[][] = []): DateOrderGuess {
+export function statementDateOrder(cells: string[], headings: string[] = []): DateOrderGuess {
   const dates = cells.map(plainDate)
   if (isShortYearFirst(dates)) return { order: 'ymd', reason: 'the dates are written year first' }
   const guess = detectDateOrder(dates)
   const open = dates.filter((date) => /^\d\d?[-/.]\d\d?[-/.]\d+$/.test(date))
   if (guess.order === 'dmy' || !open.length || !open.every((date) => toIsoDate(date, 'dmy'))) return guess
   if (open.some((date) => date.includes('.'))) return { order: 'dmy', reason: 'dates with dots begin with the day' }
-  if (guess.order !== null) return guess
-  if (headings.some(isDayFirst)) {
-    return { order: 'dmy', reason: 'in the language of its headings, dates begin with the day' }
-  }
-  return isInDayFirstMoney([...headings, ...sample.flat()])
-    ? { order: 'dmy', reason: 'where its currency is used, dates begin with the day' }
-    : guess
+  if (guess.order !== null || !headings.some(isDayFirst)) return guess
+  return { order: 'dmy', reason: 'in the language of its headings, dates begin with the day' }
 }
 
 /**

@@ -2,9 +2,9 @@
 import { shaOfText } from '../fingerprint'
 import type { DateOrderGuess } from '../table-files/dates'
 import { type Delimiter, hasText, type TableRow } from '../table-files/delimited-text'
-import { isMixed } from './currencies'
+import { isDayFirstMoney, isMixed } from './currencies'
 import { type ColumnMapping, guessMapping } from './statement-columns'
-import { statementDateOrder } from './statement-dates'
+import { statementDate, statementDateOrder } from './statement-dates'
 import { delimitedRows, type Movements, movementsOf } from './statement-table'
 
 export interface StatementTable extends Movements {
@@ -44,11 +44,13 @@ export function inspectRows(rows: TableRow[]): StatementTable {
 }
 
 /** The date order of one column. Another column of the same file may have a different one. */
-export const dateOrderIn = ({ columns, rows }: Movements, column: number | null): DateOrderGuess =>
-  column === null
-    ? { order: null, reason: 'no date column was found' }
-    : statementDateOrder(
-        rows.map(({ cells }) => cells[column] ?? ''),
-        columns,
-        rows.slice(0, 10).map(({ cells }) => cells),
-      )
+export function dateOrderIn({ columns, rows }: Movements, column: number | null): DateOrderGuess {
+  if (column === null) return { order: null, reason: 'no date column was found' }
+  const dates = rows.map(({ cells }) => cells[column] ?? '')
+  const guess = statementDateOrder(dates, columns)
+  const first = rows.slice(0, 10).map(({ cells }) => cells)
+  if (guess.order || !dates.every((date) => !date || statementDate(date, 'dmy')) || !isDayFirstMoney(columns, first)) {
+    return guess
+  }
+  return { order: 'dmy', reason: 'where its currency is used, dates begin with the day' }
+}

@@ -58,7 +58,7 @@ const FEE = [
 const BESIDE = [
   /foreign|\borig|local|instructed|exchange|\brate\b|currency|\btax\b|\bvat\b|shipping|insurance|\btips?\b|discount/,
   /refunded|cashback|reward|points|limit|\bprice\b|quantity/,
-  /fremd|kurs|mwst|steuer|vreemde|koers|devis|cours|cambio|\bvaluta\b|tecaj/,
+  /fremd|kurs|mwst|steuer|vreemde|koers|devis|divisa|cours|cambio|\bvaluta\b|tecaj/,
 ]
 /** Headings of what the account itself gains: without the fee, and in its own currency. */
 const OWN = [
@@ -94,7 +94,8 @@ export function moneyKind(heading: string): MoneyKind {
 /** Headings such as "D/C", "S/H" and "Debit or Credit", over words for the direction. */
 export const isOfBothSides = (heading: string): boolean => {
   const words = plainWords(heading)
-  return /^\p{L}{1,2} \p{L}{1,2}$/u.test(words) || (says(words, OUT) && says(words, IN))
+  const isEither = says(words, OUT) && says(words, IN)
+  return isEither || /^\p{L}{1,2} \p{L}{1,2}$|^(segno|signe?|sens|sentido|smer|vorzeichen)?$/u.test(words)
 }
 
 export const isLeftSide = (heading: string): boolean => says(plainWords(heading), LEFT_SIDE)
@@ -114,13 +115,6 @@ const DAY_FIRST = [
 ]
 
 export const isDayFirst = (heading: string): boolean => says(plainWords(heading), DAY_FIRST)
-
-/** Money of countries in which the day stands first, in a heading or a cell: "Amount (GBP)", "EUR" or "£4.20". */
-const DAY_FIRST_MONEY = /^[-+(\s]*[£€]\s?\d|\d\s?[£€]$|(^|\()\s*(GBP|EUR|AUD|NZD|INR|ZAR|SGD|MYR|BRL|CHF)\s*(\)|$)/
-
-/** Whether a statement is in such money, and nothing in it in dollars of the United States. */
-export const isInDayFirstMoney = (texts: string[]): boolean =>
-  texts.some((text) => DAY_FIRST_MONEY.test(text)) && !texts.some((text) => /USD/.test(text))
 
 const DESCRIBING = [
   /beschreibung|verwendungszweck|\bvwz|specifika|omschrijving|\blibelles?\b|\bdescri[pcz]|concepto|movimiento|historico|causale|\bte(xt|kst)e?\b/,

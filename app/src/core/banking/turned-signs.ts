@@ -12,14 +12,18 @@ interface Moved {
 
 /**
  * Whether the texts of a column contradict the direction of the amounts beside them. An amount that could not be read is
- * no number.
+ * no number. `namesKinds` tells whether the column names the kinds of movements, rather than shops and people.
  */
-export function areTurned(amounts: (number | string | null | undefined)[], texts: string[]): boolean {
+export function areTurned(
+  amounts: (number | string | null | undefined)[],
+  texts: string[],
+  namesKinds: boolean,
+): boolean {
   const moved = amounts.flatMap((cents, at): Moved[] =>
     typeof cents === 'number' && cents ? [{ read: cents < 0 ? 'out' : 'in', text: texts[at] ?? '' }] : [],
   )
   const isRead = (side: Side) => moved.some(({ read }) => read === side)
-  return isRead('in') && isRead('out') && (isPaidOffByMinus(moved) || isNamedOtherwise(moved))
+  return isRead('in') && isRead('out') && (isPaidOffByMinus(moved) || (namesKinds && isNamedOtherwise(moved)))
 }
 
 /** Whether payments to a card have a minus, and most of what it paid for has none. */
