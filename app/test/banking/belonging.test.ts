@@ -404,30 +404,42 @@ test('posting a payout of card payments to income warns that they are in the cle
   expect([doubts(1, '1150'), doubts(2, '4000'), doubts(3, '4000')]).toEqual([[], [], []])
 })
 
-test('posting money of somebody who owes another amount, or is owed one, warns that it pays no document', () => {
+test('a part payment belongs to the invoice that the bank names by its number, or else to the oldest of the customer', () => {
+  const [first, second] = [invoiceFor('Miller Garden', 50_000, '2026-02-01'), invoiceFor('Miller Garden', 50_000)]
+  bring([
+    ['2026-03-09', 'MILLER GARDEN INV 001002', 30_000],
+    ['2026-03-10', 'TRANSFER MILLER GARDEN', 30_000],
+    ['2026-03-11', 'TRANSFER MILLER GARDEN', 25_000],
+    ['2026-03-12', 'MILLER', 10_000],
+    ['2026-03-13', 'TRANSFER MILLER GARDEN', -10_000],
+    ['2026-03-14', 'TRANSFER MILLER GARDEN', 20_000],
+  ])
+  // After the first two rows, the invoices have 200.00 left each.
+  expect(seen()).toEqual([['invoice', second], ['invoice', first], null, null, null, ['invoice', first]])
+  expect(rowsToReview(db)[1]?.belongsTo?.name).toBe('a part of invoice 1001, Miller Garden')
+  recordPayment(db, { invoiceId: first, date: '2026-03-10', amount: 30_000 })
+  expect(seen()[1]).toEqual(['entry', value(db, 'SELECT entry_id FROM payments')])
+})
+
+test('posting money of somebody who owes less, or is owed something, warns that it pays no document', () => {
   for (const amount of [50_000, 30_000]) invoiceFor('Miller Garden', amount)
   billOf('City Power', 12_345)
   bring([
-    ['2026-03-09', 'TRANSFER MILLER GARDEN', 20_000],
     ['2026-03-10', 'MILLER GARDEN 1001 1002', 80_000],
-    ['2026-03-11', 'MILLER', 20_000],
+    ['2026-03-11', 'MILLER', 80_000],
     ['2026-03-12', 'CITY POWER', -5000],
   ])
   const doubts = (rowId: number, categoryCode: string) => doubtsAbout(db, { rowId, categoryCode })
   expect(doubts(1, '4000')).toEqual([
-    expect.stringMatching(/^Miller Garden still owes 800.00. .+ then set this row aside/),
+    expect.stringMatching(/^Miller Garden still owes 800.00. .+ Then bank them together/),
   ])
-  expect(doubts(2, '4000')).toEqual([expect.stringContaining('Then bank them together')])
-  expect([doubts(1, '3000'), doubts(3, '4000')]).toEqual([[], []])
-  expect(doubts(4, '6990')).toEqual([expect.stringContaining('You still owe City Power 123.45. Posted here')])
+  expect([doubts(1, '3000'), doubts(2, '4000')]).toEqual([[], []])
+  expect(doubts(3, '6990')).toEqual([expect.stringContaining('You still owe City Power 123.45. Posted here')])
   // Held until they are deposited, the payments of both invoices are what the row has banked.
-  const held = [1, 2].map((invoiceId) =>
-    recordPayment(db, {
-      ...{ invoiceId, date: '2026-03-10', depositAccountCode: '1100' },
-      amount: invoiceId === 1 ? 50_000 : 30_000,
-    }),
+  const held = [50_000, 30_000].map((amount, at) =>
+    recordPayment(db, { invoiceId: at + 1, date: '2026-03-10', amount, depositAccountCode: '1100' }),
   )
-  expect(seen()[1]).toEqual(['deposit', ...held])
+  expect(seen()[0]).toEqual(['deposit', ...held])
 })
 
 test('a payout is known as the card payments that it was, less a fee, unless a sum is exact', () => {

@@ -8,6 +8,7 @@ import { type HeldPayment, listUndeposited } from '../sales/undeposited'
 import { bookedFor } from './booked'
 import { type Counterpart, pairUp } from './counterparts'
 import { heldPayments, owedBills, owedCredits, owedInvoices, owedVendorCredits, paidWages } from './expected'
+import { partPayments } from './part-payments'
 import { payoutOf, slipOf, totalOf } from './slips'
 import { type ToldRow, toldTwice, waitingRows } from './told-twice'
 
@@ -31,11 +32,12 @@ export function belongings(db: Books): Map<number, Belonging> {
   const waiting = all.filter((row) => !twice.has(row))
   const held = listUndeposited(db).rows
   const [received, paid] = [waiting.filter(({ amount }) => amount > 0), waiting.filter(({ amount }) => amount < 0)]
+  const invoices = owedInvoices(db, received)
   const found = pairUp(waiting, [
     ...bookedFor(db, waiting),
     ...paidWages(db, waiting),
     ...heldPayments(held),
-    ...owedInvoices(db, received),
+    ...invoices,
     ...owedBills(db, paid),
     ...owedCredits(db, paid),
     ...owedVendorCredits(db, received),
@@ -43,17 +45,24 @@ export function belongings(db: Books): Map<number, Belonging> {
   for (const [row, { kind, id, name, entryId }] of found) belonging.set(row.id, { kind, ids: [id], name, entryId })
 
   const banked = new Set([...found.values()].filter(({ kind }) => kind === 'deposit').map(({ id }) => id))
-  // A sum that is exact is likelier than one less a fee, also where that row came earlier.
-  for (const slipFor of [slipOf, payoutOf]) {
-    for (const row of received) {
-      if (belonging.has(row.id) || row.accountType !== 'asset') continue
-      const left = held.filter(({ id, paid_date }) => !banked.has(id) && paid_date <= row.date)
-      const slip = slipFor(left, row)
+  const left = () => received.filter(({ id, accountType }) => !belonging.has(id) && accountType === 'asset')
+  function findSlips(slipFor: typeof slipOf): void {
+    for (const row of left()) {
+      const slip = slipFor(
+        held.filter(({ id, paid_date }) => !banked.has(id) && paid_date <= row.date),
+        row,
+      )
       if (!slip) continue
       belonging.set(row.id, asDeposit(slip, row))
       for (const { id } of slip) banked.add(id)
     }
   }
+  // The likeliest come first, also where their rows came later.
+  findSlips(slipOf)
+  for (const [row, { kind, id, name }] of partPayments(left(), invoices)) {
+    belonging.set(row.id, { kind, ids: [id], name: `a part of ${name}`, entryId: null })
+  }
+  findSlips(payoutOf)
   return belonging
 }
 

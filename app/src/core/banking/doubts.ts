@@ -43,26 +43,26 @@ export function doubtsAbout(db: Books, { rowId, categoryCode }: { rowId: number;
 }
 
 /** What remains open if money is posted to the account of the unpaid invoices or bills; null for any other account. */
-function unsettledBy(db: Books, { amount_cents }: BankRow, code: string): string | null {
-  const isReceived = amount_cents > 0
+function unsettledBy(db: Books, row: BankRow, code: string): string | null {
+  const isReceived = row.amount_cents > 0
   if (code === codeIfAny(db, 'receivables')) {
     return isReceived
-      ? `${paysNo('invoice')} If a customer has paid too much, post it as income, and give them a credit note for as much.`
+      ? `${paysNo('invoice', row)} If a customer has paid too much, post it as income, and give them a credit note for as much.`
       : usesNoCredit('To refund a customer, press “Refund the money”')
   }
   if (code !== codeIfAny(db, 'payables')) return null
-  return isReceived ? usesNoCredit('If a vendor has refunded you, press “They refunded me”') : paysNo('bill')
+  return isReceived ? usesNoCredit('If a vendor has refunded you, press “They refunded me”') : paysNo('bill', row)
 }
 
 const usesNoCredit = (whatToDo: string): string =>
   `Posted here, this money uses up no credit note. ${whatToDo} on the credit note, then set this row aside.`
 
-const paysNo = (document: string): string =>
-  `Posted here, this money pays no ${document}: they all stay owing. To pay one, record the payment on the ${document}, then set this row aside.`
+const paysNo = (document: string, { txn_date }: BankRow): string =>
+  `Posted here, this money pays no ${document}: they all stay owing. To pay one, record the payment on the ${document}, dated ${txn_date}, then set this row aside.`
 
 /**
  * Asks about money that would count as new income, although the bank names a customer who still owes something, or as a
- * new expense of a vendor who is owed. Its amount is that of no document, so it may be a part of one, or for several.
+ * new expense of a vendor who is owed. It seems to belong to no single document, so it may be for several.
  */
 function owedBesides(db: Books, row: BankRow, categoryCode: string): string[] {
   const isReceived = row.amount_cents > 0
@@ -80,14 +80,16 @@ function owedBesides(db: Books, row: BankRow, categoryCode: string): string[] {
   if (party === undefined) return []
   const owed = open.filter((each) => each.party === party)
   const total = plainMoney(sumOf(owed, ({ balance }) => balance))
-  if (!isReceived) return [`You still owe ${party} ${total}. ${paysNo('bill')}`]
-  const isMoreThanOne = owed.every(({ balance }) => balance < row.amount_cents)
-  return [`${party} still owes ${total}. ${isMoreThanOne ? PAYS_SEVERAL : paysNo('invoice')}`]
+  return [
+    isReceived
+      ? `${party} still owes ${total}. ${paysSeveral(row)}`
+      : `You still owe ${party} ${total}. ${paysNo('bill', row)}`,
+  ]
 }
 
-/** For money that is more than any invoice. Payments that are held are banked in one sum, which is what the bank shows. */
-const PAYS_SEVERAL =
-  'Posted here, this money pays no invoice: they all stay owing. Record a payment on each that it is for, and hold it until deposited. Then bank them together, with what was paid too much as another line.'
+/** For money that is more than an invoice. Payments that are held are banked in one sum, which is what the bank shows. */
+const paysSeveral = ({ txn_date }: BankRow): string =>
+  `Posted here, this money pays no invoice: they all stay owing. Record a payment on each that it is for, dated ${txn_date}, and hold it until deposited. Then bank them together on that day, with what was paid too much as another line.`
 
 /** Whether money would be posted to the account in which payments wait to be banked. */
 const banksNothing = (categoryCode: string, { account, rows }: HeldPayments): boolean =>

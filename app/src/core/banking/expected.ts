@@ -21,14 +21,14 @@ interface OwedDocument {
   balance: number
 }
 
+/** All unpaid invoices: those of another amount may have been paid in part. */
 export const owedInvoices = (db: Books, received: Movement[]): Counterpart[] =>
   owedAmong(
     db,
     received,
     `SELECT i.id, number, c.name AS party, issue_date AS day, ${BALANCE} AS balance
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
-     WHERE status = 'issued' AND ${IS_OWED} AND ${BALANCE} IN (SELECT value FROM json_each(@amounts))
-     ORDER BY due_date, i.id`,
+     WHERE status = 'issued' AND ${IS_OWED} ORDER BY due_date, i.id`,
   ).map(({ balance, ...invoice }) => ({
     ...invoice,
     kind: 'invoice',
@@ -96,7 +96,7 @@ export const owedVendorCredits = (db: Books, received: Movement[]): Counterpart[
   }))
 
 /**
- * The documents whose balance is one of the amounts. Without movements nothing is asked, since the query reads every
+ * The documents that a query finds; it may ask for those whose balance is one of the amounts. Without movements nothing is asked, since the query reads every
  * unpaid document.
  */
 const owedAmong = (db: Books, movements: Movement[], sql: string): OwedDocument[] =>

@@ -29,11 +29,12 @@ export function namesWhole(text: string, name: string): boolean {
  * 001007".
  */
 export function mentions(text: string, number: string): boolean {
-  const known = new Set(partsOf(text).map(withoutZeros))
-  const parts = partsOf(number).map(withoutZeros)
+  const known = new Set(partsSaid(text))
+  const parts = partsSaid(number)
   return parts.length > 0 && parts.every((part) => known.has(part))
 }
 
-const withoutZeros = (part: string): string => part.replace(/^0+(?=\d)/, '')
+/** The words and numbers of a text, without the zeros that some banks put in front of a number. */
+export const partsSaid = (text: string): string[] => partsOf(text).map((part) => part.replace(/^0+(?=\d)/, ''))
 
 const partsOf = (text: string): string[] => text.toLowerCase().match(/[a-z\d]+/g) ?? []
