@@ -125,8 +125,8 @@ export function queueState(db: Books, { limit }: { limit?: number | null } = {})
   const counts = row<Omit<QueueState, 'waiting'>>(
     db,
     `SELECT COUNT(delivered_at) AS delivered,
-       COALESCE(SUM(delivered_at IS NULL AND gave_up_at IS NULL), 0) AS pending,
-       COALESCE(SUM(delivered_at IS NULL AND gave_up_at IS NOT NULL), 0) AS gaveUp
+       IFNULL(SUM(delivered_at IS NULL AND gave_up_at IS NULL), 0) AS pending,
+       IFNULL(SUM(delivered_at IS NULL AND gave_up_at IS NOT NULL), 0) AS gaveUp
      FROM webhook_queue`,
   )
   const waiting = rows<QueueState['waiting'][number]>(

@@ -83,7 +83,7 @@ export function getBill(db: Books, id: number): BillView | null {
     payments: moneyFor(db, 'bill_payments', bill.id),
     credits: rows(
       db,
-      `SELECT a.id, COALESCE(NULLIF(reference, ''), '#' || c.id) AS credit_number, applied_date, a.amount_cents
+      `SELECT a.id, IFNULL(NULLIF(reference, ''), '#' || c.id) AS credit_number, applied_date, a.amount_cents
        FROM vendor_credit_applications a JOIN vendor_credits c ON c.id = a.credit_id
        WHERE bill_id = ? ORDER BY applied_date, a.id`,
       bill.id,

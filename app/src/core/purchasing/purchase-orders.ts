@@ -95,7 +95,7 @@ const linesOf = (db: Books, orderId: number): PurchaseOrderLine[] =>
   rows<Omit<PurchaseOrderLine, 'unbilled_milli'> & { billed_milli: number }>(
     db,
     `SELECT l.*, a.code AS account_code, a.name AS account_name,
-       (SELECT COALESCE(SUM(qty_milli), 0) FROM po_receipt_lines WHERE po_line_id = l.id) AS received_milli,
+       (SELECT IFNULL(SUM(qty_milli), 0) FROM po_receipt_lines WHERE po_line_id = l.id) AS received_milli,
        (SELECT CAST(ROUND(TOTAL(IFNULL(bl.qty_milli, 1.0 * bl.amount_cents * l.qty_milli / l.amount_cents))) AS INTEGER)
         FROM po_bills p JOIN bills b ON b.id = p.bill_id JOIN bill_lines bl ON bl.bill_id = b.id
         WHERE p.po_id = l.po_id AND b.status <> 'void' AND bl.po_line_id = l.id) AS billed_milli
@@ -111,7 +111,7 @@ const billsOf = (db: Books, orderId: number): PurchaseOrderView['bills'] =>
   rows(
     db,
     `SELECT b.id, b.reference, b.bill_date, b.status,
-       (SELECT COALESCE(SUM(amount_cents), 0) FROM bill_lines WHERE bill_id = b.id) AS total
+       (SELECT IFNULL(SUM(amount_cents), 0) FROM bill_lines WHERE bill_id = b.id) AS total
      FROM po_bills p JOIN bills b ON b.id = p.bill_id WHERE p.po_id = ? ORDER BY b.bill_date, b.id`,
     orderId,
   )
@@ -164,7 +164,7 @@ export function listPurchaseOrders(db: Books, options: PurchaseOrderListOptions 
   return rows(
     db,
     `SELECT o.*, v.name AS vendor_name,
-       (SELECT COALESCE(SUM(amount_cents), 0) FROM po_lines WHERE po_id = o.id) AS ordered,
+       (SELECT IFNULL(SUM(amount_cents), 0) FROM po_lines WHERE po_id = o.id) AS ordered,
        (SELECT COUNT(*) FROM po_bills WHERE po_id = o.id) AS bill_count
      FROM purchase_orders o JOIN vendors v ON v.id = o.vendor_id
      WHERE ${status ? 'status = @status' : 'TRUE'} AND ${vendorId ? 'vendor_id = @vendorId' : 'TRUE'}

@@ -19,10 +19,10 @@ export interface BillSums {
  */
 export const BILL_SUMS = `(
   SELECT bills.*,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM bill_lines WHERE bill_id = bills.id) AS total,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM bill_payments p
+    (SELECT IFNULL(SUM(amount_cents), 0) FROM bill_lines WHERE bill_id = bills.id) AS total,
+    (SELECT IFNULL(SUM(amount_cents), 0) FROM bill_payments p
      WHERE bill_id = bills.id AND paid_date <= @asOf AND ${stoodOn('p', 'voided = 0')}) AS paid,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM vendor_credit_applications
+    (SELECT IFNULL(SUM(amount_cents), 0) FROM vendor_credit_applications
      WHERE bill_id = bills.id AND applied_date <= @asOf) AS credited
   FROM bills)`
 

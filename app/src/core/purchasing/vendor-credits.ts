@@ -75,10 +75,10 @@ export interface VendorCreditRefundRow {
 /** The credits with their sums, for queries to select from. */
 export const VENDOR_CREDIT_SUMS = `(
   SELECT vendor_credits.*,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM vendor_credit_lines WHERE credit_id = vendor_credits.id) AS total,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM vendor_credit_applications WHERE credit_id = vendor_credits.id)
+    (SELECT IFNULL(SUM(amount_cents), 0) FROM vendor_credit_lines WHERE credit_id = vendor_credits.id) AS total,
+    (SELECT IFNULL(SUM(amount_cents), 0) FROM vendor_credit_applications WHERE credit_id = vendor_credits.id)
       AS applied,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM vendor_credit_refunds
+    (SELECT IFNULL(SUM(amount_cents), 0) FROM vendor_credit_refunds
      WHERE credit_id = vendor_credits.id AND voided = 0) AS refunded
   FROM vendor_credits)`
 

@@ -55,8 +55,8 @@ const DERIVED_STATUS = "CASE WHEN status = 'sent' AND valid_until < @today THEN 
 /** The quotes with their lines summed, for a query to select from. */
 const ESTIMATE_SUMS = `(
   SELECT estimates.*,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM estimate_lines WHERE estimate_id = estimates.id) AS subtotal,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM estimate_lines WHERE estimate_id = estimates.id AND taxable = 1)
+    (SELECT IFNULL(SUM(amount_cents), 0) FROM estimate_lines WHERE estimate_id = estimates.id) AS subtotal,
+    (SELECT IFNULL(SUM(amount_cents), 0) FROM estimate_lines WHERE estimate_id = estimates.id AND taxable = 1)
       AS taxable_base
   FROM estimates)`
 

@@ -44,7 +44,7 @@ export interface OrderFulfilment {
 
 /** The quantity of an order line `l` that is on invoices, in SQL. */
 export const SHIPPED = `(
-  SELECT COALESCE(SUM(f.qty_milli), 0) FROM so_fulfilments f JOIN invoices i ON i.id = f.invoice_id
+  SELECT IFNULL(SUM(f.qty_milli), 0) FROM so_fulfilments f JOIN invoices i ON i.id = f.invoice_id
   WHERE f.so_line_id = l.id AND i.status <> 'void')`
 
 export function fulfilment(db: Books, orderId: number): OrderFulfilment {

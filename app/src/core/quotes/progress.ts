@@ -143,7 +143,7 @@ function waitingStage(db: Books, { id, number }: EstimateRow, stageId: number): 
 const billedSoFar = (db: Books, estimateId: number) =>
   row<Pick<ProgressView, 'billed' | 'voided'>>(
     db,
-    `SELECT COALESCE(SUM(net_cents), 0) AS billed, COALESCE(SUM(net_cents * (status = 'void')), 0) AS voided
+    `SELECT IFNULL(SUM(net_cents), 0) AS billed, IFNULL(SUM(net_cents * (status = 'void')), 0) AS voided
      FROM estimate_invoices b JOIN invoices i ON i.id = b.invoice_id WHERE estimate_id = ?`,
     estimateId,
   ) as Pick<ProgressView, 'billed' | 'voided'>

@@ -36,7 +36,7 @@ export function listStages(db: Books, estimateId: number): StageView[] {
   const { id, number, totals } = existingEstimate(db, estimateId)
   const stages = rows<StageRow & { invoiceId: number | null; billed: number }>(
     db,
-    `SELECT s.*, b.invoice_id AS invoiceId, COALESCE(b.net_cents, 0) AS billed
+    `SELECT s.*, b.invoice_id AS invoiceId, IFNULL(b.net_cents, 0) AS billed
      FROM estimate_stages s LEFT JOIN estimate_invoices b ON b.stage_id = s.id
      WHERE s.estimate_id = ? ORDER BY s.sort_order, s.id`,
     id,

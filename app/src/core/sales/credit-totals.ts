@@ -20,12 +20,12 @@ export interface CreditSums extends LineSums {
  */
 export const CREDIT_SUMS = `(
   SELECT credit_memos.*,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_memo_lines WHERE credit_id = credit_memos.id) AS subtotal,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_memo_lines WHERE credit_id = credit_memos.id AND taxable = 1)
+    (SELECT IFNULL(SUM(amount_cents), 0) FROM credit_memo_lines WHERE credit_id = credit_memos.id) AS subtotal,
+    (SELECT IFNULL(SUM(amount_cents), 0) FROM credit_memo_lines WHERE credit_id = credit_memos.id AND taxable = 1)
       AS taxable_base,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_applications
+    (SELECT IFNULL(SUM(amount_cents), 0) FROM credit_applications
      WHERE credit_id = credit_memos.id AND applied_date <= @asOf) AS applied,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_refunds r
+    (SELECT IFNULL(SUM(amount_cents), 0) FROM credit_refunds r
      WHERE credit_id = credit_memos.id AND refund_date <= @asOf AND ${stoodOn('r', 'voided = 0')}) AS refunded
   FROM credit_memos)`
 

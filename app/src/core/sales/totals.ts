@@ -50,15 +50,15 @@ const TOTAL = `(
  */
 export const INVOICE_SUMS = `(
   SELECT invoices.*,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM invoice_lines WHERE invoice_id = invoices.id) AS subtotal,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM invoice_lines WHERE invoice_id = invoices.id AND taxable = 1)
+    (SELECT IFNULL(SUM(amount_cents), 0) FROM invoice_lines WHERE invoice_id = invoices.id) AS subtotal,
+    (SELECT IFNULL(SUM(amount_cents), 0) FROM invoice_lines WHERE invoice_id = invoices.id AND taxable = 1)
       AS taxable_base,
     ${TOTAL} AS total,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM payments p
+    (SELECT IFNULL(SUM(amount_cents), 0) FROM payments p
      WHERE invoice_id = invoices.id AND paid_date <= @asOf AND ${stoodOn('p', 'voided = 0')}) AS paid,
-    (SELECT COALESCE(SUM(amount_cents), 0) FROM credit_applications
+    (SELECT IFNULL(SUM(amount_cents), 0) FROM credit_applications
      WHERE invoice_id = invoices.id AND applied_date <= @asOf) AS credited,
-    (SELECT COALESCE(SUM(a.amount_cents), 0) FROM credit_applications a JOIN credit_memos n ON n.id = a.credit_id
+    (SELECT IFNULL(SUM(a.amount_cents), 0) FROM credit_applications a JOIN credit_memos n ON n.id = a.credit_id
      WHERE a.invoice_id = invoices.id AND applied_date <= @asOf AND n.kind = 'writeoff') AS written_off
   FROM invoices)`
 

@@ -49,7 +49,7 @@ export const listStock = (
 
 const STOCK = `
   SELECT i.*, stock.code AS inventory_code, stock.name AS inventory_name, cogs.code AS cogs_code, cogs.name AS cogs_name,
-    COALESCE(SUM(m.qty_milli), 0) AS onHand, COALESCE(SUM(m.value_cents), 0) AS value
+    IFNULL(SUM(m.qty_milli), 0) AS onHand, IFNULL(SUM(m.value_cents), 0) AS value
   FROM items i
   LEFT JOIN accounts stock ON stock.id = i.inventory_account_id
   LEFT JOIN accounts cogs ON cogs.id = i.cogs_account_id

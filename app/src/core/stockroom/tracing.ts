@@ -55,10 +55,10 @@ export function traceLot(db: Books, { lotId }: { lotId: number }) {
 const leftUnnamed = (db: Books, itemId: number, since = '9999'): number =>
   value<number>(
     db,
-    `SELECT COALESCE(-SUM(m.qty_milli - IFNULL((SELECT SUM(qty_milli) FROM move_lots WHERE move_id = m.id), 0)), 0)
+    `SELECT IFNULL(-SUM(m.qty_milli - IFNULL((SELECT SUM(qty_milli) FROM move_lots WHERE move_id = m.id), 0)), 0)
      FROM stock_moves m LEFT JOIN invoices i ON i.id = m.invoice_id
      WHERE m.item_id = ? AND m.lot_id IS NULL AND m.qty_milli < 0 AND m.moved_on >= ?
-       AND COALESCE(i.status, '') <> 'void' AND NOT ${IS_TRANSFER}`,
+       AND IFNULL(i.status, '') <> 'void' AND NOT ${IS_TRANSFER}`,
     itemId,
     since,
   ) ?? 0

@@ -19,7 +19,7 @@ export interface Owed {
 }
 
 /** Days late at @asOf, as SQL. A due date past its month's end, such as 30 February, counts on into the next month. */
-export const DAYS_LATE = 'MAX(0, COALESCE(CAST(julianday(@asOf) - julianday(due_date) AS INTEGER), 0))'
+export const DAYS_LATE = 'MAX(0, IFNULL(CAST(julianday(@asOf) - julianday(due_date) AS INTEGER), 0))'
 
 /** Checks the date of a report, from which lateness is counted. */
 export const asOfFrom = (asOf: unknown): string => dayFrom(asOf, 'An ageing report needs an as-of date')
