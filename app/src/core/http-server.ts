@@ -5,9 +5,9 @@ import type { AddressInfo, Socket } from 'node:net'
 
 const LIMITS = {
   headersTimeout: 10_000,
-  requestTimeout: 30_000,
   connectionsCheckingInterval: 1000,
 }
+const REQUEST_WITHIN_MS = 30_000
 const UNHEARD_MAX = 200
 const LAST_ANSWERS_WITHIN_MS = 2000
 
@@ -19,10 +19,16 @@ export interface HttpServer {
   stop(patienceMs?: number): Promise<void>
 }
 
-export async function startHttpServer(port: number, address: string, answer: RequestListener): Promise<HttpServer> {
+/** A request that has not arrived completely within `requestTimeout`, in milliseconds, is given up. */
+export async function startHttpServer(
+  port: number,
+  address: string,
+  answer: RequestListener,
+  { requestTimeout = REQUEST_WITHIN_MS } = {},
+): Promise<HttpServer> {
   /** Connections that have not sent a whole request yet, the oldest first. */
   const unheard = new Set<Socket>()
-  const server = createServer(LIMITS, (request, response) => {
+  const server = createServer({ ...LIMITS, requestTimeout }, (request, response) => {
     request.once('end', () => unheard.delete(request.socket))
     // Each connection serves one request: a second one could arrive just while it is being closed, and be lost.
     response.setHeader('connection', 'close')

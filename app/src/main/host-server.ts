@@ -9,7 +9,7 @@ import { PAPER_MAX_BYTES } from '../core/documents/filing'
 import { type HttpServer, startHttpServer } from '../core/http-server'
 import { type BroughtFiles, broughtFiles, pack } from './crossing-files'
 import { type GuestCall, type GuestDoor, guestDoor, isKnown, refusal } from './guest-door'
-import { CALL_PATH, FILE_PATH, FILE_TYPE, type HostReply } from './remote-calls'
+import { CALL_PATH, FILE_PATH, FILE_PATIENCE_MS, FILE_TYPE, type HostReply } from './remote-calls'
 
 const REQUEST_MAX_BYTES = 4 * 1024 * 1024
 /** The largest request from somebody who has not signed in: enough for signing in. */
@@ -33,7 +33,7 @@ export async function startHost({ api, name, port }: Hosting): Promise<HostServe
   const door = guestDoor(api, company, brought)
   // Listens on IPv4 only. The addresses shown to people are of that kind, and IPv6 is often reachable from the
   // internet.
-  const server = await startHttpServer(port, '0.0.0.0', async (request, response) => {
+  const listen = async (request: IncomingMessage, response: ServerResponse) => {
     if (request.method === 'GET' && request.url === '/orvane') return send(response, 200, { orvane: true, name })
     try {
       const { status, reply } = await answer(request, api, door, brought)
@@ -42,7 +42,9 @@ export async function startHost({ api, name, port }: Hosting): Promise<HostServe
       // The caller hung up, or sent something that is no call.
       send(response, 400, refusal('That is no call of this program.'))
     }
-  })
+  }
+  // A large file takes its time over a wireless network.
+  const server = await startHttpServer(port, '0.0.0.0', listen, { requestTimeout: FILE_PATIENCE_MS })
   return {
     ...server,
     company,

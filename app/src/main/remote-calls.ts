@@ -97,7 +97,7 @@ export function remoteHandle(address: string, host: Acquaintance, patienceMs = P
 }
 
 /** How long an upload may take. */
-const FILE_PATIENCE_MS = 300_000
+export const FILE_PATIENCE_MS = 300_000
 
 /** Uploads chosen files to the host, and gives the ids by which it knows them. */
 export function sendFiles(address: string, paths: string[], token?: string | null): Promise<string[]> {
