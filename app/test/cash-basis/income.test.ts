@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { incomeStatementCash } from '../../src/core/cash-basis/income'
 import { createCustomer } from '../../src/core/customers/customers'
 import type { Books } from '../../src/core/ledger/books'
-import { correctEntry } from '../../src/core/ledger/journal'
+import { correctEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { enterBill, voidBill } from '../../src/core/purchasing/bill-entering'
 import { createBill } from '../../src/core/purchasing/bill-writing'
 import { getBill } from '../../src/core/purchasing/bills'
@@ -144,6 +144,8 @@ test('a bill on the wrong account is what its correction says from then on, and 
   const entryId = getBill(db, billId)?.entry_id ?? 0
   correctEntry(db, entryId, { date: '2026-05-01', lines: asItIs })
   payBill(db, { billId, amount: 2_845_000, date: '2026-08-01' })
+  // Another program may reverse the entry of a bill, and leave the bill as it is.
+  reverseEntry(db, getBill(db, bill('1500'))?.entry_id ?? 0, { date: '2026-02-02' })
   expect(quarters()).toEqual([
     [0, 0],
     [0, 0],

@@ -55,17 +55,18 @@ const asideIn = (total: string, dated: string): string =>
       WHERE entry_date <= MAX(${dated}, @asOf))))`
 
 /** The total of a document `d` if it was in the books on the day, in SQL. */
-const ifInBooks = (total: string, dated: string, status: string): string =>
-  `IIF(${dated} <= @asOf AND ${stoodOn('d', `status = '${status}'`)}, ${total}, 0)`
+const ifInBooks = (total: string, dated: string): string =>
+  `IIF(entry_id IS NOT NULL AND ${dated} <= @asOf AND NOT EXISTS (
+     SELECT 1 FROM journal_entries WHERE reverses_id = d.entry_id AND entry_date <= @asOf), ${total}, 0)`
 
 const CREDIT_NOTES = `
-  SELECT id, subtotal + ${TAX} AS total, ${ifInBooks(`subtotal + ${TAX}`, 'memo_date', 'issued')} - applied - refunded AS open,
+  SELECT id, subtotal + ${TAX} AS total, ${ifInBooks(`subtotal + ${TAX}`, 'memo_date')} - applied - refunded AS open,
     ${asideIn(`subtotal + ${TAX}`, 'memo_date')} AS aside
   FROM ${CREDIT_SUMS} d WHERE kind <> 'writeoff'`
 
 const VENDOR_CREDITS = `
   SELECT id, total, ${asideIn('total', 'credit_date')} AS aside,
-    ${ifInBooks('total', 'credit_date', 'entered')}
+    ${ifInBooks('total', 'credit_date')}
       - IFNULL((SELECT SUM(amount_cents) FROM vendor_credit_applications
                 WHERE credit_id = d.id AND applied_date <= @asOf), 0)
       - IFNULL((SELECT SUM(amount_cents) FROM vendor_credit_refunds r
@@ -81,11 +82,11 @@ const asideOfCredit = (applications: string, document: string, notes: string): s
 // A write-off brings no money, so the invoice counts as open for good.
 const INVOICES = `
   SELECT total - credited + written_off AS total,
-    ${ifInBooks('total - credited + written_off', 'issue_date', 'issued')} - paid AS open,
+    ${ifInBooks('total - credited + written_off', 'issue_date')} - paid AS open,
     ${asideIn('total', 'issue_date')} - ${asideOfCredit('credit_applications', 'invoice_id', CREDIT_NOTES)} AS aside
   FROM ${INVOICE_SUMS} d WHERE IIF(issue_date <= @asOf, total <> paid, paid > 0)`
 
 const BILLS = `
-  SELECT total - credited AS total, ${ifInBooks('total - credited', 'bill_date', 'entered')} - paid AS open,
+  SELECT total - credited AS total, ${ifInBooks('total - credited', 'bill_date')} - paid AS open,
     ${asideIn('total', 'bill_date')} - ${asideOfCredit('vendor_credit_applications', 'bill_id', VENDOR_CREDITS)} AS aside
   FROM ${BILL_SUMS} d WHERE IIF(bill_date <= @asOf, total <> paid, paid > 0)`
