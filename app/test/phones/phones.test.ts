@@ -78,6 +78,7 @@ test('a phone is paired only if it can send, and not removed while it could go o
   change(db, "UPDATE phones SET token_wrapped = ''")
   await unpairPhone(db, { phoneId: 1 }, withoutStore)
   setCloudSettings(db, { endpoint: '' })
+  await expect(take()).rejects.toThrow('No service address is set.')
   expect(phoneStatus(db, withoutStore)).toMatchObject({
     canPair: false,
     canKeep: false,

@@ -186,7 +186,7 @@ export function payLinkCheck(db: Books, { asOf }: { asOf?: string | null } = {})
   return {
     asOf: asOf || null,
     ...sums,
-    note: 'What pay links put into the clearing account. The clearing account also holds every other card charge: Card feeds ties the whole of it back.',
+    note: 'What pay links put into the clearing account. The clearing account also holds every other card charge; `clearingCheck` is the report that ties the whole of it back.',
   }
 }
 

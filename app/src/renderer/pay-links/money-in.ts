@@ -83,9 +83,11 @@ function nothingWaits(liveLinks: number): Markup {
   return empty('Nothing waiting.', `${out} Press Check Stripe to look again.`)
 }
 
-const putThrough = ({ recorded, grossCents, feeCents, netCents, note }: Answer<'pay:tieBack'>): Markup =>
+// The answer's own note is for programs: it names a function of the engine.
+const putThrough = ({ recorded, grossCents, feeCents, netCents }: Answer<'pay:tieBack'>): Markup =>
   html`<p class="panel-lead">${counted(recorded, 'payment')}: ${money(grossCents)} gross, ${money(feeCents)} in fees,
-    ${money(netCents)} net into settlements in transit.<br><span class="small dim">${note}</span></p>`
+    ${money(netCents)} net into settlements in transit.<br><span class="small dim">What pay links put into the clearing
+    account. The clearing account also holds every other card charge: Card feeds ties the whole of it back.</span></p>`
 
 async function checkStripe(): Promise<void> {
   toast('Asking Stripe…')
