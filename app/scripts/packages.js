@@ -8,9 +8,20 @@ export const kept = new URL('.node/', root)
 
 /** Installs the packages of a folder's lock file, and verifies their checksums. Nothing is compiled. */
 export const installPackages = (/** @type {string} */ what, folder = root) =>
-  step(what, () =>
-    run(`npm ci --include=dev --ignore-scripts --no-audit --no-fund --loglevel=error ${PATIENCE}`, folder),
-  )
+  step(what, async () => {
+    const install = `npm ci --include=dev --ignore-scripts --no-audit --no-fund --loglevel=error ${PATIENCE}`
+    try {
+      await run(install, folder)
+    } catch (failure) {
+      if (!/EACCES|EROFS/.test(String(failure))) throw failure
+      // npm keeps what it fetches in the person's home folder. On some computers it may not write there.
+      await run(`${install} --cache=${CACHE}`, folder)
+      rmSync(new URL(CACHE, folder), { recursive: true, force: true })
+    }
+  })
+
+/** A cache for one installation, inside the folder that is installed. */
+const CACHE = '.node/npm'
 
 /**
  * Short waits. Otherwise npm would take more than a minute to fail without internet, and a quarter of an hour when

@@ -80,6 +80,14 @@ describe.skipIf(process.platform === 'win32')('the set-up', () => {
     expect(stderr.trim()).not.toContain('\n')
   })
 
+  test('npm installs all the same where it may not write into the home folder', () => {
+    rmSync(join(root, LIBRARY))
+    npm('case "$*" in *--cache=*) ;; *) echo "npm error EACCES: mkdir /home/me/.npm" >&2; exit 1 ;; esac')
+    // It then gets on to the library, which is none in this test.
+    expect(setUp().stderr).toContain('This computer refuses to load a part of the program:')
+    expect(timesAsked()).toBe(2)
+  })
+
   test('on a Node that is too old, every command goes on with one of its own, which is fetched once', () => {
     const version = /VERSION = '(.*)'/.exec(readFileSync(join(root, 'app/scripts/node.js'), 'utf8'))?.[1]
     const node = `#!/bin/sh\n[ "$1" = --version ] && echo v${version} && exit\necho "went on with $2"\nexit 7`
