@@ -2,6 +2,7 @@
  * The operations that let the person at this computer allow the links in a company's file: its keys, its addresses, and
  * the pages on which customers pay.
  */
+import { copyMark } from '../core/closing/accountants-copy'
 import { listFrom } from '../core/input'
 import { addressLinks } from '../core/ledger/addresses'
 import type { Books } from '../core/ledger/books'
@@ -26,7 +27,9 @@ export const links = {
   },
 }
 
-const waiting = (db: Books): Link[] =>
-  [...addressLinks(db), ...apiLinks(db), ...keyLinks(db), ...webhookLinks(db), ...pagesToPayOn(db)].filter(
-    (link) => !db.links.has(link),
-  )
+function waiting(db: Books): Link[] {
+  // From an accountant's copy no invoice is mailed, so its pay links lead nobody anywhere.
+  const pages = copyMark(db) ? [] : pagesToPayOn(db)
+  const links = [...addressLinks(db), ...apiLinks(db), ...keyLinks(db), ...webhookLinks(db), ...pages]
+  return links.filter((link) => !db.links.has(link))
+}

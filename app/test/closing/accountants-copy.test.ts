@@ -8,7 +8,8 @@ import { createApi } from '../../src/api'
 import { commitImport } from '../../src/core/banking/importing'
 import type { ChangeFile } from '../../src/core/closing/change-file'
 import { accountByCode } from '../../src/core/ledger/accounts'
-import { type Books, getMeta, value } from '../../src/core/ledger/books'
+import { type Books, getMeta, insert, value } from '../../src/core/ledger/books'
+import { work } from '../books'
 import { hostWith } from '../host'
 
 const folder = { now: '' }
@@ -410,6 +411,15 @@ test('a copy takes along nothing that lets anybody in or opens anything, and nob
   await asMaya('api:issue', { name: 'The till', scopes: ['sales.read'] })
   await asMaya('hooks:create', { url: 'https://example.com/hook', events: ['bill.paid'], secret: 'whsec_mine' })
   await asMaya('cloud:settings', { endpoint: 'https://services.example' })
+  const customerId = await asMaya('customers:create', { name: 'Ann' })
+  const invoiceId = await asMaya('invoices:create', {
+    customerId,
+    issueDate: DIVIDING,
+    lines: [work(100)],
+    issue: true,
+  })
+  const payLink = { invoice_id: Number(invoiceId), link_id: 'l', url: 'https://buy.example/1', amount_cents: 100 }
+  insert(db(), 'pay_links', payLink)
   const kept = [
     ...[value(db(), 'SELECT password FROM users'), value(db(), 'SELECT token FROM sessions')],
     ...[value(db(), 'SELECT token_hash FROM api_tokens'), 'whsec_mine', 'https://services.example'],
@@ -421,6 +431,8 @@ test('a copy takes along nothing that lets anybody in or opens anything, and nob
 
   await accountant.ask('company:open')
   expect(await accountant.ask('users:needed')).toEqual({ shared: false })
+  // Nor is the accountant asked about the owner's pay links, since no invoice is mailed from a copy.
+  expect(await accountant.ask('company:links')).toEqual([])
   await accountant.post('2025-08-31', ['6850', '1510'], 50_000)
   expect(value(accountant.db(), 'SELECT display FROM users')).toBe('Maya Lind')
 })
