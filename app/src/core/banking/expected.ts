@@ -13,99 +13,81 @@ import { BALANCE, IS_OWED } from '../trade/settling'
 import { IS_FED } from './bank-rows'
 import { type Counterpart, DAYS_APART, isNear, isRecordedLate, type Movement } from './counterparts'
 
-interface OwedDocument {
-  id: number
-  number: string
-  party: string
-  day: string
-  balance: number
-}
-
 /** All unpaid invoices: those of another amount may have been paid in part. */
 export const owedInvoices = (db: Books, received: Movement[]): Counterpart[] =>
   owedAmong(
     db,
     received,
-    `SELECT i.id, number, c.name AS party, issue_date AS day, ${BALANCE} AS balance
+    'invoice',
+    `SELECT i.id, number, c.name AS party, issue_date AS day, ${BALANCE} AS amount
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
      WHERE status = 'issued' AND ${IS_OWED} ORDER BY due_date, i.id`,
-  ).map(({ balance, ...invoice }) => ({
-    ...invoice,
-    kind: 'invoice',
-    name: `invoice ${invoice.number}, ${invoice.party}`,
-    entryId: null,
-    amount: balance,
-    purse: { left: balance },
-    fits: (movement) => movement.accountType === 'asset' && isWritten(invoice.day, movement),
-  }))
+    ({ number, party }) => `invoice ${number}, ${party}`,
+  )
 
 export const owedBills = (db: Books, paid: Movement[]): Counterpart[] =>
   owedAmong(
     db,
     paid,
-    `SELECT b.id, reference AS number, v.name AS party, bill_date AS day, ${BALANCE} AS balance
+    'bill',
+    `SELECT b.id, reference AS number, v.name AS party, bill_date AS day, -${BALANCE} AS amount
      FROM ${BILL_SUMS} b JOIN vendors v ON v.id = b.vendor_id
      WHERE b.id IN ${UNPAID} AND +status = 'entered' AND ${BALANCE} IN (SELECT value FROM json_each(@amounts))
      ORDER BY due_date, b.id`,
-  ).map(({ balance, ...bill }) => ({
-    ...bill,
-    kind: 'bill',
-    name: `the bill of ${nameOf({ vendor_name: bill.party, reference: bill.number })}`,
-    entryId: null,
-    amount: -balance,
-    purse: { left: balance },
-    fits: (movement) => isWritten(bill.day, movement),
-  }))
+    ({ number, party }) => `the bill of ${nameOf({ vendor_name: party, reference: number })}`,
+  )
 
 /** Credit notes of which exactly the amount paid is left: the customer may have been refunded. */
 export const owedCredits = (db: Books, paid: Movement[]): Counterpart[] =>
   owedAmong(
     db,
     paid,
-    `SELECT n.id, number, c.name AS party, memo_date AS day, ${REMAINING} AS balance
+    'credit',
+    `SELECT n.id, number, c.name AS party, memo_date AS day, -${REMAINING} AS amount
      FROM ${CREDIT_SUMS} n JOIN customers c ON c.id = n.customer_id
      WHERE status = 'issued' AND kind = 'credit' AND ${REMAINING} IN (SELECT value FROM json_each(@amounts))
      ORDER BY memo_date, n.id`,
-  ).map(({ balance, ...credit }) => ({
-    ...credit,
-    kind: 'credit',
-    name: `the refund of credit note ${credit.number}, ${credit.party}`,
-    entryId: null,
-    amount: -balance,
-    purse: { left: balance },
-    fits: (movement) => isWritten(credit.day, movement),
-  }))
+    ({ number, party }) => `the refund of credit note ${number}, ${party}`,
+  )
 
 /** Vendor credits of which exactly the amount received is left: the vendor may have refunded it. */
 export const owedVendorCredits = (db: Books, received: Movement[]): Counterpart[] =>
   owedAmong(
     db,
     received,
-    `SELECT n.id, reference AS number, v.name AS party, credit_date AS day, total - applied - refunded AS balance
+    'vendor credit',
+    `SELECT n.id, reference AS number, v.name AS party, credit_date AS day, total - applied - refunded AS amount
      FROM ${VENDOR_CREDIT_SUMS} n JOIN vendors v ON v.id = n.vendor_id
      WHERE status = 'entered' AND total - applied - refunded IN (SELECT value FROM json_each(@amounts))
      ORDER BY credit_date, n.id`,
-  ).map(({ balance, ...credit }) => ({
-    ...credit,
-    kind: 'vendor credit',
-    name: `the refund of ${nameOf({ vendor_name: credit.party, reference: credit.number })}`,
-    entryId: null,
-    amount: balance,
-    purse: { left: balance },
-    fits: (movement) => isWritten(credit.day, movement),
-  }))
+    ({ number, party }) => `the refund of ${nameOf({ vendor_name: party, reference: number })}`,
+  )
+
+type OwedDocument = Pick<Counterpart, 'id' | 'party' | 'day' | 'amount'> & { number: string }
 
 /**
- * The documents that a query finds; it may ask for those whose balance is one of the amounts. Without movements nothing is asked, since the query reads every
- * unpaid document.
+ * The documents that a query finds. It may ask for those of which one of the movements' amounts is left. Without
+ * movements nothing is asked, since the query reads every unpaid document.
  */
-const owedAmong = (db: Books, movements: Movement[], sql: string): OwedDocument[] =>
-  movements.length
-    ? rows(db, sql, {
-        asOf: LAST_DATE,
-        amounts: JSON.stringify([...new Set(movements.map(({ amount }) => Math.abs(amount)))]),
-      })
-    : []
+function owedAmong(
+  db: Books,
+  movements: Movement[],
+  kind: Counterpart['kind'],
+  sql: string,
+  nameFor: (document: OwedDocument) => string,
+): Counterpart[] {
+  if (!movements.length) return []
+  const amounts = JSON.stringify([...new Set(movements.map(({ amount }) => Math.abs(amount)))])
+  return rows<OwedDocument>(db, sql, { asOf: LAST_DATE, amounts }).map((document) => ({
+    ...document,
+    kind,
+    name: nameFor(document),
+    entryId: null,
+    purse: { left: Math.abs(document.amount) },
+    // What comes in on a card is never a customer's payment.
+    fits: (movement) => isWritten(document.day, movement) && (kind !== 'invoice' || movement.accountType === 'asset'),
+  }))
+}
 
 /** How many days after its payment a document may be dated. */
 const DAYS_AHEAD = 31

@@ -29,8 +29,11 @@ function anyOf([first, ...others]: HeldPayment[], amount: number): HeldPayment[]
   return rest ? [first, ...rest] : anyOf(others, amount)
 }
 
-/** A card company keeps back no more than this share of a payment, and pays it out within so many days. */
-const [MOST_KEPT, PAYOUT_DAYS] = [0.1, 14]
+/** The largest share of a payment that a card company keeps back. */
+const KEPT_MAX = 0.1
+
+/** Within how many days a card company pays out. */
+const PAYOUT_DAYS = 14
 
 /** Nothing is kept back from these. */
 const PAID_WHOLE = /\b(check|cheque|cash)\b/i
@@ -42,7 +45,7 @@ export function payoutOf(held: HeldPayment[], { amount, date }: Movement): HeldP
   const days = [...groupedBy(recent, ({ paid_date }) => paid_date).values()]
   const isPayout = (payments: HeldPayment[]) => {
     const sum = totalOf(payments)
-    return sum > amount && sum * (1 - MOST_KEPT) <= amount
+    return sum > amount && sum * (1 - KEPT_MAX) <= amount
   }
   return [...recent.map((payment) => [payment]), ...days, recent].find(isPayout) ?? null
 }
