@@ -97,7 +97,7 @@ export const editing =
  * Like `editing`, for an operation that writes the whole record: fields that the payload leaves out keep their values.
  */
 export const rewriting = <Payload extends object, Result>(
-  standing: (db: Books, payload: Payload) => Partial<Payload>,
+  standing: (db: Books, payload: Payload) => Partial<Payload> | null,
   work: (db: Books, payload: Payload) => Result,
 ) => {
   const edit = editing(standing, work)

@@ -10,9 +10,9 @@ import {
   createBudget,
   deleteBudget,
   listBudgets,
-  plannedYear,
   setBudgetLine,
   setBudgetYear,
+  yearAsGiven,
 } from '../core/ledger/budgets'
 import {
   archiveClass,
@@ -87,7 +87,7 @@ export const ledger = {
   'budgets:delete': onBooks((db, { id }: ById) => deleteBudget(db, id)),
   'budgets:lines': onBooks((db, { id }: ById) => budgetLines(db, id)),
   'budgets:setLine': onBooks(setBudgetLine),
-  'budgets:setYear': rewriting((db, asked) => ({ annual: plannedYear(db, asked) }), setBudgetYear),
+  'budgets:setYear': rewriting(yearAsGiven, setBudgetYear),
   'budgets:copy': onBooks(copyBudget),
   'budgets:vsActual': onBooks(budgetVsActual),
 

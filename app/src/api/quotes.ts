@@ -56,7 +56,7 @@ export const quotes = {
 
   'progress:stages': onBooks((db, { estimateId }: ByEstimateId) => listStages(db, estimateId)),
   'progress:setStages': rewriting(
-    (db, { estimateId }: ByEstimateId & { stages: StageInput[] }) => ({ stages: stagesAsGiven(db, estimateId) }),
+    (db, { estimateId }: ByEstimateId & { stages: StageInput[] }) => stagesAsGiven(db, estimateId),
     (db, { estimateId, stages }) => setStages(db, estimateId, stages),
   ),
   'progress:of': onBooks((db, { estimateId }: ByEstimateId) => estimateProgress(db, estimateId)),

@@ -27,6 +27,7 @@ const customerId = await made('customers:create', { name: 'Ann' })
 const workerId = await made('workers:create', { name: 'Maya', rate: 2000, expenseCode: '5000' })
 const quote = { customerId, estimateDate: '2026-03-02', lines: [{ ...line(100), revenueAccountCode: '4000' }] }
 const estimateId = await made('estimates:create', quote)
+const stagedId = await made('estimates:create', quote)
 const timeId = await made('time:log', { workerId, date: '2026-03-02', hours: 1000 })
 const run = { periodStart: '2026-03-02', periodEnd: '2026-03-08', payDate: '2026-03-10' }
 const weeks = [{ hours: 40_000 }]
@@ -142,6 +143,8 @@ test.each([
   ['time:edit', { id: timeId }, { hours: 1 }, 'time:delete'],
   ['payrun:updateLine', { id: lineId }, { bonus: 1 }, 'payrun:removeLine'],
   ['estimates:update', { id: estimateId, estimateId }, { memo: 'Thanks' }, 'estimates:delete'],
+  ['progress:setStages', { id: stagedId, estimateId: stagedId }, { stages: [stage] }, 'estimates:delete'],
+  ['budgets:setYear', { id: budgetId, budgetId, year: 2026, accountCode: '4000' }, { annual: 12 }, 'budgets:delete'],
 ])('%s of what somebody else has deleted', async (name, record, change, deletion) => {
   await api.call(deletion, record)
   expect(await send(name, record, change, change)).toEqual({

@@ -1,7 +1,7 @@
 /** Budgets: what each revenue and expense account is planned to move in each month. */
 import { centsFrom, monthFrom, nameFrom, textOf, wholeFrom, yearFrom } from '../input'
 import { type AccountRow, existingAccount, isIncome } from './accounts'
-import { type Books, change, insert, row, rows, transact, value } from './books'
+import { type Books, change, insert, row, rows, transact } from './books'
 import { shareHalfUp } from './money'
 
 export interface BudgetRow {
@@ -113,16 +113,21 @@ export interface BudgetYear extends OneAccount {
   annual: number
 }
 
-/** What a budget plans for an account over a year. */
-export const plannedYear = (db: Books, { budgetId, year, accountCode }: Omit<BudgetYear, 'annual'>): number =>
-  value<number>(
+/** What a budget plans for an account over a year, or null when the budget was deleted. */
+export const yearAsGiven = (
+  db: Books,
+  { budgetId, year, accountCode }: Omit<BudgetYear, 'annual'>,
+): Pick<BudgetYear, 'annual'> | null =>
+  row(
     db,
-    `SELECT IFNULL(SUM(l.amount_cents), 0) FROM budget_lines l JOIN accounts a ON a.id = l.account_id
-     WHERE l.budget_id = ? AND a.code = ? AND l.period LIKE ?`,
-    budgetId,
+    `SELECT (
+       SELECT IFNULL(SUM(l.amount_cents), 0) FROM budget_lines l JOIN accounts a ON a.id = l.account_id
+       WHERE l.budget_id = b.id AND a.code = ? AND l.period LIKE ?
+     ) AS annual FROM budgets b WHERE b.id = ?`,
     accountCode,
     `${year}-%`,
-  ) ?? 0
+    budgetId,
+  )
 
 /** Spreads a year's figure over its months. December takes what rounding leaves, so the year adds up to the cent. */
 export function setBudgetYear(db: Books, { year, budgetId, accountCode, ...planned }: BudgetYear) {

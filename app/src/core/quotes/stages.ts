@@ -2,7 +2,7 @@
 import { listFrom, oneOf, textFrom, textOf, wholeNumber } from '../input'
 import { type Books, change, insert, rows, transact, update } from '../ledger/books'
 import { allocate, shareHalfAway, sumOf } from '../ledger/money'
-import { existingEstimate } from './estimates'
+import { existingEstimate, getEstimate } from './estimates'
 
 export const BASES = ['amount', 'percent'] as const
 export type StageBasis = (typeof BASES)[number]
@@ -74,15 +74,18 @@ export interface StageInput {
   dueNote?: string | null
 }
 
-/** The present schedule of a quote, in the form in which `setStages` takes it. */
-export const stagesAsGiven = (db: Books, estimateId: number): StageInput[] =>
-  listStages(db, estimateId).map(({ id, name, basis, amount_cents, percent_bp, due_note }) => ({
+/** The present schedule of a quote, in the form in which `setStages` takes it, or null when the quote was deleted. */
+export function stagesAsGiven(db: Books, estimateId: number): { stages: StageInput[] } | null {
+  if (!getEstimate(db, estimateId)) return null
+  const stages = listStages(db, estimateId).map(({ id, name, basis, amount_cents, percent_bp, due_note }) => ({
     id,
     name,
     basis,
     ...(basis === 'amount' ? { amount: amount_cents } : { percentBp: percent_bp }),
     dueNote: due_note,
   }))
+  return { stages }
+}
 
 type CheckedStage = Pick<StageRow, 'name' | 'basis' | 'amount_cents' | 'percent_bp' | 'due_note'>
 
