@@ -1,10 +1,10 @@
 /**
- * Keeps which links of a company's file are allowed on this computer. The file may come from anybody, so its keys and
- * its addresses for sending data work only once somebody here has allowed them.
+ * Keeps which links of a company's file are allowed on this computer. The file may come from anybody, so whatever in it
+ * lets others into the books, or leads out of them, works only once it was made or allowed here.
  */
 import { shaOfText } from './fingerprint'
 
-/** A key that lets others into the books, or an address to which data is sent. */
+/** A way in or out that the books name: a key, a session, a page to pay on, or an address to which data is sent. */
 export interface Link {
   /** Describes the link to the person who is asked. */
   about: string

@@ -1,6 +1,7 @@
 /** The owner's dialog while the accountant has a copy: it reviews the changes that come back, and imports them. */
 import type { Answer, Payload } from '../../api'
 import {
+  accountName,
   api,
   type Close,
   confirmBox,
@@ -96,7 +97,7 @@ const accountsOfChanges = ({ accounts }: Review): Markup =>
     label: 'What it changes',
     rows: accounts,
     columns: [
-      { head: 'Account', cell: ({ code, name }) => html`<span class="code">${code}</span> ${name}` },
+      { head: 'Account', cell: (account) => accountName(account) },
       { head: 'Debit', class: 'n', cell: ({ debit }) => moneyIfAny(debit) || '—' },
       { head: 'Credit', class: 'n', cell: ({ credit }) => moneyIfAny(credit) || '—' },
     ],
