@@ -1471,4 +1471,24 @@ Transfert,Actuel,2026-10-15 10:11:12,2026-10-15 10:11:13,Vers Anne,-100.00,0.50,
       ['2026-09-03', -15624],
     ],
   },
+  {
+    name: 'IN: a card that marks only what came in, in a column of its own, with waves around each bar',
+    text: `Transaction type~|~DATE~|~Description~|~AMT~|~Debit / Credit
+Domestic~|~14/10/2026~|~BAKERY~|~420.00~|~
+Domestic~|~12/10/2026~|~PAYMENT RECEIVED~|~3000.00~|~Cr`,
+    due: [
+      ['2026-10-14', -42000],
+      ['2026-10-12', 300000],
+    ],
+  },
+  {
+    name: 'FR: no headings, and the balance in a last row that has no description',
+    text: `13/10/2026;1250,00;Virement;;VIR SARL DUPONT;;0;Divers
+14/10/2026;-4,20;Carte;;CB BOULANGERIE;;0;Divers
+31/10/2026;1245,80;;00123 012345X;;;`,
+    due: [
+      ['2026-10-13', 125000],
+      ['2026-10-14', -420],
+    ],
+  },
 ]

@@ -7,8 +7,8 @@ import { moneyColumn, sideColumn } from './money-columns'
 import { type Way, waysThrough, withPartner } from './money-ways'
 import { amountsIn, balancesIn, type MoneyPlaces } from './moved-amounts'
 import { type Course, coursesOf, isExplained } from './running-balance'
-import { isLeftSide, isOtherKind, isPaidOff, type MoneyKind, textKind, whyNoMovement } from './statement-words'
-import { areTurned } from './turned-signs'
+import { areTurned, isPaidOff } from './sides'
+import { isLeftSide, isOtherKind, type MoneyKind, textKind, whyNoMovement } from './statement-words'
 
 export interface Movements {
   /** The headings of all columns but that of the dates, by their places. */

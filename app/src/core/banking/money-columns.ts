@@ -1,7 +1,9 @@
 /** Tells which columns of a statement hold money, and which hold words for the direction, such as "Debit". */
+import { hasText } from '../table-files/delimited-text'
+import { type Side, sideIn, sideOf, sidesIn } from './sides'
 import { amountReader, type WrittenAmount } from './statement-amounts'
 import { holdsDate } from './statement-dates'
-import { isOfBothSides, type MoneyKind, moneyKind, type Side, sideIn, sideOf, textKind } from './statement-words'
+import { isOfBothSides, type MoneyKind, moneyKind, textKind } from './statement-words'
 
 export interface MoneyColumn {
   place: number
@@ -65,14 +67,17 @@ export function sideColumn(headings: [place: number, heading: string][], rows: s
   const kinds = columns.filter(({ namesKinds }) => namesKinds)
   const plain = columns.filter(
     ({ isOfBothSides, texts }) =>
-      texts.every(sideOf) && (new Set(texts).size > 1 || isOfBothSides || tellsAlone(texts[0] ?? '')),
+      // A card may mark only what came in.
+      texts.every((text) => sideOf(text) || (isOfBothSides && !hasText(text))) &&
+      (new Set(texts).size > 1 || isOfBothSides || tellsAlone(texts[0] ?? '')) &&
+      texts.some(sideOf),
   )
   const found =
     // "Deposit" may also be all that describes a movement.
     plain.find(({ isOfBothSides, namesKinds }) => isOfBothSides || namesKinds) ??
     plain[0] ??
     kinds.find(({ texts }) => tellBoth(texts.map(sideIn)))
-  return found && { place: found.place, sides: found.texts.map(sideIn) }
+  return found && { place: found.place, sides: sidesIn(found.texts) }
 }
 
 /**

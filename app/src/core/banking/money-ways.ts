@@ -1,7 +1,7 @@
 /** The possible choices of the columns that tell what moved, from the likeliest to the least likely. */
 import type { MoneyColumn, SideColumn } from './money-columns'
 import type { MoneyPlaces } from './moved-amounts'
-import type { Side } from './statement-words'
+import type { Side } from './sides'
 
 /** One possible choice of columns. The lower its rank, the likelier it is. */
 export interface Way {

@@ -1,8 +1,8 @@
 /** Reads what moved in each row of a statement, from the columns that tell it. */
 import { type Course, signedByBalance } from './running-balance'
+import { areTurned, bothSides, sidesIn } from './sides'
 import { amountReader, type WrittenAmount } from './statement-amounts'
-import { moneyKind, type Side, sideIn } from './statement-words'
-import { areTurned } from './turned-signs'
+import { moneyKind } from './statement-words'
 
 /** The columns that tell what moved, counted from 0; null where the file has none. */
 export interface MoneyPlaces {
@@ -117,7 +117,7 @@ function signedAmounts(
   ) {
     return amounts.map((written) => written && -written.cents)
   }
-  const sides = direction === amount ? marksOf(amounts) : words.map(sideIn)
+  const sides = direction === amount ? bothSides(amounts.map((written) => written?.side ?? undefined)) : sidesIn(words)
   const out = amounts.filter((written, at) => written && sides[at] === 'out')
   // Some banks write a minus before all money out. Where most rows have none, a minus marks money out that came back.
   const isSigned = out.filter((written) => written?.sign === '-').length > out.length / 2
@@ -142,15 +142,4 @@ function flipped(amounts: Amounts): (number | null)[] {
     const cents = plain(written)
     return cents !== null && !(isPlusMeant && written?.sign === '+') ? -cents : cents
   })
-}
-
-/**
- * The direction of each amount by the letters behind it. If only one direction is ever marked, amounts without letters
- * went the other way.
- */
-function marksOf(amounts: Amounts): (Side | undefined)[] {
-  const marks = new Set(amounts.flatMap((written) => written?.side ?? []))
-  const [mark] = marks
-  const unmarked = marks.size === 1 ? (mark === 'in' ? 'out' : 'in') : undefined
-  return amounts.map((written) => written?.side ?? unmarked)
 }

@@ -1,6 +1,7 @@
 /** Reads money as banks write it: with its currency, with the decimal mark of the country, and with marks for in and out. */
 import { parseAmount } from '../table-files/amounts'
-import { CURRENCIES, type Side, sideOf } from './statement-words'
+import { type Side, sideOf } from './sides'
+import { CURRENCIES } from './statement-words'
 
 export interface WrittenAmount {
   /** Below 0 where a sign says so. */

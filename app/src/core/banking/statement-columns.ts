@@ -3,8 +3,9 @@ import { currencyBeside } from './currencies'
 import { findMoney } from './finding-money'
 import type { MoneyPlaces } from './moved-amounts'
 import { type Course, coursesOf } from './running-balance'
+import { sideOf } from './sides'
 import { holdsDate, statementDate, statementDateOrder } from './statement-dates'
-import { isCurrency, isOtherDay, moneyKind, sideOf, type TextKind, textKind } from './statement-words'
+import { isCurrency, isOtherDay, moneyKind, type TextKind, textKind } from './statement-words'
 
 /** The column of each field, counted from 0; null when the file has none. */
 export interface ColumnMapping extends MoneyPlaces {
@@ -83,8 +84,8 @@ function descriptionColumn(places: number[], headings: string[], sample: string[
   const headed = (kind: TextKind | undefined, among: number[]) =>
     among.filter((place) => textKind(headings[place] ?? '') === kind)
 
-  const described = named(DESCRIPTIONS, wordy)
   const others = headed('other', wordy)
+  const described = named(DESCRIPTIONS, wordy).filter((place) => !others.includes(place))
   return (
     described.find(varies) ??
     described[0] ??

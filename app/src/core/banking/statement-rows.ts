@@ -1,11 +1,12 @@
 /** The rows of a statement, in the one shape that all kinds of files and feeds are turned into. */
 import type { DateOrder } from '../table-files/dates'
-import type { TableRow } from '../table-files/delimited-text'
+import { hasText, type TableRow } from '../table-files/delimited-text'
 import { inOtherCurrencies } from './currencies'
 import { amountsIn, balancesIn, isOneSided } from './moved-amounts'
 import { closingBalance, coursesOf } from './running-balance'
 import { type ColumnMapping, otherDescriptions } from './statement-columns'
 import { dateReader } from './statement-dates'
+import { unnamed } from './statement-table'
 import { whyNoMovement } from './statement-words'
 
 /** One movement of an account as the bank tells it, in a file of whatever kind or through a feed. */
@@ -64,7 +65,11 @@ export function normalizeRows(
   const courses = coursesOf(days)
   const amounts = amountsIn(dated, mapping, { courses, flipSign })
   const otherCurrencies = inOtherCurrencies(dated, mapping.currency, amounts)
-  const whys = body.map(({ cells }, at) => whyNoMovement(cells) ?? otherCurrencies[at])
+  const standsApart = isBalanceBelow(body, mapping, headings)
+  const whys = body.map(({ cells }, at) => {
+    const why = whyNoMovement(cells) ?? otherCurrencies[at]
+    return why ?? (standsApart && at === body.length - 1 ? 'it stands apart from the others, as a balance does' : why)
+  })
   const sample = body.slice(0, 100).map(({ cells }) => cells)
   const describing = otherDescriptions(headings, Object.values(mapping), sample)
 
@@ -95,4 +100,20 @@ export function normalizeRows(
     ),
     isOneSided: isOneSided(dated, headings, mapping),
   }
+}
+
+/**
+ * Whether the last row tells the balance, as in some lists without headings: it alone has no description, and has text
+ * where no other row has any.
+ */
+function isBalanceBelow(body: TableRow[], { description }: ColumnMapping, headings: string[]): boolean {
+  const [last, ...others] = body.toReversed().map(({ cells }) => cells)
+  if (!last || others.length < 2 || description === null || headings[description] !== unnamed(description)) return false
+  const isOnlyInLast = (place: number) =>
+    hasText(last[place] ?? '') && !others.some((cells) => hasText(cells[place] ?? ''))
+  return (
+    !hasText(last[description] ?? '') &&
+    others.every((cells) => hasText(cells[description] ?? '')) &&
+    last.some((_, place) => isOnlyInLast(place))
+  )
 }

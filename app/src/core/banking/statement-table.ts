@@ -20,8 +20,8 @@ const HEAD_ROWS = 100
 
 /** Splits a text into rows, by the delimiter that finds the most movements. */
 export function delimitedRows(text: string): { delimiter: Delimiter; rows: TableRow[] } {
-  // Old programs end a line with a carriage return alone.
-  const lines = (text.includes('\n') ? text : text.replaceAll('\r', '\n')).split('\n')
+  // Old programs end a line with a carriage return alone. Some cards in India put waves around each bar.
+  const lines = (text.includes('\n') ? text : text.replaceAll('\r', '\n')).replaceAll('~|~', '|').split('\n')
   const delimiter = delimiterOf(lines)
   if (delimiter) return { delimiter, rows: parseRows(lines.join('\n'), { delimiter }) }
   const bare = lines.map(unwrapped).join('\n')
@@ -42,6 +42,9 @@ function delimiterOf(lines: string[]): Delimiter | null {
   return found
 }
 
+/** What a column is called where there are no headings. */
+export const unnamed = (place: number): string => `column ${place + 1}`
+
 /** The table of the movements. Without headings, its columns are named by their places. */
 export function movementsOf(rows: TableRow[]): Movements | null {
   const head = rows.slice(0, HEAD_ROWS)
@@ -55,7 +58,7 @@ export function movementsOf(rows: TableRow[]): Movements | null {
   const headings = headingsAmong(head.slice(0, head.indexOf(first)), first)
   const begin = headings ? rows.indexOf(headings) + 1 : rows.findIndex(({ cells }) => cells.length === width)
   const columns = Array.from({ length: Math.max(width, headings?.cells.length ?? 0) }, (_, at) =>
-    headings ? (headings.cells[at] ?? '').trim() : `column ${at + 1}`,
+    headings ? (headings.cells[at] ?? '').trim() : unnamed(at),
   )
   return { columns, rows: rows.slice(begin) }
 }

@@ -26,7 +26,7 @@ const AMOUNT = [
   /kwota|castka|objem|\bsuma\b|osszeg|iznos|znesek|tutar|jumlah/,
   /ποσο|сумма|金額|金额|금액/,
 ]
-const OUT = [
+export const OUT = [
   /debit|withdraw|money out|paid out|charge|outflow|outgoing|expens|spent|\bminus\b|\bout$|\bdr\b/,
   /\bsoll\b|belastung|lastschrift|ausgang|ausgabe|auszahl|abbuch|debet|uitgaven|betaald|\baf\b/,
   /depense|sortie|decaiss|retrait|addebit|\bdare\b|uscit|cargo|\bdebe\b|adeudo|retiro|gasto|egreso|salida|saida|despesa/,
@@ -36,7 +36,7 @@ const OUT = [
 ]
 /** What bookkeepers call the left side of an account. In a ledger, it means money in. */
 const LEFT_SIDE = [/\bdebit|\bdebet|\bdeebet|\bsoll\b|\bdare\b|\bdebe\b|\bwn\b/, /дебет|χρεωση/]
-const IN = [
+export const IN = [
   /credit|deposit|money in|paid in|inflow|incoming|income|receipts|received|\bplus\b|\bin$|\bcr\b/,
   /\bhaben\b|gutschrift|eingang|einnahme|einzahl|kre+dit|inkomsten|ontvangen|\bbij\b/,
   /recette|entree|encaiss|versement|accredit|\bavere\b|entrat|abono|\bhaber\b|ingreso|entrada|receita/,
@@ -66,7 +66,7 @@ const OWN = [
   /kontowahrung|rekeningvaluta|devise du compte|kontovaluta|walu(cie|ta) rachunku|mene uctu/,
 ]
 
-const says = (words: string, list: RegExp[]): boolean => list.some((pieces) => pieces.test(words))
+export const says = (words: string, list: RegExp[]): boolean => list.some((pieces) => pieces.test(words))
 
 const CODES = new Set(Intl.supportedValuesOf('currency'))
 export const isCurrency = (cell: string | undefined): boolean => CODES.has(cell?.trim().toUpperCase() ?? '')
@@ -117,7 +117,7 @@ const DAY_FIRST = [
 export const isDayFirst = (heading: string): boolean => says(plainWords(heading), DAY_FIRST)
 
 const DESCRIBING = [
-  /beschreibung|verwendungszweck|\bvwz|specifika|omschrijving|\blibelles?\b|\bdescri[pcz]|concepto|movimiento|historico|causale|\bte(xt|kst)e?\b/,
+  /beschreibung|verwendungszweck|\bvwz|specifika|omschrijving|\blibelles?\b|\bdescri|concepto|movimiento|historico|causale|\bte(xt|kst)e?\b/,
   /\bopis|\bpopis|tytul|beskriv|selit[ey]|aciklama|kozlemeny|leiras|megjegyz|poznamk|\bzprava|\bviesti\b|mededeling|communication|\bnamen\b/,
   /описание|назначение|деталі|περιγραφ|αιτιολογ|תיאור|الوصف|摘要|商品|内容|적요/,
 ]
@@ -141,68 +141,6 @@ const OTHER_KINDS = [/\bcard\b|funding|process|status/, /\b(karten?|carte|kaart|
 
 export const isOtherKind = (heading: string): boolean => says(plainWords(heading), OTHER_KINDS)
 
-/** Which way money went, from the account's side. */
-export type Side = 'in' | 'out'
-
-const SIDES: Record<Side, string[]> = {
-  out: [
-    '-|d|s|t|dr|db|dbit|debit|debits|withdrawal|out|outgoing|money out|paid out|sent|outflow|expense|purchase|check|to',
-    'soll|belastung|lastschrift|ausgang|debet|af|uit|addebito|dare|uscita',
-    'cargo|debe|adeudo|debito|retiro|egreso|gasto|saida|deebet|debets|debetas|uttag|ut|ud|otto',
-    'obciazenie|wydatek|wyplata|wn|vydaj|odchozi|terheles|kimeno|kiadas|borc|出金|引出|支払|支出|출금',
-    'χ|χρεωση|дебет|расход|списание',
-  ],
-  in: [
-    '+|c|k|h|j|cr|crdt|credit|credits|deposit|in|incoming|money in|paid in|received|inflow|income|receipt|from',
-    'haben|gutschrift|eingang|kredit|bij|accredito|avere|entrata',
-    'abono|haber|credito|ingreso|deposito|entrada|kreedit|kredits|kreditas|insattning|inn|ind|pano',
-    'uznanie|wplyw|wplata|ma|prijem|prichozi|jovairas|bejovo|bevetel|alacak|入金|預入|收入|입금',
-    'π|πιστωση|кредит|приход|поступление',
-  ],
-}
-
-const SIDE_OF = new Map(
-  (['out', 'in'] as const).flatMap((side) =>
-    SIDES[side].flatMap((words) => words.split('|')).map((word): [string, Side] => [word, side]),
-  ),
-)
-
-/** The direction in a cell that holds nothing else, such as "D", "Credit" or "Af"; undefined for any other cell. */
-export const sideOf = (cell: string): Side | undefined => SIDE_OF.get(plainWords(cell) || cell.replace(/['"\s]/g, ''))
-
-/**
- * Words of which the direction is no part: the kind of a card, a transfer that is called "credit" on both sides, or money
- * that was given back.
- */
-const OTHER_SIDES = [
-  /(credit|debit) (card|transfer)(?! (purchase|withdrawal|deposit))|kreditkarte|debitkarte/,
-  /revers|return|refund|correct|cancel|storno|charge ?back|adjust/,
-]
-const SPENT = [/purchase|\bsent\b|\bcheck\b|bill pay|kartenzahlung|\bachat|\bcompra\b/]
-
-/** The direction that the words of a cell tell, such as "ACH Credit"; undefined when they leave it open. */
-export function sideIn(cell: string): Side | undefined {
-  const whole = sideOf(cell)
-  if (whole) return whole
-  const words = plainWords(cell)
-  if (says(words, OTHER_SIDES)) return undefined
-  const plain = words.replace(/\b(credit|debit) card\b/g, '')
-  const [isOut, isIn] = [says(plain, [...OUT, ...SPENT]), says(plain, IN)]
-  if (isOut === isIn) return undefined
-  return isOut ? 'out' : 'in'
-}
-
-/** What the issuer of a card writes when its bill was paid. */
-const PAID_OFF = [
-  /\b(payment|pymt|pmt) (received|thank)|thank you for your payment/,
-  /zahlung (erhalten|eingegangen)|zahlung.* dank|geincasseerd/,
-  /(paiement|prelevement|reglement).* merci|merci.* paiement/,
-  /pago.* (recibido|gracias)|gracias.* pago|pagamento recebido|addebito in c c salvo buon fine/,
-  /betal(n)?ing.* (tack|takk?|mottat)/,
-]
-
-export const isPaidOff = (cell: string): boolean => /\p{L}{4}/u.test(cell) && says(plainWords(cell), PAID_OFF)
-
 /** Texts of rows that give a balance or a total, and no movement. A day may follow, as in "Solde au 31/10/2026". */
 const STANDINGS = [
   /^(open(ing)?|clos(e|ing)|beginning|ending|starting|previous|final|initial|current|available|daily|ledger) balance$/,
@@ -210,7 +148,7 @@ const STANDINGS = [
   /^((anfangs|end|schluss)(saldo|bestand)|(alter|neuer) (kontostand|saldo)|(begin|eind)saldo|saldovortrag)$/,
   /^(solde (initial|final|precedent)|(ancien|nouveau) solde)$/,
   /^(saldo (anterior|inicial|final|do dia|iniziale|finale|poczatkowe|koncowe|actual)|s a l d o)$/,
-  /^((nyito|zaro) egyenleg|(likutis|atlikums) \p{L}+|(pocatecni|konecny) zustatek)$/u,
+  /^((nyito|zaro) egyenleg|(likutis|atlikums) \p{L}+|\p{L}+ (likutis|atlikums)|(pocatecni|konecny) zustatek)$/u,
 ]
 const NEVER_HAPPENED = [
   /^(declined|denied|failed|reverted|rejected|refused|cancell?ed|expired|voided)$/,

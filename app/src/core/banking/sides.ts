@@ -1,0 +1,120 @@
+/** Tells from the words in a statement's rows which way money went. */
+import { hasText } from '../table-files/delimited-text'
+import { IN, OUT, plainWords, says } from './statement-words'
+
+/** Which way money went, from the account's side. */
+export type Side = 'in' | 'out'
+
+const SIDES: Record<Side, string[]> = {
+  out: [
+    '-|d|s|t|dr|db|dbit|debit|debits|withdrawal|out|outgoing|money out|paid out|sent|outflow|expense|purchase|check|to',
+    'soll|belastung|lastschrift|ausgang|debet|af|uit|addebito|dare|uscita',
+    'cargo|debe|adeudo|debito|retiro|egreso|gasto|saida|deebet|debets|debetas|uttag|ut|ud|otto',
+    'obciazenie|wydatek|wyplata|wn|vydaj|odchozi|terheles|kimeno|kiadas|borc|出金|引出|支払|支出|출금',
+    'χ|χρεωση|дебет|расход|списание',
+  ],
+  in: [
+    '+|c|k|h|j|cr|crdt|credit|credits|deposit|in|incoming|money in|paid in|received|inflow|income|receipt|from',
+    'haben|gutschrift|eingang|kredit|bij|accredito|avere|entrata',
+    'abono|haber|credito|ingreso|deposito|entrada|kreedit|kredits|kreditas|insattning|inn|ind|pano',
+    'uznanie|wplyw|wplata|ma|prijem|prichozi|jovairas|bejovo|bevetel|alacak|入金|預入|收入|입금',
+    'π|πιστωση|кредит|приход|поступление',
+  ],
+}
+
+const SIDE_OF = new Map(
+  (['out', 'in'] as const).flatMap((side) =>
+    SIDES[side].flatMap((words) => words.split('|')).map((word): [string, Side] => [word, side]),
+  ),
+)
+
+/** The direction in a cell that holds nothing else, such as "D", "Credit" or "Af"; undefined for any other cell. */
+export const sideOf = (cell: string): Side | undefined => SIDE_OF.get(plainWords(cell) || cell.replace(/['"\s]/g, ''))
+
+/**
+ * Words of which the direction is no part: the kind of a card, a transfer that is called "credit" on both sides, or money
+ * that was given back.
+ */
+const OTHER_SIDES = [
+  /(credit|debit) (card|transfer)(?! (purchase|withdrawal|deposit))|kreditkarte|debitkarte/,
+  /revers|return|refund|correct|cancel|storno|charge ?back|adjust/,
+]
+const SPENT = [/purchase|\bsent\b|\bcheck\b|bill pay|kartenzahlung|\bachat|\bcompra\b/]
+
+/** The direction that the words of a cell tell, such as "ACH Credit"; undefined when they leave it open. */
+export function sideIn(cell: string): Side | undefined {
+  const whole = sideOf(cell)
+  if (whole) return whole
+  const words = plainWords(cell)
+  if (says(words, OTHER_SIDES)) return undefined
+  const plain = words.replace(/\b(credit|debit) card\b/g, '')
+  const [isOut, isIn] = [says(plain, [...OUT, ...SPENT]), says(plain, IN)]
+  if (isOut === isIn) return undefined
+  return isOut ? 'out' : 'in'
+}
+
+/** What the issuer of a card writes when its bill was paid. */
+const PAID_OFF = [
+  /\b(payment|pymt|pmt) (received|thank)|thank you for your payment/,
+  /zahlung (erhalten|eingegangen)|zahlung.* dank|geincasseerd/,
+  /(paiement|prelevement|reglement).* merci|merci.* paiement/,
+  /pago.* (recibido|gracias)|gracias.* pago|pagamento recebido|addebito in c c salvo buon fine/,
+  /betal(n)?ing.* (tack|takk?|mottat)/,
+]
+
+export const isPaidOff = (cell: string): boolean => /\p{L}{4}/u.test(cell) && says(plainWords(cell), PAID_OFF)
+
+/** The direction that each cell tells. */
+export function sidesIn(cells: string[]): (Side | undefined)[] {
+  const sides = cells.map(sideIn)
+  return cells.every((cell, at) => sides[at] || !hasText(cell)) ? bothSides(sides) : sides
+}
+
+/** If only one direction is ever marked, the other amounts went the other way. */
+export function bothSides(sides: (Side | undefined)[]): (Side | undefined)[] {
+  const marks = new Set(sides.filter((side) => side !== undefined))
+  const [mark] = marks
+  const unmarked = marks.size === 1 ? (mark === 'in' ? 'out' : 'in') : undefined
+  return sides.map((side) => side ?? unmarked)
+}
+
+interface Moved {
+  /** The direction as read without the words. */
+  read: Side
+  text: string
+}
+
+/**
+ * Whether the texts of a column contradict the direction of the amounts beside them. An amount that could not be read is
+ * no number. `namesKinds` tells whether the column names the kinds of movements, rather than shops and people.
+ */
+export function areTurned(
+  amounts: (number | string | null | undefined)[],
+  texts: string[],
+  namesKinds: boolean,
+): boolean {
+  const moved = amounts.flatMap((cents, at): Moved[] =>
+    typeof cents === 'number' && cents ? [{ read: cents < 0 ? 'out' : 'in', text: texts[at] ?? '' }] : [],
+  )
+  const isRead = (side: Side) => moved.some(({ read }) => read === side)
+  return isRead('in') && isRead('out') && (isPaidOffByMinus(moved) || (namesKinds && isNamedOtherwise(moved)))
+}
+
+/** Whether payments to a card have a minus, and most of what it paid for has none. */
+function isPaidOffByMinus(moved: Moved[]): boolean {
+  const [payments, others] = [true, false].map((isPayment) => moved.filter(({ text }) => isPaidOff(text) === isPayment))
+  const isMostly = (rows: Moved[] = [], side: Side) => rows.filter(({ read }) => read === side).length > rows.length / 2
+  return isMostly(payments, 'out') && isMostly(others, 'in')
+}
+
+/**
+ * Whether words such as "Purchase" and "Credit" say the opposite. They have to stand on most rows: "Deposit" on a few may
+ * be what a tenant paid. A single letter may mean anything.
+ */
+function isNamedOtherwise(moved: Moved[]): boolean {
+  const told = moved.flatMap(({ read, text }) => {
+    const side = /\p{L}{2}/u.test(text) && sideIn(text)
+    return side ? side === read : []
+  })
+  return told.length > moved.length / 2 && told.filter((fits) => !fits).length >= 0.8 * told.length
+}
