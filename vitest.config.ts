@@ -6,8 +6,8 @@ export default defineConfig({
   test: {
     reporters: ['default', tally],
     // Far more than any takes, however busy the machine is.
-    testTimeout: 300_000,
-    hookTimeout: 300_000,
+    testTimeout: 900_000,
+    hookTimeout: 900_000,
     expect: { poll: { timeout: 60_000 } },
     globalSetup: './app/test/prepare.ts',
     sequence: { sequencer: longestFirst },

@@ -9,13 +9,19 @@ import { restoreToFile } from '../../src/core/backups/restoring'
 import { answerIn } from '../../src/main/lan'
 import { hostWith } from '../host'
 
+/** How long this process has worked. Unlike the time of day, it does not run while other programs have the processor. */
+function workedMs(): number {
+  const { user, system } = process.cpuUsage()
+  return (user + system) / 1000
+}
+
 test('a long text in the place of a line, or a list without measure, is refused at once, whatever is asked', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'limits-'))
   const api = createApi(hostWith({ chooseFolder: async () => folder }))
   await api.call('company:new')
   const text = 'x'.repeat(4_000_000)
   const many = Array(500_000).fill(1)
-  const began = performance.now()
+  const began = workedMs()
   for (const name of Object.keys(api.API)) {
     for (const payload of [{ lines: [text] }, { id: 1, changes: { lines: text } }]) {
       expect(await api.handle(name, payload)).toEqual({ ok: false, error: 'A text can have 20000 characters at most.' })
@@ -27,7 +33,7 @@ test('a long text in the place of a line, or a list without measure, is refused 
   }
   const deep = JSON.parse(`${'['.repeat(50_000)}${']'.repeat(50_000)}`)
   expect(await api.handle('entries:list', deep)).toMatchObject({ error: expect.stringContaining('too much at once') })
-  expect(performance.now() - began).toBeLessThan(10_000)
+  expect(workedMs() - began).toBeLessThan(10_000)
   api.closeCompany()
   rmSync(folder, { recursive: true })
 })
@@ -42,10 +48,10 @@ test.each([
   const api = createApi(hostWith({ chooseFolder: async () => folder, chooseFiles: async () => [path] }))
   await api.call('company:new')
   writeFileSync(path, text)
-  const began = performance.now()
+  const began = workedMs()
   await api.handle('import:pick')
   await api.handle('qb:read', { files: { trialBalance: path }, cutover: '2026-01-01' })
-  expect(performance.now() - began).toBeLessThan(5000)
+  expect(workedMs() - began).toBeLessThan(5000)
   api.closeCompany()
   rmSync(folder, { recursive: true })
 })

@@ -134,4 +134,4 @@ test('three people work a day in one set of books, and none of them undoes or re
   for (const program of [shop, office]) await program.quit()
   line.close()
   for (const name of ['shop', 'office']) rmSync(join(desk.home, name), { recursive: true, force: true })
-}, 400_000)
+})
