@@ -1,8 +1,7 @@
 /** Reads and writes the small files in the settings folder. They belong to this installation, and not to a company. */
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { textOfFile } from '../folder/files'
+import { replaceFileSync, textOfFile } from '../folder/files'
 import type { Host } from '../host'
 import { oneOf } from '../input'
 import { type AllowedLinks, allowedLinks } from '../links'
@@ -21,9 +20,7 @@ export function readSettings({ configDir }: Pick<Host, 'configDir'>, file: Setti
 }
 
 export function writeSettings({ configDir }: Pick<Host, 'configDir'>, file: SettingsFile, text: string): void {
-  if (!configDir) return
-  mkdirSync(configDir, { recursive: true })
-  writeFileSync(join(configDir, file), text)
+  if (configDir) replaceFileSync(join(configDir, file), Buffer.from(text))
 }
 
 /** The id by which the maker's service knows this installation; '' where the settings folder cannot be used. */
