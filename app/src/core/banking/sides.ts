@@ -1,6 +1,6 @@
 /** Tells from the words in a statement's rows which way money went. */
 import { hasText } from '../table-files/delimited-text'
-import { IN, OUT, plainWords, says } from './statement-words'
+import { IN, LONGEST, OUT, plainWords, says } from './statement-words'
 
 /** Which way money went, from the account's side. */
 export type Side = 'in' | 'out'
@@ -44,7 +44,7 @@ const SPENT = [/purchase|\bsent\b|\bcheck\b|bill pay|kartenzahlung|\bachat|\bcom
 /** The direction that the words of a cell tell, such as "ACH Credit"; undefined when they leave it open. */
 export function sideIn(cell: string): Side | undefined {
   const whole = sideOf(cell)
-  if (whole) return whole
+  if (whole || cell.length > LONGEST) return whole
   const words = plainWords(cell)
   if (says(words, OTHER_SIDES)) return undefined
   const plain = words.replace(/\b(credit|debit) card\b/g, '')
@@ -62,7 +62,8 @@ const PAID_OFF = [
   /betal(n)?ing.* (tack|takk?|mottat)/,
 ]
 
-export const isPaidOff = (cell: string): boolean => /\p{L}{4}/u.test(cell) && says(plainWords(cell), PAID_OFF)
+export const isPaidOff = (cell: string): boolean =>
+  cell.length <= LONGEST && /\p{L}{4}/u.test(cell) && says(plainWords(cell), PAID_OFF)
 
 /** The direction that each cell tells. */
 export function sidesIn(cells: string[]): (Side | undefined)[] {

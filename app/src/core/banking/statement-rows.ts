@@ -71,7 +71,8 @@ export function normalizeRows(
     return why ?? (standsApart && at === body.length - 1 ? 'it stands apart from the others, as a balance does' : why)
   })
   const sample = body.slice(0, 100).map(({ cells }) => cells)
-  const describing = otherDescriptions(headings, Object.values(mapping), sample)
+  const { direction, reference, ...used } = mapping
+  const describing = otherDescriptions(headings, Object.values(used), sample)
 
   const read: ReadRows = { rows: [], errors: [] }
   for (const [at, { line, cells }] of body.entries()) {
@@ -81,11 +82,10 @@ export function normalizeRows(
     else if (typeof amount === 'string') refuse(amount)
     else if (whys[at]) refuse(whys[at])
     else {
-      const [description = '', reference = ''] = [mapping.description, mapping.reference].map((column) =>
-        cellIn(cells, column).trim(),
-      )
-      const otherWords = describing.map((column) => cellIn(cells, column).trim())
-      read.rows.push({ line, date, description, reference, amount, ...(otherWords.length && { otherWords }) })
+      const textIn = (column: number | null) => cellIn(cells, column).trim()
+      const otherWords = describing.map(textIn)
+      const texts = { description: textIn(mapping.description), reference: textIn(reference) }
+      read.rows.push({ line, date, ...texts, amount, ...(otherWords.length && { otherWords }) })
     }
   }
   return {
