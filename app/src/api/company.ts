@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { type ArrivedCopy, accountantCopiesIn } from '../core/closing/arrived-copies'
 import { compareText } from '../core/collation'
-import { today } from '../core/dates'
+import { compareDates, today } from '../core/dates'
 import { COMPANY_FILE, pathInside, replaceFile } from '../core/folder/files'
 import type { FolderQuestion } from '../core/host'
 import { readSettings, writeSettings } from '../core/installation/settings'
@@ -64,9 +64,11 @@ export const company = {
     return openCopy(engine, copy)
   },
 
-  /** The accountant's copies in the folder that was chosen last, by company, when it holds several. */
+  /** The accountant's copies in the folder that was chosen last, when it holds several: by company, the newest first. */
   'company:arrived': ({ arrived }: Engine): ArrivedCopy[] =>
-    [...arrived].sort((one, other) => compareText(one.company, other.company)),
+    [...arrived].sort(
+      (one, other) => compareText(one.company, other.company) || compareDates(other.createdAt, one.createdAt),
+    ),
 
   /**
    * Whether the folder chosen last was refused only for triggers and the like, so that it can be opened without them.

@@ -3,6 +3,7 @@ import type { Answer } from '../api'
 import { api } from './bridge'
 import { makeWay, modal } from './dialog'
 import { need } from './dom'
+import { ago } from './format'
 import { mayCutOff } from './guests'
 import { list } from './list'
 import { beginAnew } from './notice'
@@ -62,6 +63,7 @@ async function openCopy(refusal: Error): Promise<Answer<'company:open'>> {
       columns: [
         { head: 'Company', cell: ({ company }) => company },
         { head: 'Through', class: 'mono', cell: ({ dividingDate }) => dividingDate },
+        { head: 'Made', cell: ({ createdAt }) => createdAt && ago(createdAt) },
         { head: 'Note', cell: ({ note }) => note },
         { head: 'File', class: 'dim', cell: ({ name }) => name, isSpare: true },
       ],

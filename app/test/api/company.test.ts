@@ -150,11 +150,11 @@ test("an accountant's copy that came as one file gets a home of its own, once", 
 test("every client's copy of a year comes under one name, and none opens another's books", async () => {
   const inbox = choose('Downloads')
   const file = join(inbox, 'accountants-copy-2026-06-30.orvane')
-  const arrive = (company: string, name = file) => {
+  const arrive = (company: string, name = file, more = {}) => {
     rmSync(name, { force: true })
     const db = newBooks(name)
     setMeta(db, 'company_name', company)
-    setMeta(db, 'accountant_copy', JSON.stringify({ dividingDate: '2026-06-30', token: company }))
+    setMeta(db, 'accountant_copy', JSON.stringify({ dividingDate: '2026-06-30', token: company, ...more }))
     db.close()
   }
   const openOf = (copy: string) => api.call('company:open', { copy })
@@ -176,6 +176,12 @@ test("every client's copy of a year comes under one name, and none opens another
   await expect(api.call('company:open')).rejects.toThrow("That folder has 3 accountant's copies in it")
   expect([await openOf('Mill'), await openOf('Farm')]).toEqual([mill, farm])
   expect(await openOf('Bakery')).toMatchObject({ name: 'Bakery', dir: (bakery as { dir: string }).dir })
+
+  // The farm sends another copy of the same months. It is listed before the older one.
+  arrive('Farm', join(inbox, 'again.orvane'), { token: 'newer', createdAt: '2026-07-09T08:00:00.000Z' })
+  await expect(api.call('company:open')).rejects.toThrow("That folder has 4 accountant's copies in it")
+  const tokens = ((await api.call('company:arrived')) as { token: string }[]).map(({ token }) => token)
+  expect(tokens).toEqual(['Bakery', 'newer', 'Farm', 'Mill'])
 })
 
 test('the door knows its own operations only', async () => {

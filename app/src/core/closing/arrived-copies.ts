@@ -17,6 +17,8 @@ export interface ArrivedCopy {
   token: string
   company: string
   dividingDate: string | null
+  /** When it was made, in UTC; empty when unknown. A client may send another copy of the same year. */
+  createdAt: string
   note: string
   /** The folder in which the copy is worked on; missing until it was opened once. */
   home?: string
@@ -65,9 +67,9 @@ function copyIn(file: string, name: string): ArrivedCopy | null {
     const setting = db.prepare('SELECT value FROM meta WHERE key = ?').pluck()
     const mark = readMark(setting.get('accountant_copy') as string) as Partial<Cut> | null
     if (!mark) return null
-    const { token = name, dividingDate = null, note = '' } = mark
+    const { token = name, dividingDate = null, createdAt = '', note = '' } = mark
     const company = (setting.get('company_name') as string | undefined) ?? name
-    return { name, file, token, company, dividingDate, note }
+    return { name, file, token, company, dividingDate, createdAt, note }
   } catch {
     return null
   } finally {
