@@ -27,10 +27,11 @@ test.each<[AccountType, string, string, string]>([
 test('income becomes the change in the bank, step by step', () => {
   const db = newBooks()
   createAccount(db, { code: '750', name: 'Deposit Paid', type: 'asset' })
+  createAccount(db, { code: 'RENT', name: 'Yard', type: 'expense' })
   post(db, '2026-02-28', ['1000', '3000'], 100000)
   post(db, '2026-03-01', ['1000', '4000'], 50000)
   post(db, '2026-03-02', ['1200', '4000'], 30000)
-  post(db, '2026-03-03', ['6600', '2000'], 8000)
+  post(db, '2026-03-03', ['RENT', '2000'], 8000)
   post(db, '2026-03-04', ['6850', '1510'], 12000)
   post(db, '2026-03-05', ['1500', '1010'], 40000)
   post(db, '2026-03-31', ['2700', '1000'], 25000)
@@ -66,7 +67,7 @@ test('income becomes the change in the bank, step by step', () => {
     reconciles: true,
     difference: 0,
   })
-  expect(report.unsure.map(({ code }) => code)).toEqual(['750'])
+  expect(report.unsure.map(({ code }) => code)).toEqual(['750', 'RENT'])
 })
 
 test('where accounts are marked as money, they are the cash and no others', () => {

@@ -110,7 +110,7 @@ function classifiedIn(db: Books, totals: AccountTotal[]): ClassifiedAccount[] {
   const duties = new Map(DUTIES.map(([purpose, section]) => [codeIfAny(db, purpose), section]))
   const hasOwnNumbers = hasOwnChart(db)
   return totals.map(({ balance, ...account }) => {
-    const known = marked.has(account.id) ? 'cash' : isIncome(account) ? 'income' : duties.get(account.code)
+    const known = marked.has(account.id) ? 'cash' : duties.get(account.code)
     const numbered = hasOwnNumbers ? asUsuallyNumbered(account) : account
     const byNumber = classify(numbered)
     const section = known ?? (byNumber === 'cash' && marked.size > 0 ? 'operating' : byNumber)
