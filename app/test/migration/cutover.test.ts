@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { createCustomer, listCustomers } from '../../src/core/customers/customers'
 import { accountByCode, everyAccount, listAccounts } from '../../src/core/ledger/accounts'
-import { type Books, change } from '../../src/core/ledger/books'
+import type { Books } from '../../src/core/ledger/books'
 import { getLockDate } from '../../src/core/ledger/open-period'
 import { codeFor, codeIfAny, type Duties } from '../../src/core/ledger/own-accounts'
 import { incomeStatement, trialBalance } from '../../src/core/ledger/reports'
@@ -259,7 +259,6 @@ test('what keeps a plan from being carried out is told at once, and carries noth
   )
   createWorker(db, { name: 'Bo', rate: 2000 })
   expect(canImport(db).reason).toBe('These books have already been used: 1 workers.')
-  change(db, 'DELETE FROM workers')
   createCustomer(db, { name: 'Ann' })
   expect(() => applyPlan(db, buildPlan(BAKERY, { cutover: CUTOVER }))).toThrow(
     'These books have already been used: 1 customers. Import QuickBooks into a new company',

@@ -15,13 +15,19 @@ const USES = {
   estimates: 'estimates',
   documents: 'documents',
   'imported bank rows': 'bank_rows',
-  // `othersOnAccounts` does not find this table: it refers to accounts only within its `payload`.
-  'recurring entries': 'recurring',
 }
 
-/** What the books contain, in phrases such as "12 customers". */
-export const whatIsAlreadyHere = (db: Books): string[] =>
-  [...Object.entries(USES), ...othersOnAccounts(db)].flatMap(([label, table]) => {
+/**
+ * What the books contain, in phrases such as "12 customers". Other records are named only where nothing else is in the
+ * way, since most of them are parts of those above, such as the lines of invoices.
+ */
+export function whatIsAlreadyHere(db: Books): string[] {
+  const used = countedIn(db, Object.entries(USES))
+  return used.length > 0 ? used : countedIn(db, othersOnAccounts(db))
+}
+
+const countedIn = (db: Books, tables: [label: string, table: string][]): string[] =>
+  tables.flatMap(([label, table]) => {
     const count = value<number>(db, `SELECT COUNT(*) FROM ${quoted(table)}`)
     return count ? [`${count} ${label}`] : []
   })
@@ -32,7 +38,12 @@ export const whatIsAlreadyHere = (db: Books): string[] =>
 function othersOnAccounts(db: Books): [label: string, table: string][] {
   const known = [...Object.values(USES), 'accounts', 'journal_lines', 'usual_accounts']
   const tables = new Set(columnsNaming(db, 'accounts').map(({ table }) => table))
-  return [...tables].filter((table) => !known.includes(table)).map((table) => [table.replaceAll('_', ' '), table])
+  const others = [...tables].filter((table) => !known.includes(table))
+  return [
+    ...others.map((table): [string, string] => [table.replaceAll('_', ' '), table]),
+    // The schema does not show that this table refers to accounts: it does so only within its `payload`.
+    ['recurring entries', 'recurring'],
+  ]
 }
 
 export function canImport(db: Books): { canImport: boolean; used: string[]; reason: string } {
