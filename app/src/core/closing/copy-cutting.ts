@@ -21,6 +21,8 @@ export interface CopyRequest {
   /** The path of the new file, which must be free. */
   path: string
   note?: string | null
+  /** The moment that is recorded as that of the cut, in place of the present one. */
+  now?: string | null
 }
 
 export async function exportCopy(db: Books, asked: CopyRequest) {
@@ -32,7 +34,12 @@ export async function exportCopy(db: Books, asked: CopyRequest) {
   if (existsSync(path)) throw new Error(`There is already a file at ${path}`)
   checkNothingInTheWay(db, dividingDate)
   const token = randomBytes(16).toString('hex')
-  const cut = { dividingDate, createdAt: new Date().toISOString(), token, note: textOf(asked.note) }
+  const cut = {
+    dividingDate,
+    createdAt: textOf(asked.now) || new Date().toISOString(),
+    token,
+    note: textOf(asked.note),
+  }
 
   // Makes sure that the account for retained earnings exists now. If closing a year created it only in the copy, these
   // books would not know it.
