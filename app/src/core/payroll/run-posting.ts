@@ -57,10 +57,9 @@ export const postPayRun = (db: Books, { runId, payFromCode, memo }: PostingOptio
  */
 function entryLines(db: Books, run: PayRunView, payFromCode?: string | null): LineRequest[] {
   const { totals, settings, remit } = run
-  const bank =
-    payFromCode == null
-      ? postingAccount(db, 'payFromCode', settings)
-      : pickAccount(db, [payFromCode], 'the account the money leaves')
+  const bank = payFromCode
+    ? pickAccount(db, [payFromCode], 'the account the money leaves')
+    : postingAccount(db, 'payFromCode', settings)
   const taxes = () => postingAccount(db, 'taxesCode', settings)
   const liabilities = () => postingAccount(db, 'liabilityCode', settings)
 
