@@ -39,7 +39,7 @@ function formatOf({ format = 0, font = 0, fill = 0, border = 0, inside }: Look):
     .filter(([, own]) => own)
     .map(([what]) => ` apply${what}="1"`)
     .join('')
-  const number = `numFmtId="${format}"`.padEnd('numFmtId="164" '.length)
+  const number = `numFmtId="${format}"`.padEnd('numFmtId="164"'.length)
   const tag = `xf ${number} fontId="${font}" fillId="${fill}" borderId="${border}" xfId="0"${isOwn}`
   return inside ? `  <${tag}>${inside}</xf>` : `  <${tag}/>`
 }
