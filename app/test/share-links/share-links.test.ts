@@ -140,6 +140,13 @@ test('a link can be copied again until it expires or is taken down, and is forgo
   expect(await api.call('share:forget')).toEqual({ removed: 2 })
 })
 
+test('no link shows another secret of the books, which somebody has put in the place of its key', async () => {
+  await share()
+  await api.call('mail:password', { password: 'nine lives' })
+  change(db, "UPDATE shares SET secret_wrapped = (SELECT value FROM meta WHERE key = 'mail_pass_wrapped')")
+  expect(await listed()).toMatchObject([{ state: 'live', url: null }])
+})
+
 test('a key that this computer cannot read leaves a link that can still be taken down', async () => {
   const { url } = await share()
   vi.spyOn(SECRETS, 'decrypt').mockImplementation(() => {

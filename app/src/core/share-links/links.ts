@@ -5,7 +5,7 @@ import { textOf, wholeFrom } from '../input'
 import { type Books, change, insert, rows, value } from '../ledger/books'
 import { askService, askServiceAt, GLANCE_MS, type Installation } from '../services/asking'
 import { cloudSettings, shareSite } from '../services/settings'
-import { generateShareKey, sealSnapshot } from './envelope'
+import { generateShareKey, isShareKey, sealSnapshot } from './envelope'
 import { buildSnapshot, type SnapshotRequest } from './snapshot'
 
 const DAYS_MAX = 365
@@ -120,7 +120,7 @@ export function listShares(db: Books, secrets?: SecretStore): ListedShare[] {
       expiresAt: expires_at,
       revokedAt: revoked_at,
       state,
-      url: key ? shareUrl(site, id, key) : null,
+      url: key && isShareKey(key) ? shareUrl(site, id, key) : null,
     }
   })
 }
