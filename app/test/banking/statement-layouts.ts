@@ -1491,4 +1491,16 @@ Domestic~|~12/10/2026~|~PAYMENT RECEIVED~|~3000.00~|~Cr`,
       ['2026-10-14', -420],
     ],
   },
+  {
+    name: 'whole amounts among others, with letters behind each',
+    text: `Date,Description,Amount,Balance
+13/10/2026,CLIENT,1250 CR,1250 CR
+14/10/2026,BAKERY,4.2 DR,1245.8 CR
+15/10/2026,RENT,900.55(Dr),345.25(Cr)`,
+    due: [
+      ['2026-10-13', 125000],
+      ['2026-10-14', -420],
+      ['2026-10-15', -90055],
+    ],
+  },
 ]

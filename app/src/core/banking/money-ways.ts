@@ -96,12 +96,16 @@ function namedPair(columns: MoneyColumn[]): Way[] {
   return [{ rank, places: { debit: debit?.place ?? null, credit: credit?.place ?? null }, isTold: true }]
 }
 
-/** Two such columns without headings: neighbours of which each row fills only one. Money out mostly comes first. */
+/** Two such columns without headings, of which each row fills only one. Money out mostly comes first. */
 function unnamedPairs(columns: MoneyColumn[]): Way[] {
-  const unnamed = columns.filter(({ kind, hasDecimals }) => kind === 'unnamed' && hasDecimals)
+  const unnamed = columns.filter(({ kind }) => kind === 'unnamed')
   return unnamed.flatMap((first, at) => {
-    const second = unnamed[at + 1]
-    if (!second || !areFilledInTurn(first, second)) return []
+    const second = unnamed.slice(at + 1).find((other) => {
+      // Next to amounts with decimals, whole numbers are amounts too.
+      const isNext = other.place === first.place + 1 && (first.hasDecimals || other.hasDecimals)
+      return areFilledInTurn(first, other) && (isNext || (first.hasDecimals && other.hasDecimals))
+    })
+    if (!second) return []
     const [out, into] = second.isSigned && !first.isSigned ? [second, first] : [first, second]
     return bothWays(out, into, first.share + second.share > 0.99 ? RANKS.fullPair : RANKS.unnamedPair)
   })

@@ -21,7 +21,7 @@ export function amountReader(cells: string[]): AmountReader {
   const mark = decimalMarkOf(cells)
   return (cell) => {
     if (cell.length > LONGEST) return null
-    const [, number = '', letters = ''] = /^(.*?)((?<!\p{L})(?:[CD]R|[CDHS]))?\.?$/iu.exec(cell.trim()) ?? []
+    const { number, letters } = apart(cell)
     const plain = plainNumber(number)
     const cents = parseAmount(mark ? withPoint(plain, mark) : plain)
     if (cents === null) return null
@@ -29,6 +29,15 @@ export function amountReader(cells: string[]): AmountReader {
     return { cents, sign, side: sideOf(letters) ?? null }
   }
 }
+
+/** The number in a cell, and the letters behind it that say which way the money went: "4.20 CR" or "4.20(Dr)". */
+function apart(cell: string): { number: string; letters: string } {
+  const written = cell.trim()
+  const [, number = written, enclosed, letters = enclosed ?? ''] = MARKED.exec(written) ?? []
+  return { number: number.replace(/\.$/, ''), letters }
+}
+
+const MARKED = /^(.*?)(?<!\p{L})(?:\(([CD]R)\)|([CD]R|[CDHS]))\.?$/iu
 
 /** Much longer than any amount with its currency. */
 const LONGEST = 60
@@ -51,7 +60,9 @@ type DecimalMark = '.' | ','
 /** The decimal mark that the cells use; null when they don't tell it, or contradict each other. */
 function decimalMarkOf(cells: string[]): DecimalMark | null {
   const marks = new Set(
-    cells.flatMap((cell) => (cell.length <= LONGEST && /[.,]/.test(cell) && decimalMarkIn(plainNumber(cell))) || []),
+    cells.flatMap(
+      (cell) => (cell.length <= LONGEST && /[.,]/.test(cell) && decimalMarkIn(plainNumber(apart(cell).number))) || [],
+    ),
   )
   const [mark = null] = marks
   if (marks.size > 0) return marks.size === 1 ? mark : null
