@@ -5,7 +5,7 @@ import { localFolder } from '../core/backups/copies'
 import { restoreToFile } from '../core/backups/restoring'
 import { EXT } from '../core/backups/sealed-header'
 import { backupSettings } from '../core/backups/settings'
-import { fetchCloudBackup, listCloudBackups, pruneCloud, sendToCloud } from '../core/backups/store'
+import { fetchCloudBackup, listCloudBackups, pruneCloud, requireStore, sendToCloud } from '../core/backups/store'
 import { sentenceOf } from '../core/failures'
 import { withScratch } from '../core/folder/files'
 import { cloudSettings } from '../core/services/settings'
@@ -45,7 +45,7 @@ export const backupStore = {
   async 'cloud:restore'(engine: Engine, { key, ...typed }: WithSecret & { key: string }) {
     const { db } = engine.requireCompany()
     const secret = secretOr(engine, typed.secret)
-    if (!cloudSettings(db).endpoint) throw new Error('No backup service address is set.')
+    requireStore(db)
     return restoreInto(engine, (dest) =>
       withScratch(
         dirname(dest),

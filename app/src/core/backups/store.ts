@@ -65,7 +65,13 @@ export async function fetchCloudBackup(db: Books, { key, dest }: { key: string; 
   if (!(await isSealed(dest))) throw new Error('What came back is not a Orvane backup.')
 }
 
+/** Refuses to go on without the store's address, before anything else is looked at. */
+export function requireStore(db: Books): void {
+  if (!cloudSettings(db).endpoint) throw new Error('No backup service address is set.')
+}
+
 export function pruneCloud(db: Books, keep: number, by: Installation): Promise<{ removed: number; kept: number }> {
+  requireStore(db)
   const body = { keep: wholeFrom(keep, 'Keep at least one copy.', 1), company: knownAs(db) }
   return askService(db, { ...SERVICE, path: '/api/backup/prune', method: 'POST', body }, by)
 }
