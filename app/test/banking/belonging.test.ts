@@ -443,7 +443,7 @@ test('posting money of somebody who owes less, or is owed something, warns that 
 })
 
 test('a payout is known as the card payments that it was, less a fee, unless a sum is exact', () => {
-  const invoiceId = invoiceFor('Miller', 200_000)
+  const invoiceId = invoiceFor('Miller', 500_000)
   const pay = (date: string, amount: number, method = 'card') =>
     recordPayment(db, { invoiceId, date, amount, method, depositAccountCode: '1100' })
   pay('2026-02-01', 20_100)
@@ -460,6 +460,11 @@ test('a payout is known as the card payments that it was, less a fee, unless a s
   expect(seen()[1]).toEqual(['entry', getDeposit(db, id)?.entry_id])
   bring([['2026-03-12', 'STRIPE', 9000]], { fileSha: 'f1' })
   expect(seen()).toEqual([null, ['entry', expect.any(Number)], null, ['deposit', three]])
+  // After a weekend, the payout is for some days together.
+  const weekend = ['2026-03-13', '2026-03-14', '2026-03-15'].map((date) => pay(date, 30_000))
+  pay('2026-03-16', 50_000)
+  bring([['2026-03-16', 'STRIPE', 88_000]], { fileSha: 'f2' })
+  expect(seen().at(-1)).toEqual(['deposit', ...weekend])
 })
 
 test('a preview points at money that the books have, with each entry once', () => {

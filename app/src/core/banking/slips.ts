@@ -38,16 +38,20 @@ const PAYOUT_DAYS = 14
 /** Nothing is kept back from these. */
 const PAID_WHOLE = /\b(check|cheque|cash)\b/i
 
-/** The card payments that a payout may be, less a fee: a single one, those of one day, or all; or null. */
+/** The card payments that a payout may be, less a fee: a single one, or those of days that followed each other; or null. */
 export function payoutOf(held: HeldPayment[], { amount, date }: Movement): HeldPayment[] | null {
   const since = addDays(date, -PAYOUT_DAYS) ?? date
   const recent = held.filter(({ paid_date, method }) => paid_date >= since && !PAID_WHOLE.test(method))
   const days = [...groupedBy(recent, ({ paid_date }) => paid_date).values()]
+  // First the payments of each day, then those of two days that followed each other, and so on.
+  const together = days.flatMap((_, more) =>
+    days.slice(more).map((_, from) => days.slice(from, from + more + 1).flat()),
+  )
   const isPayout = (payments: HeldPayment[]) => {
     const sum = totalOf(payments)
     return sum > amount && sum * (1 - KEPT_MAX) <= amount
   }
-  return [...recent.map((payment) => [payment]), ...days, recent].find(isPayout) ?? null
+  return [...recent.map((payment) => [payment]), ...together].find(isPayout) ?? null
 }
 
 export const totalOf = (payments: HeldPayment[]): number => sumOf(payments, ({ amount_cents }) => amount_cents)
