@@ -31,9 +31,7 @@ export async function startHost({ api, name, port }: Hosting): Promise<HostServe
   const company = api.companyDir
   const brought = broughtFiles()
   const door = guestDoor(api, company, brought)
-  // Listens on IPv4 only. The addresses shown to people are of that kind, and IPv6 is often reachable from the
-  // internet.
-  const listen = async (request: IncomingMessage, response: ServerResponse) => {
+  const receive = async (request: IncomingMessage, response: ServerResponse) => {
     if (request.method === 'GET' && request.url === '/orvane') return send(response, 200, { orvane: true, name })
     try {
       const { status, reply } = await answer(request, api, door, brought)
@@ -43,8 +41,9 @@ export async function startHost({ api, name, port }: Hosting): Promise<HostServe
       send(response, 400, refusal('That is no call of this program.'))
     }
   }
-  // A large file takes its time over a wireless network.
-  const server = await startHttpServer(port, '0.0.0.0', listen, { requestTimeout: FILE_PATIENCE_MS })
+  // Listens on IPv4 only. The addresses shown to people are of that kind, and IPv6 is often reachable from the
+  // internet. A large file takes its time over a wireless network.
+  const server = await startHttpServer(port, '0.0.0.0', receive, { requestTimeout: FILE_PATIENCE_MS })
   return {
     ...server,
     company,

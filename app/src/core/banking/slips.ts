@@ -6,11 +6,11 @@ import type { HeldPayment } from '../sales/undeposited'
 import type { Movement } from './counterparts'
 
 /** Up to this many payments, every combination is tried. Among more, only payments that followed each other are. */
-const FEW = 12
+const TRIED_MAX = 12
 
 /** The payments that add up to an amount, or null. */
 export const slipOf = (held: HeldPayment[], { amount }: Movement): HeldPayment[] | null =>
-  inARow(held, amount) ?? (held.length <= FEW ? anyOf(held, amount) : null)
+  inARow(held, amount) ?? (held.length <= TRIED_MAX ? anyOf(held, amount) : null)
 
 function inARow(held: HeldPayment[], amount: number): HeldPayment[] | null {
   let [first, sum] = [0, 0]

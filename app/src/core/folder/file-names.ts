@@ -1,7 +1,7 @@
 /** Makes names for the files in the company folder. */
 import { textOf } from '../input'
 
-const LONGEST = 80
+const NAME_MAX = 80
 
 /**
  * A text as a file name: characters that Windows forbids become hyphens, and final dots are removed. The result may be
@@ -13,7 +13,7 @@ export const safeFileName = (text: unknown): string => cut(spelled(text).replace
 export const fileName = (text: unknown): string => cut(spelled(text))
 
 /** Removes a character that the cut has split in two: the disk and the books would write its half differently. */
-const cut = (name: string): string => name.slice(0, LONGEST).replace(/\p{Cs}$/u, '')
+const cut = (name: string): string => name.slice(0, NAME_MAX).replace(/\p{Cs}$/u, '')
 
 const spelled = (text: unknown): string =>
   textOf(text)

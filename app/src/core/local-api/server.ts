@@ -14,7 +14,7 @@ import { type ApiAnswer, type ApiCall, answerCall, type Program, refusal } from 
 export const DEFAULT_API_PORT = 7825
 export const API_ADDRESS = '127.0.0.1'
 
-const BODY_LIMIT = 2 * 2 ** 20
+const BODY_MAX_BYTES = 2 * 2 ** 20
 const CALLS_PER_MINUTE = 600
 
 export interface ApiOptions extends Program {
@@ -117,10 +117,10 @@ async function textIn(request: IncomingMessage): Promise<string> {
   let length = 0
   for await (const piece of request) {
     length += piece.length
-    if (length > BODY_LIMIT) {
+    if (length > BODY_MAX_BYTES) {
       // The body may be endless, so the connection is closed.
       request.socket.destroy()
-      throw new Error(`That request is larger than ${BODY_LIMIT} bytes.`)
+      throw new Error(`That request is larger than ${BODY_MAX_BYTES} bytes.`)
     }
     pieces.push(piece)
   }

@@ -11,7 +11,7 @@ export interface AccountLabel {
 }
 
 /** Longer than any label. Looking for a number in a text without end would take hours. */
-const LONGEST = 1000
+const LABEL_MAX = 1000
 
 /**
  * Reads a label such as "1200 · Accounts Receivable". In "1500 · Vehicles:1510 · Truck" the parents have numbers too;
@@ -19,7 +19,7 @@ const LONGEST = 1000
  */
 export function splitAccountLabel(label: string): AccountLabel {
   const whole = label.trim()
-  const [, first = '', name] = (whole.length <= LONGEST && /^(\d[\d.-]*)\s*[·•*:\-\s]\s*(\S.*)$/s.exec(whole)) || []
+  const [, first = '', name] = (whole.length <= LABEL_MAX && /^(\d[\d.-]*)\s*[·•*:\-\s]\s*(\S.*)$/s.exec(whole)) || []
   if (name === undefined) return { code: '', name: whole }
   const [parent, ...below] = name.split(':').map((part) => /^(?:(\d[\d.-]*)\s*[·•*]\s*)?(.*)$/s.exec(part.trim()) ?? [])
   const isNumbered = below.some(([, code]) => code)

@@ -23,7 +23,7 @@ type Added = NewAccount & Partial<PlannedAccount>
 export const CONTROL_CODES = { ar: USUAL.receivables, ap: USUAL.payables }
 
 /** How far an account number may lie above the lowest of its kind. */
-const BAND_LIMIT = 999
+const ABOVE_MAX = 999
 
 export class AccountPlan {
   readonly accounts: PlannedAccount[] = []
@@ -71,7 +71,7 @@ export class AccountPlan {
 
   /** Reserves the first free number: a preferred one, or else the next for this kind of account. */
   takeCode(preferred: string[], band: number): string {
-    const next = Array.from({ length: BAND_LIMIT + 1 }, (_, above) => String(band + above))
+    const next = Array.from({ length: ABOVE_MAX + 1 }, (_, above) => String(band + above))
     const unwanted = next.filter((code) => !this.wanted.has(code))
     const code = [...preferred, ...unwanted].find((code) => code && !this.#taken.has(code))
     if (!code) throw new Error(`There is no free account number left near ${band}.`)

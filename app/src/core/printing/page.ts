@@ -50,14 +50,14 @@ export interface TotalRow {
   weight?: 'sum' | 'due'
 }
 
-const LONGEST_LINE = 64
+const LINE_MAX = 64
 /** How long the markup after the totals may be to stay on their sheet: some fifteen lines of text. */
-const LONGEST_KEPT = 1500
+const KEPT_MAX = 1500
 
 export function documentPage(page: DocumentPage): string {
   const { title, word, letterhead, facts, party, stamp } = page
   const closing = html`${page.closing}`
-  const isKept = closing.text.length <= LONGEST_KEPT
+  const isKept = closing.text.length <= KEPT_MAX
   return html`<!doctype html>
 <html lang="en">
 <head>
@@ -149,7 +149,7 @@ const margins = ({ title, letterhead, footer }: DocumentPage): Markup => html`<s
 /** Shortens a text to fit one line in the margin, beside the page number. */
 function oneLine(text: string): string {
   const characters = [...text]
-  return characters.length > LONGEST_LINE ? `${characters.slice(0, LONGEST_LINE).join('')}…` : text
+  return characters.length > LINE_MAX ? `${characters.slice(0, LINE_MAX).join('')}…` : text
 }
 
 /** Escapes a text for use between quotes in CSS: everything but letters, digits and blanks becomes a character code. */

@@ -6,12 +6,12 @@ interface AmountOptions {
 }
 
 /** Longer than any amount. A cell may hold millions of digits, which would take hours to read. */
-const LONGEST = 100
+const TEXT_MAX = 100
 
 /** An amount in cents; null when the text is none. "CR", parentheses or a final minus make it negative. */
 export function parseAmount(text: string, { rounds = false }: AmountOptions = {}): number | null {
   const written = text.trim()
-  if (written.length > LONGEST) return null
+  if (written.length > TEXT_MAX) return null
   const [, inside] = /^\((.*)\)$/s.exec(written) ?? []
   const marked = (inside ?? written).trim()
   const unmarked = marked.replace(/\b[CD]R$/i, '').trimEnd()

@@ -45,11 +45,11 @@ async function mayStartAnew(workerId: number): Promise<void> {
 
 const HOUR_MS = 3_600_000
 /** If a clock ran longer than this, somebody forgot to stop it. The person is then asked for the real hours. */
-const LONGEST_DAY_MS = 20 * HOUR_MS
+const DAY_MAX_MS = 20 * HOUR_MS
 
 export async function stopClock(clock: RunningClock): Promise<void> {
   const startedAt = momentOf(clock.started_at) ?? 0
-  if (Date.now() - startedAt > LONGEST_DAY_MS) return stopForgotten(clock, startedAt)
+  if (Date.now() - startedAt > DAY_MAX_MS) return stopForgotten(clock, startedAt)
   const { minutes } = await api('timer:stop', { workerId: clock.worker_id })
   await done(`${minutes} minutes logged.`)
 }
