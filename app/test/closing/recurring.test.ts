@@ -13,7 +13,9 @@ import { firstOccurrence, nextOccurrence, type Schedule } from '../../src/core/c
 import { type Books, change, value } from '../../src/core/ledger/books'
 import { getEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
+import { trialBalance } from '../../src/core/ledger/reports'
 import { getBill } from '../../src/core/purchasing/bills'
+import { payBill, voidBillPayment } from '../../src/core/purchasing/payments'
 import { createVendor } from '../../src/core/purchasing/vendors'
 import { newBooks } from '../books'
 
@@ -126,8 +128,29 @@ test('bills of every period have a number of their own, also when several fall i
   expect(['2026-02-02', '2026-02-09'].map((date) => post(paper, date)[0])).toEqual(['P 2026-02-02', 'P 2026-02-09'])
   const unnumbered = recur({ reference: null }, INSURANCE)
   expect([post(unnumbered, '2026-01-31')[0], post(unnumbered, '2026-04-30')[0]]).toEqual(['', ''])
-  const { entryId } = postOccurrence(db, { recurringId: unnumbered, dueDate: '2026-07-31', apCode: '2100' })
-  expect(getEntry(db, entryId ?? 0)?.lines.find(({ credit_cents }) => credit_cents)?.code).toBe('2100')
+})
+
+test('a bill that is posted to another account for what is owed is paid off there', () => {
+  const { billId } = postOccurrence(db, { recurringId: recur({}, INSURANCE), dueDate: '2026-01-31', apCode: '2100' })
+  const balances = () => trialBalance(db).rows.map(({ code, debit, credit }) => [code, debit - credit])
+  const owed = [
+    ['2100', -12_000],
+    ['6700', 12_000],
+  ]
+  expect(balances()).toEqual(owed)
+  const payment = { billId: billId ?? 0, date: '2026-02-14', amount: 12_000 }
+  for (const payAccountCode of ['2100', '2000']) {
+    expect(() => payBill(db, { ...payment, payAccountCode })).toThrow(
+      'that account holds what is still owed to vendors',
+    )
+  }
+  const paymentId = payBill(db, payment)
+  expect(balances()).toEqual([
+    ['1000', -12_000],
+    ['6700', 12_000],
+  ])
+  voidBillPayment(db, paymentId)
+  expect(balances()).toEqual(owed)
 })
 
 test('what is paused is not due, and what has passed its end never is again', () => {

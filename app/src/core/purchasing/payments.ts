@@ -24,7 +24,7 @@ export interface BillPaymentInput {
 export function payBill(db: Books, payment: BillPaymentInput, accounts: OtherAccounts = {}): number {
   const bill = existingBill(db, payment.billId)
   const { amount, date } = moneyOn(bill, payment)
-  const { paidFrom, payables } = accountsOf(db, payment, accounts)
+  const { paidFrom, payables } = accountsOf(db, bill, payment, accounts)
   const memo = `Payment to ${nameOf(bill)}`
   const lines = [
     { accountId: payables.id, debit: amount, memo: bill.reference || `bill #${bill.id}` },
@@ -57,15 +57,29 @@ function moneyOn({ status, totals }: BillView, payment: BillPaymentInput) {
   return { amount, date }
 }
 
-function accountsOf(db: Books, { payAccountCode }: BillPaymentInput, accounts: OtherAccounts) {
+function accountsOf(db: Books, bill: BillView, { payAccountCode }: BillPaymentInput, { apCode }: OtherAccounts) {
   const paidFrom = existingAccount(db, payAccountCode ?? codeFor(db, 'bank'))
   checkPaysOut(paidFrom)
-  const payables = payablesAccount(db, accounts)
-  if (paidFrom.id === payables.id) {
+  const usual = codeFor(db, 'payables')
+  const payables = payablesAccount(db, { apCode: apCode ?? owedOn(db, bill, usual) })
+  if ([payables.code, usual].includes(paidFrom.code)) {
     throw new Error(`Money cannot come out of ${paidFrom.code}: that account holds what is still owed to vendors`)
   }
   return { paidFrom, payables }
 }
+
+/**
+ * The account that the bill's own entry has put the debt on. It is the usual one, unless another program has posted the
+ * bill elsewhere or somebody has corrected its entry.
+ */
+const owedOn = (db: Books, { entry_id }: BillView, usual: string): string | null =>
+  value(
+    db,
+    `SELECT code FROM journal_lines l JOIN accounts a ON a.id = l.account_id
+     WHERE entry_id = ? AND credit_cents > 0 AND type = 'liability' ORDER BY code = ? DESC, credit_cents DESC`,
+    entry_id,
+    usual,
+  )
 
 /** Voids a payment, such as one on the wrong bill. The bill is owed again. */
 export function voidBillPayment(db: Books, id: number, options: VoidOptions = {}): number {
