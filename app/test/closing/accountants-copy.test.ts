@@ -49,7 +49,9 @@ afterEach(() => {
 })
 
 const DIVIDING = '2025-12-31'
-const cut = (path?: string) => owner.ask('accountant:export', { dividingDate: DIVIDING, note: 'FY25', path })
+const CUT_AT = '2026-01-05T09:30:00.000Z'
+const cut = (path?: string) =>
+  owner.ask('accountant:export', { dividingDate: DIVIDING, note: 'FY25', path, now: CUT_AT })
 const profitOf2025 = async ({ ask }: Program) =>
   (await ask('reports:income', { from: '2025-01-01', to: DIVIDING })).netIncome
 
@@ -59,7 +61,12 @@ test('an accountant adjusts and rolls last year while the owner goes on, and it 
   const rent = await post('2025-03-02', ['6600', '1000'], 100_000)
   await ask('lock:set', { date: '2025-09-30' })
   const copy = join(accountant.home, `accountants-copy-${DIVIDING}.orvane`)
-  expect(await cut(copy)).toMatchObject({ entriesAtCut: rent, lockedThrough: DIVIDING, verified: { entries: 2 } })
+  expect(await cut(copy)).toMatchObject({
+    createdAt: CUT_AT,
+    entriesAtCut: rent,
+    lockedThrough: DIVIDING,
+    verified: { entries: 2 },
+  })
   expect(readdirSync(accountant.home)).toEqual([`accountants-copy-${DIVIDING}.orvane`])
   expect(await ask('accountant:state')).toMatchObject({ outstanding: true, note: 'FY25', lock: DIVIDING, path: copy })
   await expect(post(DIVIDING, ['6600', '1000'], 1)).rejects.toThrow(`closed through ${DIVIDING}`)

@@ -143,7 +143,9 @@ test('wages leave the account that is asked for, or none', () => {
   expect(postingAccounts(db)).toEqual({ payFromCode: '1000', taxesCode: null, liabilityCode: '2300' })
   const another = run({ remit: 'self' })
   pay(another, ANN, { bonus: 100 })
-  expect(() => post(another)).toThrow('No account for employer payroll taxes. Looked for gone or 6820 or 6800.')
+  expect(() => post(another, { payFromCode: '' })).toThrow(
+    'No account for employer payroll taxes. Looked for gone or 6820 or 6800.',
+  )
 })
 
 test('nobody is paid below nothing once their rate is cut', () => {
