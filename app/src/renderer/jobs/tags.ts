@@ -151,12 +151,7 @@ const explanation = (hasJob: boolean, hasClass: boolean): string =>
     .join(' ')
 
 /**
- * Copies the job of an entry to its reversal and its replacement. Code that reverses or corrects an entry has to call
- * this. Classes are copied by the engine.
+ * Whether the reversal and the replacement of an entry get its job. In an accountant's copy they do not, since jobs would
+ * not come back to the owner.
  */
-export async function handOnJob(lines: EntryView['lines'], successors: number[]): Promise<void> {
-  const jobId = jobOf(lines)
-  // Jobs cannot be changed in an accountant's copy, since those changes would not come back to the owner.
-  if (jobId === null || !mayAsk('jobs:tagEntry')) return
-  for (const entryId of successors) await api('jobs:tagEntry', { entryId, jobId })
-}
+export const keepsJob = (): boolean => mayAsk('jobs:tagEntry')

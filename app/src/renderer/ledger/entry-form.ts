@@ -1,8 +1,7 @@
 /** The form for a new journal entry, or for correcting one. It can be filled in without the mouse. */
-import type { Answer } from '../../api'
 import type { EntryLine } from '../../core/ledger/journal'
 import { actions, api, CTRL, dateField, entryDay, form, html, read, textField } from '../frame'
-import { handOnJob } from '../jobs/tags'
+import { keepsJob } from '../jobs/tags'
 import { entryLines, isWhole } from './entry-lines'
 import { entryWarnings } from './entry-warnings'
 
@@ -40,17 +39,12 @@ export async function entryForm(preset?: CorrectionPreset): Promise<boolean> {
     hint: `${CTRL}+Enter to post`,
     yes: 'Post',
     isReady: () => isWhole(lines.lines),
-    submit: async () => (id ? api('entries:correct', { id, ...entry(), reverseOn }) : api('entries:post', entry())),
-    done: (result) => (typeof result === 'object' && preset ? corrected(preset, result) : 'Posted.'),
+    submit: async () =>
+      id ? api('entries:correct', { id, ...entry(), reverseOn, keepsJob: keepsJob() }) : api('entries:post', entry()),
+    done: id ? 'Corrected.' : 'Posted.',
   })
   return posted !== null
 }
 entryForm.comesTo = 'entries:post' as const
 
 actions.entryForm = entryForm
-
-/** The reversal and the new entry get the job of the corrected entry. */
-async function corrected({ lines }: CorrectionPreset, { reversalId, replacementId }: Answer<'entries:correct'>) {
-  await handOnJob(lines, [reversalId, replacementId])
-  return 'Corrected.'
-}

@@ -1,9 +1,9 @@
 /** The dialog that reverses an entry with an opposite one. Both stay in the books. */
 import type { EntryView } from '../../core/ledger/journal'
 import { api, form, html, mendingDate } from '../frame'
-import { handOnJob } from '../jobs/tags'
+import { keepsJob } from '../jobs/tags'
 
-export async function reverseForm({ id, source, entry_date, mendOn, lines }: EntryView): Promise<void> {
+export async function reverseForm({ id, source, entry_date, mendOn }: EntryView): Promise<void> {
   const date = mendingDate(entry_date, mendOn)
   const closesYear = source === 'year_end'
   await form({
@@ -17,11 +17,8 @@ export async function reverseForm({ id, source, entry_date, mendOn, lines }: Ent
       ${date}`,
     yes: 'Reverse it',
     isDanger: true,
-    submit: () => api('entries:reverse', { id, date: date.value }),
-    async done(reversalId) {
-      await handOnJob(lines, [reversalId])
-      return closesYear ? 'Reversed. The year can be closed anew.' : 'Reversed.'
-    },
+    submit: () => api('entries:reverse', { id, date: date.value, keepsJob: keepsJob() }),
+    done: closesYear ? 'Reversed. The year can be closed anew.' : 'Reversed.',
   })
 }
 reverseForm.comesTo = 'entries:reverse' as const
