@@ -189,6 +189,23 @@ test('a company file with a trigger or a view is refused in words, and opens wit
   expect(await ask('budgets:list')).toEqual([])
 })
 
+test.each([
+  ['printf', "length(printf('%.*c', 300000000, 'x')) > 0"],
+  ['hex in quotation marks', `'--' <> '' AND length("hex"/* */(zeroblob(300000000))) > 0`],
+])('a rule that calls %s, and could take hours for each row, is refused with its table', async (_, rule) => {
+  const { choose, ask, api } = start('OWNER')
+  await choose('company:new', folder)
+  api.closeCompany()
+  const planted = new Database(join(folder, 'company.orvane'))
+  planted.exec(`ALTER TABLE meta RENAME TO old; CREATE TABLE meta (key TEXT PRIMARY KEY, value TEXT, CHECK (${rule}));
+    DROP TABLE old; CREATE INDEX slow ON customers (${rule})`)
+  planted.close()
+  await expect(choose('company:open', folder)).rejects.toThrow('the table “meta”, the index “slow”')
+  await ask('company:open', { refused: true })
+  await ask('company:rename', { name: 'Harbour Bakery' })
+  expect(await ask('company:current')).toMatchObject({ name: 'Harbour Bakery' })
+})
+
 test('entries that replace or reverse each other in a circle keep nobody waiting for ever', async () => {
   const { choose, ask, api } = start('OWNER')
   await choose('company:new', folder)

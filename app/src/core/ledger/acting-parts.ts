@@ -1,7 +1,7 @@
 /**
  * Finds and removes what would act by itself in a company file. The program makes only plain tables and indexes.
  * Somebody else may have added a trigger that changes entries while they are posted, a rule by which a table drops or
- * replaces rows, or a view that poses as a table and gives rows without end.
+ * replaces rows or takes hours over each, or a view that poses as a table and gives rows without end.
  */
 import type Database from 'better-sqlite3'
 import { type Books, define, quoted, transact } from './books'
@@ -14,23 +14,41 @@ interface Part {
 }
 
 const MADE_HERE = /^CREATE (TABLE|INDEX|UNIQUE INDEX) /i
+const A_TABLE = /^CREATE TABLE /i
+
+/** Many times longer than the longest that the program writes. */
+const SQL_MAX = 10_000
+
+/** A quoted text or name, or a comment. */
+const ASIDE = /(['"`])(?:(?!\1)[\s\S])*\1|\[[^\]]*\]|\/\*[\s\S]*?(?:\*\/|$)|--[^\n]*/g
+
+/** A name before a parenthesis, unless it is that of a table. */
+const CALL = /(?<!\b(?:TABLE|REFERENCES|ON) )["`[]?\b(\w+)["`\]]?\s*\(/gi
 
 /**
- * Matches the rules of a table that would change or drop rows. In the journal that includes ON DELETE and ON UPDATE,
- * since nothing posted is ever changed or deleted.
+ * Makes the function that gives the SQL of a table without the rules that would change or drop rows. In the journal that
+ * includes ON DELETE and ON UPDATE, since nothing posted is ever changed or deleted. Of all functions only `datetime`
+ * stays, the one that the program uses: with another, checking a single row could take hours.
  */
-const clauseIn = ({ name, sql }: Part): RegExp | null => {
-  if (/\bCONFLICT\b/i.test(sql)) return /\bON\s+CONFLICT\s+\w+/gi
-  return /^journal_/i.test(name) && /\b(DELETE|UPDATE)\b/i.test(sql)
-    ? /\bON\s+(DELETE|UPDATE)\s+(SET\s+|NO\s+)?\w+/gi
-    : null
+function tamer(db: Database.Database): (part: Part) => string {
+  const functions = new Set(db.prepare('SELECT name FROM pragma_function_list').pluck().all())
+  functions.delete('datetime')
+  return ({ name, sql }) => {
+    const tamed = sql
+      .replace(ASIDE, (aside) => (/^[-/]/.test(aside) ? ' ' : aside))
+      .replace(/\bON\s+CONFLICT\s+\w+/gi, '')
+      .replace(CALL, (call, called: string) => (functions.has(called.toLowerCase()) ? 'datetime(' : call))
+    return /^journal_/i.test(name) ? tamed.replace(/\bON\s+(DELETE|UPDATE)\s+(SET\s+|NO\s+)?\w+/gi, '') : tamed
+  }
 }
 
-const actingParts = (db: Database.Database): Part[] =>
-  db
+function actingParts(db: Database.Database): Part[] {
+  const tame = tamer(db)
+  return db
     .prepare<[], Part>('SELECT type, name, sql FROM sqlite_schema WHERE sql IS NOT NULL')
     .all()
-    .filter((part) => !MADE_HERE.test(part.sql) || clauseIn(part))
+    .filter((part) => !MADE_HERE.test(part.sql) || part.sql.length > SQL_MAX || tame(part) !== part.sql)
+}
 
 const NAMED_MAX = 5
 
@@ -46,15 +64,15 @@ export function refuseActingParts(db: Database.Database): void {
   )
 }
 
-/** Removes all such parts for good. The rows stay as they are. */
+/** Removes all such parts for good. The rows stay as they are, and the program makes its own indexes anew. */
 export function removeActingParts(db: Books): void {
   const parts = actingParts(db)
   transact(db, () => {
     for (const { type, name, sql } of parts) {
-      if (!MADE_HERE.test(sql)) define(db, `DROP ${type} IF EXISTS ${quoted(name)}`)
+      if (!A_TABLE.test(sql)) define(db, `DROP ${type} IF EXISTS ${quoted(name)}`)
     }
   })
-  const tables = parts.filter(({ sql }) => MADE_HERE.test(sql))
+  const tables = parts.filter(({ sql }) => A_TABLE.test(sql))
   if (tables.length) rewriteTables(db, tables)
 }
 
@@ -63,14 +81,12 @@ export function removeActingParts(db: Books): void {
  * they are.
  */
 function rewriteTables(db: Books, tables: Part[]): void {
+  const tame = tamer(db)
   db.unsafeMode(true)
   db.pragma('writable_schema = ON')
   try {
     const rewrite = db.prepare('UPDATE sqlite_schema SET sql = ? WHERE name = ?')
-    for (const part of tables) {
-      const clause = clauseIn(part)
-      if (clause) rewrite.run(part.sql.replace(clause, ''), part.name)
-    }
+    for (const part of tables) rewrite.run(tame(part), part.name)
   } finally {
     db.pragma('writable_schema = RESET')
     db.unsafeMode(false)
