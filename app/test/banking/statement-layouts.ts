@@ -1503,4 +1503,25 @@ Domestic~|~12/10/2026~|~PAYMENT RECEIVED~|~3000.00~|~Cr`,
       ['2026-10-15', -90055],
     ],
   },
+  {
+    name: 'CL: thousands with dots, and no amount that shows it',
+    text: `Fecha;Descripción;Cargos;Abonos
+14/10/2026;PANADERIA;4.200;
+15/10/2026;CLIENTE;;125.000`,
+    due: [
+      ['2026-10-14', -420000],
+      ['2026-10-15', 12500000],
+    ],
+  },
+  {
+    name: 'JP: whole amounts without headings, with a balance',
+    text: `2026/10/13,フリコミ,,125000,125000
+2026/10/14,パン,420,,124580
+2026/10/15,カード,12500,,112080`,
+    due: [
+      ['2026-10-13', 12500000],
+      ['2026-10-14', -42000],
+      ['2026-10-15', -1250000],
+    ],
+  },
 ]

@@ -16,13 +16,18 @@ export interface Movements {
   /** The rows that have a date. */
   rows: string[][]
   courses: Course[]
+  /** Whether a dot stands between thousands where the amounts leave it open. */
+  isDotted: boolean
 }
 
 const NOWHERE: MoneyPlaces = { amount: null, debit: null, credit: null, direction: null, fee: null, balance: null }
 
 export function findMoney(movements: Movements): MoneyPlaces {
-  const { headings, rows } = movements
-  const columns = withPartner([...headings].flatMap(([place, heading]) => moneyColumn(place, heading, rows) ?? []))
+  const { headings, rows, isDotted } = movements
+  const found = [...headings].flatMap(([place, heading]) => moneyColumn(place, heading, rows, isDotted) ?? [])
+  // Where nothing has decimals, as in Japan, whole numbers are amounts too.
+  const isWhole = !found.some(({ hasDecimals }) => hasDecimals)
+  const columns = withPartner(found.map((column) => ({ ...column, hasDecimals: isWhole || column.hasDecimals })))
   const withMoney = columns.filter(({ share }) => share > 0)
   const placesOf = (kind: MoneyKind) => withMoney.filter((column) => column.kind === kind).map(({ place }) => place)
   const wordy = [...headings].filter(([, heading]) => !isOtherKind(heading))
@@ -44,15 +49,13 @@ export function findMoney(movements: Movements): MoneyPlaces {
     .filter(({ places, isTold }) => !isTold && places.amount !== undefined)
     .flatMap((way) => balances.map((balance) => ({ ...way, places: { ...way.places, direction: balance, balance } })))
   const assumed = [...ways, ...lessFees, ...byChanges]
-  const { courses } = movements
   return (
-    proven(assumed, balances, rows, courses) ??
-    proven(ledgerWays(ways, movements), balances, rows, courses) ??
+    proven(assumed, balances, movements) ??
+    proven(ledgerWays(ways, movements), balances, movements) ??
     proven(
       assumed.filter(({ isTold }) => isTold),
       balances,
-      rows,
-      coursesOf([]),
+      { ...movements, courses: coursesOf([]) },
     ) ?? { ...NOWHERE, balance: named[0] ?? null, ...ways[0]?.places }
   )
 }
@@ -64,9 +67,10 @@ function isInSeveralCurrencies({ places: { amount } }: Way, { headings, rows }: 
 }
 
 /** The columns read the other way round, if the words in another one say so. */
-function asWordsTell(way: Way, wordy: [place: number, heading: string][], { rows, courses }: Movements): Way {
+function asWordsTell(way: Way, wordy: [place: number, heading: string][], movements: Movements): Way {
   const { places } = way
-  const read = amountsIn(rows, { ...NOWHERE, ...places }, { courses })
+  const { rows } = movements
+  const read = amountsIn(rows, { ...NOWHERE, ...places }, movements)
   const [direction] =
     wordy.find(([place, heading]) =>
       areTurned(
@@ -94,12 +98,13 @@ const swapped = (way: Way): Way => ({
 })
 
 /** The first way whose amounts explain a running balance. */
-function proven(ways: Way[], balances: number[], rows: string[][], courses: Course[]): MoneyPlaces | undefined {
-  const stood = balances.map((place) => ({ place, cents: balancesIn(rows, place) }))
+function proven(ways: Way[], balances: number[], movements: Movements): MoneyPlaces | undefined {
+  const { rows, courses } = movements
+  const stood = balances.map((place) => ({ place, cents: balancesIn(rows, place, movements) }))
   const isIdle = rows.map((cells) => whyNoMovement(cells) !== undefined)
   for (const { places: found } of ways) {
     const places = { ...NOWHERE, ...found }
-    const amounts = amountsIn(rows, places, { courses }).map((amount, at) =>
+    const amounts = amountsIn(rows, places, movements).map((amount, at) =>
       typeof amount === 'number' && !isIdle[at] ? amount : 0,
     )
     const balance = stood.find(

@@ -18,12 +18,12 @@ export interface MoneyColumn {
 }
 
 /** The column as money; null when it holds something else, such as dates or account numbers. */
-export function moneyColumn(place: number, heading: string, rows: string[][]): MoneyColumn | null {
+export function moneyColumn(place: number, heading: string, rows: string[][], isDotted: boolean): MoneyColumn | null {
   const texts = rows.map((cells) => cells[place] ?? '')
   // Some banks write a dash for nothing, or "N/A".
   const filled = texts.filter((text) => /[\p{L}\p{N}]/u.test(text) && !/^\s*(n\/?a|null|nil)\s*$/i.test(text))
   const kind = moneyKind(heading)
-  const cells = texts.map(amountReader(filled))
+  const cells = texts.map(amountReader(filled, isDotted))
   const isMoney = cells.filter((cell) => cell !== null).length >= 0.8 * filled.length
   const isOther = filled.some((text) => holdsDate(text) || NAMES_SOMETHING[kind]?.test(text))
   if (!isMoney || isOther) return null

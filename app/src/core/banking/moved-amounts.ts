@@ -25,6 +25,8 @@ export interface MoneyReading {
   courses: Course[]
   /** Whether the file writes money that leaves the account as a positive number, as most cards do. */
   flipSign?: boolean
+  /** Whether a dot stands between thousands where the amounts leave it open. */
+  isDotted: boolean
 }
 
 type Amounts = (WrittenAmount | null)[]
@@ -32,23 +34,23 @@ type Amounts = (WrittenAmount | null)[]
 /** For each row the cents that the account gains, or in words why that cannot be told. */
 export function amountsIn(rows: string[][], places: MoneyPlaces, reading: MoneyReading): (number | string)[] {
   const moved = places.amount === null ? betweenColumns(rows, places, reading) : inOneColumn(rows, places, reading)
-  const [fees = []] = moneyIn(rows, [places.fee])
+  const [fees = []] = moneyIn(rows, [places.fee], reading)
   return moved.map((amount, at) =>
     typeof amount === 'string' ? amount : amount - Math.abs(fees[at]?.cents ?? 0) || 'the amount is zero',
   )
 }
 
-function betweenColumns(rows: string[][], { debit, credit }: MoneyPlaces, { flipSign }: MoneyReading) {
-  const [out = [], into = []] = moneyIn(rows, [debit, credit])
+function betweenColumns(rows: string[][], { debit, credit }: MoneyPlaces, reading: MoneyReading) {
+  const [out = [], into = []] = moneyIn(rows, [debit, credit], reading)
   return rows.map((_, at) => {
     const [lost, gained] = [out[at]?.cents ?? 0, into[at]?.cents ?? 0]
     if (lost && gained) return 'both the debit and the credit column have a value'
-    return (Math.abs(gained) - Math.abs(lost)) * (flipSign ? -1 : 1)
+    return (Math.abs(gained) - Math.abs(lost)) * (reading.flipSign ? -1 : 1)
   })
 }
 
 function inOneColumn(rows: string[][], places: MoneyPlaces, reading: MoneyReading) {
-  const [amounts = []] = moneyIn(rows, [places.amount])
+  const [amounts = []] = moneyIn(rows, [places.amount], reading)
   const signed = signedAmounts(rows, amounts, places, reading)
   return amounts.map((written, at) => {
     if (!written) return 'could not read the amount'
@@ -81,15 +83,19 @@ export function isOneSided(rows: string[][], headings: string[], places: MoneyPl
 const readAny = amountReader([])
 
 /** The balance in each row; null where there is none. */
-export const balancesIn = (rows: string[][], place: number | null): (number | null)[] =>
-  moneyIn(rows, [place])
+export const balancesIn = (
+  rows: string[][],
+  place: number | null,
+  reading: Pick<MoneyReading, 'isDotted'>,
+): (number | null)[] =>
+  moneyIn(rows, [place], reading)
     .flat()
     .map((written) => written && (written.side === 'out' ? -written.cents : written.cents))
 
 /** Reads the amounts of some columns together, since one can show which decimal mark the others use. */
-function moneyIn(rows: string[][], places: (number | null)[]): Amounts[] {
+function moneyIn(rows: string[][], places: (number | null)[], { isDotted }: Pick<MoneyReading, 'isDotted'>): Amounts[] {
   const columns = places.map((place) => (place === null ? [] : rows.map((cells) => cells[place] ?? '')))
-  const read = amountReader(columns.flat())
+  const read = amountReader(columns.flat(), isDotted)
   return columns.map((texts) => texts.map(read))
 }
 
@@ -98,11 +104,12 @@ function signedAmounts(
   rows: string[][],
   amounts: Amounts,
   { amount, direction, balance }: MoneyPlaces,
-  { courses, flipSign }: MoneyReading,
+  reading: MoneyReading,
 ): readonly (number | null)[] {
+  const { courses, flipSign } = reading
   if (direction === null) return flipSign ? flipped(amounts) : amounts.map(plain)
   if (direction === balance) {
-    const balances = balancesIn(rows, balance)
+    const balances = balancesIn(rows, balance, reading)
     const ways = courses.map((course) => signedByBalance(amounts.map(plain), balances, course))
     return ways.find((signed) => signed !== null) ?? []
   }

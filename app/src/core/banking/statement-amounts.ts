@@ -15,10 +15,10 @@ export type AmountReader = (cell: string) => WrittenAmount | null
 
 /**
  * Makes a reader for the amounts of a file. All its cells together tell the decimal mark: next to 12,50, the cell 1.234
- * is more than a thousand.
+ * is more than a thousand. If they leave it open, `isDotted` says whether that is so.
  */
-export function amountReader(cells: string[]): AmountReader {
-  const mark = decimalMarkOf(cells)
+export function amountReader(cells: string[], isDotted = false): AmountReader {
+  const mark = decimalMarkOf(cells, isDotted)
   return (cell) => {
     if (cell.length > LONGEST) return null
     const { number, letters } = apart(cell)
@@ -58,7 +58,7 @@ const withoutCurrency = (written: string): string =>
 type DecimalMark = '.' | ','
 
 /** The decimal mark that the cells use; null when they don't tell it, or contradict each other. */
-function decimalMarkOf(cells: string[]): DecimalMark | null {
+function decimalMarkOf(cells: string[], isDotted: boolean): DecimalMark | null {
   const marks = new Set(
     cells.flatMap(
       (cell) => (cell.length <= LONGEST && /[.,]/.test(cell) && decimalMarkIn(plainNumber(apart(cell).number))) || [],
@@ -69,7 +69,7 @@ function decimalMarkOf(cells: string[]): DecimalMark | null {
   // The cells have nothing clearer than "1.250". That is over a thousand if other amounts have no decimals, or if the
   // currency has only two.
   const isInThousands =
-    !cells.some((cell) => cell.includes(',')) && cells.some((cell) => isWhole(cell) || hasCents(cell))
+    !cells.some((cell) => cell.includes(',')) && (isDotted || cells.some((cell) => isWhole(cell) || hasCents(cell)))
   return isInThousands ? ',' : null
 }
 

@@ -5,7 +5,7 @@ import type { MoneyPlaces } from './moved-amounts'
 import { type Course, coursesOf } from './running-balance'
 import { sideOf } from './sides'
 import { holdsDate, statementDate, statementDateOrder } from './statement-dates'
-import { isCurrency, isOtherDay, moneyKind, type TextKind, textKind } from './statement-words'
+import { areDotted, isCurrency, isOtherDay, moneyKind, type TextKind, textKind } from './statement-words'
 
 /** The column of each field, counted from 0; null when the file has none. */
 export interface ColumnMapping extends MoneyPlaces {
@@ -42,6 +42,7 @@ export function guessMapping(columns: string[], sample: string[][] = []): Column
     headings: new Map([...columns.entries()].filter(([place]) => place !== date)),
     rows: date === null ? sample : sample.filter((_, at) => holdsDate(dates[at] ?? '')),
     courses: coursesIn(dates),
+    isDotted: areDotted(columns),
   })
 
   // The description may tell the direction too, as in "PAYMENT - THANK YOU".

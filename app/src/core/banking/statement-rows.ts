@@ -7,7 +7,7 @@ import { closingBalance, coursesOf } from './running-balance'
 import { type ColumnMapping, otherDescriptions } from './statement-columns'
 import { dateReader } from './statement-dates'
 import { unnamed } from './statement-table'
-import { whyNoMovement } from './statement-words'
+import { areDotted, whyNoMovement } from './statement-words'
 
 /** One movement of an account as the bank tells it, in a file of whatever kind or through a feed. */
 export interface StatementRow {
@@ -63,7 +63,8 @@ export function normalizeRows(
   const days = body.map(({ cells }) => dayIn(cellIn(cells, mapping.date)))
   const dated = body.map(({ cells }, at) => (days[at] ? cells : []))
   const courses = coursesOf(days)
-  const amounts = amountsIn(dated, mapping, { courses, flipSign })
+  const reading = { courses, flipSign, isDotted: areDotted(headings) }
+  const amounts = amountsIn(dated, mapping, reading)
   const otherCurrencies = inOtherCurrencies(dated, mapping.currency, amounts)
   const standsApart = isBalanceBelow(body, mapping, headings)
   const whys = body.map(({ cells }, at) => {
@@ -95,6 +96,7 @@ export function normalizeRows(
       balancesIn(
         dated.map((cells, at) => (otherCurrencies[at] ? [] : cells)),
         mapping.balance,
+        reading,
       ),
       courses,
     ),

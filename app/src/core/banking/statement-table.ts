@@ -73,7 +73,12 @@ function headingsAmong(above: TableRow[], first: TableRow): TableRow | undefined
 }
 
 const readAmount = amountReader([])
-const isData = (cell: string): boolean => readAmount(cell) !== null || holdsDate(cell)
+const isData = (cell: string): boolean => readAmount(cell) !== null || IN_THOUSANDS.test(cell) || holdsDate(cell)
+
+/** Such as "73.473", which has no decimals in many countries. */
+const IN_THOUSANDS = /^[-+]?[1-9]\d{0,2}(\.\d{3})+$/
 
 const isMovement = ({ cells }: TableRow): boolean =>
-  cells.length > 1 && cells.some(holdsDate) && cells.some((cell) => readAmount(cell)?.cents && !holdsDate(cell))
+  cells.length > 1 &&
+  cells.some(holdsDate) &&
+  cells.some((cell) => (readAmount(cell)?.cents || IN_THOUSANDS.test(cell)) && !holdsDate(cell))

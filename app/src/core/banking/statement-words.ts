@@ -113,11 +113,19 @@ export const isOtherDay = (heading: string): boolean => says(plainWords(heading)
 
 /** Words of languages in which the day stands before the month, as it does in all but American English. */
 const DAY_FIRST = [
-  /\b(datum|dato|data|fecha|pvm|tarih|buchung|valuta|betrag|bedrag|belopp|belo[bp]|maara|kwota|opis|castka)\b/,
-  /\b(libelle|montant|solde|importe|importo|concepto|descrizione|descricao|historico|valor|saldo|iznos|summ?a|tutar)\b/,
+  /datum|dato\b|^buchung|\b(data|fecha|pvm|tarihi?|bakiye|egyenleg|valuta|betrag|bedrag|belopp|belo[bp]|maara|kwota|opis|castka)\b/,
+  /\b(importe|importo|monto|concepto|descrizione|descricao|historico|valor|saldo|iznos|summ?a|tutar|osszeg)\b/,
+  /\b(libelle|montant|solde|tanggal|jumlah|ngay|so du)\b/,
 ]
 
 export const isDayFirst = (heading: string): boolean => says(plainWords(heading), DAY_FIRST)
+
+/**
+ * Whether a dot before three digits stands between thousands, as in the language of these headings. French does not tell
+ * it, since the dinars of Tunisia have three decimals.
+ */
+export const areDotted = (headings: Iterable<string>): boolean =>
+  [...headings].some((heading) => isDayFirst(heading) && !/\b(libelle|montant|solde)\b/.test(plainWords(heading)))
 
 const DESCRIBING = [
   /beschreibung|verwendungszweck|\bvwz|specifika|omschrijving|\blibelles?\b|\bdescri|concepto|movimiento|historico|causale|\bte(xt|kst)e?\b/,
