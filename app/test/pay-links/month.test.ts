@@ -123,6 +123,23 @@ test('a charge that the card feed has brought too is in the books once, and its 
   expect([await ask('pay:waiting'), (await ask('pay:status')).waitingToRecord]).toEqual([[], 0])
 })
 
+test('a payment beyond its invoice, recorded before Stripe tells its charge, is in the books once with its fee', async () => {
+  const invoiceId = await invoice(10_000)
+  const { linkId } = await ask('pay:link', { invoiceId })
+  const { payment_intent: intent } = account.visit(linkId, { feeCents: 320 })
+  stripe.trouble.set(`GET /v1/payment_intents/${intent}`, 'cut')
+  await ask('pay:check')
+  await ask('invoices:payment', { invoiceId, date: '2026-10-05', amount: 4000 })
+  expect(await ask('pay:record', { paymentId: 1, toQueue: true })).toMatchObject({ queuedCents: 4000, feeCents: 0 })
+  await readByTheService()
+  await ask('card:sync', { linkId: 1 })
+  const waiting = async () => (await ask('import:rows')).map((row) => row.amount_cents)
+  expect(await waiting()).toEqual([4000, 10_000, -320])
+  stripe.trouble.clear()
+  await ask('pay:check')
+  expect(await waiting()).toEqual([4000, -320])
+})
+
 test('a charge that an invoice does not owe is settled by one press once the card feed has brought it and it is posted', async () => {
   const invoiceId = await invoice(10_000)
   const { linkId } = await ask('pay:link', { invoiceId })

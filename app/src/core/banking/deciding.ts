@@ -140,9 +140,16 @@ export function restoreRowsOf(db: Books, reversalId: number): void {
 export const isChargeBooked = (db: Books, charge: string): boolean =>
   rowsOfCharge(db, charge).some((row) => row.reference === charge && isInBooks(db, row))
 
-/** Whether the card feed has brought the fee of a charge. */
-export const isFeeFed = (db: Books, charge: string): boolean =>
-  rowsOfCharge(db, charge).some(({ reference }) => reference === feeReference(charge))
+/**
+ * Sets aside the card feed's row of a charge that is in the books by another way, if it waits, and tells whether the feed
+ * has brought the fee too. That is not in the books, so its row stays.
+ */
+export function passOverRecorded(db: Books, charge: string, reason: string): boolean {
+  const found = rowsOfCharge(db, charge)
+  const waiting = found.find(({ reference, status }) => reference === charge && status === 'new')
+  if (waiting) ignoreBankRow(db, { rowId: waiting.id, reason })
+  return found.some(({ reference }) => reference === feeReference(charge))
+}
 
 /**
  * Sets aside the rows of a card charge and its fee, because the charge comes into the books by another way. Refuses if

@@ -1,6 +1,6 @@
 /** Records payments that were made on links, and sums them up. */
 import { ensureClearing } from '../banking/card-links'
-import { isChargeBooked, isFeeFed, passOverCharge } from '../banking/deciding'
+import { isChargeBooked, passOverCharge, passOverRecorded } from '../banking/deciding'
 import { feeReference } from '../banking/feeds'
 import { commitImport } from '../banking/importing'
 import { now } from '../dates'
@@ -70,7 +70,7 @@ export function recordPayLink(db: Books, { paymentId, date, feeCode, toQueue }: 
 
   return transact(db, () => {
     // The card feed may have brought the same charge already: its rows are set aside, so that it does not count twice.
-    if (!isDecided) passOverCharge(db, payment.balance_txn, `Recorded as the payment of invoice ${number}.`)
+    if (!isDecided) passOverCharge(db, payment.balance_txn, asPaymentOf(invoice))
     const clearing = ensureClearing(db)
     const entryId = takenCents > 0 ? recordTaken(db, payment, { on, takenCents, clearing }) : null
     const feeEntryId =
@@ -82,6 +82,8 @@ export function recordPayLink(db: Books, { paymentId, date, feeCode, toQueue }: 
     return { entryId, feeEntryId, grossCents, feeCents, netCents, queuedCents, clearing: code, invoice: number }
   })
 }
+
+const asPaymentOf = ({ number }: InvoiceView): string => `Recorded as the payment of invoice ${number}.`
 
 interface Taken {
   on: string
@@ -150,15 +152,17 @@ const feeRow = (
 
 /**
  * Stores the charge of a payment that was found without it. If the payment was recorded meanwhile, so without its fee,
- * that waits among the bank rows, unless the card feed has brought it.
+ * that waits among the bank rows, and the card feed's row of the same money does not.
  */
 export function keepCharge(db: Books, paymentId: number, { balanceTxn, feeCents }: Charge): void {
   transact(db, () => {
     update(db, 'pay_link_payments', paymentId, { balance_txn: balanceTxn, fee_cents: feeCents })
     const payment = row<PayLinkPayment>(db, 'SELECT * FROM pay_link_payments WHERE id = ?', paymentId) as PayLinkPayment
-    if (!payment.recorded_at || feeCents === 0 || isFeeFed(db, balanceTxn)) return
-    const on = mendingDay(db, payment.paid_on)
-    const fee = feeRow(existingInvoice(db, payment.invoice_id), { on, reference: balanceTxn, feeCents })
+    if (!payment.recorded_at) return
+    const invoice = existingInvoice(db, payment.invoice_id)
+    const isFeeFed = passOverRecorded(db, balanceTxn, asPaymentOf(invoice))
+    if (feeCents === 0 || isFeeFed) return
+    const fee = feeRow(invoice, { on: mendingDay(db, payment.paid_on), reference: balanceTxn, feeCents })
     commitImport(db, { accountId: ensureClearing(db).id, rows: [fee], sourceName: 'Pay links' })
   })
 }
