@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { bringOnce } from './packages.js'
 import { step } from './steps.js'
 
 const root = fileURLToPath(new URL('../../', import.meta.url))
@@ -20,9 +21,7 @@ const googleClient = join(root, 'google-client.json')
 const DOWNLOADING = ['extract-zip', 'tar-fs', 'yargs']
 
 /** Builds the program if any of its files has changed since the last build. */
-export async function build() {
-  if (!isUpToDate()) await step('Building the program…', buildAll)
-}
+export const build = () => bringOnce(isUpToDate, () => step('Building the program…', buildAll))
 
 async function buildAll() {
   const startedAt = new Date()

@@ -29,7 +29,10 @@ const CACHE = '.node/npm'
  */
 const PATIENCE = '--fetch-retry-mintimeout=1000 --fetch-retry-maxtimeout=5000 --fetch-timeout=60000'
 
-/** Installs something that is missing. If several commands notice this at once, one installs it and the others wait. */
+/**
+ * Installs or builds something that is missing. If several commands notice this at once, one does it and the others
+ * wait.
+ */
 export async function bringOnce(/** @type {() => boolean} */ isThere, /** @type {() => Promise<void>} */ bring) {
   if (isThere()) return
   try {
@@ -47,7 +50,7 @@ export async function bringOnce(/** @type {() => boolean} */ isThere, /** @type 
 }
 
 /**
- * The lock file of the command that is installing. It is rewritten regularly, so that others can tell when that command
+ * The lock file of the command that is at work. It is rewritten regularly, so that others can tell when that command
  * has died.
  */
 const lock = new URL('busy', kept)
