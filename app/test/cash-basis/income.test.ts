@@ -30,14 +30,19 @@ const invoice = () =>
   createInvoice(db, { customerId: 1, issueDate: '2026-02-01', taxRateBp: 825, lines: [work(100_000)], issue: true })
 const pay = (invoiceId: number, amount: number, date: string) => recordPayment(db, { invoiceId, amount, date })
 
-function bill(accountCode: string): number {
+function bill(accountCode: string, apCode = '2000'): number {
   const id = createBill(db, { vendorId: 1, billDate: '2026-02-01', lines: [{ accountCode, amount: 2_845_000 }] })
-  enterBill(db, id)
+  enterBill(db, id, { apCode })
   return id
 }
 
-test.each(['1500', '1300', '2700'])('a bill on account %s is no expense, before and after it is paid', (code) => {
-  const billId = bill(code)
+test.each([
+  ['1500', '2000'],
+  ['1300', '2000'],
+  ['2700', '2000'],
+  ['1500', '2100'],
+])('a bill on account %s that is owed on %s is no expense, before and after it is paid', (code, apCode) => {
+  const billId = bill(code, apCode)
   expect(quarter(1).totalExpenses).toBe(0)
   payBill(db, { billId, amount: 1_000_000, date: '2026-05-01' })
   payBill(db, { billId, amount: 1_845_000, date: '2026-08-01' })

@@ -9,7 +9,7 @@ import { codeIfAny } from '../ledger/own-accounts'
 import { bothEnds, type Period } from '../ledger/ranges'
 import { type IncomeFigures, type IncomeStatementReport, incomeStatement } from '../ledger/reports'
 import { balanceThrough } from '../ledger/totals'
-import { asideOfPayables, asideOfReceivables, writtenOff } from './open-documents'
+import { asideOfPayables, asideOfReceivables, type Standing, writtenOff } from './open-documents'
 
 /**
  * What had been earned but not received, or spent but not paid, at the start and the end of the period. The change is
@@ -69,7 +69,7 @@ interface Adjusted {
   label: string
   side: Side
   /** The part of the account's balance on a day that is neither income nor expense, such as sales tax. */
-  aside(db: Books, asOf: string): number
+  aside(db: Books, standing: Standing): number
 }
 
 /**
@@ -82,8 +82,11 @@ function adjustment(
   { code, label, side, aside }: Adjusted,
 ): CashAdjustment {
   const account = accountByCode(db, code)
-  const through = (day: string) =>
-    account ? onSide(side, balanceThrough(db, account.id, day)) - aside(db, day) + writtenOff(db, day) : 0
+  const through = (asOf: string): number => {
+    if (!account) return 0
+    const balance = onSide(side, balanceThrough(db, account.id, asOf))
+    return balance - aside(db, { asOf, accountId: account.id }) + writtenOff(db, asOf)
+  }
   const [opening, closing] = [through(addDays(from, -1) ?? from), through(to)]
   return { opening, closing, change: closing - opening, missing: !account, code, label }
 }

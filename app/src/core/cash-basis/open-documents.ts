@@ -19,17 +19,28 @@ interface OpenDocument {
   aside: number
 }
 
+/** The day, and the account for what is owed. Documents that were posted to another one do not count. */
+export interface Standing {
+  asOf: string
+  accountId: number
+}
+
 /** The sum for open invoices, less that for credit notes with unused credit. */
-export const asideOfReceivables = (db: Books, asOf: string): number =>
-  asideOf(db, INVOICES, asOf) - asideOf(db, CREDIT_NOTES, asOf)
+export const asideOfReceivables = (db: Books, standing: Standing): number =>
+  asideOf(db, INVOICES, standing) - asideOf(db, CREDIT_NOTES, standing)
 
 /** The sum for unpaid bills, less that for vendor credits with unused credit. */
-export const asideOfPayables = (db: Books, asOf: string): number =>
-  asideOf(db, BILLS, asOf) - asideOf(db, VENDOR_CREDITS, asOf)
+export const asideOfPayables = (db: Books, standing: Standing): number =>
+  asideOf(db, BILLS, standing) - asideOf(db, VENDOR_CREDITS, standing)
 
-const asideOf = (db: Books, documents: string, asOf: string): number =>
+const asideOf = (db: Books, documents: string, { asOf, accountId }: Standing): number =>
   sumOf(
-    rows<OpenDocument>(db, `SELECT * FROM (${documents}) WHERE open <> 0 AND total <> 0`, { asOf }),
+    rows<OpenDocument>(
+      db,
+      `SELECT * FROM (${documents}) o WHERE open <> 0 AND total <> 0
+         AND EXISTS (SELECT 1 FROM journal_lines WHERE entry_id = o.entry_id AND account_id = @accountId)`,
+      { asOf, accountId },
+    ),
     ({ total, open, aside }) => shareHalfAway(aside, open, total),
   )
 
@@ -60,12 +71,13 @@ const ifInBooks = (total: string, dated: string): string =>
      SELECT 1 FROM journal_entries WHERE reverses_id = d.entry_id AND entry_date <= @asOf), ${total}, 0)`
 
 const CREDIT_NOTES = `
-  SELECT id, subtotal + ${TAX} AS total, ${ifInBooks(`subtotal + ${TAX}`, 'memo_date')} - applied - refunded AS open,
+  SELECT id, entry_id, subtotal + ${TAX} AS total,
+    ${ifInBooks(`subtotal + ${TAX}`, 'memo_date')} - applied - refunded AS open,
     ${asideIn(`subtotal + ${TAX}`, 'memo_date')} AS aside
   FROM ${CREDIT_SUMS} d WHERE kind <> 'writeoff'`
 
 const VENDOR_CREDITS = `
-  SELECT id, total, ${asideIn('total', 'credit_date')} AS aside,
+  SELECT id, entry_id, total, ${asideIn('total', 'credit_date')} AS aside,
     ${ifInBooks('total', 'credit_date')}
       - IFNULL((SELECT SUM(amount_cents) FROM vendor_credit_applications
                 WHERE credit_id = d.id AND applied_date <= @asOf), 0)
@@ -81,12 +93,12 @@ const asideOfCredit = (applications: string, document: string, notes: string): s
 
 // A write-off brings no money, so the invoice counts as open for good.
 const INVOICES = `
-  SELECT total - credited + written_off AS total,
+  SELECT entry_id, total - credited + written_off AS total,
     ${ifInBooks('total - credited + written_off', 'issue_date')} - paid AS open,
     ${asideIn('total', 'issue_date')} - ${asideOfCredit('credit_applications', 'invoice_id', CREDIT_NOTES)} AS aside
   FROM ${INVOICE_SUMS} d WHERE IIF(issue_date <= @asOf, total <> paid, paid > 0)`
 
 const BILLS = `
-  SELECT total - credited AS total, ${ifInBooks('total - credited', 'bill_date')} - paid AS open,
+  SELECT entry_id, total - credited AS total, ${ifInBooks('total - credited', 'bill_date')} - paid AS open,
     ${asideIn('total', 'bill_date')} - ${asideOfCredit('vendor_credit_applications', 'bill_id', VENDOR_CREDITS)} AS aside
   FROM ${BILL_SUMS} d WHERE IIF(bill_date <= @asOf, total <> paid, paid > 0)`
