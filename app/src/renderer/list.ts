@@ -120,7 +120,9 @@ class DrawnList<Row> {
     }).observe(this.#place)
   }
 
+  /** Draws everything anew. Afterwards the columns have to be measured. */
   #drawTable(): void {
+    this.#natural.clear()
     const { label } = this.#list
     const opens = this.#rows.some((row) => this.#offerOf(row))
     const sums = totals(this.#columns)
@@ -171,13 +173,15 @@ class DrawnList<Row> {
   }
 
   #share(): void {
-    const shown = [...widthsOf(this.#natural, this.#room).keys()]
-    if (shown.length < this.#columns.length) {
-      this.#columns = shown
+    let shared = widthsOf(this.#natural, this.#room)
+    while (shared.size < this.#columns.length) {
+      this.#columns = [...shared.keys()]
       this.#drawTable()
+      // The last column has more padding than the others, so another one may not fit now.
       this.#measure()
+      shared = widthsOf(this.#natural, this.#room)
     }
-    const widths = [...widthsOf(this.#natural, this.#room).values()]
+    const widths = [...shared.values()]
     this.#setWidths(widths)
     this.#place.classList.toggle('stretched', widths.reduce((sum, width) => sum + width, 0) > this.#room)
   }
