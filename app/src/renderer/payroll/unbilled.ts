@@ -21,6 +21,7 @@ import {
   qty,
   read,
   selectField,
+  tagged,
 } from '../frame'
 import { showTime } from './time-form'
 
@@ -56,7 +57,7 @@ const byCustomer = ({ byCustomer: rows, hoursMilli, valueCents }: Answer<'time:u
       {
         head: 'Customer',
         cell: ({ customerName, noRate }) =>
-          html`<b>${customerName ?? 'nobody'}</b> ${noRate > 0 && pill(`${noRate} with no rate`, 'warn')}`,
+          tagged(html`<b>${customerName ?? 'nobody'}</b>`, noRate > 0 && pill(`${noRate} with no rate`, 'warn')),
       },
       { head: 'Hours', class: 'n', cell: (customer) => qty(customer.hoursMilli), total: qty(hoursMilli) },
       { head: 'Worth', class: 'n', cell: (customer) => money(customer.valueCents), total: money(valueCents) },

@@ -96,6 +96,7 @@ function listOf(batch: StatementBatch): Markup {
     ({ bucket, head, ...look }): Column<StatementOfAccount> => ({
       head,
       class: 'n',
+      isSpare: bucket === '1-30' && 'later',
       total: money(aging[bucket]),
       cell: (statement) =>
         html`<span class="${'tone' in look && `late-${look.tone}`}">${moneyIfAny(statement.aging[bucket])}</span>`,
@@ -110,7 +111,13 @@ function listOf(batch: StatementBatch): Markup {
         head: 'Customer',
         cell: ({ customer, check }) => tagged(customer.name, !check.agrees && pill('does not add up', 'bad')),
       },
-      { head: 'Current', class: 'n dim', cell: ({ aging }) => money(aging.current), total: money(aging.current) },
+      {
+        head: 'Current',
+        class: 'n dim',
+        isSpare: true,
+        cell: ({ aging }) => money(aging.current),
+        total: money(aging.current),
+      },
       ...late,
       { head: 'Due', class: 'n', cell: ({ amountDue }) => html`<b>${money(amountDue)}</b>`, total: money(due) },
       {
