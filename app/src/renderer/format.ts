@@ -17,6 +17,17 @@ export const moneyIfAny = (amountCents: number | null | undefined): string => mo
 export const acct = (amountCents: number | null | undefined): string =>
   amountCents === null || amountCents === undefined ? '' : formatAccounting(amountCents)
 
+/**
+ * Finds amounts without commas that stand by themselves. It also finds what has to stay as it is: texts in quotes, and
+ * months such as 2026.12.
+ */
+const PLAIN_AMOUNT =
+  /"[^"]*"|“[^”]*”|\b(?:19|20)\d\d\.(?:0[1-9]|1[0-2])\b|(?<![\p{L}\d.,:/\\_-])(-?\d{4,}\.\d\d)(?![\p{L}\d/\\_-]|[.,:]\S)/gu
+
+/** One of the engine's sentences, with commas in its amounts as everywhere in the window. */
+export const withCommas = (sentence: string): string =>
+  sentence.replace(PLAIN_AMOUNT, (found, amount) => (amount ? money(cents(amount)) : found))
+
 /** A rate in basis points as text, such as "8.25%". */
 export const percent = (rateBp: number): string => `${(rateBp / 100).toFixed(2)}%`
 
@@ -50,7 +61,7 @@ export function ago(time: string | null | undefined): string {
 
 /** Turns a phrase into a sentence, with a capital and a full stop. */
 export const sentence = (phrase: string): string =>
-  `${phrase.charAt(0).toUpperCase()}${phrase.slice(1)}${phrase.endsWith('.') ? '' : '.'}`
+  withCommas(`${phrase.charAt(0).toUpperCase()}${phrase.slice(1)}${phrase.endsWith('.') ? '' : '.'}`)
 
 /** Reads hours ("7.5", "7:30", "7h30", "90 min") as thousandths of an hour. */
 export function parseHours(typed: string | null | undefined): number | null {

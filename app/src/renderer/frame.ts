@@ -87,6 +87,7 @@ export {
   qty,
   sentence,
   size,
+  withCommas,
 } from './format'
 export { existing } from './gone'
 export { guests, mayCutOff } from './guests'

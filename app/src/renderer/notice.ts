@@ -1,5 +1,6 @@
 /** The notice at the bottom of the window. A new one replaces the old one. */
 import { need } from './dom'
+import { withCommas } from './format'
 
 let hiding: ReturnType<typeof setTimeout> | undefined
 
@@ -8,7 +9,7 @@ const LAST_WORD = 'vx.word'
 
 export function toast(message: string, bad = false): void {
   const notice = need('#toast')
-  notice.textContent = message
+  notice.textContent = withCommas(message)
   notice.classList.toggle('bad', bad)
   notice.hidden = false
   clearTimeout(hiding)

@@ -1,5 +1,6 @@
 /** Small pieces of markup that are shared by all screens. */
 import { type Drawable, html, type Markup } from '../core/html'
+import { withCommas } from './format'
 
 export type Tone = 'ok' | 'warn' | 'bad'
 
@@ -50,4 +51,4 @@ export const balanceStrip = (
 
 /** A result of a check: a sentence, and further details. */
 export const finding = (severity: 'high' | 'medium' | 'low', message: string, detail: Drawable = ''): Markup =>
-  html`<div class="finding ${severity}"><b>${message}</b><span>${detail}</span></div>`
+  html`<div class="finding ${severity}"><b>${withCommas(message)}</b><span>${typeof detail === 'string' ? withCommas(detail) : detail}</span></div>`

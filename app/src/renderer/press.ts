@@ -5,6 +5,7 @@
 import { html, type Markup } from '../core/html'
 import { $, $$, whenDrawn } from './dom'
 import { drawAnew } from './done'
+import { withCommas } from './format'
 import { goToNamed } from './keyboard'
 import { toast } from './notice'
 import type { Offer } from './rights'
@@ -98,7 +99,7 @@ export function tell(place: Element | null | undefined, words: string): void {
   const sheet = place?.closest('.sheet')
   const refusal = sheet && $('.refusal', sheet)
   if (!refusal) return
-  refusal.textContent = words
+  refusal.textContent = withCommas(words)
   refusal.classList.remove('above')
   const rowsOfButtons = new Set($$('.sheet-foot .btn', sheet).map(({ offsetTop }) => offsetTop))
   refusal.classList.toggle('above', refusal.offsetHeight > BESIDE_BUTTONS_PX || rowsOfButtons.size > 1)

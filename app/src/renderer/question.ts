@@ -2,12 +2,13 @@
 import { html, type Markup } from '../core/html'
 import { $, $$, draw } from './dom'
 import { ignoreSecondPress } from './double-press'
+import { withCommas } from './format'
 import { enterSheet } from './keyboard'
 
 /** Asks a yes-or-no question. `yes` is the label of the button, such as "Delete". */
 export async function confirmBox(question: string, { yes = 'Yes', danger = false } = {}): Promise<boolean> {
   const box = await answered(
-    html`<p>${question}</p>`,
+    html`<p>${withCommas(question)}</p>`,
     html`<button class="btn ${danger ? 'danger' : 'primary'}" value="yes" ${!danger && 'autofocus'}>${yes}</button>`,
   )
   return box.returnValue === 'yes'

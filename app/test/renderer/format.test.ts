@@ -10,6 +10,7 @@ import {
   parseQuantity,
   qty,
   size,
+  withCommas,
 } from '../../src/renderer/format'
 
 afterEach(() => vi.useRealTimers())
@@ -25,6 +26,25 @@ test.each([
   expect(money(amountCents)).toBe(plain)
   expect(acct(amountCents)).toBe(accounting)
 })
+
+test.each([
+  [
+    'Payment of 12000.00 is more than the 6000.00 outstanding.',
+    'Payment of 12,000.00 is more than the 6,000.00 outstanding.',
+  ],
+  ['Try a closing balance of -1234567.89.', 'Try a closing balance of -1,234,567.89.'],
+  ['Rent, 999.50 (12000.00)', 'Rent, 999.50 (12,000.00)'],
+  ...[
+    'Saved to Exports/2026/Total 12000.00.csv',
+    'Invoice A-10000.00 is void.',
+    'Version 2026.10.12, entry 10000, 10000.5 hours and 10000.125 metres',
+    'Payroll 2026.12 is archived.',
+    'Amount: “12000.00 x” is no amount, and neither is "12000.00 y".',
+    'On 2026-12-31 at 10.1000.00.12',
+  ].map((same) => [same, same]),
+] as [string, string][])('in “%s” only amounts get commas', (sentence, expected) =>
+  expect(withCommas(sentence)).toBe(expected),
+)
 
 test.each<[string, number | null]>([
   ['1,840.50', 184050],

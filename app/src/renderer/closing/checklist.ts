@@ -20,6 +20,7 @@ import {
   textField,
   toast,
   today,
+  withCommas,
 } from '../frame'
 import { showEntry } from '../ledger/entry-view'
 import { lockedOut } from './locked-out'
@@ -73,7 +74,7 @@ const drawFinding = ({ key, severity, label, detail, items, count }: Finding): M
   finding(
     severity === 'blocker' ? 'high' : 'medium',
     label,
-    html`${detail}
+    html`${withCommas(detail)}
       ${
         items.length > 0 &&
         html`<ul class="unfinished">
@@ -81,7 +82,7 @@ const drawFinding = ({ key, severity, label, detail, items, count }: Finding): M
             .slice(0, SHOWN_MAX)
             .map(
               (item) =>
-                html`<li><span class="mono">${item.date}</span> ${item.what} ${button(`open ${item.screen}`, recordOf(key, item), 'sm')}</li>`,
+                html`<li><span class="mono">${item.date}</span> ${withCommas(item.what)} ${button(`open ${item.screen}`, recordOf(key, item), 'sm')}</li>`,
             )}
           ${items.length > SHOWN_MAX && html`<li>and ${count - SHOWN_MAX} more</li>`}
         </ul>`

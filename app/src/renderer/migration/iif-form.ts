@@ -21,6 +21,7 @@ import {
   part,
   state,
   table,
+  withCommas,
 } from '../frame'
 
 type Plan = Answer<'iif:preview'>
@@ -63,7 +64,7 @@ export async function iifImportForm(): Promise<void> {
         { head: 'What', cell: ({ type }) => type.toLowerCase() },
         { head: 'Date', class: 'mono', cell: ({ date }) => date },
         { head: 'Name', cell: ({ name }) => name },
-        { head: 'Why', cell: ({ why }) => why },
+        { head: 'Why', cell: ({ why }) => why && withCommas(why) },
       ],
     })
   const planned = part(async () => draw(), draw())
@@ -160,7 +161,7 @@ const showFailed = ({ failed }: Result): Promise<void> =>
         columns: [
           { head: 'Line', class: 'mono', cell: ({ line }) => line },
           { head: 'What', cell: ({ type }) => type.toLowerCase() },
-          { head: 'Why', cell: ({ why }) => why },
+          { head: 'Why', cell: ({ why }) => withCommas(why) },
         ],
       })}`,
   }))

@@ -24,6 +24,7 @@ import {
   part,
   state,
   table,
+  withCommas,
 } from '../frame'
 
 declare module '../screens' {
@@ -139,6 +140,6 @@ const outcomeOf = ({ runs: rows, ...plan }: Plan, postToo: (date: string) => Dra
     become: `pay run${plan.ready === 1 ? '' : 's'}, one entry each`,
     columns: [
       { head: 'Pay date', class: 'mono', cell: ({ date }) => date },
-      { head: 'Why', cell: ({ why }) => why },
+      { head: 'Why', cell: ({ why }) => why && withCommas(why) },
     ],
   })
