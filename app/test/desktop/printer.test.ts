@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import puppeteer, { type Browser } from 'puppeteer-core'
 import { afterAll, expect, test, vi } from 'vitest'
+import { documentPage, note } from '../../src/core/printing/page'
 import { createPrinter } from '../../src/desktop/printer'
 
 const profile = mkdtempSync(join(tmpdir(), 'orvane-printer-'))
@@ -29,6 +30,33 @@ test('pages print to Letter side by side, and a printed page reaches no network'
   expect(texts.map((text) => text.match(/\/MediaBox \[0 0 612 792\]/g)?.length)).toEqual([1, 2])
   expect(visits).toBe(0)
   site.close()
+})
+
+test('a sheet never begins with the totals of a document, nor has only its closing sentence', async () => {
+  /** The sheets on which the last two lines, the total and the closing sentence of a document stand. */
+  async function sheetsOf(count: number) {
+    const page = documentPage({
+      title: 'Invoice 1',
+      word: 'Invoice',
+      letterhead: { name: 'Finch' },
+      facts: [],
+      party: { label: 'Bill to', name: 'Ann', address: '', email: '' },
+      columns: [{ head: 'Description' }],
+      rows: Array.from({ length: count }, (_, at) => [`Line${at + 1}`]),
+      totals: [{ label: 'Total', amount: '1.00', weight: 'due' }],
+      closing: [note('Thanks')],
+      footer: 'Invoice 1',
+    })
+    // A printed page tells of each link where it leads.
+    const linked = page.replaceAll(/Line\d+|Total|Thanks/g, (word) => `<a id="${word}" href="#${word}">${word}</a>`)
+    const pdf = Buffer.from(await printer.renderPdf(linked)).toString('latin1')
+    const sheetOf = (word: string) => pdf.match(new RegExp(`/${word} \\[(\\d+) 0 R`))?.[1]
+    const [before, ...last] = [`Line${count - 1}`, `Line${count}`, 'Total', 'Thanks'].map(sheetOf)
+    return { isTogether: new Set(last).size === 1, isBroken: before !== last[0] }
+  }
+  const documents = await Promise.all([14, 16, 18, 20, 22, 24, 26].map(sheetsOf))
+  expect(documents.map(({ isTogether }) => isTogether)).toEqual(documents.map(() => true))
+  expect(documents.some(({ isBroken }) => isBroken)).toBe(true)
 })
 
 test('a printer at rest is no running browser, and prints again at the next need', async () => {

@@ -19,8 +19,8 @@ export const DOCUMENT_STYLE = html`<style>
       white-space: nowrap;
       content: "Page " counter(page) " of " counter(pages);
     }
-    @bottom-left { vertical-align: top; padding-top: 6pt; border-top: 0.5pt solid #d3d7de; }
-    @bottom-right { vertical-align: top; padding: 6pt 0 0 24pt; border-top: 0.5pt solid #d3d7de; white-space: nowrap; }
+    @bottom-left { vertical-align: top; margin-top: 8pt; padding-top: 6pt; border-top: 0.5pt solid #d3d7de; }
+    @bottom-right { vertical-align: top; margin-top: 8pt; padding: 6pt 0 0 24pt; border-top: 0.5pt solid #d3d7de; white-space: nowrap; }
   }
   /* Stands after the document's own margin texts, and so overrides them on the first sheet. */
   @page :first {
