@@ -143,9 +143,9 @@ tagForm.comesTo = 'jobs:tag' as const
 
 const explanation = (hasJob: boolean, hasClass: boolean): string =>
   [
-    hasJob && hasClass ? 'Neither posts anything.' : 'This posts nothing.',
-    hasJob && 'A job tells what a piece of work made.',
-    hasClass && 'A class tells what a part of the business did.',
+    hasJob && hasClass ? 'Neither changes the books.' : 'This changes nothing in the books.',
+    hasJob && 'A job shows what a piece of work earned and cost.',
+    hasClass && 'A class shows how a part of the business did.',
   ]
     .filter(Boolean)
     .join(' ')

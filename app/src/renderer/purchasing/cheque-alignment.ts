@@ -30,7 +30,7 @@ export async function alignmentForm(): Promise<void> {
     title: 'Line up the printer',
     body: html`<div class="row2">${right} ${down}</div>
       ${note(
-        'Print a run on plain paper and hold it against the cheques. What stands too far left or too high is moved by so much, and what stands too far right or too low by a figure below zero.',
+        'Print a run on plain paper and hold it against the cheques. Then type by how many millimetres the text has to move. With a minus it moves to the left, or up.',
       )}`,
     yes: 'Save',
     async submit() {
