@@ -401,7 +401,8 @@ test('posting a payout of card payments to income warns that they are in the cle
   const doubts = (rowId: number, categoryCode: string) => doubtsAbout(db, { rowId, categoryCode })
   expect(doubts(1, '4000')).toEqual([expect.stringContaining('choose 1150 Card settlements in transit instead')])
   bring([['2026-03-05', 'Stripe charge', 9700]], { code: '1150' })
-  expect([doubts(1, '1150'), doubts(2, '4000'), doubts(3, '4000')]).toEqual([[], [], []])
+  bring([['2026-03-05', 'PAYPAL TRANSFER', 9700]], { fileSha: 'f1' })
+  expect([doubts(1, '1150'), ...[2, 3, 4].map((rowId) => doubts(rowId, '4000'))]).toEqual([[], [], [], []])
 })
 
 test('a part payment belongs to the invoice that the bank names by its number, or else to the oldest of the customer', () => {
