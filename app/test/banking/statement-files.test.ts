@@ -107,6 +107,16 @@ test.each([
     '5/10/2026, Checking, Eating out and more, Bakery 12, -9.00',
     { date: 0, description: 3, amount: 4 },
   ],
+  [
+    'Datum, Empfänger, Transaktionstyp, Verwendungszweck, Betrag',
+    '5/10/2026, Café, Kartenzahlung, , -9.00',
+    { date: 0, description: 1, amount: 4 },
+  ],
+  [
+    'Datum, Naam / Omschrijving, Bedrag, Mededelingen',
+    '5/10/2026, Café, -9.00, Pasvolgnummer 1 en betaalautomaat',
+    { date: 0, description: 1, amount: 2 },
+  ],
   // The headings are unknown, so the columns are recognised by their values.
   ['Wann, Nr, Was, Wieviel', '5/10/2026, 77, Miete Oktober, -9.00', { date: 0, description: 2, amount: 3 }],
 ])('the columns %j are recognised', (headings, row, mapping) => {

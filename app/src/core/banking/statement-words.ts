@@ -128,14 +128,17 @@ export const areDotted = (headings: Iterable<string>): boolean =>
   [...headings].some((heading) => isDayFirst(heading) && !/\b(libelle|montant|solde)\b/.test(plainWords(heading)))
 
 const DESCRIBING = [
-  /beschreibung|verwendungszweck|\bvwz|specifika|omschrijving|\blibelles?\b|\bdescri|concepto|movimiento|historico|causale|\bte(xt|kst)e?\b/,
-  /\bopis|\bpopis|tytul|beskriv|selit[ey]|aciklama|kozlemeny|leiras|megjegyz|poznamk|\bzprava|\bviesti\b|mededeling|communication|\bnamen\b/,
+  /beschreibung|verwendungszweck|\bvwz|specifika|omschrijving|\blibelles?\b|\bdescri|concepto|movimiento|historico/,
+  /causale|\bte(xt|kst)e?\b|\bopis|\bpopis|tytul|beskriv|\bsaaja\b|\bselite\b|aciklama|kozlemeny|leiras|\bnamen\b/,
   /описание|назначение|деталі|περιγραφ|αιτιολογ|תיאור|الوصف|摘要|商品|内容|적요/,
 ]
+/** Headings of kinds, places, numbers, and of what is the same on every row. */
 const OTHER_TEXTS = [
-  /categor|kategor|\btypes?\b|\btyp\b|\bart\b|umsatzart|soort|\btipo\b|status|\bstate\b|method|betaalwijze|\btags?\b|\bid\b|referen[ct]/,
-  /bank ?name|(account|konto|rekening|compte|cuenta|conta|card|karten?) ?(name|holder|member|inhaber)|auftragskonto|^(account|konto|compte|conto|cuenta|conta|rekening)$|\biban\b|\bbic\b/,
-  /\b(city|town|state|country|address|postcode|ort|plats|ville|ciudad|land)\b|カテゴリ|分类|категор/,
+  /categor|kategor|категор|\btypes?\b|typ\b|\bart\b|(umsatz|buchungs|zahlungs)art\b|soort|\btipo\b|laji\b|カテゴリ|分类/,
+  /status|\bstate\b|method|betaalwijze|\btags?\b|\bid\b|referen[ct]/,
+  /\b(city|town|country|address|postcode|ort|plats|ville|ciudad|land)\b|\biban\b|\bbic\b/,
+  /bank ?name|(account|konto|rekening|compte|cuenta|conta|card|karten?) ?(name|holder|member|inhaber)|auftragskonto/,
+  /^(account|konto|compte|conto|cuenta|conta|rekening)$/,
 ]
 
 /** What the texts below a heading are for, in languages other than English too: to describe a movement, or not. */

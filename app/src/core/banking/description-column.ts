@@ -1,0 +1,68 @@
+/** Finds the column of a statement that tells what each movement was. */
+import { sideOf } from './sides'
+import { isCurrency, textKind } from './statement-words'
+
+/** The most telling first: a column "Details" or "Transaction" beside "Description" often says only "DEBIT". */
+const DESCRIPTIONS = ['description', 'payee', 'narrati', 'details', 'particulars']
+/** These may also name the account or the bank itself, or only a kind of movement. */
+const VAGUE_DESCRIPTIONS = ['buchungstext', 'merchant', 'name', 'memo', 'transaction']
+const HINTS = [...DESCRIPTIONS, ...VAGUE_DESCRIPTIONS]
+
+/** The columns other than the description that could have been taken for it. */
+export function otherDescriptions(headings: string[], used: (number | null)[], sample: string[][]): number[] {
+  const free = [...headings.keys()].filter((place) => !used.includes(place))
+  const most = wordiest(free, sample)
+  return free.filter((place) => place === most || HINTS.some((hint) => headings[place]?.toLowerCase().includes(hint)))
+}
+
+/** The column that tells best what a movement was: by its heading, or else the one with the most words. */
+export function descriptionColumn(places: number[], headings: string[], rows: string[][]): number | null {
+  const textsOf = (place: number) => rows.map((cells) => cells[place] ?? '').filter((text) => /\p{L}/u.test(text))
+  const varies = (place: number) => rows.length < 2 || new Set(textsOf(place)).size > 1
+  const kindOf = (place: number) => textKind(headings[place] ?? '')
+  const named = (hints: string[], among: number[]) =>
+    hints.flatMap((hint) => among.filter((place) => headings[place]?.includes(hint) && kindOf(place) !== 'other'))
+
+  const lettered = places.filter((place) => textsOf(place).some((text) => !isCurrency(text)))
+  const full = lettered.filter((place) => textsOf(place).length > rows.length / 2)
+  // A column with nothing but "Debit" and "Credit" is taken only when no other describes the movements.
+  const telling = full.filter((place) => !textsOf(place).every(sideOf))
+  const described = named(DESCRIPTIONS, telling)
+  // Of several numbered columns, the first is meant.
+  const isFirst = (place: number) => !/[2-9]$/.test(headings[place] ?? '')
+  const inOtherLanguages = (among: number[]) =>
+    among.filter((place) => kindOf(place) === 'description' && isFirst(place))
+  return (
+    described.find(varies) ??
+    described[0] ??
+    wordiest(inOtherLanguages(telling), rows) ??
+    named(VAGUE_DESCRIPTIONS, telling).find(varies) ??
+    named(DESCRIPTIONS, full)[0] ??
+    inOtherLanguages(full)[0] ??
+    wordiest(
+      telling.filter((place) => !kindOf(place)),
+      rows,
+    ) ??
+    named(HINTS, lettered)[0] ??
+    wordiest(lettered, rows) ??
+    named(HINTS, places)[0] ??
+    null
+  )
+}
+
+/** The column with the most letters. */
+function wordiest(places: number[], sample: string[][]): number | null {
+  let most = 0
+  let found: number | null = null
+  for (const place of places) {
+    const letters = sample.reduce((sum, cells) => sum + lettersIn(cells[place] ?? ''), 0)
+    if (letters > most) [most, found] = [letters, place]
+  }
+  return found
+}
+
+/** How many letters a text has. A Chinese character says as much as several letters. */
+const lettersIn = (text: string): number =>
+  text
+    .replace(/\P{L}/gu, '')
+    .replace(/[\p{Script=Han}\p{Script=Hangul}\p{Script=Hiragana}\p{Script=Katakana}]/gu, '$&$&$&').length
