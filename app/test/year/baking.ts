@@ -14,7 +14,7 @@ interface Ingredient extends Good {
   cost: number
 }
 
-export const INGREDIENTS: Ingredient[] = [
+const INGREDIENTS: Ingredient[] = [
   { code: 'FLOUR', name: 'Flour by the kilo', price: 0, cost: 95 },
   { code: 'BUTTER', name: 'Butter by the kilo', price: 0, cost: 733 },
 ]

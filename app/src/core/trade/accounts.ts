@@ -4,7 +4,8 @@ import type { Books } from '../ledger/books'
 import { codeFor } from '../ledger/own-accounts'
 
 /**
- * Accounts to post to in place of the usual ones. Only the engine uses them: no operation passes them on from outside.
+ * Accounts to post to in place of the usual ones. From outside, only the one for what is owed on a recurring bill can be
+ * chosen.
  */
 export interface OtherAccounts {
   arCode?: string | null
