@@ -16,6 +16,7 @@ import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { checkCopy } from '../../src/core/folder/backup-check'
 import type { Host } from '../../src/core/host'
 import { type Books, insert, row, setMeta } from '../../src/core/ledger/books'
 import type { IssuedToken } from '../../src/core/local-api/keys'
@@ -192,19 +193,26 @@ test('a company file with a trigger or a view is refused in words, and opens wit
 test.each([
   ['printf', "length(printf('%.*c', 300000000, 'x')) > 0"],
   ['hex in quotation marks', `'--' <> '' AND length("hex"/* */(zeroblob(300000000))) > 0`],
-])('a rule that calls %s, and could take hours for each row, is refused with its table', async (_, rule) => {
-  const { choose, ask, api } = start('OWNER')
-  await choose('company:new', folder)
-  api.closeCompany()
-  const planted = new Database(join(folder, 'company.orvane'))
-  planted.exec(`ALTER TABLE meta RENAME TO old; CREATE TABLE meta (key TEXT PRIMARY KEY, value TEXT, CHECK (${rule}));
-    DROP TABLE old; CREATE INDEX slow ON customers (${rule})`)
-  planted.close()
-  await expect(choose('company:open', folder)).rejects.toThrow('the table “meta”, the index “slow”')
-  await ask('company:open', { refused: true })
-  await ask('company:rename', { name: 'Harbour Bakery' })
-  expect(await ask('company:current')).toMatchObject({ name: 'Harbour Bakery' })
-})
+])(
+  'a rule that calls %s, and takes long for each row, is refused with its table and holds up no restore',
+  async (_, rule) => {
+    const { choose, ask, api } = start('OWNER')
+    await choose('company:new', folder)
+    api.closeCompany()
+    const file = join(folder, 'company.orvane')
+    const planted = new Database(file)
+    planted.pragma('ignore_check_constraints = ON')
+    planted.exec(`ALTER TABLE meta RENAME TO old;
+    CREATE TABLE meta (key TEXT PRIMARY KEY, value TEXT, CHECK (${Array(200).fill(rule).join(' AND ')}));
+    INSERT INTO meta SELECT * FROM old; DROP TABLE old; CREATE INDEX slow ON customers (${rule})`)
+    planted.close()
+    expect(checkCopy(file, 0)).toMatchObject({ entries: 0 })
+    await expect(choose('company:open', folder)).rejects.toThrow('the table “meta”, the index “slow”')
+    await ask('company:open', { refused: true })
+    await ask('company:rename', { phone: '555-0100' })
+    expect(await ask('company:describe')).toMatchObject({ name: basename(folder), phone: '555-0100' })
+  },
+)
 
 test('entries that replace or reverse each other in a circle keep nobody waiting for ever', async () => {
   const { choose, ask, api } = start('OWNER')

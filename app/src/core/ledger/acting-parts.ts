@@ -16,11 +16,15 @@ interface Part {
 const MADE_HERE = /^CREATE (TABLE|INDEX|UNIQUE INDEX) /i
 const A_TABLE = /^CREATE TABLE /i
 
-/** Many times longer than the longest that the program writes. */
-const SQL_MAX = 10_000
+/** A text, a quoted name or a comment. */
+const ASIDE = /'(?:[^']|'')*'|"[^"]*"|`[^`]*`|\[[^\]]*\]|\/\*[\s\S]*?(?:\*\/|$)|--[^\n]*/g
+/** Many times longer than any text that the program writes there. */
+const TEXT_MAX = 1000
 
-/** A quoted text or name, or a comment. */
-const ASIDE = /(['"`])(?:(?!\1)[\s\S])*\1|\[[^\]]*\]|\/\*[\s\S]*?(?:\*\/|$)|--[^\n]*/g
+function shortened(aside: string): string {
+  if (/^[-/]/.test(aside)) return ' '
+  return aside.startsWith("'") && aside.length > TEXT_MAX ? "''" : aside
+}
 
 /** A name before a parenthesis, unless it is that of a table. */
 const CALL = /(?<!\b(?:TABLE|REFERENCES|ON) )["`[]?\b(\w+)["`\]]?\s*\(/gi
@@ -28,14 +32,15 @@ const CALL = /(?<!\b(?:TABLE|REFERENCES|ON) )["`[]?\b(\w+)["`\]]?\s*\(/gi
 /**
  * Makes the function that gives the SQL of a table without the rules that would change or drop rows. In the journal that
  * includes ON DELETE and ON UPDATE, since nothing posted is ever changed or deleted. Of all functions only `datetime`
- * stays, the one that the program uses: with another, checking a single row could take hours.
+ * stays, the one that the program uses: with another, or with a text without end, checking a single row could take
+ * hours.
  */
 function tamer(db: Database.Database): (part: Part) => string {
   const functions = new Set(db.prepare('SELECT name FROM pragma_function_list').pluck().all())
   functions.delete('datetime')
   return ({ name, sql }) => {
     const tamed = sql
-      .replace(ASIDE, (aside) => (/^[-/]/.test(aside) ? ' ' : aside))
+      .replace(ASIDE, shortened)
       .replace(/\bON\s+CONFLICT\s+\w+/gi, '')
       .replace(CALL, (call, called: string) => (functions.has(called.toLowerCase()) ? 'datetime(' : call))
     return /^journal_/i.test(name) ? tamed.replace(/\bON\s+(DELETE|UPDATE)\s+(SET\s+|NO\s+)?\w+/gi, '') : tamed
@@ -47,8 +52,10 @@ function actingParts(db: Database.Database): Part[] {
   return db
     .prepare<[], Part>('SELECT type, name, sql FROM sqlite_schema WHERE sql IS NOT NULL')
     .all()
-    .filter((part) => !MADE_HERE.test(part.sql) || part.sql.length > SQL_MAX || tame(part) !== part.sql)
+    .filter((part) => !MADE_HERE.test(part.sql) || tame(part) !== part.sql)
 }
+
+export const actsByItself = (db: Database.Database): boolean => actingParts(db).length > 0
 
 const NAMED_MAX = 5
 
