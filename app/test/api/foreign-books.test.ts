@@ -242,7 +242,7 @@ test('the name of a table in a company file is never run as a query', async () =
   api.closeCompany()
   const planted = new Database(join(folder, 'company.orvane'))
   // With a query that never ends, the program would stand still from then on.
-  planted.exec(`CREATE TABLE "(SELECT 1)" ("1 OR 1" INTEGER REFERENCES accounts (id))`)
+  planted.exec(`CREATE TABLE "(SELECT 1)" ("1 OR 1" INTEGER REFERENCES accounts (id)); CREATE TABLE "log" (at TEXT)`)
   planted.close()
   await choose('company:open', folder)
   expect(await ask('qb:available')).toMatchObject({ canImport: true })

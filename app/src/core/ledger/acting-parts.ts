@@ -27,7 +27,7 @@ function shortened(aside: string): string {
 }
 
 /** A name before a parenthesis, unless it is that of a table. */
-const CALL = /(?<!\b(?:TABLE|REFERENCES|ON) )["`[]?\b(\w+)["`\]]?\s*\(/gi
+const CALL = /(?<!\b(?:TABLE|REFERENCES|ON) ["`[]?)["`[]?\b(\w+)["`\]]?\s*\(/gi
 
 /**
  * Makes the function that gives the SQL of a table without the rules that would change or drop rows. In the journal that
