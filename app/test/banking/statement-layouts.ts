@@ -1524,4 +1524,14 @@ Domestic~|~12/10/2026~|~PAYMENT RECEIVED~|~3000.00~|~Cr`,
       ['2026-10-15', -1250000],
     ],
   },
+  {
+    name: 'a payout that is the total less the fee, beside a net amount without tax',
+    text: `Date,Type,Description,Total,Net,Tax,Fee,Payout
+2026-10-14,Sale,Bread,10.00,9.35,0.65,0.17,9.83
+2026-10-13,Sale,Cake,20.00,18.69,1.31,0.34,19.66`,
+    due: [
+      ['2026-10-14', 983],
+      ['2026-10-13', 1966],
+    ],
+  },
 ]

@@ -15,12 +15,28 @@ export interface Way {
 export const waysThrough = (columns: MoneyColumn[], sides?: SideColumn): Way[] => {
   const withMoney = columns.filter(({ share }) => share > 0)
   return [
-    ...withMoney.flatMap((column) => singleWay(column, sides)),
+    ...withMoney.flatMap((column) =>
+      singleWay(column, sides).map((way) => (isAfterFee(column, withMoney) ? { ...way, rank: way.rank - 1 } : way)),
+    ),
     ...namedPair(columns),
     ...unnamedPairs(withMoney),
     ...halfEmptyPairs(columns),
   ]
 }
+
+/** Whether a column is what another one leaves after a fee, as a total or a payout is. */
+const isAfterFee = ({ cells }: MoneyColumn, columns: MoneyColumn[]): boolean =>
+  columns.some(
+    (fee) =>
+      fee.kind === 'fee' &&
+      columns.some(
+        (before) =>
+          before !== fee &&
+          cells.every(
+            (cell, at) => (before.cells[at]?.cents ?? 0) - Math.abs(fee.cells[at]?.cents ?? 0) === cell?.cents,
+          ),
+      ),
+  )
 
 /**
  * Names the neighbour of a single column for money out or in, if the rows fill now the one and now the other: "Payment"

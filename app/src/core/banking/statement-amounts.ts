@@ -37,7 +37,7 @@ function apart(cell: string): { number: string; letters: string } {
   return { number: number.replace(/\.$/, ''), letters }
 }
 
-const MARKED = /^(.*?)(?<!\p{L})(?:\(([CD]R)\)|([CD]R|[CDHS]))\.?$/iu
+const MARKED = /^(.*?)(?<!\p{L})(?:\(([CD]R)\)|([CD]R|[CDHS]|debit|credit))\.?$/iu
 
 /** Much longer than any amount with its currency. */
 const LONGEST = 60

@@ -40,7 +40,7 @@ export const OUT = [
 /** What bookkeepers call the left side of an account. In a ledger, it means money in. */
 const LEFT_SIDE = [/\bdebit|\bdebet|\bdeebet|\bsoll\b|\bdare\b|\bdebe\b|\bwn\b/, /дебет|χρεωση/]
 export const IN = [
-  /credit|deposit|money in|paid in|inflow|incoming|income|receipts|received|\bplus\b|\bin$|\bcr\b/,
+  /credit|deposit|money in|paid in|inflow|incoming|income|receipts?$|received|\bplus\b|\bin$|\bcr\b/,
   /\bhaben\b|gutschrift|eingang|einnahme|einzahl|kre+dit|inkomsten|ontvangen|\bbij\b/,
   /recette|entree|encaiss|versement|accredit|\bavere\b|entrat|abono|\bhaber\b|ingreso|entrada|receita/,
   /insattning|inkomst|innskudd|\binn\b|\bind\b|indbetal|\bpanot?\b|hyvity/,
