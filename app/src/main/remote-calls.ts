@@ -15,8 +15,10 @@ export const CALL_PATH = '/orvane/call'
 export const FILE_PATH = '/orvane/file'
 export const FILE_TYPE = 'application/octet-stream'
 
-/** How long a call waits for its answer, repeated attempts included. */
+/** How long a call waits until its answer begins, repeated attempts included. */
 export const PATIENCE_MS = 30_000
+/** How long a file may take on its way, to the host or with an answer. */
+export const FILE_PATIENCE_MS = 300_000
 const ASK_AGAIN_AFTER_MS = 500
 
 /** Errors by which nothing has reached the host. */
@@ -61,7 +63,7 @@ export function remoteHandle(address: string, host: Acquaintance, patienceMs = P
     const until = host.aheadMs === undefined ? undefined : givesUpAt + host.aheadMs
     const body = JSON.stringify({ name, payload, company: host.company, mark, until, files })
     const headers = { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) }
-    const signal = AbortSignal.timeout(patienceMs)
+    const { signal, waitLonger } = patience(patienceMs)
     for (let isFirst = true; !signal.aborted; isFirst = false) {
       try {
         const reply = await fetch(urlOf(address, CALL_PATH), {
@@ -71,6 +73,7 @@ export function remoteHandle(address: string, host: Acquaintance, patienceMs = P
           redirect: 'error',
           signal,
         })
+        waitLonger(FILE_PATIENCE_MS)
         host.aheadMs = Date.parse(reply.headers.get('date') ?? '') - Date.now()
         const envelope: HostReply = await answerIn(reply)
         if (typeof envelope?.ok === 'boolean') return envelope
@@ -96,8 +99,17 @@ export function remoteHandle(address: string, host: Acquaintance, patienceMs = P
   }
 }
 
-/** How long an upload may take. */
-export const FILE_PATIENCE_MS = 300_000
+/** A signal that gives up after a time, which can be set anew. */
+function patience(firstMs: number) {
+  const giving = new AbortController()
+  const giveUpAfter = (ms: number) => setTimeout(() => giving.abort(), ms).unref()
+  let givingUp = giveUpAfter(firstMs)
+  const waitLonger = (ms: number) => {
+    clearTimeout(givingUp)
+    givingUp = giveUpAfter(ms)
+  }
+  return { signal: giving.signal, waitLonger }
+}
 
 /** Uploads chosen files to the host, and gives the ids by which it knows them. */
 export function sendFiles(address: string, paths: string[], token?: string | null): Promise<string[]> {

@@ -318,6 +318,19 @@ test.each<[string, cut: (caller: Socket, answer: Buffer) => void]>([
   way.close()
 })
 
+test('a host that has begun to answer may take its time, as with a large paper', async () => {
+  const slow = createServer((caller) => {
+    caller.once('data', async () => {
+      caller.write('HTTP/1.1 200 OK\r\ncontent-length: 20\r\n\r\n{"ok":true,')
+      await wait(1000)
+      caller.end('"data":1}')
+    })
+  }).listen()
+  const there = `127.0.0.1:${(slow.address() as AddressInfo).port}`
+  expect(await remoteHandle(there, {}, 500)('docs:open', {})).toEqual({ ok: true, data: 1 })
+  slow.close()
+})
+
 test('a repeated call is not done twice, however late it comes, but one that was refused is tried again', async () => {
   const ask = remoteHandle(address, {})
   const first = await ask('entries:post', ENTRY, null, 'first press')
