@@ -90,10 +90,10 @@ const firstMoney = (): string =>
 
 const howToBegin = (): Markup =>
   note(
-    html`<b>Nothing is in the books yet.</b> A new business can begin with its first invoice or bill. One with a history
-      begins with what it has: write each unpaid invoice and each unpaid bill as one of its own, with its own number and
-      date, and all the rest as a first entry in the journal: ${firstMoney()} Books from another program come in on the
-      chart of accounts, before anything is posted.`,
+    html`<b>Nothing is in the books yet.</b> A new business starts with its first invoice or bill. If yours is older,
+      first write each invoice and each bill that is still unpaid, with its own number and date. Then enter the rest in
+      the journal: ${firstMoney()} Books from another program can be brought in on the chart of accounts, as long as
+      nothing is posted here.`,
   )
 
 const howToGoOn = (): Markup =>
