@@ -46,6 +46,7 @@ export const CHEQUE_STYLE = html`<style>
   table { width: 100%; margin-top: 0.2in; border-spacing: 0; table-layout: fixed; }
   th { padding-bottom: 3pt; text-align: left; border-bottom: 0.5pt solid #b9bcc3; }
   td { padding: 4pt 0; }
+  th + th, td + td { padding-left: 10pt; }
   .figure { text-align: right; }
   tfoot td { border-top: 0.75pt solid #16181d; font-weight: 700; }
   footer { position: absolute; right: 0.5in; bottom: 0.4in; left: 0.5in; font-size: 9pt; color: #62666f; }
