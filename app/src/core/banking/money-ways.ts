@@ -1,4 +1,4 @@
-/** The possible choices of the columns that tell what moved, from the likeliest to the least likely. */
+/** The possible choices of the columns that tell what moved, and how likely each is. */
 import type { MoneyColumn, SideColumn } from './money-columns'
 import type { MoneyPlaces } from './moved-amounts'
 import type { Side } from './sides'
@@ -11,17 +11,14 @@ export interface Way {
   isTold: boolean
 }
 
-/** All choices, from the likeliest on. `sides` is a column with words for the direction. */
-export const waysThrough = (columns: MoneyColumn[], sides?: SideColumn): Way[] => {
+/** All choices. `sides` is a column with words for the direction. */
+export function waysThrough(columns: MoneyColumn[], sides?: SideColumn): Way[] {
   const withMoney = columns.filter(({ share }) => share > 0)
-  return [
-    ...withMoney.flatMap((column) =>
-      singleWay(column, sides).map((way) => (isAfterFee(column, withMoney) ? { ...way, rank: way.rank - 1 } : way)),
-    ),
-    ...namedPair(columns),
-    ...unnamedPairs(withMoney),
-    ...halfEmptyPairs(columns),
-  ]
+  const singles = withMoney.flatMap((column) => {
+    const isLikelier = isAfterFee(column, withMoney)
+    return singleWay(column, sides).map((way) => (isLikelier ? { ...way, rank: way.rank - 1 } : way))
+  })
+  return [...singles, ...namedPair(columns), ...unnamedPairs(withMoney), ...halfEmptyPairs(columns)]
 }
 
 /** Whether a column is what another one leaves after a fee, as a total or a payout is. */

@@ -11,14 +11,14 @@ const SIDES: Record<Side, string[]> = {
     'soll|belastung|lastschrift|ausgang|debet|af|uit|addebito|dare|uscita',
     'cargo|debe|adeudo|debito|retiro|egreso|gasto|saida|deebet|debets|debetas|uttag|ut|ud|otto',
     'obciazenie|wydatek|wyplata|wn|vydaj|odchozi|terheles|kimeno|kiadas|borc|出金|引出|支払|支出|출금',
-    'χ|χρεωση|дебет|расход|списание',
+    'χ|χρεωση|дебет|расход|списание|借|חובה',
   ],
   in: [
     '+|c|k|h|j|cr|crdt|credit|credits|deposit|in|incoming|money in|paid in|received|inflow|income|receipt|from',
     'haben|gutschrift|eingang|kredit|bij|accredito|avere|entrata',
     'abono|haber|credito|ingreso|deposito|entrada|kreedit|kredits|kreditas|insattning|inn|ind|pano',
     'uznanie|wplyw|wplata|ma|prijem|prichozi|jovairas|bejovo|bevetel|alacak|入金|預入|收入|입금',
-    'π|πιστωση|кредит|приход|поступление',
+    'π|πιστωση|кредит|приход|поступление|贷|貸|זכות',
   ],
 }
 

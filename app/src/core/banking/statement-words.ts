@@ -24,34 +24,34 @@ const WHOLE_LETTERS: Record<string, string> = { ø: 'o', ł: 'l', đ: 'd', ı: '
 
 const AMOUNT = [
   /amount|value|^total( \p{L}{3})?$|\bsums?\b/u,
-  /betrag|umsatz|\bsumme\b|bedrag|montant|\bimport[eo]?\b|monto|\bvalor\b/,
+  /betrag|umsatz|\bwert\b|^mouvement$|^movimento$|\bsumme\b|bedrag|montant|\bimport[eo]?\b|monto|\bvalor\b/,
   /belopp|\bbelo[bp]\b|maara|\bsumma\b/,
-  /kwota|castka|objem|\bsuma\b|osszeg|iznos|znesek|tutar|jumlah/,
-  /ποσο|сумма|金額|金额|금액/,
+  /kwota|castka|objem|\bsuma\b|osszeg|iznos|znesek|tutar|jumlah|upphae|vlera|so tien/,
+  /ποσο|сумм?а|износ|סכום|المبلغ|จานวนเง|金額|金额|금액/,
 ]
 export const OUT = [
   /debit|withdraw|money out|paid out|charge|outflow|outgoing|expens|spent|\bminus\b|\bout$|\bdr\b/,
-  /\bsoll\b|belastung|lastschrift|ausgang|ausgabe|auszahl|abbuch|debet|uitgaven|betaald|\baf\b/,
-  /depense|sortie|decaiss|retrait|addebit|\bdare\b|uscit|cargo|\bdebe\b|adeudo|retiro|gasto|egreso|salida|saida|despesa/,
-  /deebet|uttag|utgift|\bu[td]\b|udbetal|\bott?ot?\b|veloit/,
-  /obciaz|wydat|wyplat|vydaj|odchoz|terheles|kiadas|isplata|\bbreme\b|\bvrub\b|\bborc/,
-  /деб[еи]т|расход|χρεωση|חובה|ghi no|出金|引出|支払|支出|提款|출금|مدين/,
+  /\bsoll\b|belastung|lastschrift|ausgang|ausgabe|auszahl|abbuch|abgang|debet|uitgaven|betaald|\baf\b|\buit\b|afschrijving/,
+  /depense|sortie|decaiss|retrait|addebit|\bdare\b|uscit|cargo|\bdebe\b|adeudo|retiro|gasto|egreso|salida|saida|despesa|levantament/,
+  /deebet|uttag|utgift|\bu[td]\b|udbetal|\bott?ot?\b|veloit|haevet|valjaminek|izdevum|islaid/,
+  /obciaz|wydat|wyplat|vydaj|odchoz|terheles|kiadas|isplata|\bbreme\b|\bvrub\b|\bborc|cikan|cekilen|odepsan|winien|tartozik|iesiri|duguje|terecenje/,
+  /деб[еи]т|расход|списан|χρεωση|חובה|ghi no|出金|引出|支払|支出|提款|借方|찾으신|출금|مدين|ถอน|\bkeluar|pengeluaran|^chi$/,
 ]
 /** What bookkeepers call the left side of an account. In a ledger, it means money in. */
-const LEFT_SIDE = [/\bdebit|\bdebet|\bdeebet|\bsoll\b|\bdare\b|\bdebe\b|\bwn\b/, /дебет|χρεωση/]
+const LEFT_SIDE = [/\bdebit|\bdebet|\bdeebet|\bsoll\b|\bdare\b|\bdebe\b|\bwn\b/, /дебет|χρεωση|借方/]
 export const IN = [
   /credit|deposit|money in|paid in|inflow|incoming|income|receipts?$|received|\bplus\b|\bin$|\bcr\b/,
-  /\bhaben\b|gutschrift|eingang|einnahme|einzahl|kre+dit|inkomsten|ontvangen|\bbij\b/,
-  /recette|entree|encaiss|versement|accredit|\bavere\b|entrat|abono|\bhaber\b|ingreso|entrada|receita/,
-  /insattning|inkomst|innskudd|\binn\b|\bind\b|indbetal|\bpanot?\b|hyvity/,
-  /uznan|wplyw|wplat|prijem|prijmy|prichoz|jovairas|bevetel|prospech|\buplata|\bdobro\b|alacak/,
-  /кредит|приход|πιστωση|זכות|ghi co|入金|預入|預り|預か|入出金|收入|存入|存款|입금|دائن/,
+  /\bhaben\b|gutschrift|eingang|einnahme|einzahl|zugang|zubuch|kre+dit|inkomsten|ontvangen|\bbij\b|bijschrijving/,
+  /recette|entree|encaiss|versement|accredit|\bavere\b|entrat|abono|\bhaber\b|ingreso|entrada|receita|\bdepots?\b|\bcobros?\b/,
+  /insattning|inkomst|innskudd|\binn\b|\bind\b|indbetal|\bpanot?\b|hyvity|indsat|sissetulek|ienemum|pajamos/,
+  /uznan|wplyw|wplat|prijem|prijmy|prichoz|jovairas|bevetel|prospech|\buplata|\bdobro\b|alacak|giren|yatan|pripsan|^ma$|kovetel|intrari|incasari|potrazuje|odobrenje/,
+  /кредит|приход|зачислен|поступлен|πιστωση|זכות|ghi co|入金|預入|預り|預か|入出金|收入|存入|存款|贷方|貸方|맡기신|입금|دائن|ฝาก|\bmasuk|pemasukan|^thu$/,
 ]
 const BALANCE = [
-  /balance|\bbal\b/,
+  /balance|\bbal\b|^available$|\bbaki\b/,
   /saldo|kontostand|guthaben|solde|\bsold\b/,
   /\bjaak\b|likutis|atlikums|\bstan\b|zustatek|zostatok|egyenleg|stanje|bakiye/,
-  /υπολοιπο|остаток|сал[ьд]+о|יתרה|so du|残高|余额|餘額|잔액|الرصيد/,
+  /υπολοιπο|остаток|сал[ьд]+о|יתרה|so du|残高|余额|餘額|잔액|الرصيد|คงเหล/,
 ]
 const FEE = [
   /(?<!(after|of|incl|including|before) )\bfees?\b|commissi?on/,
