@@ -163,6 +163,12 @@ test('a payment that is recorded has the money in its entry, and the row leaves 
   expect(seen()).toEqual([['entry', entryId], null])
 })
 
+test('the recorded half of an invoice has its money in the entry, although the bank names the invoice and as much is open', () => {
+  recordPayment(db, { invoiceId: invoiceFor('Miller', 18_000), date: '2026-03-05', amount: 9000 })
+  bring([['2026-03-08', 'MILLER INV 1001', 9000]])
+  expect(seen()).toEqual([['entry', value(db, 'SELECT entry_id FROM payments')]])
+})
+
 test('after a payment on the wrong invoice, the row waits to be recorded on the right one', () => {
   const [wrong, right] = [invoiceFor('Miller', 9000), invoiceFor('Oakfield', 9000)]
   bring([['2026-03-09', 'TRANSFER', 9000]])

@@ -5,7 +5,7 @@
 import { daysBetween } from '../dates'
 import { groupedBy } from '../grouping'
 import type { AccountType } from '../ledger/accounts'
-import { mentions, sharedWords } from './merchant-words'
+import { mentions, sharedWords, shareNumber } from './merchant-words'
 
 /** How many days the bank's date may differ from the date in the books. */
 export const DAYS_APART = 3
@@ -71,6 +71,10 @@ export function isRecordedLate({ day, party }: Pick<Counterpart, 'day' | 'party'
 
 const namesShared = (party: string, { description, reference }: Movement): number =>
   sharedWords(party, `${description} ${reference}`).length
+
+/** Whether the bank's text has the number of a counterpart, or one from the text of its entry. */
+const isNumbered = ({ number, party }: Counterpart, movement: Movement): boolean =>
+  hasNumber(movement, number) || shareNumber(party, `${movement.description} ${movement.reference}`)
 
 interface Pair<Told, Found> {
   movement: Told
@@ -148,8 +152,8 @@ const isAsLikely = ({ rank: [names, kind] }: Pair<Movement, Counterpart>, { rank
  * counterpart that was given first wins.
  */
 function rankOf(movement: Movement, counterpart: Counterpart): number[] {
-  const { kind, party, number, day } = counterpart
-  const names = namesShared(party, movement) + (hasNumber(movement, number) ? 2 : 0)
+  const { kind, party, day } = counterpart
+  const names = namesShared(party, movement) + (isNumbered(counterpart, movement) ? 2 : 0)
   const isDocument = DOCUMENTS.includes(kind)
   // What was recorded much later may as well be the next payment: a document that is still owed is likelier.
   const isLate = !isDocument && !isNear(day, movement) && isRecordedLate(counterpart, movement)

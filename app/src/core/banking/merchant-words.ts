@@ -34,6 +34,12 @@ export function mentions(text: string, number: string): boolean {
   return parts.length > 0 && parts.every((part) => known.has(part))
 }
 
+/** Whether two texts have a number in common, such as that of an invoice. Shorter ones are days and counts. */
+export function shareNumber(text: string, other: string): boolean {
+  const known = new Set(partsSaid(text))
+  return partsSaid(other).some((part) => /^\d{3,}$/.test(part) && known.has(part))
+}
+
 /** The words and numbers of a text, without the zeros that some banks put in front of a number. */
 export const partsSaid = (text: string): string[] => partsOf(text).map((part) => part.replace(/^0+(?=\d)/, ''))
 
