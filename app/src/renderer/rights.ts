@@ -10,7 +10,10 @@ import { booksComputer, state } from './state'
 /** Whether the person may see a screen. When nobody has to sign in, everything may be seen. */
 export function isOffered(key: ScreenKey): boolean {
   const held = state.me && capabilitiesOf(state.me.role)
-  return SCREENS.some((screen) => screen.key === key && (!held || held.has(`${screen.area}.read`)))
+  return SCREENS.some(
+    (screen) =>
+      screen.key === key && (!held || held.has(`${screen.area}.read`)) && (!('list' in screen) || mayAsk(screen.list)),
+  )
 }
 
 /** Operations about this computer or the sign-in, which are always allowed. */

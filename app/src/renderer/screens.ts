@@ -2,12 +2,13 @@
  * The list of screens, and the objects in which each room registers its screens and dialogs, its records for the search
  * palette, and its part of the Overview. `rooms.ts` imports all rooms before anything is drawn.
  */
+import type { OperationName } from '../api'
 import type { Area } from '../core/access/permissions'
 import type { Drawable } from '../core/html'
 import type { Icon } from './icons'
 import type { Dialog, Offer } from './rights'
 
-/** The screens in the order of the sidebar. A person sees those whose `area` they may read. */
+/** The screens in the order of the sidebar. A person sees those whose `area` they may read, and whose `list` if any. */
 export const SCREENS = [
   { key: 'dashboard', label: 'Overview', icon: 'i-home', area: 'reports' },
   { key: 'connections', label: 'Connections', icon: 'i-plug', area: 'company' },
@@ -23,13 +24,20 @@ export const SCREENS = [
   { key: 'time', label: 'Time', icon: 'i-time', group: 'work', area: 'time' },
   { key: 'payroll', label: 'Payroll', icon: 'i-payroll', group: 'work', area: 'payroll' },
   { key: 'stock', label: 'Stock', icon: 'i-stock', group: 'stock', area: 'ledger' },
-  { key: 'assets', label: 'Fixed assets', icon: 'i-asset', group: 'stock', area: 'ledger' },
+  { key: 'assets', label: 'Fixed assets', icon: 'i-asset', group: 'stock', area: 'ledger', list: 'assets:register' },
   { key: 'journal', label: 'Journal', icon: 'i-journal', group: 'books', area: 'ledger' },
   { key: 'accounts', label: 'Chart of accounts', icon: 'i-accounts', group: 'books', area: 'chart' },
   { key: 'recurring', label: 'Recurring', icon: 'i-recurring', group: 'books', area: 'ledger' },
   { key: 'reports', label: 'Reports', icon: 'i-reports', group: 'books', area: 'reports' },
   { key: 'close', label: 'Close the books', icon: 'i-close', group: 'books', area: 'period' },
-] as const satisfies readonly { key: string; label: string; icon: Icon; group?: GroupKey; area: Area }[]
+] as const satisfies readonly {
+  key: string
+  label: string
+  icon: Icon
+  group?: GroupKey
+  area: Area
+  list?: OperationName
+}[]
 
 export type ScreenKey = (typeof SCREENS)[number]['key']
 

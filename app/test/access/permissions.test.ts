@@ -20,7 +20,7 @@ test.each([
   ['backup:key:status', 'company.write'],
   ['time:utilisation', 'payroll.read'],
   ['time:workers', 'time.read'],
-  ['assets:register', 'ledger.read'],
+  ['assets:register', 'ledger.write'],
   ['users:needed', null],
   ['host:status', null],
   ['invoices', null],

@@ -44,7 +44,7 @@ export const READ_VERBS: ReadonlySet<string> = new Set(
    check checklist checks classBalance classCoverage classIncome clearing clients committed connected contractorTotals
    cost coverage current default describe due events expiring family fifo for forCustomer fromBase fulfilment get guess
    history income incomeCash inspect layers ledger lines links list method missing months next of one outstanding
-   payrollHours periods preview profit queue rate recent register report reportCash review roomCheck rows running
+   payrollHours periods preview profit queue rate recent report reportCash review roomCheck rows running
    schedule schedules scopes sentFor serverStatus stages state status suggest summary taggable toBase today tokens tools
    totals trace trialBalance unbilled unmatched upcoming verify version vsActual waiting week words workers
    yearStatus`.split(/\s+/),
