@@ -11,7 +11,7 @@ const HINTS = [...DESCRIPTIONS, ...VAGUE_DESCRIPTIONS]
 /** The columns other than the description that could have been taken for it. */
 export function otherDescriptions(headings: string[], used: (number | null)[], sample: string[][]): number[] {
   const free = [...headings.keys()].filter((place) => !used.includes(place))
-  const most = wordiest(free, sample)
+  const most = longest(free, (place) => sample.map((cells) => cells[place] ?? ''))
   return free.filter((place) => place === most || HINTS.some((hint) => headings[place]?.toLowerCase().includes(hint)))
 }
 
@@ -50,12 +50,16 @@ export function descriptionColumn(places: number[], headings: string[], rows: st
   )
 }
 
-/** The column with the most letters. */
-function wordiest(places: number[], sample: string[][]): number | null {
+/** The column with the most letters. Texts that come again, as kinds of movements do, count once. */
+function wordiest(places: number[], rows: string[][]): number | null {
+  return longest(places, (place) => [...new Set(rows.map((cells) => cells[place] ?? ''))])
+}
+
+function longest(places: number[], textsOf: (place: number) => string[]): number | null {
   let most = 0
   let found: number | null = null
   for (const place of places) {
-    const letters = sample.reduce((sum, cells) => sum + lettersIn(cells[place] ?? ''), 0)
+    const letters = textsOf(place).reduce((sum, text) => sum + lettersIn(text), 0)
     if (letters > most) [most, found] = [letters, place]
   }
   return found

@@ -84,8 +84,14 @@ export function normalizeRows(
     else {
       const textIn = (column: number | null) => cellIn(cells, column).trim()
       const otherWords = describing.map(textIn)
-      const texts = { description: textIn(mapping.description), reference: textIn(reference) }
-      read.rows.push({ line, date, ...texts, amount, ...(otherWords.length && { otherWords }) })
+      read.rows.push({
+        line,
+        date,
+        description: textIn(mapping.description),
+        reference: textIn(reference),
+        amount,
+        ...(otherWords.length && { otherWords }),
+      })
     }
   }
   return {
