@@ -114,13 +114,19 @@ test.each<[unknown, string]>([
   [[percent('A', 1), { name: 'B', basis: 'hours' }], 'Stage 2: a stage is either an amount or a percentage'],
   [[{ name: 'A', basis: 'amount', amount: 1.5 }], 'Stage 1: an amount must be a positive whole number of cents'],
   [[percent('A', 0)], 'Stage 1: a percentage must be above zero'],
-  [[{ id: 1, ...percent('A', 1) }], 'Q1002 has no stage 1'],
 ])('the schedule %j is refused, and no schedule changes', (stages, sentence) => {
   setStages(db, estimateId, [percent('Deposit', 3000)])
   const other = quote()
   setStages(db, other, [percent('All', 10_000)])
   expect(() => setStages(db, other, stages as StageInput[])).toThrow(sentence)
   expect([estimateId, other].flatMap((id) => listStages(db, id).map(({ name }) => name))).toEqual(['Deposit', 'All'])
+})
+
+test('a stage that is gone, or is of another quote, is added as a new one', () => {
+  const [deposit] = setStages(db, estimateId, [percent('Deposit', 3000)])
+  const stages = setStages(db, quote(), [{ id: deposit?.id, ...percent('All', 10_000) }])
+  expect(stages).toMatchObject([{ id: 2, name: 'All' }])
+  expect(listStages(db, estimateId)).toMatchObject([{ id: deposit?.id, name: 'Deposit' }])
 })
 
 test('what cannot be billed leaves nothing behind', () => {

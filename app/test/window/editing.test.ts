@@ -41,6 +41,26 @@ test('every form that edits takes whatever is changed in it, while nobody else c
   expect(refused).toEqual([])
 }, 300_000)
 
+test('lines that somebody else has saved meanwhile are shown as they are now', async ({ program }) => {
+  const { click, fill, sees, ask } = program
+  await fillBooks(program)
+  for (const words of ['Estimates', 'Ann', 'Bill in stages', 'Edit the schedule']) await click(words)
+  const stage = { name: 'Deposit', basis: 'amount' as const, amount: 2500, dueNote: 'on signing' }
+  await ask('progress:setStages', { estimateId: 1, stages: [stage] })
+  await fill('Stage', 'First part')
+  await click('Save the schedule')
+  await sees('Deposit, 25.00, amt, on signing')
+  await click('Save the schedule')
+  await sees('Schedule saved.')
+
+  while (await program.frame.$('.sheet')) await program.press('Escape')
+  for (const words of ['Stock', 'Assemblies', 'A table', 'Change it']) await click(words)
+  await ask('asm:define', { itemCode: 'TABLE', components: [{ itemCode: 'LEG', qty: 3000 }] })
+  await fill('Description', 'Oak leg')
+  await click('Save the recipe')
+  await sees('LEG A leg, A leg, 3')
+})
+
 async function fillBooks({ createCompany, ask }: Program): Promise<void> {
   await createCompany()
   const customerId = await ask('customers:create', { name: 'Ann' })

@@ -89,9 +89,12 @@ export function stagesAsGiven(db: Books, estimateId: number): { stages: StageInp
 
 type CheckedStage = Pick<StageRow, 'name' | 'basis' | 'amount_cents' | 'percent_bp' | 'due_note'>
 
-/** Replaces the schedule. A stage that has been billed keeps its amount; only its name, note and place can change. */
+/**
+ * Replaces the schedule. A stage that has been billed keeps its amount; only its name, note and place can change. One
+ * that somebody else has removed meanwhile is added anew.
+ */
 export function setStages(db: Books, estimateId: number, schedule: StageInput[]): StageView[] {
-  const { id, number } = existingEstimate(db, estimateId)
+  const { id } = existingEstimate(db, estimateId)
   const stages = listFrom(schedule, 'A schedule is a list of stages', 0)
   const current = listStages(db, id)
   const kept = new Set(stages.map((stage) => wholeNumber(stage?.id)))
@@ -100,8 +103,7 @@ export function setStages(db: Books, estimateId: number, schedule: StageInput[])
     throw new Error(`Stage "${missing.name}" has already been invoiced, so it cannot be removed from the schedule.`)
   }
   const checked = stages.map((stage, index) => {
-    const known = stage?.id == null ? null : current.find((one) => one.id === wholeNumber(stage.id))
-    if (known === undefined) throw new Error(`${number} has no stage ${stage.id}`)
+    const known = current.find((one) => one.id === wholeNumber(stage?.id))
     const given = checkStage(stage ?? {}, `Stage ${index + 1}`)
     return { ...known, ...given, ...(known?.state === 'billed' && figureOf(known)) }
   })

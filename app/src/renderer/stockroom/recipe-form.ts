@@ -1,5 +1,6 @@
 /** The dialog that defines what an item is made of. */
 import type { AssemblyView, Component } from '../../core/stockroom/assemblies'
+import type { ComponentInput } from '../../core/stockroom/defining'
 import {
   accountsOf,
   amountField,
@@ -40,8 +41,8 @@ export async function recipeForm(product: { id: number; code: string }, recipe?:
   const components = typedLines({
     label: 'Components',
     add: 'Add a part',
-    presets: recipe?.components,
-    line: (preset?: Component) => newComponent(sources, preset),
+    presets: recipe?.components.map(presetOf),
+    line: (preset?: ComponentInput) => newComponent(sources, preset),
   })
   const asked = () => ({
     ...read(typed),
@@ -65,16 +66,24 @@ export async function recipeForm(product: { id: number; code: string }, recipe?:
 }
 recipeForm.comesTo = 'asm:define' as const
 
-function newComponent(sources: Choice<Source>[], preset?: Component) {
+const presetOf = ({ item_code, account_code, description, qty_milli, cost_cents }: Component): ComponentInput => ({
+  itemCode: item_code,
+  accountCode: account_code,
+  description,
+  qty: qty_milli,
+  cost: cost_cents,
+})
+
+function newComponent(sources: Choice<Source>[], preset?: ComponentInput) {
   const chosen = sources.find(
-    ({ value }) => value.itemCode === preset?.item_code && value.accountCode === preset.account_code,
+    ({ value }) => value.itemCode === preset?.itemCode && value.accountCode === preset.accountCode,
   )
   const source = comboField('Part, or expense account', sources, chosen?.value)
   return {
     source,
     description: optional(textField('Description', preset?.description, { placeholder: 'its name' })),
-    qty: quantityField('How much', preset?.qty_milli ?? 1000),
-    cost: amountField('Cost', preset?.cost_cents || null, {
+    qty: quantityField('How much', preset?.qty ?? 1000),
+    cost: amountField('Cost', preset?.cost || null, {
       placeholder: '0.00',
       least: 0,
       blank: 0,
