@@ -1534,4 +1534,16 @@ Domestic~|~12/10/2026~|~PAYMENT RECEIVED~|~3000.00~|~Cr`,
       ['2026-10-13', 1966],
     ],
   },
+  {
+    name: 'FR: a shop called "Merci", which is no thanks for a paid bill',
+    text: `Date;Libellé;Montant
+13/10/2026;VIREMENT CLIENT A;100,00
+14/10/2026;VIREMENT CLIENT B;250,00
+15/10/2026;PRELEVEMENT MERCI HANDY SAS;-20,00`,
+    due: [
+      ['2026-10-13', 10000],
+      ['2026-10-14', 25000],
+      ['2026-10-15', -2000],
+    ],
+  },
 ]

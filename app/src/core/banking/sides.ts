@@ -53,13 +53,13 @@ export function sideIn(cell: string): Side | undefined {
   return isOut ? 'out' : 'in'
 }
 
-/** What the issuer of a card writes when its bill was paid. */
+/** What the issuer of a card writes when its bill was paid. A shop may be called "Merci" or "Thankful". */
 const PAID_OFF = [
-  /\b(payment|pymt|pmt) (received|thank)|thank you for your payment/,
-  /zahlung (erhalten|eingegangen)|zahlung.* dank|geincasseerd/,
-  /(paiement|prelevement|reglement).* merci|merci.* paiement/,
-  /pago.* (recibido|gracias)|gracias.* pago|pagamento recebido|addebito in c c salvo buon fine/,
-  /betal(n)?ing.* (tack|takk?|mottat)/,
+  /\b(payment|pymt|pmt) (received|thank you|thank$)|thank you for your payment/,
+  /zahlung (erhalten|eingegangen)|zahlung (\p{L}+ )*(besten|vielen|herzlichen) dank|geincasseerd/u,
+  /(paiement|prelevement|reglement) (\p{L}+ )*merci$|merci (de|pour) votre (paiement|reglement)/u,
+  /pago recibido|\bsu pago (\p{L}+ )*gracias$|gracias por su pago|pagamento recebido|addebito in c c salvo buon fine/u,
+  /betal(n)?ing (\p{L}+ )*(tack|takk?|mottatt)$/u,
 ]
 
 export const isPaidOff = (cell: string): boolean =>
