@@ -22,11 +22,11 @@ import { clearingCheck, clearingChecks, settlePayout } from '../core/banking/cle
 import { ignoreBankRow, postBankRow, restoreBankRow } from '../core/banking/deciding'
 import { doubtsAbout } from '../core/banking/doubts'
 import { chooseOfxStatement, pickStatement } from '../core/banking/held-files'
-import { importBatches, importQueue, rowsToReview } from '../core/banking/review-queue'
+import { importBatches, importQueue } from '../core/banking/review-queue'
 import { commitStatement, type StatementReading, withFile } from '../core/banking/statement-import'
 import type { Books } from '../core/ledger/books'
 import { isPaidByLink } from '../core/pay-links/payments'
-import { type Engine, onBooks, reachingOut } from './engine'
+import { besideBooks, type Engine, onBooks, reachingOut } from './engine'
 
 export const banking = {
   /** Lets the person choose a statement; null when they cancel. */
@@ -47,7 +47,7 @@ export const banking = {
   'import:commit': onBooks(async (db, { note, ...reading }: StatementReading & { note?: string }) =>
     commitStatement(db, { ...reading, note }, await readBeside(db, 'planStatement', withFile(db, reading))),
   ),
-  'import:rows': onBooks(rowsToReview),
+  'import:rows': besideBooks('rowsToReview'),
   'import:batches': onBooks(importBatches),
   'import:queue': onBooks((db) => importQueue(db)),
   'import:check': onBooks(doubtsAbout),

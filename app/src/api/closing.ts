@@ -1,7 +1,7 @@
 /** The operations at the end of a period: reconciling, closing months and years, and recurring entries. */
 import { closeBooks, closeHistory, reopenBooks } from '../core/closing/closing'
-import { closeOptions, monthEnd } from '../core/closing/month-ends'
-import { listReconciliations, reconciliationStatus } from '../core/closing/reconciliations'
+import { monthEnd } from '../core/closing/month-ends'
+import { listReconciliations } from '../core/closing/reconciliations'
 import {
   discardReconciliation,
   finalizeReconciliation,
@@ -22,7 +22,6 @@ import { postOccurrence, skipOccurrence } from '../core/closing/recurring-postin
 import { createRecurring } from '../core/closing/recurring-writing'
 import { closeYear, yearEndStatus } from '../core/closing/year-end'
 import type { AccountType } from '../core/ledger/accounts'
-import type { RowRange } from '../core/ledger/ranges'
 import { accountant } from './accountant'
 import { type ById, besideBooks, type Engine, onBooks } from './engine'
 import { workpapers } from './workpapers'
@@ -30,7 +29,7 @@ import { workpapers } from './workpapers'
 export const closing = {
   'recon:list': onBooks((db) => listReconciliations(db)),
   'recon:start': onBooks(startReconciliation),
-  'recon:status': onBooks((db, { id, ...part }: ById & RowRange) => reconciliationStatus(db, id, part)),
+  'recon:status': besideBooks('reconciliationStatus'),
   'recon:clear': onBooks((db, { id, lineId, cleared }: ById & { lineId: number; cleared?: boolean | null }): true => {
     setCleared(db, id, lineId, cleared)
     return true
@@ -45,7 +44,7 @@ export const closing = {
   'recon:fromStatement': (_: Engine, { accountType, amountCents }: { accountType: AccountType; amountCents: number }) =>
     fromStatement(accountType, amountCents),
 
-  'close:months': onBooks((db) => closeOptions(db)),
+  'close:months': besideBooks('closeOptions'),
   'close:checklist': besideBooks('closeChecklist'),
   'close:do': onBooks(closeBooks),
   'close:reopen': onBooks(reopenBooks),

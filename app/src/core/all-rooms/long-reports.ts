@@ -3,10 +3,13 @@
  * who works in the books has to wait.
  */
 import { inBackground } from '../background'
+import { rowsToReview } from '../banking/review-queue'
 import { planStatement, previewStatement } from '../banking/statement-import'
 import { incomeStatementCash } from '../cash-basis/income'
 import { closeChecklist } from '../closing/checklist'
 import { findDifference } from '../closing/difference'
+import { closeOptions } from '../closing/month-ends'
+import { reconciliationStatus } from '../closing/reconciliations'
 import { taxTrialBalance } from '../closing/tax-trial-balance'
 import { buildWorkpapers } from '../closing/workpapers'
 import { documentCoverage, missingReceipts } from '../documents/coverage'
@@ -19,6 +22,7 @@ import { classCoverage } from '../ledger/class-coverage'
 import { balanceSheetByClass, classIncomeStatement, profitByClass } from '../ledger/class-reports'
 import { isAlone, openToRead } from '../ledger/company-file'
 import { listEntries } from '../ledger/journal'
+import type { RowRange } from '../ledger/ranges'
 import { balanceSheet, balancesAsOf, trialBalance } from '../ledger/reports'
 import { classifyByMemo, type MemoRule } from '../ledger/tagging'
 import { planIifFile } from '../migration/iif-plan'
@@ -30,15 +34,18 @@ import { statementRun } from '../sales/statements'
 import { stockroomCheck } from '../stockroom/room-check'
 import { listStock, stockCheck } from '../stockroom/stock'
 
-/** These reports are quick, since they sum the lines from an index alone. */
+/** These are quick in the books of ten years, since they read little but indexes. */
 const sums = {
   balanceSheet,
   balancesAsOf,
   cashHistory,
   classCoverage,
   classIncomeStatement,
+  closeOptions: (db: Books, _: object) => closeOptions(db),
   jobList,
   profitByClass,
+  reconciliationStatus: (db: Books, { id, ...part }: { id: number } & RowRange) => reconciliationStatus(db, id, part),
+  rowsToReview,
   trialBalance,
 }
 
