@@ -18,9 +18,11 @@ const A_TABLE = /^CREATE TABLE /i
 
 /** A text, a quoted name or a comment. */
 const ASIDE = /'(?:[^']|'')*'|"[^"]*"|`[^`]*`|\[[^\]]*\]|\/\*[\s\S]*?(?:\*\/|$)|--[^\n]*/g
+
 /** Many times longer than any text that the program writes there. */
 const TEXT_MAX = 1000
 
+/** Drops comments, which could stand between the words of a rule and hide it, and texts without end. */
 function shortened(aside: string): string {
   if (/^[-/]/.test(aside)) return ' '
   return aside.startsWith("'") && aside.length > TEXT_MAX ? "''" : aside
