@@ -73,12 +73,10 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
     async (name, payload, token, mark) => {
       const ask = remoteHandle(address, joinedHost)
       const first = await ask(name, payload, token, mark)
-      const {
-        files = [],
-        page,
-        wanted,
-        ...reply
-      } = first.wanted ? await ask(name, payload, token, mark, await chooseFor(first.wanted, address, token)) : first
+      const last = first.wanted
+        ? await ask(name, payload, token, mark, await chooseFor(first.wanted, address, token))
+        : first
+      const { files = [], page, wanted, ...reply } = last
       try {
         received.open(files)
         // This computer decides by its own rules whether an address may be opened.

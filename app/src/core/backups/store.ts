@@ -7,7 +7,7 @@ import { shaOfFile } from '../fingerprint'
 import { wholeFrom } from '../input'
 import type { Books } from '../ledger/books'
 import { askService, fetchFromService, type Installation } from '../services/asking'
-import { cloudSettings, companyCloudId, newCloudId } from '../services/settings'
+import { cloudSettings, companyCloudId, newCloudId, requireEndpoint } from '../services/settings'
 import { isSealed } from './sealed-header'
 import { keepIfOpen } from './settings'
 
@@ -66,9 +66,7 @@ export async function fetchCloudBackup(db: Books, { key, dest }: { key: string; 
 }
 
 /** Refuses to go on without the store's address, before anything else is looked at. */
-export function requireStore(db: Books): void {
-  if (!cloudSettings(db).endpoint) throw new Error('No backup service address is set.')
-}
+export const requireStore = (db: Books): string => requireEndpoint(db, SERVICE)
 
 export function pruneCloud(db: Books, keep: number, by: Installation): Promise<{ removed: number; kept: number }> {
   requireStore(db)

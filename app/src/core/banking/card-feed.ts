@@ -8,7 +8,7 @@ import { textOf, wholeNumber } from '../input'
 import { type Books, change, row, transact, update } from '../ledger/books'
 import { GLANCE_MS, type Installation } from '../services/asking'
 import { listIn, textIn, unreadable } from '../services/reaching'
-import { cloudSettings } from '../services/settings'
+import { cloudSettings, requireEndpoint } from '../services/settings'
 import { type CardLinkRow, existingCardLink, feeWords, unlinkProcessor } from './card-links'
 import { bringIn, type FeedMovement, feedClient, feeReference, readMovement, type Unreadable } from './feeds'
 import type { StatementRow } from './statement-rows'
@@ -16,10 +16,6 @@ import type { StatementRow } from './statement-rows'
 const ask = feedClient('/api/card/', {
   KEY_REJECTED: 'Stripe refused the key this service is holding. It may have been rolled or revoked.',
 })
-
-function checkAddress(db: Books, what: string): void {
-  if (!cloudSettings(db).endpoint) throw new Error(`No service address is set, so ${what} cannot be connected.`)
-}
 
 /** The credentials for a processor's movements. Each processor asks for other ones. */
 export interface ProcessorKey {
@@ -33,7 +29,7 @@ export interface ProcessorKey {
 }
 
 export async function connectProcessor(db: Books, given: ProcessorKey, by: Installation): Promise<unknown> {
-  checkAddress(db, 'a processor')
+  requireEndpoint(db, { so: 'a processor cannot be connected' })
   const part = (name: keyof ProcessorKey) => textOf(given[name]).trim()
   if (!part('key') && !part('code') && !part('secret')) throw new Error('No key was given.')
   const others = (['code', 'shop', 'clientId', 'secret', 'merchantId'] as const)
@@ -49,7 +45,7 @@ export async function signInPage(
   processor: 'square' | 'clover',
   by: Installation,
 ): Promise<{ url: string }> {
-  checkAddress(db, processor === 'square' ? 'Square' : 'Clover')
+  requireEndpoint(db, { so: `${processor === 'square' ? 'Square' : 'Clover'} cannot be connected` })
   const page = await ask<{ url?: string } | null>(db, { path: `${processor}/start` }, by)
   if (typeof page?.url !== 'string') throw unreadable('The service')
   return { url: page.url }

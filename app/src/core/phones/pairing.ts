@@ -7,7 +7,7 @@ import { type Host, type SecretStore, unwrapped } from '../host'
 import { textOf } from '../input'
 import { type Books, change, getMeta, insert, row, rows } from '../ledger/books'
 import { askService, type Installation } from '../services/asking'
-import { cloudSettings, shareSite } from '../services/settings'
+import { cloudSettings, requireEndpoint, shareSite } from '../services/settings'
 import { Unopenable } from './envelope'
 import { toSvg } from './qr'
 
@@ -104,9 +104,8 @@ const secretOf = (byteCount: number): string => randomBytes(byteCount).toString(
 
 /** The address that the phone opens. The secrets come after the "#", which browsers never send to a server. */
 function pairingUrl(db: Books, { token, key }: { token: string; key: string }): string {
-  const { endpoint } = cloudSettings(db)
+  const endpoint = requireEndpoint(db)
   const site = shareSite(db)
-  if (!endpoint) throw new Error('No service address is set.')
   if (!site) throw new Error('There is no website address set, so a phone has nowhere to go.')
   const company = (getMeta(db, 'company_name') ?? '').slice(0, LABEL_LENGTH)
   const secrets = new URLSearchParams({ e: endpoint, t: token, k: key, ...(company && { c: company }) })

@@ -9,7 +9,7 @@ import { addDocument } from '../documents/filing'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 import { askService, fetchFromService, GLANCE_MS, ServiceRefusal } from '../services/asking'
 import { listIn, textIn } from '../services/reaching'
-import { cloudSettings } from '../services/settings'
+import { requireEndpoint } from '../services/settings'
 import { openReceipt, type SentReceipt, Unopenable } from './envelope'
 import { type Keeper, keyFor, listPhones, nameOfPhone } from './pairing'
 import { countUnmatched } from './placing'
@@ -23,7 +23,7 @@ export interface WaitingReceipt {
 }
 
 export async function waitingReceipts(db: Books, by: Keeper): Promise<{ receipts: WaitingReceipt[]; count: number }> {
-  if (!cloudSettings(db).endpoint) throw new Error('No service address is set.')
+  requireEndpoint(db)
   const receipts: WaitingReceipt[] = []
   for (const phone of listPhones(db)) {
     const { inbox } = phone

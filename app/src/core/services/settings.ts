@@ -23,6 +23,13 @@ export const cloudSettings = (db: Books): CloudSettings => ({
   lastUpload: getMeta(db, 'cloud_last_upload') ?? '',
 })
 
+/** The address of the services. Refuses where none is set, and says what comes of that. */
+export function requireEndpoint(db: Books, { service = 'service', so = '' } = {}): string {
+  const { endpoint } = cloudSettings(db)
+  if (!endpoint) throw new Error(`No ${service} address is set${so && `, so ${so}`}.`)
+  return endpoint
+}
+
 export const newCloudId = () => `co-${randomBytes(9).toString('base64url').replace(/[-_]/g, '').toLowerCase()}`
 
 /** The company's id at the services: random, so that it reveals nothing, and saved for good. */

@@ -4,7 +4,7 @@ import { type Host, type KeptSecret, keptSecret, type SecretStore, secretIn } fr
 import { textOf, wholeFrom } from '../input'
 import { type Books, change, insert, rows, value } from '../ledger/books'
 import { askService, askServiceAt, GLANCE_MS, type Installation } from '../services/asking'
-import { cloudSettings, shareSite } from '../services/settings'
+import { cloudSettings, requireEndpoint, shareSite } from '../services/settings'
 import { generateShareKey, isShareKey, sealSnapshot } from './envelope'
 import { buildSnapshot, type SnapshotRequest } from './snapshot'
 
@@ -26,8 +26,7 @@ export interface NewShare extends SnapshotRequest {
 }
 
 export async function createShare(db: Books, share: NewShare, company: string, by: Sharer) {
-  const { endpoint } = cloudSettings(db)
-  if (!endpoint) throw new Error('No service address is set, so there is nowhere to put a share.')
+  const endpoint = requireEndpoint(db, { so: 'there is nowhere to put a share' })
   // Only a number is accepted, no text.
   const { days = 30 } = share
   const lasts = wholeFrom(
@@ -143,7 +142,7 @@ export async function revokeShare(
   { id }: { id: string },
   by: Installation,
 ): Promise<{ id: string; revoked: true }> {
-  if (!cloudSettings(db).endpoint) throw new Error('No service address is set.')
+  requireEndpoint(db)
   if (value(db, 'SELECT 1 FROM shares WHERE id = ?', id) === null) throw new Error('No share with that reference.')
   await askService(db, takingDown(id), by)
   change(db, 'UPDATE shares SET revoked_at = ? WHERE id = ? AND revoked_at IS NULL', now(), id)
