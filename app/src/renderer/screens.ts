@@ -8,7 +8,10 @@ import type { Drawable } from '../core/html'
 import type { Icon } from './icons'
 import type { Dialog, Offer } from './rights'
 
-/** The screens in the order of the sidebar. A person sees those whose `area` they may read, and whose `list` if any. */
+/**
+ * The screens in the order of the sidebar. A person sees those whose `area` they may read. Where that is not enough to
+ * ask for what the screen shows, `list` names the operation that they have to be allowed too.
+ */
 export const SCREENS = [
   { key: 'dashboard', label: 'Overview', icon: 'i-home', area: 'reports' },
   { key: 'connections', label: 'Connections', icon: 'i-plug', area: 'company' },

@@ -1,6 +1,6 @@
 /** Tells from the words in a statement's rows which way money went. */
 import { hasText } from '../table-files/delimited-text'
-import { IN, LONGEST, OUT, plainWords, says } from './statement-words'
+import { IN, OUT, plainWords, says, TEXT_MAX } from './statement-words'
 
 /** Which way money went, from the account's side. */
 export type Side = 'in' | 'out'
@@ -44,7 +44,7 @@ const SPENT = [/purchase|\bsent\b|\bcheck\b|bill pay|kartenzahlung|\bachat|\bcom
 /** The direction that the words of a cell tell, such as "ACH Credit"; undefined when they leave it open. */
 export function sideIn(cell: string): Side | undefined {
   const whole = sideOf(cell)
-  if (whole || cell.length > LONGEST) return whole
+  if (whole || cell.length > TEXT_MAX) return whole
   const words = plainWords(cell)
   if (says(words, OTHER_SIDES)) return undefined
   const plain = words.replace(/\b(credit|debit) card\b/g, '')
@@ -63,7 +63,7 @@ const PAID_OFF = [
 ]
 
 export const isPaidOff = (cell: string): boolean =>
-  cell.length <= LONGEST && /\p{L}{4}/u.test(cell) && says(plainWords(cell), PAID_OFF)
+  cell.length <= TEXT_MAX && /\p{L}{4}/u.test(cell) && says(plainWords(cell), PAID_OFF)
 
 /** The direction that each cell tells. */
 export function sidesIn(cells: string[]): (Side | undefined)[] {
@@ -86,8 +86,9 @@ interface Moved {
 }
 
 /**
- * Whether the texts of a column contradict the direction of the amounts beside them. An amount that could not be read is
- * no number. `namesKinds` tells whether the column names the kinds of movements, rather than shops and people.
+ * Whether the texts of a column contradict the direction of the amounts beside them. A card may write a purchase as 4.20
+ * and a payment as -300.00, and the ledger of another program has money in under "Debit". An amount that could not be
+ * read is no number. `namesKinds` tells whether the column names the kinds of movements, rather than shops and people.
  */
 export function areTurned(
   amounts: (number | string | null | undefined)[],

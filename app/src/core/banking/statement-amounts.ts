@@ -20,7 +20,7 @@ export type AmountReader = (cell: string) => WrittenAmount | null
 export function amountReader(cells: string[], isDotted = false): AmountReader {
   const mark = decimalMarkOf(cells, isDotted)
   return (cell) => {
-    if (cell.length > LONGEST) return null
+    if (cell.length > TEXT_MAX) return null
     const { number, letters } = apart(cell)
     const plain = plainNumber(number)
     const cents = parseAmount(mark ? withPoint(plain, mark) : plain)
@@ -40,7 +40,7 @@ function apart(cell: string): { number: string; letters: string } {
 const MARKED = /^(.*?)(?<!\p{L})(?:\(([CD]R)\)|([CD]R|[CDHS]|debit|credit))\.?$/iu
 
 /** Much longer than any amount with its currency. */
-const LONGEST = 60
+const TEXT_MAX = 60
 
 const CODES = new RegExp(CURRENCIES, 'gu')
 const SYMBOLS = /\p{L}{0,3}\p{Sc}|(?<!\p{L})(kr|zł|kč|ft|rs|lei|tl|r)\.?(?!\p{L})|[円元]/giu
@@ -61,7 +61,7 @@ type DecimalMark = '.' | ','
 function decimalMarkOf(cells: string[], isDotted: boolean): DecimalMark | null {
   const marks = new Set(
     cells.flatMap(
-      (cell) => (cell.length <= LONGEST && /[.,]/.test(cell) && decimalMarkIn(plainNumber(apart(cell).number))) || [],
+      (cell) => (cell.length <= TEXT_MAX && /[.,]/.test(cell) && decimalMarkIn(plainNumber(apart(cell).number))) || [],
     ),
   )
   const [mark = null] = marks

@@ -57,7 +57,7 @@ function isShortYearFirst(dates: string[]): boolean {
 
 /** The date without its time and other additions, in a form that `toIsoDate` reads. */
 function plainDate(cell: string): string {
-  const written = cell.length > LONGEST ? '' : cell.trim()
+  const written = cell.length > TEXT_MAX ? '' : cell.trim()
   if (/^[\d/-]*$/.test(written) && ![8, 14].includes(written.length) && !BUDDHIST.test(written)) return written
   const date = written
     .replace(/^[='"]+|["']+$/g, '')
@@ -75,7 +75,7 @@ function plainDate(cell: string): string {
 const BUDDHIST = /(?<!\d)25[4-9]\d(?!\d)/
 
 /** Longer than any date with its weekday, time and time zone. */
-const LONGEST = 60
+const TEXT_MAX = 60
 
 const TIME =
   /(?:(?<=\d)T|[\s,]+|(?<=\d{4})-)(?:\d\d?:\d\d(?:[:.,]\d+)*|\d\d\.\d\d\.\d\d)\s*(?:[ap]\.?m\.?)?\s*(?:Z|[A-Z]{3,4}|[-+]\d\d:?(?:\d\d)?)?$/i

@@ -15,7 +15,7 @@ export const plainWords = (text: string): string =>
     .trim()
 
 /** Longer texts tell nothing by a few words. Comparing them with many expressions could take hours. */
-export const LONGEST = 200
+export const TEXT_MAX = 200
 
 /** Letters that Unicode does not take apart into a plain one and an accent. */
 const WHOLE_LETTERS: Record<string, string> = { ø: 'o', ł: 'l', đ: 'd', ı: 'i', ß: 'ss', æ: 'ae' }
@@ -189,7 +189,7 @@ const NO_MOVEMENT_PERHAPS = new RegExp(
 /** Why a row is no movement of money; undefined if it is one. */
 export function whyNoMovement(cells: string[]): string | undefined {
   for (const cell of cells) {
-    if (cell.length > LONGEST || !NO_MOVEMENT_PERHAPS.test(cell)) continue
+    if (cell.length > TEXT_MAX || !NO_MOVEMENT_PERHAPS.test(cell)) continue
     const words = plainWords(cell)
     const name = words.replace(ON_A_DAY, '')
     if (says(name, STANDINGS) || (name !== words && STANDING_ON_A_DAY.test(name))) {
