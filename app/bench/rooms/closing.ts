@@ -10,7 +10,7 @@ import { setLockDate } from '../../src/core/ledger/open-period'
 import { balanceBefore, balanceThrough } from '../../src/core/ledger/totals'
 import type { Task } from '../measure'
 import { bareWork, type Place, type Readings } from '../room'
-import { dayOf, month, THIS_YEAR, times } from '../years'
+import { dayOf, month, SIZE, THIS_YEAR, times } from '../years'
 
 const YEARS = 10
 const MONTHS = 12 * YEARS
@@ -88,7 +88,9 @@ export function works({ ask, bare, folder }: Place): Task[] {
     const statement = { accountId, statementDate: month(1).to, openingCents: 0, closingCents: 12_345 }
     id ??= await ask('recon:start', statement)
   }
-  const year = { from: `${THIS_YEAR - 1}-01-01`, to: `${THIS_YEAR - 1}-12-31` }
+  // A sheet of a workbook is too short for a year of larger books.
+  const [span, period] =
+    SIZE > 1 ? ['month', month(1)] : ['year', { from: `${THIS_YEAR - 1}-01-01`, to: `${THIS_YEAR - 1}-12-31` }]
   return [
     {
       what: 'What a never reconciled account can tick',
@@ -109,8 +111,8 @@ export function works({ ask, bare, folder }: Place): Task[] {
       atMost: { ms: 500 },
     },
     {
-      what: 'The workpapers of a year',
-      work: () => ask('workpapers:build', year),
+      what: `The workpapers of a ${span}`,
+      work: () => ask('workpapers:build', period),
       atMost: { ms: 5000 },
       turns: 3,
     },
