@@ -68,8 +68,9 @@ export function normalizeRows(
   const amounts = amountsIn(dated, mapping, reading)
   const otherCurrencies = inOtherCurrencies(dated, mapping.currency, amounts)
   const whys = body.map(({ cells }, at) => whyNoMovement(cells) ?? otherCurrencies[at])
-  if (isBalanceBelow(body, mapping, headings))
+  if (isBalanceBelow(body, mapping, headings)) {
     whys[body.length - 1] ??= 'it stands apart from the others, as a balance does'
+  }
   const sample = body.slice(0, 100).map(({ cells }) => cells)
   const { direction, reference, ...used } = mapping
   const describing = otherDescriptions(headings, Object.values(used), sample)

@@ -18,7 +18,7 @@ import {
 import { type Books, change, getMeta, row, setMeta, transact, value } from './books'
 import { type Duty, type MADE_LATER, type Purpose, USUAL, usualAccount } from './seed-coa'
 
-const CODES_TRIED = 100
+const CODES_MAX = 100
 
 /** The number of the company's account for a purpose, to post to. Makes the account where there is none yet. */
 export const codeFor = (db: Books, purpose: Purpose): string => codeIfAny(db, purpose) || makeUsual(db, purpose).code
@@ -186,7 +186,7 @@ const accountNamed = (db: Books, { name, type }: Pick<NewAccount, 'name' | 'type
 /** Makes an account with its number, or else with the next free one. */
 function makeAccount(db: Books, account: NewAccount): AccountRow {
   const near = Number(account.code)
-  for (let code = near; code < near + CODES_TRIED; code++) {
+  for (let code = near; code < near + CODES_MAX; code++) {
     if (accountByCode(db, code)) continue
     return accountById(db, createAccount(db, { ...account, code: String(code) })) as AccountRow
   }

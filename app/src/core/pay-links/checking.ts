@@ -7,7 +7,7 @@ import { markOutdated, type PayLinkRow } from './links'
 import { type FoundPayment, findPayments, type PayProblem, problemOf } from './payments'
 import { inTurn, switchOff } from './switching-off'
 
-const LINKS_ASKED = 20
+const LINKS_MAX = 20
 
 export interface PayCheck {
   /** The number of links that Stripe was asked about. */
@@ -31,7 +31,7 @@ export async function checkPayments(db: Books, { limit }: { limit?: number | nul
   const links = rows<PayLinkRow>(
     db,
     "SELECT * FROM pay_links WHERE state = 'live' ORDER BY is_outdated DESC, asked_at, id LIMIT ?",
-    wholeNumber(limit) ?? LINKS_ASKED,
+    wholeNumber(limit) ?? LINKS_MAX,
   )
   for (const link of links) {
     check.checked += 1

@@ -8,7 +8,7 @@ import { chargeOf, type PayProblem, problemOf, type Session } from './payments'
 import { keepCharge } from './recording'
 import type { Stripe } from './stripe'
 
-const CHARGES_ASKED = 20
+const CHARGES_MAX = 20
 
 /** Finds the missing charges, and returns what is still missing. After some weeks, those of recorded payments are left. */
 export async function findCharges(db: Books, stripe: Stripe): Promise<PayProblem[]> {
@@ -18,7 +18,7 @@ export async function findCharges(db: Books, stripe: Stripe): Promise<PayProblem
     `SELECT l.*, p.id AS payment_id, session_id FROM pay_link_payments p JOIN pay_links l ON l.id = pay_link_id
      WHERE balance_txn = '' AND IFNULL(recorded_at > datetime('now', '-60 days'), TRUE)
      ORDER BY recorded_at IS NOT NULL, p.id LIMIT ?`,
-    CHARGES_ASKED,
+    CHARGES_MAX,
   )
   for (const { payment_id: id, session_id: session, ...link } of unread) {
     try {

@@ -9,7 +9,7 @@ import { daysBetween } from '../dates'
 import type { Books } from '../ledger/books'
 
 const ROWS_READ = 2000
-const CANDIDATES_SHOWN = 5
+const CANDIDATES_MAX = 5
 /** The bank's row mostly comes some days after the receipt, and hardly ever before it. */
 const DAYS_BEFORE = 5
 const DAYS_AFTER = 2
@@ -54,7 +54,7 @@ export function matchReceipt(db: Books, receipt: Receipt) {
     .flatMap((row) => judge(receipt, row) ?? [])
     // The rows are sorted by date, and those of equal rank stay in that order.
     .sort((one, other) => other.rank - one.rank)
-    .slice(0, CANDIDATES_SHOWN)
+    .slice(0, CANDIDATES_MAX)
   const [best = null] = candidates
   const equals = candidates.filter(({ rank }) => rank === best?.rank).length
   return { candidates, best, ambiguous: equals > 1, message: messageOf(best, equals) }

@@ -16,7 +16,7 @@ export interface Keeper extends Installation {
   host: Installation['host'] & Pick<Host, 'secrets'>
 }
 
-const LABEL_LENGTH = 40
+const LABEL_MAX = 40
 
 interface PhoneRow {
   id: number
@@ -76,7 +76,7 @@ export async function pairPhone(db: Books, given: { label?: string | null }, by:
   // The QR code is made before the service is told: if the address is too long for one, the phone must not be paired.
   const url = pairingUrl(db, phone)
   const svg = toSvg(url, { scale: 5 })
-  const shortLabel = label.slice(0, LABEL_LENGTH)
+  const shortLabel = label.slice(0, LABEL_MAX)
   await askService(
     db,
     {
@@ -107,7 +107,7 @@ function pairingUrl(db: Books, { token, key }: { token: string; key: string }): 
   const endpoint = requireEndpoint(db)
   const site = shareSite(db)
   if (!site) throw new Error('There is no website address set, so a phone has nowhere to go.')
-  const company = (getMeta(db, 'company_name') ?? '').slice(0, LABEL_LENGTH)
+  const company = (getMeta(db, 'company_name') ?? '').slice(0, LABEL_MAX)
   const secrets = new URLSearchParams({ e: endpoint, t: token, k: key, ...(company && { c: company }) })
   return `${site.replace(/\/+$/, '')}/capture#${secrets}`
 }

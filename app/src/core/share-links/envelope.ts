@@ -9,7 +9,7 @@ import type { ShareSnapshot } from './snapshot'
 const MAGIC = Buffer.from('VXSHARE1')
 const NONCE_BYTES = 12
 const MEGABYTE = 2 ** 20
-const MAX_BYTES = 2 * MEGABYTE
+const BYTES_MAX = 2 * MEGABYTE
 const CIPHER = 'aes-256-gcm'
 
 export const generateShareKey = (): string => randomBytes(32).toString('base64url')
@@ -25,7 +25,7 @@ export const textOfSnapshot = (snapshot: ShareSnapshot): Buffer => Buffer.from(J
 /** The result consists of the magic, a nonce, the encrypted text and its tag. */
 export function sealSnapshot(snapshot: ShareSnapshot, key: string): Buffer {
   const text = textOfSnapshot(snapshot)
-  if (text.length > MAX_BYTES) {
+  if (text.length > BYTES_MAX) {
     throw new Error(
       `These reports come to ${(text.length / MEGABYTE).toFixed(1)} MB, more than a share will carry. Share a shorter period, or send the reports as files.`,
     )

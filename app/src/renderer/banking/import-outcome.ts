@@ -8,8 +8,8 @@ export type Preview = Answer<'import:preview'>
 export const newsOf = ({ counts, otherwise }: Preview): string =>
   `${counts.toImport} new, ${counts.alreadyImported} already here${counts.unreadable ? `, ${counts.unreadable} unreadable` : ''}${otherwise ? '. Money in, or money out?' : ''}`
 
-const EXISTING_SHOWN = 3
-const PROBLEMS_SHOWN = 6
+const EXISTING_MAX = 3
+const PROBLEMS_MAX = 6
 
 export function outcomeOf(preview: Preview): Markup {
   const { counts, range, netCents, looksLikeExisting, errors, errorsTotal, sample, otherwise } = preview
@@ -34,7 +34,7 @@ export function outcomeOf(preview: Preview): Markup {
         html`<b>${counts.looksLikeExisting} of these look like transactions already in your books.</b> They will still come
           in, and the review queue is where you set them aside.
           ${looksLikeExisting
-            .slice(0, EXISTING_SHOWN)
+            .slice(0, EXISTING_MAX)
             .map(
               ({ date, description, amount, entryMemo }) =>
                 html`<br>${date} ${description} ${money(amount)} · matches “${entryMemo}”`,
@@ -50,8 +50,8 @@ export function outcomeOf(preview: Preview): Markup {
     ${
       errorsTotal > 0 &&
       note(html`<b>${counted(errorsTotal, 'row')} could not be read, and will be left out.</b>
-        ${errors.slice(0, PROBLEMS_SHOWN).map(({ line, problem }) => html`<br>line ${line}: ${problem}`)}
-        ${errorsTotal > PROBLEMS_SHOWN && html`<br>and ${errorsTotal - PROBLEMS_SHOWN} more`}`)
+        ${errors.slice(0, PROBLEMS_MAX).map(({ line, problem }) => html`<br>line ${line}: ${problem}`)}
+        ${errorsTotal > PROBLEMS_MAX && html`<br>and ${errorsTotal - PROBLEMS_MAX} more`}`)
     }
     ${sample.length ? newRows(preview) : nothingNew(counts)}`
 }

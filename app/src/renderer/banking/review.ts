@@ -33,7 +33,7 @@ type Row = Answer<'import:rows'>[number]
 type Belonging = NonNullable<Row['belongsTo']>
 type AccountChoice = Field<string | null>
 
-const ROWS_SHOWN = 200
+const ROWS_MAX = 200
 /** More rows than fit into a window. They are drawn first, since 200 rows of fields take a while. */
 const ROWS_AT_FIRST = 25
 
@@ -46,7 +46,7 @@ const chosen = new Map<number, string | null>()
 /** The account fields of the visible rows, in order. */
 let choices = new Map<number, AccountChoice>()
 
-export const rowsToReview = () => apiIfMay('import:rows', { limit: ROWS_SHOWN })
+export const rowsToReview = () => apiIfMay('import:rows', { limit: ROWS_MAX })
 
 export function reviewPanel(rows: Row[], waiting: number): Markup {
   const accounts = byCode(state.accounts)

@@ -27,7 +27,7 @@ type Webhook = Answer<'hooks:list'>[number]
 type Queue = Answer<'hooks:queue'>
 
 /** How many of the week's most frequent operations are listed. */
-const OPERATIONS_SHOWN = 10
+const OPERATIONS_MAX = 10
 
 const connectionsForm = (): Promise<void> =>
   modal(async () => {
@@ -135,7 +135,7 @@ const activityPanel = ({ operations }: Activity): Markup =>
     'What they have been doing, this week',
     html`${table({
       label: 'What they have been doing, this week',
-      rows: operations.slice(0, OPERATIONS_SHOWN),
+      rows: operations.slice(0, OPERATIONS_MAX),
       columns: [
         { head: 'Operation', cell: ({ op }) => html`<span class="code">${op}</span>` },
         { head: 'Calls', class: 'n', cell: ({ calls }) => calls },

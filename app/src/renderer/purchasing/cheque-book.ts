@@ -25,14 +25,14 @@ import { markPrintedForm, newBookForm, voidChequeForm } from './cheque-forms'
 
 type Cheque = Answer<'checks:list'>[number]
 
-const CHEQUES_SHOWN = 15
+const CHEQUES_MAX = 15
 
 /** Draws the cheque book; nothing when there are no cheques. */
 export async function chequeBook(): Promise<Drawable> {
   try {
     const [waiting, cheques] = await Promise.all([
       api('checks:list', { status: 'to_print' }),
-      api('checks:list', { limit: CHEQUES_SHOWN }),
+      api('checks:list', { limit: CHEQUES_MAX }),
     ])
     return html`${waiting.length > 0 && waitingPanel(waiting)}
       ${cheques.length > 0 && bookPanel(cheques)}`

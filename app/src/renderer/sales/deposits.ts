@@ -37,13 +37,13 @@ declare module '../screens' {
 type Waiting = Answer<'deposits:waiting'>
 type Deposit = Answer<'deposits:list'>[number]
 
-const DEPOSITS_SHOWN = 15
+const DEPOSITS_MAX = 15
 
 actions.deposits = async () => {
   try {
     const [waiting, deposits, check] = await Promise.all([
       api('deposits:waiting'),
-      api('deposits:list', { limit: DEPOSITS_SHOWN }),
+      api('deposits:list', { limit: DEPOSITS_MAX }),
       api('deposits:check', { asOf: today() }),
     ])
     if (!waiting.rows.length && !deposits.length) return null
