@@ -1546,4 +1546,44 @@ Domestic~|~12/10/2026~|~PAYMENT RECEIVED~|~3000.00~|~Cr`,
       ['2026-10-15', -2000],
     ],
   },
+  {
+    name: 'a card processor: what it calls a charge came in',
+    text: `id,Type,Amount,Fee,Net,Currency,Created (UTC),Description
+txn_1,charge,100.00,3.20,96.80,usd,2026-10-05 14:12,Order 17
+txn_2,charge,50.00,1.75,48.25,usd,2026-10-06 14:12,Order 18
+txn_3,charge,20.00,0.88,19.12,usd,2026-10-07 14:12,Order 19
+txn_4,payout,-164.17,0.00,-164.17,usd,2026-10-08 00:01,PAYOUT`,
+    due: [
+      ['2026-10-05', 9680],
+      ['2026-10-06', 4825],
+      ['2026-10-07', 1912],
+      ['2026-10-08', -16417],
+    ],
+  },
+  {
+    name: 'DE: a club that collects its fees by direct debit',
+    text: `Buchungstag;Umsatzart;Verwendungszweck;Betrag
+13.10.2026;SEPA-Lastschrifteinzug;Beitrag 1;30,00
+14.10.2026;SEPA-Lastschrifteinzug;Beitrag 2;30,00
+15.10.2026;Gutschrift Vermieter;Miete;-900,00`,
+    due: [
+      ['2026-10-13', 3000],
+      ['2026-10-14', 3000],
+      ['2026-10-15', -90000],
+    ],
+  },
+  {
+    name: 'the sales of a shop, which it calls purchases, and their fees',
+    text: `type,capture_date,currency_code,amount,detailed_type
+SALE,2026-10-13,SEK,100.00,PURCHASE
+SALE,2026-10-14,SEK,50.00,PURCHASE
+SALE,2026-10-15,SEK,20.00,PURCHASE
+FEE,2026-10-15,SEK,-3.20,PURCHASE_FEE`,
+    due: [
+      ['2026-10-13', 10000],
+      ['2026-10-14', 5000],
+      ['2026-10-15', 2000],
+      ['2026-10-15', -320],
+    ],
+  },
 ]

@@ -31,9 +31,11 @@ export function findMoney(movements: Movements): MoneyPlaces {
   const withMoney = columns.filter(({ share }) => share > 0)
   const placesOf = (kind: MoneyKind) => withMoney.filter((column) => column.kind === kind).map(({ place }) => place)
   const wordy = [...headings].filter(([, heading]) => !isOtherKind(heading))
+  // A service that takes fees lists what customers paid: there, "Purchase" is money in.
+  const kinds = placesOf('fee').length ? [] : wordy.filter(([, heading]) => textKind(heading) === 'other')
   const ways = waysThrough(columns, sideColumn(wordy, rows))
     .map((way) => (isInSeveralCurrencies(way, movements) ? { ...way, rank: way.rank + 2 } : way))
-    .map((way) => asWordsTell(way, wordy, movements))
+    .map((way) => asWordsTell(way, wordy, kinds, movements))
     .sort((one, other) => one.rank - other.rank)
 
   const named = placesOf('balance')
@@ -66,17 +68,19 @@ function isInSeveralCurrencies({ places: { amount } }: Way, { headings, rows }: 
   return currency !== null && isMixed(currency, rows)
 }
 
-/** The columns read the other way round, if the words in another one say so. */
-function asWordsTell(way: Way, wordy: [place: number, heading: string][], movements: Movements): Way {
+type Heading = [place: number, heading: string]
+
+/** The columns read the other way round, if the words in another one say so. `kinds` are those with kinds of movements. */
+function asWordsTell(way: Way, wordy: Heading[], kinds: Heading[], movements: Movements): Way {
   const { places } = way
   const { rows } = movements
   const read = amountsIn(rows, { ...NOWHERE, ...places }, movements)
   const [direction] =
-    wordy.find(([place, heading]) =>
+    wordy.find((heading) =>
       areTurned(
         read,
-        rows.map((cells) => cells[place] ?? ''),
-        textKind(heading) === 'other',
+        rows.map((cells) => cells[heading[0]] ?? ''),
+        kinds.includes(heading),
       ),
     ) ?? []
   if (direction === undefined) return way

@@ -7,14 +7,14 @@ export type Side = 'in' | 'out'
 
 const SIDES: Record<Side, string[]> = {
   out: [
-    '-|d|s|t|dr|db|dbit|debit|debits|withdrawal|out|outgoing|money out|paid out|sent|outflow|expense|purchase|check|to',
+    '-|d|s|t|dr|db|dbit|debit|debits|withdrawal|out|outgoing|money out|paid out|sent|outflow|expense|to',
     'soll|belastung|lastschrift|ausgang|debet|af|uit|addebito|dare|uscita',
     'cargo|debe|adeudo|debito|retiro|egreso|gasto|saida|deebet|debets|debetas|uttag|ut|ud|otto',
     'obciazenie|wydatek|wyplata|wn|vydaj|odchozi|terheles|kimeno|kiadas|borc|出金|引出|支払|支出|출금',
     'χ|χρεωση|дебет|расход|списание|借|חובה',
   ],
   in: [
-    '+|c|k|h|j|cr|crdt|credit|credits|deposit|in|incoming|money in|paid in|received|inflow|income|receipt|from',
+    '+|c|k|h|j|cr|crdt|credit|credits|deposit|in|incoming|money in|paid in|received|inflow|income|from',
     'haben|gutschrift|eingang|kredit|bij|accredito|avere|entrata',
     'abono|haber|credito|ingreso|deposito|entrada|kreedit|kredits|kreditas|insattning|inn|ind|pano',
     'uznanie|wplyw|wplata|ma|prijem|prichozi|jovairas|bejovo|bevetel|alacak|入金|預入|收入|입금',
@@ -32,12 +32,12 @@ const SIDE_OF = new Map(
 export const sideOf = (cell: string): Side | undefined => SIDE_OF.get(plainWords(cell) || cell.replace(/['"\s]/g, ''))
 
 /**
- * Words of which the direction is no part: the kind of a card, a transfer that is called "credit" on both sides, or money
- * that was given back.
+ * Words of which the direction is no part: the kind of a card, money that was given back, and what is called the same by
+ * both sides, such as a credit transfer, or a charge to a customer's card.
  */
 const OTHER_SIDES = [
-  /(credit|debit) (card|transfer)(?! (purchase|withdrawal|deposit))|kreditkarte|debitkarte/,
-  /revers|return|refund|correct|cancel|storno|charge ?back|adjust/,
+  /(credit|debit) (card|transfer)(?! (purchase|withdrawal|deposit))|kreditkarte|debitkarte|charge|einzug|collect|incasso/,
+  /revers|return|refund|correct|cancel|storno|adjust|\bruck/,
 ]
 const SPENT = [/purchase|\bsent\b|\bcheck\b|bill pay|kartenzahlung|\bachat|\bcompra\b/]
 
@@ -110,13 +110,16 @@ function isPaidOffByMinus(moved: Moved[]): boolean {
 }
 
 /**
- * Whether words such as "Purchase" and "Credit" say the opposite. They have to stand on most rows: "Deposit" on a few may
- * be what a tenant paid. A single letter may mean anything.
+ * Whether the kinds of movements say the opposite, such as "Purchase" on amounts above 0 and "Payment" on those below. They
+ * have to do so on both sides: in a shop's list of sales, "Purchase" is money in, and fees are below 0.
  */
-function isNamedOtherwise(moved: Moved[]): boolean {
-  const told = moved.flatMap(({ read, text }) => {
-    const side = /\p{L}{2}/u.test(text) && sideIn(text)
-    return side ? side === read : []
+const isNamedOtherwise = (moved: Moved[]): boolean =>
+  (['in', 'out'] as const).every((side) => {
+    const texts = moved.filter(({ read }) => read === side).map(({ text }) => text)
+    const told = texts.flatMap((text) => kindTells(text) ?? [])
+    return told.length >= texts.length / 2 && told.filter((each) => each !== side).length >= 0.8 * told.length
   })
-  return told.length > moved.length / 2 && told.filter((fits) => !fits).length >= 0.8 * told.length
-}
+
+/** The direction that a kind of movement tells. A payment is money in for a card. A single letter may mean anything. */
+const kindTells = (text: string): Side | undefined =>
+  /\p{L}{2}/u.test(text) ? (sideIn(text) ?? (/\bpayment\b/i.test(text) ? 'in' : undefined)) : undefined
