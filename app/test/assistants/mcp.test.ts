@@ -103,6 +103,23 @@ test('an assistant that changes the entry of a document is told what no longer a
   await client.close()
 })
 
+test('what an assistant corrects or voids stays on its job', async () => {
+  const { api } = program
+  const client = await connect(program.key())
+  const linesOver = (amount: number) => [
+    { code: '6600', debit: amount },
+    { code: '1000', credit: amount },
+  ]
+  const jobId = await api.call('jobs:create', { code: 'ROOF', name: 'New roof' })
+  await api.call('entries:post', { date: '2026-03-02', lines: linesOver(500) })
+  await api.call('jobs:tagEntry', { entryId: 1, jobId })
+  await client.callTool({ name: 'edit_entry', arguments: { id: 1, date: '2026-03-02', lines: linesOver(700) } })
+  expect(await api.call('jobs:profit', { jobId })).toMatchObject({ other: 700 })
+  await client.callTool({ name: 'void_entry', arguments: { id: 3, date: '2026-03-02' } })
+  expect(await api.call('jobs:profit', { jobId })).toMatchObject({ other: 0 })
+  await client.close()
+})
+
 test('an assistant whose key only reads is told which scope it lacks', async () => {
   const client = await connect(program.key(['ledger.read']))
   expect(await client.callTool({ name: 'void_entry', arguments: { id: 1 } })).toMatchObject({

@@ -112,7 +112,7 @@ type ToolAnswer =
 /** Runs a tool's operation, and returns the part of its answer that the tool declares. */
 export async function runTool(tool: Tool, sent: unknown, { handle }: Pick<Answering, 'handle'>): Promise<ToolAnswer> {
   const payload = narrow(tool, sent, today())
-  const answer = await handle(tool.op, payload)
+  const answer = await handle(tool.op, tool.changesEntry ? { ...payload, keepsJob: true } : payload)
   if (answer.ok && tool.changesEntry) {
     const entry = await handle('entries:get', { id: payload.id })
     const warning = entry.ok && disagreement(entry.data as EntryRow, tool.changesEntry === 'reversed')

@@ -12,7 +12,6 @@ import {
   html,
   linky,
   type Markup,
-  mayAsk,
   note,
   opens,
   optional,
@@ -149,9 +148,3 @@ const explanation = (hasJob: boolean, hasClass: boolean): string =>
   ]
     .filter(Boolean)
     .join(' ')
-
-/**
- * Whether the reversal and the replacement of an entry get its job. In an accountant's copy they do not, since jobs would
- * not come back to the owner.
- */
-export const keepsJob = (): boolean => mayAsk('jobs:tagEntry')

@@ -1,7 +1,6 @@
 /** The form for a new journal entry, or for correcting one. It can be filled in without the mouse. */
 import type { EntryLine } from '../../core/ledger/journal'
 import { actions, api, CTRL, dateField, entryDay, form, html, read, textField } from '../frame'
-import { keepsJob } from '../jobs/tags'
 import { entryLines, isWhole } from './entry-lines'
 import { entryWarnings } from './entry-warnings'
 
@@ -40,7 +39,7 @@ export async function entryForm(preset?: CorrectionPreset): Promise<boolean> {
     yes: 'Post',
     isReady: () => isWhole(lines.lines),
     submit: async () =>
-      id ? api('entries:correct', { id, ...entry(), reverseOn, keepsJob: keepsJob() }) : api('entries:post', entry()),
+      id ? api('entries:correct', { id, ...entry(), reverseOn, keepsJob: true }) : api('entries:post', entry()),
     done: id ? 'Corrected.' : 'Posted.',
   })
   return posted !== null

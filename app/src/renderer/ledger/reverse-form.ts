@@ -1,7 +1,6 @@
 /** The dialog that reverses an entry with an opposite one. Both stay in the books. */
 import type { EntryView } from '../../core/ledger/journal'
 import { api, form, html, mendingDate } from '../frame'
-import { keepsJob } from '../jobs/tags'
 
 export async function reverseForm({ id, source, entry_date, mendOn }: EntryView): Promise<void> {
   const date = mendingDate(entry_date, mendOn)
@@ -17,7 +16,7 @@ export async function reverseForm({ id, source, entry_date, mendOn }: EntryView)
       ${date}`,
     yes: 'Reverse it',
     isDanger: true,
-    submit: () => api('entries:reverse', { id, date: date.value, keepsJob: keepsJob() }),
+    submit: () => api('entries:reverse', { id, date: date.value, keepsJob: true }),
     done: closesYear ? 'Reversed. The year can be closed anew.' : 'Reversed.',
   })
 }
