@@ -35,7 +35,7 @@ export function findMoney(movements: Movements): MoneyPlaces {
   const kinds = placesOf('fee').length ? [] : wordy.filter(([, heading]) => textKind(heading) === 'other')
   const ways = waysThrough(columns, sideColumn(wordy, rows))
     .map((way) => (isInSeveralCurrencies(way, movements) ? { ...way, rank: way.rank + 2 } : way))
-    .map((way) => asWordsTell(way, wordy, kinds, movements))
+    .flatMap((way) => asWordsTell(way, wordy, kinds, movements))
     .sort((one, other) => one.rank - other.rank)
 
   const named = placesOf('balance')
@@ -70,21 +70,31 @@ function isInSeveralCurrencies({ places: { amount } }: Way, { headings, rows }: 
 
 type Heading = [place: number, heading: string]
 
-/** The columns read the other way round, if the words in another one say so. `kinds` are those with kinds of movements. */
-function asWordsTell(way: Way, wordy: Heading[], kinds: Heading[], movements: Movements): Way {
+/**
+ * The columns as they are, or read the other way round if the words in another one say so. `kinds` are the columns with
+ * kinds of movements: where only these say so, a balance may still prove the contrary.
+ */
+function asWordsTell(way: Way, wordy: Heading[], kinds: Heading[], movements: Movements): Way[] {
   const { places } = way
-  const { rows } = movements
+  const { headings, rows } = movements
   const read = amountsIn(rows, { ...NOWHERE, ...places }, movements)
-  const [direction] =
-    wordy.find((heading) =>
+  const turning = (columns: Heading[], areKinds: boolean) =>
+    columns.find(([place]) =>
       areTurned(
         read,
-        rows.map((cells) => cells[heading[0]] ?? ''),
-        kinds.includes(heading),
+        rows.map((cells) => cells[place] ?? ''),
+        areKinds,
       ),
-    ) ?? []
-  if (direction === undefined) return way
-  return places.amount === undefined ? swapped(way) : { ...way, places: { ...places, direction }, isTold: true }
+    )?.[0]
+  const turned = (direction: number): Way =>
+    places.amount === undefined ? swapped(way) : { ...way, places: { ...places, direction }, isTold: true }
+
+  const thanks = turning(wordy, false)
+  if (thanks !== undefined) return [turned(thanks)]
+  // "Paid out" and "Paid in" leave nothing open, but "Debit" and "Credit" do.
+  const isOpen = places.amount !== undefined || isLeftSide(headings.get(places.debit ?? -1) ?? '')
+  const kind = isOpen ? turning(kinds, true) : undefined
+  return kind === undefined ? [way] : [turned(kind), way]
 }
 
 /**
