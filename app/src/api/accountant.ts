@@ -11,7 +11,9 @@ import { safeFileName } from '../core/folder/file-names'
 import { pathInside } from '../core/folder/files'
 import type { FolderQuestion } from '../core/host'
 import { textOf } from '../core/input'
-import { transact } from '../core/ledger/books'
+import { handOnJob } from '../core/job-costing/job-tagging'
+import { type Books, transact } from '../core/ledger/books'
+import { existingEntry } from '../core/ledger/journal'
 import { companyNameOf, type Engine, onBooks } from './engine'
 import { chosenPath, pathBehind, pickFile } from './file-picking'
 
@@ -58,11 +60,21 @@ export const accountant = {
   'accountant:import': onBooks((db, { path, ...sent }: ChangeImport) =>
     transact(db, () => {
       const brought = importChanges(db, { ...sent, path: path && chosenPath(path) })
-      // What the accountant has taken back may have come from the bank, which tells of the money all the same.
-      for (const { id } of brought.entries) restoreRowsOf(db, id)
+      for (const { id } of brought.entries) {
+        // What the accountant has taken back may have come from the bank, which tells of the money all the same.
+        restoreRowsOf(db, id)
+        keepJob(db, id)
+      }
       return brought
     }),
   ),
+}
+
+/** Assigns an entry that takes back or corrects another one to its job. Change files name no jobs. */
+function keepJob(db: Books, id: number): void {
+  const { reverses_id, replaces } = existingEntry(db, id)
+  const changed = reverses_id ?? replaces
+  if (changed !== null) handOnJob(db, changed, [id])
 }
 
 const CANCELLED = { cancelled: true } as const

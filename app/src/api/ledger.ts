@@ -1,10 +1,10 @@
 /** The operations of the general ledger. */
-import { copyMark, copyOut } from '../core/closing/accountants-copy'
+import { copyOut } from '../core/closing/accountants-copy'
 import { correctDocumentedEntry } from '../core/documents/links'
 import { handOnJob } from '../core/job-costing/job-tagging'
 import { accountAsGiven, changeAccount } from '../core/ledger/account-changing'
 import { archiveAccount, createAccount } from '../core/ledger/accounts'
-import { type Books, transact } from '../core/ledger/books'
+import { transact } from '../core/ledger/books'
 import { budgetVsActual } from '../core/ledger/budget-report'
 import {
   budgetLines,
@@ -58,11 +58,6 @@ interface KeepsJob {
   keepsJob?: boolean | null
 }
 
-/** In an accountant's copy the new entries get no job, since it would not come back to the owner. */
-function keepJob(db: Books, id: number, successors: number[]): void {
-  if (!copyMark(db)) handOnJob(db, id, successors)
-}
-
 export const ledger = {
   'accounts:list': onBooks((db) => chartWithDuties(db)),
   'accounts:create': onBooks(createAccount),
@@ -79,13 +74,13 @@ export const ledger = {
   'entries:correct': onBooks((db, { id, keepsJob, ...correction }: ById & KeepsJob & Correction) =>
     transact(db, () => {
       const corrected = correctDocumentedEntry(db, id, correction)
-      if (keepsJob) keepJob(db, id, [corrected.reversalId, corrected.replacementId])
+      if (keepsJob) handOnJob(db, id, [corrected.reversalId, corrected.replacementId])
       return corrected
     }),
   ),
   'entries:reverse': takingBack((db, { id, keepsJob, ...reversal }: ById & KeepsJob & Reversal) => {
     const reversalId = reverseEntry(db, id, reversal)
-    if (keepsJob) keepJob(db, id, [reversalId])
+    if (keepsJob) handOnJob(db, id, [reversalId])
     return reversalId
   }),
 

@@ -359,6 +359,23 @@ test('an entry that owner and accountant have both reversed is reversed only onc
   expect(rows.find(({ code }) => code === '1000')).toMatchObject({ credit: 94_000 })
 })
 
+test('what the accountant corrects stays on its job', async () => {
+  const { ask, post } = owner
+  const jobId = await ask('jobs:create', { code: 'ROOF', name: 'New roof' })
+  const slates = await post('2025-11-02', ['5000', '1000'], 4_000)
+  await ask('jobs:tagEntry', { entryId: slates, jobId })
+  await cut(join(accountant.home, 'copy.orvane'))
+  await accountant.ask('company:open')
+  const lines = [
+    { code: '5000', debit: 3_000 },
+    { code: '1510', debit: 1_000 },
+    { code: '1000', credit: 4_000 },
+  ]
+  await accountant.ask('entries:correct', { id: slates, date: '2025-11-02', lines })
+  await ask('accountant:import', { payload: await changesOf(accountant) })
+  expect(await ask('jobs:profit', { jobId })).toMatchObject({ other: 3_000 })
+})
+
 test.each<[fault: string, alter: (reversal: ChangeFile['entries'][number], january: number) => void]>([
   [
     'an entry of the owner after the dividing date',
