@@ -86,7 +86,7 @@ test('a product gets its recipe, is built and taken apart again', async ({ progr
   await click('Recipe')
   await click('Define a recipe')
   await fill('Part, or expense account', 'rail')
-  await fill('How much', '3')
+  await fill('Qty', '3')
   await click('Add a part')
   await fill('Part, or expense account', '5100', 1)
   await fill('Description', 'An hour of labour', 1)

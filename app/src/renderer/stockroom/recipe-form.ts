@@ -82,7 +82,7 @@ function newComponent(sources: Choice<Source>[], preset?: ComponentInput) {
   return {
     source,
     description: optional(textField('Description', preset?.description, { placeholder: 'its name' })),
-    qty: quantityField('How much', preset?.qty ?? 1000),
+    qty: quantityField('Qty', preset?.qty ?? 1000),
     cost: amountField('Cost', preset?.cost || null, {
       placeholder: '0.00',
       least: 0,
