@@ -199,6 +199,8 @@ class DrawnList<Row> {
    * rows change.
    */
   #widen(): void {
+    // After a new table is drawn, its columns are measured anyway.
+    if (!this.#natural.size) return
     const paddings = this.#heads.map(paddingOf)
     // The width of its text, since `scrollWidth` leaves out the padding that a cut-off text runs into.
     const text = document.createRange()
@@ -206,10 +208,10 @@ class DrawnList<Row> {
     // All widths are read before any is set, since reading after a change lays out the table again.
     for (const cell of $$<HTMLTableCellElement>('td:is(.n, .mono, .code, .state)', this.#body)) {
       const column = this.#columns[cell.cellIndex]
-      const known = column && this.#natural.get(column)
+      if (!column) continue
       text.selectNodeContents(cell)
       const wanted = Math.ceil(text.getBoundingClientRect().width + (paddings[cell.cellIndex] ?? 0))
-      if (!known || wanted <= Math.max(cell.clientWidth, known)) continue
+      if (wanted <= Math.max(cell.clientWidth, this.#natural.get(column) ?? 0)) continue
       this.#natural.set(column, wanted)
       isWider = true
     }
