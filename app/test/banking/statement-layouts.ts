@@ -1586,4 +1586,16 @@ FEE,2026-10-15,SEK,-3.20,PURCHASE_FEE`,
       ['2026-10-15', -320],
     ],
   },
+  {
+    name: 'the purchases of Bob and Ron, whose names are no currencies',
+    text: `Date,Description,Amount,Purchased by
+13/10/2026,Bakery,-4.20,Bob
+14/10/2026,Fuel,-40.00,Ron
+15/10/2026,Client,1250.00,Bob`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', -4000],
+      ['2026-10-15', 125000],
+    ],
+  },
 ]

@@ -72,7 +72,9 @@ const OWN = [
 export const says = (words: string, list: RegExp[]): boolean => list.some((pieces) => pieces.test(words))
 
 const CODES = new Set(Intl.supportedValuesOf('currency'))
-export const isCurrency = (cell: string | undefined): boolean => CODES.has(cell?.trim().toUpperCase() ?? '')
+/** Whether a cell names a currency: "RON" or "ron", but not "Ron". */
+export const isCurrency = (cell = ''): boolean =>
+  /^\s*([A-Z]{3}|[a-z]{3})\s*$/.test(cell) && CODES.has(cell.trim().toUpperCase())
 
 /** The codes of all currencies, as a part of an expression. */
 export const CURRENCIES = `(?<!\\p{L})(${[...CODES].join('|')})(?!\\p{L})`
