@@ -126,7 +126,7 @@ async function openCopy(engine: Engine, copy: ArrivedCopy | undefined): Promise<
   const { name, file } = copy
   const home = pathInside(dirname(file), copy.home ?? freeHome(file))
   // Written in one step: half a copy must never pass for the accountant's work.
-  if (!copy.home) await replaceFile(join(home, COMPANY_FILE), await readFile(file))
+  if (!hasBooks(home)) await replaceFile(join(home, COMPANY_FILE), await readFile(file))
   // When it is chosen from the same list again, it opens with the work that was done in it.
   copy.home = home
   return { ...engine.openCompanyFolder(home), openedFrom: name }
