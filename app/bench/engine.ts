@@ -177,8 +177,8 @@ function posting(place: Place): Task {
     what: `Posting ${POSTED_IN_A_ROW} entries, one by one`,
     work: inARow(() => ask('entries:post', rent)),
     bound: { what: 'the same rows and commits by prepared statements', work: inARow(insert) },
-    // The program empties SQLite's journal every moment, so that the file alone can be copied. Filling it anew takes the
-    // disk longer than writing over it: up to a millisecond for each entry.
+    // The program empties SQLite's journal every moment, so that the file alone can be copied. Filling it anew takes
+    // the disk longer than writing over it: up to a millisecond for each entry.
     atMost: { ms: POSTED_IN_A_ROW },
   }
 }

@@ -64,7 +64,7 @@ export const company = {
     return openCopy(engine, copy)
   },
 
-  /** The accountant's copies in the folder that was chosen last, when it holds several: by company, the newest first. */
+  /** The accountant's copies in the folder that was chosen last, if it holds several: by company, the newest first. */
   'company:arrived': ({ arrived }: Engine): ArrivedCopy[] =>
     [...arrived].sort(
       (one, other) => compareText(one.company, other.company) || compareDates(other.createdAt, one.createdAt),

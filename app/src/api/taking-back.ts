@@ -4,8 +4,8 @@ import { type Books, transact } from '../core/ledger/books'
 import { onBooks } from './engine'
 
 /**
- * Like `onBooks`, for an operation that reverses an entry and gives the reversal's id, by itself or as `voidEntry`. What
- * the bank told of the money waits for review again.
+ * Like `onBooks`, for an operation that reverses an entry and gives the reversal's id, by itself or as `voidEntry`.
+ * What the bank told of the money waits for review again.
  */
 export const takingBack = <Payload, Taken extends number | { voidEntry: number }>(
   takeBack: (db: Books, payload: Payload) => Taken,

@@ -46,7 +46,7 @@ export const compareDates = (one: string, other: string): number => (one < other
 
 export const laterOf = (date: string, other: string): string => (date > other ? date : other)
 
-/** Whole days from one date to another, negative when the second is earlier; null when either is no day of the calendar. */
+/** Whole days from one date to another, below 0 when the second is earlier; null when either is no calendar day. */
 export function daysBetween(from: string, to: string): number | null {
   const [start, end] = [timeOf(from), timeOf(to)]
   return start === null || end === null ? null : Math.round((end - start) / 86_400_000)

@@ -1,6 +1,6 @@
 /**
- * What all fields of forms have in common. A field draws itself, and gives what was typed as a value, or refuses it with
- * a sentence. When it is drawn again, it still shows what was typed.
+ * What all fields of forms have in common. A field draws itself, and gives what was typed as a value, or refuses it
+ * with a sentence. When it is drawn again, it still shows what was typed.
  */
 import { type Drawable, html, type Markup, Piece } from '../core/html'
 import { $, whenDrawn } from './dom'

@@ -84,7 +84,7 @@ export function later<Answer>(ask: () => Promise<Answer>) {
   let asking: Promise<Answer> | undefined
   const figures = {
     known: undefined as Answer | undefined,
-    /** Loads the figures, once for all places that are drawn together. A later drawing follows a change, and asks anew. */
+    /** Loads the figures, once for all places that are drawn together. A later drawing asks anew. */
     async fetch(): Promise<Answer> {
       if (!asking) {
         asking = ask()
@@ -96,8 +96,8 @@ export function later<Answer>(ask: () => Promise<Answer>) {
       return figures.known
     },
     /**
-     * A place that shows the figures. `show` gets undefined until they were loaded for the first time. The benchmark knows
-     * by the class that nobody waits for this place.
+     * A place that shows the figures. `show` gets undefined until they were loaded for the first time. The benchmark
+     * knows by the class that nobody waits for this place.
      */
     shown: (show: (figures?: Answer) => Drawable): Markup =>
       html`<div class="later">${part(async () => show(await figures.fetch()), show(figures.known))}</div>`,

@@ -39,7 +39,7 @@ export const signed = (figure: number, write: (figure: number) => string): Marku
 export const sumLine = (words: string, figure: string, kind?: 'dim' | 'total'): Markup =>
   html`<tr class="${kind}"><td>${words}</td><td class="n">${figure}</td></tr>`
 
-/** Figures by their labels, in a colour that tells whether all is well: "ok", "open" for what is left, "off" for a fault. */
+/** Figures by their labels, in a colour that tells how they stand: "ok", "open" for what is left, "off" for a fault. */
 export const balanceStrip = (
   tone: 'ok' | 'open' | 'off',
   figures: Record<string, Drawable>,

@@ -9,7 +9,7 @@ import { restoreToFile } from '../../src/core/backups/restoring'
 import { answerIn } from '../../src/main/lan'
 import { hostWith } from '../host'
 
-/** How long this process has worked. Unlike the time of day, it does not run while other programs have the processor. */
+/** How long this process has worked. Unlike a clock, it stops while other programs have the processor. */
 function workedMs(): number {
   const { user, system } = process.cpuUsage()
   return (user + system) / 1000

@@ -213,7 +213,7 @@ test('payments that Stripe gives no answer about are reported, and the others ar
     problems: [{ linkId: 1, why: 'the payment was found but its fee could not be read: Slow down' }],
   })
   expect(recordPayLink(db, { paymentId: 1 })).toMatchObject({ feeEntryId: null, netCents: 10_000 })
-  // Once Stripe tells the fee of a recorded payment, it waits for review, and the card feed no longer brings the charge.
+  // Once Stripe tells the fee of a recorded payment, it waits for review, and the card feed brings the charge no more.
   service.trouble.clear()
   for (const _ of [1, 2]) expect((await checkPayments(db, {}, by)).problems).toEqual([])
   expect(listBankRows(db)).toMatchObject([{ txn_date: '2026-10-05', amount_cents: -320, account_code: '1150' }])

@@ -1,6 +1,6 @@
 /**
- * Signs people in and out. The token of a session is given out once, and the books keep only its hash. A company file may
- * come from anybody, so a session is valid only on the computer where it began.
+ * Signs people in and out. The token of a session is given out once, and the books keep only its hash. A company file
+ * may come from anybody, so a session is valid only on the computer where it began.
  */
 import { randomBytes, randomUUID } from 'node:crypto'
 import { now } from '../dates'

@@ -210,7 +210,7 @@ export function connectConfig({ id, name, file, where, transport, configure }: A
     format: isText ? 'toml' : 'json',
     text,
     json: text,
-    // biome-ignore lint/suspicious/noThenProperty: it is the next step in words, and no promise takes a text for its own
+    // biome-ignore lint/suspicious/noThenProperty: it is the next step in words, which no promise takes for its own
     then:
       transport === 'stdio'
         ? `Save the file, quit ${name} completely and open it again. Orvane has to be running.`

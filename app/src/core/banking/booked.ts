@@ -23,8 +23,8 @@ const LEFT = `(
        AND ${SAME_WAY} AND r.id IS NOT @except))`
 
 /**
- * Whether an entry `e` is the one that stands for its money, in SQL: it was not reversed, and is no reversal itself. The
- * reversal of a reversal counts in place of the first entry, since bank rows follow to it (`followEntries`).
+ * Whether an entry `e` is the one that stands for its money, in SQL: it was not reversed, and is no reversal itself.
+ * The reversal of a reversal counts in place of the first entry, since bank rows follow to it (`followEntries`).
  */
 const STANDS = `NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)
   AND (e.reverses_id IS NULL OR EXISTS (SELECT 1 FROM journal_entries WHERE id = e.replaces AND reverses_id IS NULL))`
@@ -37,7 +37,7 @@ interface BookedLine {
   amount: number
   entryId: number
   memo: string
-  /** The reference of the bill payment that made the entry. It tells a cheque by its number, however late it is cashed. */
+  /** The reference of the bill payment that made the entry. It tells a cheque by its number, however late it comes. */
   written: string | null
 }
 

@@ -83,8 +83,8 @@ interface Pair<Told, Found> {
 }
 
 /**
- * Gives each movement the counterpart of the same amount that fits best: by name, then by kind, then by date. If another
- * movement has the only one that fits, but could as well have a different one, it makes room: of several equal
+ * Gives each movement the counterpart of the same amount that fits best: by name, then by kind, then by date. If
+ * another movement has the only one that fits, but could as well have a different one, it makes room: of several equal
  * payments by one customer, the first row may be nearer to the second payment.
  */
 export function pairUp<Told extends Movement, Found extends Counterpart>(

@@ -23,7 +23,8 @@ const AS_CODE = new RegExp(`^${DAY_FIRST}$`)
 const AS_SIGN = /^[-+(\s]*[£€]\s?\d|\d\s?[£€]$/
 
 /**
- * Whether the amounts are in money of countries where dates begin with the day. What was spent abroad does not tell that.
+ * Whether the amounts are in money of countries where dates begin with the day. What was spent abroad does not tell
+ * that.
  */
 export const isDayFirstMoney = (headings: string[], rows: string[][]): boolean =>
   headings.some((heading, column) => {
@@ -51,8 +52,8 @@ export function inOtherCurrencies(
 }
 
 /**
- * The currency with the most movements. Those that cancel out don't count: what is spent abroad is also listed as changed
- * into the other currency.
+ * The currency with the most movements. Those that cancel out don't count: what is spent abroad is also listed as
+ * changed into the other currency.
  */
 function accountCurrency(codes: string[], amounts: (number | string)[]): string | undefined {
   const open = new Map<string, number>()

@@ -121,9 +121,9 @@ function waitAgain(db: Books, row: BankRow): true {
 }
 
 /**
- * Puts back the rows that were posted as, or set aside for, an entry which was a mistake: its reversal has the same date,
- * so the books never had the money. After a later reversal, such as that of a cheque that bounced, the bank tells of both
- * movements.
+ * Puts back the rows that were posted as, or set aside for, an entry which was a mistake: its reversal has the same
+ * date, so the books never had the money. After a later reversal, such as that of a cheque that bounced, the bank tells
+ * of both movements.
  */
 export function restoreRowsOf(db: Books, reversalId: number): void {
   const matched = rows<BankRow>(
@@ -141,8 +141,8 @@ export const isChargeBooked = (db: Books, charge: string): boolean =>
   rowsOfCharge(db, charge).some((row) => row.reference === charge && isInBooks(db, row))
 
 /**
- * Sets aside the card feed's row of a charge that is in the books by another way, if it waits, and tells whether the feed
- * has brought the fee too. That is not in the books, so its row stays.
+ * Sets aside the card feed's row of a charge that is in the books by another way, if it waits, and tells whether the
+ * feed has brought the fee too. That is not in the books, so its row stays.
  */
 export function passOverRecorded(db: Books, charge: string, reason: string): boolean {
   const found = rowsOfCharge(db, charge)

@@ -87,7 +87,7 @@ function owedBesides(db: Books, row: BankRow, categoryCode: string): string[] {
   ]
 }
 
-/** For money that is more than an invoice. Payments that are held are banked in one sum, which is what the bank shows. */
+/** For money that is more than an invoice. Payments that are held are banked in one sum, as the bank shows them. */
 const paysSeveral = ({ txn_date }: BankRow): string =>
   `Posted here, this money pays no invoice: they all stay owing. Record a payment on each that it is for, dated ${txn_date}, and hold it until deposited. Then bank them together on that day, with what was paid too much as another line.`
 

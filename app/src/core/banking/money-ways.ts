@@ -124,7 +124,7 @@ function unnamedPairs(columns: MoneyColumn[]): Way[] {
   })
 }
 
-/** Pairs without headings of which one column is empty, as in a list of purchases alone. Only a balance can prove them. */
+/** Pairs without headings with one empty column, as in a list of purchases alone. Only a balance can prove them. */
 function halfEmptyPairs(columns: MoneyColumn[]): Way[] {
   const unnamed = columns.filter(({ kind }) => kind === 'unnamed')
   return unnamed.flatMap((full) => {

@@ -60,8 +60,8 @@ function inOneColumn(rows: string[][], places: MoneyPlaces, reading: MoneyReadin
 
 /**
  * Whether nothing tells for sure which way the money went. The amounts have no minus, and there are no words for the
- * direction: in no column, and not in the headings of two columns, of which one is for money out and the other for money
- * in. In a ledger these have the opposite meaning.
+ * direction: in no column, and not in the headings of two columns, of which one is for money out and the other for
+ * money in. In a ledger these have the opposite meaning.
  */
 export function isOneSided(rows: string[][], headings: string[], places: MoneyPlaces): boolean {
   const { amount, debit, credit, direction, balance } = places

@@ -21,7 +21,7 @@ export interface OfxStatement extends ReadRows {
 
 export const looksLikeOfx = (text: string): boolean => /OFXHEADER|<OFX[> ]/i.test(text.slice(0, 4000))
 
-/** Text that stands as it is. It is sought only up to the next such beginning, so that many without an end take no time. */
+/** Text that stands as it is. It is sought only up to the next such beginning: many without an end take no time. */
 const CDATA = /<!\[CDATA\[((?:(?!<!\[CDATA\[).)*?)\]\]>/gs
 
 /** Every statement in the file, those of bank accounts first. */
@@ -86,8 +86,8 @@ function describe(name: string, memo: string): string {
 }
 
 /**
- * What stands between each opening tag of a name and its closing tag. Where that is missing, it ends with the next opening
- * one, or with the text.
+ * What stands between each opening tag of a name and its closing tag. Where that is missing, it ends with the next
+ * opening one, or with the text.
  */
 function aggregates(text: string, name: string): string[] {
   const found: string[] = []

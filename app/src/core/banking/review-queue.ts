@@ -1,4 +1,4 @@
-/** The rows that came from the bank, as they are listed: those that wait for a person, and what became of the others. */
+/** The rows from the bank, as they are listed: those that wait for a person, and what became of the others. */
 import { type Books, row, rows } from '../ledger/books'
 import type { RowRange } from '../ledger/ranges'
 import type { BankRow } from './bank-rows'

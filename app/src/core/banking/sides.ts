@@ -32,8 +32,8 @@ const SIDE_OF = new Map(
 export const sideOf = (cell: string): Side | undefined => SIDE_OF.get(plainWords(cell) || cell.replace(/['"\s]/g, ''))
 
 /**
- * Words of which the direction is no part: the kind of a card, money that was given back, and what is called the same by
- * both sides, such as a credit transfer, or a charge to a customer's card.
+ * Words of which the direction is no part: the kind of a card, money that was given back, and what is called the same
+ * by both sides, such as a credit transfer, or a charge to a customer's card.
  */
 const OTHER_SIDES = [
   /(credit|debit) (card|transfer)(?! (purchase|withdrawal|deposit))|kreditkarte|debitkarte|charge|einzug|collect|incasso/,
@@ -86,9 +86,10 @@ interface Moved {
 }
 
 /**
- * Whether the texts of a column contradict the direction of the amounts beside them. A card may write a purchase as 4.20
- * and a payment as -300.00, and the ledger of another program has money in under "Debit". An amount that could not be
- * read is no number. `namesKinds` tells whether the column names the kinds of movements, rather than shops and people.
+ * Whether the texts of a column contradict the direction of the amounts beside them. A card may write a purchase as
+ * 4.20 and a payment as -300.00, and the ledger of another program has money in under "Debit". An amount that could not
+ * be read is no number. `namesKinds` tells whether the column names the kinds of movements, rather than shops and
+ * people.
  */
 export function areTurned(
   amounts: (number | string | null | undefined)[],
@@ -110,8 +111,8 @@ function isPaidOffByMinus(moved: Moved[]): boolean {
 }
 
 /**
- * Whether the kinds of movements say the opposite, such as "Purchase" on amounts above 0 and "Payment" on those below. They
- * have to do so on both sides: in a shop's list of sales, "Purchase" is money in, and fees are below 0.
+ * Whether the kinds of movements say the opposite, such as "Purchase" on amounts above 0 and "Payment" on those below.
+ * They have to do so on both sides: in a shop's list of sales, "Purchase" is money in, and fees are below 0.
  */
 const isNamedOtherwise = (moved: Moved[]): boolean =>
   (['in', 'out'] as const).every((side) => {

@@ -38,7 +38,7 @@ const PAYOUT_DAYS = 14
 /** Nothing is kept back from these. */
 const PAID_WHOLE = /\b(check|cheque|cash)\b/i
 
-/** The card payments that a payout may be, less a fee: a single one, or those of days that followed each other; or null. */
+/** The card payments that a payout may be, less a fee: one, or those of days that followed each other; or null. */
 export function payoutOf(held: HeldPayment[], { amount, date }: Movement): HeldPayment[] | null {
   const since = addDays(date, -PAYOUT_DAYS) ?? date
   const recent = held.filter(({ paid_date, method }) => paid_date >= since && !PAID_WHOLE.test(method))

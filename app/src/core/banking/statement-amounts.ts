@@ -1,4 +1,4 @@
-/** Reads money as banks write it: with its currency, with the decimal mark of the country, and with marks for in and out. */
+/** Reads money as banks write it: with its currency, the decimal mark of the country, and marks for in and out. */
 import { parseAmount } from '../table-files/amounts'
 import { type Side, sideOf } from './sides'
 import { CURRENCIES } from './statement-words'

@@ -123,8 +123,8 @@ const DAY_FIRST = [
 export const isDayFirst = (heading: string): boolean => says(plainWords(heading), DAY_FIRST)
 
 /**
- * Whether a dot before three digits stands between thousands, as in the language of these headings. French does not tell
- * it, since the dinars of Tunisia have three decimals.
+ * Whether a dot before three digits stands between thousands, as in the language of these headings. French does not
+ * tell it, since the dinars of Tunisia have three decimals.
  */
 export const areDotted = (headings: Iterable<string>): boolean =>
   [...headings].some((heading) => isDayFirst(heading) && !/\b(libelle|montant|solde)\b/.test(plainWords(heading)))

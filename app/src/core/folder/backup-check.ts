@@ -61,8 +61,8 @@ function soundEntries(path: string): number {
   const db = new Database(path, { fileMustExist: true })
   try {
     db.pragma('query_only = ON')
-    // SQLite would try the rules of each table, and one that somebody has planted may take hours. Such a file is refused
-    // when it is opened.
+    // SQLite would try the rules of each table, and one that somebody has planted may take hours. Such a file is
+    // refused when it is opened.
     const verdict = actsByItself(db) ? 'ok' : db.pragma('integrity_check', { simple: true })
     if (verdict !== 'ok') throw new Error(String(verdict))
     if (!isStored(db, 'journal_entries')) throw new Error('there are no entries in it')

@@ -32,10 +32,10 @@ function shortened(aside: string): string {
 const CALL = /(?<!\b(?:TABLE|REFERENCES|ON) ["`[]?)["`[]?\b(\w+)["`\]]?\s*\(/gi
 
 /**
- * Makes the function that gives the SQL of a table without the rules that would change or drop rows. In the journal that
- * includes ON DELETE and ON UPDATE, since nothing posted is ever changed or deleted. Of all functions only `datetime`
- * stays, the one that the program uses: with another, or with a text without end, checking a single row could take
- * hours.
+ * Makes the function that gives the SQL of a table without the rules that would change or drop rows. In the journal
+ * that includes ON DELETE and ON UPDATE, since nothing posted is ever changed or deleted. Of all functions only
+ * `datetime` stays, the one that the program uses: with another, or with a text without end, checking a single row
+ * could take hours.
  */
 function tamer(db: Database.Database): (part: Part) => string {
   const functions = new Set(db.prepare('SELECT name FROM pragma_function_list').pluck().all())

@@ -21,9 +21,9 @@ export interface AssetAccounts {
 }
 
 /**
- * The lines of a period's disposals, of the entries that reversed them, and of other entries that move both an asset and
- * accumulated depreciation. Opening balances in the middle of a year hold its income and expenses too. Of these, only
- * the depreciation that was charged counts: it is taken off what had accumulated.
+ * The lines of a period's disposals, of the entries that reversed them, and of other entries that move both an asset
+ * and accumulated depreciation. Opening balances in the middle of a year hold its income and expenses too. Of these,
+ * only the depreciation that was charged counts: it is taken off what had accumulated.
  */
 export function assetLines(db: Books, period: Period, { invested, accumulated }: AssetAccounts): AssetLine[] {
   const [from, to] = endsOf(period)

@@ -1,4 +1,4 @@
-/** Classes: parts of the business, such as a branch or a vehicle, that the books are reported by beside the accounts. */
+/** Classes: parts of the business, such as a branch or a vehicle, by which the books are reported too. */
 import { today } from '../dates'
 import { nameFrom, textOf } from '../input'
 import { type Books, insert, row, rows, update, value } from './books'

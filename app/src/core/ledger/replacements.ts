@@ -16,8 +16,8 @@ export function followEntries(db: Books): void {
       SET ${isVoidWithIt ? "status = 'posted'," : ''} entry_id = (
         SELECT MIN(id) FROM journal_entries WHERE replaces = entry_id AND id > replaces)
       WHERE entry_id IN (SELECT replaces FROM journal_entries WHERE replaces IS NOT NULL AND id > replaces)`
-    // An entry may have been corrected more than once. Only later entries count: in a file that somebody has altered, two
-    // may replace each other.
+    // An entry may have been corrected more than once. Only later entries count: in a file that somebody has altered,
+    // two may replace each other.
     while (change(db, goOn) > 0);
     if (!isVoidWithIt) continue
     change(
@@ -44,8 +44,8 @@ export const withReplacements = (entries: string): string => `posted (id) AS (
   UNION SELECT e.replaces FROM posted JOIN journal_entries e ON e.id = posted.id WHERE e.replaces IS NOT NULL)`
 
 /**
- * Whether an entry `e` has one of these sources, or undoes, restores or replaces an entry that has, in SQL. Most entries
- * do none of that, which is seen at once.
+ * Whether an entry `e` has one of these sources, or undoes, restores or replaces an entry that has, in SQL. Most
+ * entries do none of that, which is seen at once.
  */
 export const stemsFrom = (...sources: Source[]): string => {
   const isMeant = `source IN ('${sources.join("', '")}')`
@@ -68,8 +68,8 @@ export const nameReplacements = (db: Books): number =>
   )
 
 /**
- * Whether an entry `e` was reversed, in SQL. If its reversal was reversed in turn, the entry counts again, and so on. The
- * first condition is there for speed.
+ * Whether an entry `e` was reversed, in SQL. If its reversal was reversed in turn, the entry counts again, and so on.
+ * The first condition is there for speed.
  */
 export const IS_REVERSED = `(EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id) AND (
   WITH RECURSIVE chain (id, effect) AS (

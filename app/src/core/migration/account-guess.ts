@@ -17,7 +17,7 @@ const CONTROL: [name: RegExp, kind: PostedKind][] = [
  * have any length, since reading a name without end would then take hours.
  */
 const PIECES: [pieces: RegExp, kind: PostedKind, side?: keyof Sides][] = [
-  // Before the names that they contain, such as "bank" in "Bank charges" and "Bank loan", or "sales" in "Cost of sales".
+  // Before the names that they contain, such as "bank" in "Bank charges", or "sales" in "Cost of sales".
   [/charges|(bank|service) charge|\bover\b.{0,20}short/, { type: 'expense', band: 6000 }],
   [/cost of|cogs/, { type: 'expense', band: 5000 }],
   [/\baccum\w*\.? (dep|amort)/, { type: 'asset', band: 1500 }],

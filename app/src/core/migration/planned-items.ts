@@ -31,8 +31,8 @@ export function planItems(plan: AccountPlan, items: QbItem[]): { items: PlannedI
 }
 
 /**
- * Makes the function that shortens codes to the longest allowed. If two become the same, the second ends in "-2", and so
- * on.
+ * Makes the function that shortens codes to the longest allowed. If two become the same, the second ends in "-2", and
+ * so on.
  */
 function codeShortener(): (code: string) => string {
   const taken = new Set<string>()

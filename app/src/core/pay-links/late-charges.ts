@@ -10,7 +10,7 @@ import type { Stripe } from './stripe'
 
 const CHARGES_MAX = 20
 
-/** Finds the missing charges, and returns what is still missing. After some weeks, those of recorded payments are left. */
+/** Finds the missing charges, and returns what is still missing. Those of payments recorded long ago are left. */
 export async function findCharges(db: Books, stripe: Stripe): Promise<PayProblem[]> {
   const problems: PayProblem[] = []
   const unread = rows<PayLinkRow & { payment_id: number; session_id: string }>(

@@ -24,8 +24,8 @@ export interface RecordedPayment {
   feeCents: number
   netCents: number
   /**
-   * The amount beyond what the invoice owed. It waits among the bank rows for a person to decide; 0 if that was done with
-   * the card feed's row.
+   * The amount beyond what the invoice owed. It waits among the bank rows for a person to decide; 0 if that was done
+   * with the card feed's row.
    */
   queuedCents: number
   /** The number of the clearing account, where the money waits for its payout. */

@@ -1,4 +1,4 @@
-/** Pay runs: the pay of one period. A run is a draft until it is posted, and can be thrown away as long as it is one. */
+/** Pay runs: the pay of one period. A run is a draft until it is posted, and can be thrown away until then. */
 import { dayFrom, oneOf, textOf } from '../input'
 import { type Books, change, insert, row, rows, transact } from '../ledger/books'
 

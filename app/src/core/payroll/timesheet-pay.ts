@@ -117,8 +117,8 @@ export function payFromTime(db: Books, { runId, units, bonus, withheld, byJob, .
     throw new Error(`${name} is paid by the ${what.slice(0, -1)}. Say how many ${what} those hours were.`)
   }
   const payable = entriesIn(db, period).filter((entry) => !entry.on_run)
-  // Each line of a salary pays the whole of it, so there can only be one. It also pays for the hours that nobody logged,
-  // so it is put on no job, even if all that were logged have the same.
+  // Each line of a salary pays the whole of it, so there can only be one. It also pays for the hours that nobody
+  // logged, so it is put on no job, even if all that were logged have the same.
   const isSplit = byJob && payBasis !== 'salary'
   const parts = isSplit ? [...groupedBy(payable, ({ job_id }) => job_id).values()] : [payable]
   const shares = sharedBy(parts.map(hoursOf), { units, bonus, withheld })

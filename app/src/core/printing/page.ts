@@ -96,8 +96,8 @@ const lines = (...texts: (string | null | undefined)[]): Markup[] =>
   texts.filter((text) => text).map((text) => html`<div class="text">${text}</div>`)
 
 /**
- * The table, with the totals at its end. The last row, the totals and what follows them are kept on one sheet, so that no
- * sheet begins with totals, and none has only a closing sentence.
+ * The table, with the totals at its end. The last row, the totals and what follows them are kept on one sheet, so that
+ * no sheet begins with totals, and none has only a closing sentence.
  */
 function table({ columns, rows, empty, totals }: DocumentPage, closing: Markup | false): Markup {
   const kind = (column?: Column) => column?.figure && html` class="figure"`

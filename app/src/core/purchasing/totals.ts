@@ -28,8 +28,8 @@ export const BILL_SUMS = `(
 
 /**
  * The ids of the bills of which anything is left to pay at @asOf, drafts and void ones among them. All amounts are read
- * in one pass, which is quicker than summing each bill by itself. Queries write a plus before the columns of their other
- * conditions: without it, SQLite would look up far more bills by such a column, and not these few by their ids.
+ * in one pass, which is quicker than summing each bill by itself. Queries write a plus before the columns of their
+ * other conditions: without it, SQLite would look up far more bills by such a column, and not these few by their ids.
  */
 export const UNPAID = `(
   SELECT bill_id FROM (

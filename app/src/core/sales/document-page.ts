@@ -1,4 +1,4 @@
-/** The page of an invoice, a quote or a credit note. One layout for all, so that a quote and its invoice never disagree. */
+/** The page of an invoice, a quote or a credit note. With one layout for all, a quote and its invoice agree. */
 import type { Addressee } from '../customers/customers'
 import { html, type Markup } from '../html'
 import { formatMoney } from '../ledger/money'

@@ -79,7 +79,7 @@ export function salesTaxReport(db: Books, period: TaxPeriodInput) {
   }
 }
 
-/** The program's own entries, apart from those that may hold takings: of a bank statement, and of cash that was banked. */
+/** The program's own entries, apart from those that may hold takings: of a bank statement, and of banked cash. */
 const NO_TAKINGS = SOURCES.filter((source) => source !== 'import' && source !== 'deposit')
 
 /**

@@ -1,4 +1,4 @@
-/** The page of a statement of account: what is open, how late it is, and the amount that the customer is asked to pay. */
+/** The page of a statement of account: what is open, how late it is, and what the customer is asked to pay. */
 import { html } from '../html'
 import { formatMoney } from '../ledger/money'
 import type { Letterhead } from '../printing/letterhead'

@@ -15,8 +15,8 @@ const CIPHER = 'aes-256-gcm'
 export const generateShareKey = (): string => randomBytes(32).toString('base64url')
 
 /**
- * Whether a text has the form of such a key. Everybody who reads the reports is shown the links, so another secret of the
- * books, put in the place of a key, must not get into one.
+ * Whether a text has the form of such a key. Everybody who reads the reports is shown the links, so another secret of
+ * the books, put in the place of a key, must not get into one.
  */
 export const isShareKey = (text: string): boolean => /^[\w-]{43}$/.test(text)
 

@@ -4,8 +4,8 @@ import type { Books } from '../ledger/books'
 import { codeFor } from '../ledger/own-accounts'
 
 /**
- * Accounts to post to in place of the usual ones. From outside, only the one for what is owed on a recurring bill can be
- * chosen.
+ * Accounts to post to in place of the usual ones. From outside, only the one for what is owed on a recurring bill can
+ * be chosen.
  */
 export interface OtherAccounts {
   arCode?: string | null

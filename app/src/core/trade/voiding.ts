@@ -36,8 +36,8 @@ export const takingBackOf = (db: Books, money: string, dated: string, { date, re
   voidingOf(money, dated, { date: date ?? mendingDay(db, dated), reason })
 
 /**
- * Whether a document, a payment or a refund `d` was in the books on a day, in SQL. `isValid` tells whether it is now. If
- * it has been voided, it was in the books until the date of its reversal.
+ * Whether a document, a payment or a refund `d` was in the books on a day, in SQL. `isValid` tells whether it is now.
+ * If it has been voided, it was in the books until the date of its reversal.
  */
 export const stoodOn = (d: string, isValid: string, day = '@asOf'): string =>
   `(${isValid} OR EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = ${d}.entry_id AND entry_date > ${day}))`
