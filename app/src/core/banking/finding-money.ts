@@ -77,6 +77,7 @@ type Heading = [place: number, heading: string]
 function asWordsTell(way: Way, wordy: Heading[], kinds: Heading[], movements: Movements): Way[] {
   const { places } = way
   const { headings, rows } = movements
+  if (typeof places.direction === 'number') return [way]
   const read = amountsIn(rows, { ...NOWHERE, ...places }, movements)
   const turning = (columns: Heading[], areKinds: boolean) =>
     columns.find(([place]) =>
@@ -91,8 +92,10 @@ function asWordsTell(way: Way, wordy: Heading[], kinds: Heading[], movements: Mo
 
   const thanks = turning(wordy, false)
   if (thanks !== undefined) return [turned(thanks)]
-  // "Paid out" and "Paid in" leave nothing open, but "Debit" and "Credit" do.
-  const isOpen = places.amount !== undefined || isLeftSide(headings.get(places.debit ?? -1) ?? '')
+  // "Paid out" and "Paid in" leave nothing open, but "Debit" and "Credit" do, unless there are signs too.
+  const debit = places.debit ?? -1
+  const isLedger = isLeftSide(headings.get(debit) ?? '') && !rows.some((cells) => cells[debit]?.includes('-'))
+  const isOpen = places.amount !== undefined || isLedger
   const kind = isOpen ? turning(kinds, true) : undefined
   return kind === undefined ? [way] : [turned(kind), way]
 }
