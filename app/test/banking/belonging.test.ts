@@ -428,6 +428,21 @@ test('a part payment belongs to the invoice that the bank names by its number, o
   expect(seen()[1]).toEqual(['entry', value(db, 'SELECT entry_id FROM payments')])
 })
 
+test.each(['JOES DINER', 'JOE S DINER', "JOE'S DINER"])(
+  'a customer called Joe’s Diner is known as %s',
+  (description) => {
+    const invoiceId = invoiceFor('Joe’s Diner', 20_670)
+    bring([
+      ['2026-03-10', description, 10_000],
+      ['2026-03-11', description, 21_000],
+    ])
+    expect(seen()).toEqual([['invoice', invoiceId], null])
+    expect(doubtsAbout(db, { rowId: 2, categoryCode: '4000' })).toEqual([
+      expect.stringMatching(/^Joe’s Diner still owes 206.70. .+ with what was paid too much as another line.$/),
+    ])
+  },
+)
+
 test('posting money of somebody who owes less, or is owed something, warns that it pays no document', () => {
   for (const amount of [50_000, 30_000]) invoiceFor('Miller Garden', amount)
   billOf('City Power', 12_345)

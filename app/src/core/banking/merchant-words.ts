@@ -43,4 +43,9 @@ export function shareNumber(text: string, other: string): boolean {
 /** The words and numbers of a text, without the zeros that some banks put in front of a number. */
 export const partsSaid = (text: string): string[] => partsOf(text).map((part) => part.replace(/^0+(?=\d)/, ''))
 
-const partsOf = (text: string): string[] => text.toLowerCase().match(/[a-z\d]+/g) ?? []
+/** Banks write "Joe's" as "JOES" or "JOE S", so these are one word. */
+const partsOf = (text: string): string[] =>
+  text
+    .toLowerCase()
+    .replace(/['’]|(?<=[a-z]) (?=s\b)/g, '')
+    .match(/[a-z\d]+/g) ?? []
