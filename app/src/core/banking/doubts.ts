@@ -47,7 +47,7 @@ function unsettledBy(db: Books, row: BankRow, code: string): string | null {
   const isReceived = row.amount_cents > 0
   if (code === codeIfAny(db, 'receivables')) {
     return isReceived
-      ? `${paysNo('invoice', row)} If a customer has paid too much, post it as income, and give them a credit note for as much.`
+      ? `${paysNo('invoice', row)} If a customer has paid too much, hold the payment until deposited. Then bank it on that day, with the rest as another line.`
       : usesNoCredit('To refund a customer, press “Refund the money”')
   }
   if (code !== codeIfAny(db, 'payables')) return null
