@@ -49,6 +49,7 @@ test.each([
   [{ does: ['tea'] }, 'No account does tea.'],
   [{ does: ['receivables'] }, 'Accounts Receivable stays on the account that invoices and bills are posted to.'],
   [{ type: 'money' }, 'Unknown account type: money'],
+  [{ cashLike: true }, 'Money itself is an asset, so choose that as the type.'],
 ])('%o is refused', (change, sentence) => {
   expect(() => changeAccount(db, { id: idOf('6600'), ...change } as Parameters<typeof changeAccount>[1])).toThrow(
     sentence,
