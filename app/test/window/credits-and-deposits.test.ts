@@ -175,7 +175,7 @@ test('the tax return says what to add for takings without an invoice, and raises
   await fill('From', '3/1/26')
   await fill('To', '3/31/26')
   await click('Run it')
-  await sees('but in this period only the tax on income without an invoice did.')
+  await sees('The return agrees with the books, but for the 60.00 of tax on income without an invoice.')
   await hides('does not agree')
   const added = '60.00 of tax went to 2200 Sales Tax Payable without an invoice. Add it when you file.'
   await sees(added)

@@ -30,6 +30,12 @@ function tieBackNote({ tieBack, payable, creditedInPeriod, taxWithoutInvoice }: 
   }
   // An opening balance or takings without an invoice, which have a note of their own, must not raise the alarm.
   if (difference > 0 && creditedInPeriod <= taxWithoutInvoice) {
+    if (difference === taxWithoutInvoice) {
+      return note(
+        html`<b>The return agrees with the books,</b> but for the ${money(difference)} of tax on income without an invoice.`,
+        'ok',
+      )
+    }
     return note(
       html`<b>Over the years, ${money(difference)} more went to ${account} than the invoices explain,</b>
         ${
