@@ -450,13 +450,15 @@ test('posting money of somebody who owes less, or is owed something, warns that 
     ['2026-03-10', 'MILLER GARDEN 1001 1002', 80_000],
     ['2026-03-11', 'MILLER', 80_000],
     ['2026-03-12', 'CITY POWER', -5000],
+    ['2026-03-13', 'CITY POWER', -13_000],
   ])
   const doubts = (rowId: number, categoryCode: string) => doubtsAbout(db, { rowId, categoryCode })
   expect(doubts(1, '4000')).toEqual([
     expect.stringMatching(/^Miller Garden still owes 800.00. .+ Then bank them together/),
   ])
   expect([doubts(1, '3000'), doubts(2, '4000')]).toEqual([[], []])
-  expect(doubts(3, '6990')).toEqual([expect.stringContaining('You still owe City Power 123.45. Posted here')])
+  expect(doubts(3, '6990')).toEqual([expect.stringMatching(/^You still owe City Power 123.45. Posted .+ row aside.$/)])
+  expect(doubts(4, '6990')).toEqual([expect.stringContaining('The other 6.55 is on no bill yet')])
   // Held until they are deposited, the payments of both invoices are what the row has banked.
   const held = [50_000, 30_000].map((amount, at) =>
     recordPayment(db, { invoiceId: at + 1, date: '2026-03-10', amount, depositAccountCode: '1100' }),

@@ -79,12 +79,11 @@ function owedBesides(db: Books, row: BankRow, categoryCode: string): string[] {
   const party = named.find((name) => open.some((owed) => owed.party === name))
   if (party === undefined) return []
   const owed = open.filter((each) => each.party === party)
-  const total = plainMoney(sumOf(owed, ({ balance }) => balance))
-  return [
-    isReceived
-      ? `${party} still owes ${total}. ${paysSeveral(row)}`
-      : `You still owe ${party} ${total}. ${paysNo('bill', row)}`,
-  ]
+  const total = sumOf(owed, ({ balance }) => balance)
+  if (isReceived) return [`${party} still owes ${plainMoney(total)}. ${paysSeveral(row)}`]
+  const rest = -row.amount_cents - total
+  const onNoBill = rest > 0 ? ` The other ${plainMoney(rest)} is on no bill yet: enter and pay one for it too.` : ''
+  return [`You still owe ${party} ${plainMoney(total)}. ${paysNo('bill', row)}${onNoBill}`]
 }
 
 /** For money that is more than an invoice. Payments that are held are banked in one sum, as the bank shows them. */
