@@ -451,6 +451,7 @@ test('posting money of somebody who owes less, or is owed something, warns that 
     ['2026-03-11', 'MILLER', 80_000],
     ['2026-03-12', 'CITY POWER', -5000],
     ['2026-03-13', 'CITY POWER', -13_000],
+    ['2026-03-31', 'MILLER GARDEN', 81_000],
   ])
   const doubts = (rowId: number, categoryCode: string) => doubtsAbout(db, { rowId, categoryCode })
   expect(doubts(1, '4000')).toEqual([
@@ -464,6 +465,7 @@ test('posting money of somebody who owes less, or is owed something, warns that 
     recordPayment(db, { invoiceId: at + 1, date: '2026-03-10', amount, depositAccountCode: '1100' }),
   )
   expect(seen()[0]).toEqual(['deposit', ...held])
+  expect(doubts(5, '4000')).toEqual([expect.stringMatching(/payments of 800.00 wait to be banked. .+ add the rest/)])
 })
 
 test('a payout is known as the card payments that it was, less a fee, unless a sum is exact', () => {

@@ -77,13 +77,23 @@ function owedBesides(db: Books, row: BankRow, categoryCode: string): string[] {
     ? arAging(db, { asOf }).rows.map(({ customer_name: party, balance }) => ({ party, balance }))
     : apAging(db, { asOf }).rows.map(({ vendor_name: party, balance }) => ({ party, balance }))
   const party = named.find((name) => open.some((owed) => owed.party === name))
-  if (party === undefined) return []
+  if (party === undefined) return isReceived ? heldBesides(db, row, named) : []
   const owed = open.filter((each) => each.party === party)
   const total = sumOf(owed, ({ balance }) => balance)
   if (isReceived) return [`${party} still owes ${plainMoney(total)}. ${paysSeveral(row)}`]
   const rest = -row.amount_cents - total
   const onNoBill = rest > 0 ? ` The other ${plainMoney(rest)} is on no bill yet: enter and pay one for it too.` : ''
   return [`You still owe ${party} ${plainMoney(total)}. ${paysNo('bill', row)}${onNoBill}`]
+}
+
+/** Asks about money that is more than what its customer's payments, which wait to be banked, come to. */
+function heldBesides(db: Books, row: BankRow, customers: string[]): string[] {
+  const held = listUndeposited(db).rows.filter(({ customer_name }) => customers.includes(customer_name))
+  const total = sumOf(held, ({ amount_cents }) => amount_cents)
+  if (!total || total > row.amount_cents) return []
+  return [
+    `This customer's payments of ${plainMoney(total)} wait to be banked. Posted here, they count twice: press “Bank these”, add the rest as another line, then set this row aside.`,
+  ]
 }
 
 /** For money that is more than an invoice. Payments that are held are banked in one sum, as the bank shows them. */
