@@ -101,8 +101,8 @@ function asWordsTell(way: Way, wordy: Heading[], kinds: Heading[], movements: Mo
 }
 
 /**
- * In the ledger of another program, money in stands under "Debit". The balance of a card may behave like that too, as it
- * tells what is owed.
+ * In the ledger of another program, money in stands under "Debit". The balance of a card may behave like that too, as
+ * it tells what is owed.
  */
 const ledgerWays = (ways: Way[], { headings, rows }: Movements): Way[] =>
   rows.some((cells) => cells.some(isPaidOff))

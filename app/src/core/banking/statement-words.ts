@@ -72,6 +72,7 @@ const OWN = [
 export const says = (words: string, list: RegExp[]): boolean => list.some((pieces) => pieces.test(words))
 
 const CODES = new Set(Intl.supportedValuesOf('currency'))
+
 /** Whether a cell names a currency: "RON" or "ron", but not "Ron". */
 export const isCurrency = (cell = ''): boolean =>
   /^\s*([A-Z]{3}|[a-z]{3})\s*$/.test(cell) && CODES.has(cell.trim().toUpperCase())
