@@ -468,6 +468,26 @@ test('posting money of somebody who owes less, or is owed something, warns that 
   expect(doubts(5, '4000')).toEqual([expect.stringMatching(/payments of 800.00 wait to be banked. .+ add the rest/)])
 })
 
+test('posting cash to income asks whether it was taken from the till, while that holds as much', () => {
+  const lines = [
+    { code: '1010', debit: 42_400 },
+    { code: '4000', credit: 42_400 },
+  ]
+  postEntry(db, { date: '2026-03-07', memo: 'Market takings', lines })
+  bring([
+    ['2026-03-09', 'EDEPOSIT IN BRANCH', 35_000],
+    ['2026-03-10', 'CASH DEPOSIT', 7401],
+    ['2026-03-11', 'TRANSFER ANN LEE', 5000],
+  ])
+  const doubts = (rowId: number, categoryCode: string) => doubtsAbout(db, { rowId, categoryCode })
+  expect(doubts(1, '4000')).toEqual([
+    expect.stringMatching(/^1010 Petty Cash holds 424.00. .+ 1010 Petty Cash instead/),
+  ])
+  expect([doubts(1, '1010'), doubts(1, '3000'), doubts(3, '4000')]).toEqual([[], [], []])
+  postBankRow(db, { rowId: 1, categoryCode: '1010' })
+  expect(doubts(2, '4000')).toEqual([])
+})
+
 test('a payout is known as the card payments that it was, less a fee, unless a sum is exact', () => {
   const invoiceId = invoiceFor('Miller', 500_000)
   const pay = (date: string, amount: number, method = 'card') =>

@@ -1,10 +1,12 @@
 /** What a careful bookkeeper would ask before a row of a statement is posted to an account. */
 import { today } from '../dates'
-import { accountByCode } from '../ledger/accounts'
+import { accountByCode, listAccounts } from '../ledger/accounts'
 import { type Books, rows, value } from '../ledger/books'
 import { debitOf } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
 import { codeIfAny } from '../ledger/own-accounts'
+import { LAST_DATE } from '../ledger/ranges'
+import { balanceThrough } from '../ledger/totals'
 import { checkEntry, type EntryWarning } from '../ledger/warnings'
 import { apAging } from '../purchasing/ageing'
 import { arAging } from '../sales/ageing'
@@ -39,7 +41,11 @@ export function doubtsAbout(db: Books, { rowId, categoryCode }: { rowId: number;
     ]
   }
   const warnings = warningsOn(db, row, categoryCode).filter(({ key }) => DOUBTS.includes(key))
-  return [...owedBesides(db, row, categoryCode), ...warnings.map(({ message }) => message)]
+  return [
+    ...owedBesides(db, row, categoryCode),
+    ...bankedFromTill(db, row, categoryCode),
+    ...warnings.map(({ message }) => message),
+  ]
 }
 
 /** What remains open if money is posted to the account of the unpaid invoices or bills; null for any other account. */
@@ -99,6 +105,25 @@ function heldBesides(db: Books, row: BankRow, customers: string[]): string[] {
 /** For money that is more than an invoice. Payments that are held are banked in one sum, as the bank shows them. */
 const paysSeveral = ({ txn_date }: BankRow): string =>
   `Posted here, this money pays no invoice: they all stay owing. Record a payment on each that it is for, dated ${txn_date}, and hold it until deposited. Then bank them together on that day, with what was paid too much as another line.`
+
+/**
+ * Asks about cash that would count as new income when it is brought to the bank, although a till still holds as much. A
+ * till is money of which no bank tells.
+ */
+function bankedFromTill(db: Books, row: BankRow, categoryCode: string): string[] {
+  const isCash = row.amount_cents > 0 && /cash|deposit/i.test(row.description)
+  if (!isCash || accountByCode(db, categoryCode)?.type !== 'revenue') return []
+  const isTold = (id: number) => value(db, 'SELECT 1 FROM bank_rows WHERE account_id = ? LIMIT 1', id) !== null
+  const till = listAccounts(db).find(
+    ({ id, type, cash_like }) =>
+      type === 'asset' && cash_like && balanceThrough(db, id, LAST_DATE) >= row.amount_cents && !isTold(id),
+  )
+  if (!till) return []
+  const name = `${till.code} ${till.name}`
+  return [
+    `${name} holds ${plainMoney(balanceThrough(db, till.id, LAST_DATE))}. If this money was taken from there to the bank, your books have it already: choose ${name} instead.`,
+  ]
+}
 
 /** Whether money would be posted to the account in which payments wait to be banked. */
 const banksNothing = (categoryCode: string, { account, rows }: HeldPayments): boolean =>
