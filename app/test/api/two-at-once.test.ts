@@ -20,7 +20,7 @@ const line = (unitPrice: number) => ({ description: 'Slab', qty: 1000, unitPrice
 await made('accounts:create', { code: '1000', name: 'Bank', type: 'asset', cashLike: true })
 await made('accounts:create', { code: '4000', name: 'Sales', type: 'revenue' })
 await made('accounts:create', { code: '5000', name: 'Labour', type: 'expense' })
-const expenseId = await made('accounts:create', { code: '6955', name: 'Software', type: 'expense' })
+const savingsId = await made('accounts:create', { code: '1150', name: 'Savings', type: 'asset' })
 await made('accounts:create', { code: '5100', name: 'Goods sold', type: 'expense' })
 await made('accounts:create', { code: '1400', name: 'Stock', type: 'asset' })
 const customerId = await made('customers:create', { name: 'Ann' })
@@ -47,7 +47,7 @@ await made('asm:define', { itemCode: 'TABLE', note: 'Oak', components: legs(4000
 const FORMS: [operation: string, record: object, opened: [object, object], theirs: object, mine: [object, object]][] = [
   [
     'accounts:change',
-    { id: expenseId },
+    { id: savingsId },
     [{ cashLike: false }, { does: [] }],
     { cashLike: true },
     [{ cashLike: false }, { does: [] }],
