@@ -6,8 +6,7 @@ import { buildPlan, type PlanOptions } from '../core/migration/cutover-plan'
 import { type ChosenFiles, qbSources } from '../core/migration/exported-files'
 import { applyIif, iifHistory } from '../core/migration/iif-import'
 import type { IifFile } from '../core/migration/iif-plan'
-import { canImport } from '../core/migration/unused-books'
-import { type Engine, onBooks } from './engine'
+import { besideBooks, type Engine, onBooks } from './engine'
 import { chosenPath, pickFile, pickFiles } from './file-picking'
 
 /** The exported files, and how they are to be imported. */
@@ -17,7 +16,7 @@ interface Cutover extends PlanOptions {
 
 // The window is only shown a plan. Applying one reads the files and plans again, so no caller can alter it.
 export const migration = {
-  'qb:available': onBooks((db) => canImport(db)),
+  'qb:available': besideBooks('canImport'),
   'qb:pick': ({ host }: Engine) =>
     pickFiles(host, {
       title: 'Choose the files you exported from QuickBooks',

@@ -1,7 +1,7 @@
 /** The operations of buying: vendors, bills, vendor credits, cheques and purchase orders. */
 import { enterBill, voidBill } from '../core/purchasing/bill-entering'
 import { createBill } from '../core/purchasing/bill-writing'
-import { getBill, listBills, upcomingBills } from '../core/purchasing/bills'
+import { getBill, listBills } from '../core/purchasing/bills'
 import { billAgainstOrder, matchToOrder, type OrderedBillLine } from '../core/purchasing/order-billing'
 import { receiveAgainst } from '../core/purchasing/order-receiving'
 import { cancelPurchaseOrder, closePurchaseOrder, sendPurchaseOrder } from '../core/purchasing/order-steps'
@@ -35,7 +35,7 @@ export const purchasing = {
   'bills:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidBill(db, id, options)),
   'bills:pay': onBooks(payBill),
   'bills:voidPayment': takingBack((db, { id, ...options }: ById & VoidOptions) => voidBillPayment(db, id, options)),
-  'bills:upcoming': onBooks(upcomingBills),
+  'bills:upcoming': besideBooks('upcomingBills'),
   'reports:apAging': besideBooks('apAging'),
 
   'vcredits:list': onBooks(listVendorCredits),

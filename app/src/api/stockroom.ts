@@ -6,7 +6,6 @@ import { assemblyCost } from '../core/stockroom/build-costing'
 import { buildAssembly } from '../core/stockroom/building'
 import { archiveAssembly, defineAssembly, recipeAsGiven } from '../core/stockroom/defining'
 import { fifoCost, fifoLayers } from '../core/stockroom/fifo'
-import { locationStock } from '../core/stockroom/holdings'
 import { existingItem, itemByCode } from '../core/stockroom/items'
 import {
   archiveLocation,
@@ -15,7 +14,7 @@ import {
   listLocations,
   setDefaultLocation,
 } from '../core/stockroom/locations'
-import { createLot, expiringLots, listLots, setLotTracked } from '../core/stockroom/lots'
+import { createLot, setLotTracked } from '../core/stockroom/lots'
 import { placeMove, placeOf, transferStock } from '../core/stockroom/placing'
 import { itemLedger } from '../core/stockroom/stock'
 import { traceLot } from '../core/stockroom/tracing'
@@ -58,18 +57,18 @@ export const stockroom = {
   'loc:create': onBooks(createLocation),
   'loc:setDefault': onBooks(setDefaultLocation),
   'loc:archive': onBooks(archiveLocation),
-  'loc:stock': onBooks(locationStock),
+  'loc:stock': besideBooks('locationStock'),
   'loc:transfer': onBooks(transferStock),
   'loc:place': editing((db, { moveId }) => placeOf(db, moveId), placeMove),
 
-  'lots:list': onBooks(listLots),
+  'lots:list': besideBooks('listLots'),
   'lots:create': onBooks(createLot),
   'lots:track': rewriting(
     (db, { itemCode }) => ({ tracked: existingItem(db, itemCode).lot_tracked === 1 }),
     setLotTracked,
   ),
   'lots:trace': onBooks(traceLot),
-  'lots:expiring': onBooks(expiringLots),
+  'lots:expiring': besideBooks('expiringLots'),
 
   'asm:list': onBooks(listAssemblies),
   'asm:get': onBooks((db, { id }: ById) => getAssembly(db, id)),

@@ -26,11 +26,15 @@ import type { RowRange } from '../ledger/ranges'
 import { balanceSheet, balancesAsOf, trialBalance } from '../ledger/reports'
 import { classifyByMemo, type MemoRule } from '../ledger/tagging'
 import { planIifFile } from '../migration/iif-plan'
+import { canImport } from '../migration/unused-books'
 import { apAging } from '../purchasing/ageing'
+import { upcomingBills } from '../purchasing/bills'
 import { arAging } from '../sales/ageing'
 import { salesTaxReport } from '../sales/sales-tax'
 import { salesTaxReportCash } from '../sales/sales-tax-cash'
 import { statementRun } from '../sales/statements'
+import { type HoldingsAsked, locationStock } from '../stockroom/holdings'
+import { expiringLots, listLots } from '../stockroom/lots'
 import { stockroomCheck } from '../stockroom/room-check'
 import { listStock, stockCheck } from '../stockroom/stock'
 
@@ -38,15 +42,20 @@ import { listStock, stockCheck } from '../stockroom/stock'
 const sums = {
   balanceSheet,
   balancesAsOf,
+  canImport: (db: Books, _: object) => canImport(db),
   cashHistory,
   classCoverage,
   classIncomeStatement,
   closeOptions: (db: Books, _: object) => closeOptions(db),
+  expiringLots,
   jobList,
+  listLots,
+  locationStock: (db: Books, asked: HoldingsAsked) => locationStock(db, asked),
   profitByClass,
   reconciliationStatus: (db: Books, { id, ...part }: { id: number } & RowRange) => reconciliationStatus(db, id, part),
   rowsToReview,
   trialBalance,
+  upcomingBills,
 }
 
 const reports = {
