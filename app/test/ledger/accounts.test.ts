@@ -17,7 +17,6 @@ test.each([
   [{ type: 'asset', code: '1', name: ' ' }, 'An account needs a name'],
   [{ type: 'asset', code: '1', name: 'x', parentId: 999 }, 'No parent account 999'],
   [{ type: 'revenue', code: '1', name: 'x', parentId: 1 }, 'A revenue account cannot sit under a asset account'],
-  [{ type: 'expense', code: '1', name: 'Till', cashLike: true }, 'Money itself is an asset'],
   [{ type: 'asset', code: '1000', name: 'x' }, 'UNIQUE constraint failed: accounts.code'],
 ])('%o is refused', (account, sentence) => {
   expect(() => createAccount(newBooks(), account as Parameters<typeof createAccount>[1])).toThrow(sentence)

@@ -1,6 +1,6 @@
 /** Changes what an account is for: its type, whether it is money, and what it does for the program. */
 import { idFrom, listFrom, oneOf } from '../input'
-import { ACCOUNT_TYPES, type AccountRow, type AccountType, accountById, checkMoney } from './accounts'
+import { ACCOUNT_TYPES, type AccountRow, type AccountType, accountById, isIncome } from './accounts'
 import { type Books, quoted, transact, update, value } from './books'
 import { codeIfAny, setAccountFor } from './own-accounts'
 import { columnsNaming } from './schema'
@@ -43,7 +43,9 @@ export const changeAccount = (db: Books, change: AccountChange): AccountRow =>
     const type = oneOf(change.type ?? account.type, ACCOUNT_TYPES, `Unknown account type: ${change.type}`)
     if (type !== account.type) checkUnused(db, account)
     const cash_like = (change.cashLike ?? account.cash_like) ? 1 : 0
-    if (cash_like && (type !== account.type || !account.cash_like)) checkMoney(type)
+    if (cash_like && isIncome({ type }) && (type !== account.type || !account.cash_like)) {
+      throw new Error('Money itself is an asset, so choose that as the type.')
+    }
     update(db, 'accounts', id, { type, cash_like })
     const changed = { ...account, type, cash_like } satisfies AccountRow
     setWork(db, changed, change.does)

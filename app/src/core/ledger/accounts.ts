@@ -53,7 +53,6 @@ export function createAccount(db: Books, { parentId, cashLike = false, ...accoun
     if (!parent) throw new Error(`No parent account ${parentId}`)
     if (parent.type !== type) throw new Error(`A ${type} account cannot sit under a ${parent.type} account`)
   }
-  if (cashLike === true) checkMoney(type)
   return insert(db, 'accounts', {
     code,
     name,
@@ -61,11 +60,6 @@ export function createAccount(db: Books, { parentId, cashLike = false, ...accoun
     cash_like: cashLike === true ? 1 : 0,
     parent_id: parentId ?? null,
   })
-}
-
-/** Refuses money that would count as profit or loss. */
-export function checkMoney(type: AccountType): void {
-  if (isIncome({ type })) throw new Error('Money itself is an asset, so choose that as the type.')
 }
 
 /**

@@ -27,7 +27,13 @@ export function newAccount(): Promise<number | null> {
     body: html`<div class="row2">${typed.code} ${typed.name}</div>
       ${typed.type} ${typed.cashLike}`,
     yes: 'Create',
-    submit: () => api('accounts:create', read(typed)),
+    submit: () => {
+      // The type is easily left as it stands, and the money would count as profit or loss.
+      if (typed.cashLike.value && ['expense', 'revenue'].includes(typed.type.value)) {
+        throw new Error('Money itself is an asset, so choose that as the type.')
+      }
+      return api('accounts:create', read(typed))
+    },
     done: 'Account created.',
   })
 }
