@@ -21,11 +21,11 @@ import { cardStatus, ensureClearing, linkProcessor, listCardLinks, unlinkProcess
 import { clearingCheck, clearingChecks, settlePayout } from '../core/banking/clearing-check'
 import { ignoreBankRow, postBankRow, restoreBankRow } from '../core/banking/deciding'
 import { doubtsAbout } from '../core/banking/doubts'
-import { chooseOfxStatement, pickStatement } from '../core/banking/held-files'
 import { importBatches, importQueue } from '../core/banking/review-queue'
 import { commitStatement, type StatementReading, withFile } from '../core/banking/statement-import'
 import type { Books } from '../core/ledger/books'
 import { isPaidByLink } from '../core/pay-links/payments'
+import { chooseOfxStatement, pickStatement } from '../core/statements/held-files'
 import { besideBooks, type Engine, onBooks, reachingOut } from './engine'
 
 export const banking = {

@@ -2,10 +2,10 @@ import { beforeEach, expect, test } from 'vitest'
 import { ignoreBankRow, postBankRow, restoreBankRow } from '../../src/core/banking/deciding'
 import { commitImport, previewImport } from '../../src/core/banking/importing'
 import { importBatches, importQueue, listBankRows } from '../../src/core/banking/review-queue'
-import type { StatementRow } from '../../src/core/banking/statement-rows'
 import { accountByCode } from '../../src/core/ledger/accounts'
 import { type Books, insert, update, value } from '../../src/core/ledger/books'
 import { getEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
+import type { StatementRow } from '../../src/core/statements/rows'
 import { newBooks } from '../books'
 
 let db: Books

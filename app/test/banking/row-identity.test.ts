@@ -2,10 +2,10 @@
 import { beforeEach, expect, test } from 'vitest'
 import { commitImport, planImport, previewImport } from '../../src/core/banking/importing'
 import { listBankRows } from '../../src/core/banking/review-queue'
-import { guessMapping } from '../../src/core/banking/statement-columns'
-import { normalizeRows, type StatementRow } from '../../src/core/banking/statement-rows'
 import { accountByCode } from '../../src/core/ledger/accounts'
 import type { Books } from '../../src/core/ledger/books'
+import { guessMapping } from '../../src/core/statements/columns'
+import { normalizeRows, type StatementRow } from '../../src/core/statements/rows'
 import { newBooks } from '../books'
 
 let db: Books

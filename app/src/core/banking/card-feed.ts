@@ -9,9 +9,9 @@ import { type Books, change, row, transact, update } from '../ledger/books'
 import { GLANCE_MS, type Installation } from '../services/asking'
 import { listIn, textIn, unreadable } from '../services/reaching'
 import { cloudSettings, requireEndpoint } from '../services/settings'
+import type { StatementRow } from '../statements/rows'
 import { type CardLinkRow, existingCardLink, feeWords, unlinkProcessor } from './card-links'
 import { bringIn, type FeedMovement, feedClient, feeReference, readMovement, type Unreadable } from './feeds'
-import type { StatementRow } from './statement-rows'
 
 const ask = feedClient('/api/card/', {
   KEY_REJECTED: 'Stripe refused the key this service is holding. It may have been rolled or revoked.',

@@ -3,8 +3,8 @@ import { isDay, today } from '../dates'
 import { ownValue, wholeNumber } from '../input'
 import type { Books } from '../ledger/books'
 import { askService, type Installation, ServiceRefusal, type ServiceRequest } from '../services/asking'
+import type { StatementRow } from '../statements/rows'
 import { commitImport } from './importing'
-import type { StatementRow } from './statement-rows'
 
 /** Makes a client for one part of the maker's service. `refusals` holds our own messages for its error codes. */
 export const feedClient =

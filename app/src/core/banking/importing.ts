@@ -4,11 +4,11 @@ import { type AccountRow, accountById } from '../ledger/accounts'
 import { type Books, insert, transact, update, value } from '../ledger/books'
 import { getEntry } from '../ledger/journal'
 import { sumOf } from '../ledger/money'
+import type { ReadRows, RowProblem, StatementRow } from '../statements/rows'
 import { bookedFor } from './booked'
 import { pairUp } from './counterparts'
 import { paidWages } from './expected'
 import { type IdentifiedRow, identified } from './row-identity'
-import type { ReadRows, RowProblem, StatementRow } from './statement-rows'
 import { historyFor, type Suggestion, suggestionsFrom } from './suggestions'
 
 /** A row whose money seems to be in an entry already. */

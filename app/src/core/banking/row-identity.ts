@@ -3,8 +3,8 @@ import { addDays, daysBetween } from '../dates'
 import { shaOfText } from '../fingerprint'
 import { type Books, rows, value } from '../ledger/books'
 import { normalizeMemo } from '../ledger/warnings'
+import type { StatementRow } from '../statements/rows'
 import { IS_FED } from './bank-rows'
-import type { StatementRow } from './statement-rows'
 
 /** A row with its hash, by which it is recognised for good. */
 export interface IdentifiedRow extends StatementRow {

@@ -4,13 +4,13 @@ import { oneOf, wholeNumber } from '../input'
 import { accountById } from '../ledger/accounts'
 import { type Books, markBeforehand } from '../ledger/books'
 import { sumOf } from '../ledger/money'
+import type { ColumnMapping } from '../statements/columns'
+import { dateOrderIn, type StatementTable } from '../statements/files'
+import { type HeldFile, heldFile, letGo, shown } from '../statements/held-files'
+import type { OfxStatement } from '../statements/ofx'
+import { normalizeRows, type ReadTable, type StatementRow } from '../statements/rows'
 import type { DateOrder, DateOrderGuess } from '../table-files/dates'
-import { type HeldFile, heldFile, letGo, shown } from './held-files'
 import { commitImport, type ImportPlan, type ImportResult, planImport, previewImport } from './importing'
-import type { OfxStatement } from './ofx'
-import type { ColumnMapping } from './statement-columns'
-import { dateOrderIn, type StatementTable } from './statement-files'
-import { normalizeRows, type ReadTable, type StatementRow } from './statement-rows'
 
 /** How to read a file, and the account that it is a statement of. OFX files need neither columns nor a date order. */
 export interface StatementReading {

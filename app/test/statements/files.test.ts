@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { guessMapping } from '../../src/core/banking/statement-columns'
-import { inspectFile, inspectRows } from '../../src/core/banking/statement-files'
 import { shaOfText } from '../../src/core/fingerprint'
+import { guessMapping } from '../../src/core/statements/columns'
+import { inspectFile, inspectRows } from '../../src/core/statements/files'
 
 const NONE = {
   date: null,

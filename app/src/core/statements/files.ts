@@ -2,10 +2,10 @@
 import { shaOfText } from '../fingerprint'
 import type { DateOrderGuess } from '../table-files/dates'
 import { type Delimiter, hasText, type TableRow } from '../table-files/delimited-text'
+import { type ColumnMapping, guessMapping } from './columns'
 import { isDayFirstMoney, isMixed } from './currencies'
-import { type ColumnMapping, guessMapping } from './statement-columns'
-import { statementDate, statementDateOrder } from './statement-dates'
-import { delimitedRows, type Movements, movementsOf } from './statement-table'
+import { statementDate, statementDateOrder } from './dates'
+import { delimitedRows, type Movements, movementsOf } from './table'
 
 export interface StatementTable extends Movements {
   mapping: ColumnMapping

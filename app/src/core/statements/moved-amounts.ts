@@ -1,8 +1,9 @@
 /** Reads what moved in each row of a statement, from the columns that tell it. */
+
+import { amountReader, type WrittenAmount } from './amounts'
 import { type Course, signedByBalance } from './running-balance'
 import { areTurned, bothSides, sidesIn } from './sides'
-import { amountReader, type WrittenAmount } from './statement-amounts'
-import { moneyKind } from './statement-words'
+import { moneyKind } from './words'
 
 /** The columns that tell what moved, counted from 0; null where the file has none. */
 export interface MoneyPlaces {

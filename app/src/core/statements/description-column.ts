@@ -1,6 +1,6 @@
 /** Finds the column of a statement that tells what each movement was. */
 import { sideOf } from './sides'
-import { isCurrency, textKind } from './statement-words'
+import { isCurrency, textKind } from './words'
 
 /** The most telling first: a column "Details" or "Transaction" beside "Description" often says only "DEBIT". */
 const DESCRIPTIONS = ['description', 'payee', 'narrati', 'details', 'particulars']

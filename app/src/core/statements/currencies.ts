@@ -1,5 +1,5 @@
 /** Tells the currencies of a statement apart. A payment service may list the movements of several in one file. */
-import { isCurrency, moneyKind } from './statement-words'
+import { isCurrency, moneyKind } from './words'
 
 /** The column with the currency of the amounts in another one; null when there is none. */
 export function currencyBeside(place: number, headings: Map<number, string>, rows: string[][]): number | null {

@@ -1,6 +1,6 @@
 /** Tells from the words in a statement's rows which way money went. */
 import { hasText } from '../table-files/delimited-text'
-import { IN, OUT, plainWords, says, TEXT_MAX } from './statement-words'
+import { IN, OUT, plainWords, says, TEXT_MAX } from './words'
 
 /** Which way money went, from the account's side. */
 export type Side = 'in' | 'out'

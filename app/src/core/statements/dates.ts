@@ -1,6 +1,6 @@
 /** Reads dates as banks write them: with a time behind them, a final dot, or a month in the language of the country. */
 import { type DateOrder, type DateOrderGuess, detectDateOrder, toIsoDate } from '../table-files/dates'
-import { isDayFirst, plainWords } from './statement-words'
+import { isDayFirst, plainWords } from './words'
 
 /**
  * The date in a cell as "2026-10-05", or null if there is none. An ambiguous date is read month first, unless the order

@@ -1,9 +1,9 @@
 /** Tells which columns of a statement hold money, and which hold words for the direction, such as "Debit". */
 import { hasText } from '../table-files/delimited-text'
+import { amountReader, type WrittenAmount } from './amounts'
+import { holdsDate } from './dates'
 import { type Side, sideIn, sideOf, sidesIn } from './sides'
-import { amountReader, type WrittenAmount } from './statement-amounts'
-import { holdsDate } from './statement-dates'
-import { isOfBothSides, type MoneyKind, moneyKind, textKind } from './statement-words'
+import { isOfBothSides, type MoneyKind, moneyKind, textKind } from './words'
 
 export interface MoneyColumn {
   place: number

@@ -1,14 +1,14 @@
 /** The rows of a statement, in the one shape that all kinds of files and feeds are turned into. */
 import type { DateOrder } from '../table-files/dates'
 import { hasText, type TableRow } from '../table-files/delimited-text'
+import type { ColumnMapping } from './columns'
 import { inOtherCurrencies } from './currencies'
+import { dateReader } from './dates'
 import { otherDescriptions } from './description-column'
 import { amountsIn, balancesIn, isOneSided } from './moved-amounts'
 import { closingBalance, coursesOf } from './running-balance'
-import type { ColumnMapping } from './statement-columns'
-import { dateReader } from './statement-dates'
-import { unnamed } from './statement-table'
-import { areDotted, whyNoMovement } from './statement-words'
+import { unnamed } from './table'
+import { areDotted, whyNoMovement } from './words'
 
 /** One movement of an account as the bank tells it, in a file of whatever kind or through a feed. */
 export interface StatementRow {

@@ -8,7 +8,7 @@ import { type Way, waysThrough, withPartner } from './money-ways'
 import { amountsIn, balancesIn, type MoneyPlaces } from './moved-amounts'
 import { type Course, coursesOf, isExplained } from './running-balance'
 import { areTurned, isPaidOff } from './sides'
-import { isLeftSide, isOtherKind, type MoneyKind, textKind, whyNoMovement } from './statement-words'
+import { isLeftSide, isOtherKind, type MoneyKind, textKind, whyNoMovement } from './words'
 
 export interface Movements {
   /** The headings of all columns but that of the dates, by their places. */

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { withOccurrences } from '../../src/core/banking/row-identity'
-import type { ColumnMapping } from '../../src/core/banking/statement-columns'
-import { normalizeRows, type StatementRow } from '../../src/core/banking/statement-rows'
+import type { ColumnMapping } from '../../src/core/statements/columns'
+import { normalizeRows, type StatementRow } from '../../src/core/statements/rows'
 
 const NONE: ColumnMapping = {
   date: 0,

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { looksLikeOfx, ofxAmount, ofxDate, parseOfx } from '../../src/core/banking/ofx'
+import { looksLikeOfx, ofxAmount, ofxDate, parseOfx } from '../../src/core/statements/ofx'
 
 const sgml = readFileSync(`${import.meta.dirname}/three-accounts.ofx`, 'utf8')
 /** The same file in the newer form of OFX, which closes every element. */

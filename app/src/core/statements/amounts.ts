@@ -1,7 +1,7 @@
 /** Reads money as banks write it: with its currency, the decimal mark of the country, and marks for in and out. */
 import { parseAmount } from '../table-files/amounts'
 import { type Side, sideOf } from './sides'
-import { CURRENCIES } from './statement-words'
+import { CURRENCIES } from './words'
 
 export interface WrittenAmount {
   /** Below 0 where a sign says so. */

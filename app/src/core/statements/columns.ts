@@ -1,11 +1,11 @@
 /** Proposes which column of a statement is which. A person confirms it. */
 import { currencyBeside } from './currencies'
+import { holdsDate, statementDate, statementDateOrder } from './dates'
 import { descriptionColumn } from './description-column'
 import { findMoney } from './finding-money'
 import type { MoneyPlaces } from './moved-amounts'
 import { type Course, coursesOf } from './running-balance'
-import { holdsDate, statementDate, statementDateOrder } from './statement-dates'
-import { areDotted, isOtherDay, moneyKind, whyNoMovement } from './statement-words'
+import { areDotted, isOtherDay, moneyKind, whyNoMovement } from './words'
 
 /** The column of each field, counted from 0; null when the file has none. */
 export interface ColumnMapping extends MoneyPlaces {

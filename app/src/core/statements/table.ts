@@ -10,8 +10,8 @@ import {
   unwrapped,
 } from '../table-files/delimited-text'
 import { type Table, tableOf } from '../table-files/headings'
-import { amountReader } from './statement-amounts'
-import { holdsDate } from './statement-dates'
+import { amountReader } from './amounts'
+import { holdsDate } from './dates'
 
 export type Movements = Pick<Table, 'columns' | 'rows'>
 

@@ -4,7 +4,7 @@
  */
 import { isDay } from '../dates'
 import { parseAmount } from '../table-files/amounts'
-import type { ReadRows, StatementRow } from './statement-rows'
+import type { ReadRows, StatementRow } from './rows'
 
 export interface OfxStatement extends ReadRows {
   kind: 'bank' | 'card'
