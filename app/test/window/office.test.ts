@@ -4,9 +4,10 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { bundle } from '../../scripts/bundle'
 import { takeLock } from '../../src/core/folder/lock'
+import { freePort } from './flaky-line'
 import { test } from './program'
 
-const PORT = '27824'
+const PORT = String(await freePort())
 const run = promisify(execFile)
 
 test('two programs work in one set of books, and each window shows what the other has posted', async ({

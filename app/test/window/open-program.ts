@@ -2,7 +2,7 @@
 import { mkdirSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Dialog, ElementHandle, KeyInput } from 'puppeteer-core'
+import { type Dialog, type ElementHandle, type KeyInput, TimeoutError } from 'puppeteer-core'
 import type { Answer, OperationName, Payload } from '../../src/api'
 import { openDesktop } from '../../src/desktop'
 import { SECRETS } from '../host'
@@ -57,13 +57,20 @@ export async function openProgram(home: string) {
 
   /** Waits until `finder` finds something in the page. After a timeout it saves a picture of the window. */
   async function find(what: string, finder: (words: string, nth: number) => Element | undefined, nth = 0) {
-    try {
-      const found = await frame.waitForFunction(finder, PATIENCE, what, nth)
-      return found as ElementHandle<HTMLElement>
-    } catch {
-      const picture = join(mkdtempSync(join(tmpdir(), 'orvane-viziv-')), 'window.png')
-      await page.screenshot({ path: picture })
-      throw new Error(`Waited in vain for “${what}” (${finder.name}). The window’s picture: ${picture}`)
+    const end = Date.now() + PATIENCE.timeout
+    for (;;) {
+      try {
+        const found = await frame.waitForFunction(finder, PATIENCE, what, nth)
+        return found as ElementHandle<HTMLElement>
+      } catch (failure) {
+        // Another company begins with a new page. Whoever looked for something in the old one looks again.
+        if (!(failure instanceof TimeoutError) && Date.now() < end) continue
+        const picture = join(mkdtempSync(join(tmpdir(), 'orvane-viziv-')), 'window.png')
+        await page.screenshot({ path: picture })
+        throw new Error(`Waited in vain for “${what}” (${finder.name}). The window’s picture: ${picture}`, {
+          cause: failure,
+        })
+      }
     }
   }
 
@@ -180,6 +187,7 @@ export async function openProgram(home: string) {
 
 // These functions run in the page, so they cannot use each other. They are called again until they find something.
 
+/** Waits while the control is at work, as a person does who sees that it is dimmed: it would ignore the click. */
 function bearing(words: string, nth: number) {
   const all = (selector: string) =>
     [...document.querySelectorAll<HTMLElement>(selector)].filter(
@@ -189,7 +197,8 @@ function bearing(words: string, nth: number) {
         !element.closest('[inert], :disabled'),
     )
   const controls = all('button, a, label, summary, [role]:not([role=dialog])')
-  return (controls.length ? controls : all('body *').reverse())[nth]
+  const found = (controls.length ? controls : all('body *').reverse())[nth]
+  return found?.closest('[aria-busy=true]') ? undefined : found
 }
 
 function labelled(label: string, nth: number) {
