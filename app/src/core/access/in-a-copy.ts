@@ -2,8 +2,8 @@
 import { onlyReads } from './permissions'
 
 /**
- * Apart from reading: operations whose changes can be merged back into the owner's file, those for this computer only,
- * and the list of assets, which counts as writing elsewhere.
+ * Apart from reading: operations whose changes can be merged back into the owner's file, and those for this computer
+ * only.
  */
 // biome-ignore format: what belongs together stands in one row
 const BESIDE_READING = new Set([
@@ -13,7 +13,6 @@ const BESIDE_READING = new Set([
   'api:serverStart', 'api:serverStop', 'api:issue', 'api:revoke', 'api:connect',
   'api:addToClaude', 'api:connectClaude', 'api:connectApp', 'api:mendApps', 'api:apps', 'company:allow',
   'workpapers:build', 'workpapers:taxTrialBalance',
-  'assets:register',
   'company:new', 'company:open', 'company:isRefused', 'company:arrived',
 ])
 

@@ -196,8 +196,11 @@ export function needs(op: string): Capability | null {
   return area && verb ? `${area}.${READ_VERBS.has(verb) ? 'read' : 'write'}` : null
 }
 
-/** Whether an operation changes nothing in the books. One that is not listed may change something. */
-export const onlyReads = (op: string): boolean => needs(op)?.endsWith('.read') === true
+/**
+ * Whether an operation changes nothing in the books. One that is not listed may change something. The list of assets
+ * changes nothing either, although it needs the right to write.
+ */
+export const onlyReads = (op: string): boolean => op === 'assets:register' || needs(op)?.endsWith('.read') === true
 
 /** The rights of a role. An unknown role has none. */
 export const capabilitiesOf = (role: string): ReadonlySet<Capability> => ownValue<Role>(ROLES, role)?.holds ?? new Set()
