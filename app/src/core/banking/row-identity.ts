@@ -20,21 +20,6 @@ const SETTLING_DAYS = 10
 
 /** Tells the new rows of an account from those that have come in before, with a feed or with a file. */
 export function identified(db: Books, accountId: number, told: StatementRow[], isFed: boolean): IdentifiedRow[] {
-  const asked = JSON.stringify([accountId, isFed, value(db, 'SELECT MAX(id) FROM bank_rows')])
-  const last = identifiedLast.get(told)
-  if (last?.db === db && last.asked === asked) return last.found
-  const found = identify(db, accountId, told, isFed)
-  identifiedLast.set(told, { db, asked, found })
-  return found
-}
-
-/**
- * The last result for each list of rows. The import reuses that of the preview, as long as no other rows came in
- * between: for thousands of rows, working it out takes as long as writing them.
- */
-const identifiedLast = new WeakMap<StatementRow[], { db: Books; asked: string; found: IdentifiedRow[] }>()
-
-function identify(db: Books, accountId: number, told: StatementRow[], isFed: boolean): IdentifiedRow[] {
   const counted = withOccurrences(accountId, told)
   const known = cameBefore(db, counted)
   const inOtherWords = cameInOtherWords(db, accountId, told)
