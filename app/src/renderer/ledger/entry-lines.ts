@@ -7,9 +7,10 @@ import { sumOf } from '../../core/ledger/money'
 import {
   amountField,
   balanceStrip,
+  button,
   byId,
   comboField,
-  deed,
+  here,
   html,
   live,
   type Markup,
@@ -57,7 +58,11 @@ export const entryLines = (presets?: EntryLine[]) =>
     presets,
     line: newLine,
     beside: (typed) =>
-      html`${deed(null, 'Balance it', () => balanceIt(typed), 'sm')} ${live(() => strip(typed.lines))}`,
+      html`${button(
+        'Balance it',
+        here(() => balanceIt(typed)),
+        'sm',
+      )} ${live(() => strip(typed.lines))}`,
     enter: (line, field, lines) => {
       if (field === line.debit || field === line.credit) fillIn(line, lines)
     },

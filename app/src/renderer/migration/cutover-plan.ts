@@ -67,7 +67,10 @@ export async function showPlan(asked: Payload<'qb:read'>, closeFirst: Close): Pr
       ${!isBlocked && tieNote(plan)} ${countsOf(plan)} ${!isBlocked && dutiesPanel(duties)}`,
     hint: !isBlocked && locks,
     leave: null,
-    buttons: html`${deed(null, 'Close', () => closeBoth(close))} ${button('Back', here(close))}
+    buttons: html`${button(
+      'Close',
+      here(() => closeBoth(close)),
+    )} ${button('Back', here(close))}
       ${!isBlocked && deed('qb:apply', 'Import', () => bringOver(close), 'primary')}`,
   }))
 }

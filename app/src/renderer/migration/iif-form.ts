@@ -6,11 +6,12 @@ import type { Answer } from '../../api'
 import {
   accountField,
   api,
+  button,
   counted,
   type Drawable,
-  deed,
   follow,
   form,
+  here,
   html,
   importPreview,
   type Markup,
@@ -133,7 +134,12 @@ function pickedPanel(accountMap: Record<string, string>, takeBack: (name: string
           {
             head: '',
             class: 'acts',
-            cell: ([name]) => deed(null, 'Pick another', () => takeBack(name), 'sm'),
+            cell: ([name]) =>
+              button(
+                'Pick another',
+                here(() => takeBack(name)),
+                'sm',
+              ),
           },
         ],
       }),

@@ -112,7 +112,14 @@ function openedWords(opening?: Opening): string {
 
 const actsOn = (share: Share): Markup | false =>
   share.state === 'live' &&
-  html`${share.url && deed(null, 'Copy link', () => copyLink(share), 'sm')}
+  html`${
+    share.url &&
+    button(
+      'Copy link',
+      here(() => copyLink(share)),
+      'sm',
+    )
+  }
     ${deed('share:revoke', 'Revoke', () => revoke(share), 'sm danger')}`
 
 const COPIED = 'Copied. Send the whole thing.'

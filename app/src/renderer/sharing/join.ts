@@ -6,7 +6,6 @@ import {
   beginAnew,
   button,
   type Drawable,
-  deed,
   type Field,
   form,
   here,
@@ -74,12 +73,11 @@ function whatWasFound({ searched, found }: Sweep, address: Field<string>): Drawa
   }
   if (!others.length) address.value = only.address
   return found.map((host) =>
-    deed(
-      null,
+    button(
       html`${host.name || host.address}${host.name && html` <span class="dim">${host.address}</span>`}`,
-      () => {
+      here(() => {
         address.value = host.address
-      },
+      }),
       'sm',
     ),
   )
