@@ -8,7 +8,6 @@ import { mayCutOff } from './guests'
 import { list } from './list'
 import { beginAnew } from './notice'
 import { drawRefusal, show } from './page'
-import { confirmBox } from './question'
 import { here } from './rights'
 import { actions } from './screens'
 import { refreshAccounts, state } from './state'
@@ -42,7 +41,7 @@ export function nameCompany(info: Answer<'company:current'>): void {
 async function begin(opened: () => Promise<Answer<'company:current'>>): Promise<void> {
   if (!(await makeWay()) || !(await mayCutOff('Open another company'))) return
   const isHosting = (await api('host:status').catch(() => null))?.hosting
-  if (await opened().catch(openWithout)) beginAnew(isHosting ? HOSTING_ENDED : '')
+  if (await opened()) beginAnew(isHosting ? HOSTING_ENDED : '')
 }
 
 const HOSTING_ENDED = 'Hosting has ended, because the others were working in the company before.'
@@ -76,19 +75,6 @@ async function openCopy(refusal: Error): Promise<Answer<'company:open'>> {
     leave: 'Cancel',
   }))
   return token && api('company:open', { copy: token })
-}
-
-/** If a company file was refused because it contains triggers or the like, offers to open it without them. */
-async function openWithout(refusal: Error): Promise<Answer<'company:open'>> {
-  const isOffered = await api('company:isRefused').catch(() => false)
-  if (!isOffered) throw refusal
-  const isWanted = await confirmBox(`${refusal.message} It can be opened without that: the entries stay as they are.`, {
-    yes: 'Open without that',
-  })
-  if (isWanted) return api('company:open', { refused: true })
-  // The refused attempt has closed the company that this page was showing.
-  beginAnew()
-  return null
 }
 
 /** Opens the backup that was restored last. */
