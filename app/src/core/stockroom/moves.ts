@@ -2,7 +2,7 @@
  * The stock ledger: every movement of goods. Quantities and values are never changed afterwards; a correction is
  * another movement. Only the location and the lots can be set later.
  */
-import { type Books, change, insert, rows } from '../ledger/books'
+import { type Books, insert } from '../ledger/books'
 
 export const KINDS = ['open', 'receipt', 'sale', 'adjust', 'return'] as const
 
@@ -34,40 +34,6 @@ type Origin = 'bill_id' | 'invoice_id' | 'build_id' | 'location_id' | 'lot_id'
 export type NewMove = Omit<StockMove, 'id' | 'created_at' | Origin> & Partial<Pick<StockMove, Origin>>
 
 export const recordMove = (db: Books, move: NewMove): number => insert(db, 'stock_moves', move)
-
-export interface Returned {
-  date: string
-  entryId?: number | null
-}
-
-/** Reverses the movements of a voided document, at their original values. */
-export function returnGoods(db: Books, document: 'invoice' | 'bill', id: number, { date, entryId }: Returned) {
-  const moved = rows<StockMove>(
-    db,
-    `SELECT * FROM stock_moves WHERE ${document}_id = ? AND kind = ? ORDER BY id`,
-    id,
-    document === 'invoice' ? 'sale' : 'receipt',
-  )
-  const undone = { moved_on: date, kind: 'return', entry_id: entryId ?? null, note: `${document} voided` } as const
-  for (const move of moved) moveBack(db, move, undone)
-  return { moves: moved.length }
-}
-
-/** Records the opposite of a movement, with the same location and lots. */
-export function moveBack(
-  db: Books,
-  { id, created_at, ...move }: StockMove,
-  undone: Pick<StockMove, 'moved_on' | 'kind' | 'entry_id' | 'note'>,
-): void {
-  const backId = recordMove(db, { ...move, ...undone, qty_milli: -move.qty_milli, value_cents: 0 - move.value_cents })
-  change(
-    db,
-    `INSERT INTO move_lots (move_id, lot_id, qty_milli)
-     SELECT ?, lot_id, -qty_milli FROM move_lots WHERE move_id = ? ORDER BY id`,
-    backId,
-    id,
-  )
-}
 
 /**
  * SQL for whether a movement `m` is half of a transfer between locations. A transfer is two movements that follow each
