@@ -59,6 +59,7 @@ export const tables: Tables = {
     indexes: { ix_recurring_next: '(next_date)' },
   },
   recurring_posts: {
+    followsEntry: 'asItIs',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       recurring_id: 'INTEGER NOT NULL REFERENCES recurring (id)',
