@@ -1,9 +1,10 @@
 import { beforeEach, expect, test } from 'vitest'
 import { changeAccount, OPENING_MEMO } from '../../src/core/ledger/account-changing'
-import { accountByCode } from '../../src/core/ledger/accounts'
+import { accountByCode, createAccount } from '../../src/core/ledger/accounts'
 import type { Books } from '../../src/core/ledger/books'
 import { postEntry } from '../../src/core/ledger/journal'
 import { codeFor, codeIfAny } from '../../src/core/ledger/own-accounts'
+import type { Purpose } from '../../src/core/ledger/seed-coa'
 import { createItem } from '../../src/core/sales/items'
 import { newBooks } from '../books'
 
@@ -42,6 +43,16 @@ test('the type of an account can be mended until somebody has worked with it', (
   expect(() => changeAccount(db, { id: idOf('6600'), type: 'expense' })).toThrow('6600 Rent has been used')
   createItem(db, { code: 'HOUR', name: 'An hour', unitPrice: 1, revenueAccountCode: '4100' })
   expect(() => changeAccount(db, { id: idOf('4100'), type: 'expense', does: [] })).toThrow('4100 Service Income has')
+})
+
+test('a sub-account keeps the type of its parent', () => {
+  const id = createAccount(db, { code: '6610', name: 'Yard', type: 'expense', parentId: idOf('6600') })
+  expect(() => changeAccount(db, { id, type: 'asset' })).toThrow('A asset account cannot sit under a expense account')
+})
+
+test('no account holds both what is owned and what that has worn out', () => {
+  const does: Purpose[] = ['equipment', 'accumulatedDepreciation']
+  expect(() => changeAccount(db, { id: idOf('1500'), does })).toThrow('1500 Equipment cannot hold both')
 })
 
 test.each([

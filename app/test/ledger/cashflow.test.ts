@@ -90,6 +90,32 @@ test('in a chart with numbers of its own, a loan is financing wherever it stands
   expect(cashFlow(db, march)).toMatchObject({ operating: 0, financingRows: [{ code: '2400', cash: 5000 }] })
 })
 
+test('a purpose that is set to its usual account leaves a loan where it was', () => {
+  const db = newBooks()
+  createAccount(db, { code: '2400', name: 'Bank loan', type: 'liability' })
+  setDuties(db, { salesTax: '2200' })
+  post(db, '2026-03-01', ['1000', '2400'], 5000)
+  expect(cashFlow(db, march)).toMatchObject({ operating: 5000, financingRows: [] })
+})
+
+test('depreciation is told by what was charged, whatever its accounts are called', () => {
+  const db = newBooks()
+  createAccount(db, { code: '1450', name: 'Wear of vans', type: 'asset' })
+  createAccount(db, { code: '6860', name: 'Vans', type: 'expense' })
+  post(db, '2026-03-31', ['6860', '1450'], 1000, { source: 'depreciation' })
+  const opening = [
+    { code: '1500', debit: 50_000 },
+    { code: '1450', credit: 20_000 },
+    { code: '6860', debit: 3000 },
+    { code: '3000', credit: 33_000 },
+  ]
+  postEntry(db, { date: '2026-03-02', memo: 'What there was', lines: opening })
+  expect(cashFlow(db, march)).toMatchObject({
+    ...{ netIncome: -4000, depreciation: 4000, operatingRows: [], operating: 0, reconciles: true },
+    investingRows: [{ code: '1500', cash: -33_000 }],
+  })
+})
+
 test('an asset that was sold brings what it was sold for, and no depreciation', () => {
   const db = newBooks()
   post(db, '2026-02-01', ['1500', '3000'], 50_000)

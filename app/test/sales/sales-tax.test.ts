@@ -1,7 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
 import { createCustomer } from '../../src/core/customers/customers'
+import { createAccount } from '../../src/core/ledger/accounts'
 import { type Books, change } from '../../src/core/ledger/books'
 import { correctEntry, type LineRequest, postEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { setDuties } from '../../src/core/ledger/own-accounts'
 import { issueCreditMemo } from '../../src/core/sales/credit-issuing'
 import { applyCredit, refundCredit, voidRefund } from '../../src/core/sales/credit-using'
 import { createCreditMemo, type NewCreditMemo } from '../../src/core/sales/credit-writing'
@@ -99,6 +101,21 @@ test('tax that was paid over is told from what no document explains', () => {
   reverseEntry(db, paid, { date: '2026-03-20' })
   expect(salesTaxReport(db, MARCH)).toMatchObject({ creditedInPeriod: 83, tieBack: { difference: 83, agrees: false } })
   expect(salesTaxReport(db, APRIL)).toMatchObject({ remitted: 0, creditedInPeriod: 0 })
+})
+
+test('tax counts on every account that invoices put it on, and moving it between them is no payment', () => {
+  invoice('2026-03-02')
+  createAccount(db, { code: '2210', name: 'Tax since spring', type: 'liability' })
+  setDuties(db, { salesTax: '2210' })
+  invoice('2026-03-10')
+  const agreeing = { remitted: 0, creditedInPeriod: 0, tieBack: { ledger: 166, agrees: true } }
+  expect(salesTaxReport(db, MARCH)).toMatchObject({ payable: { code: '2210', balance: 166 }, ...agreeing })
+  const lines = [
+    { code: '2200', debit: 83 },
+    { code: '2210', credit: 83 },
+  ]
+  postEntry(db, { date: '2026-03-11', lines })
+  expect(salesTaxReport(db, MARCH)).toMatchObject(agreeing)
 })
 
 test('income that was posted without an invoice is told with its tax, since no return counts them', () => {

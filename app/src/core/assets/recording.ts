@@ -67,6 +67,9 @@ export function createAsset(db: Books, asset: NewAsset): number {
     ),
     note: textOf(asset.note),
   }
+  if (row.accum_account_id === row.asset_account_id) {
+    throw new Error('Depreciation builds up in an account of its own, not in the one that holds the asset.')
+  }
   return transact(db, () => {
     const id = insert(db, 'fixed_assets', row)
     const { charged_through: period_end, charged_cents: amount_cents } = before

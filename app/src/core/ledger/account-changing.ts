@@ -1,8 +1,8 @@
 /** Changes what an account is for: its type, whether it is money, and what it does for the program. */
 import { idFrom, listFrom, oneOf } from '../input'
-import { ACCOUNT_TYPES, type AccountRow, type AccountType, accountById, isIncome } from './accounts'
+import { ACCOUNT_TYPES, type AccountRow, type AccountType, accountById, checkFitsUnder, isIncome } from './accounts'
 import { type Books, quoted, transact, update, value } from './books'
-import { codeIfAny, setAccountFor } from './own-accounts'
+import { checkAble, codeIfAny, setAccountFor } from './own-accounts'
 import { columnsNaming } from './schema'
 import { type Purpose, USUAL, usualAccount } from './seed-coa'
 
@@ -34,6 +34,9 @@ const workOf = (db: Books, { code }: AccountRow): Purpose[] =>
 /** These tasks cannot move to another account: the open invoices and bills are posted to the present one. */
 const SETTLED: Purpose[] = ['receivables', 'payables']
 
+/** On one account these would cancel out, and nothing could tell what was bought from what was written off. */
+const OPPOSITE: Purpose[] = ['equipment', 'accumulatedDepreciation']
+
 /** Changes the fields that are given, all or none, and returns the changed account. */
 export const changeAccount = (db: Books, change: AccountChange): AccountRow =>
   transact(db, () => {
@@ -41,7 +44,10 @@ export const changeAccount = (db: Books, change: AccountChange): AccountRow =>
     const account = accountById(db, id)
     if (!account) throw new Error(`No account ${id}`)
     const type = oneOf(change.type ?? account.type, ACCOUNT_TYPES, `Unknown account type: ${change.type}`)
-    if (type !== account.type) checkUnused(db, account)
+    if (type !== account.type) {
+      checkUnused(db, account)
+      checkFitsUnder(db, account.parent_id, type)
+    }
     const cash_like = (change.cashLike ?? account.cash_like) ? 1 : 0
     if (cash_like && isIncome({ type }) && (type !== account.type || !account.cash_like)) {
       throw new Error('Money itself is an asset, so choose that as the type.')
@@ -59,8 +65,13 @@ function setWork(db: Books, account: AccountRow, does?: Purpose[] | null): void 
   const due = asked.map((purpose) => oneOf(purpose, purposes, `No account does ${purpose}.`))
   const moved = SETTLED.find((purpose) => done.includes(purpose) !== due.includes(purpose))
   if (moved) throw new Error(`${usualAccount(moved).name} stays on the account that invoices and bills are posted to.`)
+  const added = due.filter((purpose) => !done.includes(purpose))
+  if (added.length > 0 && OPPOSITE.every((purpose) => due.includes(purpose))) {
+    throw new Error(`${account.code} ${account.name} cannot hold both what you own and what that has worn out.`)
+  }
+  for (const purpose of due) checkAble(account, purpose)
   for (const purpose of done) if (!due.includes(purpose)) setAccountFor(db, purpose, null)
-  for (const purpose of due) setAccountFor(db, purpose, account)
+  for (const purpose of added) setAccountFor(db, purpose, account)
 }
 
 /** Refuses another type for an account that anything but the opening entries uses. */

@@ -48,11 +48,7 @@ export function createAccount(db: Books, { parentId, cashLike = false, ...accoun
   const type = oneOf(textOf(account.type), ACCOUNT_TYPES, `Unknown account type: ${account.type}`)
   const code = nameFrom(account.code, 'An account needs a number')
   const name = nameFrom(account.name, 'An account needs a name')
-  if (parentId != null) {
-    const parent = accountById(db, parentId)
-    if (!parent) throw new Error(`No parent account ${parentId}`)
-    if (parent.type !== type) throw new Error(`A ${type} account cannot sit under a ${parent.type} account`)
-  }
+  checkFitsUnder(db, parentId, type)
   return insert(db, 'accounts', {
     code,
     name,
@@ -60,6 +56,14 @@ export function createAccount(db: Books, { parentId, cashLike = false, ...accoun
     cash_like: cashLike === true ? 1 : 0,
     parent_id: parentId ?? null,
   })
+}
+
+/** A sub-account has the type of its parent, so that the parent's sum adds like with like. */
+export function checkFitsUnder(db: Books, parentId: number | null | undefined, type: AccountType): void {
+  if (parentId == null) return
+  const parent = accountById(db, parentId)
+  if (!parent) throw new Error(`No parent account ${parentId}`)
+  if (parent.type !== type) throw new Error(`A ${type} account cannot sit under a ${parent.type} account`)
 }
 
 /**

@@ -2,7 +2,7 @@
 import { groupedBy } from '../grouping'
 import { periodFrom } from '../input'
 import { type AccountRow, everyAccount, isIncome, NORMAL_SIDE } from './accounts'
-import { type AssetLine, assetLines } from './asset-lines'
+import { type AssetLine, assetLines, wornAccounts } from './asset-lines'
 import type { Books } from './books'
 import { sumOf } from './money'
 import { codeIfAny, hasOwnChart } from './own-accounts'
@@ -102,15 +102,17 @@ export function cashFlow(db: Books, period: Period): CashFlowReport {
 }
 
 /**
- * Gives every account its section: by its mark as money, else by what it does for the program, else by its number.
- * Where any account is marked as money, only the marked ones are cash.
+ * Gives every account its section: by its mark as money, else by what it does for the program, else by the depreciation
+ * that was posted to it, else by its number. Where any account is marked as money, only the marked ones are cash.
  */
 function classifiedIn(db: Books, totals: AccountTotal[]): ClassifiedAccount[] {
   const marked = new Set(everyAccount(db).flatMap(({ id, cash_like }) => (cash_like ? id : [])))
   const duties = new Map(DUTIES.map(([purpose, section]) => [codeIfAny(db, purpose), section]))
+  const worn = wornAccounts(db)
   const hasOwnNumbers = hasOwnChart(db)
   return totals.map(({ balance, ...account }) => {
-    const known = marked.has(account.id) ? 'cash' : duties.get(account.code)
+    const posted = worn.has(account.id) ? 'depreciation' : undefined
+    const known = marked.has(account.id) ? 'cash' : (duties.get(account.code) ?? posted)
     const numbered = hasOwnNumbers ? asUsuallyNumbered(account) : account
     const byNumber = classify(numbered)
     const section = known ?? (byNumber === 'cash' && marked.size > 0 ? 'operating' : byNumber)

@@ -27,10 +27,15 @@ export const codeFor = (db: Books, purpose: Purpose): string => codeIfAny(db, pu
 export const codeIfAny = (db: Books, purpose: Purpose): string => numbersFor(db, purpose)[0] ?? ''
 
 /**
- * Whether the company has any account set for a purpose, because it did not begin with the usual chart or has changed
- * it.
+ * Whether any purpose has another account than in the usual chart, because the company did not begin with that or has
+ * changed it.
  */
-export const hasOwnChart = (db: Books): boolean => value(db, 'SELECT 1 FROM usual_accounts LIMIT 1') !== null
+export const hasOwnChart = (db: Books): boolean =>
+  value(
+    db,
+    `SELECT 1 FROM usual_accounts u LEFT JOIN accounts a ON a.id = u.account_id
+     WHERE a.code IS NOT u.code LIMIT 1`,
+  ) !== null
 
 /** A search for an account by its purpose. */
 export interface Sought {
@@ -96,11 +101,7 @@ export function setDuties(db: Books, duties: Partial<Duties>): void {
 
 /** Sets the account for one purpose. With null, one is made when it is next needed. */
 export function setAccountFor(db: Books, purpose: Purpose, account: AccountRow | null): void {
-  const usual = usualAccount(purpose)
-  if (account && account.type !== usual.type) {
-    const { code, name, type } = account
-    throw new Error(`${code} ${name} is ${type}, so it cannot do the work of ${usual.name}, which is ${usual.type}.`)
-  }
+  if (account) checkAble(account, purpose)
   change(
     db,
     `INSERT INTO usual_accounts (code, account_id) VALUES (?, ?)
@@ -108,6 +109,13 @@ export function setAccountFor(db: Books, purpose: Purpose, account: AccountRow |
     USUAL[purpose],
     account?.id ?? null,
   )
+}
+
+/** Refuses an account whose type does not fit a purpose. */
+export function checkAble({ code, name, type }: AccountRow, purpose: Purpose): void {
+  const usual = usualAccount(purpose)
+  if (type === usual.type) return
+  throw new Error(`${code} ${name} is ${type}, so it cannot do the work of ${usual.name}, which is ${usual.type}.`)
 }
 
 /** Sets the account of the usual chart for a purpose: an existing one of that name and type, or else a new one. */

@@ -55,6 +55,7 @@ export const tables: Tables = {
       ix_entries_replaces: '(replaces) WHERE replaces IS NOT NULL',
       ix_entries_year_end: "(id) WHERE source = 'year_end'",
       ix_entries_disposal: "(id) WHERE source = 'disposal'",
+      ix_entries_depreciation: "(id) WHERE source = 'depreciation'",
     },
   },
   journal_lines: {

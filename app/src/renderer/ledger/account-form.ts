@@ -41,9 +41,12 @@ newAccount.comesTo = 'accounts:create' as const
 
 /** Changes an account's type, whether it holds money, and what the program uses it for. */
 export async function accountForm({ id, code, name, type, cash_like, does }: (typeof state.accounts)[number]) {
+  const fixed = does.filter((duty) => !(duty in DUTIES))
+  /** What has another purpose is no money. One that is marked as money all the same can be mended here. */
+  const mayBeMoney = (): boolean => cash_like === 1 || (fixed.length === 0 && chosen().every((duty) => duty === 'bank'))
   const typed = {
     type: selectField('Type', TYPES, type),
-    cashLike: selectField('Is it money itself?', IS_MONEY, cash_like === 1),
+    cashLike: selectField('Is it money itself?', IS_MONEY, cash_like === 1, { hidden: () => !mayBeMoney() }),
   }
   const boxes = (Object.keys(DUTIES) as Assignable[]).map((duty) => {
     const hidden = () => !ASSIGNABLE[typed.type.value].includes(duty)
@@ -59,7 +62,12 @@ export async function accountForm({ id, code, name, type, cash_like, does }: (ty
   })
   const chosen = () => boxes.filter(({ box, hidden }) => box.value && !hidden()).map(({ duty }) => duty)
   const settled = does.filter((duty) => duty === 'receivables' || duty === 'payables')
-  const edit = editing(() => ({ ...read(typed), does: [...settled, ...chosen()].sort() }), typed)
+  const asked = () => ({
+    type: typed.type.value,
+    cashLike: mayBeMoney() && typed.cashLike.value,
+    does: [...settled, ...chosen()].sort(),
+  })
+  const edit = editing(asked, typed)
   await form({
     title: `What ${code} ${name} is for`,
     body: html`${typed.type} ${typed.cashLike}
