@@ -38,9 +38,6 @@ export const app = {
   },
 }
 
-/** The names of these operations. They are allowed to everybody, whatever state the books are in. */
-export const TOUCHES_NO_BOOKS = Object.keys(app)
-
 async function releaseFeed(host: Engine['host']): Promise<unknown> {
   try {
     const signal = AbortSignal.timeout(FEED_PATIENCE_MS)

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type Api, createApi } from '../../src/api'
-import { ANSWERED_BEFORE_SIGN_IN, needs } from '../../src/core/access/permissions'
+import { OPERATIONS } from '../../src/core/access/operations'
 import { createAccount } from '../../src/core/ledger/accounts'
 import { type Books, setMeta, value } from '../../src/core/ledger/books'
 import { hostWith } from '../host'
@@ -50,9 +50,8 @@ const sale = {
 const post = (by?: Member) => api.call('entries:post', sale, by?.session) as Promise<number>
 const authorOf = (entryId: number) => value(db, 'SELECT posted_by FROM journal_entries WHERE id = ?', entryId)
 
-test('every operation says who may run it', () => {
-  const unclassified = Object.keys(api.API).filter((name) => !needs(name))
-  expect(unclassified.sort()).toEqual([...ANSWERED_BEFORE_SIGN_IN].sort())
+test('the table of operations has a row for each that there is, and for no other', () => {
+  expect([...OPERATIONS.keys()].sort()).toEqual(Object.keys(api.API).sort())
 })
 
 test('books that nobody shares ask for no sign-in, and their entries keep no author', async () => {

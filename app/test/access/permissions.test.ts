@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { capabilitiesOf, may, needs } from '../../src/core/access/permissions'
+import { AREAS, goesOnInCopy, needs, needsThisComputer, SENSITIVE } from '../../src/core/access/operations'
+import { capabilitiesOf, may } from '../../src/core/access/permissions'
 
 test.each([
   ['invoices:list', 'sales.read'],
@@ -28,6 +29,24 @@ test.each([
   ['constructor', null],
   ['constructor:list', null],
 ])('%s needs %s', (op, capability) => expect(needs(op)).toBe(capability))
+
+test('the areas list their rooms, and what needs another right than its area suggests is named', () => {
+  expect(AREAS.purchases).toEqual(['bills', 'vendors', 'vcredits', 'po', 'checks'])
+  expect(SENSITIVE).toMatchObject({ 'close:do': 'period.close', 'time:pay': 'payroll.write' })
+  expect(SENSITIVE).not.toHaveProperty('invoices:list')
+  expect(capabilitiesOf('owner').size).toBe(24)
+})
+
+test.each([
+  ['invoices:list', { inCopy: true, onlyHere: false }],
+  ['entries:post', { inCopy: true, onlyHere: false }],
+  ['invoices:create', { inCopy: false, onlyHere: false }],
+  ['company:open', { inCopy: true, onlyHere: true }],
+  ['app:theme', { inCopy: true, onlyHere: true }],
+  ['invoices:unheardOf', { inCopy: false, onlyHere: false }],
+])('%s works in a copy, or only on the computer with the books: %o', (op, { inCopy, onlyHere }) =>
+  expect([goesOnInCopy(op), needsThisComputer(op)]).toEqual([inCopy, onlyHere]),
+)
 
 const lacking = (capability: string, role: string) => `This needs ${capability}, which ${role} does not have.`
 

@@ -1,7 +1,7 @@
 import Ajv from 'ajv'
 import { expect, test } from 'vitest'
 import { createApi } from '../../src/api'
-import { needs } from '../../src/core/access/permissions'
+import { needs } from '../../src/core/access/operations'
 import { mcpTools, openAiTools, schemaFor } from '../../src/core/assistants/tool-definitions'
 import { narrow, TOOLS, toolNamed, toolSummary } from '../../src/core/assistants/tools'
 import { scopesOfRole } from '../../src/core/local-api/scopes'

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
-import { goesOnInCopy } from '../../src/core/access/in-a-copy'
+import { goesOnInCopy } from '../../src/core/access/operations'
 import { capabilitiesOf, may, ROLES, type RoleName } from '../../src/core/access/permissions'
 import { today } from '../../src/core/dates'
 import { SCREENS } from '../../src/renderer/screens'

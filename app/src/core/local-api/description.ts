@@ -1,5 +1,5 @@
 /** Describes the local API to the programs that use it. */
-import type { Capability } from '../access/permissions'
+import type { Capability } from '../access/operations'
 import { keyNeeds } from './scopes'
 import { EVENTS } from './webhooks'
 

@@ -2,7 +2,8 @@
  * The scopes that a key can have. They are the rights of people's roles, except those over the company and other
  * people.
  */
-import { AREAS, type Area, type Capability, needs, ROLES } from '../access/permissions'
+import { AREAS, type Area, type Capability, needs, needsTheWindow } from '../access/operations'
+import { ROLES } from '../access/permissions'
 import { ownValue } from '../input'
 
 export type Scope = `${Area}.${'read' | 'write'}`
@@ -29,23 +30,8 @@ export function scopesOfRole(name: string): Scope[] {
   return [...role.holds].filter(isScope).sort()
 }
 
-/**
- * Operations that work only in the program's window, whatever scopes a key has. With them, a program could send
- * unencrypted copies of the books anywhere, or encrypt them so that the owner cannot open them.
- */
-const FOR_THE_WINDOW = [
-  // They concern passphrases, the places of backups, or deleting them.
-  /^backup:(?!(status|list)$)/,
-  /^(cloud|drive):(?!(status|list|send)$)/,
-  // Whoever has a share link can read the reports.
-  /^share:/,
-  // They concern access to the business's other accounts, or give a phone access to these books.
-  /^(card:connectKey|mail:forget|phone:pair)$/,
-]
-
 /** The scope that a key needs for an operation; null when no key may run it. */
-export const keyNeeds = (op: string): Capability | null =>
-  FOR_THE_WINDOW.some((those) => those.test(op)) ? null : needs(op)
+export const keyNeeds = (op: string): Capability | null => (needsTheWindow(op) ? null : needs(op))
 
 export type KeyVerdict = { ok: true; need: Capability } | { ok: false; why: string }
 

@@ -1,0 +1,276 @@
+/**
+ * Says of every operation what it may do: the right that it needs, and where and when it works. An operation without a
+ * row here is refused to all.
+ */
+
+/** The areas of the books. People are in none. */
+export type Area =
+  'sales' | 'purchases' | 'banking' | 'ledger' | 'chart' | 'payroll' | 'time' | 'reports' | 'period' | 'company'
+
+export type Capability =
+  `${Area}.${'read' | 'write'}` | 'period.close' | 'period.reopen' | 'company.manage' | 'users.manage'
+
+/** What else there is to say of an operation. */
+type Trait =
+  /** It works only on the computer that has the books, and not from one that has joined it. */
+  | 'here'
+  /** It works only in the program's window, whatever scopes another program's key has. */
+  | 'no key'
+  /** It also works in an accountant's copy: its changes can be merged, or concern this computer alone. */
+  | 'in a copy'
+  /** It also works while another computer uses the company's folder. */
+  | 'in use'
+  /** It also works when the open books are damaged or gone. */
+  | 'without books'
+  /** It also works before anybody has signed in. */
+  | 'before sign-in'
+  /** It needs the right to write, and changes nothing all the same. */
+  | 'only reads'
+  /** It concerns this computer and no books, so it works whatever state they are in. */
+  | 'of this computer'
+
+type Right = 'read' | 'write' | 'anybody' | Capability
+
+/** The operations of one room that are alike: `['loc', 'read', 'list default']` are `loc:list` and `loc:default`. */
+type Row = [room: string, right: Right, verbs: string, ...Trait[]]
+
+/**
+ * Every operation, by the area of the books. `read` and `write` are rights in that area. What opens a way into the
+ * books or the business's other accounts, reaches people, or cannot be undone, needs more than that.
+ */
+// biome-ignore format: what belongs together stands in one row
+const TABLE: Record<Area | 'people', Row[]> = {
+  sales: [
+    ['invoices', 'read', 'list get next check'],
+    ['invoices', 'write', 'create issue void payment voidPayment savePdf revealPdf'],
+    ['estimates', 'read', 'list get summary'],
+    ['estimates', 'write', 'create update revise send decide reopen delete convert savePdf'],
+    ['customers', 'read', 'list'],
+    ['customers', 'write', 'create'],
+    ['credits', 'read', 'list get forCustomer'],
+    ['credits', 'write', 'create issue apply unapply refund voidRefund void open savePdf'],
+    ['statements', 'read', 'one'],
+    ['statements', 'write', 'run savePdf'],
+    ['deposits', 'read', 'account waiting list get check'],
+    ['deposits', 'write', 'create void'],
+    ['items', 'read', 'list'],
+    ['items', 'write', 'create'],
+    ['progress', 'read', 'stages of'],
+    ['progress', 'write', 'setStages bill'],
+    ['orders', 'read', 'list get totals fulfilment committed backorders outstanding'],
+    ['orders', 'write', 'create fromEstimate open close cancel invoice unlink'],
+    ['pay', 'read', 'status links check waiting'],
+    ['pay', 'company.manage', 'setKey', 'here'],
+    ['pay', 'company.manage', 'forgetKey'],
+    ['pay', 'write', 'link linkFor cancel tieBack'],
+    ['pay', 'banking.write', 'record'],
+  ],
+  purchases: [
+    ['bills', 'read', 'list get upcoming'],
+    ['bills', 'write', 'create enter void pay voidPayment'],
+    ['vendors', 'read', 'list'],
+    ['vendors', 'write', 'create archive'],
+    ['vcredits', 'read', 'list get'],
+    ['vcredits', 'write', 'create enter apply unapply refund voidRefund void'],
+    ['po', 'read', 'next list summary get'],
+    ['po', 'write', 'create send close cancel receive match bill'],
+    ['checks', 'read', 'next list get words'],
+    ['checks', 'write', 'setNext write markPrinted void print'],
+  ],
+  banking: [
+    ['bank', 'read', 'status links connected accounts'],
+    ['bank', 'write', 'link unlink linkToken session finish disconnect sync open'],
+    ['card', 'read', 'status links check checks connected'],
+    ['card', 'write', 'clearing link unlink settled squareStart cloverStart disconnect sync'],
+    ['card', 'write', 'connectKey', 'here', 'no key'],
+    ['recon', 'read', 'list status'],
+    ['recon', 'write', 'start clear solve finalize reopen discard fromStatement'],
+    ['import', 'write', 'pick ofxStatement commit void post ignore restore'],
+    ['import', 'read', 'preview rows batches queue check'],
+    ['cloud', 'read', 'status list'],
+    ['cloud', 'write', 'prune', 'here', 'no key'],
+    ['cloud', 'write', 'send', 'here'],
+    ['cloud', 'company.manage', 'restore settings', 'here', 'no key'],
+    ['drive', 'read', 'status list'],
+    ['drive', 'write', 'connect enable disconnect prune remove', 'here', 'no key'],
+    ['drive', 'write', 'send', 'here'],
+  ],
+  ledger: [
+    ['entries', 'read', 'list get'],
+    ['entries', 'write', 'post correct reverse', 'in a copy'],
+    ['entry', 'read', 'check'],
+    ['jobs', 'read', 'list get byCode profit taggable'],
+    ['jobs', 'write', 'create setStatus tag tagEntry'],
+    ['classify', 'write', 'tag entry byMemo push'],
+    ['classify', 'read', 'preview'],
+    ['recurring', 'read', 'list get due history'],
+    ['recurring', 'write', 'create post skip active delete'],
+    ['budgets', 'read', 'list lines vsActual'],
+    ['budgets', 'write', 'create delete setLine setYear copy'],
+    ['assets', 'read', 'list get schedule due'],
+    ['assets', 'write', 'create depreciate dispose chargeAndDispose'],
+    ['assets', 'write', 'register', 'only reads'],
+    ['stock', 'read', 'list check ledger method layers fifo roomCheck'],
+    ['stock', 'write', 'item track untrack adjust setMethod'],
+    ['loc', 'read', 'list default'],
+    ['loc', 'write', 'create setDefault archive stock transfer place'],
+    ['lots', 'read', 'list trace expiring'],
+    ['lots', 'write', 'create track'],
+    ['asm', 'read', 'list get for cost'],
+    ['asm', 'write', 'define archive build unbuild'],
+    ['units', 'write', 'set'],
+    ['units', 'read', 'toBase fromBase'],
+    ['docs', 'write', 'attach attachBytes paper unlink'],
+    ['docs', 'read', 'for open missing coverage'],
+    ['qb', 'read', 'available'],
+    ['qb', 'write', 'pick read apply'],
+    ['iif', 'write', 'pick apply'],
+    ['iif', 'read', 'preview history'],
+  ],
+  chart: [
+    ['accounts', 'read', 'list changes'],
+    ['accounts', 'write', 'create change changesRead archive'],
+    ['classes', 'read', 'list get byCode family'],
+    ['classes', 'write', 'create rename archive unarchive'],
+  ],
+  payroll: [
+    ['payroll', 'write', 'settings setSettings importPick importPreview importApply'],
+    ['payroll', 'read', 'accounts contractorTotals byJob'],
+    ['payrun', 'read', 'list get taggable'],
+    ['payrun', 'write', 'create delete addLine updateLine removeLine post void'],
+    ['workers', 'read', 'list get'],
+    ['workers', 'write', 'create setRate archive'],
+  ],
+  time: [
+    ['time', 'read', 'workers list get week rate unbilled payrollHours byJob missing'],
+    ['time', 'write', 'log edit delete setRate'],
+    ['time', 'sales.write', 'bill unbill'],
+    ['time', 'payroll.write', 'pay'],
+    ['time', 'payroll.read', 'utilisation'], // It shows pay rates beside billing rates.
+    ['timer', 'read', 'running'],
+    ['timer', 'write', 'start stop cancel'],
+  ],
+  reports: [
+    ['reports', 'read', 'trialBalance income incomeCash balance summary history ledger cashFlow aging apAging'],
+    ['reports', 'read', 'byClass classIncome classBalance classCoverage'],
+    ['workpapers', 'read', 'schedules'],
+    ['workpapers', 'write', 'build taxTrialBalance', 'in a copy'],
+    ['workpapers', 'write', 'open'],
+    ['tax', 'read', 'report reportCash periods'],
+  ],
+  period: [
+    ['close', 'read', 'months checklist history yearStatus'],
+    ['close', 'period.close', 'do year monthEnd', 'in a copy'],
+    ['close', 'period.reopen', 'reopen', 'in a copy'],
+    ['lock', 'read', 'get'],
+    ['lock', 'period.close', 'set', 'in a copy'],
+    ['lock', 'period.reopen', 'unlock', 'in a copy'],
+  ],
+  company: [
+    ['company', 'write', 'backup', 'here'],
+    ['company', 'company.manage', 'new open', 'here', 'in a copy', 'without books'],
+    ['company', 'write', 'arrived', 'here', 'in a copy', 'without books'],
+    ['company', 'read', 'current', 'before sign-in'],
+    ['company', 'read', 'today describe verify links'],
+    ['company', 'company.manage', 'rename'],
+    ['company', 'write', 'reveal', 'here', 'in use'],
+    ['company', 'company.manage', 'allow', 'here', 'in a copy'],
+    ['backup', 'write', 'key:status', 'no key'],
+    ['backup', 'write', 'key:suggest key:strength key:check key:set key:forget key:sheet', 'here', 'no key'],
+    ['backup', 'write', 'settings chooseFolder prune reveal pick', 'here', 'no key'],
+    ['backup', 'read', 'status list'],
+    ['backup', 'read', 'inspect', 'here', 'no key'],
+    ['backup', 'company.manage', 'restore', 'here', 'no key'],
+    ['share', 'company.manage', 'settings', 'no key'],
+    ['share', 'reports.read', 'preview list', 'no key'],
+    ['share', 'write', 'create revoke forget', 'no key'],
+    ['share', 'read', 'activity', 'no key'],
+    ['mail', 'write', 'settings test invoice quote'],
+    ['mail', 'read', 'guess sentFor'],
+    ['mail', 'company.manage', 'save'],
+    ['mail', 'company.manage', 'password', 'here'],
+    ['mail', 'write', 'forget', 'no key'],
+    ['phone', 'read', 'status list waiting unmatched suggest'],
+    ['phone', 'write', 'pair', 'no key'],
+    ['phone', 'write', 'unpair take receipts attach detach'],
+    ['app', 'read', 'version', 'of this computer'],
+    ['app', 'write', 'theme update updateDismiss openDownload', 'of this computer'],
+    ['accountant', 'read', 'state'],
+    ['accountant', 'company.manage', 'export pick import', 'here'],
+    ['accountant', 'company.manage', 'cancel'],
+    ['accountant', 'read', 'changes inspect review', 'here'],
+    ['api', 'read', 'tools clients serverStatus scopes tokens recent activity describe'],
+    ['api', 'company.manage', 'connect connectApp mendApps connectClaude addToClaude serverStart serverStop', 'here', 'in a copy'],
+    ['api', 'write', 'apps', 'here', 'in a copy'],
+    ['api', 'write', 'roleScopes'],
+    ['api', 'company.manage', 'issue revoke', 'in a copy'],
+    ['api', 'company.manage', 'prune'],
+    ['hooks', 'read', 'events list queue'],
+    ['hooks', 'company.manage', 'create active delete retry'],
+    ['hooks', 'write', 'emit'],
+  ],
+  people: [
+    ['users', 'anybody', 'needed signIn signOut whoAmI'],
+    ['users', 'users.manage', 'list get devices', 'in use'],
+    ['users', 'users.manage', 'create setRole setPassword disable transferOwner sweep'],
+  ],
+}
+
+interface Operation {
+  area: string
+  room: string
+  verb: string
+  right: Right
+  traits: Trait[]
+}
+
+export const OPERATIONS: ReadonlyMap<string, Operation> = new Map(
+  Object.entries(TABLE).flatMap(([area, rows]) =>
+    rows.flatMap(([room, right, verbs, ...traits]) =>
+      verbs.split(' ').map((verb) => [`${room}:${verb}`, { area, room, verb, right, traits }] as const),
+    ),
+  ),
+)
+
+/** The right that an operation needs; null when it needs none, or has no row. */
+export function needs(op: string): Capability | null {
+  const { area, right = 'anybody' } = OPERATIONS.get(op) ?? {}
+  if (right === 'anybody') return null
+  return right === 'read' || right === 'write' ? (`${area}.${right}` as Capability) : right
+}
+
+/** The areas, each with its rooms. */
+export const AREAS = Object.fromEntries(
+  Object.entries(TABLE).flatMap(([area, rows]) =>
+    area === 'people' ? [] : [[area, [...new Set(rows.map(([room]) => room))]]],
+  ),
+) as Record<Area, string[]>
+
+/** What the operations that only read are called within their rooms. */
+export const READ_VERBS: ReadonlySet<string> = new Set(
+  [...OPERATIONS.values()].flatMap(({ verb, right }) => (right === 'read' ? verb : [])),
+)
+
+/** The operations that need another right than to read or write in their area. */
+export const SENSITIVE = Object.fromEntries(
+  [...OPERATIONS].flatMap(([op, { right }]) =>
+    ['read', 'write', 'anybody'].includes(right) ? [] : [[op, right as Capability]],
+  ),
+)
+
+/** Answered before anybody has signed in, so they need no right. */
+export const ANSWERED_BEFORE_SIGN_IN = [...OPERATIONS].flatMap(([op, { right }]) => (right === 'anybody' ? op : []))
+
+const has = (op: string, ...any: Trait[]): boolean => any.some((trait) => OPERATIONS.get(op)?.traits.includes(trait))
+
+/** Whether an operation changes nothing in the books. One without a row may change something. */
+export const onlyReads = (op: string): boolean => has(op, 'only reads') || needs(op)?.endsWith('.read') === true
+
+const concernsNoBooks = (op: string): boolean => has(op, 'of this computer') || OPERATIONS.get(op)?.right === 'anybody'
+
+export const needsThisComputer = (op: string): boolean => has(op, 'here', 'of this computer')
+export const needsTheWindow = (op: string): boolean => has(op, 'no key')
+export const needsNoBooks = (op: string): boolean => has(op, 'without books', 'of this computer')
+export const needsNoSignIn = (op: string): boolean => has(op, 'before sign-in') || concernsNoBooks(op)
+export const goesOnInCopy = (op: string): boolean => has(op, 'in a copy') || concernsNoBooks(op) || onlyReads(op)
+export const goesOnInUse = (op: string): boolean => has(op, 'in use') || concernsNoBooks(op) || onlyReads(op)
