@@ -19,6 +19,9 @@ try {
   const { ended } = await program
   // Tells a parent process that the window is ready.
   process.send?.('open')
+  // What fails outside of every call, such as in a connection to some server, must not take the window away: each
+  // change to the books is done as a whole or not at all, so the program can go on.
+  process.on('uncaughtException', (failure) => console.error(failure))
   await ended
 } catch (failure) {
   // An expected refusal is shown as a sentence. Only other errors show where they happened.

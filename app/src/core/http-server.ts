@@ -1,6 +1,9 @@
-/** An HTTP server for other programs and computers. Idle connections cannot fill it up, and it stops within moments. */
+/**
+ * An HTTP server for other programs and computers. Idle connections cannot fill it up, a request that goes wrong ends
+ * only itself, and the server stops within moments.
+ */
 import { once } from 'node:events'
-import { createServer, type RequestListener } from 'node:http'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo, Socket } from 'node:net'
 
 const LIMITS = {
@@ -19,20 +22,28 @@ export interface HttpServer {
   stop(patienceMs?: number): Promise<void>
 }
 
+type Answering = (request: IncomingMessage, response: ServerResponse) => Promise<void>
+
 /** A request that has not arrived completely within `requestTimeout`, in milliseconds, is given up. */
 export async function startHttpServer(
   port: number,
   address: string,
-  answer: RequestListener,
+  answer: Answering,
   { requestTimeout = REQUEST_WITHIN_MS } = {},
 ): Promise<HttpServer> {
   /** Connections that have not sent a whole request yet, the oldest first. */
   const unheard = new Set<Socket>()
-  const server = createServer({ ...LIMITS, requestTimeout }, (request, response) => {
+  const server = createServer({ ...LIMITS, requestTimeout }, async (request, response) => {
     request.once('end', () => unheard.delete(request.socket))
     // Each connection serves one request: a second one could arrive just while it is being closed, and be lost.
     response.setHeader('connection', 'close')
-    answer(request, response)
+    try {
+      await answer(request, response)
+    } catch {
+      // Nobody else would catch it, and the whole program would end.
+      if (response.headersSent) response.destroy()
+      else response.writeHead(500).end()
+    }
   })
   server.on('connection', (socket) => {
     unheard.add(socket)

@@ -151,6 +151,12 @@ test('a message gets the answer that the protocol asks for, or none', async () =
     [{ ...rpc, id: 1, method: 'notifications/initialized' }, 202, null],
     [[{ ...rpc, id: 1, method: 'ping' }], 200, error(-32600, 'Only JSON-RPC 2.0.')],
     [null, 200, error(-32600, 'Not a JSON-RPC message.')],
+    [{ ...rpc, id: [[1]], method: 'ping' }, 200, error(-32600, 'The id of a message is a text or a number.')],
+    [
+      { ...rpc, id: {}, method: 'tools/call', params: posting },
+      200,
+      error(-32600, 'The id of a message is a text or a number.'),
+    ],
     [{ jsonrpc: '1.0', id: 'a', method: 'ping' }, 200, error(-32600, 'Only JSON-RPC 2.0.', 'a')],
     [{ ...rpc, id: 2, method: 'books/burn' }, 200, error(-32601, 'This server does not do "books/burn".', 2)],
     ['{', 200, error(-32700, expect.stringContaining('That was not JSON: ') as never)],

@@ -4,6 +4,7 @@ import { connect } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { startHttpServer } from '../../src/core/http-server'
 import { getMeta, row, rows, value } from '../../src/core/ledger/books'
 import { recentCalls } from '../../src/core/local-api/call-log'
 import { createToken, revokeToken } from '../../src/core/local-api/keys'
@@ -134,6 +135,19 @@ test('anybody may ask whether it is there, and no web page may read an answer', 
     expect(await answerTo({ host })).toBe(403)
   }
   expect(await answerTo({ origin: 'http://localhost' })).toBe(403)
+})
+
+test('whatever goes wrong while a request is answered ends that request alone', async () => {
+  const server = await startHttpServer(0, '127.0.0.1', async ({ url }, response) => {
+    if (url === '/begun') response.writeHead(200, { 'content-length': 5 }).write('half')
+    if (url !== '/fine') throw new RangeError('Maximum call stack size exceeded')
+    response.end('fine')
+  })
+  const get = (path: string) => fetch(`http://127.0.0.1:${server.port}${path}`)
+  expect((await get('/')).status).toBe(500)
+  await expect(get('/begun').then((reply) => reply.text())).rejects.toThrow()
+  expect(await (await get('/fine')).text()).toBe('fine')
+  await server.stop()
 })
 
 test('a request that is too large or never whole is hung up on, and keeps nobody waiting', async () => {

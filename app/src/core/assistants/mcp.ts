@@ -45,10 +45,14 @@ export interface Answering {
   version: string
 }
 
+/** Whether a message names itself, so that it gets an answer. The protocol allows only texts and numbers for that. */
+export const hasId = ({ id }: McpMessage): boolean => typeof id === 'string' || typeof id === 'number'
+
 /** Answers one message; null for a notification, which gets no answer. */
 export async function handleMcp(message: unknown, by: Answering): Promise<McpReply | null> {
   if (message === null || typeof message !== 'object') return failed(null, INVALID_REQUEST, 'Not a JSON-RPC message.')
   const { jsonrpc, id = null, method, params } = message as McpMessage
+  if (id !== null && !hasId(message)) return failed(null, INVALID_REQUEST, 'The id of a message is a text or a number.')
   if (jsonrpc !== '2.0') return failed(id, INVALID_REQUEST, 'Only JSON-RPC 2.0.')
   // Without an id the message is a notification, and must not run anything.
   if (id === null || method === 'notifications/initialized' || method === 'notifications/cancelled') return null

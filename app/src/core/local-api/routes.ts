@@ -3,6 +3,7 @@ import {
   type Answering,
   failed,
   handleMcp,
+  hasId,
   type McpMessage,
   type McpReply,
   PARSE_ERROR,
@@ -124,7 +125,7 @@ function forbidden(op: string, why: string, { note }: ApiCall): ApiAnswer {
 
 async function answerMessage(message: unknown, { scopes, note }: ApiCall, program: Program): Promise<ApiAnswer> {
   const { id = null, method, params }: McpMessage = Object(message)
-  const tool = id !== null && method === 'tools/call' ? toolNamed(params?.name) : undefined
+  const tool = hasId({ id }) && method === 'tools/call' ? toolNamed(params?.name) : undefined
   const verdict = tool && mayToken(scopes, tool.op)
   if (tool && verdict?.ok === false) {
     note(tool.op, verdict.why)

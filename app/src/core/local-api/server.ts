@@ -75,7 +75,8 @@ export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
   }
 
   const server = await startHttpServer(port, API_ADDRESS, async (request, response) => {
-    send(response, await answer(request).catch((error) => refusal(500, sentenceOf(error))))
+    const reply = answer(request).then(written)
+    send(response, await reply.catch((error) => written(refusal(500, sentenceOf(error)))))
   })
   return { ...server, url: `http://${API_ADDRESS}:${server.port}` }
 }
@@ -127,10 +128,15 @@ async function textIn(request: IncomingMessage): Promise<string> {
   return Buffer.concat(pieces).toString()
 }
 
-function send(response: ServerResponse, { status, body, allow }: ApiAnswer): void {
-  const text = body === undefined ? '' : JSON.stringify(body)
+/** An answer with its body as text. Not every body can be written: it may be nested too deeply, or too long. */
+const written = ({ body, ...answer }: ApiAnswer) => ({
+  ...answer,
+  text: body === undefined ? '' : JSON.stringify(body),
+})
+
+function send(response: ServerResponse, { status, text, allow }: ReturnType<typeof written>): void {
   response.writeHead(status, {
-    ...(body && { 'content-type': 'application/json; charset=utf-8' }),
+    ...(text && { 'content-type': 'application/json; charset=utf-8' }),
     'content-length': Buffer.byteLength(text),
     'cache-control': 'no-store',
     ...(allow && { allow }),
