@@ -4,9 +4,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Api, Envelope } from '../api'
 import { askedBy, outsider } from '../api/outsiders'
 import { needs, needsThisComputer, onlyReads } from '../core/access/operations'
+import { doneOnce } from '../core/done-once'
 import type { FilesQuestion, Host } from '../core/host'
-import type { Books } from '../core/ledger/books'
-import { sumOf } from '../core/ledger/money'
 import type { BroughtFiles, Shown } from './crossing-files'
 
 const SIGN_INS_MAX = 10
@@ -82,7 +81,7 @@ export function guestDoor(
     }
     const begin = () => (name === 'users:signIn' ? inLine(address, run) : run())
     const changes = needs(name) !== null && !onlyReads(name)
-    return mark && api.db && changes ? doneOnce(api.db, mark, begin) : begin()
+    return mark && api.db && changes ? doneOnce(api.db, { mark, asked: [name, payload] }, begin) : begin()
   }
 }
 
@@ -145,55 +144,6 @@ export async function isKnown(api: Pick<Api, 'handle'>, token?: string): Promise
 async function isShared({ handle }: Pick<Api, 'handle'>): Promise<boolean> {
   const reply = await handle('users:needed')
   return reply.ok && (reply.data as { shared: boolean }).shared
-}
-
-interface Done {
-  answer: Promise<GuestReply>
-  /** The length of the answer as JSON; 0 until it is there. */
-  length: number
-}
-
-/** The calls that were already done, by their marks, for each open company. */
-const done = new WeakMap<Books, Map<string, Done>>()
-/** More calls than an office makes in a month. */
-const REMEMBERED_MAX = 50_000
-
-/**
- * Runs each call once, however often it arrives: a caller who lost the answer may ask again much later. Refusals are
- * not remembered, since the call may be allowed by then.
- */
-function doneOnce(books: Books, mark: string, begin: () => Promise<GuestReply>): Promise<GuestReply> {
-  const calls = done.get(books) ?? new Map<string, Done>()
-  done.set(books, calls)
-  const known = calls.get(mark)
-  if (known) return known.answer
-  const call = { answer: begin(), length: 0 }
-  calls.set(mark, call)
-  call.answer.then((reply) => {
-    call.length = JSON.stringify(reply).length
-    if (!reply.ok) calls.delete(mark)
-    else if (call.length > LONG) forgetLongest(calls)
-  })
-  const [oldest = mark] = calls.keys()
-  if (calls.size > REMEMBERED_MAX) calls.delete(oldest)
-  return call.answer
-}
-
-/** The most that all remembered answers may have together. Only a long answer is worth looking after that. */
-const LENGTH_MAX = 50_000_000
-const LONG = 10_000
-
-/**
- * Forgets the longest answers where all together would fill the memory. Those only list something, such as the
- * statements of all customers, and change nothing if they are asked for again.
- */
-function forgetLongest(calls: Map<string, Done>): void {
-  let total = sumOf([...calls.values()], ({ length }) => length)
-  for (const [mark, { length }] of [...calls].sort(([, one], [, other]) => other.length - one.length)) {
-    if (total <= LENGTH_MAX) return
-    calls.delete(mark)
-    total -= length
-  }
 }
 
 /**

@@ -137,6 +137,34 @@ test('anybody may ask whether it is there, and no web page may read an answer', 
   expect(await answerTo({ origin: 'http://localhost' })).toBe(403)
 })
 
+test('a till that repeats its call after a lost answer posts once, and its key stands for that call alone', async () => {
+  const { url, books } = program
+  const [till, other] = [program.key(), program.key()]
+  const post = async (key: string, mark: string, body: object, path = '/api') => {
+    const headers = { authorization: `Bearer ${key}`, 'idempotency-key': mark }
+    const reply = await fetch(url + path, { method: 'POST', headers, body: JSON.stringify(body) })
+    return { status: reply.status, ...(await reply.json()) }
+  }
+  const unbalanced = { op: SALE.op, payload: { ...SALE.payload, lines: [{ code: '1000', debit: 5 }] } }
+  expect(await post(till, 'sale 1', unbalanced)).toMatchObject({ status: 400 })
+  const together = await Promise.all([post(till, 'sale 1', SALE), post(till, 'sale 1', SALE)])
+  expect([...together, await post(till, 'sale 1', SALE)]).toEqual(Array(3).fill({ status: 200, ok: true, data: 1 }))
+  expect(await post(till, 'sale 1', unbalanced)).toMatchObject({
+    status: 400,
+    error: expect.stringContaining('Something else was already asked for under the same key'),
+  })
+  expect(await post(till, 'sale 2', SALE)).toMatchObject({ data: 2 })
+  expect(await post(other, 'sale 1', SALE)).toMatchObject({ data: 3 })
+
+  const tool = { name: 'post_entry', arguments: SALE.payload }
+  for (const _ of [1, 2]) expect(await post(till, 'sale 4', tool, '/api/call')).toMatchObject({ data: 4 })
+  const message = { jsonrpc: '2.0', id: 1, method: 'tools/call', params: tool }
+  for (const _ of [1, 2]) {
+    expect(await post(till, 'sale 5', message, '/mcp')).toMatchObject({ result: { structuredContent: { result: 5 } } })
+  }
+  expect(value(books(), 'SELECT COUNT(*) FROM journal_entries')).toBe(5)
+})
+
 test('whatever goes wrong while a request is answered ends that request alone', async () => {
   const server = await startHttpServer(0, '127.0.0.1', async ({ url }, response) => {
     if (url === '/begun') response.writeHead(200, { 'content-length': 5 }).write('half')

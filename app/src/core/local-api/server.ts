@@ -1,8 +1,11 @@
 /**
  * The server of the local API, through which other programs on this computer use the books. It accepts only calls from
- * this computer with a valid key. Every call gets an answer, whatever it sends.
+ * this computer with a valid key. Every call gets an answer, whatever it sends. One that is repeated with the same
+ * header `Idempotency-Key` gets the answer of the first, and is not done again.
  */
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { onlyReads } from '../access/operations'
+import { doneOnce } from '../done-once'
 import { sentenceOf } from '../failures'
 import { type HttpServer, startHttpServer } from '../http-server'
 import type { Books } from '../ledger/books'
@@ -59,9 +62,16 @@ export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
       note(path, 'expired')
       return refusal(401, `That token expired on ${token.expiresOn}.`)
     }
-    const { method = '' } = request
-    const json = () => jsonIn(request)
-    return answerCall({ method, path, query: new URLSearchParams(query), scopes: token.scopes, json, note }, options)
+    const { method = '', headers } = request
+    const body = bodyOf(request)
+    const mark = headers['idempotency-key']
+    const handle: Program['handle'] = (op, payload) => {
+      const run = () => options.handle(op, payload)
+      if (!mark || onlyReads(op)) return run()
+      return doneOnce(db, { mark: `${token.id} ${mark}`, asked: [path, body.text] }, run)
+    }
+    const call = { method, path, query: new URLSearchParams(query), scopes: token.scopes, json: body.json, note }
+    return answerCall(call, { ...options, handle })
   }
 
   /** Lets a program check that the real API is answering, before it sends its key. */
@@ -105,12 +115,20 @@ function noteCall(db: Books | null, call: Parameters<typeof logCall>[1]): void {
   }
 }
 
-async function jsonIn(request: IncomingMessage): ReturnType<ApiCall['json']> {
-  try {
-    return { value: JSON.parse((await textIn(request)) || '{}') }
-  } catch (error) {
-    return { fault: (error as Error).message }
+/** What was sent with a request. Its text is there once it has been read as JSON. */
+function bodyOf(request: IncomingMessage) {
+  const body = {
+    text: '',
+    async json(): ReturnType<ApiCall['json']> {
+      try {
+        body.text = await textIn(request)
+        return { value: JSON.parse(body.text || '{}') }
+      } catch (error) {
+        return { fault: (error as Error).message }
+      }
+    },
   }
+  return body
 }
 
 async function textIn(request: IncomingMessage): Promise<string> {
