@@ -1,7 +1,6 @@
 /** The operations of the accountant's copy: cutting it, and bringing back what was posted in it. */
 import { join } from 'node:path'
 import { freeName } from '../core/backups/copies'
-import { restoreRowsOf } from '../core/banking/deciding'
 import { cancelCopy, copyState } from '../core/closing/accountants-copy'
 import { exportChanges, type SentChanges } from '../core/closing/change-file'
 import { type ChangeImport, importChanges } from '../core/closing/change-import'
@@ -11,9 +10,6 @@ import { safeFileName } from '../core/folder/file-names'
 import { pathInside } from '../core/folder/files'
 import type { FolderQuestion } from '../core/host'
 import { textOf } from '../core/input'
-import { handOnJob } from '../core/job-costing/job-tagging'
-import { type Books, transact } from '../core/ledger/books'
-import { existingEntry } from '../core/ledger/journal'
 import { companyNameOf, type Engine, onBooks } from './engine'
 import { chosenPath, pathBehind, pickFile } from './file-picking'
 
@@ -58,23 +54,8 @@ export const accountant = {
   'accountant:inspect': (engine: Engine, sent: SentChanges) => inspectChanges(...within(engine, sent)),
   'accountant:review': (engine: Engine, sent: SentChanges) => reviewChanges(...within(engine, sent)),
   'accountant:import': onBooks((db, { path, ...sent }: ChangeImport) =>
-    transact(db, () => {
-      const brought = importChanges(db, { ...sent, path: path && chosenPath(path) })
-      for (const { id } of brought.entries) {
-        // What the accountant has taken back may have come from the bank, which tells of the money all the same.
-        restoreRowsOf(db, id)
-        keepJob(db, id)
-      }
-      return brought
-    }),
+    importChanges(db, { ...sent, path: path && chosenPath(path) }),
   ),
-}
-
-/** Assigns an entry that takes back or corrects another one to its job. Change files name no jobs. */
-function keepJob(db: Books, id: number): void {
-  const { reverses_id, replaces } = existingEntry(db, id)
-  const changed = reverses_id ?? replaces
-  if (changed !== null) handOnJob(db, changed, [id])
 }
 
 const CANCELLED = { cancelled: true } as const

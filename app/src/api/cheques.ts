@@ -14,7 +14,6 @@ import { getCheck, listChecks } from '../core/purchasing/cheques'
 import type { VoidOptions } from '../core/trade/voiding'
 import { type ById, type Engine, onBooks } from './engine'
 import { filePage, type Saving } from './printing'
-import { takingBack } from './taking-back'
 
 interface ByBank {
   bankCode?: string | null
@@ -34,7 +33,7 @@ export const cheques = {
   'checks:get': onBooks((db, { id }: ById) => getCheck(db, id)),
   'checks:write': onBooks(writeCheck),
   'checks:markPrinted': onBooks(markPrinted),
-  'checks:void': takingBack((db, { id, ...options }: ById & VoidOptions) => voidCheck(db, id, options)),
+  'checks:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidCheck(db, id, options)),
   'checks:words': onBooks((_, { amount }: { amount: number }) => amountInWords(amount)),
 
   /**

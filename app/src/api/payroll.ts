@@ -39,7 +39,6 @@ import {
 import { readTableText } from '../core/table-files/table-text'
 import { type ById, type Engine, editing, onBooks, rewriting } from './engine'
 import { chosenPath, pickFile } from './file-picking'
-import { takingBack } from './taking-back'
 
 /** The path of a payroll provider's report, and the person's answers to the questions about it. */
 interface ProviderReport extends ReportAnswers {
@@ -90,7 +89,7 @@ export const payroll = {
   'payrun:updateLine': editing((db, { id }) => lineAsGiven(db, id), updateRunLine),
   'payrun:removeLine': onBooks((db, { id }: ById) => removeRunLine(db, id)),
   'payrun:post': onBooks(postPayRun),
-  'payrun:void': takingBack(voidPayRun),
+  'payrun:void': onBooks(voidPayRun),
 
   'time:workers': onBooks((db) => timeWorkers(db)),
   'time:list': onBooks(listTime),

@@ -21,7 +21,6 @@ import { archiveVendor, createVendor, listVendors } from '../core/purchasing/ven
 import type { VoidOptions } from '../core/trade/voiding'
 import { cheques } from './cheques'
 import { type ById, besideBooks, onBooks } from './engine'
-import { takingBack } from './taking-back'
 
 export const purchasing = {
   'vendors:list': onBooks((db) => listVendors(db)),
@@ -34,7 +33,7 @@ export const purchasing = {
   'bills:enter': onBooks((db, { id }: ById) => enterBill(db, id)),
   'bills:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidBill(db, id, options)),
   'bills:pay': onBooks(payBill),
-  'bills:voidPayment': takingBack((db, { id, ...options }: ById & VoidOptions) => voidBillPayment(db, id, options)),
+  'bills:voidPayment': onBooks((db, { id, ...options }: ById & VoidOptions) => voidBillPayment(db, id, options)),
   'bills:upcoming': besideBooks('upcomingBills'),
   'reports:apAging': besideBooks('apAging'),
 
@@ -45,7 +44,7 @@ export const purchasing = {
   'vcredits:apply': onBooks(applyVendorCredit),
   'vcredits:unapply': onBooks((db, { id }: ById) => unapplyVendorCredit(db, id)),
   'vcredits:refund': onBooks(refundVendorCredit),
-  'vcredits:voidRefund': takingBack((db, { id, ...options }: ById & VoidOptions) => voidVendorRefund(db, id, options)),
+  'vcredits:voidRefund': onBooks((db, { id, ...options }: ById & VoidOptions) => voidVendorRefund(db, id, options)),
   'vcredits:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidVendorCredit(db, id, options)),
 
   'po:next': onBooks(nextPoNumber),

@@ -20,7 +20,6 @@ import type { VoidOptions } from '../core/trade/voiding'
 import { type ById, besideBooks, type Engine, onBooks } from './engine'
 import { outsider } from './outsiders'
 import { filePage, type Saving, savePage } from './printing'
-import { takingBack } from './taking-back'
 
 export const salesDocuments = {
   'credits:list': onBooks(listCreditMemos),
@@ -30,7 +29,7 @@ export const salesDocuments = {
   'credits:apply': onBooks(applyCredit),
   'credits:unapply': onBooks((db, { id }: ById) => unapplyCredit(db, id)),
   'credits:refund': onBooks(refundCredit),
-  'credits:voidRefund': takingBack((db, { id, ...options }: ById & VoidOptions) => voidRefund(db, id, options)),
+  'credits:voidRefund': onBooks((db, { id, ...options }: ById & VoidOptions) => voidRefund(db, id, options)),
   'credits:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidCreditMemo(db, id, options)),
   'credits:forCustomer': onBooks((db, { customerId }: { customerId?: number | null }) =>
     customerCredit(db, customerId),
@@ -45,7 +44,7 @@ export const salesDocuments = {
   'deposits:list': onBooks(listDeposits),
   'deposits:get': onBooks((db, { id }: ById) => getDeposit(db, id)),
   'deposits:create': onBooks(createDeposit),
-  'deposits:void': takingBack((db, { id, ...options }: ById & VoidOptions) => voidDeposit(db, id, options)),
+  'deposits:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidDeposit(db, id, options)),
   'deposits:check': onBooks(depositCheck),
 
   'statements:one': onBooks(customerStatement),

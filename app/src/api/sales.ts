@@ -9,7 +9,6 @@ import { shortagesOf } from '../core/stockroom/costing'
 import type { VoidOptions } from '../core/trade/voiding'
 import { type ById, besideBooks, onBooks } from './engine'
 import { salesDocuments } from './sales-documents'
-import { takingBack } from './taking-back'
 
 export const sales = {
   'items:list': onBooks(listItems),
@@ -23,7 +22,7 @@ export const sales = {
   'invoices:check': onBooks((db, { id }: ById) => ({ warnings: shortagesOf(db, id) })),
   'invoices:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidInvoice(db, id, options)),
   'invoices:payment': onBooks(recordPayment),
-  'invoices:voidPayment': takingBack((db, { id, ...options }: ById & VoidOptions) => {
+  'invoices:voidPayment': onBooks((db, { id, ...options }: ById & VoidOptions) => {
     refuseChargedPayment(db, id)
     return voidPayment(db, id, options)
   }),

@@ -122,7 +122,7 @@ test('an accountant adjusts and rolls last year while the owner goes on, and it 
   }
 })
 
-test('a bank row waits again once the accountant has taken back its entry as a mistake', async () => {
+test('bank rows, receipts and jobs follow what the accountant has taken back or corrected', async () => {
   const { ask, post, db } = owner
   await post('2025-03-01', ['1000', '4000'], 900_000)
   const rows = ['RENT', 'COFFEE'].map((description) => ({
@@ -136,6 +136,9 @@ test('a bank row waits again once the accountant has taken back its entry as a m
     await ask('import:post', { rowId: 1, categoryCode: '6600' }),
     await ask('import:post', { rowId: 2, categoryCode: '6600' }),
   ]
+  const jobId = await ask('jobs:create', { code: 'ROOF', name: 'New roof' })
+  await ask('jobs:tagEntry', { entryId: coffee.entryId, jobId, onlyAccountTypes: ['expense'] })
+  await ask('docs:paper', { targetType: 'entry', targetId: coffee.entryId })
   await cut(join(accountant.home, 'copy.orvane'))
   await accountant.ask('company:open')
   await accountant.ask('entries:reverse', { id: rent.entryId, date: '2025-03-02' })
@@ -144,8 +147,11 @@ test('a bank row waits again once the accountant has taken back its entry as a m
     { code: '1000', credit: 300 },
   ]
   await accountant.ask('entries:correct', { id: coffee.entryId, date: '2025-03-02', lines })
-  await ask('accountant:import', { payload: await changesOf(accountant) })
+  const { entries } = await ask('accountant:import', { payload: await changesOf(accountant) })
   expect((await ask('import:rows')).map(({ description }) => description)).toEqual(['RENT'])
+  const corrected = entries.at(-1)?.id ?? 0
+  expect((await ask('entries:get', { id: corrected }))?.lines.map(({ job_id }) => job_id)).toEqual([jobId, null])
+  expect(await ask('docs:for', { targetType: 'entry', targetId: corrected })).toHaveLength(1)
 })
 
 /** The change file that an accountant would send back now. */

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { documentCoverage, missingReceipts } from '../../src/core/documents/coverage'
-import { correctDocumentedEntry, markPaperReceipt } from '../../src/core/documents/links'
+import { markPaperReceipt } from '../../src/core/documents/links'
 import type { Books } from '../../src/core/ledger/books'
-import { postEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { correctEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { newBooks } from '../books'
 import { post } from '../ledger/posting'
 
@@ -58,10 +58,10 @@ test('a receipt is asked for once, and stays with what its entry is corrected to
   ]
   const date = '2026-03-12'
   const wrong = post(db, '2026-03-10', ['6600', '1000'], 90_000, { memo: 'Rent' })
-  const { replacementId } = correctDocumentedEntry(db, wrong, { date, lines: lines(95_000) })
+  const { replacementId } = correctEntry(db, wrong, { date, lines: lines(95_000) })
   expect(chased()).toEqual([['Rent', 95_000]])
   markPaperReceipt(db, { targetType: 'entry', targetId: replacementId })
-  correctDocumentedEntry(db, replacementId, { date, lines: lines(92_000) })
+  correctEntry(db, replacementId, { date, lines: lines(92_000) })
   expect(chased()).toEqual([])
   expect(documentCoverage(db)).toEqual({ total: 1, documented: 1, missing: 0, missingCents: 0, percent: 100 })
 })

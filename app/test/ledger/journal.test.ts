@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { today } from '../../src/core/dates'
 import { accountByCode, archiveAccount } from '../../src/core/ledger/accounts'
-import { type Books, value } from '../../src/core/ledger/books'
+import { type Books, change, value } from '../../src/core/ledger/books'
 import {
   correctEntry,
   getEntry,
@@ -98,7 +98,10 @@ test('entries are dated after the lock and not after the ceiling, on accounts in
   expect(() => postEntry(db, rent({ date: '2026-07-01' }))).toThrow("This is an accountant's copy")
   const id = postEntry(db, rent({ date: '2026-04-01' }))
   archiveAccount(db, accountByCode(db, '6600')?.id ?? 0)
-  expect(() => reverseEntry(db, id, { date: '2026-04-01' })).toThrow('Line 1: account is archived')
+  expect(() => postEntry(db, rent({ date: '2026-04-01' }))).toThrow('Line 1: account is archived')
+  // What was posted before can still be put right.
+  const { replacementId } = correctEntry(db, id, rent({ date: '2026-04-02' }))
+  expect(getEntry(db, reverseEntry(db, replacementId, { date: '2026-04-02' }))?.lines).toHaveLength(2)
 })
 
 test('an entry with the longest memo can be corrected and reversed like any other', () => {
@@ -140,6 +143,39 @@ test('a correction replaces the entry, or leaves everything as it was', () => {
     reverses_id: null,
     lines: [{ class_id: 7 }, { class_id: null }],
   })
+})
+
+test('each line keeps the class and the job of the line that it reverses or replaces', () => {
+  const id = postEntry(db, {
+    date: '2026-05-01',
+    lines: [
+      { code: '6600', debit: 500, classId: 1 },
+      { code: '6600', debit: 700, classId: 2 },
+      { code: '1000', credit: 1200 },
+    ],
+  })
+  change(db, 'UPDATE journal_lines SET job_id = class_id + 10')
+  const tagsOf = (entryId: number) => getEntry(db, entryId)?.lines.map(({ class_id, job_id }) => [class_id, job_id])
+  const tags = [
+    [1, 11],
+    [2, 12],
+    [null, null],
+  ]
+  const unnamed = (...codes: string[]) => [
+    ...codes.map((code, at) => ({ code, debit: 500 + 200 * at })),
+    { code: '1000', credit: 1200 },
+  ]
+  const { reversalId, replacementId } = correctEntry(db, id, { lines: unnamed('6600', '6600'), keepsJob: true })
+  expect([tagsOf(reversalId), tagsOf(replacementId)]).toEqual([tags, tags])
+  // Nobody can tell which of the two an account that is new in the entry should have.
+  const moved = correctEntry(db, replacementId, { lines: unnamed('6700', '6600'), keepsJob: true })
+  expect(tagsOf(moved.replacementId)).toEqual([[null, null], ...tags.slice(1)])
+  const again = correctEntry(db, moved.replacementId, { lines: unnamed('6400', '6500') })
+  expect(tagsOf(again.replacementId)).toEqual([
+    [2, null],
+    [2, null],
+    [null, null],
+  ])
 })
 
 test('a wrong date is taken back on the day that was wrong', () => {

@@ -143,7 +143,7 @@ export function waitAgain(db: Books, row: BankRow): true {
 /**
  * Puts back the rows that were posted as, or set aside for, an entry which was a mistake: its reversal has the same
  * date, so the books never had the money. After a later reversal, such as that of a cheque that bounced, the bank tells
- * of both movements.
+ * of both movements, and the rows stay as they are. If the entry was corrected, they belong to its replacement already.
  */
 export function restoreRowsOf(db: Books, reversalId: number): void {
   const matched = rows<BankRow>(

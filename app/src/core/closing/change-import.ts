@@ -4,7 +4,7 @@ import { type Books, setMeta, transact, value } from '../ledger/books'
 import { classByCode } from '../ledger/classes'
 import { type LineRequest, postEntry } from '../ledger/journal'
 import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
-import { followEntries, nameReplacements } from '../ledger/replacements'
+import { followMending, nameReplacements } from '../ledger/replacements'
 import { type CopyOut, copyOut } from './accountants-copy'
 import { closesYear, type IncomingEntries } from './change-entries'
 import type { ChangedLine, EntryReference, SentChanges } from './change-file'
@@ -74,14 +74,17 @@ function postAll(db: Books, incoming: IncomingEntries): Posted[] {
         replaces: entryNamed(db, replaces, posted),
         // The owner may have archived an account since the copy was made.
         reachesArchived: true,
+        // Change files name no jobs.
+        keepsJob: true,
       },
     )
     posted.set(place, { copyId, id, date, memo })
   }
-  if ([...incoming.values()].some(({ replaces }) => replaces === undefined)) {
-    nameReplacements(db)
-    followEntries(db)
-  }
+  if ([...incoming.values()].some(({ replaces }) => replaces === undefined)) nameReplacements(db)
+  followMending(
+    db,
+    [...posted.values()].map(({ id }) => id),
+  )
   return [...posted.values()]
 }
 

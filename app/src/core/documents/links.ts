@@ -2,7 +2,6 @@
 import { shaOfText } from '../fingerprint'
 import { idFrom, oneOf, textOf } from '../input'
 import { type Books, change, insert, rows, transact, value } from '../ledger/books'
-import { type Correction, correctEntry } from '../ledger/journal'
 import { addDocument, type DocumentRow, documentDate, type FiledDocument, type NewDocument } from './filing'
 
 export const LINK_TARGETS = ['entry', 'invoice', 'payment'] as const
@@ -68,20 +67,6 @@ export const documentsFor = (db: Books, { targetType, targetId }: Target): Docum
     targetType,
     targetId,
   )
-
-/** Corrects an entry, and attaches its documents to the replacement too. */
-export const correctDocumentedEntry = (db: Books, id: number, correction: Correction) =>
-  transact(db, () => {
-    const corrected = correctEntry(db, id, correction)
-    change(
-      db,
-      `INSERT INTO document_links (document_id, target_type, target_id)
-       SELECT document_id, target_type, ? FROM document_links WHERE target_type = 'entry' AND target_id = ?`,
-      corrected.replacementId,
-      corrected.originalId,
-    )
-    return corrected
-  })
 
 export interface PaperReceipt extends Target {
   /** Where the paper is kept. */

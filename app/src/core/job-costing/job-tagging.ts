@@ -38,13 +38,6 @@ export const jobOfEntry = (db: Books, entryId: number): number | null =>
 export const tagEntryToJob = (db: Books, { jobId, ...entry }: LinesOfEntry & { jobId: number | null }): number =>
   tagLines(db, entry, 'job_id', idOf(db, jobId))
 
-/** Assigns the entries that take back or replace another one to its job. */
-export function handOnJob(db: Books, entryId: number, successors: number[]): void {
-  const jobId = jobOfEntry(db, entryId)
-  if (jobId === null) return
-  for (const successor of successors) tagEntryToJob(db, { entryId: successor, jobId })
-}
-
 const idOf = (db: Books, jobId: number | null): number | null => (jobId == null ? null : existingJob(db, jobId).id)
 
 /** A document that counts for jobs but is assigned to none. */

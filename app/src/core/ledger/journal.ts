@@ -6,9 +6,8 @@ import { authorIn } from './authorship'
 import { type Books, insert, row, rows, transact, value } from './books'
 import { checkOpenOn, getPostCeiling, mendingDay } from './open-period'
 import { endsOf, type Period } from './ranges'
-import { followEntries } from './replacements'
+import { followMending } from './replacements'
 import { SOURCES, type Source } from './sources'
-import { CLOSING_ENTRIES } from './totals'
 
 export interface PostingRequest {
   date: string
@@ -30,6 +29,8 @@ export interface Origin {
   replaces?: number
   /** Lets the entry use archived accounts, because it was made before they were archived. */
   reachesArchived?: boolean
+  /** Puts the lines on the jobs of the entry that this one reverses or replaces. */
+  keepsJob?: boolean | null
 }
 
 /** One line: an account by id or by number, and a debit or a credit in whole cents. */
@@ -83,16 +84,20 @@ export interface EntryView extends EntryRow {
 }
 
 /** A checked line, as its table keeps it. */
-type CheckedLine = Pick<EntryLine, 'account_id' | 'debit_cents' | 'credit_cents' | 'memo' | 'class_id'>
+type CheckedLine = Pick<EntryLine, 'account_id' | 'debit_cents' | 'credit_cents' | 'memo' | 'class_id' | 'job_id'>
 
-/** Posts an entry, all of it or nothing, and gives its id. Every check comes before the first row is written. */
+/**
+ * Posts an entry, all of it or nothing, and gives its id. Every check comes before the first row is written. Whoever
+ * names an entry that it reverses or replaces has to call `followMending` after the last one.
+ */
 export function postEntry(db: Books, request: PostingRequest, origin: Origin = {}): number {
   const date = dayFrom(request.date, 'Entry date must be YYYY-MM-DD')
   const lines = listFrom(request.lines, 'An entry needs at least two lines', 2)
 
   return transact(db, () => {
     checkOpenOn(db, date)
-    const checked = lines.map((line, index) => checkLine(db, line ?? {}, `Line ${index + 1}`, origin))
+    const mended = linesOf(db, origin.reversesId ?? origin.replaces)
+    const checked = lines.map((line, place) => checkLine(db, line ?? {}, place, mended, origin))
     checkBalance(checked)
     const entryId = insert(db, 'journal_entries', {
       entry_date: date,
@@ -103,7 +108,6 @@ export function postEntry(db: Books, request: PostingRequest, origin: Origin = {
       replaces: origin.replaces ?? null,
     })
     for (const line of checked) insert(db, 'journal_lines', { entry_id: entryId, dated: date, ...line })
-    if (origin.reversesId || origin.replaces) followEntries(db)
     return entryId
   })
 }
@@ -114,7 +118,9 @@ function labelOf({ source }: Pick<PostingRequest, 'source'>): string {
   throw new Error(`"${label}" is what the program calls entries of its own. Call this one by another word.`)
 }
 
-function checkLine(db: Books, line: LineRequest, name: string, origin: Origin): CheckedLine {
+/** Checks a line. `mended` are the lines of the entry that its own one reverses or replaces. */
+function checkLine(db: Books, line: LineRequest, place: number, mended: EntryLine[], origin: Origin): CheckedLine {
+  const name = `Line ${place + 1}`
   const debit = centsFrom(line.debit ?? 0, `${name}: amounts must be whole cents`)
   const credit = centsFrom(line.credit ?? 0, `${name}: amounts must be whole cents`)
   if (debit < 0 || credit < 0) {
@@ -125,7 +131,8 @@ function checkLine(db: Books, line: LineRequest, name: string, origin: Origin): 
   }
 
   const account = accountOf(db, line, name)
-  if (account.archived_at && !origin.reachesArchived && !closesYear(db, origin)) {
+  const isKept = mended.some(({ account_id }) => account_id === account.id)
+  if (account.archived_at && !isKept && !origin.reachesArchived && origin.source !== 'year_end') {
     throw new Error(`${name}: account is archived and cannot take new entries`)
   }
   return {
@@ -133,16 +140,10 @@ function checkLine(db: Books, line: LineRequest, name: string, origin: Origin): 
     debit_cents: debit,
     credit_cents: credit,
     memo: textOf(line.memo),
-    class_id: line.classId === undefined ? classReplaced(db, origin, account) : classOf(line, name),
+    class_id: line.classId === undefined ? tagKept(mended, place, account, 'class_id') : classOf(line, name),
+    job_id: origin.keepsJob ? tagKept(mended, place, account, 'job_id') : null,
   }
 }
-
-/**
- * Whether an entry closes a year, or reverses such an entry. Those have to reach every revenue and expense account,
- * archived ones too.
- */
-const closesYear = (db: Books, { source, reversesId = 0 }: Origin): boolean =>
-  source === 'year_end' || value(db, `${CLOSING_ENTRIES} SELECT 1 FROM closing WHERE id = ?`, reversesId) !== null
 
 function accountOf(db: Books, { accountId, code }: LineRequest, name: string): AccountRow {
   if (accountId == null && code != null) {
@@ -158,11 +159,18 @@ function accountOf(db: Books, { accountId, code }: LineRequest, name: string): A
 const classOf = ({ classId }: LineRequest, name: string): number | null =>
   classId == null ? null : idFrom(classId, `${name}: a class is an id, not ${JSON.stringify(classId)}`)
 
-/** A corrected line that names no class, as other programs send it, keeps the one that its account had in the entry. */
-const classReplaced = (db: Books, { replaces }: Origin, { id }: AccountRow): number | null =>
-  replaces === undefined
-    ? null
-    : value(db, 'SELECT class_id FROM journal_lines WHERE entry_id = ? AND account_id = ? ORDER BY id', replaces, id)
+/**
+ * The class or the job that a line keeps from the entry that its own one reverses or replaces: that of its account's
+ * line there, or else the one that the whole entry had. If the account has several lines, the one in the same place
+ * counts.
+ */
+function tagKept(mended: EntryLine[], place: number, { id }: AccountRow, tag: 'class_id' | 'job_id'): number | null {
+  const ofAccount = ({ account_id }: EntryLine) => account_id === id
+  const same = mended.slice(place).find(ofAccount) ?? mended.find(ofAccount)
+  if (same) return same[tag]
+  const tags = new Set(mended.flatMap((line) => line[tag] ?? []))
+  return tags.size === 1 ? ([...tags][0] as number) : null
+}
 
 function checkBalance(lines: CheckedLine[]): void {
   // Summed as big integers: the totals of many large lines have to be exact to be compared.
@@ -183,23 +191,34 @@ const decimal = (cents: bigint): string => `${cents / 100n}.${String(cents % 100
 export function getEntry(db: Books, id: number): EntryView | null {
   const entry = row<EntryRow>(db, `SELECT * FROM ${ENTRIES} WHERE id = ?`, id)
   if (!entry) return null
-  const lines = rows<EntryLine>(
-    db,
-    `SELECT l.*, a.code, a.name, a.type
-     FROM journal_lines l JOIN accounts a ON a.id = l.account_id
-     WHERE l.entry_id = ? ORDER BY l.id`,
-    entry.id,
-  )
-  return { ...entry, lines, mendOn: mendingDay(db, entry.entry_date) }
+  return { ...entry, lines: linesOf(db, entry.id), mendOn: mendingDay(db, entry.entry_date) }
 }
 
-export interface Reversal {
+const linesOf = (db: Books, entryId?: number): EntryLine[] =>
+  entryId === undefined
+    ? []
+    : rows(
+        db,
+        `SELECT l.*, a.code, a.name, a.type
+         FROM journal_lines l JOIN accounts a ON a.id = l.account_id
+         WHERE l.entry_id = ? ORDER BY l.id`,
+        entryId,
+      )
+
+export interface Reversal extends Pick<Origin, 'keepsJob'> {
   date?: string | null
   memo?: string | null
 }
 
 /** Posts an entry's mirror image: the same lines, their sides exchanged. The books keep both. */
-export function reverseEntry(db: Books, id: number, { date, memo }: Reversal = {}): number {
+export const reverseEntry = (db: Books, id: number, reversal: Reversal = {}): number =>
+  transact(db, () => {
+    const reversalId = postReversal(db, id, reversal)
+    followMending(db, [reversalId])
+    return reversalId
+  })
+
+function postReversal(db: Books, id: number, { date, memo, keepsJob }: Reversal): number {
   const entry = existingEntry(db, id)
   if (entry.reversed_by !== null) {
     throw new Error(`Entry ${entry.id} was already reversed by entry ${entry.reversed_by}`)
@@ -209,7 +228,7 @@ export function reverseEntry(db: Books, id: number, { date, memo }: Reversal = {
     db,
     { date: date ?? today(), memo: memo ?? withMemo(`Reversal of entry ${entry.id}`, entry), lines: mirrored(entry) },
     // Reversing a reversal restores the original entry, so the new entry stands in the original's place.
-    { source: 'reversal', reversesId: entry.id, replaces: entry.reverses_id ?? undefined },
+    { source: 'reversal', reversesId: entry.id, replaces: entry.reverses_id ?? undefined, keepsJob },
   )
 }
 
@@ -242,7 +261,7 @@ export interface Correction extends Reversal {
 }
 
 /** Reverses an entry and posts what it should have been, as one change. */
-export function correctEntry(db: Books, id: number, { date, reverseOn, lines, memo }: Correction) {
+export function correctEntry(db: Books, id: number, { date, reverseOn, lines, memo, keepsJob }: Correction) {
   const entry = existingEntry(db, id)
   // The replacement would count as closing the year too, and reports would leave it out of the year's income.
   if (entry.source === 'year_end') {
@@ -250,12 +269,14 @@ export function correctEntry(db: Books, id: number, { date, reverseOn, lines, me
   }
   const on = date ?? today()
   return transact(db, () => {
-    const reversalId = reverseEntry(db, entry.id, {
+    const reversalId = postReversal(db, entry.id, {
       date: reverseOn ?? on,
       memo: withMemo(`Correction of entry ${entry.id}`, entry),
+      keepsJob,
     })
     const replacement = { date: on, memo: memo ?? entry.memo, lines }
-    const replacementId = postEntry(db, replacement, { source: entry.source as Source, replaces: entry.id })
+    const replacementId = postEntry(db, replacement, { source: entry.source as Source, replaces: entry.id, keepsJob })
+    followMending(db, [reversalId, replacementId])
     return { reversalId, replacementId, originalId: entry.id }
   })
 }

@@ -3,8 +3,17 @@
  * entry. Only the journal counts, so it makes no difference where that was done, or when.
  */
 import { type Books, change } from './books'
-import { followers } from './schema'
+import { followers, menders } from './schema'
 import type { Source } from './sources'
+
+/**
+ * Lets everything that is stored beside entries follow, once a reversal or a correction is posted whole. `mending` are
+ * the entries that reverse or replace others.
+ */
+export function followMending(db: Books, mending: number[]): void {
+  followEntries(db)
+  for (const follow of menders(db)) for (const id of mending) follow(db, id)
+}
 
 /**
  * Updates the tables that declare `followsEntry`. Where an entry has been replaced, its rows take the id of the

@@ -34,6 +34,11 @@ export interface Table {
    * when the entry is reversed. See `followEntries`.
    */
   followsEntry?: 'orIsVoid' | 'asItIs'
+  /**
+   * What else becomes of the rows when an entry was reversed or replaced. It is called once for each entry that did so,
+   * with its id, after the whole change is posted.
+   */
+  whenMended?: (db: Books, mendingId: number) => void
 }
 
 export type Tables = Record<string, Table>
@@ -48,6 +53,10 @@ export const followers = (db: Books): { table: string; isVoidWithIt: boolean }[]
   Object.entries(declared.get(db) ?? {}).flatMap(([table, { followsEntry }]) =>
     followsEntry ? { table, isVoidWithIt: followsEntry === 'orIsVoid' } : [],
   )
+
+/** What the tables declare as `whenMended`. */
+export const menders = (db: Books): NonNullable<Table['whenMended']>[] =>
+  Object.values(declared.get(db) ?? {}).flatMap(({ whenMended }) => whenMended ?? [])
 
 /** A table that is secret, whole or in some columns, with what is to stand there instead. */
 export interface Secret {
