@@ -3,7 +3,7 @@ import { normalize } from 'node:path'
 import { listFrom } from '../core/input'
 import { existingAccount } from '../core/ledger/accounts'
 import type { Books } from '../core/ledger/books'
-import { codeFor } from '../core/ledger/own-accounts'
+import { codeFor, codeIfAny, foreseenFor } from '../core/ledger/own-accounts'
 import { letterheadOf } from '../core/printing/letterhead'
 import { nextCheckNumber, setNextCheckNumber } from '../core/purchasing/cheque-numbers'
 import { checkFace, chequeRunPath, type Offsets, renderChecksHtml } from '../core/purchasing/cheque-page'
@@ -22,9 +22,10 @@ interface ByBank {
 const bankOf = (db: Books, { bankCode }: ByBank) => existingAccount(db, bankCode ?? codeFor(db, 'bank'))
 
 export const cheques = {
-  'checks:next': onBooks((db, asked: ByBank) => {
-    const { id, code, name } = bankOf(db, asked)
-    return { number: nextCheckNumber(db, id), bankCode: code, bankName: name }
+  'checks:next': onBooks((db, { bankCode }: ByBank) => {
+    const known = bankCode ?? codeIfAny(db, 'bank')
+    const { id, code, name } = known ? existingAccount(db, known) : foreseenFor(db, 'bank')
+    return { number: nextCheckNumber(db, id ?? 0), bankCode: code, bankName: name }
   }),
   'checks:setNext': onBooks((db, { number, ...asked }: ByBank & { number: number }) =>
     setNextCheckNumber(db, bankOf(db, asked).id, number),

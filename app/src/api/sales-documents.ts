@@ -1,4 +1,5 @@
 /** The operations of credit notes, deposits, statements, sales tax and printed pages. */
+import { mayAlso } from '../core/access/users'
 import { pathInside } from '../core/folder/files'
 import type { Books } from '../core/ledger/books'
 import { sumOf } from '../core/ledger/money'
@@ -15,7 +16,7 @@ import { creditPdfPath, hasNamesake, invoicePdfPath, statementPath } from '../co
 import { renderStatementHtml } from '../core/sales/statement-page'
 import { customerStatement, type StatementRequest } from '../core/sales/statements'
 import { taxPeriods } from '../core/sales/tax-periods'
-import { depositCheck, ensureUndeposited, listUndeposited } from '../core/sales/undeposited'
+import { depositCheck, ensureUndeposited, listUndeposited, undepositedFunds } from '../core/sales/undeposited'
 import type { VoidOptions } from '../core/trade/voiding'
 import { type ById, besideBooks, type Engine, onBooks } from './engine'
 import { outsider } from './outsiders'
@@ -36,8 +37,9 @@ export const salesDocuments = {
   ),
   'credits:open': onBooks(openCredits),
 
+  // Made here already for people who may post to it: callers name the number as soon as they have it.
   'deposits:account': onBooks((db) => {
-    const { code, name } = ensureUndeposited(db)
+    const { code, name } = mayAlso(db, 'deposits:create') ? ensureUndeposited(db) : undepositedFunds(db)
     return { code, name }
   }),
   'deposits:waiting': onBooks(listUndeposited),

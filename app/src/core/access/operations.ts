@@ -217,7 +217,7 @@ const TABLE: Record<Area | 'people', Row[]> = {
 }
 
 interface Operation {
-  area: string
+  area: Area | 'people'
   room: string
   verb: string
   right: Right
@@ -225,7 +225,7 @@ interface Operation {
 }
 
 export const OPERATIONS: ReadonlyMap<string, Operation> = new Map(
-  Object.entries(TABLE).flatMap(([area, rows]) =>
+  (Object.entries(TABLE) as [Area | 'people', Row[]][]).flatMap(([area, rows]) =>
     rows.flatMap(([room, right, verbs, ...traits]) =>
       verbs.split(' ').map((verb) => [`${room}:${verb}`, { area, room, verb, right, traits }] as const),
     ),

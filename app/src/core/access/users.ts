@@ -1,5 +1,6 @@
 /** The people who share a company's books. */
 import { textOf } from '../input'
+import { authorIn } from '../ledger/authorship'
 import { type Books, change, insert, row, rows, transact, update, value } from '../ledger/books'
 import { checkedPassword, hashPassword } from './passwords'
 import { may } from './permissions'
@@ -28,6 +29,12 @@ export const listUsers = (db: Books): PersonRow[] =>
 export function userById(db: Books, id: number): Person | null {
   const person = row<Person>(db, 'SELECT id, username, display, role, disabled FROM users WHERE id = ?', id)
   return person && { ...person, disabled: Boolean(person.disabled) }
+}
+
+/** Whether the signed-in person who makes the running call may run another operation too. */
+export function mayAlso(db: Books, op: string): boolean {
+  const id = authorIn(db)
+  return id === null || may(userById(db, id), op).ok
 }
 
 export interface NewUser {

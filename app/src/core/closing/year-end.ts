@@ -2,12 +2,12 @@
  * Closes a year: an entry on its last day sets all revenue and expense accounts to 0, and moves the profit to equity.
  */
 import { textOf, wholeFrom } from '../input'
-import { type AccountRow, type AccountType, accountByCode, isIncome } from '../ledger/accounts'
+import { type AccountRow, type AccountType, accountByCode, existingAccount, isIncome } from '../ledger/accounts'
 import { type Books, rows, transact, value } from '../ledger/books'
 import { debitOf, type LineRequest, postEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
 import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
-import { codeFor } from '../ledger/own-accounts'
+import { codeFor, codeIfAny, foreseenFor } from '../ledger/own-accounts'
 import type { Period } from '../ledger/ranges'
 import { IS_REVERSED } from '../ledger/replacements'
 import { type AccountTotal, accountTotalsBeforeClosing } from '../ledger/totals'
@@ -49,10 +49,8 @@ export function yearEndStatus(db: Books, asked: YearEndRequest): YearEndStatus {
   const year = wholeFrom(asked.year, 'A year, as four digits', 1900, 9999)
   const [from, to] = [`${year}-01-01`, `${year}-12-31`]
   const figures = yearFigures(db, { from, to })
-  // If the company has no account for retained earnings yet, `codeFor` creates it here, so that the person sees where
-  // the profit will go.
-  const retainedCode = textOf(asked.retainedCode ?? codeFor(db, 'retainedEarnings'))
-  const retained = accountByCode(db, retainedCode)
+  const retainedCode = textOf(asked.retainedCode ?? codeIfAny(db, 'retainedEarnings'))
+  const retained = retainedCode ? accountByCode(db, retainedCode) : foreseenFor(db, 'retainedEarnings')
   const closedEntryId = standingClosingEntry(db, to)
   const lockDate = getLockDate(db)
   const locked = lockDate !== null && lockDate >= to
@@ -149,8 +147,8 @@ export interface YearClosing extends YearEndRequest {
 export function closeYear(db: Books, asked: YearClosing) {
   const status = yearEndStatus(db, asked)
   const { year, to, netIncome, lockDate, blockers } = status
-  const retained = accountByCode(db, status.retained?.code ?? '')
-  if (blockers.length || !retained) throw new Error(blockers.map(({ label }) => label).join(' '))
+  if (blockers.length) throw new Error(blockers.map(({ label }) => label).join(' '))
+  const retained = existingAccount(db, textOf(asked.retainedCode ?? codeFor(db, 'retainedEarnings')))
   if (retained.type !== 'equity') {
     const { code, name, type } = retained
     throw new Error(`${code} ${name} is ${type}, and a year's profit has to go to equity`)

@@ -20,11 +20,32 @@ import { type Duty, type MADE_LATER, type Purpose, USUAL, usualAccount } from '.
 
 const CODES_MAX = 100
 
-/** The number of the company's account for a purpose, to post to. Makes the account where there is none yet. */
+/**
+ * The number of the company's account for a purpose, to post to. Makes the account where there is none yet, so only what
+ * writes may call it.
+ */
 export const codeFor = (db: Books, purpose: Purpose): string => codeIfAny(db, purpose) || makeUsual(db, purpose).code
 
 /** Like `codeFor`, but makes no account: '' where there is none yet. */
 export const codeIfAny = (db: Books, purpose: Purpose): string => numbersFor(db, purpose)[0] ?? ''
+
+/** An account as a reading shows it. Its id is null as long as it has not been made. */
+export type ExpectedAccount = Pick<AccountRow, 'code' | 'name'> & { id: number | null }
+
+/**
+ * The account that `codeFor` will give for a purpose that has none yet: one that a person has added under the usual
+ * name, or else the number and name of the one that will be made.
+ */
+export function foreseenFor(db: Books, purpose: Purpose): ExpectedAccount {
+  const usual = usualAccount(purpose)
+  return accountNamed(db, usual) ?? foreseen(db, usual)
+}
+
+const foreseen = (db: Books, { code, name }: Pick<NewAccount, 'code' | 'name'>): ExpectedAccount => ({
+  id: null,
+  code: freeCode(db, code, name),
+  name,
+})
 
 /**
  * Whether any purpose has another account than in the usual chart, because the company did not begin with that or has
@@ -166,7 +187,11 @@ export function findAccount(db: Books, { name, does }: OwnAccount): AccountRow |
   return known?.type === 'asset' && !known.archived_at ? known : accountNamed(db, { name, type: 'asset' })
 }
 
-/** Like `findAccount`, but makes the account where there is none. */
+/** Like `findAccount`, but where there is none, gives the number and name that it would get. */
+export const expectedAccount = (db: Books, own: OwnAccount): ExpectedAccount =>
+  findAccount(db, own) ?? foreseen(db, own)
+
+/** Like `findAccount`, but makes the account where there is none, so only what writes may call it. */
 export function ensureAccount(db: Books, own: OwnAccount): AccountRow {
   const { name, code, does } = own
   const account = findAccount(db, own) ?? makeAccount(db, { code, name, type: 'asset' })
@@ -193,10 +218,13 @@ const accountNamed = (db: Books, { name, type }: Pick<NewAccount, 'name' | 'type
 
 /** Makes an account with its number, or else with the next free one. */
 function makeAccount(db: Books, account: NewAccount): AccountRow {
-  const near = Number(account.code)
-  for (let code = near; code < near + CODES_MAX; code++) {
-    if (accountByCode(db, code)) continue
-    return accountById(db, createAccount(db, { ...account, code: String(code) })) as AccountRow
-  }
-  throw new Error(`There is no free account number near ${near} for ${account.name}.`)
+  const code = freeCode(db, account.code, account.name)
+  return accountById(db, createAccount(db, { ...account, code })) as AccountRow
+}
+
+/** A number for a new account: the one that it has in the usual chart, or else the next that no account has. */
+function freeCode(db: Books, usual: string, name: string): string {
+  const near = Number(usual)
+  for (let code = near; code < near + CODES_MAX; code++) if (!accountByCode(db, code)) return String(code)
+  throw new Error(`There is no free account number near ${near} for ${name}.`)
 }

@@ -4,7 +4,7 @@
  */
 import type { AccountRow } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
-import { codeFor, codeIfAny, findFor, pickFor, type Sought } from '../ledger/own-accounts'
+import { codeIfAny, findFor, foreseenFor, pickFor, type Sought } from '../ledger/own-accounts'
 import { USUAL } from '../ledger/seed-coa'
 import { type PayrollSettings, payrollSettings } from './settings'
 
@@ -21,14 +21,15 @@ export const postingAccount = (db: Books, key: PurposeKey, settings: PayrollSett
   pickFor(db, soughtBy(db, key, settings))
 
 /**
- * The numbers of the accounts that a run would post to now; null for one that does not exist. An account that posting
- * would make is made here already, since a run is looked at before it is posted.
+ * The numbers of the accounts that a run would post to now; null for one that does not exist. Those that posting will
+ * make are given with the numbers that they will get.
  */
 export function postingAccounts(db: Books): Record<PurposeKey, string | null> {
   const settings = payrollSettings(db)
   const codeOf = (key: PurposeKey) => {
-    codeFor(db, PURPOSES[key].purpose)
-    return findFor(db, soughtBy(db, key, settings))?.code ?? null
+    const { purpose } = PURPOSES[key]
+    const found = findFor(db, soughtBy(db, key, settings))
+    return (found ?? (codeIfAny(db, purpose) ? null : foreseenFor(db, purpose)))?.code ?? null
   }
   return { payFromCode: codeOf('payFromCode'), taxesCode: codeOf('taxesCode'), liabilityCode: codeOf('liabilityCode') }
 }

@@ -19,8 +19,12 @@ export async function ratesForm(): Promise<void> {
   const rate = (caption: string, rateBp: number) => percentField(caption, rateBp, { blank: 0 })
   const base = (caption: string, cents: number | null) =>
     amountField(caption, cents, { blank: 0, least: 0, placeholder: 'leave blank for no cap' })
-  const account = (caption: string, code: string | null, type: 'asset' | 'expense' | 'liability') =>
-    optional(accountField(caption, code, accountsOf(type), { placeholder: 'Pick an account' }))
+  const account = (caption: string, code: string | null, type: 'asset' | 'expense' | 'liability') => {
+    const found = accountsOf(type).find((account) => account.code === code)
+    return optional(
+      accountField(caption, found?.code, accountsOf(type), { placeholder: 'The usual one, made if missing' }),
+    )
+  }
   const typed = {
     ssBp: rate('Social Security %', settings.ssBp),
     medicareBp: rate('Medicare %', settings.medicareBp),

@@ -1,11 +1,11 @@
-/** Calls every operation with values that no screen would send. New operations are included by themselves. */
+/** Calls operations with values that no screen would send. New operations are included by themselves. */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
-import { expect, test, vi } from 'vitest'
+import { expect, vi } from 'vitest'
 import { createApi } from '../../src/api'
-import { onlyReads } from '../../src/core/access/operations'
+import { OPERATIONS, onlyReads } from '../../src/core/access/operations'
 import { type Books, transact } from '../../src/core/ledger/books'
 import { emptyJournal } from '../../src/core/ledger/file-journal'
 import { chance, FIRST_DAY, LAST_DAY } from '../chance'
@@ -58,7 +58,11 @@ const AT_WILL = /^(accounts|entries|classify):/
 /** These close the books, after which most other operations would be refused. */
 const LAST = /^lock:/
 
-test('every operation does all that it is asked or refuses with a sentence, and the books stay sound', async () => {
+/** The areas of one half of the operations. Each half is a test of its own, so that both run at once. */
+export const TRADE: ReadonlySet<string> = new Set(['sales', 'purchases', 'banking'])
+
+/** Holds that operations do all that they are asked or refuse with a sentence, and that the books stay sound. */
+export async function weatherStorm(isCalled: (area: string) => boolean): Promise<void> {
   // Operations without a date use today's. Later than `LAST_DAY` the final checks would not see them.
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(LAST_DAY) })
   const folder = mkdtempSync(join(tmpdir(), 'storm-'))
@@ -125,7 +129,7 @@ test('every operation does all that it is asked or refuses with a sentence, and 
     }
   }
 
-  const operations = Object.keys(api.API).filter((name) => !LEFT_OUT.test(name))
+  const operations = [...OPERATIONS].flatMap(([name, { area }]) => (isCalled(area) && !LEFT_OUT.test(name) ? name : []))
   const answering = async () => {
     const names: string[] = []
     for (const name of operations) if ((await call(name, WHEN)).ok) names.push(name)
@@ -144,7 +148,7 @@ test('every operation does all that it is asked or refuses with a sentence, and 
   api.closeCompany()
   rmSync(folder, { recursive: true })
   vi.useRealTimers()
-})
+}
 
 const WHEN = { from: FIRST_DAY, to: LAST_DAY, asOf: LAST_DAY }
 
