@@ -118,6 +118,9 @@ test('a sale with an earlier date warns of the goods that were sold since', () =
       'KEG: 2 sold, but what was there has gone out since. Stock falls to -3 on 2026-03-05.',
     ],
   })
+  // No bill is missing as long as there are some left in the end.
+  expect(shortagesOf(db, 3)).toEqual([])
+  sell(db, 'KEG', 10, [8])
   expect(shortagesOf(db, 3)).toEqual([
     'KEG: stock falls to -3 on 2026-03-05. Enter the bill that is missing, or count it.',
   ])

@@ -60,11 +60,15 @@ const withUnitCost = (stock: Omit<ItemStock, 'unitCost'>): ItemStock => ({
   unitCost: stock.onHand > 0 ? (stock.value / stock.onHand) * 1000 : 0,
 })
 
-/**
- * The lowest quantity after a day, in thousandths, and the date on which it is reached. `onHand` is the quantity on
- * that day; if it never falls below that, `on` is null.
- */
-export function lowestAfter(db: Books, itemId: number, onHand: number, day?: string | null) {
+/** The lowest quantity after a day, in thousandths, and the date on which it is reached. */
+export interface Lowest {
+  leftMilli: number
+  /** Null if the quantity never falls below that of the day itself. */
+  on: string | null
+}
+
+/** Finds the lowest quantity after a day. `onHand` is the quantity on that day. */
+export function lowestAfter(db: Books, itemId: number, onHand: number, day?: string | null): Lowest {
   const later = rows<{ on: string; qtyMilli: number }>(
     db,
     `SELECT moved_on AS "on", SUM(qty_milli) AS qtyMilli FROM stock_moves
@@ -72,7 +76,7 @@ export function lowestAfter(db: Books, itemId: number, onHand: number, day?: str
     itemId,
     day || LAST_DATE,
   )
-  let lowest: { leftMilli: number; on: string | null } = { leftMilli: onHand, on: null }
+  let lowest: Lowest = { leftMilli: onHand, on: null }
   let leftMilli = onHand
   for (const { on, qtyMilli } of later) {
     leftMilli += qtyMilli
