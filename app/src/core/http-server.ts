@@ -22,7 +22,11 @@ export interface HttpServer {
   stop(patienceMs?: number): Promise<void>
 }
 
-type Answering = (request: IncomingMessage, response: ServerResponse) => Promise<void>
+/**
+ * Answers a request. `letIn` tells the server that it knows the caller: the connection then stays, however many
+ * strangers knock.
+ */
+type Answering = (request: IncomingMessage, response: ServerResponse, letIn: () => void) => Promise<void>
 
 /** A request that has not arrived completely within `requestTimeout`, in milliseconds, is given up. */
 export async function startHttpServer(
@@ -31,14 +35,15 @@ export async function startHttpServer(
   answer: Answering,
   { requestTimeout = REQUEST_WITHIN_MS } = {},
 ): Promise<HttpServer> {
-  /** Connections that have not sent a whole request yet, the oldest first. */
+  /** Connections of strangers that have not sent a whole request yet, the oldest first. */
   const unheard = new Set<Socket>()
   const server = createServer({ ...LIMITS, requestTimeout }, async (request, response) => {
-    request.once('end', () => unheard.delete(request.socket))
+    const letIn = () => unheard.delete(request.socket)
+    request.once('end', letIn)
     // Each connection serves one request: a second one could arrive just while it is being closed, and be lost.
     response.setHeader('connection', 'close')
     try {
-      await answer(request, response)
+      await answer(request, response, letIn)
     } catch {
       // Nobody else would catch it, and the whole program would end.
       if (response.headersSent) response.destroy()

@@ -14,6 +14,7 @@ import { isReadable } from '../core/documents/file-types'
 import { safeFileName } from '../core/folder/file-names'
 import type { Host } from '../core/host'
 import { sumOf } from '../core/ledger/money'
+import { Full, type Hold } from './memory-limit'
 
 /** A file of the host that an operation has opened, or only shown, for a joined computer. */
 export interface Shown {
@@ -28,17 +29,24 @@ export interface SentFile {
   isOpened: boolean
 }
 
+/** Before it is in the answer, a file is in memory as it is and as text. */
+const HELD_FOR_FILE = 2
+
 /** Reads the files for sending. Folders are left out. */
-export const pack = async (shown: Shown[]): Promise<SentFile[]> =>
-  Promise.all(
-    shown
-      .filter(({ path }) => statSync(path, { throwIfNoEntry: false })?.isFile())
-      .map(async ({ path, isOpened }) => ({
-        name: basename(path),
-        base64: (await readFile(path)).toString('base64'),
-        isOpened,
-      })),
+export async function pack(shown: Shown[], hold: Hold): Promise<SentFile[]> {
+  const files = shown.flatMap((one) => {
+    const found = statSync(one.path, { throwIfNoEntry: false })
+    return found?.isFile() ? { ...one, bytes: found.size } : []
+  })
+  hold(HELD_FOR_FILE * sumOf(files, ({ bytes }) => bytes))
+  return Promise.all(
+    files.map(async ({ path, isOpened }) => ({
+      name: basename(path),
+      base64: (await readFile(path)).toString('base64'),
+      isOpened,
+    })),
   )
+}
 
 const BEGINNING = 'orvane-viziv-files-'
 const DAY_MS = 86_400_000
@@ -126,34 +134,45 @@ function nameOf(sent: string): string {
 
 /** How much of the uploaded files is kept. Beyond that the oldest are deleted, which have long been used. */
 const KEPT_MAX_BYTES = 2 * 2 ** 30
+const KEPT_MAX = 1000
+
+interface Kept {
+  path: string
+  bytes: number
+  isArriving: boolean
+}
 
 /** The files that people at joined computers have chosen. The host keeps them until it stops hosting. */
 export function broughtFiles(mostBytes = KEPT_MAX_BYTES) {
   const folder = temporaryFolder()
-  const kept = new Map<string, { path: string; bytes: number }>()
+  const kept = new Map<string, Kept>()
   const remove = (id: string) => {
     kept.delete(id)
     removeFolder(join(folder.path, id))
   }
+  function makeRoomFor(bytes: number): void {
+    const isFull = () => bytes + sumOf([...kept.values()], (file) => file.bytes) > mostBytes || kept.size >= KEPT_MAX
+    for (const [earliest, { isArriving }] of kept) {
+      if (!isFull()) return
+      if (!isArriving) remove(earliest)
+    }
+    if (isFull()) throw new Full()
+  }
   return {
-    /** Stores an uploaded file, and gives the id by which a call names it. */
-    async take(name: string, bytes: Readable): Promise<string> {
+    /** Stores an uploaded file of so many bytes, and gives the id by which a call names it. */
+    async take(name: string, content: Readable, bytes: number): Promise<string> {
+      makeRoomFor(bytes)
       const id = randomUUID()
-      const path = join(folder.path, id, nameOf(name))
-      mkdirSync(join(folder.path, id))
+      const file = { path: join(folder.path, id, nameOf(name)), bytes, isArriving: true }
+      kept.set(id, file)
       try {
-        await pipeline(bytes, createWriteStream(path))
+        mkdirSync(join(folder.path, id))
+        await pipeline(content, createWriteStream(file.path))
       } catch (error) {
         remove(id)
         throw error
       }
-      kept.set(id, { path, bytes: statSync(path).size })
-      let total = sumOf([...kept.values()], (file) => file.bytes)
-      for (const [earliest, file] of kept) {
-        if (total <= mostBytes || earliest === id) break
-        remove(earliest)
-        total -= file.bytes
-      }
+      file.isArriving = false
       return id
     },
     pathsOf: (ids: unknown): string[] =>

@@ -1,16 +1,13 @@
 /** Lets joined computers call the engine, with their own sign-ins and only within the hosted company. */
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { setTimeout as wait } from 'node:timers/promises'
 import type { Api, Envelope } from '../api'
 import { askedBy, outsider } from '../api/outsiders'
 import { needs, needsThisComputer, onlyReads } from '../core/access/operations'
 import { doneOnce } from '../core/done-once'
 import type { FilesQuestion, Host } from '../core/host'
 import type { BroughtFiles, Shown } from './crossing-files'
+import { signInLine } from './sign-in-line'
 
-const SIGN_INS_MAX = 10
-const SIGN_INS_OF_ONE_MAX = 3
-const PAUSE_AFTER_REFUSAL_MS = 1000
 const ONLY_HERE = 'That can only be done on the hosting computer.'
 const IN_THE_WINDOW = 'That needs somebody at the window of Orvane.'
 
@@ -144,36 +141,4 @@ export async function isKnown(api: Pick<Api, 'handle'>, token?: string): Promise
 async function isShared({ handle }: Pick<Api, 'handle'>): Promise<boolean> {
   const reply = await handle('users:needed')
   return reply.ok && (reply.data as { shared: boolean }).shared
-}
-
-/**
- * Checks sign-ins one after another, since each takes much time and memory. After a refusal, the same computer has to
- * wait before its next try, so that nobody can try out thousands of passwords.
- */
-function signInLine() {
-  const lines = new Map<string, { length: number; last: Promise<unknown> }>()
-  let length = 0
-  let checking: Promise<unknown> = Promise.resolve()
-  return async (caller: string, signIn: () => Promise<GuestReply>): Promise<GuestReply> => {
-    const line = lines.get(caller) ?? { length: 0, last: Promise.resolve() }
-    if (length === SIGN_INS_MAX || line.length === SIGN_INS_OF_ONE_MAX) {
-      return refusal('Too many sign-ins at once. Try again in a moment.')
-    }
-    lines.set(caller, line)
-    line.length++
-    length++
-    const turn = line.last.then(async () => {
-      const check = checking.then(signIn)
-      checking = check
-      const reply = await check
-      length--
-      if (!reply.ok) await wait(PAUSE_AFTER_REFUSAL_MS)
-      return reply
-    })
-    line.last = turn
-    const reply = await turn
-    line.length--
-    if (line.length === 0) lines.delete(caller)
-    return reply
-  }
 }

@@ -3,17 +3,19 @@
  * caller's own session, and passes the same checks as a call of this computer.
  */
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { text } from 'node:stream/consumers'
 import type { Api } from '../api'
 import { PAPER_MAX_BYTES } from '../core/documents/filing'
 import { type HttpServer, startHttpServer } from '../core/http-server'
 import { type BroughtFiles, broughtFiles, pack } from './crossing-files'
 import { type GuestCall, type GuestDoor, guestDoor, isKnown, refusal } from './guest-door'
+import { Full, type Hold, memoryLimit } from './memory-limit'
 import { CALL_PATH, FILE_PATH, FILE_PATIENCE_MS, FILE_TYPE, type HostReply } from './remote-calls'
 
 const REQUEST_MAX_BYTES = 4 * 1024 * 1024
 /** The largest request from somebody who has not signed in: enough for signing in. */
 const STRANGERS_REQUEST_MAX_BYTES = 16 * 1024
+/** What all calls together may hold in memory. One paper of the largest size takes most of it. */
+const HELD_MAX_BYTES = 2 ** 30
 
 export interface Hosting {
   api: Pick<Api, 'handle' | 'db' | 'companyDir'>
@@ -31,15 +33,19 @@ export async function startHost({ api, name, port }: Hosting): Promise<HostServe
   const company = api.companyDir
   const brought = broughtFiles()
   const door = guestDoor(api, company, brought)
-  const receive = async (request: IncomingMessage, response: ServerResponse) => {
+  const withinLimit = memoryLimit(HELD_MAX_BYTES)
+  const receive = async (request: IncomingMessage, response: ServerResponse, letIn: () => void) => {
     if (request.method === 'GET' && request.url === '/orvane') return send(response, 200, { orvane: true, name })
-    try {
-      const { status, reply } = await answer(request, api, door, brought)
-      send(response, status, reply)
-    } catch {
-      // The caller hung up, or sent something that is no call.
-      send(response, 400, refusal('That is no call of this program.'))
-    }
+    await withinLimit(response, async (hold) => {
+      try {
+        const { status, reply } = await answer(request, { api, door, brought, letIn, hold })
+        send(response, status, reply, hold)
+      } catch (failure) {
+        if (failure instanceof Full) response.destroy()
+        // The caller hung up, or sent something that is no call.
+        else send(response, 400, refusal('That is no call of this program.'))
+      }
+    })
   }
   // Listens on IPv4 only. The addresses shown to people are of that kind, and IPv6 is often reachable from the
   // internet. A large file takes its time over a wireless network.
@@ -54,11 +60,17 @@ export async function startHost({ api, name, port }: Hosting): Promise<HostServe
   }
 }
 
+interface Answering {
+  api: Hosting['api']
+  door: GuestDoor
+  brought: BroughtFiles
+  letIn(): void
+  hold: Hold
+}
+
 async function answer(
   request: IncomingMessage,
-  api: Hosting['api'],
-  door: GuestDoor,
-  brought: BroughtFiles,
+  { api, door, brought, letIn, hold }: Answering,
 ): Promise<{ status: number; reply: HostReply }> {
   const { headers, method, url, socket } = request
   const isFile = url?.startsWith(`${FILE_PATH}?`)
@@ -83,18 +95,30 @@ async function answer(
       ),
     }
   }
+  // Whoever sends so much has signed in.
+  if (!isSmall) letIn()
   if (isFile) {
     const name = new URL(url ?? '', 'http://host').searchParams.get('name') ?? ''
-    return { status: 200, reply: { ok: true, data: await brought.take(name, request) } }
+    return { status: 200, reply: { ok: true, data: await brought.take(name, request, bytes) } }
   }
-  const call: GuestCall = JSON.parse(await text(request))
+  const call: GuestCall = JSON.parse(await textIn(request, hold))
   if (typeof call.name !== 'string' || typeof (call.payload ?? {}) !== 'object') throw new TypeError('No call')
   const { shown = [], ...reply } = await door({ address: socket.remoteAddress ?? '', token }, call)
-  return { status: 200, reply: { ...reply, ...(shown.length > 0 && { files: await pack(shown) }) } }
+  return { status: 200, reply: { ...reply, ...(shown.length > 0 && { files: await pack(shown, hold) }) } }
 }
 
-function send(response: ServerResponse, status: number, reply: object): void {
+async function textIn(request: IncomingMessage, hold: Hold): Promise<string> {
+  const pieces: Buffer[] = []
+  for await (const piece of request) {
+    hold(piece.length)
+    pieces.push(piece)
+  }
+  return Buffer.concat(pieces).toString()
+}
+
+function send(response: ServerResponse, status: number, reply: object, hold?: Hold): void {
   const body = JSON.stringify(reply)
+  hold?.(body.length)
   // By the length the caller notices an answer that was cut off, and asks for it again.
   response.writeHead(status, { 'content-type': 'application/json', 'content-length': Buffer.byteLength(body) })
   response.end(body)

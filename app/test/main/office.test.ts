@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 import { type NetworkInterfaceInfo, tmpdir } from 'node:os'
@@ -7,9 +8,11 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { needsThisComputer } from '../../src/core/access/operations'
 import { SCRYPT } from '../../src/core/access/passwords'
+import { startHttpServer } from '../../src/core/http-server'
 import { broughtFiles } from '../../src/main/crossing-files'
 import { guestDoor } from '../../src/main/guest-door'
 import { findHosts, lanAddresses, neighbours, networksOf } from '../../src/main/lan'
+import { memoryLimit } from '../../src/main/memory-limit'
 import { remoteHandle } from '../../src/main/remote-calls'
 import { type Computer, startComputer } from './computer'
 import { startProcess } from './other-process'
@@ -192,16 +195,16 @@ test('files are sent with the calls of a joined computer, which can name no path
 
 test('uploaded files cannot fill the disk of the host: half of one is deleted, and so are the oldest', async () => {
   const brought = broughtFiles(10)
-  const first = await brought.take('a.pdf', Readable.from(['12345']))
+  const first = await brought.take('a.pdf', Readable.from(['12345']), 5)
   const [path = ''] = brought.pathsOf([first])
   const kept = () => readdirSync(dirname(dirname(path)))
   const broken = async function* () {
     yield 'half'
     throw new Error('hung up')
   }
-  await expect(brought.take('b.pdf', Readable.from(broken()))).rejects.toThrow('hung up')
+  await expect(brought.take('b.pdf', Readable.from(broken()), 5)).rejects.toThrow('hung up')
   expect(kept()).toEqual([first])
-  const second = await brought.take('c.pdf', Readable.from(['1234567']))
+  const second = await brought.take('c.pdf', Readable.from(['1234567']), 7)
   expect([kept(), brought.pathsOf([first])]).toEqual([[second], []])
   brought.remove()
 })
@@ -275,18 +278,73 @@ test('a refused sign-in keeps that computer waiting before its next one, and nob
   expect(signedIn).toBeGreaterThan(1000)
 })
 
-test('many attempts to guess passwords are turned away, and keep nobody else waiting', async () => {
+test('whoever guesses passwords from many addresses keeps nobody else from signing in', async () => {
+  const { db, companyDir } = host.api
+  const checked: string[] = []
+  const handle = async (name: string, payload?: object | null) => {
+    const { username = '', password = '' } = { ...payload } as { username?: string; password?: string }
+    if (name === 'users:signIn') checked.push(username)
+    return password === PASSWORD ? { ok: true as const, data: {} } : { ok: false as const, error: 'No match.' }
+  }
+  const door = guestDoor({ handle, db, companyDir }, companyDir)
+  const signIn = (address: string, username: string, password = PASSWORD) =>
+    door({ address }, { name: 'users:signIn', payload: { username, password } })
+  await signIn('10.0.0.50', 'ida')
+
+  const guesses = Array.from({ length: 6 * 4 }, (_, at) => signIn(`10.0.0.${at % 6}`, 'guess', 'nine dogs'))
+  const [ben, ida] = await Promise.all([signIn('10.0.0.51', 'ben'), signIn('10.0.0.50', 'ida')])
+  expect([ben, ida]).toMatchObject([{ ok: true }, { ok: true }])
+  // Each address has one guess in the line at a time. Ida goes before those that wait, since she was here before.
+  expect(checked).toEqual(['ida', 'guess', 'ida', ...Array(5).fill('guess'), 'ben'])
+  for (const refused of guesses.slice(-6)) {
+    expect(await refused).toMatchObject({ error: 'Too many sign-ins at once. Try again in a moment.' })
+  }
+})
+
+test('checking a password keeps nobody at the window waiting', async () => {
   await host.ask('users:create', { username: 'ida', password: PASSWORD })
   const door = guestDoor(host.api, host.api.companyDir)
   const payload = { username: 'ida', password: 'nine dogs' }
-  const tries = Array.from({ length: 100 }, (_, at) =>
-    door({ address: `10.0.0.${at}` }, { name: 'users:signIn', payload }),
+  const tried = door({ address: '10.0.0.1' }, { name: 'users:signIn', payload })
+  expect(await Promise.race([tried, host.ask('users:needed')])).toEqual({ shared: true })
+})
+
+test('empty connections do not cut off the upload of somebody who is signed in', async () => {
+  const port = Number(address.split(':')[1])
+  const upload = connect(port, '127.0.0.1')
+  let answer = ''
+  upload.on('data', (piece) => (answer += piece))
+  upload.write(
+    'POST /orvane/file?name=a.pdf HTTP/1.1\r\nhost: x\r\ncontent-type: application/octet-stream\r\ncontent-length: 6\r\n\r\nhal',
   )
-  const [first, ...others] = tries
-  expect(await Promise.race([first, host.ask('users:needed')])).toEqual({ shared: true })
-  for (const reply of await Promise.all(others.slice(9))) {
-    expect(reply).toMatchObject({ error: 'Too many sign-ins at once. Try again in a moment.' })
-  }
+  await wait(100)
+  const idle = Array.from({ length: 250 }, () => connect(port, '127.0.0.1').on('error', () => {}))
+  await Promise.all(idle.map((socket) => once(socket, 'connect')))
+  await wait(100)
+  upload.write('ves')
+  await once(upload, 'close')
+  expect(answer).toContain('"ok":true')
+  for (const socket of idle) socket.destroy()
+})
+
+test('what all callers make the host hold in memory has a limit, and is free again once they have their answer', async () => {
+  const withinLimit = memoryLimit(10)
+  const held: string[] = []
+  const server = await startHttpServer(0, '127.0.0.1', async ({ url }, response) =>
+    withinLimit(response, async (hold) => {
+      hold(6)
+      held.push(url ?? '')
+      if (url === '/long') await wait(200)
+      response.end('done')
+    }),
+  )
+  const get = (path: string) => fetch(`http://127.0.0.1:${server.port}${path}`).then((reply) => reply.status)
+  const long = get('/long')
+  await wait(50)
+  expect(await get('/meanwhile')).toBe(500)
+  expect([await long, await get('/afterwards'), await get('/again')]).toEqual([200, 200, 200])
+  expect(held).toEqual(['/long', '/afterwards', '/again'])
+  await server.stop()
 })
 
 test('who has not signed in can send no more than a sign-in takes', async () => {
