@@ -91,16 +91,37 @@ test('tax that was paid over is told from what no document explains', () => {
         { code: credit, credit: amount },
       ],
     })
-  const paid = move('2026-03-15', '2200', '1000', 83)
+  move('2026-03-15', '2200', '1000', 83)
   expect(salesTaxReport(db, MARCH)).toMatchObject({
     due: 0,
     remitted: 83,
     creditedInPeriod: 0,
     tieBack: { remitted: 83, ledger: 0, agrees: true },
   })
-  reverseEntry(db, paid, { date: '2026-03-20' })
-  expect(salesTaxReport(db, MARCH)).toMatchObject({ creditedInPeriod: 83, tieBack: { difference: 83, agrees: false } })
+  move('2026-03-16', '1000', '2200', 5)
+  expect(salesTaxReport(db, MARCH)).toMatchObject({ creditedInPeriod: 5, tieBack: { difference: 5, agrees: false } })
   expect(salesTaxReport(db, APRIL)).toMatchObject({ remitted: 0, creditedInPeriod: 0 })
+})
+
+test('a payment of tax that was corrected or taken back was not paid, from that day on', () => {
+  invoice('2026-02-10')
+  const pay = (debit: number) => [
+    { code: '2200', debit },
+    { code: '1000', credit: debit },
+  ]
+  const wrong = postEntry(db, { date: '2026-03-15', lines: pay(85) })
+  const { replacementId } = correctEntry(db, wrong, { date: '2026-03-15', lines: pay(83) })
+  const paidOver = (remitted: number, ledger: number) => ({
+    remitted,
+    creditedInPeriod: 0,
+    tieBack: { ledger, agrees: true },
+  })
+  expect(salesTaxReport(db, MARCH)).toMatchObject(paidOver(83, 0))
+  const reversalId = reverseEntry(db, replacementId, { date: '2026-04-02' })
+  expect(salesTaxReport(db, MARCH)).toMatchObject(paidOver(83, 0))
+  expect(salesTaxReport(db, APRIL)).toMatchObject(paidOver(-83, 83))
+  reverseEntry(db, reversalId, { date: '2026-04-03' })
+  expect(salesTaxReport(db, APRIL)).toMatchObject(paidOver(0, 0))
 })
 
 test('tax counts on every account that invoices put it on, and moving it between them is no payment', () => {

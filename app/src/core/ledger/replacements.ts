@@ -77,6 +77,18 @@ export const nameReplacements = (db: Books): number =>
   )
 
 /**
+ * Whether an entry `e` takes money back, in SQL: 1 for a reversal, and 0 for an entry of its own. The reversal of a
+ * reversal brings the money into the books again, and so on.
+ */
+export const TAKES_BACK = `(e.reverses_id IS NOT NULL AND (
+  WITH RECURSIVE chain (id, steps) AS (
+    SELECT e.reverses_id, 1
+    UNION ALL
+    SELECT r.reverses_id, steps + 1 FROM chain JOIN journal_entries r ON r.id = chain.id AND r.reverses_id < r.id
+  )
+  SELECT MAX(steps) % 2 FROM chain))`
+
+/**
  * Whether an entry `e` was reversed, in SQL. If its reversal was reversed in turn, the entry counts again, and so on.
  * The first condition is there for speed.
  */

@@ -7,7 +7,7 @@ import { type AccountRow, accountByCode } from '../ledger/accounts'
 import { type Books, row, rows, value } from '../ledger/books'
 import { codeIfAny } from '../ledger/own-accounts'
 import { FIRST_DATE, LAST_DATE } from '../ledger/ranges'
-import { stemsFrom } from '../ledger/replacements'
+import { stemsFrom, TAKES_BACK } from '../ledger/replacements'
 import { SOURCES } from '../ledger/sources'
 import { balanceBefore } from '../ledger/totals'
 import type { CreditKind } from './credit-notes'
@@ -208,16 +208,16 @@ function byRate(invoices: TaxedInvoice[], credits: TaxedCredit[]): RateGroup[] {
 
 /**
  * What moved on the sales tax accounts apart from the entries of invoices and credit notes, their corrections and
- * reversals. Debits are tax paid to the state, unless they reverse an entry. Credits are what no document explains.
- * What an entry moves from one of the accounts to another is neither.
+ * reversals. Debits are tax paid to the state. Credits are what no document explains. A reversal takes back what its
+ * entry was, from its own day on. What an entry moves from one of the accounts to another is neither.
  */
 const otherMovement = (db: Books, { holders }: Payable, { from, to }: TaxPeriodInput, isMeant = 'TRUE') =>
   row<{ debits: number; credits: number }>(
     db,
-    `SELECT IFNULL(SUM(moved) FILTER (WHERE moved > 0 AND reverses_id IS NULL), 0) AS debits,
-       IFNULL(SUM(-moved) FILTER (WHERE moved < 0), 0) AS credits
+    `SELECT IFNULL(SUM(moved) FILTER (WHERE (moved > 0) <> takesBack), 0) AS debits,
+       IFNULL(SUM(-moved) FILTER (WHERE (moved < 0) <> takesBack), 0) AS credits
      FROM (
-       SELECT reverses_id, (SELECT SUM(debit_cents - credit_cents) FROM journal_lines
+       SELECT ${TAKES_BACK} AS takesBack, (SELECT SUM(debit_cents - credit_cents) FROM journal_lines
                             WHERE entry_id = e.id AND account_id IN ${HOLDERS}) AS moved
        FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
        WHERE l.account_id IN ${HOLDERS} AND l.dated BETWEEN @from AND @to AND ${isMeant}
@@ -233,9 +233,10 @@ const otherMovement = (db: Books, { holders }: Payable, { from, to }: TaxPeriodI
 function tieBackOf(db: Books, payable: Payable, to: string) {
   const chargedOnInvoices = taxThrough(db, `${INVOICE_SUMS} WHERE issue_date`, to)
   const creditedOnNotes = taxThrough(db, `${CREDIT_SUMS} WHERE memo_date`, to)
-  // This condition uses the index to find the few debits quickly among the tax of every invoice.
-  const isDebit = 'l.debit_cents - l.credit_cents > 0'
-  const { debits: remitted } = otherMovement(db, payable, { from: FIRST_DATE, to }, isDebit)
+  // This condition uses indexes to find the few payments quickly among the tax of every invoice.
+  const mayBePaid = `(l.debit_cents - l.credit_cents > 0 OR l.entry_id IN (
+    SELECT id FROM journal_entries WHERE reverses_id IS NOT NULL))`
+  const { debits: remitted } = otherMovement(db, payable, { from: FIRST_DATE, to }, mayBePaid)
   const expected = chargedOnInvoices - creditedOnNotes - remitted
   const ledger = 0 - balanceBefore(db, JSON.parse(payable.holders), to + LAST_DATE)
   const difference = ledger - expected
