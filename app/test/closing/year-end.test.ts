@@ -4,9 +4,9 @@ import { closeOptions } from '../../src/core/closing/month-ends'
 import { closeYear, yearEndStatus } from '../../src/core/closing/year-end'
 import { accountByCode, archiveAccount } from '../../src/core/ledger/accounts'
 import { type Books, change } from '../../src/core/ledger/books'
-import { getEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { getEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { getLockDate, unlockThrough } from '../../src/core/ledger/open-period'
-import { trialBalance } from '../../src/core/ledger/reports'
+import { balanceSheet, trialBalance } from '../../src/core/ledger/reports'
 import { newBooks } from '../books'
 import { post } from '../ledger/posting'
 
@@ -72,7 +72,7 @@ test('a year is open again once its closing entry is reversed, until that is rev
   expect(standing()).toMatchObject({ netIncome: -250, closedEntryId: entryId })
 })
 
-test('a year that was rolled before its last entry says so, until it is rolled again', () => {
+test('a year that was rolled before its last entry says so, and rolling it again moves only what came since', () => {
   earn(500)
   unlockThrough(db, '2025-12-31')
   const { entryId } = closeYear(db, { year: 2025 })
@@ -84,10 +84,53 @@ test('a year that was rolled before its last entry says so, until it is rolled a
   spend(100, '2025-12-31')
   expect(outdated()).toEqual([{ year: 2025, closedEntryId: entryId }])
 
-  reverseEntry(db, entryId, { date: '2025-12-31' })
   unlockThrough(db, '2025-12-31')
-  expect(closeYear(db, { year: 2025 }).netIncome).toBe(400)
+  const again = closeYear(db, { year: 2025 })
+  expect([again.netIncome, posted(again.entryId)]).toEqual([
+    400,
+    [
+      ['6600', -100, ''],
+      ['3900', 100, '2025 loss'],
+    ],
+  ])
   expect(outdated()).toEqual([])
+  expect(() => closeYear(db, { year: 2025 })).toThrow('2025 has already been closed')
+})
+
+test.each([
+  ['', false],
+  [', also after the whole profit was posted once more', true],
+])('a closing that was reversed in the next year counts once when the year is rolled again%s', (_, isPostedTwice) => {
+  const equity = (asOf: string) => {
+    const { equityAccounts, netIncome } = balanceSheet(db, { asOf })
+    return [equityAccounts.find(({ code }) => code === '3900')?.amount ?? 0, netIncome]
+  }
+  earn(500)
+  earn(70, '2026-03-01')
+  unlockThrough(db, '2025-12-31')
+  const { entryId } = closeYear(db, { year: 2025 })
+  reverseEntry(db, entryId, { date: '2026-01-10' })
+  expect(yearEndStatus(db, { year: 2026 }).held).toMatchObject([{ code: '4000', balance: -70 }])
+  if (isPostedTwice) {
+    // This is what earlier versions did.
+    const lines = [
+      { code: '4000', debit: 500 },
+      { code: '3900', credit: 500 },
+    ]
+    unlockThrough(db, null)
+    postEntry(db, { date: '2025-12-31', lines }, { source: 'year_end' })
+    unlockThrough(db, '2025-12-31')
+    expect(closeOptions(db, '2026-01-20').outdatedYears).toMatchObject([{ year: 2025 }])
+  }
+  closeYear(db, { year: 2025 })
+  expect([equity('2025-12-31'), equity('2026-03-31')]).toEqual([
+    [500, 0],
+    [500, 70],
+  ])
+  expect(closeOptions(db, '2026-01-20').outdatedYears).toEqual([])
+  unlockThrough(db, '2026-12-31')
+  closeYear(db, { year: 2026 })
+  expect(equity('2026-12-31')).toEqual([570, 0])
 })
 
 test('a year that broke even is emptied all the same', () => {

@@ -1,14 +1,15 @@
 /**
  * Closes a year: an entry on its last day sets all revenue and expense accounts to 0, and moves the profit to equity.
+ * If entries came later, closing it again moves only what these have added.
  */
 import { textOf, wholeFrom } from '../input'
 import { type AccountRow, type AccountType, accountByCode, existingAccount, isIncome } from '../ledger/accounts'
 import { type Books, rows, transact, value } from '../ledger/books'
-import { debitOf, type LineRequest, postEntry } from '../ledger/journal'
+import { debitOf, type PostingRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
-import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
+import { getLockDate, getPostCeiling, mendingDay, setLockDate, unlockThrough } from '../ledger/open-period'
 import { codeFor, codeIfAny, foreseenFor } from '../ledger/own-accounts'
-import type { Period } from '../ledger/ranges'
+import { LAST_DATE, type Period } from '../ledger/ranges'
 import { IS_REVERSED } from '../ledger/replacements'
 import { type AccountTotal, accountTotalsBeforeClosing } from '../ledger/totals'
 import { copyOut } from './accountants-copy'
@@ -34,6 +35,8 @@ export interface YearEndStatus {
   revenue: number
   expenses: number
   netIncome: number
+  /** What the accounts still hold on the last day, closing entries included. Closing the year posts just that. */
+  held: AccountTotal[]
   closedEntryId: number | null
   alreadyClosed: boolean
   /** Whether entries were posted after the year was closed, so that its accounts are no longer 0. */
@@ -49,50 +52,86 @@ export function yearEndStatus(db: Books, asked: YearEndRequest): YearEndStatus {
   const year = wholeFrom(asked.year, 'A year, as four digits', 1900, 9999)
   const [from, to] = [`${year}-01-01`, `${year}-12-31`]
   const figures = yearFigures(db, { from, to })
+  const held = heldAtEnd(db, { from, to })
   const retainedCode = textOf(asked.retainedCode ?? codeIfAny(db, 'retainedEarnings'))
   const retained = retainedCode ? accountByCode(db, retainedCode) : foreseenFor(db, 'retainedEarnings')
   const closedEntryId = standingClosingEntry(db, to)
+  const isDone = !held.length && !laterReversals(db, to).length
   const lockDate = getLockDate(db)
   const locked = lockDate !== null && lockDate >= to
   const blocker = (what: YearEndBlocker['what'], label: string) => ({ what, label })
   const blockers = [
     !retained && blocker('retained', `There is no account numbered ${retainedCode} to put the year's profit into.`),
-    closedEntryId !== null && blocker('already', `${year} has already been closed, by entry ${closedEntryId}.`),
+    isDone &&
+      closedEntryId !== null &&
+      blocker('already', `${year} has already been closed, by entry ${closedEntryId}.`),
     !locked && blocker('open', `The books are not closed through ${to}. Close the months first, then roll the year.`),
     // The accountant might close the year too, and it would be closed twice.
     isWithAccountant(db, to) &&
       blocker('open', "An accountant's copy of that year is out. Bring its changes in first, or take it back."),
-    !figures.accounts.length && blocker('nothing', `Nothing was posted to a revenue or expense account in ${year}.`),
+    isDone &&
+      !figures.accounts.length &&
+      blocker('nothing', `Nothing was posted to a revenue or expense account in ${year}.`),
   ].filter((found) => found !== false)
   return {
     year,
     from,
     to,
     ...figures,
+    held,
     closedEntryId,
     alreadyClosed: closedEntryId !== null,
     locked,
     lockDate,
-    isOutdated: closedEntryId !== null && hasIncomeLeft(db, { from, to }),
+    isOutdated: closedEntryId !== null && held.length > 0,
     retained: retained && { code: retained.code, name: retained.name },
     canClose: blockers.length === 0,
     blockers,
   }
 }
 
-const holdsIncome = (account: AccountTotal): boolean => isIncome(account) && account.balance !== 0
-
-/** Whether a revenue or expense account is not 0, closing entries included. */
-const hasIncomeLeft = (db: Books, year: { from: string; to: string }): boolean =>
-  value(
+/**
+ * The revenue and expense accounts that are not 0 on the last day of a year. What was closed on the last day of another
+ * year counts there, also if it was reversed in this one.
+ */
+const heldAtEnd = (db: Books, year: { from: string; to: string }): AccountTotal[] =>
+  rows(
     db,
-    `SELECT 1 FROM accounts
-     WHERE type IN ('revenue', 'expense') AND (
-       SELECT SUM(debit_cents - credit_cents) FROM journal_lines
-       WHERE account_id = accounts.id AND dated BETWEEN @from AND @to) <> 0
-     LIMIT 1`,
+    `WITH RECURSIVE elsewhere (id) AS (
+       SELECT id FROM journal_entries WHERE source = 'year_end' AND entry_date <> @to
+       UNION SELECT e.id FROM elsewhere JOIN journal_entries e ON e.reverses_id = elsewhere.id
+     ),
+     others (account_id, balance) AS (
+       SELECT account_id, SUM(debit_cents - credit_cents) FROM elsewhere CROSS JOIN journal_lines l ON entry_id = elsewhere.id
+       WHERE dated BETWEEN @from AND @to GROUP BY account_id
+     )
+     SELECT id, code, name, type, balance FROM (
+       SELECT *, IFNULL((SELECT SUM(debit_cents - credit_cents) FROM journal_lines
+                         WHERE account_id = accounts.id AND dated BETWEEN @from AND @to), 0)
+           - IFNULL((SELECT balance FROM others WHERE account_id = accounts.id), 0) AS balance
+       FROM accounts WHERE type IN ('revenue', 'expense'))
+     WHERE balance <> 0 ORDER BY code`,
     year,
-  ) !== null
+  )
+
+/**
+ * The entries that have reversed the closing of a year on a later day, and still do. They moved its profit out of equity
+ * among the income of that later year.
+ */
+const laterReversals = (db: Books, lastDay: string): { id: number; date: string }[] =>
+  rows(
+    db,
+    `WITH RECURSIVE closing (id, takesBack) AS (
+       SELECT id, 0 FROM journal_entries WHERE source = 'year_end' AND entry_date = @lastDay
+       UNION SELECT e.id, NOT takesBack FROM closing JOIN journal_entries e ON e.reverses_id = closing.id
+     )
+     SELECT e.id, entry_date AS date FROM closing JOIN journal_entries e ON e.id = closing.id
+     WHERE takesBack AND entry_date > @lastDay AND entry_date <= @ceiling
+       AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)`,
+    { lastDay, ceiling: getPostCeiling(db) ?? LAST_DATE },
+  )
+
+const holdsIncome = (account: AccountTotal): boolean => isIncome(account) && account.balance !== 0
 
 function yearFigures(db: Books, year: Period) {
   const accounts = accountTotalsBeforeClosing(db, year).filter(holdsIncome)
@@ -127,7 +166,8 @@ export const outdatedYears = (db: Books): Pick<YearEndStatus, 'year' | 'closedEn
      ORDER BY year`,
   ).flatMap(({ year }) => {
     const closedEntryId = standingClosingEntry(db, `${year}-12-31`)
-    const isOutdated = closedEntryId !== null && hasIncomeLeft(db, { from: `${year}-01-01`, to: `${year}-12-31` })
+    const isOutdated =
+      closedEntryId !== null && heldAtEnd(db, { from: `${year}-01-01`, to: `${year}-12-31` }).length > 0
     return isOutdated ? { year: Number(year), closedEntryId } : []
   })
 
@@ -142,36 +182,42 @@ export interface YearClosing extends YearEndRequest {
 
 /**
  * Closes a year. The lock is lifted while the entry is posted, since the books must already be closed up to the year's
- * end.
+ * end. If the closing had been reversed on a later day, that is taken back, and the closing stands again.
  */
 export function closeYear(db: Books, asked: YearClosing) {
   const status = yearEndStatus(db, asked)
-  const { year, to, netIncome, lockDate, blockers } = status
+  const { year, to, netIncome, held, lockDate, blockers } = status
   if (blockers.length) throw new Error(blockers.map(({ label }) => label).join(' '))
   const retained = existingAccount(db, textOf(asked.retainedCode ?? codeFor(db, 'retainedEarnings')))
   if (retained.type !== 'equity') {
     const { code, name, type } = retained
     throw new Error(`${code} ${name} is ${type}, and a year's profit has to go to equity`)
   }
-  const result = netIncome < 0 ? 'loss' : 'profit'
   const about = asked.note ? `: ${textOf(asked.note)}` : ''
-  const memo = `Year end ${year}: ${result} of ${plainMoney(Math.abs(netIncome))} to ${retained.name}${about}`
 
   return transact(db, () => {
-    unlockThrough(db, null)
-    const lines = closingLines(status, retained)
-    const entryId = postEntry(db, { date: to, memo, lines }, { source: 'year_end' })
-    setLockDate(db, lockDate)
+    for (const { id, date } of laterReversals(db, to)) reverseEntry(db, id, { date: mendingDay(db, date) })
+    if (held.length) {
+      unlockThrough(db, null)
+      postEntry(db, closingEntry(status, retained, about), { source: 'year_end' })
+      setLockDate(db, lockDate)
+    }
+    const entryId = standingClosingEntry(db, to) as number
     const logged = `Year end ${year}, entry ${entryId}${about}`
     logClose(db, { action: 'close', through: lockDate, previous: lockDate, note: logged })
     return { entryId, year, netIncome, retained: retained.code }
   })
 }
 
-/** The lines that set every account to 0, and the line that moves the difference to equity. */
-function closingLines({ accounts, year, netIncome }: YearEndStatus, retained: AccountRow): LineRequest[] {
-  const emptied = accounts.map(({ id, balance }) => ({ accountId: id, ...debitOf(-balance) }))
-  if (netIncome === 0) return emptied
-  const memo = `${year} ${netIncome < 0 ? 'loss' : 'profit'}`
-  return [...emptied, { accountId: retained.id, ...debitOf(-netIncome), memo }]
+/** The entry that sets every account to 0, and moves the difference to equity. */
+function closingEntry({ held, year, to }: YearEndStatus, retained: AccountRow, about: string): PostingRequest {
+  const profit = 0 - sumOf(held, ({ balance }) => balance)
+  const result = profit < 0 ? 'loss' : 'profit'
+  const emptied = held.map(({ id, balance }) => ({ accountId: id, ...debitOf(-balance) }))
+  const moved = { accountId: retained.id, ...debitOf(-profit), memo: `${year} ${result}` }
+  return {
+    date: to,
+    memo: `Year end ${year}: ${result} of ${plainMoney(Math.abs(profit))} to ${retained.name}${about}`,
+    lines: profit === 0 ? emptied : [...emptied, moved],
+  }
 }

@@ -1,5 +1,6 @@
 /** The dialog that closes a year, and shows beforehand what that will post. */
 import type { Answer } from '../../api'
+import { sumOf } from '../../core/ledger/money'
 import {
   accountName,
   acct,
@@ -12,20 +13,17 @@ import {
   done,
   here,
   html,
-  linky,
   type Markup,
   modal,
   money,
   note,
   numberField,
   onEnter,
-  opens,
   panel,
   part,
   table,
   today,
 } from '../frame'
-import { showEntry } from '../ledger/entry-view'
 
 type Status = Answer<'close:yearStatus'>
 
@@ -48,7 +46,7 @@ export async function yearEndForm(): Promise<void> {
 yearEndForm.comesTo = 'close:year' as const
 
 const statusOf = (status: Status): Markup => {
-  const { from, to, accounts, revenue, expenses, netIncome, retained } = status
+  const { from, to, accounts, held, revenue, expenses, netIncome, retained } = status
   return html`<div class="cards">
       ${card('Revenue', money(revenue), `${from} to ${to}`)}
       ${card('Expenses', money(expenses), `across ${counted(accounts.length, 'account')}`)}
@@ -58,30 +56,31 @@ const statusOf = (status: Status): Markup => {
         retained ? `to ${retained.code} ${retained.name}` : 'to equity',
       )}
     </div>
-    ${status.isOutdated ? rollAgain(status) : verdictOn(status)}
-    ${accounts.length > 0 && panel('What gets flattened', flattened(accounts))}
+    ${status.isOutdated && rollAgain(status)} ${verdictOn(status)}
+    ${accounts.length > 0 && panel('What gets flattened', flattened(held.length ? held : accounts))}
     ${note(
       "Closing entries are left out of these figures, so the year's profit reads the same before it is closed, after, and after a reversal, which is what makes re-closing possible if you have to reopen it. To undo this, reverse the entry from the Journal and date the reversal inside the same year.",
     )}`
 }
 
 /** A note on a year with entries after it was closed: their profit or loss is not in equity yet. */
-export const rollAgain = ({ year, closedEntryId }: Pick<Status, 'year' | 'closedEntryId'>): Markup =>
+export const rollAgain = ({ year }: Pick<Status, 'year'>): Markup =>
   note(
     html`<b>${year} was rolled before its last entry.</b> What it has earned or spent since then is not in equity yet.
-      Re-open that year, and reverse ${linky(`entry #${closedEntryId}`, opens(showEntry, closedEntryId ?? 0))} on its last
-      day. Then close the year and roll it again.`,
+      Roll the year again: that moves just the difference.`,
     'warn',
   )
 
-function verdictOn({ blockers, alreadyClosed, netIncome, retained, to }: Status): Markup {
+function verdictOn({ blockers, alreadyClosed, held, retained, to }: Status): Markup {
   if (blockers.length) {
     return note(
       blockers.map(({ label }) => html`<div>${label}</div>`),
       alreadyClosed ? 'info' : 'bad',
     )
   }
-  const result = `${netIncome < 0 ? 'loss' : 'profit'} of ${money(Math.abs(netIncome))}`
+  if (!held.length) return note(html`<b>Ready.</b> The entry that closed this year counts again.`, 'ok')
+  const profit = 0 - sumOf(held, ({ balance }) => balance)
+  const result = `${profit < 0 ? 'loss' : 'profit'} of ${money(Math.abs(profit))}`
   return note(
     html`<b>Ready.</b> Every revenue and expense account goes to zero and the ${result} lands in ${retained?.code}
       ${retained?.name}, dated ${to}.`,
