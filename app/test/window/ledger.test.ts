@@ -80,6 +80,7 @@ test('what an entry was for goes along when it is corrected and taken back', asy
   }
   expect(await costs()).toEqual([8000, 8000])
   await click('Correct')
+  await fill('Account', '6600')
   await fill('Debit', '90')
   await fill('Credit', '90', 1)
   await press('Control+Enter')

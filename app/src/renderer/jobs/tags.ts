@@ -30,12 +30,17 @@ interface Tagged {
   aboutJob?: string
   /** More than one when the lines have different classes. */
   classIds: number[]
+  /** The accounts of lines that count in no class, although others do. */
+  unclassed?: string[]
   putOnJob?(change: Changes<{ jobId: number | null }>): Promise<unknown>
   putInClass?(change: Changes<{ classId: number | null }>): Promise<unknown>
 }
 
 export const tagsOfEntry = ({ id, lines }: EntryView): Promise<Markup> =>
   tagsOf({
+    unclassed: lines
+      .filter(({ type, class_id }) => (type === 'revenue' || type === 'expense') && class_id === null)
+      .map(({ code, name }) => `${code} ${name}`),
     words: `entry #${id}`,
     jobId: jobOf(lines),
     aboutJob:
@@ -95,15 +100,16 @@ export async function classOfCredit(
 const jobOf = (lines: EntryView['lines']): number | null => lines.find(({ job_id }) => job_id !== null)?.job_id ?? null
 
 async function tagsOf(tagged: Tagged): Promise<Markup> {
-  const { jobId, classIds, putOnJob, putInClass } = tagged
+  const { jobId, classIds, unclassed = [], putOnJob, putInClass } = tagged
   const [job, ...classes] = await Promise.all([
     jobId === null ? null : apiIfMay('jobs:get', { id: jobId }),
     ...classIds.map((id) => apiIfMay('classes:get', { id })),
   ])
   const codes = classes.flatMap((found) => found?.code ?? [])
+  const apart = unclassed.length ? `, apart from ${unclassed.join(' and ')}` : ''
   const places = [putOnJob && 'on a job', putInClass && 'in a class'].filter(Boolean)
   return html`<p class="dim">
-    ${job && `For the job ${job.code} ${job.name}.`} ${codes.length > 0 && `Counts in ${codes.join(' and ')}.`}
+    ${job && `For the job ${job.code} ${job.name}.`} ${codes.length > 0 && `Counts in ${codes.join(' and ')}${apart}.`}
     ${linky(job || codes.length ? 'Change that' : `Put it ${places.join(' or ')}`, opens(tagForm, tagged))}
   </p>`
 }

@@ -28,8 +28,8 @@ export async function entryForm(preset?: CorrectionPreset): Promise<boolean> {
     lines: lines.typed
       // Lines without an amount are left out.
       .filter(({ debit, credit }) => debit !== 0 || credit !== 0)
-      // A line keeps its class if its account has not changed.
-      .map(({ was, ...line }) => ({ ...line, classId: line.accountId === was?.account_id ? was.class_id : null })),
+      // A line keeps its class, on another account too. One that was added gets the class of the entry.
+      .map(({ was, ...line }) => (was ? { ...line, classId: was.class_id } : line)),
   })
   const posted = await form({
     title: id ? 'Correct entry' : 'New journal entry',
