@@ -3,8 +3,9 @@
  * drawn again whenever they become visible, so a cell must take everything that it shows from its row.
  */
 import { type Drawable, html, type Markup } from '../core/html'
-import { type Column, cells, headings, totals, widthsOf } from './columns'
-import { $$, draw, need, whenDrawn } from './dom'
+import { type Column, cells, headings, totals } from './columns'
+import { draw, need, whenDrawn } from './dom'
+import { FittedColumns } from './fitted-columns'
 import { empty } from './pieces'
 import { attempt } from './press'
 import { mayPress, type Offer } from './rights'
@@ -31,6 +32,8 @@ interface List<Row> {
   isOver?(row: Row): boolean
   /** What a click on a row, or Enter, does. */
   open?(row: Row): Offer
+  /** What tells the record of a row from all others; its `id` if left out. */
+  keyOf?(row: Row): unknown
   /** Shown when there are no rows. */
   empty?: Markup
 }
@@ -59,21 +62,15 @@ export const table = <Row>({
     ${(foot || totals(columns)) && html`<tfoot>${totals(columns)}${foot}</tfoot>`}
   </table>`
 
-/** The row that was last selected, so that it is selected again after the list was redrawn. */
-let marked = { list: '', at: -1 }
+/** The record that was last selected, so that it is selected again after the list was redrawn. */
+let marked: { list: string; key: unknown } = { list: '', key: undefined }
 
 /** A list in the page. */
 class DrawnList<Row> {
   readonly #place: HTMLElement
   readonly #list: List<Row>
+  readonly #columns: FittedColumns<Row>
   #rows: readonly Row[]
-  #columns: readonly Column<Row>[]
-  /** The natural width of each column. */
-  #natural = new Map<Column<Row>, number>()
-  /** The available width. It is stored, since reading it after a change makes the browser lay out the page again. */
-  #room = 0
-  /** The width for which the columns were last fitted. */
-  #width = 0
   #table!: HTMLElement
   #body!: HTMLElement
   #scroller!: HTMLElement
@@ -94,15 +91,14 @@ class DrawnList<Row> {
     this.#place = place
     this.#list = drawn
     this.#rows = drawn.rows
-    this.#columns = drawn.columns
+    this.#columns = new FittedColumns(place, drawn.columns, () => this.#drawTable())
     this.#isAsking = !drawn.more
   }
 
   start(): void {
     this.#scroller = scrollerOf(this.#place)
     this.#drawTable()
-    this.#fit()
-    this.#width = this.#room
+    this.#columns.fit()
     if (this.#list.opensAt) this.#scroller.scrollTop = this.#list.opensAt * ROW_HEIGHT
     this.#isAskingBefore = !this.#list.before
     this.#isOpening = false
@@ -113,23 +109,20 @@ class DrawnList<Row> {
     new ResizeObserver(() => {
       // It is also called when the list has left the page.
       if (!this.#place.isConnected) return
-      const width = this.#place.clientWidth
-      if (width !== this.#width) this.#fit()
-      this.#width = width
+      this.#columns.fit()
       this.#drawRows()
     }).observe(this.#place)
   }
 
   /** Draws everything anew. Afterwards the columns have to be measured. */
   #drawTable(): void {
-    this.#natural.clear()
     const { label } = this.#list
     const opens = this.#rows.some((row) => this.#offerOf(row))
-    const sums = totals(this.#columns)
+    const sums = totals(this.#columns.shown)
     draw(
       this.#place,
       html`<table class="natural" aria-label="${label}" aria-rowcount="${this.#rows.length + 1}" ${opens && html`role="grid" tabindex="0"`}>
-        <thead>${headings(this.#columns)}</thead>
+        <thead>${headings(this.#columns.shown)}</thead>
         <tbody></tbody>
         ${sums && html`<tfoot>${sums}</tfoot>`}
       </table>`,
@@ -150,74 +143,6 @@ class DrawnList<Row> {
     return offered && mayPress(offered) ? offered : undefined
   }
 
-  /** Fits the columns into the available width, and leaves out those for which there is no room. */
-  #fit(): void {
-    this.#place.classList.remove('stretched')
-    this.#room = this.#place.clientWidth
-    if (!this.#room) return
-    if (this.#columns !== this.#list.columns) {
-      this.#columns = this.#list.columns
-      this.#drawTable()
-    }
-    this.#measure()
-    this.#share()
-  }
-
-  /** Measures the natural width of each column. */
-  #measure(): void {
-    this.#table.classList.add('natural')
-    this.#setWidths([])
-    const widths = this.#heads.map((head) => Math.ceil(head.getBoundingClientRect().width))
-    this.#table.classList.remove('natural')
-    this.#natural = new Map(this.#columns.map((column, at) => [column, widths[at] ?? 0]))
-  }
-
-  #share(): void {
-    let shared = widthsOf(this.#natural, this.#room)
-    while (shared.size < this.#columns.length) {
-      this.#columns = [...shared.keys()]
-      this.#drawTable()
-      // The last column has more padding than the others, so another one may not fit now.
-      this.#measure()
-      shared = widthsOf(this.#natural, this.#room)
-    }
-    const widths = [...shared.values()]
-    this.#setWidths(widths)
-    this.#place.classList.toggle('stretched', widths.reduce((sum, width) => sum + width, 0) > this.#room)
-  }
-
-  get #heads(): HTMLElement[] {
-    return $$('thead :is(th, td)', this.#table)
-  }
-
-  #setWidths(widths: number[]): void {
-    for (const [at, head] of this.#heads.entries()) head.style.width = at in widths ? `${widths[at]}px` : ''
-  }
-
-  /**
-   * Widens a column when a number, a date or a state in it would be cut off. Otherwise the widths stay the same while
-   * rows change.
-   */
-  #widen(): void {
-    // After a new table is drawn, its columns are measured anyway.
-    if (!this.#natural.size) return
-    const paddings = this.#heads.map(paddingOf)
-    // The width of its text, since `scrollWidth` leaves out the padding that a cut-off text runs into.
-    const text = document.createRange()
-    let isWider = false
-    // All widths are read before any is set, since reading after a change lays out the table again.
-    for (const cell of $$<HTMLTableCellElement>('td:is(.n, .mono, .code, .state)', this.#body)) {
-      const column = this.#columns[cell.cellIndex]
-      if (!column) continue
-      text.selectNodeContents(cell)
-      const wanted = Math.ceil(text.getBoundingClientRect().width + (paddings[cell.cellIndex] ?? 0))
-      if (wanted <= Math.max(cell.clientWidth, this.#natural.get(column) ?? 0)) continue
-      this.#natural.set(column, wanted)
-      isWider = true
-    }
-    if (isWider) this.#share()
-  }
-
   /** Draws the visible rows and some beyond them, unless they are already there. */
   #drawRows(again = false): void {
     const { uppermost, lowest } = this.#inSight()
@@ -229,14 +154,14 @@ class DrawnList<Row> {
       const at = this.#first + place
       const offered = this.#offerOf(row)
       return html`<tr data-row="${at}" id="${this.#idOf(at)}" aria-rowindex="${at + 2}" ${offered && html`data-comes-to="${offered.comesTo}"`} class="${offered && 'clickable'} ${at === this.#at && 'at'} ${this.#list.isOver?.(row) && 'dim'}">
-        ${cells(this.#columns, row)}
+        ${cells(this.#columns.shown, row)}
       </tr>`
     }
     const gap = (count: number) =>
       count > 0 && html`<tr class="gap" aria-hidden="true"><td style="height:${count * ROW_HEIGHT}px"></td></tr>`
     const shown = this.#rows.slice(this.#first, this.#last).map(drawRow)
     draw(this.#body, html`${gap(this.#first)}${shown}${gap(this.#rows.length - this.#last)}`)
-    this.#widen()
+    this.#columns.widen()
     if (!this.#isAsking && (this.#list.isWhole || this.#last === this.#rows.length)) this.#grow()
     if (!this.#isAskingBefore && this.#first === 0) this.#growUpwards()
   }
@@ -328,20 +253,26 @@ class DrawnList<Row> {
 
   #mark(at: number): void {
     this.#at = at
-    marked = { list: this.#list.label, at }
+    marked = { list: this.#list.label, key: this.#keyOf(this.#rows[at]) }
     this.#drawRows(true)
     this.#table.setAttribute('aria-activedescendant', this.#idOf(at))
   }
 
+  #keyOf(row: Row | undefined): unknown {
+    return row && (this.#list.keyOf ? this.#list.keyOf(row) : (row as { id?: unknown }).id)
+  }
+
   /**
-   * Selects a row when the list gets the focus by keyboard: the one that was selected before, if it is visible, or else
-   * the top one.
+   * Selects a row when the list gets the focus by keyboard: that of the record which was selected before, wherever it is
+   * by now, or else the top one.
    */
   #goOn(): void {
     if (this.#at >= 0 || !this.#table.matches(':focus-visible')) return
-    const { uppermost, lowest } = this.#inSight()
-    const isBack = marked.list === this.#list.label && uppermost <= marked.at && marked.at < lowest
-    this.#mark(isBack ? marked.at : uppermost)
+    const { list, key } = marked
+    const isBack = list === this.#list.label && key !== undefined
+    const at = isBack ? this.#rows.findIndex((row) => this.#keyOf(row) === key) : -1
+    if (at >= 0) this.#bringIntoSight(at)
+    this.#mark(at >= 0 ? at : this.#inSight().uppermost)
   }
 
   #bringIntoSight(at: number): void {
@@ -354,11 +285,6 @@ class DrawnList<Row> {
 }
 
 const clamp = (index: number, highest: number) => Math.max(0, Math.min(index, highest))
-
-function paddingOf(cell: HTMLElement): number {
-  const { paddingLeft, paddingRight } = getComputedStyle(cell)
-  return Number.parseFloat(paddingLeft) + Number.parseFloat(paddingRight)
-}
 
 function scrollerOf(element: HTMLElement): HTMLElement {
   for (let outer: HTMLElement | null = element; outer; outer = outer.parentElement) {

@@ -4,6 +4,9 @@ const FIRST_PART = 100
 /** The largest part, which still loads in a moment. */
 const PART_MAX = 5000
 
+/** A part is as large as all before it. A short list is loaded at once, since its columns are measured by its rows. */
+const sizeAfter = (count: number): number => Math.max(FIRST_PART, Math.min(count, PART_MAX))
+
 /**
  * A list that loads more rows at its end. When the screen is drawn again, the first part has as many rows as were
  * loaded before, so that the person stays at the same place.
@@ -13,8 +16,8 @@ export function inParts<Row>(fetch: (part: { limit: number; offset: number }) =>
   return {
     first: () => fetch({ limit: shown, offset: 0 }),
     more: async (offset: number) => {
-      const following = await fetch({ limit: Math.min(offset, PART_MAX), offset })
-      shown = Math.min(offset + following.length, PART_MAX)
+      const following = await fetch({ limit: sizeAfter(offset), offset })
+      shown = sizeAfter(offset + following.length)
       return following
     },
   }

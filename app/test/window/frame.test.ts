@@ -161,3 +161,33 @@ test('a record that somebody else has changed meanwhile is shown as it is, besid
   await press('Escape')
   await expect.poll(async () => (await rows('Invoices'))[0]).toContain('paid')
 })
+
+test('the mark of a list stays with its record when others have come before it', async ({ program }) => {
+  const { ask, press, frame, sees } = program
+  await program.createCompany()
+  const post = (day: number) =>
+    ask('entries:post', {
+      date: `2026-03-${String(day).padStart(2, '0')}`,
+      memo: `Rent of day ${day}`,
+      lines: [
+        { code: '6600', debit: 5000 },
+        { code: '1000', credit: 5000 },
+      ],
+    })
+  for (const day of [1, 2, 3]) await post(day)
+  const marked = () => frame.$eval('tr.at', (row) => row.cells[1]?.innerText)
+  /** Shows the journal, and comes to its list by keyboard. */
+  const goToList = async (newest: string) => {
+    await frame.$eval('[data-screen="journal"]', (entry) => (entry as HTMLElement).click())
+    await sees(newest)
+    await press('Tab')
+    await frame.focus('[role=grid]')
+  }
+  await goToList('Rent of day 3')
+  await press('ArrowDown')
+  expect(await marked()).toBe('Rent of day 2')
+
+  await post(4)
+  await goToList('Rent of day 4')
+  expect(await marked()).toBe('Rent of day 2')
+})

@@ -125,6 +125,7 @@ function linesOf({ rows, more, tick }: Lines): Markup {
       { head: 'Payment', class: 'n', cell: ({ effect }) => effect < 0 && money(-effect) },
       { head: 'Deposit', class: 'n', cell: ({ effect }) => effect > 0 && money(effect) },
     ],
+    keyOf: ({ line_id }) => line_id,
     open: (line) => offer('recon:clear', () => boxes.get(line)?.click()),
     empty: empty('Nothing to tick.', 'Nothing was posted to this account until the date of the statement.'),
   })

@@ -103,6 +103,7 @@ const listOf = ({ rows, totals }: Report): Markup =>
       },
       { head: 'Status', class: 'state', cell: ({ job }) => pill(job.status, JOB_PILL[job.status]), total: '' },
     ],
+    keyOf: ({ job }) => job.id,
     open: ({ job }) => opens(showJob, job.id),
     empty: empty(
       'No jobs yet.',

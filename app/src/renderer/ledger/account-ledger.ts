@@ -43,6 +43,7 @@ export const showLedger = (accountId: number): Promise<void> =>
           { head: 'Balance', class: 'n', cell: (line) => acct(line.balance) },
         ],
         more: async (offset) => (await api('reports:ledger', { accountId, limit: PART, offset })).lines,
+        keyOf: ({ entry_id }) => entry_id,
         open: ({ entry_id }) => opens(showEntry, entry_id),
         isWhole: true,
         empty: empty('Nothing posted to this account yet.'),

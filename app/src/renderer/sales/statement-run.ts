@@ -105,6 +105,7 @@ function listOf(batch: StatementBatch): Markup {
   return list({
     label: 'Statements',
     rows: batch.rows,
+    keyOf: ({ customer }) => customer.id,
     open: ({ customer }) => opens(showStatement, customer.id, batch),
     columns: [
       {

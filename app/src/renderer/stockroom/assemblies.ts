@@ -25,6 +25,7 @@ const listOf = (recipes: AssemblyListRow[]): Markup =>
       { head: 'Built', class: 'n', cell: (recipe) => recipe.builds },
       { head: '', class: 'acts', cell: (recipe) => linky('build some', opens(buildForm, recipe)) },
     ],
+    keyOf: ({ item_id }) => item_id,
     open: ({ item_id, item_code }) => opens(showRecipe, { id: item_id, code: item_code }),
     empty: empty(
       'No recipes yet.',
