@@ -42,7 +42,8 @@ export function wireFollowing(): void {
 
 /**
  * A part of the page that loads its own content each time it is drawn. The old content stays until the new one has
- * arrived. If it is loaded several times at once, only the latest answer is shown.
+ * arrived. If it is loaded several times at once, only the latest answer is shown. Until then, a button inside it still
+ * acts on what an earlier drawing knew, so its action has to ask for what may have changed.
  */
 export class Part extends Piece {
   #place: HTMLElement | undefined

@@ -29,7 +29,7 @@ export async function whileBusy(pressed: HTMLElement, action: () => unknown): Pr
   try {
     await action()
   } catch (failure) {
-    showFailure(await besideTheTruth(failure, pressed), sheet)
+    showFailure(await failureAfterRefresh(failure, pressed), sheet)
   } finally {
     atWork.ariaBusy = null
   }
@@ -41,7 +41,7 @@ export async function whileBusy(pressed: HTMLElement, action: () => unknown): Pr
  * would be emptied. If an answer was lost, everything is drawn again, so that the person can see whether their change
  * was made. Returns the error to show.
  */
-async function besideTheTruth(failure: unknown, pressed: HTMLElement): Promise<unknown> {
+async function failureAfterRefresh(failure: unknown, pressed: HTMLElement): Promise<unknown> {
   const { isUnanswered } = failure as Failure
   if (failure instanceof Unreadable || !(isUnanswered || pressed.closest('.sheet, tbody'))) return failure
   return drawAnew().then(
