@@ -20,7 +20,7 @@ import {
 } from '../core/banking/card-feed'
 import { cardStatus, ensureClearing, linkProcessor, listCardLinks, unlinkProcessor } from '../core/banking/card-links'
 import { clearingCheck, clearingChecks, settlePayout } from '../core/banking/clearing-check'
-import { ignoreBankRow, postBankRow, restoreBankRow } from '../core/banking/deciding'
+import { ignoreBankRow, ignoreSameRows, postBankRow, restoreBankRow } from '../core/banking/deciding'
 import { doubtsAbout } from '../core/banking/doubts'
 import { importBatches, importQueue } from '../core/banking/review-queue'
 import { commitStatement, type StatementReading, withFile } from '../core/banking/statement-import'
@@ -61,6 +61,7 @@ export const banking = {
   'import:check': onBooks(doubtsAbout),
   'import:post': onBooks(postBankRow),
   'import:ignore': onBooks(ignoreBankRow),
+  'import:ignoreSame': onBooks((db) => ignoreSameRows(db)),
   'import:restore': onBooks(restoreBankRow),
 
   'bank:status': onBooks((db) => feedStatus(db)),

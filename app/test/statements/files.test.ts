@@ -57,8 +57,12 @@ test.each([
   ['Currency', 'EUR', 'dmy'],
   // What was spent abroad does not tell where the bank is.
   ['Original currency', 'EUR', null],
-])('with %s %s, the order of 05/10/2026 is %s', (heading, cell, order) => {
-  expect(inspectFile(`Date;Text;Amount;${heading}\n05/10/2026;Rent;-9.00;${cell}`).dateOrder.order).toBe(order)
+])('with %s %s, the order of 05/10/2026 is asked for, and %s is proposed', (heading, cell, order) => {
+  expect(inspectFile(`Date;Text;Amount;${heading}\n05/10/2026;Rent;-9.00;${cell}`).dateOrder).toEqual({
+    order: null,
+    ...(order && { likely: order }),
+    reason: expect.any(String),
+  })
 })
 
 test('the empty rows of a sheet are no rows of the statement', () => {

@@ -9,6 +9,7 @@ import { type BankRow, existingBankRow } from './bank-rows'
 import { isBookedIn } from './booked'
 import { feeReference } from './feeds'
 import { suggestForAlike } from './suggestions'
+import { toldTwice, waitingRows } from './told-twice'
 
 export interface Coding {
   rowId: number
@@ -80,7 +81,7 @@ export function ignoreBankRow(db: Books, { rowId, reason, sameRowId, recorded, .
       status: 'ignored',
       note,
       entry_id: entry?.id ?? same?.entry_id ?? null,
-      same_row_id: same?.id ?? null,
+      same_row_id: same && (same.same_row_id ?? same.id),
       receipt_document_id: null,
     })
     // The receipt goes to the entry that has the money. Without an entry, it waits to be matched again.
@@ -122,6 +123,16 @@ function sameMovement(db: Books, row: BankRow, sameRowId: number): BankRow {
   const isSame = same.id !== row.id && same.account_id === row.account_id && same.amount_cents === row.amount_cents
   if (isSame) return same
   throw new Error('That is another movement. Set the row aside with a reason instead.')
+}
+
+/** Sets aside all waiting rows that another row has told of already, each as the same as that one. */
+export function ignoreSameRows(db: Books): { ignored: number } {
+  // The earliest first: where three files tell of one movement, the last row follows the first one, too.
+  const twice = [...toldTwice(db, waitingRows(db))].sort(([one], [other]) => one.id - other.id)
+  return transact(db, () => {
+    for (const [{ id: rowId }, { id: sameRowId }] of twice) ignoreBankRow(db, { rowId, sameRowId })
+    return { ignored: twice.length }
+  })
 }
 
 /** Gives the entry of a row, or null, to the rows that were set aside as the same movement. */

@@ -52,5 +52,5 @@ export function dateOrderIn({ columns, rows }: Movements, column: number | null)
   if (guess.order || !dates.every((date) => !date || statementDate(date, 'dmy')) || !isDayFirstMoney(columns, first)) {
     return guess
   }
-  return { order: 'dmy', reason: 'where its currency is used, dates begin with the day' }
+  return { order: null, likely: 'dmy', reason: 'where its currency is used, dates begin with the day' }
 }

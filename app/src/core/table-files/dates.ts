@@ -6,6 +6,8 @@ export type DateOrder = 'dmy' | 'mdy' | 'ymd'
 export interface DateOrderGuess {
   /** Null when the dates do not show it. */
   order: DateOrder | null
+  /** The order to propose then, for a person to confirm. */
+  likely?: DateOrder
   /** The reason, as a phrase for the person. */
   reason: string
 }

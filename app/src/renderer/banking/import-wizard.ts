@@ -118,7 +118,7 @@ function textForm({ columns, mapping, dateOrder, dateOrders, rowCount, sample }:
   ]
   const column = (caption: string, guessed: number | null): Field<number | null> =>
     selectField(caption, choices, guessed)
-  const order = selectField('Dates in this file are', DATE_ORDERS, dateOrder.order)
+  const order = selectField('Dates in this file are', DATE_ORDERS, dateOrder.order ?? dateOrder.likely)
   const typed = {
     date: column('Date', mapping.date),
     description: column('Description', mapping.description),
@@ -134,7 +134,8 @@ function textForm({ columns, mapping, dateOrder, dateOrders, rowCount, sample }:
   const figures = [typed.amount, typed.debit, typed.credit, typed.fee, typed.balance]
   const orderOfColumn = () => dateOrders[typed.date.value ?? -1] ?? dateOrder
   typed.date.whenChanged(() => {
-    order.value = orderOfColumn().order ?? order.value
+    const { order: told, likely } = orderOfColumn()
+    order.value = told ?? likely ?? order.value
   })
   return {
     about: `${counted(rowCount, 'row')}, ${counted(columns.length, 'column')}.`,

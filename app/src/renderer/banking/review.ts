@@ -9,6 +9,7 @@ import {
   type Choice,
   comboField,
   confirmBox,
+  counted,
   deed,
   done,
   type Field,
@@ -17,6 +18,7 @@ import {
   linky,
   type Markup,
   money,
+  note,
   type Offer,
   offer,
   opens,
@@ -70,6 +72,7 @@ export function reviewPanel(rows: Row[], waiting: number): Markup {
     html`<p class="panel-lead">${rows.some(({ belongsTo }) => belongsTo) ? SOME_ARE_KNOWN : NONE_IS_KNOWN} Choose what each
         one was and press Post. Where the same description has been coded before, the account is filled in
         already and says what that is based on.</p>
+      ${rows.some(cameTwice) && sameRowsNote()}
       ${
         // After a posting the list is drawn whole, so that the person stays at the same place in it.
         isDrawnAgain('banking')
@@ -88,6 +91,19 @@ export function reviewPanel(rows: Row[], waiting: number): Markup {
 
 /** Resolves when the page has been drawn as it is now, and has nothing else to do. */
 const idle = () => new Promise((resolve) => requestAnimationFrame(() => requestIdleCallback(resolve)))
+
+const cameTwice = ({ belongsTo }: Row): boolean => belongsTo?.kind === 'row'
+
+const sameRowsNote = (): Markup =>
+  note(html`<b>Some of these came twice,</b> with two files, or with a file and a feed.
+    ${button(
+      'Set those aside',
+      offer('import:ignoreSame', async () => {
+        const { ignored } = await api('import:ignoreSame')
+        await done(`${counted(ignored, 'row')} set aside: the other ${ignored === 1 ? 'one stays' : 'ones stay'}.`)
+      }),
+      'sm',
+    )}`)
 
 const NONE_IS_KNOWN = 'None of these are in your books yet.'
 const SOME_ARE_KNOWN =
