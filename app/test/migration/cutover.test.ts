@@ -1,7 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
+import { incomeStatementCash } from '../../src/core/cash-basis/income'
 import { createCustomer, listCustomers } from '../../src/core/customers/customers'
 import { accountByCode, everyAccount, listAccounts } from '../../src/core/ledger/accounts'
 import type { Books } from '../../src/core/ledger/books'
+import { cashFlow } from '../../src/core/ledger/cashflow'
 import { getLockDate } from '../../src/core/ledger/open-period'
 import { codeFor, codeIfAny, type Duties } from '../../src/core/ledger/own-accounts'
 import { incomeStatement, trialBalance } from '../../src/core/ledger/reports'
@@ -14,7 +16,13 @@ import { apAging } from '../../src/core/purchasing/ageing'
 import { listBills } from '../../src/core/purchasing/bills'
 import { arAging } from '../../src/core/sales/ageing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
+import { existingInvoice } from '../../src/core/sales/invoices'
 import { listItems } from '../../src/core/sales/items'
+import { recordPayment } from '../../src/core/sales/payments'
+import { salesTaxReport } from '../../src/core/sales/sales-tax'
+import { salesTaxReportCash } from '../../src/core/sales/sales-tax-cash'
+import { renderStatementHtml } from '../../src/core/sales/statement-page'
+import { customerStatement } from '../../src/core/sales/statements'
 import { listUndeposited } from '../../src/core/sales/undeposited'
 import { newBooks } from '../books'
 import { ledgerOf } from '../plain-sums'
@@ -79,6 +87,17 @@ test('a company comes over with what its old books said of every account, custom
   ])
 })
 
+test('a statement names the number by which the customer knows an invoice of the old books', () => {
+  applyPlan(db, buildPlan(BAKERY, { cutover: CUTOVER }))
+  createInvoice(db, { customerId: 1, issueDate: '2026-04-01', lines: [{ itemCode: 'Sourdough' }], issue: true })
+  const letterhead = { name: 'Bakery', address: '' }
+  const page = (from?: string) =>
+    renderStatementHtml(customerStatement(db, { customerId: 1, asOf: '2026-04-30', from }), letterhead)
+  expect(page()).toContain('1003 (now 1001)')
+  expect(page('2026-03-01')).toContain('Invoice 1003 (now 1001), due 2026-04-15')
+  expect(page('2026-03-01')).toContain('Invoice 1004, due')
+})
+
 test('behind the equity of a trial balance, what no name explains is income or expense', () => {
   const { accounts } = planOf({
     trialBalance:
@@ -141,9 +160,58 @@ test('what earlier years left unpaid is in the profit of no year', () => {
     (year) => incomeStatement(db, { from: `${year}-01-01`, to: `${year}-12-31` }).netIncome,
   )
   expect(profits).toEqual([0, 0, 40_000])
+  for (const year of [2024, 2025]) {
+    const period = { from: `${year}-01-01`, to: `${year}-12-31` }
+    expect(incomeStatementCash(db, period)).toMatchObject({ totalRevenue: 0, totalExpenses: 0 })
+    const { operatingRows, investingRows, financingRows } = cashFlow(db, period)
+    expect([...operatingRows, ...investingRows, ...financingRows]).toEqual([])
+  }
+  // Of what was earned in the year, 200.00 was still unpaid, and so was a bill of 50.00.
+  const untilCutover = incomeStatementCash(db, { from: '2026-01-01', to: '2026-06-30' })
+  expect([untilCutover.totalRevenue, untilCutover.totalExpenses]).toEqual([20_000, -5000])
   expect(ledgerOf(db, codeFor(db, 'retainedEarnings'), '2026-06-30')).toBe(-100_000)
   // Two bills of one vendor had the number 7, so one of them is renamed.
   expect(listBills(db).map(({ reference }) => reference)).toEqual(expect.arrayContaining(['7', '7 (2)']))
+})
+
+test('the sales tax inside open invoices is on the returns, and every balance stays as it was', () => {
+  const texts = {
+    trialBalance:
+      'Account,Debit,Credit\nBank,900,\nAccounts Receivable,750.62,\nSales Tax Payable,,60\nBakery Sales,,1590.62',
+    openInvoices: [
+      INVOICES,
+      'Invoice,12/15/2025,901,Ann,,108.25',
+      'Invoice,03/14/2026,902,Ann,,541.25',
+      // No price comes to 1.12 with this tax: 1.03 comes to 1.11, and 1.04 to 1.13.
+      'Invoice,03/15/2026,903,Ann,,1.12',
+      'Invoice,03/16/2026,904,Church,,100',
+      'Invoice,04/02/2026,905,Ann,,1082.50',
+    ].join('\n'),
+  }
+  const sources = Object.fromEntries(Object.entries(texts).map(([role, text]) => [role, { name: role, text }]))
+  const plan = buildPlan(sources, { cutover: CUTOVER, taxRateBp: 825, untaxedLines: [5] })
+  expect(plan.invoices.map(({ tax }) => tax)).toEqual([825, 4125, 8, 0, 8250])
+  applyPlan(db, plan)
+  expect(balances()).toEqual({
+    Bank: 90_000,
+    'Accounts Receivable': 75_062,
+    'Sales Tax Payable': -6000,
+    'Bakery Sales': -159_062,
+  })
+
+  const [march, april] = [
+    { from: '2026-03-01', to: CUTOVER },
+    { from: '2026-04-01', to: '2026-04-30' },
+  ]
+  // The opening balances hold the income of three months, which is no new takings.
+  expect(salesTaxReport(db, march)).toMatchObject({ withoutInvoice: 0, remitted: 0, tieBack: { difference: 1042 } })
+  expect(salesTaxReport(db, april)).toMatchObject({ due: 8250, tieBack: { difference: 1042, broughtIn: 1042 } })
+  expect(incomeStatement(db, april).revenue).toEqual([{ code: '4000', name: 'Bakery Sales', amount: 100_000 }])
+  for (const invoiceId of [2, 5]) {
+    const { balance } = existingInvoice(db, invoiceId).totals
+    recordPayment(db, { invoiceId, date: '2026-04-20', amount: balance })
+  }
+  expect(salesTaxReportCash(db, april).totals).toMatchObject({ taxable: 150_000, tax: 12_375, collected: 162_375 })
 })
 
 test('whoever brings a company over decides what its accounts do', () => {

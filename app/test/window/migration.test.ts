@@ -44,9 +44,13 @@ test('a company comes over from QuickBooks, after a plan that was blocked and on
   expect(await rows('What would come over')).toEqual([['14', '2', '1', '3', '3', '2']])
   await fill('Sales tax you hold', '2550')
   await fill('Card fees', 'Rent')
+  await fill('Sales tax %', '8.25')
+  await sees('49.54')
+  await click('Taxed: Café Solvej, 500.00')
   await click('Import')
   await sees('Imported. 14 accounts, 3 unpaid invoices, 2 unpaid bills, and every one of 10 balances ties out.')
-  await expect.poll(() => rows('Chart of accounts')).toContainEqual(['4000', 'Café Sales', 'revenue', '', '6,400.00'])
+  // The invoice from after the cutover has been sold in these books: 75.00 with 8.25% tax.
+  await expect.poll(() => rows('Chart of accounts')).toContainEqual(['4000', 'Café Sales', 'revenue', '', '6,469.28'])
   await hides('From QuickBooks')
   expect(await ask('lock:get')).toBe('2026-03-31')
   const does = async (code: string) => (await ask('accounts:list')).find((account) => account.code === code)?.does

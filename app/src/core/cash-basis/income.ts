@@ -5,6 +5,7 @@
 import { addDays } from '../dates'
 import { accountByCode, onSide, type Side } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
+import { takenOutOfProfit } from '../ledger/opening-balances'
 import { codeIfAny } from '../ledger/own-accounts'
 import { bothEnds, type Period } from '../ledger/ranges'
 import { type IncomeFigures, type IncomeStatementReport, incomeStatement } from '../ledger/reports'
@@ -39,17 +40,20 @@ export interface CashIncomeOptions extends Period {
 export function incomeStatementCash(db: Books, { arCode, apCode, ...asked }: CashIncomeOptions) {
   const period = bothEnds(asked, 'A cash basis income statement needs a period: from and to')
   const { totalRevenue, totalExpenses, netIncome, ...statement } = incomeStatement(db, period)
+  const { income, expenses } = takenOutOfProfit(db, period)
   const receivables = adjustment(db, period, {
     code: String(arCode ?? codeIfAny(db, 'receivables')),
     label: 'Less the increase in receivables',
     side: 'debit',
     aside: asideOfReceivables,
+    takenOut: income,
   })
   const payables = adjustment(db, period, {
     code: String(apCode ?? codeIfAny(db, 'payables')),
     label: 'Less the increase in payables',
     side: 'credit',
     aside: asideOfPayables,
+    takenOut: expenses,
   })
   const cashRevenue = totalRevenue - receivables.change
   const cashExpenses = totalExpenses - payables.change
@@ -70,6 +74,11 @@ interface Adjusted {
   side: Side
   /** The part of the account's balance on a day that is neither income nor expense, such as sales tax. */
   aside(db: Books, standing: Standing): number
+  /**
+   * What opening balances have taken out of the period's profit, although it is still open. It counts as if it had been
+   * there before the period.
+   */
+  takenOut: number
 }
 
 /**
@@ -79,7 +88,7 @@ interface Adjusted {
 function adjustment(
   db: Books,
   { from, to }: Record<'from' | 'to', string>,
-  { code, label, side, aside }: Adjusted,
+  { code, label, side, aside, takenOut }: Adjusted,
 ): CashAdjustment {
   const account = accountByCode(db, code)
   const through = (asOf: string): number => {
@@ -87,6 +96,7 @@ function adjustment(
     const balance = onSide(side, balanceThrough(db, account.id, asOf))
     return balance - aside(db, { asOf, accountId: account.id }) + writtenOff(db, asOf)
   }
-  const [opening, closing] = [through(addDays(from, -1) ?? from), through(to)]
+  const opening = account ? through(addDays(from, -1) ?? from) + takenOut : 0
+  const closing = through(to)
   return { opening, closing, change: closing - opening, missing: !account, code, label }
 }

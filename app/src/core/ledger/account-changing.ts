@@ -2,12 +2,10 @@
 import { idFrom, listFrom, oneOf } from '../input'
 import { ACCOUNT_TYPES, type AccountRow, type AccountType, accountById, checkFitsUnder, isIncome } from './accounts'
 import { type Books, quoted, transact, update, value } from './books'
+import { IS_OPENING } from './opening-balances'
 import { checkAble, codeIfAny, setAccountFor } from './own-accounts'
 import { columnsNaming } from './schema'
 import { type Purpose, USUAL, usualAccount } from './seed-coa'
-
-/** The entries that bring a company's balances over from another program have a memo that begins with these words. */
-export const OPENING_MEMO = 'Opening balances brought in from QuickBooks'
 
 export interface AccountChange {
   id: number
@@ -79,9 +77,8 @@ function checkUnused(db: Books, { id, code, name }: AccountRow): void {
   const posted = value(
     db,
     `SELECT 1 FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
-     WHERE account_id = ? AND NOT (source = 'import' AND e.memo LIKE ? || '%') LIMIT 1`,
+     WHERE account_id = ? AND NOT ${IS_OPENING} LIMIT 1`,
     id,
-    OPENING_MEMO,
   )
   if (posted === null && !isPointedAt(db, id)) return
   throw new Error(`${code} ${name} has been used, so its type stays. Make another account, and use that from now on.`)

@@ -5,6 +5,7 @@ import { type AccountRow, everyAccount, isIncome, NORMAL_SIDE } from './accounts
 import { type AssetLine, assetLines, wornAccounts } from './asset-lines'
 import type { Books } from './books'
 import { sumOf } from './money'
+import { withoutLeftUnpaid } from './opening-balances'
 import { codeIfAny, hasOwnChart } from './own-accounts'
 import type { Period } from './ranges'
 import { incomeOf, type StatementRow } from './reports'
@@ -57,7 +58,7 @@ export function cashFlow(db: Books, period: Period): CashFlowReport {
   const { from, to } = periodFrom(period, 'A cash flow statement needs a from and a to date, as YYYY-MM-DD')
   if (to < from) throw new Error('That period ends before it starts')
 
-  const totals = accountTotalsBeforeClosing(db, { from, to })
+  const totals = withoutLeftUnpaid(db, { from, to }, accountTotalsBeforeClosing(db, { from, to }))
   const classified = classifiedIn(db, totals)
   const idsIn = (wanted: Section) => classified.flatMap(({ id, section }) => (section === wanted ? id : []))
   const accounts = { invested: idsIn('investing'), accumulated: idsIn('depreciation') }

@@ -124,6 +124,17 @@ export function lineAmount(qtyMilli: number, unitPriceCents: number): number {
 export const taxAmount = (taxableBaseCents: number, taxRateBp: number): number =>
   shareHalfAway(taxableBaseCents, taxRateBp, 10_000)
 
+/**
+ * The tax inside an amount that includes it. Some amounts are the total of no price, so up to a cent can be `odd`: left
+ * over beside the price and its tax.
+ */
+export function taxInside(cents: number, taxRateBp: number): { tax: number; odd: number } {
+  let price = shareHalfAway(cents, 10_000, 10_000 + taxRateBp)
+  while (price + taxAmount(price, taxRateBp) > cents) price -= 1
+  const tax = taxAmount(price, taxRateBp)
+  return { tax, odd: tax > 0 ? cents - price - tax : 0 }
+}
+
 /** `part` in whole per cent of `whole`, a half rounded up; null where `whole` is not above 0. */
 export const percentOf = (part: number, whole: number): number | null =>
   whole > 0 ? shareHalfUp(part, 100, whole) : null

@@ -3,13 +3,14 @@
  * become documents here, and one entry gives every other account its balance. Planning writes nothing.
  */
 import { isDay } from '../dates'
-import { OPENING_MEMO } from '../ledger/account-changing'
+import { listFrom } from '../input'
 import type { PostingRequest } from '../ledger/journal'
 import { formatMoney, sumOf } from '../ledger/money'
+import { OPENING_MEMO } from '../ledger/opening-balances'
 import type { Duties } from '../ledger/own-accounts'
+import { taxRateFrom } from '../sales/lines'
 import type { Role } from './account-types'
 import { balanceWarnings, documentWarnings } from './cutover-warnings'
-import { dutiesIn } from './duties'
 import type { ExportTexts } from './exported-files'
 import { readExports } from './exports'
 import type { QbName } from './names-report'
@@ -17,7 +18,8 @@ import type { OpenItem, OpenItemsRead } from './open-items-report'
 import { type Opening, planOpening } from './opening-entry'
 import { AccountPlan, digitsOf, type PlannedAccount } from './planned-accounts'
 import { addUpPostings, controlBalance, planBalances } from './planned-balances'
-import { type Owed, planOwed, withOwners } from './planned-documents'
+import { type OpenDocument, type Owed, planOwed, withOwners } from './planned-documents'
+import { DutyPlan } from './planned-duties'
 import { type PlannedItem, planItems } from './planned-items'
 import type { ImportProblem } from './problems'
 import type { Sides } from './trial-balance-report'
@@ -31,7 +33,10 @@ export interface CutoverPlan {
   customers: QbName[]
   vendors: QbName[]
   items: PlannedItem[]
-  invoices: (OpenItem & { customer: string })[]
+  /** An open invoice of before the cutover is income of the old books, and a newer one income of these. */
+  invoices: (OpenDocument & { customer: string; revenueAccountCode: string | null })[]
+  /** The rate of the sales tax inside the invoices, in basis points. */
+  taxRateBp: number
   bills: (OpenItem & { vendor: string })[]
   opening: PostingRequest
   /** Year-end entries that take unpaid documents of earlier years out of those years' profits. */
@@ -71,6 +76,10 @@ export interface PlanOptions {
   cutover?: string | null
   /** Accounts that a person has chosen for some purposes, in place of those found by name. */
   duties?: Partial<Duties> | null
+  /** The rate of the sales tax inside the open invoices, in basis points. Without it, they are brought in untaxed. */
+  taxRateBp?: number | null
+  /** The invoices that had no sales tax all the same, by their lines in the report. */
+  untaxedLines?: number[] | null
 }
 
 export function buildPlan(texts: ExportTexts, asked: PlanOptions = {}): CutoverPlan {
@@ -83,22 +92,36 @@ export function buildPlan(texts: ExportTexts, asked: PlanOptions = {}): CutoverP
   const plan = new AccountPlan(new Set([...exports.accounts, ...lines].map(({ code }) => digitsOf(code))))
   for (const account of exports.accounts) plan.place(account)
   const balances = planBalances(plan, lines, warnings)
-  const owedOn = (role: Role, read: OpenItemsRead | null) =>
-    planOwed(role, read, cutover, controlBalance(plan, balances, role, Boolean(read?.items.length)))
+  const taxed = {
+    rateBp: taxRateFrom(asked.taxRateBp ?? 0),
+    untaxedLines: listFrom(asked.untaxedLines ?? [], 'Say which invoices had no sales tax', 0),
+  }
+  const owedOn = (role: Role, read: OpenItemsRead | null) => {
+    const balance = controlBalance(plan, balances, role, Boolean(read?.items.length))
+    return planOwed(role, read, { cutover, balance, taxed: role === 'ar' ? taxed : { rateBp: 0, untaxedLines: [] } })
+  }
   const [receivables, payables] = [owedOn('ar', exports.openInvoices), owedOn('ap', exports.openBills)]
   const { items, problems } = planItems(plan, exports.items)
-  const opening = planOpening(plan, balances, { receivables, payables, cutover }, asked.duties?.retainedEarnings)
+  const duties = new DutyPlan(plan, asked.duties ?? {})
+  const opening = planOpening(plan, balances, { receivables, payables, cutover }, duties)
+  const isNewer = ({ date }: OpenItem) => cutover !== '' && date > cutover
+  const sales = receivables.documents.some(isNewer) ? duties.accountFor('sales').code : null
   warnings.push(...documentWarnings(receivables, payables, opening, cutover))
   const totals = totalsOf(lines, receivables, payables, opening)
 
   return {
     cutover: cutover || null,
     accounts: plan.accounts,
-    duties: { ...dutiesIn(plan.accounts), ...asked.duties },
+    duties: duties.all(),
     customers: withOwners(exports.customers, receivables.documents),
     vendors: withOwners(exports.vendors, payables.documents),
     items,
-    invoices: receivables.documents.map((invoice) => ({ ...invoice, customer: invoice.name })),
+    invoices: receivables.documents.map((invoice) => ({
+      ...invoice,
+      customer: invoice.name,
+      revenueAccountCode: isNewer(invoice) ? sales : opening.holding.revenue,
+    })),
+    taxRateBp: taxed.rateBp,
     bills: payables.documents.map((bill) => ({ ...bill, vendor: bill.name })),
     opening: {
       date: cutover,

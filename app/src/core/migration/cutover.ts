@@ -12,6 +12,7 @@ import { createBill } from '../purchasing/bill-writing'
 import { createVendor } from '../purchasing/vendors'
 import { createInvoice } from '../sales/invoice-writing'
 import { createItem } from '../sales/items'
+import { memoOfOld } from '../sales/old-numbers'
 import type { CutoverPlan } from './cutover-plan'
 import { normalName } from './exports'
 import type { QbName } from './names-report'
@@ -99,22 +100,19 @@ function replaceChart(db: Books, { accounts, duties }: CutoverPlan): number {
   return replaced
 }
 
-function bringInvoices(db: Books, { customers, invoices, holding }: CutoverPlan): void {
+function bringInvoices(db: Books, { customers, invoices, taxRateBp }: CutoverPlan): void {
   const customerIds = idsByName(customers, (customer) => createCustomer(db, customer))
-  for (const { name, number, date, dueDate, amount } of invoices) {
+  for (const { name, number, date, dueDate, amount, tax, odd, revenueAccountCode } of invoices) {
+    const description = number ? `Balance of QuickBooks invoice ${number}` : 'Balance brought in from QuickBooks'
+    const lines = [{ description, unitPrice: amount - tax - odd, revenueAccountCode, taxable: tax > 0 }]
+    if (odd > 0) lines.push({ description: 'Rounding', unitPrice: odd, revenueAccountCode, taxable: false })
     createInvoice(db, {
       customerId: customerIds.get(normalName(name)) as number,
       issueDate: date,
       dueDate: dueDate || null,
-      memo: number ? `QuickBooks invoice ${number}` : 'Brought in from QuickBooks',
-      lines: [
-        {
-          description: number ? `Balance of QuickBooks invoice ${number}` : 'Balance brought in from QuickBooks',
-          unitPrice: amount,
-          revenueAccountCode: holding.revenue,
-          taxable: false,
-        },
-      ],
+      taxRateBp: tax > 0 ? taxRateBp : 0,
+      memo: memoOfOld(number),
+      lines,
       issue: true,
     })
   }

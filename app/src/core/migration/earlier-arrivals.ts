@@ -4,9 +4,9 @@
  * when the company opens, and the owner is told what has changed.
  */
 import { parsed } from '../input'
-import { OPENING_MEMO } from '../ledger/account-changing'
 import { type AccountRow, accountByCode, listAccounts } from '../ledger/accounts'
 import { type Books, getMeta, rows, setMeta, update, value } from '../ledger/books'
+import { IS_OPENING_ENTRY } from '../ledger/opening-balances'
 import { codeFor, codeIfAny, setDuties } from '../ledger/own-accounts'
 import { type Purpose, USUAL, usualAccount } from '../ledger/seed-coa'
 import type { Source } from '../ledger/sources'
@@ -41,8 +41,7 @@ export function matchEarlierArrival(db: Books): void {
 }
 
 const hasArrived = (db: Books): boolean =>
-  value(db, "SELECT 1 FROM journal_entries WHERE source = 'import' AND memo LIKE ? || '%' LIMIT 1", OPENING_MEMO) !==
-  null
+  value(db, `SELECT 1 FROM journal_entries WHERE ${IS_OPENING_ENTRY} LIMIT 1`) !== null
 
 function match(db: Books): MovedDuty[] {
   const accounts = listAccounts(db)

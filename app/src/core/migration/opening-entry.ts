@@ -3,16 +3,14 @@
  * invoices and bills, which are posted as documents. Their other sides go to two temporary accounts, which these
  * entries bring back to zero.
  */
-import { OPENING_MEMO } from '../ledger/account-changing'
 import type { AccountType } from '../ledger/accounts'
 import { debitOf, type LineRequest, type PostingRequest } from '../ledger/journal'
 import { sumOf } from '../ledger/money'
-import { USUAL, usualAccount } from '../ledger/seed-coa'
-import { dutiesIn } from './duties'
-import type { OpenItem } from './open-items-report'
+import { UNPAID_MEMO } from '../ledger/opening-balances'
 import type { AccountPlan, PlannedAccount } from './planned-accounts'
 import type { Balances } from './planned-balances'
-import type { Owed } from './planned-documents'
+import type { OpenDocument, Owed } from './planned-documents'
+import type { DutyPlan } from './planned-duties'
 
 export interface Opening {
   /** One entry for each earlier year with unpaid documents. */
@@ -33,13 +31,7 @@ interface OpenThen {
   cutover: string
 }
 
-/** `retainedCode` is the account for retained earnings, if a person has chosen one. */
-export function planOpening(
-  plan: AccountPlan,
-  balances: Balances,
-  open: OpenThen,
-  retainedCode: string | null | undefined,
-): Opening {
+export function planOpening(plan: AccountPlan, balances: Balances, open: OpenThen, duties: DutyPlan): Opening {
   const { receivables, payables } = open
   const hold = (type: AccountType, code: string) =>
     plan.add({ code: plan.takeCode([code], Number(code)), name: BROUGHT_IN, type, role: 'holding' }).code
@@ -48,10 +40,10 @@ export function planOpening(
 
   const years = leftUnpaid(open)
   const earlier = { invoices: sumOf(years, ({ invoices }) => invoices), bills: sumOf(years, ({ bills }) => bills) }
-  const retained = years.length > 0 ? retainedIn(plan, retainedCode) : null
+  const retained = years.length > 0 ? duties.accountFor('retainedEarnings') : null
   const yearEnds = years.map(({ year, invoices, bills }) => ({
     date: `${year}-12-31`,
-    memo: `${OPENING_MEMO}, unpaid since ${year}`,
+    memo: `${UNPAID_MEMO} ${year}`,
     lines: [
       { code: revenue, debit: invoices },
       { code: expense, credit: bills },
@@ -59,8 +51,11 @@ export function planOpening(
     ].filter(({ debit, credit }) => debit || credit),
   }))
 
-  const lines = balanceLines(balances, retained, earlier.bills - earlier.invoices)
-  const invoices = receivables.openingTotal - earlier.invoices
+  const posted: [PlannedAccount, cents: number][] = []
+  if (retained) posted.push([retained, earlier.bills - earlier.invoices])
+  if (receivables.openingTax > 0) posted.push([duties.accountFor('salesTax'), -receivables.openingTax])
+  const lines = balanceLines(balances, posted)
+  const invoices = receivables.openingTotal - receivables.openingTax - earlier.invoices
   if (revenue && invoices > 0) {
     lines.push({ code: revenue, debit: invoices, memo: 'Open invoices brought in from QuickBooks' })
   }
@@ -89,33 +84,26 @@ export const SUSPENSE = 'Opening difference (needs review)'
  * and expenses of those years. The trial balance already has them in retained earnings.
  */
 function leftUnpaid({ receivables, payables, cutover }: OpenThen) {
-  const yearOf = ({ date }: OpenItem) => date.slice(0, 4)
-  const isEarlier = (document: OpenItem) => yearOf(document) < cutover.slice(0, 4)
+  const yearOf = ({ date }: OpenDocument) => date.slice(0, 4)
+  const isEarlier = (document: OpenDocument) => yearOf(document) < cutover.slice(0, 4)
   const invoices = receivables.documents.filter(isEarlier)
   const bills = payables.documents.filter(isEarlier)
-  const sumIn = (documents: OpenItem[], year: string) =>
-    sumOf(documents, (document) => (yearOf(document) === year ? document.amount : 0))
+  const sumIn = (documents: OpenDocument[], year: string) =>
+    sumOf(documents, (document) => (yearOf(document) === year ? document.amount - document.tax : 0))
   return [...new Set([...invoices, ...bills].map(yearOf))]
     .sort()
     .map((year) => ({ year, invoices: sumIn(invoices, year), bills: sumIn(bills, year) }))
 }
 
-/** The account for retained earnings, which is added if the chart has none. */
-function retainedIn(plan: AccountPlan, chosen = dutiesIn(plan.accounts).retainedEarnings): PlannedAccount {
-  const found = plan.accounts.find(({ code }) => code === chosen)
-  const code = USUAL.retainedEarnings
-  return found ?? plan.add({ ...usualAccount('retainedEarnings'), code: plan.takeCode([code], Number(code)) })
-}
-
 /**
- * The lines that give each account its balance. Retained earnings only get what the year-end entries have not posted
- * there already.
+ * The lines that give each account its balance, less what the documents and the year-end entries have posted there
+ * already.
  */
-function balanceLines(balances: Balances, retained: PlannedAccount | null, given: number): LineRequest[] {
+function balanceLines(balances: Balances, posted: [PlannedAccount, cents: number][]): LineRequest[] {
   const due = new Map(
     [...balances].filter(([{ role }]) => !role).map(([account, { debit, credit }]) => [account, debit - credit]),
   )
-  if (retained) due.set(retained, (due.get(retained) ?? 0) - given)
+  for (const [account, cents] of posted) due.set(account, (due.get(account) ?? 0) - cents)
   return [...due]
     .filter(([, cents]) => cents !== 0)
     .map(([{ code, name }, cents]) => ({ code, ...debitOf(cents), memo: name }))

@@ -1,17 +1,31 @@
 /** Plans the open invoices and bills of an imported company, each with only what is still unpaid. */
-import { sumOf } from '../ledger/money'
+import { sumOf, taxInside } from '../ledger/money'
 import type { Role } from './account-types'
 import { normalName } from './exports'
 import { type QbName, USUAL_TERMS_DAYS } from './names-report'
 import type { LeftOut, OpenItem, OpenItemsRead } from './open-items-report'
 
+/** An open document, with the sales tax that is inside its amount. */
+export interface OpenDocument extends OpenItem {
+  tax: number
+  /** What is left over where no price with its tax comes to exactly the amount. It is untaxed. */
+  odd: number
+}
+
+/** The rate of that tax, and the documents that had none, by their lines in the report. */
+export interface TaxGiven {
+  rateBp: number
+  untaxedLines: readonly number[]
+}
+
 /** The open invoices or unpaid bills, compared with the trial balance. */
 export interface Owed {
-  documents: OpenItem[]
+  documents: OpenDocument[]
   total: number
   /** The documents dated up to the cutover. The report may have been made later, and contain newer ones. */
   openingCount: number
   openingTotal: number
+  openingTax: number
   /** The balance in the trial balance, and how much more that is than the opening documents. */
   balance: number
   difference: number
@@ -21,17 +35,24 @@ export interface Owed {
   leftOut: LeftOut | null
 }
 
-export function planOwed(role: Role, read: OpenItemsRead | null, cutover: string, balance: number): Owed {
+export function planOwed(
+  role: Role,
+  read: OpenItemsRead | null,
+  { cutover, balance, taxed }: { cutover: string; balance: number; taxed: TaxGiven },
+): Owed {
   const document = role === 'ar' ? 'The invoice for' : 'The bill from'
   const mended: string[] = []
+  const untaxed = new Set(taxed.untaxedLines)
   const documents = apart(read?.items ?? [], role).map((item) => {
     const { name, line, dueDate } = item
     const date = item.date || cutover
-    if (!dueDate || dueDate >= date) return { ...item, date }
+    const taxRateBp = untaxed.has(line) ? 0 : taxed.rateBp
+    const dated = { ...item, date, ...taxInside(item.amount, taxRateBp) }
+    if (!dueDate || dueDate >= date) return dated
     mended.push(
       `${document} ${name} on line ${line} was dated ${date} but due ${dueDate}; it has been made due on receipt`,
     )
-    return { ...item, date, dueDate: date }
+    return { ...dated, dueDate: date }
   })
   const opening = documents.filter(({ date }) => !cutover || date <= cutover)
   const openingTotal = sumOf(opening, ({ amount }) => amount)
@@ -40,6 +61,7 @@ export function planOwed(role: Role, read: OpenItemsRead | null, cutover: string
     total: sumOf(documents, ({ amount }) => amount),
     openingCount: opening.length,
     openingTotal,
+    openingTax: sumOf(opening, ({ tax }) => tax),
     balance,
     difference: balance - openingTotal,
     mended,

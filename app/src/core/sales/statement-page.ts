@@ -26,9 +26,9 @@ const openItems = ({ openItems }: StatementOfAccount): Listing => ({
     { head: 'Settled', figure: true },
     { head: 'Outstanding', figure: true },
   ],
-  rows: openItems.map(({ date, number, due, total, paid, credited, balance }) => [
+  rows: openItems.map(({ date, number, asKnown, due, total, paid, credited, balance }) => [
     date,
-    number,
+    asKnown ?? number,
     due,
     formatMoney(total),
     paid || credited ? formatMoney(paid + credited) : '—',
@@ -49,7 +49,7 @@ const activity = ({ from, opening, rows }: StatementOfAccount): Listing => ({
     [from ?? '', 'Brought forward', '', '', formatMoney(opening)],
     ...rows.map((event) => [
       event.date,
-      event.kind === 'invoice' ? `Invoice ${event.ref}, due ${event.due}` : event.detail,
+      event.kind === 'invoice' ? `Invoice ${event.asKnown ?? event.ref}, due ${event.due}` : event.detail,
       event.charge ? formatMoney(event.charge) : '',
       event.credit ? formatMoney(event.credit) : '',
       formatMoney(event.balance),

@@ -13,6 +13,7 @@ import { balanceThrough } from '../ledger/totals'
 import { type AgingBucket, ageingReport, DAYS_LATE } from '../trade/ageing'
 import { stoodOn } from '../trade/voiding'
 import { CREDIT_SUMS, REMAINING } from './credit-totals'
+import { AS_KNOWN } from './old-numbers'
 import { INVOICE_SUMS, type InvoiceSums, totalsOf } from './totals'
 
 export interface StatementPeriod {
@@ -30,6 +31,7 @@ interface StatementEvent {
   credit: number
   /** An invoice's due date. */
   due?: string
+  asKnown?: string | undefined
   invoiceId?: number
 }
 
@@ -41,6 +43,8 @@ export interface StatementRow extends StatementEvent {
 export interface OpenItem {
   id: number
   number: string
+  /** Only for an invoice that had another number before the company came over to these books: both numbers. */
+  asKnown?: string | undefined
   date: string
   due: string
   total: number
@@ -93,7 +97,9 @@ interface Facts {
   unappliedCredit: number
 }
 
-interface StatedInvoice extends InvoiceSums, Pick<OpenItem, 'id' | 'number' | 'date' | 'due' | 'daysLate'> {}
+interface StatedInvoice extends InvoiceSums, Pick<OpenItem, 'id' | 'number' | 'date' | 'due' | 'daysLate'> {
+  as_known: string | null
+}
 
 interface Settlement extends StatementEvent {
   id: number
@@ -108,8 +114,8 @@ function readFacts(db: Books, { asOf, from }: StatementPeriod, customerId: numbe
   const asked = { asOf, customerId }
   const invoices = rows<StatedInvoice>(
     db,
-    `SELECT id, number, issue_date AS date, due_date AS due, ${DAYS_LATE} AS daysLate, tax_rate_bp,
-       subtotal, taxable_base, paid, credited
+    `SELECT id, number, ${AS_KNOWN} AS as_known, issue_date AS date, due_date AS due, ${DAYS_LATE} AS daysLate,
+       tax_rate_bp, subtotal, taxable_base, paid, credited
      FROM ${INVOICE_SUMS} WHERE status = 'issued' AND issue_date <= @asOf AND customer_id = @customerId
      ORDER BY due_date, id`,
     asked,
@@ -167,9 +173,9 @@ function statementOf(db: Books, customer: CustomerRow, { asOf, from }: Statement
 }
 
 function openItemOf(invoice: StatedInvoice): OpenItem {
-  const { id, number, date, due, daysLate } = invoice
+  const { id, number, as_known, date, due, daysLate } = invoice
   const { total, paid, credited, balance } = totalsOf(invoice)
-  return { id, number, date, due, total, paid, credited, balance, daysLate }
+  return { id, number, asKnown: as_known ?? undefined, date, due, total, paid, credited, balance, daysLate }
 }
 
 /** The order of events on the same date: invoices, then credit, then payments. */
@@ -182,16 +188,18 @@ function historyOf({ invoices, settlements }: Facts): StatementRow[] {
     (one, other) => compareDates(one.date, other.date) || PLACES[one.kind] - PLACES[other.kind] || one.id - other.id,
   )
   let balance = 0
-  return events.map(({ id, kind, date, ref, detail, charge, credit, due }) => {
+  return events.map(({ id, kind, date, ref, detail, charge, credit, due, asKnown }) => {
     balance += charge - credit
     const event = { kind, date, ref, detail, charge, credit, balance }
-    return kind === 'invoice' ? { ...event, due, invoiceId: id } : event
+    return kind === 'invoice' ? { ...event, due, asKnown, invoiceId: id } : event
   })
 }
 
 function chargeOf(invoice: StatedInvoice): StatementEvent & { id: number } {
-  const { id, date, number, due } = invoice
-  return { id, kind: 'invoice', date, ref: number, detail: 'Invoice', charge: totalsOf(invoice).total, credit: 0, due }
+  const { id, date, number, as_known, due } = invoice
+  const { total: charge } = totalsOf(invoice)
+  const asKnown = as_known ?? undefined
+  return { id, kind: 'invoice', date, ref: number, asKnown, detail: 'Invoice', charge, credit: 0, due }
 }
 
 export interface StatementRun extends StatementPeriod {

@@ -19,7 +19,7 @@ const openItems = ({ openItems, closing }: StatementOfAccount): Markup =>
     rows: openItems,
     columns: [
       { head: 'Date', class: 'mono', cell: (item) => item.date },
-      { head: 'Invoice', class: 'mono', cell: (item) => item.number },
+      { head: 'Invoice', class: 'mono', cell: (item) => item.asKnown ?? item.number },
       { head: 'Due', class: 'mono', cell: (item) => item.due },
       { head: 'Amount', class: 'n', cell: (item) => money(item.total) },
       { head: 'Settled', class: 'n', cell: (item) => moneyIfAny(item.paid + item.credited) },
@@ -31,7 +31,7 @@ function activity({ from, opening, rows }: StatementOfAccount): Markup {
   const before = { date: from, detail: 'Brought forward', charge: 0, credit: 0, balance: opening }
   const events = rows.map((event) => ({
     ...event,
-    detail: event.kind === 'invoice' ? `Invoice ${event.ref}, due ${event.due}` : event.detail,
+    detail: event.kind === 'invoice' ? `Invoice ${event.asKnown ?? event.ref}, due ${event.due}` : event.detail,
   }))
   return list({
     label: 'Activity',

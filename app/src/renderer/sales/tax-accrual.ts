@@ -17,8 +17,9 @@ export const accrualReturn = (report: SalesTaxReturn): Markup => {
     )}`
 }
 
-function tieBackNote({ tieBack, payable, creditedInPeriod, taxWithoutInvoice }: SalesTaxReturn): Markup {
-  const { agrees, chargedOnInvoices, creditedOnNotes, remitted, expected, difference } = tieBack
+function tieBackNote(report: SalesTaxReturn): Markup {
+  const { tieBack, payable, creditedInPeriod, broughtInPeriod, taxWithoutInvoice } = report
+  const { agrees, chargedOnInvoices, creditedOnNotes, remitted, expected, difference, broughtIn } = tieBack
   const account = `${payable.code} ${payable.name}`
   if (agrees) {
     return note(
@@ -28,14 +29,19 @@ function tieBackNote({ tieBack, payable, creditedInPeriod, taxWithoutInvoice }: 
       'ok',
     )
   }
+  const known = [
+    taxWithoutInvoice > 0 && html`the ${money(taxWithoutInvoice)} of tax on income without an invoice`,
+    broughtIn > 0 && html`the ${money(broughtIn)} that you owed when you came over to these books`,
+    broughtIn < 0 && html`the ${money(-broughtIn)} that you had paid ahead when you came over to these books`,
+  ].filter((part) => part !== false)
+  if (difference === taxWithoutInvoice + broughtIn) {
+    return note(
+      html`<b>The return agrees with the books,</b> but for ${known[0]}${known[1] && html`, and ${known[1]}`}.`,
+      'ok',
+    )
+  }
   // An opening balance or takings without an invoice, which have a note of their own, must not raise the alarm.
-  if (difference > 0 && creditedInPeriod <= taxWithoutInvoice) {
-    if (difference === taxWithoutInvoice) {
-      return note(
-        html`<b>The return agrees with the books,</b> but for the ${money(difference)} of tax on income without an invoice.`,
-        'ok',
-      )
-    }
+  if (difference > 0 && creditedInPeriod <= taxWithoutInvoice + Math.max(0, broughtInPeriod)) {
     return note(
       html`<b>Over the years, ${money(difference)} more went to ${account} than the invoices explain,</b>
         ${
