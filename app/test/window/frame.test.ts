@@ -97,9 +97,16 @@ test('Escape closes what lies uppermost, and the keyboard goes back to where it 
     await hides('What you have typed here would be lost.')
     expect(await focused()).toBe('Name')
   }
+  await click('Cancel')
+  await sees('What you have typed here would be lost.')
+  await press('Escape')
+  // After the last field the Tab key comes to the main button, so that Enter never throws the form away.
+  await frame.$$eval('.sheet-body :is(input, select)', (fields) => (fields.at(-1) as HTMLElement).focus())
+  await press('Tab')
+  expect(await focused()).toBe('Create')
   program.page.once('dialog', (question) => question.dismiss())
   await press('F5')
-  expect(await focused()).toBe('Name')
+  expect(await focused()).toBe('Create')
   await press('Escape')
   await click('Throw it away')
   await hides('Is it money itself?')
