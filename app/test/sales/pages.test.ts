@@ -69,8 +69,8 @@ test('an invoice says who owes what for what, with everything from the books esc
   expect(html).toContain('<title>Invoice 1001</title>')
   expect(read(html)).toBe(
     ' Finch &amp; Co 555 Invoice 1001 Issued 2026-03-01 Due 2026-03-31 Bill to Ann: &quot;A&quot; &amp; Sons 1 Lane Town ' +
-      'Description Qty Rate Amount Oak &lt;shelf&gt; 1.5 1,234.50 1,851.75 Advice 1 0.05 0.05 ' +
-      'Subtotal 1,851.80 Sales tax 8.25% 152.77 Total 2,004.57 Amount due 2,004.57 ',
+      'Description Qty Rate Amount Oak &lt;shelf&gt; 1.5 1,234.50 1,851.75 Advice no tax 1 0.05 0.05 ' +
+      'Subtotal 1,851.80 Sales tax 8.25% on 1,851.75 152.77 Total 2,004.57 Amount due 2,004.57 ',
   )
   await api.call('invoices:payment', { invoiceId: view.id, date: '2026-03-02', amount: 457 })
   const paid = getInvoice(books(), view.id) as InvoiceView
@@ -97,6 +97,7 @@ test('an invoice says who owes what for what, with everything from the books esc
   expect(read(renderInvoiceHtml({ ...view, status: 'void' }, letterhead, 'invoice'))).toMatch(
     /^ VOID .* Total 2,004.57 Void 0.00 $/,
   )
+  expect(read(renderInvoiceHtml({ ...view, status: 'draft' }, letterhead, 'invoice'))).toMatch(/^ DRAFT Finch/)
 })
 
 test('a quote and a credit note print on the same page in their own words', async () => {

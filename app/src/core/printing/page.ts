@@ -18,7 +18,7 @@ export interface DocumentPage {
   /** Printed across every sheet, such as "VOID". */
   stamp?: string | null
   columns: Column[]
-  rows: string[][]
+  rows: (string | Markup)[][]
   /** The text in the table when it has no rows. */
   empty?: string
   totals: TotalRow[]

@@ -64,6 +64,9 @@ export const DOCUMENT_STYLE = html`<style>
 
   p { margin-top: 0.15in; max-width: 6in; font-size: 9.5pt; color: #4a515d; }
   p b { color: #1b1f27; }
+  /* It often says how to pay. */
+  p.memo { font-size: 11pt; color: inherit; }
+  small { margin-left: 4pt; font-size: 9pt; color: #5c6470; white-space: nowrap; }
 
   .kept { break-inside: avoid; }
   .strip {

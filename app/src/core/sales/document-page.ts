@@ -13,8 +13,16 @@ interface SalesDocument extends Addressee {
   number: string
   tax_rate_bp: number
   memo: string
-  lines: { description: string; qty_milli: number; unit_price_cents: number; amount_cents: number }[]
+  lines: PrintedLine[]
   totals: DocumentTotals
+}
+
+interface PrintedLine {
+  description: string
+  qty_milli: number
+  unit_price_cents: number
+  amount_cents: number
+  taxable: boolean | number
 }
 
 /** What a quote prints. */
@@ -70,23 +78,27 @@ export function renderInvoiceHtml<Kind extends keyof PrintedDocuments>(
       { head: 'Amount', figure: true },
     ],
     rows: lines.map((line) => [
-      line.description,
+      // Where only some lines are taxed, the reader sees which.
+      totals.tax > 0 && !line.taxable ? html`${line.description} <small>no tax</small>` : line.description,
       String(line.qty_milli / 1000),
       formatMoney(line.unit_price_cents),
       formatMoney(line.amount_cents),
     ]),
     totals: [
       { label: 'Subtotal', amount: formatMoney(totals.subtotal) },
-      ...(totals.tax > 0 ? [{ label: `Sales tax ${percent(document)}%`, amount: formatMoney(totals.tax) }] : []),
+      ...(totals.tax > 0 ? [{ label: taxOn(document), amount: formatMoney(totals.tax) }] : []),
       { label: 'Total', amount: formatMoney(totals.total), weight: 'sum' },
       ...due,
     ],
-    closing: [note(memo), ...closing],
+    closing: [memo ? html`<p class="text memo">${memo}</p>` : null, ...closing],
     footer: `${word} ${number}`,
   })
 }
 
-const percent = ({ tax_rate_bp }: SalesDocument): string => (tax_rate_bp / 100).toFixed(2)
+const taxOn = ({ tax_rate_bp, totals }: SalesDocument): string =>
+  `Sales tax ${(tax_rate_bp / 100).toFixed(2)}% on ${formatMoney(totals.taxableBase)}`
+
+const INVOICE_STAMPS: Record<string, string> = { draft: 'DRAFT', void: 'VOID' }
 
 function invoiceWording({ issue_date, due_date, status, credits, totals }: InvoiceView): Wording {
   const { paid, balance, writtenOff } = totals
@@ -96,7 +108,7 @@ function invoiceWording({ issue_date, due_date, status, credits, totals }: Invoi
     word: 'Invoice',
     facts: [html`Issued ${issue_date}`, html`Due <b>${due_date}</b>`],
     partyLabel: 'Bill to',
-    stamp: isVoid ? 'VOID' : null,
+    stamp: INVOICE_STAMPS[status] ?? null,
     due: [
       ...credits.map((credit) => ({
         label: `Credit ${credit.credit_number}`,
