@@ -57,7 +57,7 @@ export const DOCUMENT_STYLE = html`<style>
 
   td.totals { padding: 10pt 0 0; border: 0; }
   td.closing { padding: 0; border: 0; }
-  .totals div { display: flex; justify-content: space-between; gap: 12pt; width: 2.9in; margin-left: auto; padding: 2.5pt 0; }
+  .totals div { display: flex; justify-content: space-between; gap: 12pt; width: 3.3in; margin-left: auto; padding: 2.5pt 0; }
   .totals b { font-weight: inherit; white-space: nowrap; }
   .totals .sum { margin-top: 4pt; padding-top: 6pt; border-top: 0.5pt solid #d3d7de; }
   .totals .due { margin-top: 5pt; padding-top: 6pt; border-top: 1.5pt solid #1b1f27; font-size: 12pt; font-weight: 700; }

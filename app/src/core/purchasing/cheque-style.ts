@@ -40,10 +40,13 @@ export const CHEQUE_STYLE = html`<style>
   .void { inset: 0; display: grid; place-items: center; padding-left: 0.3em; font-size: 54pt; font-weight: 700; letter-spacing: 0.3em; color: rgb(190 30 30 / 30%); }
 
   .stub { padding: 0.4in 0.5in; border-top: 0.75pt dashed #8b8f98; font-size: 10pt; }
-  header { display: grid; grid-template-columns: 1fr auto 1fr; gap: 12pt; }
+  header { display: grid; grid-template-columns: 1fr auto auto; gap: 24pt; }
   header > :first-child, td, footer { overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
   header > :last-child { text-align: right; }
   table { width: 100%; margin-top: 0.2in; border-spacing: 0; table-layout: fixed; }
+  /* The references of the vendor take what the date and the amount leave. */
+  th:nth-child(2) { width: 1.5in; }
+  th:nth-child(3) { width: 1.2in; }
   th { padding-bottom: 3pt; text-align: left; border-bottom: 0.5pt solid #b9bcc3; }
   td { padding: 4pt 0; }
   th + th, td + td { padding-left: 10pt; }
