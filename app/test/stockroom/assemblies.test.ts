@@ -55,6 +55,7 @@ test('a product is worth what its parts were, and nothing is posted while the va
     costCents: 458,
     unitCostCents: 458,
     lotId: 1,
+    stockWarnings: [],
   })
   expect([stockAt(db, RAIL), stockAt(db, PEG), stockAt(db, SHELF)]).toEqual([
     [2, 667],
@@ -185,6 +186,35 @@ test('a build is taken apart once, and only while all that it made is there', ()
   expect(() => unbuild(db, { buildId: 1, date: dayOf(3) })).toThrow('Build 1 has already been taken apart')
   expect(() => unbuild(db, { buildId: 9, date: dayOf(3) })).toThrow('No build 9')
   expect(() => unbuild(db, { buildId: 1, date: '' })).toThrow('An unbuild needs a date, as YYYY-MM-DD')
+})
+
+test('a build with an earlier date warns of parts, and taking apart of products, that have gone out since', () => {
+  buy(db, 'RAIL', 1, 4, 400)
+  sell(db, 'RAIL', 5, [3])
+  buy(db, 'RAIL', 9, 6, 1200)
+  define([{ itemCode: 'RAIL' }])
+  const gone = 'but what was there has gone out since.'
+  // The goods of that day are in a sale already, so these are costed like those that are there now.
+  expect(build(4, { builds: 2 })).toMatchObject({
+    costCents: 371,
+    stockWarnings: [`RAIL: 2 built in, ${gone} Stock falls to -1 on 2026-03-05.`],
+  })
+  sell(db, 'SHELF', 6, [1])
+  expect(() => unbuild(db, { buildId: 1, date: dayOf(3) })).toThrow('That was built on 2026-03-04.')
+  expect(unbuild(db, { buildId: 1, date: dayOf(4) })).toMatchObject({
+    stockWarnings: [`SHELF: 2 taken apart, ${gone} Stock falls to -1 on 2026-03-06.`],
+  })
+  expect(ties()).toBe(true)
+})
+
+test('what was built while it was oversold can be taken apart, and the sales lose its cost again', () => {
+  buy(db, 'RAIL', 1, 4, 400)
+  define([{ itemCode: 'RAIL' }])
+  sell(db, 'SHELF', 2, [5])
+  build(3, { builds: 4 })
+  expect([stockAt(db, SHELF), ledgerOf(db, '5000', dayOf(31))]).toEqual([[-1, 0], 400])
+  unbuild(db, { buildId: 1, date: dayOf(3) })
+  expect([stockAt(db, SHELF), stockAt(db, RAIL), ledgerOf(db, '5000', dayOf(31))]).toEqual([[-5, 0], [4, 400], 0])
 })
 
 test('a part whose stock is no longer counted is short, and such a product is not built', () => {

@@ -4,7 +4,7 @@ import type { Books } from '../ledger/books'
 import { shareHalfUp, sumOf } from '../ledger/money'
 import { type Component, existingAssembly } from './assemblies'
 import { drawLayers } from './fifo'
-import { type Shelf, shelvesAt } from './shelves'
+import { type Shelf, shelvesAt, sourcesOn, takenSince } from './shelves'
 
 export interface CostingAsked {
   assemblyId: number
@@ -45,6 +45,8 @@ export interface BuildCosting {
   /** In the recipe's order. */
   parts: BuildPart[]
   short: Shortage[]
+  /** Sentences about parts that were there on that day, but have gone out since. */
+  warnings: string[]
 }
 
 export function assemblyCost(db: Books, { assemblyId, builds: asked, asOf }: CostingAsked): BuildCosting {
@@ -53,10 +55,16 @@ export function assemblyCost(db: Books, { assemblyId, builds: asked, asOf }: Cos
   const builds = wholeFrom(asked ?? 1, refusal, 1)
   const madeMilli = quantityFrom(yield_milli * builds, refusal)
 
-  const shelfOf = shelvesAt(db, asOf)
+  const needs = components.map((part) => ({ itemId: part.item_id, qtyMilli: part.qty_milli * builds }))
+  const [shelfOf, sourceOf] = [shelvesAt(db, asOf), sourcesOn(db, needs, asOf)]
+  const warnings: string[] = []
   const parts = components.map((component) => {
     const shelf = component.item_id === null ? null : shelfOf(component.item_id)
-    return shelf ? takePart(shelf, component, builds) : takeCost(component, builds)
+    if (!shelf) return takeCost(component, builds)
+    const source = sourceOf(shelf.item.id)
+    const gone = source && takenSince(source, component.qty_milli * builds, 'built in')
+    if (gone) warnings.push(gone)
+    return takePart(shelf, source?.goneSince ? source : shelf, component, builds)
   })
   const short = parts.flatMap(({ code, needMilli, haveMilli }): Shortage[] =>
     haveMilli === null || haveMilli >= needMilli
@@ -65,19 +73,27 @@ export function assemblyCost(db: Books, { assemblyId, builds: asked, asOf }: Cos
   )
   const costCents = sumOf(parts, (part) => part.costCents)
   const unitCostCents = shareHalfUp(costCents, 1000, madeMilli)
-  return { assemblyId: id, builds, madeMilli, costCents, unitCostCents, canBuild: !short.length, parts, short }
+  const canBuild = !short.length
+  return { assemblyId: id, builds, madeMilli, costCents, unitCostCents, canBuild, parts, short, warnings }
 }
 
-/** Takes a part from the stock, or as much of it as there is. */
-function takePart({ item, layers }: Shelf, { qty_milli, description }: Component, builds: number): BuildPart {
+/** Takes a part from the shelf of that day, or as much of it as there is. Its cost comes from `source`. */
+function takePart(shelf: Shelf, source: Shelf, { qty_milli, description }: Component, builds: number): BuildPart {
+  const { id: itemId, code, onHand: haveMilli } = shelf.item
   const needMilli = qty_milli * builds
-  const haveMilli = item.onHand
   const taken = Math.max(0, Math.min(needMilli, haveMilli))
-  const atAverage = () => (taken > 0 ? shareHalfUp(item.value, taken, haveMilli) : 0)
-  const costCents = layers ? drawLayers(layers, needMilli).cost : atAverage()
-  item.onHand -= taken
-  item.value -= costCents
-  return { kind: 'item', itemId: item.id, code: item.code, description, needMilli, haveMilli, costCents }
+  const costCents = takeCostOf(source, taken)
+  shelf.item.onHand = haveMilli - taken
+  return { kind: 'item', itemId, code, description, needMilli, haveMilli, costCents }
+}
+
+/** Takes a quantity at the cost of the goods on a shelf. */
+function takeCostOf({ item, layers }: Shelf, qtyMilli: number): number {
+  if (layers) return drawLayers(layers, qtyMilli).cost
+  const cost = item.onHand > 0 ? shareHalfUp(item.value, qtyMilli, item.onHand) : 0
+  item.onHand -= qtyMilli
+  item.value -= cost
+  return cost
 }
 
 const takeCost = ({ account_id, account_code, ...component }: Component, builds: number): BuildPart => ({

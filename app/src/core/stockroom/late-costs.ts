@@ -208,14 +208,24 @@ export function takeBackCosts(db: Books, document: 'bill' | 'build', id: number,
  * shelf, so the sales keep their cost. Null if it brought none of the item.
  */
 function costOfMissing(db: Books, { id, onHand }: ItemStock, document: 'bill' | 'build', documentId: number) {
-  const brought = row<{ qtyMilli: number; cents: number }>(
+  const brought = rows<Goods>(
     db,
-    `SELECT SUM(qty_milli) AS qtyMilli, SUM(value_cents) AS cents FROM stock_moves
-     WHERE ${document}_id = ? AND item_id = ? AND qty_milli > 0 GROUP BY item_id`,
+    `SELECT qty_milli, value_cents FROM stock_moves WHERE ${document}_id = ? AND item_id = ? AND qty_milli > 0 ORDER BY id`,
     documentId,
     id,
   )
-  if (!brought) return null
-  const missing = Math.max(0, Math.min(brought.qtyMilli - onHand, brought.qtyMilli))
-  return shareHalfUp(brought.cents, missing, brought.qtyMilli)
+  const broughtMilli = sumOf(brought, ({ qty_milli }) => qty_milli)
+  return brought.length ? costOfFirst(brought, broughtMilli - onHand) : null
+}
+
+type Goods = Pick<StockMove, 'qty_milli' | 'value_cents'>
+
+/** What the first of some goods have cost, in the order in which they came in. */
+export function costOfFirst(goods: Goods[], qtyMilli: number): number {
+  let wanted = Math.max(0, qtyMilli)
+  return sumOf(goods, ({ qty_milli, value_cents }) => {
+    const taken = Math.min(wanted, qty_milli)
+    wanted -= taken
+    return shareHalfUp(value_cents, taken, qty_milli)
+  })
 }

@@ -53,7 +53,7 @@ export async function buildForm({ id: assemblyId, item_code }: { id: number; ite
 }
 buildForm.comesTo = 'asm:build' as const
 
-const planOf = ({ parts, madeMilli, costCents, short }: BuildCosting): Markup =>
+const planOf = ({ parts, madeMilli, costCents, short, warnings }: BuildCosting): Markup =>
   html`${panel(
     '',
     table({
@@ -81,4 +81,5 @@ const planOf = ({ parts, madeMilli, costCents, short }: BuildCosting): Markup =>
       html`<b>Not enough parts.</b> ${short.map(({ code, shortMilli }) => `${code} short ${qty(shortMilli)}`).join(', ')}.`,
       'bad',
     )
-  }`
+  }
+  ${warnings.length > 0 && note(warnings.join(' '), 'warn')}`

@@ -121,7 +121,10 @@ function unbuildForm(code: string, { id, qty_milli }: BuildRow): Promise<unknown
     yes: 'Take it apart',
     isDanger: true,
     submit: () => api('asm:unbuild', { buildId: id, ...read(typed) }),
-    done: 'Taken apart. Its parts are back on the shelf.',
+    done: ({ stockWarnings }) => {
+      const word = 'Taken apart. Its parts are back on the shelf.'
+      return stockWarnings.length ? { warning: [word, ...stockWarnings].join(' ') } : word
+    },
   })
 }
 unbuildForm.comesTo = 'asm:unbuild' as const
