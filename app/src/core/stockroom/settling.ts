@@ -71,7 +71,8 @@ function worthOf(db: Books, item: ItemStock, moved: NewMove[], before: number, u
   if (before > 0) return worth
   if (undone) return worthReturned(db, item, moved, before, undone)
   // The first of the goods that came in are those that were missing.
-  return sumOf(moved, ({ value_cents }) => value_cents) - costOfFirst(moved, -before)
+  const goods = moved.filter(({ qty_milli }) => qty_milli > 0)
+  return sumOf(goods, ({ value_cents }) => value_cents) - costOfFirst(goods, -before)
 }
 
 /**
