@@ -23,6 +23,7 @@ const FLOORS: Record<string, { code: string[]; types: string[] }> = {
 /** Modules that every floor may import, since they hold only plain facts and pure functions. */
 const SHARED = [
   'core/counted',
+  'core/date-doubt',
   'core/dates',
   'core/html',
   'core/ledger/money',

@@ -21,6 +21,8 @@ export interface Look {
   least?: number
   /** A hint for a number that is too small, such as "Leave it blank." */
   insteadOfLess?: string
+  /** The first day that a date without a year can mean. Otherwise it is the last such day, up to a month ahead. */
+  earliest?(): string | null
   /** The number that an empty field stands for. */
   blank?: number
   /** The text of the list when no choice matches. */

@@ -4,7 +4,7 @@
  * engine then refuses with its own sentence.
  */
 import { counted } from '../core/counted'
-import { addDays as dateAfter, momentOf, today } from '../core/dates'
+import { addDays as dateAfter, isDay, momentOf, monthEnd, today } from '../core/dates'
 import { formatAccounting, formatMoney, readAmount } from '../core/ledger/money'
 
 export const money = (amountCents: number | null | undefined): string =>
@@ -39,13 +39,32 @@ export const monthStart = (date = today()) => `${date.slice(0, 8)}01`
 /** The date some days later, or earlier if `days` is negative. */
 export const addDays = (date: string, days: number): string => dateAfter(date, days) ?? date
 
-/** Completes short dates: "3/7" and "3-7-26" (month first), "t" for today. Any other text is returned as it is. */
-export function expandDate(typed: string | null | undefined): string {
+/**
+ * Completes short dates: "3/7" and "3-7-26" (month first), "t" for today. Without a year, it is the last such day that
+ * is at most a month ahead, or the first from `earliest` on, if that is given. Any other text is returned as it is.
+ */
+export function expandDate(typed: string | null | undefined, earliest?: string | null): string {
   const text = (typed ?? '').trim().toLowerCase()
   if (['', 't', 'today'].includes(text)) return today()
-  const [, month, day, year = today().slice(0, 4)] = /^(\d\d?)[/-](\d\d?)(?:[/-](\d{2,4}))?$/.exec(text) ?? []
+  const [, month, day, year] = /^(\d\d?)[/-](\d\d?)(?:[/-](\d{2,4}))?$/.exec(text) ?? []
   if (!month || !day) return text
-  return `${year.length === 2 ? `20${year}` : year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`
+  const inYear = (chosen: string | number) => `${chosen}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`
+  if (year) return inYear(year.length === 2 ? `20${year}` : year)
+
+  const thisYear = Number(today().slice(0, 4))
+  const first = earliest ? Number(earliest.slice(0, 4)) : thisYear + 1
+  const isMeant = (date: string) => isDay(date) && (earliest ? date >= earliest : date <= monthAhead())
+  const found = YEARS.map((years) => inYear(earliest ? first + years : first - years)).find(isMeant)
+  return found ?? inYear(thisYear)
+}
+
+/** As many years as may lie between two days of 29 February, and one more. */
+const YEARS = [...Array(10).keys()]
+
+/** The same day of next month, to compare dates with: in a shorter month there may be no such day. */
+const monthAhead = (): string => {
+  const date = today()
+  return addDays(monthEnd(date.slice(0, 7)) ?? date, 1).slice(0, 8) + date.slice(8)
 }
 
 /** How long ago a time was, such as "3 hours ago". */

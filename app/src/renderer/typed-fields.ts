@@ -1,9 +1,10 @@
 /** The fields in which the person types: texts, dates, amounts and other figures. */
+import { dateDoubt } from '../core/date-doubt'
 import { isDay, today } from '../core/dates'
-import { html, type Markup } from '../core/html'
+import { type Drawable, html, type Markup } from '../core/html'
 import { Field, type Look } from './field'
 import { cents, expandDate, money, parseHours, parseQuantity, qty } from './format'
-import { follow } from './live'
+import { follow, live } from './live'
 
 /** How a type of value is read and written. */
 interface Writing<Value> {
@@ -98,16 +99,16 @@ const EMAIL: Writing<string> = {
   doubt: (typed) => !/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(typed) && `no mail will reach “${typed}”.`,
 }
 
-const DATE: Writing<string> = {
+const dateWriting = (earliest?: () => string | null): Writing<string> => ({
   kind: 'date',
   noun: 'day of the calendar',
   example: '12/31 or 2026-12-31',
   read(typed) {
-    const date = typed && expandDate(typed)
+    const date = typed && expandDate(typed, earliest?.())
     return isDay(date) ? date : undefined
   },
   write: (date) => date,
-}
+})
 
 /** A comma that is not followed by exactly three digits, and so was meant as a decimal mark. */
 const DECIMAL_COMMA = /,(?!\d{3}(?!\d))/
@@ -156,7 +157,23 @@ export const emailField = (caption: string, filledIn?: string | null, look?: Loo
  * A date field, which also accepts short forms such as "3/7" or "t". By default it shows today; null leaves it empty.
  */
 export const dateField = (caption: string, filledIn: string | null = today(), look?: Look) =>
-  new TypedField(caption, filledIn, DATE, { placeholder: 'YYYY-MM-DD', ...look })
+  new TypedField(caption, filledIn, dateWriting(look?.earliest), { placeholder: 'YYYY-MM-DD', ...look })
+
+/** The date of a document or a payment. Under one that is far from today stands a question about its year. */
+export function documentDate(caption: string, filledIn?: string | null, look?: Look): Field<string> {
+  const doubt = (): Drawable => {
+    const found = dateDoubt(field.valueIfAny ?? '')
+    return found?.severity === 'medium' ? `${found.message} ${found.detail}` : look?.hint
+  }
+  const field: Field<string> = dateField(caption, filledIn, { ...look, hint: live(doubt) })
+  return field
+}
+
+/** The two ends of a report's period. */
+export function periodFields(from?: string | null, to?: string | null) {
+  const first = dateField('From', from)
+  return { from: first, to: dateField('To', to, { earliest: () => first.valueIfAny }) }
+}
 
 /** In cents. */
 export const amountField = (caption: string, amountCents?: number | null, look?: Look) =>

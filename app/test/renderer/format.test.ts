@@ -80,6 +80,20 @@ test.each([
   expect(expandDate(typed)).toBe(expected)
 })
 
+test.each<[string, string, string?]>([
+  ['12/28', '2026-12-28'],
+  ['2/12', '2027-02-12'],
+  ['2/13', '2026-02-13'],
+  ['2/29', '2024-02-29'],
+  ['2/30', '2027-02-30'],
+  ['1/5', '2027-01-05', '2026-12-30'],
+  ['12/30', '2026-12-30', '2026-12-30'],
+  ['12/29', '2027-12-29', '2026-12-30'],
+])('on 12 January, "%s" is %s, if it cannot be before %s', (typed, expected, earliest) => {
+  vi.useFakeTimers({ now: Date.parse('2027-01-12T12:00:00Z') })
+  expect(expandDate(typed, earliest)).toBe(expected)
+})
+
 test('a month starts on its first day', () => expect(monthStart('2026-02-28')).toBe('2026-02-01'))
 
 test.each([

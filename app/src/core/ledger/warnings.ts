@@ -1,6 +1,7 @@
 /** What a careful bookkeeper would question about an entry before it is posted. It only reads, and never blocks. */
 import { counted } from '../counted'
-import { addDays, daysBetween, today } from '../dates'
+import { dateDoubt } from '../date-doubt'
+import { addDays } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, everyAccount, isIncome } from './accounts'
 import { type Books, rows, value } from './books'
@@ -101,23 +102,8 @@ function dateWarnings(db: Books, { date }: Draft): EntryWarning[] {
       detail: 'Date it after the closing date, or re-open the period on the Close screen.',
     })
   }
-  const ahead = daysBetween(today(), date) ?? 0
-  if (ahead > 0) {
-    warnings.push({
-      key: 'future_date',
-      severity: ahead > 31 ? 'medium' : 'low',
-      message: `This is dated ${counted(ahead, 'day')} in the future.`,
-      detail: 'Fine if that is deliberate. It is usually a year typed from memory in January.',
-    })
-  }
-  if (-ahead / 365 > 1.1) {
-    warnings.push({
-      key: 'long_ago',
-      severity: 'medium',
-      message: `This is dated ${date}, more than a year ago.`,
-      detail: 'Check the year. A wrong year is the one date mistake that never looks wrong.',
-    })
-  }
+  const doubt = dateDoubt(date)
+  if (doubt) warnings.push(doubt)
   return warnings
 }
 

@@ -90,11 +90,13 @@ function scheduleFields() {
   frequency.whenChanged(() => {
     dayOfMonth.value = isByWeek() ? null : (dayOfMonth.valueIfAny ?? 1)
   })
+  const startDate = dateField('Starting')
+  const earliest = () => startDate.valueIfAny
   return {
     frequency,
     dayOfMonth,
-    startDate: dateField('Starting'),
-    endDate: optional(dateField('Stop after, optional', null, { placeholder: 'leave blank to carry on' })),
+    startDate,
+    endDate: optional(dateField('Stop after, optional', null, { placeholder: 'leave blank to carry on', earliest })),
   }
 }
 

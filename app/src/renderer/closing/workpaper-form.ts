@@ -5,7 +5,6 @@ import {
   checkField,
   counted,
   type Dialog,
-  dateField,
   form,
   html,
   inTheFolder,
@@ -13,6 +12,7 @@ import {
   note,
   numberField,
   panel,
+  periodFields,
   read,
   textField,
 } from '../frame'
@@ -38,8 +38,7 @@ async function workpaperForm(period?: Period): Promise<void> {
     tick: checkField(label, true),
   }))
   const typed = {
-    from: dateField('From', period?.from ?? monthStart()),
-    to: dateField('To', period?.to),
+    ...periodFields(period?.from ?? monthStart(), period?.to),
     preparedBy: textField('Prepared by', '', { placeholder: 'your name' }),
   }
   const save = (open: boolean) => {

@@ -5,7 +5,6 @@ import {
   acct,
   api,
   button,
-  dateField,
   here,
   html,
   type Markup,
@@ -13,12 +12,13 @@ import {
   money,
   note,
   part,
+  periodFields,
   read,
   sumLine,
 } from '../frame'
 
 export const cashFlowForm = ({ from, to }: Period): Promise<void> => {
-  const period = { from: dateField('From', from), to: dateField('To', to) }
+  const period = periodFields(from, to)
   const report = part(async () => {
     const cashFlow = await api('reports:cashFlow', read(period))
     return html`${statement(cashFlow)} ${doubts(cashFlow)} ${explanation(cashFlow)}`

@@ -8,7 +8,6 @@ import {
   api,
   button,
   counted,
-  dateField,
   empty,
   here,
   html,
@@ -19,6 +18,7 @@ import {
   opens,
   panel,
   part,
+  periodFields,
   selectField,
   table,
 } from '../frame'
@@ -32,7 +32,7 @@ const CHILDREN = [
 ]
 
 export const classReport = ({ from, to }: Period): Promise<void> => {
-  const typed = { from: dateField('From', from), to: dateField('To', to) }
+  const typed = periodFields(from, to)
   const rollUp = selectField('Child classes', CHILDREN)
   const report = part(async () => {
     const period = readPeriod(typed)

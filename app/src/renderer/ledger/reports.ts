@@ -5,7 +5,6 @@ import {
   api,
   apiIfMay,
   button,
-  dateField,
   deed,
   here,
   html,
@@ -14,6 +13,7 @@ import {
   monthStart,
   opens,
   part,
+  periodFields,
   screens,
   selectField,
 } from '../frame'
@@ -37,7 +37,7 @@ const asked: { from?: string; to?: string; basis?: Basis; budgetId?: number | nu
 screens.reports = async () => {
   const budgets = await apiIfMay('budgets:list')
   const comparisons = (budgets ?? []).map(({ id, name, year }) => ({ value: id, words: `Against ${name} (${year})` }))
-  const period = { from: dateField('From', asked.from ?? monthStart()), to: dateField('To', asked.to) }
+  const period = periodFields(asked.from ?? monthStart(), asked.to)
   const basis = selectField('Basis', BASES, asked.basis)
   const against = selectField('Compare against', [{ value: null, words: 'No budget' }, ...comparisons], asked.budgetId)
   const statements = part(async () => {

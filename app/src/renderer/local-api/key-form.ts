@@ -13,12 +13,13 @@ import {
   note,
   optional,
   textField,
+  today,
 } from '../frame'
 
 export async function issueKey(): Promise<void> {
   const scopes = (await api('api:scopes')).map(({ scope }) => ({ scope, box: checkField(scope) }))
   const name = textField('What it is for', '', { placeholder: 'The till' })
-  const expiresOn = optional(dateField('Expires', null, { placeholder: 'optional, YYYY-MM-DD' }))
+  const expiresOn = optional(dateField('Expires', null, { placeholder: 'optional, YYYY-MM-DD', earliest: today }))
   const issued = await form({
     title: 'Issue a key',
     body: html`<div class="row2">${name} ${expiresOn}</div>

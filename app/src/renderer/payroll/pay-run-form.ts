@@ -1,6 +1,19 @@
 /** The dialog for a new pay run. */
 import type { Remit } from '../../core/payroll/pay-runs'
-import { addDays, api, type Choice, dateField, form, html, note, read, selectField, textField, today } from '../frame'
+import {
+  addDays,
+  api,
+  type Choice,
+  dateField,
+  documentDate,
+  form,
+  html,
+  note,
+  read,
+  selectField,
+  textField,
+  today,
+} from '../frame'
 import { nextPeriod } from './next-period'
 
 const REMITS: Choice<Remit>[] = [
@@ -14,10 +27,11 @@ const thisWeek = () => ({ periodStart: addDays(today(), -6), periodEnd: today(),
 export async function payRunForm(): Promise<number | null> {
   const [last] = await api('payrun:list', { limit: 1 })
   const { periodStart, periodEnd, payDate } = last ? nextPeriod(last) : thisWeek()
+  const start = dateField('Period from', periodStart)
   const typed = {
-    periodStart: dateField('Period from', periodStart),
-    periodEnd: dateField('to', periodEnd),
-    payDate: dateField('Pay date', payDate),
+    periodStart: start,
+    periodEnd: dateField('to', periodEnd, { earliest: () => start.valueIfAny }),
+    payDate: documentDate('Pay date', payDate),
     remit: selectField('Who sends the tax to the government', REMITS, last?.remit),
     memo: textField('Note', '', { placeholder: `Week ending ${periodEnd}` }),
   }

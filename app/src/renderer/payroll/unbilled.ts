@@ -7,6 +7,7 @@ import {
   type Choice,
   counted,
   dateField,
+  documentDate,
   empty,
   form,
   html,
@@ -98,7 +99,7 @@ const GROUPS: Choice<Payload<'time:bill'>['group']>[] = [
 async function billTimeForm({ customerId, customerName, hoursMilli, valueCents, entries }: Customer): Promise<void> {
   if (customerId === null) return
   const typed = {
-    issueDate: dateField('Issue date'),
+    issueDate: documentDate('Issue date'),
     through: dateField('Up to and including'),
     group: selectField('How it reads', GROUPS),
   }

@@ -8,6 +8,7 @@ import {
   api,
   CTRL,
   dateField,
+  documentDate,
   form,
   html,
   live,
@@ -24,11 +25,13 @@ import { boughtFor, followVendor, usualAccount, vendorField, vendorsToChoose } f
 export async function billForm(): Promise<void> {
   const [vendors, items] = [await vendorsToChoose(), await api('items:list')]
   if (!vendors.length) return
+  const billDate = documentDate('Bill date', undefined, { placeholder: 't, 10/5' })
+  const earliest = () => billDate.valueIfAny
   const typed = {
     vendorId: vendorField(vendors),
     reference: textField('Their invoice number', '', { placeholder: '4471' }),
-    billDate: dateField('Bill date', undefined, { placeholder: 't, 10/5' }),
-    dueDate: optional(dateField('Due date', null, { placeholder: "left blank, uses the vendor's terms" })),
+    billDate,
+    dueDate: optional(dateField('Due date', null, { placeholder: "left blank, uses the vendor's terms", earliest })),
     memo: textField('Memo'),
   }
   const lines = billLines(

@@ -7,6 +7,7 @@ import {
   api,
   CTRL,
   dateField,
+  documentDate,
   form,
   html,
   live,
@@ -27,10 +28,12 @@ export async function newOrderForm(): Promise<void> {
   const [vendors, items] = [await vendorsToChoose(), await api('items:list')]
   if (!vendors.length) return
   const goods = items.filter(({ tracked }) => tracked)
+  const orderDate = documentDate('Order date')
+  const earliest = () => orderDate.valueIfAny
   const typed = {
     vendorId: vendorField(vendors, 'Supplier'),
-    orderDate: dateField('Order date'),
-    expectedDate: optional(dateField('Expected', null, { placeholder: 'when they said' })),
+    orderDate,
+    expectedDate: optional(dateField('Expected', null, { placeholder: 'when they said', earliest })),
     memo: textField('Notes for the supplier', '', { placeholder: 'deliver to the rear gate' }),
   }
   const lines = typedLines({

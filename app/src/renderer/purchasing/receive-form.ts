@@ -1,10 +1,10 @@
 /** The dialog that records what was delivered for a purchase order. */
 import type { PurchaseOrderView } from '../../core/purchasing/purchase-orders'
-import { api, dateField, form, html, note, panel, qty, quantityField, read, table, textField } from '../frame'
+import { api, documentDate, form, html, note, panel, qty, quantityField, read, table, textField } from '../frame'
 
 export async function receiveForm({ id, number, lines }: PurchaseOrderView): Promise<void> {
   const typed = {
-    receivedOn: dateField('Date it arrived'),
+    receivedOn: documentDate('Date it arrived'),
     note: textField('Delivery note', '', { placeholder: 'their docket number' }),
   }
   const arriving = lines.map((line) => {

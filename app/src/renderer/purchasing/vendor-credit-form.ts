@@ -7,7 +7,7 @@ import {
   api,
   apiIfMay,
   CTRL,
-  dateField,
+  documentDate,
   form,
   html,
   note,
@@ -24,7 +24,7 @@ export async function vendorCreditForm(): Promise<void> {
   const typed = {
     vendorId: vendorField(vendors),
     reference: textField('Their reference', '', { placeholder: 'CN-88' }),
-    creditDate: dateField('Date'),
+    creditDate: documentDate('Date'),
     reason: textField('Why', '', { placeholder: 'Returned two unopened bags' }),
   }
   const lines = typedLines({

@@ -6,7 +6,7 @@ import {
   addDays,
   api,
   CTRL,
-  dateField,
+  documentDate,
   editing,
   form,
   html,
@@ -26,7 +26,7 @@ export async function estimateForm(draft?: EstimateView): Promise<number | null>
   if (!customers.length) return null
   const typed = {
     customerId: customerField(customers, draft?.customer_id),
-    estimateDate: dateField('Date', draft?.estimate_date),
+    estimateDate: documentDate('Date', draft?.estimate_date),
     validDays: optional(numberField('Price holds for, days', draft ? daysHeld(draft) : 30, { least: 1 })),
     taxRateBp: draft ? percentField('Sales tax %', draft.tax_rate_bp, { blank: 0 }) : await taxRateField({ blank: 0 }),
     memo: notesField('Note to the customer', draft?.memo, { placeholder: 'Includes haul-away of the old slab.' }),

@@ -1,6 +1,19 @@
 /** The dialog for a new sales order. */
 import { customerField, customersToChoose } from '../customers'
-import { api, CTRL, dateField, form, html, money, note, optional, read, selectField, textField } from '../frame'
+import {
+  api,
+  CTRL,
+  dateField,
+  documentDate,
+  form,
+  html,
+  money,
+  note,
+  optional,
+  read,
+  selectField,
+  textField,
+} from '../frame'
 import { jobField, openJobs } from '../jobs/choices'
 import { documentLines } from '../sales/document-lines'
 import { showSalesOrder } from './order-view'
@@ -13,10 +26,12 @@ const STATUSES = [
 export async function salesOrderForm(): Promise<void> {
   const [customers, items, jobs] = [await customersToChoose(), await api('items:list'), await openJobs()]
   if (!customers.length) return
+  const orderDate = documentDate('Taken')
+  const earliest = () => orderDate.valueIfAny
   const typed = {
     customerId: customerField(customers),
-    orderDate: dateField('Taken'),
-    promisedDate: optional(dateField('Promised', null, { placeholder: 'optional' })),
+    orderDate,
+    promisedDate: optional(dateField('Promised', null, { placeholder: 'optional', earliest })),
     customerRef: textField('Their order number', '', { placeholder: 'PO-55512' }),
     jobId: jobField(jobs),
     status: selectField('Open it now', STATUSES),

@@ -4,7 +4,7 @@ import {
   actions,
   api,
   CTRL,
-  dateField,
+  documentDate,
   form,
   html,
   live,
@@ -43,7 +43,7 @@ export async function creditForm(): Promise<void> {
   const typed = {
     kind,
     customerId: customerField(customers),
-    memoDate: dateField('Date'),
+    memoDate: documentDate('Date'),
     taxRateBp: await taxRateField({ blank: 0, disabled: isWriteOff }),
     reason: textField('Why, in your own words', '', { placeholder: 'Returned a damaged sod pallet' }),
   }

@@ -4,7 +4,7 @@ import {
   actions,
   api,
   CTRL,
-  dateField,
+  documentDate,
   form,
   html,
   inTheFolder,
@@ -24,7 +24,7 @@ export async function invoiceForm(): Promise<void> {
   const number = textField('Number', next)
   const typed = {
     customerId: customerField(customers),
-    issueDate: dateField('Issue date'),
+    issueDate: documentDate('Issue date'),
     taxRateBp: await taxRateField(),
     memo: notesField('Memo on the invoice'),
   }

@@ -5,16 +5,15 @@ import {
   api,
   button,
   type Dialog,
-  dateField,
   here,
   html,
   modal,
   monthStart,
   note,
   part,
+  periodFields,
   read,
   selectField,
-  today,
 } from '../frame'
 import { accrualReturn } from './tax-accrual'
 import { cashReturn } from './tax-cash'
@@ -35,10 +34,7 @@ actions.salesTaxForm = salesTaxForm
 async function salesTaxForm(): Promise<void> {
   const periods = await api('tax:periods')
   const [newest] = periods
-  const dates = {
-    from: dateField('From', newest?.from ?? monthStart()),
-    to: dateField('To', newest?.to ?? today()),
-  }
+  const dates = periodFields(newest?.from ?? monthStart(), newest?.to)
   const basis = selectField('Basis', BASES)
   const report = part(async () =>
     basis.value === 'cash'

@@ -17,6 +17,7 @@ import {
   read,
   table,
   textField,
+  today,
 } from '../frame'
 
 export async function buildForm({ id: assemblyId, item_code }: { id: number; item_code: string }): Promise<void> {
@@ -25,7 +26,7 @@ export async function buildForm({ id: assemblyId, item_code }: { id: number; ite
     builds: numberField('How many builds', 1, { least: 1, typing: () => plan.refresh() }),
     date: dateField('Date').whenChanged(() => plan.refresh()),
     lotCode: optional(textField('Lot number', '', { placeholder: 'optional' })),
-    lotExpiry: optional(dateField('Lot expires', null, { placeholder: 'optional' })),
+    lotExpiry: optional(dateField('Lot expires', null, { placeholder: 'optional', earliest: today })),
   }
   const plan = part(async () => {
     const [builds, asOf] = [typed.builds.valueIfAny, typed.date.valueIfAny]

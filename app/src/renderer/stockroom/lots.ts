@@ -81,7 +81,7 @@ async function newLot(): Promise<void> {
   const typed = {
     itemId: comboField('Item', byId(items), items.length === 1 ? items[0]?.id : null),
     code: textField('Lot or serial', '', { placeholder: 'B-1001' }),
-    expiry: optional(dateField('Expiry', null, { placeholder: 'optional' })),
+    expiry: optional(dateField('Expiry', null, { placeholder: 'optional', earliest: today })),
   }
   await form({
     title: 'Add a lot',

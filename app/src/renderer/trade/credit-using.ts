@@ -4,7 +4,7 @@ import {
   accountsOf,
   amountField,
   type Drawable,
-  dateField,
+  documentDate,
   empty,
   form,
   html,
@@ -57,7 +57,7 @@ export async function setAgainstForm({ title, caption, owing, remaining, ...aske
       typed.amount.value = suggested(value)
     }),
     amount: amountField('How much', suggested(first.id)),
-    date: dateField('On what date'),
+    date: documentDate('On what date'),
   }
   await form({
     title,
@@ -98,7 +98,7 @@ export async function refundForm({
   const accounts = accountsOf('asset', 'liability')
   const typed = {
     amount: amountField('How much', told?.amountCents ?? remaining),
-    date: dateField('On', told?.date),
+    date: documentDate('On', told?.date),
     accountCode: accountField(caption, told?.accountCode ?? usualBank()?.code, accounts),
     reference: textField('Reference', '', { placeholder }),
   }
