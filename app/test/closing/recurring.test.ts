@@ -106,6 +106,7 @@ test('months that were left alone stay due, each under its own date, until each 
   expect([next(), due('2026-03-31')]).toEqual(['2026-02-01', ['Rent 2026-02-01']])
   setLockDate(db, '2026-02-01')
   expect(() => post('2026-02-01')).toThrow('closed through 2026-02-01')
+  expect(dueList(db, { asOf: '2026-03-31' })).toMatchObject([{ dueDate: '2026-02-01', postOn: '2026-02-02' }])
   post('2026-02-01', '2026-02-02')
   expect([next(), due('2026-04-01')]).toEqual(['2026-04-01', ['Rent 2026-04-01']])
 
@@ -193,6 +194,7 @@ test('the list of what is due says what each is worth and how late it is, and of
     name: 'Insurance',
     kind: 'bill',
     dueDate: '2026-01-31',
+    postOn: '2026-01-31',
     memo: 'Van',
     vendorName: 'Ann',
     amountCents: 12_000,

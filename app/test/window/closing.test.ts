@@ -117,18 +117,21 @@ test('what recurs is set up, and posted, skipped, paused and deleted', async ({ 
   expect(await ask('bills:list')).toMatchObject([{ reference: 'POL-88 2026-01', derivedStatus: 'unpaid' }])
 
   await ask('lock:set', { date: '2026-02-01' })
-  await click('Post all 3')
-  await sees('Posted 2 of 3. Not posted: Rent of 2026-02-01: The books are closed through 2026-02-01.')
-  await ask('lock:unlock', { date: null })
   await click('Pause')
   await sees('Nothing is due.')
   await click('Resume')
-  await click('Post all 1')
-  await sees('Posted 1, each dated the day it was due.')
+  await click('Post on 2026-02-02')
+  await sees('Posted, dated 2026-02-02.')
+  // The bank's statement has brought April's already.
+  await post(program, '2026-04-02', 'Landlord', ['6600', '1000'], 90_000)
+  await click('Post all 2')
+  await sees('Rent of 2026-04-01: Entry #3 on 2026-04-02 is also 900.00 and touches the same account.')
+  await click('Post it all the same')
+  await sees('Posted 2, each dated the day it was due.')
   await click('Delete')
   await click('Delete', 2)
   await sees('Template deleted. What it posted is untouched.')
-  expect([(await rows('Templates')).length, (await ask('entries:list')).length]).toEqual([1, 4])
+  expect([(await rows('Templates')).length, (await ask('entries:list')).length]).toEqual([1, 5])
 })
 
 test('a month is closed once nothing is in its way, or by force; a year is rolled, and opened again', async ({

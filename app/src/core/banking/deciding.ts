@@ -18,6 +18,8 @@ export interface Coding {
   categoryAccountId?: number | null
   /** The bank's description, if left out. */
   memo?: string | null
+  /** The day to post it on, if the bank's own is closed. The row keeps that one. */
+  date?: string | null
 }
 
 export interface PostedRow {
@@ -27,7 +29,7 @@ export interface PostedRow {
 }
 
 /** Posts a row as an entry of its own. A receipt that was put on it then belongs to the entry. */
-export function postBankRow(db: Books, { rowId, memo, ...coding }: Coding): PostedRow {
+export function postBankRow(db: Books, { rowId, memo, date, ...coding }: Coding): PostedRow {
   const row = existingBankRow(db, rowId)
   if (row.status === 'posted') throw new Error('That row has already been posted.')
   if (row.status === 'ignored') throw new Error('That row was set aside. Put it back before posting it.')
@@ -40,7 +42,8 @@ export function postBankRow(db: Books, { rowId, memo, ...coding }: Coding): Post
     { accountId: other.id, ...debitOf(-row.amount_cents) },
   ]
   return transact(db, () => {
-    const entryId = postEntry(db, { date: row.txn_date, memo: memo ?? row.description, lines }, { source: 'import' })
+    const entry = { date: date ?? row.txn_date, memo: memo ?? row.description, lines }
+    const entryId = postEntry(db, entry, { source: 'import' })
     update(db, 'bank_rows', row.id, { status: 'posted', entry_id: entryId })
     answerForSame(db, row, entryId)
     const receiptDocumentId = row.receipt_document_id
@@ -50,7 +53,10 @@ export function postBankRow(db: Books, { rowId, memo, ...coding }: Coding): Post
   })
 }
 
-function categoryOf(db: Books, { categoryCode, categoryAccountId }: Omit<Coding, 'rowId'>): AccountRow | null {
+function categoryOf(
+  db: Books,
+  { categoryCode, categoryAccountId }: Pick<Coding, 'categoryCode' | 'categoryAccountId'>,
+): AccountRow | null {
   if (categoryCode != null) return accountByCode(db, categoryCode)
   return categoryAccountId == null ? null : accountById(db, categoryAccountId)
 }

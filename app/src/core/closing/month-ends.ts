@@ -24,13 +24,13 @@ export interface CloseOptions {
   next: string | null
 }
 
-/** Last month, and all earlier months with entries that are not closed yet. */
+/** Last month, and all other months with entries that are over, or end today, and are not closed yet. */
 export function closeOptions(db: Books, day = today()): CloseOptions {
   const lock = getLockDate(db)
   const suggested = addDays(`${day.slice(0, 7)}-01`, -1) as string
   const months = [...new Set([...closableMonths(db), suggested])]
-    // The current month is left out, since closing it would refuse the entries still to come.
-    .filter((end) => end <= suggested && (!lock || end > lock))
+    // Before its last day, the current month is left out: closing it would refuse the entries still to come.
+    .filter((end) => end <= day && (!lock || end > lock))
     .sort()
   return { months, suggested, lock, next: months[0] ?? null, outdatedYears: outdatedYears(db) }
 }

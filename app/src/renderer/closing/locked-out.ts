@@ -3,7 +3,7 @@
  * not be posted with their own date.
  */
 import { sumOf } from '../../core/ledger/money'
-import { api, button, counted, finding, html, leadsTo, type Markup, mayAsk, money } from '../frame'
+import { addDays, api, button, counted, finding, html, leadsTo, type Markup, mayAsk, money } from '../frame'
 
 interface Closing {
   through: string
@@ -15,11 +15,11 @@ export async function lockedOut({ through: asOf, lockDate }: Closing): Promise<M
   const [recurring, depreciation, banked] = await Promise.all([
     mayAsk('recurring:post') ? api('recurring:due', { asOf }) : [],
     mayAsk('assets:depreciate') ? api('assets:due', { asOf }) : [],
-    mayAsk('import:post') ? api('import:rows') : [],
+    mayAsk('import:post') ? api('import:queue', { from: lockDate && addDays(lockDate, 1), to: asOf }) : null,
   ])
   const isOpen = (date: string) => !lockDate || date > lockDate
   const items = recurring.filter(({ dueDate }) => isOpen(dueDate))
-  const waiting = banked.filter(({ txn_date }) => txn_date <= asOf && isOpen(txn_date))
+  const waiting = banked?.waiting ?? 0
   const months = depreciation.filter(({ periodEnd }) => isOpen(periodEnd))
   return [
     items.length > 0 &&
@@ -30,10 +30,10 @@ export async function lockedOut({ through: asOf, lockDate }: Closing): Promise<M
         dueBy(sumOf(months, ({ amount }) => amount)),
         'assets',
       ),
-    waiting.length > 0 &&
+    waiting > 0 &&
       late(
-        counted(waiting.length, 'row from the bank', 'rows from the bank'),
-        'Review them first: nothing can be posted in a closed period.',
+        counted(waiting, 'row from the bank', 'rows from the bank'),
+        'Review them first, or they can only be dated after this period.',
         'banking',
       ),
   ].filter((warning) => warning !== false)
