@@ -5,6 +5,7 @@ import { chargeAndDispose, disposeAsset } from '../core/assets/disposing'
 import { createAsset } from '../core/assets/recording'
 import { assetRegister } from '../core/assets/register'
 import { depreciationSchedule } from '../core/assets/schedule'
+import { voidAsset } from '../core/assets/voiding'
 import { type ById, onBooks } from './engine'
 
 export const assets = {
@@ -17,4 +18,5 @@ export const assets = {
   'assets:register': onBooks(assetRegister),
   'assets:dispose': onBooks(disposeAsset),
   'assets:chargeAndDispose': onBooks(chargeAndDispose),
+  'assets:void': onBooks(voidAsset),
 }

@@ -6,9 +6,11 @@ import { chargeAndDispose, type Disposal, disposeAsset } from '../../src/core/as
 import { createAsset, type NewAsset } from '../../src/core/assets/recording'
 import { assetRegister } from '../../src/core/assets/register'
 import { accumulatedAt, depreciationSchedule } from '../../src/core/assets/schedule'
+import { voidAsset } from '../../src/core/assets/voiding'
 import { type Books, change, rows, value } from '../../src/core/ledger/books'
-import { getEntry, postEntry } from '../../src/core/ledger/journal'
+import { getEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
+import { trialBalance } from '../../src/core/ledger/reports'
 import { newBooks } from '../books'
 
 let db: Books
@@ -188,6 +190,27 @@ test('a disposal charges what is due first, and nothing is charged when it is re
     { period_end: '2026-02-28' },
     { period_end: '2026-03-31' },
   ])
+})
+
+test('an asset that was recorded by mistake leaves no loss, and no report of a closed month changes', () => {
+  pay('2026-01-15', 650_000)
+  const wrong = record({ cost: 6_500_000 })
+  charge('2026-01-31', wrong)
+  reverseEntry(db, charge('2026-02-28', wrong).entryId, { date: '2026-02-28' })
+  voidAsset(db, { id: wrong })
+  record()
+  expect(assetRegister(db, { asOf: '2026-01-31' })).toMatchObject({ rows: [{ cost: 650_000 }], agrees: true })
+  expect(trialBalance(db).rows.map(({ code }) => code)).toEqual(['1000', '1500'])
+  expect(() => charge('2026-03-31', wrong)).toThrow('Van was recorded by mistake, and is off the register.')
+  expect(() => voidAsset(db, { id: wrong })).toThrow('recorded by mistake')
+
+  charge('2026-01-31', 2)
+  setLockDate(db, '2026-01-31')
+  const closed = assetRegister(db, { asOf: '2026-01-31' })
+  voidAsset(db, { id: 2 })
+  expect(assetRegister(db, { asOf: '2026-01-31' })).toEqual(closed)
+  expect(assetRegister(db).rows).toEqual([])
+  expect(trialBalance(db).rows.map(({ code }) => code)).toEqual(['1000', '1500'])
 })
 
 test.each<[string, Partial<Disposal>, (string | number)[][]]>([

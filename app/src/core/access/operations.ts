@@ -108,7 +108,7 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['budgets', 'read', 'list lines vsActual'],
     ['budgets', 'write', 'create delete setLine setYear copy'],
     ['assets', 'read', 'list get schedule due'],
-    ['assets', 'write', 'create depreciate dispose chargeAndDispose'],
+    ['assets', 'write', 'create depreciate dispose chargeAndDispose void'],
     ['assets', 'write', 'register', 'only reads'],
     ['stock', 'read', 'list check ledger method layers fifo roomCheck'],
     ['stock', 'write', 'item track untrack adjust setMethod'],

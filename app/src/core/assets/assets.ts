@@ -1,6 +1,7 @@
 /** The register of fixed assets: things that the business keeps for years, such as a mower, a trailer or a laptop. */
 import type { AccountRow } from '../ledger/accounts'
 import { type Books, row, rows } from '../ledger/books'
+import { LAST_DATE } from '../ledger/ranges'
 
 export const METHODS = ['straight_line', 'declining_balance', 'none'] as const
 export type DepreciationMethod = (typeof METHODS)[number]
@@ -34,6 +35,8 @@ export interface AssetRow {
   charged_through: string | null
   /** The depreciation up to that day. */
   charged_cents: number | null
+  /** For an asset that was recorded by mistake: the day from which it counts no longer; otherwise null. */
+  voided_on: string | null
 }
 
 export interface AssetListRow extends AssetRow {
@@ -62,13 +65,27 @@ export function existingAsset(db: Books, id: number): AssetView {
   return asset
 }
 
+/** Refuses an asset that was sold, scrapped, or recorded by mistake. */
+export function checkHeld({ name, disposed_date, voided_on }: AssetRow): void {
+  if (disposed_date) throw new Error(`${name} was disposed of on ${disposed_date}.`)
+  if (voided_on) throw new Error(`${name} was recorded by mistake, and is off the register.`)
+}
+
+interface ListedAssets {
+  includeDisposed?: boolean | null
+  /** With this day, also those that were still on the register then, although they were recorded by mistake. */
+  asOf?: string | null
+}
+
 /** The assets by the date on which they were acquired. */
-export const listAssets = (db: Books, { includeDisposed }: { includeDisposed?: boolean | null } = {}): AssetListRow[] =>
+export const listAssets = (db: Books, { includeDisposed, asOf }: ListedAssets = {}): AssetListRow[] =>
   rows(
     db,
     `SELECT f.*, a.code AS asset_code, d.code AS accum_code, e.code AS expense_code
-     ${FROM} WHERE f.disposed_date IS NULL OR ? ORDER BY f.acquired_date, f.id`,
+     ${FROM} WHERE (f.disposed_date IS NULL OR ?) AND (f.voided_on IS NULL OR f.voided_on > ?)
+     ORDER BY f.acquired_date, f.id`,
     (includeDisposed ?? true) ? 1 : 0,
+    asOf ?? LAST_DATE,
   )
 
 const FROM = `FROM fixed_assets f JOIN accounts a ON a.id = f.asset_account_id

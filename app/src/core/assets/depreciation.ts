@@ -4,7 +4,7 @@ import { compareDates, today } from '../dates'
 import { dayFrom } from '../input'
 import { type Books, insert, rows, transact, value } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
-import { type AssetListRow, existingAsset, listAssets } from './assets'
+import { type AssetListRow, checkHeld, existingAsset, listAssets } from './assets'
 import { chargesOf, type DepreciationRow, depreciationSchedule, monthNumber, rowOf } from './schedule'
 
 export interface DueMonth extends Pick<DepreciationRow, 'periodEnd' | 'amount' | 'bookValue'> {
@@ -50,8 +50,8 @@ export interface MonthOfAsset {
 /** Posts one month's depreciation on the last day of that month. */
 export function postDepreciation(db: Books, { assetId, periodEnd: asked }: MonthOfAsset) {
   const asset = existingAsset(db, assetId)
-  const { id, name, disposed_date } = asset
-  if (disposed_date) throw new Error(`${name} was disposed of on ${disposed_date}.`)
+  const { id, name } = asset
+  checkHeld(asset)
   const scheduled = depreciationSchedule(asset).find((month) => month.periodEnd === asked)
   if (!scheduled) throw new Error(`${name} has nothing scheduled for ${asked}.`)
   const { periodEnd, amount } = scheduled

@@ -8,7 +8,7 @@ import { type Books, transact, update, value } from '../ledger/books'
 import { type LineRequest, postEntry } from '../ledger/journal'
 import { getLockDate } from '../ledger/open-period'
 import { codeFor } from '../ledger/own-accounts'
-import { existingAsset } from './assets'
+import { checkHeld, existingAsset } from './assets'
 import { dueDepreciation, postDepreciation } from './depreciation'
 
 export interface Disposal {
@@ -24,6 +24,7 @@ export function disposeAsset(db: Books, disposal: Disposal) {
   const asset = existingAsset(db, disposal.assetId)
   const { id, name, acquired_date, disposed_date, cost_cents: cost } = asset
   if (disposed_date) throw new Error(`${name} was already disposed of on ${disposed_date}.`)
+  checkHeld(asset)
   const date = dayFrom(disposal.date, 'A disposal date is needed, as YYYY-MM-DD')
   if (date < acquired_date) throw new Error('It cannot be disposed of before it was acquired.')
   const proceeds = priceFrom(disposal.proceeds ?? 0, 'Proceeds must be whole cents, zero or more')

@@ -25,7 +25,7 @@ export interface RegisterRow {
  */
 export function assetRegister(db: Books, { asOf: asked }: { asOf?: string | null } = {}) {
   const asOf = asOfFrom(asked)
-  const assets = listAssets(db)
+  const assets = listAssets(db, { asOf })
   const posted = postedBy(db, asOf)
   const register = assets.map((asset) => registerRow(asset, posted.get(asset.id) ?? 0, asOf))
   const held = register.filter((row) => isHeld(row, asOf))

@@ -25,10 +25,13 @@ export const tables: Tables = {
       /** The depreciation from before the asset was recorded here, and the month end up to which it goes. */
       charged_through: 'TEXT',
       charged_cents: 'INTEGER',
+      /** For an asset that was recorded by mistake: the day from which it counts no longer. */
+      voided_on: 'TEXT',
     },
   },
   // The UNIQUE rule keeps a month from being posted twice.
   depreciation_posts: {
+    followsEntry: 'asItIs',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       asset_id: 'INTEGER NOT NULL REFERENCES fixed_assets (id)',

@@ -1,4 +1,5 @@
 /** The dialog for recording a fixed asset. */
+import type { AssetView } from '../../core/assets/assets'
 import {
   accountsOf,
   amountField,
@@ -22,27 +23,39 @@ const METHODS = [
   { value: 'none' as const, words: 'Not at all' },
 ]
 
-export async function assetForm(): Promise<void> {
+/** `mistaken` is an asset that was recorded wrongly, with which the form is filled in. */
+export async function assetForm(mistaken?: AssetView): Promise<void> {
   const owned = accountsOf('asset')
   const typed = {
-    name: textField('What it is', '', { placeholder: 'Commercial mower' }),
-    acquiredDate: dateField('When you got it'),
-    cost: amountField('What it cost', null, { placeholder: '6,500.00' }),
-    salvage: amountField('Worth at the end', 0, { blank: 0 }),
-    method: selectField('How to depreciate', METHODS),
+    name: textField('What it is', mistaken?.name, { placeholder: 'Commercial mower' }),
+    acquiredDate: dateField('When you got it', mistaken?.acquired_date),
+    cost: amountField('What it cost', mistaken?.cost_cents, { placeholder: '6,500.00' }),
+    salvage: amountField('Worth at the end', mistaken?.salvage_cents ?? 0, { blank: 0 }),
+    method: selectField('How to depreciate', METHODS, mistaken?.method),
     assetCode: ownAccountField('Held in', 'equipment', owned),
     accumCode: ownAccountField('Depreciation builds up in', 'accumulatedDepreciation', owned),
     expenseCode: ownAccountField('Charged to', 'depreciation', accountsOf('expense')),
   }
+  if (mistaken) {
+    typed.assetCode.value = mistaken.asset_code
+    typed.accumCode.value = mistaken.accum_code
+    typed.expenseCode.value = mistaken.expense_code
+  }
   const before = {
     chargedThrough: optional(
-      dateField('Depreciated elsewhere through', null, { placeholder: 'if it was, before these books' }),
+      dateField('Depreciated elsewhere through', mistaken?.charged_through ?? null, {
+        placeholder: 'if it was, before these books',
+      }),
     ),
     charged: optional(amountField('Charged by then', null, { placeholder: 'as the schedule has it' })),
   }
   const isBy = (method: string) => typed.method.value === method
-  const lifeMonths = numberField('Useful life, in months', 36, { hidden: () => !isBy('straight_line') })
-  const rateBp = percentField('Rate a year, per cent', 4000, { hidden: () => !isBy('declining_balance') })
+  const lifeMonths = numberField('Useful life, in months', mistaken?.life_months ?? 36, {
+    hidden: () => !isBy('straight_line'),
+  })
+  const rateBp = percentField('Rate a year, per cent', mistaken?.rate_bp ?? 4000, {
+    hidden: () => !isBy('declining_balance'),
+  })
   await form({
     title: 'Record an asset',
     body: html`<div class="row">${typed.name} ${typed.acquiredDate}</div>

@@ -1,15 +1,35 @@
 /** A fixed asset with its depreciation schedule. */
 import type { Answer } from '../../api'
+import type { AssetView } from '../../core/assets/assets'
 import { sumOf } from '../../core/ledger/money'
-import { api, button, card, existing, html, list, type Markup, modal, money, note, opens, panel, today } from '../frame'
+import {
+  api,
+  button,
+  type Close,
+  card,
+  confirmBox,
+  deed,
+  done,
+  existing,
+  html,
+  list,
+  type Markup,
+  modal,
+  money,
+  note,
+  opens,
+  panel,
+  today,
+} from '../frame'
+import { assetForm } from './asset-form'
 import { disposeForm } from './dispose-form'
 import { METHOD_LABEL } from './labels'
 
 export const showAsset = (id: number): Promise<void> =>
-  modal(async () => {
+  modal(async (close) => {
     const asset = existing(await api('assets:get', { id }), 'asset')
     const schedule = await api('assets:schedule', { id })
-    const { name, acquired_date, cost_cents, method, disposed_date } = asset
+    const { name, acquired_date, cost_cents, method, disposed_date, voided_on } = asset
     return {
       title: name,
       body: html`<div class="cards">
@@ -17,11 +37,25 @@ export const showAsset = (id: number): Promise<void> =>
           ${card('Method', METHOD_LABEL[method] ?? method)}
         </div>
         ${disposed_date && note(`Disposed of on ${disposed_date}.`, 'warn')}
+        ${voided_on && note('Recorded by mistake, so it is off the register.', 'warn')}
         ${schedule.length ? scheduleOf(schedule) : note('This asset is not depreciated.')}`,
-      buttons: !disposed_date && button('Sold or scrapped', opens(disposeForm, asset), 'danger'),
+      buttons:
+        !disposed_date &&
+        !voided_on &&
+        html`${deed('assets:void', 'Recorded by mistake', () => recordAnew(asset, close), 'danger')}
+          ${button('Sold or scrapped', opens(disposeForm, asset), 'danger')}`,
     }
   })
 showAsset.comesTo = 'assets:get' as const
+
+async function recordAnew(asset: AssetView, close: Close): Promise<void> {
+  const question = `Was ${asset.name} recorded by mistake? Its depreciation is taken back, and it leaves the register without a loss. Then you can record it as it should be.`
+  if (!(await confirmBox(question, { yes: 'Recorded by mistake', danger: true }))) return
+  await api('assets:void', { id: asset.id })
+  close()
+  await done('Off the register, and its depreciation is taken back.')
+  await assetForm(asset)
+}
 
 function scheduleOf(schedule: Answer<'assets:schedule'>): Markup {
   const reached = schedule.filter(({ periodEnd }) => periodEnd <= today()).length
