@@ -5,6 +5,7 @@ import { type Books, change, setMeta } from '../../src/core/ledger/books'
 import { reverseEntry } from '../../src/core/ledger/journal'
 import { createBill } from '../../src/core/purchasing/bill-writing'
 import { createVendor } from '../../src/core/purchasing/vendors'
+import { voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { cellRef, columnOf } from '../../src/core/table-files/grid'
 import { readWorkbook } from '../../src/core/table-files/workbook'
@@ -101,15 +102,17 @@ function cellsIn(bytes: Buffer, sheet: number): Map<string, { formula?: string; 
   return cells
 }
 
-test('credit that no invoice has used leads from the ageing to the balance sheet', async () => {
+test('unused credit, and what was voided later, lead from the ageing to the balance sheet', async () => {
   trade()
   post(db, '2025-12-30', ['4000', '1200'], 4800)
+  voidInvoice(db, 3, { date: '2026-01-08' })
   expect(
     rowsIn(await build())
-      ['Receivables ageing']?.slice(-3)
+      ['Receivables ageing']?.slice(-4)
       .map((cells) => [cells[0], cells.at(-1)]),
   ).toEqual([
-    ['Total', '350.05'],
+    ['Total', '340.15'],
+    ['Voided since, and owed on that day', '9.9'],
     ['Credit not used yet, and entries typed by hand', '-48'],
     ['On the balance sheet', '302.05'],
   ])

@@ -7,6 +7,7 @@ import { createClass } from '../../src/core/ledger/classes'
 import { getEntry, reversalOf } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { tagToClass } from '../../src/core/ledger/tagging'
+import { arAging } from '../../src/core/sales/ageing'
 import { issueCreditMemo, voidCreditMemo } from '../../src/core/sales/credit-issuing'
 import { customerCredit, getCreditMemo, listCreditMemos } from '../../src/core/sales/credit-notes'
 import {
@@ -143,6 +144,21 @@ test('credit set against an invoice lowers it without an entry, and can be taken
   expect(customerCredit(db)).toMatchObject({ count: 1, available: 700, memos: [{ id: creditId }] })
   expect(() => unapplyCredit(db, id)).toThrow(`No credit application ${id}`)
   expect(value(db, 'SELECT COUNT(*) FROM journal_entries')).toBe(Number(entries) + 2)
+})
+
+test('credit counts from the day on which there are both, and changes nothing that was owed in a closed month', () => {
+  const [creditId, invoiceId] = [issued(), invoice(1100)]
+  const use = (date: string | null, amount: number) => applyCredit(db, { creditId, invoiceId, amount, date })
+  const id = use('2026-02-10', 500)
+  const owed = (asOf: string) => arAging(db, { asOf }).total
+  expect([owed('2026-02-28'), owed('2026-03-01')]).toEqual([1100, 600])
+
+  setLockDate(db, '2026-03-31')
+  expect(() => use('2026-03-31', 100)).toThrow('The books are closed through 2026-03-31.')
+  unapplyCredit(db, id)
+  expect([owed('2026-03-31'), owed(today()), getInvoice(db, invoiceId)?.credits]).toEqual([600, 1100, []])
+  expect(getCreditMemo(db, creditId)?.totals.remaining).toBe(1000)
+  expect(() => unapplyCredit(db, id)).toThrow('No credit application')
 })
 
 test('credit goes only where it belongs, and no further than it reaches', () => {

@@ -4,7 +4,7 @@ import { createAccount } from '../../src/core/ledger/accounts'
 import { type Books, change } from '../../src/core/ledger/books'
 import { correctEntry, type LineRequest, postEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { setDuties } from '../../src/core/ledger/own-accounts'
-import { issueCreditMemo } from '../../src/core/sales/credit-issuing'
+import { issueCreditMemo, voidCreditMemo } from '../../src/core/sales/credit-issuing'
 import { applyCredit, refundCredit, voidRefund } from '../../src/core/sales/credit-using'
 import { createCreditMemo, type NewCreditMemo } from '../../src/core/sales/credit-writing'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
@@ -79,6 +79,28 @@ test('an invoice whose entry was corrected, again and again by an accountant, lo
   expect(salesTaxReport(db, MARCH)).toMatchObject(paidOver)
   voidInvoice(db, id, { date: '2026-03-09' })
   expect(salesTaxReport(db, MARCH)).toMatchObject(paidOver)
+})
+
+test('what is voided in a later period stays in its own return, and is taken off in that one', () => {
+  invoice('2026-03-05')
+  const late = invoice('2026-03-06')
+  const back = credit('2026-03-10', { taxRateBp: 825 })
+  const filed = salesTaxReport(db, MARCH)
+  voidInvoice(db, late, { date: '2026-04-02' })
+  voidCreditMemo(db, back, { date: '2026-04-03' })
+  voidInvoice(db, invoice('2026-04-04'), { date: '2026-04-05' })
+  expect(salesTaxReport(db, MARCH)).toEqual(filed)
+  expect(salesTaxReport(db, APRIL)).toMatchObject({
+    rows: [],
+    voidedRows: [
+      { number: '1002', date: '2026-04-02', kind: 'invoice', rateBp: 825, ...figures(1000, 1000, 0, 83) },
+      { number: 'CM1001', date: '2026-04-03', kind: 'credit', rateBp: 825, ...figures(-200, -200, 0, -17) },
+    ],
+    byRate: [{ rateBp: 825, invoices: 0, ...figures(-800, -800, 0, -66) }],
+    totals: figures(-800, -800, 0, -66),
+    tieBack: { chargedOnInvoices: 83, ledger: 83, agrees: true },
+  })
+  expect(salesTaxReport(db, { from: MARCH.from, to: APRIL.to })).toMatchObject({ voidedRows: [], totals: { tax: 83 } })
 })
 
 test('tax that was paid over is told from what no document explains', () => {

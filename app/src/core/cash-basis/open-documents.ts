@@ -9,6 +9,7 @@ import { BILL_SUMS } from '../purchasing/totals'
 import { VENDOR_CREDIT_SUMS } from '../purchasing/vendor-credits'
 import { CREDIT_SUMS } from '../sales/credit-totals'
 import { INVOICE_SUMS, TAX } from '../sales/totals'
+import { isApplied } from '../trade/credits'
 import { stoodOn } from '../trade/voiding'
 
 interface OpenDocument {
@@ -85,7 +86,7 @@ const VENDOR_CREDITS = `
 /** The part of the credit set against a document `d` that is neither income nor expense, in SQL. */
 const asideOfCredit = (applications: string, document: string, notes: string): string =>
   `(SELECT CAST(IFNULL(ROUND(SUM(aside * 1.0 * amount_cents / total)), 0) AS INTEGER)
-    FROM ${applications} JOIN (${notes}) n ON n.id = credit_id WHERE ${document} = d.id AND applied_date <= @asOf)`
+    FROM ${applications} JOIN (${notes}) n ON n.id = credit_id WHERE ${document} = d.id AND ${isApplied()})`
 
 // A write-off brings no money, so the invoice counts as open for good.
 const INVOICES = `

@@ -3,8 +3,8 @@ import { type AccountRow, accountByCode, everyAccount, onSide, type Side } from 
 import { type Books, rows, value } from '../ledger/books'
 import { codeIfAny } from '../ledger/own-accounts'
 import { balanceThrough } from '../ledger/totals'
-import { apAging } from '../purchasing/ageing'
-import { arAging } from '../sales/ageing'
+import { apAging, voidedPayables } from '../purchasing/ageing'
+import { arAging, voidedReceivables } from '../sales/ageing'
 import type { Cell } from '../table-files/sheet-writing'
 import { AGING_BUCKETS, type AgingReport, type Owed } from '../trade/ageing'
 import type { WorkpaperPeriod } from './statement-sheets'
@@ -27,6 +27,7 @@ export const receivablesSheet = (db: Books, { to }: WorkpaperPeriod): Schedule =
       source:
         'Issued invoices with a balance, aged on the due date. Drafts are not debts and are excluded, which is why this agrees with the balance sheet.',
       booked: bookedOn(db, codeIfAny(db, 'receivables'), 'debit', to),
+      voided: voidedReceivables(db, to),
     },
   )
 
@@ -36,6 +37,7 @@ export const payablesSheet = (db: Books, { to }: WorkpaperPeriod): Schedule =>
     party: 'Vendor',
     source: 'Entered bills with a balance, aged on the due date. Drafts and void bills are excluded.',
     booked: bookedOn(db, codeIfAny(db, 'payables'), 'credit', to),
+    voided: voidedPayables(db, to),
   })
 
 function bookedOn(db: Books, code: string, side: Side, date: string): number | null {
@@ -47,10 +49,18 @@ function bookedOn(db: Books, code: string, side: Side, date: string): number | n
 const BUCKET_COLUMNS = ['E', 'F', 'G', 'H', 'I']
 const TOTAL_COLUMN = 'J'
 
+interface AgeingSheet extends Pick<Schedule, 'title' | 'source'> {
+  party: string
+  /** What the balance sheet has; null without an account for it. */
+  booked: number | null
+  /** The part of it that is on documents which were voided later. */
+  voided: number
+}
+
 function ageingSheet<Document extends Owed>(
   { asOf, rows, buckets, total }: AgingReport<Document>,
   waitingOf: (document: Document) => Waiting,
-  { title, party, source, booked }: Pick<Schedule, 'title' | 'source'> & { party: string; booked: number | null },
+  { title, party, source, booked, voided }: AgeingSheet,
 ): Schedule {
   const last = FIRST_ROW + rows.length - 1
   const lines = rows.map((document, at): Cell[] => {
@@ -81,7 +91,7 @@ function ageingSheet<Document extends Owed>(
     rows: [
       ...lines,
       [bold('Total'), null, null, null, ...sums, sumOver(TOTAL_COLUMN, FIRST_ROW, last, total)],
-      ...upToTheBooks(last + 1, total, booked ?? total),
+      ...upToTheBooks(last + 1, total, { booked: booked ?? total, voided }),
     ],
   }
 }
@@ -90,20 +100,20 @@ function ageingSheet<Document extends Owed>(
  * The rows that explain the difference between the unpaid documents and the balance sheet; none when there is no
  * difference.
  */
-function upToTheBooks(totalRow: number, total: number, booked: number): Cell[][] {
-  if (booked === total) return []
-  const upToTotal = BUCKET_COLUMNS.map(() => null)
-  return [
-    ['Credit not used yet, and entries typed by hand', null, null, null, ...upToTotal, money(booked - total)],
-    [
-      bold('On the balance sheet'),
-      null,
-      null,
-      null,
-      ...upToTotal,
-      reckoned(`${TOTAL_COLUMN}${totalRow}+${TOTAL_COLUMN}${totalRow + 1}`, booked),
-    ],
+function upToTheBooks(
+  totalRow: number,
+  total: number,
+  { booked, voided }: { booked: number; voided: number },
+): Cell[][] {
+  const before = [null, null, null, ...BUCKET_COLUMNS.map(() => null)]
+  const reasons: [string, number][] = [
+    ['Voided since, and owed on that day', voided],
+    ['Credit not used yet, and entries typed by hand', booked - total - voided],
   ]
+  const explained = reasons.filter(([, cents]) => cents !== 0).map(([why, cents]) => [why, ...before, money(cents)])
+  if (explained.length === 0) return []
+  const all = `SUM(${TOTAL_COLUMN}${totalRow}:${TOTAL_COLUMN}${totalRow + explained.length})`
+  return [...explained, [bold('On the balance sheet'), ...before, reckoned(all, booked)]]
 }
 
 export function ledgerSheet(db: Books, { from, to }: WorkpaperPeriod): Schedule {

@@ -85,7 +85,7 @@ export function getBill(db: Books, id: number): BillView | null {
       db,
       `SELECT a.id, IFNULL(NULLIF(reference, ''), '#' || c.id) AS credit_number, applied_date, a.amount_cents
        FROM vendor_credit_applications a JOIN vendor_credits c ON c.id = a.credit_id
-       WHERE bill_id = ? ORDER BY applied_date, a.id`,
+       WHERE bill_id = ? AND taken_off_on IS NULL ORDER BY applied_date, a.id`,
       bill.id,
     ),
     totals,

@@ -95,9 +95,11 @@ export const tables: Tables = {
       applied_date: "TEXT NOT NULL CHECK (applied_date LIKE '____-__-__')",
       amount_cents: 'INTEGER NOT NULL CHECK (amount_cents > 0)',
       created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+      /** The day from which the credit counts no longer, if it was taken off after its period had been closed. */
+      taken_off_on: 'TEXT',
     },
     indexes: {
-      ix_vcredit_app_bill: '(bill_id, applied_date, amount_cents)',
+      ix_vcredit_app_bill: '(bill_id, applied_date, amount_cents, taken_off_on)',
       ix_vcredit_app_credit: '(credit_id)',
     },
   },

@@ -1,6 +1,7 @@
 /** The money of bills. None of it is stored: it is summed anew from the lines, the payments and the credit. */
 import { type Books, row } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
+import { isApplied } from '../trade/credits'
 import type { Settlement } from '../trade/settling'
 import { stoodOn } from '../trade/voiding'
 
@@ -23,7 +24,7 @@ export const BILL_SUMS = `(
     (SELECT IFNULL(SUM(amount_cents), 0) FROM bill_payments p
      WHERE bill_id = bills.id AND paid_date <= @asOf AND ${stoodOn('p', 'voided = 0')}) AS paid,
     (SELECT IFNULL(SUM(amount_cents), 0) FROM vendor_credit_applications
-     WHERE bill_id = bills.id AND applied_date <= @asOf) AS credited
+     WHERE bill_id = bills.id AND ${isApplied()}) AS credited
   FROM bills)`
 
 /**
@@ -37,7 +38,7 @@ export const UNPAID = `(
     UNION ALL
     SELECT bill_id, -amount_cents FROM bill_payments p WHERE paid_date <= @asOf AND ${stoodOn('p', 'voided = 0')}
     UNION ALL
-    SELECT bill_id, -amount_cents FROM vendor_credit_applications WHERE applied_date <= @asOf
+    SELECT bill_id, -amount_cents FROM vendor_credit_applications WHERE ${isApplied()}
     ORDER BY bill_id)
   GROUP BY bill_id HAVING SUM(amount_cents) > 0)`
 

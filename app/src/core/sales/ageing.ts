@@ -1,7 +1,8 @@
 /** What customers owe at a date, and how late it is. */
-import { type Books, rows } from '../ledger/books'
+import { type Books, rows, value } from '../ledger/books'
 import { type AgingReport, ageingReport, asOfFrom, DAYS_LATE, type Owed } from '../trade/ageing'
 import { BALANCE, IS_OWED } from '../trade/settling'
+import { stoodOn } from '../trade/voiding'
 import type { InvoiceRow } from './invoices'
 import { INVOICE_SUMS } from './totals'
 
@@ -25,3 +26,12 @@ export function arAging(db: Books, asked: { asOf: string }): AgingReport<OwedInv
   )
   return ageingReport(asOf, owed)
 }
+
+/** What was owed at a date on invoices that have been voided since: the balance sheet of that date has it. */
+export const voidedReceivables = (db: Books, asOf: string): number =>
+  value(
+    db,
+    `SELECT SUM(${BALANCE}) FROM ${INVOICE_SUMS} i
+     WHERE status = 'void' AND issue_date <= @asOf AND ${stoodOn('i', 'FALSE')}`,
+    { asOf },
+  ) ?? 0

@@ -92,7 +92,7 @@ export function getCreditMemo(db: Books, id: number): CreditMemoView | null {
     applications: rows(
       db,
       `SELECT p.*, i.number AS invoice_number FROM credit_applications p JOIN invoices i ON i.id = p.invoice_id
-       WHERE p.credit_id = ? ORDER BY p.applied_date, p.id`,
+       WHERE p.credit_id = ? AND taken_off_on IS NULL ORDER BY p.applied_date, p.id`,
       note.id,
     ),
     refunds: moneyFor(db, 'credit_refunds', note.id),

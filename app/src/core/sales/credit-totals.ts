@@ -1,7 +1,7 @@
 /** The money of credit notes. None of it is stored: it is summed anew from the lines and from the credit used. */
 import { type Books, row } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
-import { type CreditUsed, creditUsed } from '../trade/credits'
+import { type CreditUsed, creditUsed, isApplied } from '../trade/credits'
 import { stoodOn } from '../trade/voiding'
 import { type DocumentTotals, documentTotals, type LineSums, TAX } from './totals'
 
@@ -24,7 +24,7 @@ export const CREDIT_SUMS = `(
     (SELECT IFNULL(SUM(amount_cents), 0) FROM credit_memo_lines WHERE credit_id = credit_memos.id AND taxable = 1)
       AS taxable_base,
     (SELECT IFNULL(SUM(amount_cents), 0) FROM credit_applications
-     WHERE credit_id = credit_memos.id AND applied_date <= @asOf) AS applied,
+     WHERE credit_id = credit_memos.id AND ${isApplied()}) AS applied,
     (SELECT IFNULL(SUM(amount_cents), 0) FROM credit_refunds r
      WHERE credit_id = credit_memos.id AND refund_date <= @asOf AND ${stoodOn('r', 'voided = 0')}) AS refunded
   FROM credit_memos)`

@@ -84,7 +84,7 @@ export function getInvoice(db: Books, id: number): InvoiceView | null {
       db,
       `SELECT a.id, n.number AS credit_number, applied_date, a.amount_cents
        FROM credit_applications a JOIN credit_memos n ON n.id = a.credit_id
-       WHERE invoice_id = ? ORDER BY applied_date, a.id`,
+       WHERE invoice_id = ? AND taken_off_on IS NULL ORDER BY applied_date, a.id`,
       invoice.id,
     ),
     totals,
@@ -116,13 +116,15 @@ export interface InvoiceListOptions extends RowRange {
   customerId?: number | null
   /** Only the invoices in this state. */
   status?: InvoiceRow['status'] | null
+  /** Only the invoices with a tax rate. */
+  taxed?: boolean | null
   /** Only the invoices whose number and customer's name hold each of these words. */
   search?: string | null
 }
 
 /** Every invoice with its money, newest first. A long list can be asked for in parts. */
 export function listInvoices(db: Books, options: InvoiceListOptions = {}): ListedInvoice[] {
-  const { customerId, status, search } = options
+  const { customerId, status, taxed, search } = options
   // Conditions that are not asked for are left out, since SQLite uses an index only for plain comparisons.
   const ofCustomer = customerId ? 'customer_id = @customerId' : 'TRUE'
   const inState = status ? 'status = @status' : 'TRUE'
@@ -131,7 +133,7 @@ export function listInvoices(db: Books, options: InvoiceListOptions = {}): Liste
     `SELECT i.id, number, issue_date, due_date, status, pdf_path, customer_id, c.name AS customer_name,
        tax_rate_bp, subtotal, taxable_base, paid, credited, IIF(credited > 0, written_off, 0) AS written_off
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
-     WHERE ${ofCustomer} AND ${inState}
+     WHERE ${ofCustomer} AND ${inState} AND ${taxed ? 'tax_rate_bp > 0' : 'TRUE'}
        AND (@words IS NULL OR NOT EXISTS (
          SELECT 1 FROM json_each(@words) WHERE instr(lower_case('invoice ' || number || ' ' || c.name), value) = 0))
      ORDER BY issue_date DESC, i.id DESC LIMIT @limit OFFSET @offset`,

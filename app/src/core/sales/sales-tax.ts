@@ -11,6 +11,7 @@ import { FIRST_DATE, LAST_DATE } from '../ledger/ranges'
 import { stemsFrom, TAKES_BACK } from '../ledger/replacements'
 import { SOURCES } from '../ledger/sources'
 import { balanceBefore } from '../ledger/totals'
+import { stoodOn } from '../trade/voiding'
 import type { CreditKind } from './credit-notes'
 import { CREDIT_SUMS } from './credit-totals'
 import { documentTotals, INVOICE_SUMS, type LineSums, TAX } from './totals'
@@ -42,6 +43,11 @@ export interface TaxedCredit extends TaxedInvoice {
   reason: string
 }
 
+/** A document of an earlier period that was voided in this one, on its `date`. A credit note's amounts are negative. */
+export interface VoidedDocument extends Omit<TaxedCredit, 'kind'> {
+  kind: CreditKind | 'invoice'
+}
+
 export interface RateGroup extends TaxFigures {
   rateBp: number
   invoices: number
@@ -49,16 +55,19 @@ export interface RateGroup extends TaxFigures {
   credits?: number
 }
 
-/** The return on an accrual basis: tax counts when the invoice is issued. */
+/**
+ * The return on an accrual basis: tax counts when the invoice is issued. A document that is voided in a later period
+ * stays in the return of its own, which has been filed, and is taken off in the period of the voiding.
+ */
 export function salesTaxReport(db: Books, period: TaxPeriodInput) {
   const { from, to } = period
   const payable = payableOf(db, period)
   const invoices = taxedInvoices(db, period)
   const credits = taxedCredits(db, period)
+  const voided = voidedDocuments(db, period)
   const charged = sumFigures(invoices)
   const credited = sumFigures(credits)
-  const totals = { ...charged }
-  count(totals, credited, -1)
+  const totals = sumFigures([charged], [credited, ...voided])
   const { debits: remitted, credits: creditedInPeriod } = otherMovement(db, payable, { from, to })
   const tieBack = tieBackOf(db, payable, to)
   return {
@@ -68,7 +77,8 @@ export function salesTaxReport(db: Books, period: TaxPeriodInput) {
     payable: { code: payable.code, name: payable.name, balance: tieBack.ledger },
     rows: invoices,
     creditRows: credits,
-    byRate: byRate(invoices, credits),
+    voidedRows: voided,
+    byRate: byRate(invoices, credits, voided),
     charged: { invoices: invoices.length, ...charged },
     credited: { notes: credits.length, ...credited },
     totals: { invoices: invoices.length, credits: credits.length, ...totals },
@@ -146,7 +156,7 @@ const taxedInvoices = (db: Books, { from, to }: TaxPeriodInput): TaxedInvoice[] 
     `SELECT i.id, number, issue_date AS date, c.name AS customer, tax_rate_bp AS rateBp, tax_rate_bp, subtotal,
        taxable_base
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
-     WHERE status = 'issued' AND issue_date BETWEEN @from AND @to ORDER BY issue_date, i.id`,
+     WHERE ${stoodOn('i', "status = 'issued'")} AND issue_date BETWEEN @from AND @to ORDER BY issue_date, i.id`,
     { from, to, asOf: to },
   ).map((invoice) => {
     const { id, number, date, customer, rateBp } = invoice
@@ -159,11 +169,33 @@ const taxedCredits = (db: Books, { from, to }: TaxPeriodInput): TaxedCredit[] =>
     `SELECT n.id, number, memo_date AS date, c.name AS customer, kind, reason, tax_rate_bp AS rateBp, tax_rate_bp,
        subtotal, taxable_base
      FROM ${CREDIT_SUMS} n JOIN customers c ON c.id = n.customer_id
-     WHERE status = 'issued' AND memo_date BETWEEN @from AND @to ORDER BY memo_date, n.id`,
+     WHERE ${stoodOn('n', "status = 'issued'")} AND memo_date BETWEEN @from AND @to ORDER BY memo_date, n.id`,
     { from, to, asOf: to },
   ).map((note) => {
     const { id, number, date, customer, kind, reason, rateBp } = note
     return { id, number, date, customer, kind, reason, rateBp, ...figuresOf(note) }
+  })
+
+const voidedDocuments = (db: Books, { from, to }: TaxPeriodInput): VoidedDocument[] =>
+  rows<Omit<VoidedDocument, keyof TaxFigures> & LineSums>(
+    db,
+    `SELECT d.id, number, entry_date AS date, c.name AS customer, kind, reason, tax_rate_bp AS rateBp, tax_rate_bp,
+       subtotal, taxable_base
+     FROM (
+       SELECT id, number, issue_date AS dated, customer_id, 'invoice' AS kind, memo AS reason, entry_id, tax_rate_bp,
+         subtotal, taxable_base
+       FROM ${INVOICE_SUMS} WHERE status = 'void'
+       UNION ALL
+       SELECT id, number, memo_date, customer_id, kind, reason, entry_id, tax_rate_bp, subtotal, taxable_base
+       FROM ${CREDIT_SUMS} WHERE status = 'void') d
+       JOIN journal_entries e ON e.reverses_id = d.entry_id JOIN customers c ON c.id = d.customer_id
+     WHERE dated < @from AND entry_date BETWEEN @from AND @to ORDER BY entry_date, d.id`,
+    { from, to, asOf: to },
+  ).map((document) => {
+    const { id, number, date, customer, kind, reason, rateBp } = document
+    const figures = figuresOf(document)
+    const taken = kind === 'invoice' ? figures : sumFigures([], [figures])
+    return { id, number, date, customer, kind, reason, rateBp, ...taken }
   })
 
 export function figuresOf(sums: LineSums): TaxFigures {
@@ -188,7 +220,7 @@ export function sumFigures(documents: TaxFigures[], less: TaxFigures[] = []): Ta
   return sum
 }
 
-function byRate(invoices: TaxedInvoice[], credits: TaxedCredit[]): RateGroup[] {
+function byRate(invoices: TaxedInvoice[], credits: TaxedCredit[], voided: VoidedDocument[]): RateGroup[] {
   const groups = new Map<number, RateGroup>()
   const groupOf = (rateBp: number): RateGroup => {
     const group = groups.get(rateBp) ?? { rateBp, invoices: 0, ...NOTHING }
@@ -205,6 +237,7 @@ function byRate(invoices: TaxedInvoice[], credits: TaxedCredit[]): RateGroup[] {
     group.credits = (group.credits ?? 0) + 1
     count(group, credit, -1)
   }
+  for (const document of voided) count(groupOf(document.rateBp), document, -1)
   return [...groups.values()].sort((one, other) => one.rateBp - other.rateBp)
 }
 
@@ -234,8 +267,8 @@ const otherMovement = (db: Books, { holders }: Payable, { from, to }: TaxPeriodI
  * either.
  */
 function tieBackOf(db: Books, payable: Payable, to: string) {
-  const chargedOnInvoices = taxThrough(db, `${INVOICE_SUMS} WHERE issue_date`, to)
-  const creditedOnNotes = taxThrough(db, `${CREDIT_SUMS} WHERE memo_date`, to)
+  const chargedOnInvoices = taxThrough(db, `${INVOICE_SUMS} d WHERE issue_date`, to)
+  const creditedOnNotes = taxThrough(db, `${CREDIT_SUMS} d WHERE memo_date`, to)
   // This condition uses indexes to find the few payments quickly among the tax of every invoice.
   const mayBePaid = `(l.debit_cents - l.credit_cents > 0 OR l.entry_id IN (
     SELECT id FROM journal_entries WHERE reverses_id IS NOT NULL))`
@@ -266,4 +299,6 @@ const broughtIn = (db: Books, { holders }: Payable, { from, to }: TaxPeriodInput
   ) ?? 0
 
 const taxThrough = (db: Books, documentsDated: string, to: string): number =>
-  value(db, `SELECT SUM(${TAX}) FROM ${documentsDated} <= @asOf AND status = 'issued'`, { asOf: to }) ?? 0
+  value(db, `SELECT SUM(${TAX}) FROM ${documentsDated} <= @asOf AND ${stoodOn('d', "status = 'issued'")}`, {
+    asOf: to,
+  }) ?? 0

@@ -11,6 +11,7 @@ import { sumOf } from '../ledger/money'
 import { codeIfAny } from '../ledger/own-accounts'
 import { balanceThrough } from '../ledger/totals'
 import { type AgingBucket, ageingReport, DAYS_LATE } from '../trade/ageing'
+import { isApplied } from '../trade/credits'
 import { stoodOn } from '../trade/voiding'
 import { CREDIT_SUMS, REMAINING } from './credit-totals'
 import { AS_KNOWN } from './old-numbers'
@@ -106,7 +107,7 @@ interface Settlement extends StatementEvent {
 }
 
 /**
- * Reads what had happened by a date. A payment that was taken back by then is left out, unless it counted before the
+ * Reads what had happened by a date. A payment or credit that was taken back by then is left out, unless it counted before the
  * first day: the last statement has told of it, so this one tells that it was taken back. `@from IS NOT NULL` spares
  * SQLite that search where there is no first day.
  */
@@ -125,7 +126,11 @@ function readFacts(db: Books, { asOf, from }: StatementPeriod, customerId: numbe
     `SELECT a.id, 'credit' AS kind, applied_date AS date, number AS ref,
        'Credit applied (' || number || ')' AS detail, 0 AS charge, amount_cents AS credit
      FROM credit_applications a JOIN invoices i ON i.id = a.invoice_id
-     WHERE applied_date <= @asOf AND customer_id = @customerId
+     WHERE customer_id = @customerId AND (${isApplied()} OR applied_date < @from AND ${isApplied('@dayBefore')})
+     UNION ALL
+     SELECT a.id, 'credit', taken_off_on, number, 'Credit taken off (' || number || ')', amount_cents, 0
+     FROM credit_applications a JOIN invoices i ON i.id = a.invoice_id
+     WHERE customer_id = @customerId AND applied_date < @from AND taken_off_on BETWEEN @from AND @asOf
      UNION ALL
      SELECT p.id, 'payment', paid_date, IIF(reference = '', number, reference),
        'Payment received' || IIF(method = '', '', ', ' || method) || ' (' || number || ')', 0, amount_cents

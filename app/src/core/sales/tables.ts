@@ -87,10 +87,12 @@ export const tables: Tables = {
       applied_date: "TEXT NOT NULL CHECK (applied_date LIKE '____-__-__')",
       amount_cents: 'INTEGER NOT NULL CHECK (amount_cents > 0)',
       created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+      /** The day from which the credit counts no longer, if it was taken off after its period had been closed. */
+      taken_off_on: 'TEXT',
     },
     indexes: {
       ix_credit_app_credit: '(credit_id)',
-      ix_credit_app_invoice: '(invoice_id, applied_date, amount_cents)',
+      ix_credit_app_invoice: '(invoice_id, applied_date, amount_cents, taken_off_on)',
     },
   },
   credit_memos: {

@@ -2,6 +2,7 @@
 import { type Books, row } from '../ledger/books'
 import { taxAmount } from '../ledger/money'
 import { LAST_DATE } from '../ledger/ranges'
+import { isApplied } from '../trade/credits'
 import type { Settlement } from '../trade/settling'
 import { stoodOn } from '../trade/voiding'
 
@@ -57,9 +58,9 @@ export const INVOICE_SUMS = `(
     (SELECT IFNULL(SUM(amount_cents), 0) FROM payments p
      WHERE invoice_id = invoices.id AND paid_date <= @asOf AND ${stoodOn('p', 'voided = 0')}) AS paid,
     (SELECT IFNULL(SUM(amount_cents), 0) FROM credit_applications
-     WHERE invoice_id = invoices.id AND applied_date <= @asOf) AS credited,
+     WHERE invoice_id = invoices.id AND ${isApplied()}) AS credited,
     (SELECT IFNULL(SUM(a.amount_cents), 0) FROM credit_applications a JOIN credit_memos n ON n.id = a.credit_id
-     WHERE a.invoice_id = invoices.id AND applied_date <= @asOf AND n.kind = 'writeoff') AS written_off
+     WHERE a.invoice_id = invoices.id AND ${isApplied()} AND n.kind = 'writeoff') AS written_off
   FROM invoices)`
 
 /**
@@ -70,9 +71,9 @@ export const TAKEN_BACK = `(
   SELECT id FROM invoices WHERE status = 'void'
   UNION ALL
   SELECT id FROM invoices
-  WHERE id IN (SELECT invoice_id FROM credit_applications) AND ${TOTAL} <= (
+  WHERE id IN (SELECT invoice_id FROM credit_applications WHERE taken_off_on IS NULL) AND ${TOTAL} <= (
     SELECT SUM(amount_cents) FROM credit_applications a JOIN credit_memos n ON n.id = a.credit_id AND n.kind = 'credit'
-    WHERE a.invoice_id = invoices.id))`
+    WHERE a.invoice_id = invoices.id AND taken_off_on IS NULL))`
 
 export function invoiceTotals(db: Books, id: number): InvoiceTotals {
   const sums = row<InvoiceSums>(db, `SELECT * FROM ${INVOICE_SUMS} WHERE id = @id`, { id, asOf: LAST_DATE })

@@ -1,6 +1,8 @@
 /** What credit notes to customers and credits from vendors have in common. */
-import { textFrom } from '../input'
-import { type Books, rows } from '../ledger/books'
+import { laterOf, today } from '../dates'
+import { dayFrom, textFrom } from '../input'
+import { type Books, change, rows, update, value } from '../ledger/books'
+import { checkOpenOn, firstOpenDay, mendingDay } from '../ledger/open-period'
 
 export const requireReason = (reason: unknown): string =>
   textFrom(reason, 'Say what the credit is for. A credit nobody explained is a credit nobody can audit').trim()
@@ -29,6 +31,34 @@ export interface AppliedCredit {
   credit_number: string
   applied_date: string
   amount_cents: number
+}
+
+/** Whether credit was set against its document on a day, in SQL for the tables of such credit. */
+export const isApplied = (day = '@asOf'): string =>
+  `(applied_date <= ${day} AND (taken_off_on IS NULL OR taken_off_on > ${day}))`
+
+/**
+ * The day from which credit counts for a document: the one given or today, but not before there are both the credit and
+ * the document. What was owed in a closed period stays as it was reported.
+ */
+export function appliedDay(db: Books, date: string | null | undefined, credit: string, document: string): string {
+  const day = date == null ? firstOpenDay(db, today()) : dayFrom(date, 'The date applied must be a date, as YYYY-MM-DD')
+  const counting = laterOf(day, laterOf(credit, document))
+  checkOpenOn(db, counting)
+  return counting
+}
+
+/**
+ * Takes credit off a document again: as if it had never been set against it, or from today on if it was set in a closed
+ * period. Returns whether there was any.
+ */
+export function takeOff(db: Books, table: 'credit_applications' | 'vendor_credit_applications', id: number): boolean {
+  const day = value<string>(db, `SELECT applied_date FROM ${table} WHERE id = ? AND taken_off_on IS NULL`, id)
+  if (day === null) return false
+  const on = mendingDay(db, day)
+  if (on > day) update(db, table, id, { taken_off_on: on })
+  else change(db, `DELETE FROM ${table} WHERE id = ?`, id)
+  return true
 }
 
 export interface NamedAccount {

@@ -1,13 +1,15 @@
 /** The sales tax return on the accrual basis: tax counts when the invoice is issued. */
+import { sumOf } from '../../core/ledger/money'
 import type { SalesTaxReturn } from '../../core/sales/sales-tax'
 import { acct, counted, empty, html, list, type Markup, money, note, panel, percent, sumLine, table } from '../frame'
 import { withoutInvoiceNote } from './tax-without-invoice'
 
 export const accrualReturn = (report: SalesTaxReturn): Markup => {
-  const { byRate, creditRows, rows } = report
+  const { byRate, creditRows, rows, voidedRows } = report
   return html`${tieBackNote(report)} ${withoutInvoiceNote(report)} ${figures(report)} ${howToPay(report)}
     ${byRate.length > 1 && panel('By rate', ratesOf(report))}
     ${creditRows.length > 0 && panel('Credited back in this period', creditsOf(report))}
+    ${voidedRows.length > 0 && panel('Voided in this period', voidedOf(report))}
     ${panel(rows.length > 0 && 'The invoices behind it', invoicesOf(report))}
     ${note(
       html`<b>Accrual basis.</b> Tax is counted when the invoice was issued, which is when the liability was recorded and
@@ -49,8 +51,7 @@ function tieBackNote(report: SalesTaxReturn): Markup {
             ? 'but in this period only the tax on income without an invoice did. The rest'
             : 'but nothing did so in this period. It'
         }
-        may be what you owed when these books began, tax on older takings without an invoice, or that of an invoice voided
-        later.`,
+        may be what you owed when these books began, or tax on older takings without an invoice.`,
     )
   }
   return note(
@@ -62,16 +63,19 @@ function tieBackNote(report: SalesTaxReturn): Markup {
   )
 }
 
-function figures({ charged, credited, totals, remitted, payable, to }: SalesTaxReturn): Markup {
-  const creditsTax = credited.tax !== 0
+function figures({ charged, credited, voidedRows, totals, remitted, payable, to }: SalesTaxReturn): Markup {
+  const voidedGross = sumOf(voidedRows, ({ gross }) => gross)
+  const voidedTax = sumOf(voidedRows, ({ tax }) => tax)
   return html`<table class="statement" aria-label="The return">
     <tbody>
       ${sumLine('Sales invoiced', money(charged.gross))}
       ${credited.gross !== 0 && sumLine(`Credited back on ${counted(credited.notes, 'credit note')}`, acct(-credited.gross), 'dim')}
+      ${voidedGross !== 0 && sumLine(`Voided, of earlier periods (${voidedRows.length})`, acct(-voidedGross), 'dim')}
       ${sumLine('Total sales', money(totals.gross))} ${sumLine('Exempt sales', money(totals.exempt))}
       ${sumLine('Taxable sales', money(totals.taxable), 'total')}
-      ${creditsTax && sumLine('Tax charged, before credits', money(charged.tax), 'dim')}
-      ${creditsTax && sumLine('Tax credited back', acct(-credited.tax), 'dim')}
+      ${(credited.tax !== 0 || voidedTax !== 0) && sumLine('Tax charged, before credits', money(charged.tax), 'dim')}
+      ${credited.tax !== 0 && sumLine('Tax credited back', acct(-credited.tax), 'dim')}
+      ${voidedTax !== 0 && sumLine('Tax on what was voided', acct(-voidedTax), 'dim')}
       ${sumLine('Tax charged', money(totals.tax), 'total')}
       ${remitted !== 0 && sumLine('Paid over to the state in this period', money(remitted), 'dim')}
       ${sumLine(`In ${payable.code} ${payable.name} as at ${to}`, money(payable.balance), 'dim')}
@@ -112,6 +116,19 @@ const creditsOf = ({ creditRows }: SalesTaxReturn): Markup =>
         cell: ({ kind, reason }) => (kind === 'writeoff' ? 'written off, no tax reversed' : reason),
       },
       { head: 'Taxable', class: 'n', cell: ({ taxable }) => `(${money(taxable)})` },
+      { head: 'Tax', class: 'n', cell: ({ tax }) => (tax ? acct(-tax) : '—') },
+    ],
+  })
+
+const voidedOf = ({ voidedRows }: SalesTaxReturn): Markup =>
+  list({
+    label: 'Voided in this period',
+    rows: voidedRows,
+    columns: [
+      { head: 'Number', class: 'mono', cell: (document) => document.number },
+      { head: 'Voided', class: 'mono', cell: (document) => document.date },
+      { head: 'Customer', cell: (document) => document.customer },
+      { head: 'Taxable', class: 'n', cell: ({ taxable }) => acct(-taxable) },
       { head: 'Tax', class: 'n', cell: ({ tax }) => (tax ? acct(-tax) : '—') },
     ],
   })
