@@ -8,15 +8,17 @@ interface ToBill {
   stageId?: number
   name?: string
   amountCents: number
+  /** Explains the amount. */
+  about?: string | false
 }
 
 export async function billForm({ estimateId, number }: ProgressView, toBill: ToBill): Promise<void> {
-  const { stageId, name, amountCents } = toBill
+  const { stageId, name, amountCents, about } = toBill
   const typed = {
     ...invoiceDates(),
     issue: issueField(),
     // If it is empty, a stage is billed as planned.
-    amount: optional(amountField('Amount, before tax', amountCents)),
+    amount: optional(amountField('Amount, before tax', amountCents, { hint: about })),
     description: optional(textField('What it says on the invoice', name, { placeholder: 'Stage 2: rough-in' })),
   }
   const made = await form({

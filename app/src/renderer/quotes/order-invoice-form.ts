@@ -1,6 +1,7 @@
 /** The dialog that invoices a sales order, or a part of it. */
 import type { OrderView } from '../../core/quotes/orders'
-import { actions, api, form, html, note, panel, percentField, qty, quantityField, read, table } from '../frame'
+import { actions, api, form, html, note, panel, qty, quantityField, read, table } from '../frame'
+import { taxRateField } from '../sales/tax-rate'
 import { invoiceDates } from './invoicing'
 import { onTheShelf } from './shortfalls'
 
@@ -8,7 +9,7 @@ export async function invoiceOrderForm({ id, number, lines, estimate_id }: Order
   const quote = estimate_id && (await api('estimates:get', { id: estimate_id }))
   const typed = {
     ...invoiceDates('Issue date', 'Due'),
-    taxRateBp: percentField('Sales tax %', quote ? quote.tax_rate_bp : 0),
+    taxRateBp: await taxRateField({}, quote ? quote.tax_rate_bp : 0),
   }
   const owed = lines
     .filter(({ remainingMilli }) => remainingMilli > 0)

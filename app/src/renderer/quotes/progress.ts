@@ -91,7 +91,9 @@ const scheduleOf = (progress: ProgressView): Markup =>
 /** The button or state of a stage. If its invoice was voided, the amount can be billed again as an extra invoice. */
 function stepOf({ id, name, state, planned, billed, invoiceId }: StageView, progress: ProgressView): Markup {
   if (state === 'waiting') {
-    return button('Invoice this', opens(billForm, progress, { stageId: id, name, amountCents: planned }), 'sm')
+    const amountCents = lastOpenCents(progress) ?? planned
+    const about = amountCents !== planned && `All that is left of the quote. ${money(planned)} was planned.`
+    return button('Invoice this', opens(billForm, progress, { stageId: id, name, amountCents, about }), 'sm')
   }
   const invoice = progress.invoices.find((each) => each.invoice_id === invoiceId)
   if (invoice?.status !== 'void') return pill('invoiced', 'ok')
@@ -100,6 +102,18 @@ function stepOf({ id, name, state, planned, billed, invoiceId }: StageView, prog
   const amountCents = Math.min(billed, standing(progress).left - waitingCents)
   return html`${pill(`${invoice.number} is void`, 'bad')}
     ${amountCents > 0 && button('Bill it again', opens(billForm, progress, { name, amountCents }), 'sm')}`
+}
+
+/**
+ * What the last open stage has to bring if the stages are meant to cover the quote. This differs from the plan if the
+ * quote was changed after an earlier stage had been invoiced. Null while several stages are open, or an invoice is void.
+ */
+function lastOpenCents(progress: ProgressView): number | null {
+  const open = progress.stages.filter(({ state }) => state === 'waiting')
+  // Each percentage may be rounded by a part of a cent.
+  const isWhole = Math.abs(progress.planned - progress.quoted) < progress.stages.length
+  const isRest = open.length === 1 && isWhole && progress.voided === 0
+  return (isRest && standing(progress).left) || null
 }
 
 const invoicesOf = ({ invoices }: ProgressView): Markup =>

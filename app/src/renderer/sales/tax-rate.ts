@@ -1,9 +1,12 @@
 /** The field for the sales tax rate of a new quote, invoice or credit note. */
 import { api, type Look, percent, percentField } from '../frame'
 
-/** Begins at 0, which charges no tax, so the rate of the newest invoice stands below as a reminder. */
-export async function taxRateField(look: Look = {}): Promise<ReturnType<typeof percentField>> {
-  const [newest] = await api('invoices:list', { limit: 1 })
-  const rateBp = newest && (await api('invoices:get', { id: newest.id }))?.tax_rate_bp
-  return percentField('Sales tax %', 0, { ...look, hint: Boolean(rateBp) && `last time ${percent(rateBp as number)}` })
+/**
+ * Usually begins at 0, which charges no tax, so the rate of the last invoice that was issued with a tax stands below as
+ * a reminder.
+ */
+export async function taxRateField(look: Look = {}, rateBp = 0): Promise<ReturnType<typeof percentField>> {
+  const [last] = await api('invoices:list', { status: 'issued', taxed: true, limit: 1 })
+  const invoice = last && (await api('invoices:get', { id: last.id }))
+  return percentField('Sales tax %', rateBp, { ...look, hint: invoice && `last time ${percent(invoice.tax_rate_bp)}` })
 }
