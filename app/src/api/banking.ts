@@ -11,6 +11,7 @@ import {
   syncLink,
 } from '../core/banking/bank-feed'
 import { feedStatus, linkAccount, listLinks, unlinkAccount } from '../core/banking/bank-links'
+import { ignoreEarlyRows } from '../core/banking/before-opening'
 import {
   connectedProcessors,
   connectProcessor,
@@ -62,6 +63,7 @@ export const banking = {
   'import:post': onBooks(postBankRow),
   'import:ignore': onBooks(ignoreBankRow),
   'import:ignoreSame': onBooks((db) => ignoreSameRows(db)),
+  'import:ignoreEarly': onBooks((db) => ignoreEarlyRows(db)),
   'import:restore': onBooks(restoreBankRow),
 
   'bank:status': onBooks((db) => feedStatus(db)),

@@ -6,15 +6,17 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Engine } from '../../src/api/engine'
 import { ledger } from '../../src/api/ledger'
 import { sales } from '../../src/api/sales'
+import { ignoreEarlyRows } from '../../src/core/banking/before-opening'
 import { ensureClearing } from '../../src/core/banking/card-links'
 import { ignoreBankRow, ignoreSameRows, postBankRow, restoreBankRow } from '../../src/core/banking/deciding'
 import { doubtsAbout } from '../../src/core/banking/doubts'
 import { commitImport, previewImport } from '../../src/core/banking/importing'
 import { listBankRows, rowsToReview } from '../../src/core/banking/review-queue'
 import { createCustomer } from '../../src/core/customers/customers'
-import { accountByCode } from '../../src/core/ledger/accounts'
-import { type Books, value } from '../../src/core/ledger/books'
+import { accountByCode, createAccount } from '../../src/core/ledger/accounts'
+import { type Books, update, value } from '../../src/core/ledger/books'
 import { correctEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { OPENING_MEMO } from '../../src/core/ledger/opening-balances'
 import { createPayRun } from '../../src/core/payroll/pay-runs'
 import { addRunLine } from '../../src/core/payroll/run-lines'
 import { postPayRun } from '../../src/core/payroll/run-posting'
@@ -377,6 +379,31 @@ test('an OFX file and a table tell of the same movements, also of those that wer
   expect(ignoreSameRows(db)).toEqual({ ignored: 4 })
   expect(seen()).toEqual(Array(6).fill(null))
   expect(listBankRows(db, { status: 'ignored' })[0]).toMatchObject({ note: 'The same as the row of 2026-03-02.' })
+})
+
+test('rows from before the company came over are in its opening balances, and leave the queue together', () => {
+  const lines = [
+    { code: '1000', debit: 5000 },
+    { code: '3000', credit: 5000 },
+  ]
+  postEntry(db, { date: '2026-03-31', memo: `${OPENING_MEMO} as at 2026-03-31`, lines }, { source: 'import' })
+  createAccount(db, { code: '1020', name: 'New bank', type: 'asset', cashLike: true })
+  update(db, 'accounts', accountByCode(db, '1020')?.id ?? 0, { created_at: '2126-04-02 08:00:00' })
+  invoiceFor('Miller', 50_000)
+  const rows: Told[] = [
+    ['2026-03-30', 'MILLER', 50_000],
+    ['2026-03-31', 'RENT', -90_000],
+    ['2026-04-01', 'MILLER', 50_000],
+  ]
+  bring(rows)
+  bring(rows.slice(1, 2), { code: '1020', fileSha: 'f1' })
+  expect(seen()).toEqual([['opening'], ['opening'], null, ['invoice', 1]])
+  expect(doubtsAbout(db, { rowId: 2, categoryCode: '6600' })).toEqual([
+    'This looks like a part of the opening balance of 2026-03-31. Posted here, it counts twice: set it aside instead.',
+  ])
+  expect(ignoreEarlyRows(db)).toEqual({ ignored: 2 })
+  expect(seen()).toEqual([null, ['invoice', 1]])
+  expect(listBankRows(db, { status: 'ignored' })[0]?.note).toBe('In the opening balance of 2026-03-31.')
 })
 
 test('posting a row to an account warns when it looks like an open invoice, or like an entry that exists', () => {

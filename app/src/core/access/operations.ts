@@ -85,7 +85,7 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['card', 'write', 'connectKey', 'here', 'no key'],
     ['recon', 'read', 'list status'],
     ['recon', 'write', 'start clear solve finalize reopen discard fromStatement'],
-    ['import', 'write', 'pick ofxStatement commit void post ignore ignoreSame restore'],
+    ['import', 'write', 'pick ofxStatement commit void post ignore ignoreSame ignoreEarly restore'],
     ['import', 'read', 'preview rows batches queue check'],
     ['cloud', 'read', 'status list'],
     ['cloud', 'write', 'prune', 'here', 'no key'],

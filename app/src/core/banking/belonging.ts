@@ -5,6 +5,7 @@
 import { counted } from '../counted'
 import type { Books } from '../ledger/books'
 import { type HeldPayment, listUndeposited } from '../sales/undeposited'
+import { rowsBeforeOpening } from './before-opening'
 import { bookedFor } from './booked'
 import { type Counterpart, pairUp } from './counterparts'
 import { heldPayments, owedBills, owedCredits, owedInvoices, owedVendorCredits, paidWages } from './expected'
@@ -17,13 +18,18 @@ export interface Belonging extends Pick<Counterpart, 'kind' | 'name' | 'entryId'
   ids: number[]
 }
 
+/** Whether the money is in the books already, so that the row is only set aside. */
+export const isInBooks = ({ kind, entryId }: Belonging): boolean =>
+  entryId !== null || kind === 'row' || kind === 'opening'
+
 /**
  * What the waiting rows belong to, by row id. They are matched all together, since the money of an entry or a document
  * can belong to only one of them.
  */
 export function belongings(db: Books): Map<number, Belonging> {
   const belonging = new Map<number, Belonging>()
-  const all = waitingRows(db)
+  for (const { id, until } of rowsBeforeOpening(db)) belonging.set(id, asOpening(until))
+  const all = waitingRows(db).filter(({ id }) => !belonging.has(id))
   if (!all.length) return belonging
   // This comes first: otherwise the second row of a payment would be taken for that of another invoice.
   const twice = toldTwice(db, all)
@@ -65,6 +71,13 @@ export function belongings(db: Books): Map<number, Belonging> {
   findSlips(payoutOf)
   return belonging
 }
+
+const asOpening = (until: string): Belonging => ({
+  kind: 'opening',
+  ids: [],
+  name: `a part of the opening balance of ${until}`,
+  entryId: null,
+})
 
 const asSameAs = ({ id, date, source }: ToldRow): Belonging => ({
   kind: 'row',

@@ -26,7 +26,7 @@ export interface Movement {
 }
 
 /** In order of preference, where the names decide nothing: what is in the books already comes first. */
-const KINDS = ['entry', 'payrun', 'row', 'deposit', 'invoice', 'bill', 'credit', 'vendor credit'] as const
+const KINDS = ['opening', 'entry', 'payrun', 'row', 'deposit', 'invoice', 'bill', 'credit', 'vendor credit'] as const
 
 /** The kinds that may be settled long after their date. */
 const DOCUMENTS: string[] = ['invoice', 'bill', 'credit', 'vendor credit'] satisfies (typeof KINDS)[number][]

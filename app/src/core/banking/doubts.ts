@@ -12,7 +12,7 @@ import { apAging } from '../purchasing/ageing'
 import { arAging } from '../sales/ageing'
 import { type HeldPayments, listUndeposited } from '../sales/undeposited'
 import { type BankRow, existingBankRow } from './bank-rows'
-import { belongings } from './belonging'
+import { belongings, isInBooks } from './belonging'
 import { paidOutFrom } from './card-links'
 import { namesWhole } from './merchant-words'
 
@@ -26,7 +26,7 @@ export function doubtsAbout(db: Books, { rowId, categoryCode }: { rowId: number;
   if (unsettled) return [unsettled]
   const belongsTo = belongings(db).get(row.id)
   if (belongsTo) {
-    const instead = belongsTo.entryId !== null || belongsTo.kind === 'row' ? 'set it aside' : 'record it there'
+    const instead = isInBooks(belongsTo) ? 'set it aside' : 'record it there'
     return [`This looks like ${belongsTo.name}. Posted here, it counts twice: ${instead} instead.`]
   }
   if (row.amount_cents > 0 && banksNothing(categoryCode, listUndeposited(db))) {

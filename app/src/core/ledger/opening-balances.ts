@@ -3,6 +3,7 @@
  * neither sold nor paid in these books, so reports about that leave it out.
  */
 import { type Books, row, rows } from './books'
+import { IS_REVERSED } from './replacements'
 import type { AccountTotal } from './totals'
 
 export const OPENING_MEMO = 'Opening balances brought in from QuickBooks'
@@ -24,6 +25,20 @@ export const IS_OPENING_ENTRY = `source = 'import' AND memo LIKE '${OPENING_MEMO
 
 /** Whether an entry `e` is one of these, or undoes, restores or replaces one, in SQL. */
 export const IS_OPENING = `(e.id IN (WITH RECURSIVE ${withOpening('opening')} SELECT id FROM opening))`
+
+export interface Opened {
+  /** The day of the opening balances. */
+  date: string
+  created_at: string
+}
+
+/** When the company came over from another program; null if it began here, or its opening balances were taken back. */
+export const openedOn = (db: Books): Opened | null =>
+  row(
+    db,
+    `SELECT entry_date AS date, created_at FROM journal_entries e
+     WHERE ${IS_OPENING_ENTRY} AND memo NOT LIKE '${UNPAID_MEMO}%' AND NOT ${IS_REVERSED} ORDER BY id DESC LIMIT 1`,
+  )
 
 /** The first and the last day of a period. */
 type Days = Record<'from' | 'to', string>

@@ -72,7 +72,7 @@ export function reviewPanel(rows: Row[], waiting: number): Markup {
     html`<p class="panel-lead">${rows.some(({ belongsTo }) => belongsTo) ? SOME_ARE_KNOWN : NONE_IS_KNOWN} Choose what each
         one was and press Post. Where the same description has been coded before, the account is filled in
         already and says what that is based on.</p>
-      ${rows.some(cameTwice) && sameRowsNote()}
+      ${rows.some(isEarly) && earlyRowsNote()} ${rows.some(cameTwice) && sameRowsNote()}
       ${
         // After a posting the list is drawn whole, so that the person stays at the same place in it.
         isDrawnAgain('banking')
@@ -105,6 +105,19 @@ const sameRowsNote = (): Markup =>
       'sm',
     )}`)
 
+const isEarly = ({ belongsTo }: Row): boolean => belongsTo?.kind === 'opening'
+
+const earlyRowsNote = (): Markup =>
+  note(html`<b>Some of these are from before you came over to these books,</b> so the opening balance has their money.
+    ${button(
+      'Set them aside',
+      offer('import:ignoreEarly', async () => {
+        const { ignored } = await api('import:ignoreEarly')
+        await done(`${counted(ignored, 'row')} set aside: the opening balance has the money.`)
+      }),
+      'sm',
+    )}`)
+
 const NONE_IS_KNOWN = 'None of these are in your books yet.'
 const SOME_ARE_KNOWN =
   'Where your books know the money, the row says what it looks like: record it there, or set it aside. The others are not in your books yet.'
@@ -127,7 +140,7 @@ const takesOffReceipt = (rowId: number): Offer =>
   })
 
 /** Whether the money is already in the books, so that nothing has to be recorded. */
-const isKnown = ({ kind, entryId }: Belonging): boolean => entryId !== null || kind === 'row'
+const isKnown = ({ kind, entryId }: Belonging): boolean => entryId !== null || kind === 'row' || kind === 'opening'
 
 function choiceFor(row: Row, accounts: Choice<string>[]): AccountChoice {
   const known = chosen.get(row.id) ?? row.suggested_code
@@ -143,7 +156,7 @@ function deedsFor(row: Row, choice: AccountChoice, rows: Row[]): Markup {
   const { belongsTo } = row
   const isDone = belongsTo !== null && isKnown(belongsTo)
   return html`${deed('import:ignore', 'Set aside', () => setAside(row), isDone ? 'sm primary' : 'sm')}
-    ${deed('import:post', postWords(row), () => post(row, choice), belongsTo ? 'sm' : 'sm primary')}
+    ${!isEarly(row) && deed('import:post', postWords(row), () => post(row, choice), belongsTo ? 'sm' : 'sm primary')}
     ${belongsTo && !isDone && button('Record it', recording(row, belongsTo, rows), 'sm primary')}`
 }
 
@@ -166,8 +179,10 @@ async function post(row: Row, choice: AccountChoice): Promise<void> {
 /** Sets a row aside. The person is asked for a reason only if the books do not show one. */
 async function setAside({ id: rowId, belongsTo }: Row): Promise<void> {
   if (belongsTo && isKnown(belongsTo)) {
-    const { kind, entryId, ids } = belongsTo
-    await api('import:ignore', kind === 'row' ? { rowId, sameRowId: ids[0] } : { rowId, entryId })
+    const { kind, entryId, ids, name } = belongsTo
+    const known =
+      kind === 'row' ? { sameRowId: ids[0] } : kind === 'opening' ? { reason: `It is ${name}.` } : { entryId }
+    await api('import:ignore', { rowId, ...known })
     return done(kind === 'row' ? 'Set aside: the other one stays.' : 'Set aside: your books have it.')
   }
   const reason = await ask('Why is this one being set aside? A transfer, a duplicate, already typed by hand?')
