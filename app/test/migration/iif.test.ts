@@ -5,6 +5,8 @@ import { type Books, rows } from '../../src/core/ledger/books'
 import { getEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { setDuties } from '../../src/core/ledger/own-accounts'
+import { applyPlan } from '../../src/core/migration/cutover'
+import { buildPlan } from '../../src/core/migration/cutover-plan'
 import { type AccountMap, accountMatcher } from '../../src/core/migration/iif-accounts'
 import { applyIif, iifHistory } from '../../src/core/migration/iif-import'
 import { planIif } from '../../src/core/migration/iif-plan'
@@ -206,6 +208,42 @@ test.each([
   createAccount(db, { code: '4200', name: '売上', type: 'revenue' })
   createAccount(db, { code: '4300', name: '—', type: 'revenue' })
   expect(accountMatcher(db, { 'FOOD SALES': '4000', drinks: '9999' })(name)?.code).toBe(code)
+})
+
+test.each([
+  ['6200-10 · Fuel', 'Fuel'],
+  ['6200-10 · Petrol', 'Fuel'],
+  ['1100 · Accounts Receivable', 'Accounts Receivable'],
+  ['1200 · Undeposited Funds', 'Undeposited Funds'],
+  ['1200 · Money in the drawer', 'Undeposited Funds'],
+  ['6200', 'Meals'],
+  ['6300 · Postage', undefined],
+])('"%s", as the old program writes it, is the account %s', (name, found) => {
+  const trialBalance = [
+    'Account,Debit,Credit',
+    ...['1010 · Bank,100,', '1100 · Accounts Receivable,50,', '1200 · Undeposited Funds,20,', '3000 · Capital,,200'],
+    ...['6200 · Meals,10,', '6200-10 · Fuel,20,'],
+  ]
+  const texts = { trialBalance: { name: 'trial', text: trialBalance.join('\n') } }
+  applyPlan(db, buildPlan(texts, { cutover: '2026-02-28' }))
+  createAccount(db, { code: '6300', name: 'Insurance', type: 'expense' })
+  expect(accountMatcher(db, {})(name)?.name).toBe(found)
+})
+
+test.each([
+  ['Accounts Receivable', {}],
+  ['Debtors', { 'Accounts Receivable': '1250' }],
+])('an account "%s" that was added for what customers owe is what invoices are posted to', (name, accountMap) => {
+  const texts = { trialBalance: { name: 'trial', text: 'Account,Debit,Credit\nBank,100,\nCapital,,100' } }
+  applyPlan(db, buildPlan(texts, { cutover: '2026-02-28' }))
+  createAccount(db, { code: '1250', name, type: 'asset' })
+  createAccount(db, { code: '4000', name: 'Sales', type: 'revenue' })
+  createAccount(db, { code: '2210', name: 'Sales tax payable', type: 'liability' })
+  const sides = ['Accounts Receivable 108.25', 'Sales -100', 'Sales Tax Payable -8.25']
+  const file = fileOf(transaction(sides, { type: 'INVOICE', name: 'Ann' }))
+  expect(apply(file, accountMap).done).toMatchObject([{ becomes: 'invoice' }])
+  expect(listInvoices(db)[0]?.totals).toMatchObject({ tax: 825, balance: 10_825 })
+  expect([ledgerOf(db, '1250', '2026-03-31'), ledgerOf(db, '2210', '2026-03-31')]).toEqual([10_825, -825])
 })
 
 test('names that differ by a bracket or in another script are different people', () => {

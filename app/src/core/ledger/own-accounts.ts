@@ -158,10 +158,13 @@ export interface AccountAtWork extends AccountRow {
   does: Duty[]
 }
 
-/** The chart, with what each account does here. */
+/** The chart, with what each account does here. One that a person has added under the usual name does it already. */
 export function chartWithDuties(db: Books): AccountAtWork[] {
   const duties = [
-    ...keysOf(USUAL).map((duty) => ({ duty, code: codeIfAny(db, duty) })),
+    ...keysOf(USUAL).map((duty) => ({
+      duty,
+      code: codeIfAny(db, duty) || accountNamed(db, usualAccount(duty))?.code,
+    })),
     ...keysOf(SETTINGS).map((duty) => ({ duty, code: getMeta(db, SETTINGS[duty]) })),
   ]
   return listAccounts(db).map((account) => ({

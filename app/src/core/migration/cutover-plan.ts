@@ -16,7 +16,7 @@ import { readExports } from './exports'
 import type { QbName } from './names-report'
 import type { OpenItem, OpenItemsRead } from './open-items-report'
 import { type Opening, planOpening } from './opening-entry'
-import { AccountPlan, digitsOf, type PlannedAccount } from './planned-accounts'
+import { AccountPlan, digitsOf, type NumberedBefore, type PlannedAccount } from './planned-accounts'
 import { addUpPostings, controlBalance, planBalances } from './planned-balances'
 import { type OpenDocument, type Owed, planOwed, withOwners } from './planned-documents'
 import { DutyPlan } from './planned-duties'
@@ -28,6 +28,8 @@ export interface CutoverPlan {
   /** Null as long as no valid date is given. */
   cutover: string | null
   accounts: PlannedAccount[]
+  /** The accounts that had a number in QuickBooks. */
+  numbersBefore: NumberedBefore[]
   /** The account number for each purpose of the program; null where an account is made when it is needed. */
   duties: Duties
   customers: QbName[]
@@ -112,6 +114,7 @@ export function buildPlan(texts: ExportTexts, asked: PlanOptions = {}): CutoverP
   return {
     cutover: cutover || null,
     accounts: plan.accounts,
+    numbersBefore: plan.numbersBefore,
     duties: duties.all(),
     customers: withOwners(exports.customers, receivables.documents),
     vendors: withOwners(exports.vendors, payables.documents),

@@ -16,6 +16,7 @@ import { memoOfOld } from '../sales/old-numbers'
 import type { CutoverPlan } from './cutover-plan'
 import { normalName } from './exports'
 import type { QbName } from './names-report'
+import { keepOldNumbers } from './old-numbers'
 import { checkTieOut } from './tie-out'
 import { canImport } from './unused-books'
 
@@ -92,10 +93,11 @@ function checkPlan(db: Books, { cutover, blockers }: CutoverPlan): string {
 }
 
 /** Replaces the chart of accounts with the planned one, and returns how many accounts were deleted. */
-function replaceChart(db: Books, { accounts, duties }: CutoverPlan): number {
+function replaceChart(db: Books, { accounts, duties, numbersBefore }: CutoverPlan): number {
   const replaced = change(db, 'DELETE FROM accounts')
   forgetOwnAccounts(db)
-  for (const account of accounts) createAccount(db, account)
+  const ids = new Map(accounts.map((account) => [account.code, createAccount(db, account)]))
+  keepOldNumbers(db, numbersBefore, ids)
   setDuties(db, duties)
   return replaced
 }

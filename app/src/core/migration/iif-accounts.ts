@@ -1,8 +1,10 @@
 /** Matches account names in an IIF file to the accounts of the company. */
 import { textOf } from '../input'
 import type { Books } from '../ledger/books'
-import { type AccountAtWork, chartWithDuties } from '../ledger/own-accounts'
-import type { Purpose } from '../ledger/seed-coa'
+import { type AccountAtWork, chartWithDuties, type Duties } from '../ledger/own-accounts'
+import { type Purpose, usualAccount } from '../ledger/seed-coa'
+import { splitAccountLabel } from './account-labels'
+import { byOldNumber } from './old-numbers'
 
 /** The account numbers that a person has chosen for names in a file. */
 export type AccountMap = Record<string, string>
@@ -28,10 +30,31 @@ const ALIASES: Record<string, Purpose> = {
   'sales tax payable': 'salesTax',
 }
 
+/**
+ * The accounts that a person has chosen for receivables, payables or sales tax in a company that had none. From then on
+ * they are the company's own.
+ */
+export function dutiesChosen(chart: AccountAtWork[], accountMap: AccountMap): Partial<Duties> {
+  const found = Object.entries(accountMap).flatMap(([name, code]) => {
+    const purpose = ALIASES[lettersOf(name)]
+    const account = chart.find((account) => account.code === textOf(code))
+    const isFree = purpose && !chart.some(({ does }) => does.includes(purpose))
+    return isFree && account?.type === usualAccount(purpose).type ? [[purpose, account.code]] : []
+  })
+  return Object.fromEntries(found)
+}
+
 /** Makes the function that finds the account for a name, or null when nothing tells it. */
 export function accountMatcher(db: Books, accountMap: AccountMap): (name: string) => AccountAtWork | null {
-  const accounts = chartWithDuties(db)
+  const chart = chartWithDuties(db)
+  const chosenFor = Object.entries(dutiesChosen(chart, accountMap)) as [Purpose, string][]
+  const accounts = chart.map((account) => ({
+    ...account,
+    does: [...account.does, ...chosenFor.flatMap(([purpose, code]) => (code === account.code ? purpose : []))],
+  }))
   const byCode = new Map(accounts.map((account) => [account.code, account]))
+  const byId = new Map(accounts.map((account) => [account.id, account]))
+  const idBefore = byOldNumber(db)
   const byName = new Map([
     ...Object.entries(ALIASES).map(
       ([name, purpose]) => [name, accounts.find(({ does }) => does.includes(purpose))] as const,
@@ -47,11 +70,19 @@ export function accountMatcher(db: Books, accountMap: AccountMap): (name: string
     if (!name) return undefined
     const choice = chosen.get(keyOf(name))
     if (choice !== undefined) return byCode.get(choice)
-    // A sub-account follows its parents, as in "Vehicles:Truck", and a numbered account follows its number.
+    // The number in front of a name is that of the old program, if the company came over from it.
+    const label = splitAccountLabel(name)
+    // A sub-account follows its parents, as in "Vehicles:Truck".
     const [last = ''] = name.split(':').slice(-1)
     const [number = ''] = /^\d{3,6}\b/.exec(last.trim()) ?? []
-    const [whole, part] = [lettersOf(name), lettersOf(last)]
-    return byCode.get(name) ?? byName.get(whole) ?? byName.get(part) ?? byCode.get(number)
+    return (
+      byCode.get(name) ??
+      byName.get(lettersOf(name)) ??
+      byName.get(lettersOf(label.name)) ??
+      byId.get(idBefore?.(label.code) ?? 0) ??
+      byName.get(lettersOf(last)) ??
+      (idBefore ? undefined : byCode.get(number))
+    )
   }
   const found = new Map<string, AccountAtWork | null>()
   return (name) => {

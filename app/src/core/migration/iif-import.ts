@@ -6,6 +6,7 @@ import { createCustomer } from '../customers/customers'
 import { sentenceOf } from '../failures'
 import { type Books, insert, markBeforehand, rows, transact, transactPart } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
+import { setDuties } from '../ledger/own-accounts'
 import { createBill } from '../purchasing/bill-writing'
 import { createVendor } from '../purchasing/vendors'
 import { createInvoice } from '../sales/invoice-writing'
@@ -36,6 +37,7 @@ export function applyIif(db: Books, plan: IifPlan, sourceName = 'file.iif'): Iif
   let { skipped } = plan
   markBeforehand(db)
   transact(db, () => {
+    setDuties(db, plan.duties)
     for (const { line, type, plan: posting, hash } of plan.rows) {
       if (!posting || !hash) continue
       // Somebody may have imported the same file since it was planned.

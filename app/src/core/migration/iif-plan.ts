@@ -5,8 +5,9 @@
 import { shaOfText } from '../fingerprint'
 import { type Books, value } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
+import { chartWithDuties, type Duties } from '../ledger/own-accounts'
 import { readChosenText } from '../text-file'
-import { type AccountMap, accountMatcher } from './iif-accounts'
+import { type AccountMap, accountMatcher, dutiesChosen } from './iif-accounts'
 import { type Posting, planPosting } from './iif-postings'
 import { type IifRead, type IifSplit, type IifTransaction, readIifTransactions } from './iif-transactions'
 import type { RowProblem } from './problems'
@@ -35,6 +36,8 @@ export interface IifPlan {
   rows: IifPlanRow[]
   problems: RowProblem[]
   unknownAccounts: UnknownAccount[]
+  /** What accounts are to do from now on, since a person has chosen them. */
+  duties: Partial<Duties>
   ready: number
   skipped: number
   refused: number
@@ -89,6 +92,7 @@ export function planIif(db: Books, { transactions, problems }: IifRead, { accoun
     rows,
     problems,
     unknownAccounts: [...unknown.values()],
+    duties: dutiesChosen(chartWithDuties(db), accountMap ?? {}),
     ready: count('ready'),
     skipped: count('skip'),
     refused: count('problem'),

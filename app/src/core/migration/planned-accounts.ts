@@ -16,6 +16,12 @@ export interface PlannedAccount extends NewAccount {
   from: number
 }
 
+/** An account's number in QuickBooks, and its number here. */
+export interface NumberedBefore {
+  number: string
+  code: string
+}
+
 /** An account to add. Fields that are left out get the usual values. */
 type Added = NewAccount & Partial<PlannedAccount>
 
@@ -28,7 +34,8 @@ const ABOVE_MAX = 999
 export class AccountPlan {
   readonly accounts: PlannedAccount[] = []
   readonly #byName = new Map<string, PlannedAccount>()
-  readonly #byNumber = new Map<string, PlannedAccount>()
+  /** The accounts by the digits of their numbers in QuickBooks, with these as they are written there. */
+  readonly #byNumber = new Map<string, { number: string; planned: PlannedAccount }>()
   readonly #taken = new Set<string>(Object.values(CONTROL_CODES))
 
   /** `wanted` holds the account numbers used in QuickBooks. They are kept free for their accounts. */
@@ -37,14 +44,23 @@ export class AccountPlan {
   /** Plans an account, unless it is planned already. */
   place(account: QbAccount): PlannedAccount {
     const { name, type, cashLike, role, qbType, line: from } = account
-    const number = digitsOf(account.code)
     const planned =
       this.#byName.get(normalName(name)) ??
       (role && this.withRole(role)) ??
       this.add({ code: this.#codeFor(account), name, type, cashLike, role, qbType, from })
     this.#byName.set(normalName(name), planned)
-    if (number && !this.#byNumber.has(number)) this.#byNumber.set(number, planned)
+    this.remember(account.code, planned)
     return planned
+  }
+
+  /** Remembers an account's number in QuickBooks. Of two accounts with one number, the first keeps it. */
+  remember(number: string, planned: PlannedAccount): void {
+    const digits = digitsOf(number)
+    if (digits && !this.#byNumber.has(digits)) this.#byNumber.set(digits, { number, planned })
+  }
+
+  get numbersBefore(): NumberedBefore[] {
+    return [...this.#byNumber.values()].map(({ number, planned }) => ({ number, code: planned.code }))
   }
 
   add({ cashLike = false, role = null, qbType = '', from = 0, ...account }: Added): PlannedAccount {
@@ -63,7 +79,7 @@ export class AccountPlan {
 
   /** The account for a line of the trial balance. */
   of({ code, name, label }: TrialBalanceLine): PlannedAccount | undefined {
-    const numbered = this.#byNumber.get(digitsOf(code))
+    const numbered = this.#byNumber.get(digitsOf(code))?.planned
     // A sub-account without a number is printed with its parent's, so its name decides.
     const isBelow = numbered && name.startsWith(`${numbered.name}:`)
     return (isBelow ? undefined : numbered) ?? this.named(name) ?? this.named(label)

@@ -35,6 +35,8 @@ export function planBalances(plan: AccountPlan, lines: TrialBalanceLine[], warni
   for (const line of lines) {
     const account: PlannedAccount = plan.of(line) ?? planUnlisted(plan, line, isBehindEquity, warnings)
     // Only a report lists its accounts in this order. Balances added up from postings have no line, and no order.
+    // A list of accounts may lack the numbers. A sub-account without one is printed with its parent's.
+    if (!line.name.includes(':')) plan.remember(line.code, account)
     isBehindEquity ||= account.type === 'equity' && line.line > 0
     const { debit, credit } = balances.get(account) ?? { debit: 0, credit: 0 }
     balances.set(account, { debit: debit + line.debit, credit: credit + line.credit })
