@@ -109,6 +109,50 @@ test('a deposit banks the payments that it is made of, and what else was on the 
   expect([ledgerOf(db, '1000', '2026-03-31'), ledgerOf(db, '4900', '2026-03-31')]).toEqual([3250, -250])
 })
 
+test.each([
+  ['less a fee', ['Cash in Bank 58.30', 'Bank Charges 1.70', 'Undeposited Funds -60'], {}],
+  ['less cash for the till', ['Cash in Bank 50', 'Undeposited Funds -60', 'Petty Cash 10'], {}],
+  ['in one line', ['Cash in Bank 60', 'Undeposited Funds -60'], {}],
+  ['a day earlier', ['Cash in Bank 60', 'Undeposited Funds -20', 'Undeposited Funds -40'], { date: '2026-03-12' }],
+])('a deposit banks the payments of several customers %s, also before they come in the file', (_, banked, when) => {
+  const sale = (name: string, amount: number) => [
+    ...transaction([`Accounts Receivable ${amount}`, `Sales -${amount}`], { type: 'INVOICE', name }),
+    ...transaction([`Undeposited Funds ${amount}`, `Accounts Receivable -${amount}`], { type: 'PAYMENT', name }),
+  ]
+  const deposit = transaction(banked, { type: 'DEPOSIT', ...when })
+  const { done, failed } = apply(fileOf(deposit, sale('Ann', 20), sale('Ben', 40)))
+  expect([done[0]?.type, done.length, failed]).toEqual(['DEPOSIT', 5, []])
+  expect(listUndeposited(db).rows).toEqual([])
+  expect(depositCheck(db, { asOf: '2026-03-31' })).toMatchObject({ ledger: 0, agrees: true })
+  for (const side of banked) {
+    const [, account = '', amount] = /^(.*) (\S+)$/.exec(side) ?? []
+    if (account === 'Undeposited Funds') continue
+    const { code = '' } = accountMatcher(db, {})(account) ?? {}
+    expect([account, ledgerOf(db, code, '2026-03-31')]).toEqual([account, Math.round(Number(amount) * 100)])
+  }
+})
+
+test('what came over with the company is in already, also if a part of it has been paid since', () => {
+  const texts = {
+    trialBalance: 'Account,Debit,Credit\nAccounts Receivable,80,\nAccounts Payable,,30\nSales,,100\nRent,50,',
+    openInvoices: 'Date,Num,Name,Open Balance\n03/13/2026,901,Ann,80',
+    openBills: 'Date,Num,Name,Open Balance\n03/13/2026,M-7,Mill,30',
+  }
+  const sources = Object.fromEntries(Object.entries(texts).map(([role, text]) => [role, { name: role, text }]))
+  applyPlan(db, buildPlan(sources, { cutover: '2026-03-13' }), { lockAfter: false })
+  const sold = ['Accounts Receivable 100', 'Sales -100']
+  const known = transaction(sold, { type: 'INVOICE', name: 'ann', number: '901' })
+  const others = [
+    transaction(sold, { type: 'INVOICE', name: 'Ann', number: '902' }),
+    transaction(sold, { type: 'INVOICE', name: 'Ann', number: '901', date: '2026-03-14' }),
+    transaction(sold, { type: 'INVOICE', name: 'Ben', number: '901' }),
+  ]
+  const bill = transaction(['Accounts Payable -30', 'Rent 30'], { type: 'BILL', name: 'Mill', number: 'M-7' })
+  expect(plan(fileOf(known, bill, ...others)).rows.map(({ status }) => status)).toEqual([
+    ...['skip', 'skip', 'ready', 'ready', 'ready'],
+  ])
+})
+
 test('equal sales without a number are as many as there are, and one with a number is one', () => {
   const coffee = transaction(['Cash in Bank 3.20', 'Sales -3.20'])
   const numbered = transaction(['Cash in Bank 3.20', 'Sales -3.20'], { number: '17' })

@@ -52,7 +52,7 @@ export function belongings(db: Books): Map<number, Belonging> {
 
   const banked = new Set([...found.values()].filter(({ kind }) => kind === 'deposit').map(({ id }) => id))
   const left = () => received.filter(({ id, accountType }) => !belonging.has(id) && accountType === 'asset')
-  function findSlips(slipFor: typeof slipOf): void {
+  function findSlips(slipFor: typeof payoutOf): void {
     for (const row of left()) {
       const slip = slipFor(
         held.filter(({ id, paid_date }) => !banked.has(id) && paid_date <= row.date),

@@ -9,7 +9,7 @@ import type { Movement } from './counterparts'
 const TRIED_MAX = 12
 
 /** The payments that add up to an amount, or null. */
-export const slipOf = (held: HeldPayment[], { amount }: Movement): HeldPayment[] | null =>
+export const slipOf = (held: HeldPayment[], { amount }: Pick<Movement, 'amount'>): HeldPayment[] | null =>
   inARow(held, amount) ?? (held.length <= TRIED_MAX ? anyOf(held, amount) : null)
 
 function inARow(held: HeldPayment[], amount: number): HeldPayment[] | null {

@@ -12,7 +12,7 @@ import { createBill } from '../purchasing/bill-writing'
 import { createVendor } from '../purchasing/vendors'
 import { createInvoice } from '../sales/invoice-writing'
 import { createItem } from '../sales/items'
-import { memoOfOld } from '../sales/old-numbers'
+import { BROUGHT_IN, memoOfOld } from '../sales/old-numbers'
 import type { CutoverPlan } from './cutover-plan'
 import { normalName } from './exports'
 import type { QbName } from './names-report'
@@ -128,7 +128,7 @@ function bringBills(db: Books, { vendors, bills, holding }: CutoverPlan): void {
       reference: number,
       billDate: date,
       dueDate: dueDate || null,
-      memo: 'Brought in from QuickBooks',
+      memo: BROUGHT_IN,
       lines: [{ description: 'Balance brought in from QuickBooks', accountCode: holding.expense, amount }],
       enter: true,
     })

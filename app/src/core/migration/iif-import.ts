@@ -38,7 +38,7 @@ export function applyIif(db: Books, plan: IifPlan, sourceName = 'file.iif'): Iif
   markBeforehand(db)
   transact(db, () => {
     setDuties(db, plan.duties)
-    for (const { line, type, plan: posting, hash } of plan.rows) {
+    for (const { line, type, plan: posting, hash } of depositsLast(plan.rows)) {
       if (!posting || !hash) continue
       // Somebody may have imported the same file since it was planned.
       if (isImported(db, hash)) {
@@ -62,14 +62,22 @@ export function applyIif(db: Books, plan: IifPlan, sourceName = 'file.iif'): Iif
   })
   return {
     imported: done.length,
-    done,
-    failed,
+    done: done.sort(byLine),
+    failed: failed.sort(byLine),
     skipped,
     refused: plan.rows.filter(({ status }) => status === 'problem'),
     unknownAccounts: plan.unknownAccounts,
     created: { customers: people.customers.created, vendors: people.vendors.created },
   }
 }
+
+/** Some files have a deposit before the payments that it banks. */
+const depositsLast = (rows: IifPlanRow[]): IifPlanRow[] => {
+  const isDeposit = ({ plan }: IifPlanRow) => plan?.kind === 'entry' && plan.slip !== null
+  return [...rows.filter((row) => !isDeposit(row)), ...rows.filter(isDeposit)]
+}
+
+const byLine = (one: Pick<IifPlanRow, 'line'>, other: Pick<IifPlanRow, 'line'>): number => one.line - other.line
 
 type PeopleOfBooks = Record<'customers' | 'vendors', People>
 

@@ -8,6 +8,7 @@ import { plainMoney, sumOf } from '../ledger/money'
 import { chartWithDuties, type Duties } from '../ledger/own-accounts'
 import { readChosenText } from '../text-file'
 import { type AccountMap, accountMatcher, dutiesChosen } from './iif-accounts'
+import { cameOver } from './iif-came-over'
 import { type Posting, planPosting } from './iif-postings'
 import { type IifRead, type IifSplit, type IifTransaction, readIifTransactions } from './iif-transactions'
 import type { RowProblem } from './problems'
@@ -57,6 +58,7 @@ export const planIifFile = (db: Books, { path, accountMap }: IifFile): IifPlan =
 export function planIif(db: Books, { transactions, problems }: IifRead, { accountMap }: IifOptions = {}): IifPlan {
   const accountOf = accountMatcher(db, accountMap ?? {})
   const hashOf = fingerprints()
+  const hasComeOver = cameOver(db)
   const unknown = new Map<string, UnknownAccount>()
   const ready = new Set<string>()
 
@@ -68,6 +70,7 @@ export function planIif(db: Books, { transactions, problems }: IifRead, { accoun
     if (ready.has(hash) || isImported(db, hash)) {
       return { status: 'skip', why: 'already imported' }
     }
+    if (hasComeOver(transaction)) return { status: 'skip', why: 'already in: it came over with the company' }
     const matched = splits.flatMap((split) => {
       const to = accountOf(split.account)
       if (!to) countUnknown(unknown, split)

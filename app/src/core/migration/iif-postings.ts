@@ -35,9 +35,11 @@ interface Slip {
   bankCode: string
   reference: string
   lines: SlipLine[]
+  /** What was taken off the slip, such as a fee or cash for the till. */
+  kept: SlipLine[]
 }
 
-/** One amount on the slip, and the account that it came from. */
+/** One amount on the slip, and the account that it came from or went to. */
 export interface SlipLine {
   code: string
   amount: number
@@ -117,9 +119,10 @@ function planEntry(transaction: Matched): Posting | string {
 
 function slipOf({ type, docNum, splits }: Matched): Slip | null {
   const [bank, ...others] = splits.filter(hasAmount)
-  if (type !== 'DEPOSIT' || !bank || bank.amount < 0 || others.some(({ amount }) => amount > 0)) return null
+  if (type !== 'DEPOSIT' || !bank || bank.amount < 0) return null
   const lines = others.map(({ to, amount, name, memo }) => ({ code: to.code, amount: -amount, name, memo }))
-  return { bankCode: bank.to.code, reference: docNum, lines }
+  const kept = lines.filter(({ amount }) => amount < 0).map((line) => ({ ...line, amount: -line.amount }))
+  return { bankCode: bank.to.code, reference: docNum, lines: lines.filter(({ amount }) => amount > 0), kept }
 }
 
 const hasAmount = ({ amount }: IifSplit): boolean => amount !== 0

@@ -25,7 +25,7 @@ export interface DepositInput {
 }
 
 export interface OtherMoney {
-  /** The account to credit. */
+  /** The account on the other side. */
   accountCode: string
   /** Cents. */
   amount: number
@@ -33,8 +33,11 @@ export interface OtherMoney {
   description?: string | null
 }
 
-/** Posts a deposit and gives its id. */
-export function createDeposit(db: Books, deposit: DepositInput): number {
+/**
+ * Posts a deposit and gives its id. `kept` is what other programs have taken off the slip, with the accounts to debit:
+ * besides a fee that may be cash for the till.
+ */
+export function createDeposit(db: Books, deposit: DepositInput, kept: OtherMoney[] = []): number {
   const { paymentIds, others } = deposit
   const date = dayFrom(deposit.date, 'A deposit needs a date, as YYYY-MM-DD')
   const bank = bankOf(db, deposit)
@@ -47,14 +50,17 @@ export function createDeposit(db: Books, deposit: DepositInput): number {
   const held = amountOf(payments)
   const total = held + amountOf(extras)
   if (total === 0) throw new Error('A deposit needs at least one payment or one other line.')
-  const fee = priceFrom(deposit.fee ?? 0, 'A fee must be a whole number of cents, 0 or more')
+  const charges = priceFrom(deposit.fee ?? 0, 'A fee must be a whole number of cents, 0 or more')
+  const takenOff = kept.map((other, index) => readOther(db, other, bank, `Amount ${index + 1} taken off`))
+  const fee = charges + amountOf(takenOff)
   if (fee >= total) throw new Error(`A fee of ${plainMoney(fee)} leaves nothing of the ${plainMoney(total)}.`)
   const memo = textOf(deposit.memo)
 
   return transact(db, () => {
     const lines = [
       { accountId: bank.id, debit: total - fee, memo: memo || 'Deposit' },
-      ...(fee ? [{ code: codeFor(db, 'bankCharges'), debit: fee, memo: 'Kept back from card payments' }] : []),
+      ...(charges ? [{ code: codeFor(db, 'bankCharges'), debit: charges, memo: 'Kept back from card payments' }] : []),
+      ...takenOff.map((other) => ({ accountId: other.account_id, debit: other.amount_cents, memo: other.description })),
       ...(held ? [{ accountId: holding.id, credit: held, memo: countOf(payments) }] : []),
       ...extras.map((extra) => ({ accountId: extra.account_id, credit: extra.amount_cents, memo: extra.description })),
     ]

@@ -5,8 +5,14 @@
 
 const WORDS = 'QuickBooks invoice '
 
+/** The memo of documents without an old number, and of bills. */
+export const BROUGHT_IN = 'Brought in from QuickBooks'
+
 /** The memo of such an invoice. */
-export const memoOfOld = (number: string): string => (number ? `${WORDS}${number}` : 'Brought in from QuickBooks')
+export const memoOfOld = (number: string): string => (number ? `${WORDS}${number}` : BROUGHT_IN)
+
+/** The old number of an invoice, in SQL; null where it has none. */
+export const OLD_NUMBER = `IIF(memo LIKE '${WORDS}%', substr(memo, ${WORDS.length + 1}), NULL)`
 
 /** The number of an invoice as its customer may know it, such as "1003 (now 1001)"; null where it has only one. */
-export const AS_KNOWN = `IIF(memo LIKE '${WORDS}%', substr(memo, ${WORDS.length + 1}) || ' (now ' || number || ')', NULL)`
+export const AS_KNOWN = `(${OLD_NUMBER} || ' (now ' || number || ')')`
