@@ -69,10 +69,7 @@ export function reviewPanel(rows: Row[], waiting: number): Markup {
     })
   return panel(
     'Waiting for review',
-    html`<p class="panel-lead">${rows.some(({ belongsTo }) => belongsTo) ? SOME_ARE_KNOWN : NONE_IS_KNOWN} Choose what each
-        one was and press Post. Where the same description has been coded before, the account is filled in
-        already and says what that is based on.</p>
-      ${rows.some(isEarly) && earlyRowsNote()} ${rows.some(cameTwice) && sameRowsNote()}
+    html`${rows.some(isEarly) && earlyRowsNote()} ${rows.some(cameTwice) && sameRowsNote()}
       ${
         // After a posting the list is drawn whole, so that the person stays at the same place in it.
         isDrawnAgain('banking')
@@ -85,7 +82,10 @@ export function reviewPanel(rows: Row[], waiting: number): Markup {
               tableOf(rows.slice(0, ROWS_AT_FIRST)),
             )}</div>`
       }
-      ${waiting > rows.length && html`<p class="panel-lead">Showing the first ${rows.length} of ${waiting}.</p>`}`,
+      ${waiting > rows.length && html`<p class="panel-lead">Showing the first ${rows.length} of ${waiting}.</p>`}
+      <p class="panel-foot dim">${rows.some(({ belongsTo }) => belongsTo) ? SOME_ARE_KNOWN : NONE_IS_KNOWN} Choose what each one
+        was and press Post. Where the same description has been coded before, the account is filled in already and says
+        what that is based on.</p>`,
   )
 }
 

@@ -50,12 +50,12 @@ const waysIn =
   ${button('Receipt capture', opens(actions.phoneForm))}
   ${button('Import a statement', opens(importWizard), 'primary')}`
 
-const reviewOf = (queue: Queue, rows: Answer<'import:rows'>): Markup => html`<div class="cards">
+const reviewOf = (queue: Queue, rows: Answer<'import:rows'>): Markup => html`<div class="work-first"><div class="cards">
     ${card('Waiting on you', String(queue.waiting), 'rows with no category yet')}
     ${card('Posted', String(queue.posted), 'now in the books')}
     ${card('Set aside', String(queue.ignored), html`with a reason recorded ${queue.ignored > 0 && linky('Show them', opens(setAsideSheet))}`)}
   </div>
-  ${rows.length ? reviewPanel(rows, queue.waiting) : nothingWaits(queue)}`
+  ${rows.length ? reviewPanel(rows, queue.waiting) : nothingWaits(queue)}</div>`
 
 const nothingWaits = ({ posted, ignored }: Queue): Markup =>
   panel(
