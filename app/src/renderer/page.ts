@@ -28,7 +28,7 @@ export function show(key: ScreenKey, id?: number): void {
   closeCoMenu()
   markCurrent(key)
   const waiting = setTimeout(
-    () => drawn !== key && draw(need('#screen'), html`<p class="loading">Loading…</p>`),
+    () => drawn !== key && replace(() => draw(need('#screen'), html`<p class="loading">Loading…</p>`)),
     PATIENCE_MS,
   )
   // The accounts are requested first, so that they arrive before the screen's own data.
