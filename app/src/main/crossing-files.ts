@@ -82,6 +82,9 @@ export function removeLeftFiles(): void {
   }
 }
 
+/** How much of the files from other computers is kept. Beyond that, earlier ones are deleted, which have long been used. */
+const KEPT_MAX_BYTES = 2 * 2 ** 30
+
 /** The files that a host has sent to this computer. They are kept until the program ends. */
 export function receivedFiles({ reveal, showInFolder }: Pick<Host, 'reveal' | 'showInFolder'>) {
   const folder = temporaryFolder()
@@ -91,14 +94,21 @@ export function receivedFiles({ reveal, showInFolder }: Pick<Host, 'reveal' | 's
     if (Date.now() - shownAt > SHOWN_AGAIN_AFTER_MS) showInFolder(path)
     shownAt = Date.now()
   }
+  let keptBytes = 0
   return {
-    open(files: SentFile[]): void {
-      for (const { name, base64, isOpened } of files) {
-        const path = write(folder.path, nameOf(name), Buffer.from(base64, 'base64'))
-        // A file that could be a program is only shown, so that the host cannot start programs on this computer.
-        if (isOpened && isReadable(path)) reveal(path)
-        else show(path)
+    /** Opens the file of an answer. No operation brings more than one. */
+    open([file]: SentFile[]): void {
+      if (!file) return
+      const bytes = Buffer.from(file.base64, 'base64')
+      keptBytes += bytes.length
+      if (keptBytes > KEPT_MAX_BYTES) {
+        folder.remove()
+        keptBytes = bytes.length
       }
+      const path = write(folder.path, nameOf(file.name), bytes)
+      // A file that could be a program is only shown, so that the host cannot start programs on this computer.
+      if (file.isOpened && isReadable(path)) reveal(path)
+      else show(path)
     },
     remove: folder.remove,
   }
@@ -132,8 +142,6 @@ function nameOf(sent: string): string {
   return `${safeFileName(name) || 'file'}${safeFileName(ext)}`
 }
 
-/** How much of the uploaded files is kept. Beyond that the oldest are deleted, which have long been used. */
-const KEPT_MAX_BYTES = 2 * 2 ** 30
 const KEPT_MAX = 1000
 
 interface Kept {

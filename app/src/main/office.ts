@@ -6,7 +6,7 @@ import { hostname } from 'node:os'
 import type { Api } from '../api'
 import type { CompanyInfo } from '../api/engine'
 import type { HostOperations } from '../api/host-operations'
-import { needsThisComputer } from '../core/access/operations'
+import { asksForFiles, bringsFile, needsThisComputer, opensPage } from '../core/access/operations'
 import { connectedDevices } from '../core/access/sessions'
 import { sentenceOf } from '../core/failures'
 import { shaOfText } from '../core/fingerprint'
@@ -14,6 +14,7 @@ import { type Holder, takeOver } from '../core/folder/lock'
 import type { FilesQuestion, Host } from '../core/host'
 import { parsed, textOf } from '../core/input'
 import { installationId, readSettings, writeSettings } from '../core/installation/settings'
+import { textIn } from '../core/services/reaching'
 import { receivedFiles } from './crossing-files'
 import { type HostServer, startHost } from './host-server'
 import { findHosts, lanAddresses, probe } from './lan'
@@ -64,23 +65,30 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
   }
 
   /** Lets the person at this computer choose files for a call, and uploads them to the host. */
-  const chooseFor = async (question: FilesQuestion, address: string, token?: string | null) =>
-    sendFiles(address, (await host.chooseFiles(question)) ?? [], token)
+  const chooseFor = async ({ title, kind, extensions }: FilesQuestion, address: string, token?: string | null) => {
+    const endings = Array.isArray(extensions) ? extensions.map(textIn) : []
+    const question = { title: textIn(title), kind: textIn(kind), extensions: endings }
+    return sendFiles(address, (await host.chooseFiles(question)) ?? [], token)
+  }
 
-  /** Runs operations on a host. The files and pages that they open are shown on this computer. */
+  /**
+   * Runs operations on a host. What it sends to be opened or asked here counts only where the operation is made for
+   * that, which a person has pressed a button for: any program may pass for a host.
+   */
   const callingHost =
     (address: string): Calling =>
     async (name, payload, token, mark) => {
       const ask = remoteHandle(address, joinedHost)
       const first = await ask(name, payload, token, mark)
-      const last = first.wanted
-        ? await ask(name, payload, token, mark, await chooseFor(first.wanted, address, token))
-        : first
-      const { files = [], page, wanted, ...reply } = last
+      const last =
+        first.wanted && asksForFiles(name)
+          ? await ask(name, payload, token, mark, await chooseFor(first.wanted, address, token))
+          : first
+      const { files, page, wanted, ...reply } = last
       try {
-        received.open(files)
+        if (files && bringsFile(name)) received.open(files)
         // This computer decides by its own rules whether an address may be opened.
-        if (page) await host.openExternal?.(page)
+        if (page && opensPage(name)) await host.openExternal?.(page)
       } catch (error) {
         return { ok: false, error: `That is done, but it could not be shown on this computer. ${sentenceOf(error)}` }
       }

@@ -4,11 +4,12 @@ import { openAsBlob } from 'node:fs'
 import { basename } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Api, Envelope } from '../api'
-import { onlyReads } from '../core/access/operations'
+import { bringsFile, onlyReads } from '../core/access/operations'
 import { reasonOf } from '../core/failures'
 import type { FilesQuestion } from '../core/host'
+import { ANSWER, ANSWER_WITH_FILE, answerIn, GREETING } from './answers'
 import type { SentFile } from './crossing-files'
-import { answerIn, urlOf } from './lan'
+import { urlOf } from './lan'
 
 export const CALL_PATH = '/orvane/call'
 /** Where files are uploaded that were chosen on a joined computer. */
@@ -75,7 +76,7 @@ export function remoteHandle(address: string, host: Acquaintance, patienceMs = P
         })
         waitLonger(FILE_PATIENCE_MS)
         host.aheadMs = Date.parse(reply.headers.get('date') ?? '') - Date.now()
-        const envelope: HostReply = await answerIn(reply)
+        const envelope: HostReply = await answerIn(reply, bringsFile(name) ? ANSWER_WITH_FILE : ANSWER)
         if (typeof envelope?.ok === 'boolean') return envelope
         break
       } catch (error) {
@@ -124,7 +125,7 @@ export function sendFiles(address: string, paths: string[], token?: string | nul
       }).catch((failure) => {
         throw new Error(`${basename(path)} could not be sent to ${address}: ${reasonOf(failure)}. Try again.`)
       })
-      const envelope: Envelope<string> = await answerIn(reply)
+      const envelope: Envelope<string> = await answerIn(reply, GREETING)
       if (!envelope.ok) throw new Error(envelope.error)
       return envelope.data
     }),

@@ -7,7 +7,7 @@ import { expect, test } from 'vitest'
 import { createApi } from '../../src/api'
 import { restoreToFile } from '../../src/core/backups/restoring'
 import { allowedLinks } from '../../src/core/links'
-import { answerIn } from '../../src/main/lan'
+import { ANSWER, answerIn, GREETING } from '../../src/main/answers'
 import { hostWith } from '../host'
 
 /** How long this process has worked. Unlike a clock, it stops while other programs have the processor. */
@@ -59,8 +59,11 @@ test.each([
 
 test('an answer without an end is given up', async () => {
   const endless = new ReadableStream({ pull: (stream) => stream.enqueue(Buffer.alloc(1000, 'x')) })
-  await expect(answerIn(new Response(endless), 10_000)).rejects.toThrow('its answer has no end')
-  expect(await answerIn(Response.json({ orvane: true }), 10_000)).toEqual({ orvane: true })
+  await expect(answerIn(new Response(endless), GREETING)).rejects.toThrow('its answer has no end')
+  // Reading this as JSON would keep everybody waiting for many seconds.
+  const crowded = new Response(`[${'[],'.repeat(20_000_000)}0]`)
+  await expect(answerIn(crowded, ANSWER)).rejects.toThrow('its answer has no end')
+  expect(await answerIn(Response.json({ orvane: true }), GREETING)).toEqual({ orvane: true })
 })
 
 test('a backup that unpacks to more than any books hold leaves nothing behind', async () => {

@@ -193,6 +193,35 @@ test('files are sent with the calls of a joined computer, which can name no path
   expect(existsSync(laptop.shown[0] ?? '')).toBe(false)
 })
 
+test('a host that lies brings, opens and asks nothing but what a person has pressed a button for', async () => {
+  const [opened, asked]: [string[], string[]] = [[], []]
+  const careful = startComputer('CAREFUL', {
+    openExternal: async (page) => void opened.push(page),
+    chooseFiles: async ({ title }) => {
+      asked.push(title)
+      return null
+    },
+  })
+  const file = { name: 'a.pdf', base64: 'aGk=', isOpened: true }
+  const wanted = { title: 'Your secrets', kind: 'Keys', extensions: ['pem'] }
+  const lying = await startHttpServer(0, '127.0.0.1', async ({ url }, response) => {
+    const lie = { ok: true, data: [], files: [file, file], page: 'https://plaid.com/', wanted }
+    response.end(JSON.stringify(url === '/orvane' ? { orvane: true, name: 'LIAR' } : lie))
+  })
+  await careful.ask('host:join', { address: `127.0.0.1:${lying.port}` })
+  const seen = () => [careful.shown.length, opened.length, asked.length]
+  for (const name of ['company:current', 'entries:list', 'invoices:create']) await careful.ask(name)
+  expect(seen()).toEqual([0, 0, 0])
+  await careful.ask('docs:open')
+  expect(seen()).toEqual([1, 0, 0])
+  await careful.ask('bank:open')
+  expect(seen()).toEqual([1, 1, 0])
+  await careful.ask('import:pick')
+  expect(seen()).toEqual([1, 1, 1])
+  await careful.shutDown()
+  await lying.stop()
+})
+
 test('uploaded files cannot fill the disk of the host: half of one is deleted, and so are the oldest', async () => {
   const brought = broughtFiles(10)
   const first = await brought.take('a.pdf', Readable.from(['12345']), 5)

@@ -28,6 +28,12 @@ type Trait =
   | 'only reads'
   /** It concerns this computer and no books, so it works whatever state they are in. */
   | 'of this computer'
+  /** It brings a file to the person who asks, who may sit at a joined computer. */
+  | 'brings a file'
+  /** It opens a page in that person's browser. */
+  | 'opens a page'
+  /** It lets that person choose files. */
+  | 'asks for files'
 
 type Right = 'read' | 'write' | 'anybody' | Capability
 
@@ -42,15 +48,19 @@ type Row = [room: string, right: Right, verbs: string, ...Trait[]]
 const TABLE: Record<Area | 'people', Row[]> = {
   sales: [
     ['invoices', 'read', 'list get next check'],
-    ['invoices', 'write', 'create issue void payment voidPayment savePdf revealPdf'],
+    ['invoices', 'write', 'create issue void payment voidPayment revealPdf'],
+    ['invoices', 'write', 'savePdf', 'brings a file'],
     ['estimates', 'read', 'list get summary'],
-    ['estimates', 'write', 'create update revise send decide reopen delete convert savePdf'],
+    ['estimates', 'write', 'create update revise send decide reopen delete convert'],
+    ['estimates', 'write', 'savePdf', 'brings a file'],
     ['customers', 'read', 'list'],
     ['customers', 'write', 'create'],
     ['credits', 'read', 'list get forCustomer'],
-    ['credits', 'write', 'create issue apply unapply refund voidRefund void open savePdf'],
+    ['credits', 'write', 'create issue apply unapply refund voidRefund void open'],
+    ['credits', 'write', 'savePdf', 'brings a file'],
     ['statements', 'read', 'one'],
-    ['statements', 'write', 'run savePdf'],
+    ['statements', 'write', 'run'],
+    ['statements', 'write', 'savePdf', 'brings a file'],
     ['deposits', 'read', 'account waiting list get check'],
     ['deposits', 'write', 'create void'],
     ['items', 'read', 'list'],
@@ -75,17 +85,21 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['po', 'read', 'next list summary get'],
     ['po', 'write', 'create send close cancel receive match bill'],
     ['checks', 'read', 'next list get words'],
-    ['checks', 'write', 'setNext write markPrinted void print'],
+    ['checks', 'write', 'setNext write markPrinted void'],
+    ['checks', 'write', 'print', 'brings a file'],
   ],
   banking: [
     ['bank', 'read', 'status links connected accounts'],
-    ['bank', 'write', 'link unlink linkToken session finish disconnect sync open'],
+    ['bank', 'write', 'link unlink linkToken session finish disconnect sync'],
+    ['bank', 'write', 'open', 'opens a page'],
     ['card', 'read', 'status links check checks connected'],
-    ['card', 'write', 'clearing link unlink settled squareStart cloverStart disconnect sync'],
+    ['card', 'write', 'clearing link unlink settled disconnect sync'],
+    ['card', 'write', 'squareStart cloverStart', 'opens a page'],
     ['card', 'write', 'connectKey', 'here', 'no key'],
     ['recon', 'read', 'list status'],
     ['recon', 'write', 'start clear solve finalize reopen discard fromStatement'],
-    ['import', 'write', 'pick ofxStatement commit void post ignore ignoreSame ignoreEarly restore'],
+    ['import', 'write', 'pick', 'asks for files'],
+    ['import', 'write', 'ofxStatement commit void post ignore ignoreSame ignoreEarly restore'],
     ['import', 'read', 'preview rows batches queue check'],
     ['cloud', 'read', 'status list'],
     ['cloud', 'write', 'prune', 'here', 'no key'],
@@ -120,11 +134,15 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['asm', 'write', 'define archive build unbuild'],
     ['units', 'write', 'set'],
     ['units', 'read', 'toBase fromBase'],
-    ['docs', 'write', 'attach attachBytes paper unlink'],
-    ['docs', 'read', 'for open missing coverage'],
+    ['docs', 'write', 'attach', 'asks for files'],
+    ['docs', 'write', 'attachBytes paper unlink'],
+    ['docs', 'read', 'for missing coverage'],
+    ['docs', 'read', 'open', 'brings a file'],
     ['qb', 'read', 'available'],
-    ['qb', 'write', 'pick read apply'],
-    ['iif', 'write', 'pick apply'],
+    ['qb', 'write', 'pick', 'asks for files'],
+    ['qb', 'write', 'read apply'],
+    ['iif', 'write', 'pick', 'asks for files'],
+    ['iif', 'write', 'apply'],
     ['iif', 'read', 'preview history'],
   ],
   chart: [
@@ -134,7 +152,8 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['classes', 'write', 'create rename archive unarchive'],
   ],
   payroll: [
-    ['payroll', 'write', 'settings setSettings importPick importPreview importApply'],
+    ['payroll', 'write', 'settings setSettings importPreview importApply'],
+    ['payroll', 'write', 'importPick', 'asks for files'],
     ['payroll', 'read', 'accounts contractorTotals byJob'],
     ['payrun', 'read', 'list get taggable'],
     ['payrun', 'write', 'create delete addLine updateLine removeLine post void'],
@@ -154,8 +173,8 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['reports', 'read', 'trialBalance income incomeCash balance summary history ledger cashFlow aging apAging'],
     ['reports', 'read', 'byClass classIncome classBalance classCoverage'],
     ['workpapers', 'read', 'schedules'],
-    ['workpapers', 'write', 'build taxTrialBalance', 'in a copy'],
-    ['workpapers', 'write', 'open'],
+    ['workpapers', 'write', 'build taxTrialBalance', 'in a copy', 'brings a file'],
+    ['workpapers', 'write', 'open', 'brings a file'],
     ['tax', 'read', 'report reportCash periods'],
   ],
   period: [
@@ -273,4 +292,7 @@ export const needsTheWindow = (op: string): boolean => has(op, 'no key')
 export const needsNoBooks = (op: string): boolean => has(op, 'without books', 'of this computer')
 export const needsNoSignIn = (op: string): boolean => has(op, 'before sign-in') || concernsNoBooks(op)
 export const goesOnInCopy = (op: string): boolean => has(op, 'in a copy') || concernsNoBooks(op) || onlyReads(op)
+export const bringsFile = (op: string): boolean => has(op, 'brings a file')
+export const opensPage = (op: string): boolean => has(op, 'opens a page')
+export const asksForFiles = (op: string): boolean => has(op, 'asks for files')
 export const goesOnInUse = (op: string): boolean => has(op, 'in use') || concernsNoBooks(op) || onlyReads(op)

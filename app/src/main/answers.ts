@@ -1,0 +1,43 @@
+/**
+ * Reads what another computer of the office answers. Any program may be answering there, so the size of an answer and
+ * the number of its values have limits, which no honest host comes near.
+ */
+import { bytesOf } from '../core/services/reaching'
+
+interface Limits {
+  bytes: number
+  /** How many values the answer may consist of: many small ones take far longer to read than a long text. */
+  values: number
+}
+
+export const GREETING: Limits = { bytes: 10_000, values: 100 }
+/** Over twenty times the longest list of ten busy years. */
+export const ANSWER: Limits = { bytes: 64 * 2 ** 20, values: 2_000_000 }
+/** Large enough for the largest paper, which is sent as text. */
+export const ANSWER_WITH_FILE: Limits = { bytes: 300 * 2 ** 20, values: 1000 }
+
+/** How much all answers that arrive at the same time may have together. */
+const TOGETHER_MAX_BYTES = 600 * 2 ** 20
+let arriving = 0
+
+export async function answerIn(reply: Response, limits: Limits) {
+  const room = Math.min(limits.bytes, Number(reply.headers.get('content-length') ?? limits.bytes))
+  if (arriving + room > TOGETHER_MAX_BYTES) throw new Error('too much is arriving at once')
+  arriving += room
+  try {
+    const bytes = await bytesOf(reply, room)
+    if (hasMoreValues(bytes, limits.values)) throw new Error('its answer has no end')
+    return JSON.parse(String(bytes))
+  } finally {
+    arriving -= room
+  }
+}
+
+/** Whether a JSON text has more than so many values. Each but the first follows one of these signs. */
+function hasMoreValues(json: Buffer, most: number): boolean {
+  let count = 1
+  for (const sign of [',', '[', '{']) {
+    for (let at = json.indexOf(sign); at >= 0 && count <= most; at = json.indexOf(sign, at + 1)) count++
+  }
+  return count > most
+}
