@@ -39,6 +39,20 @@ test('a statement tells its columns, the order of its dates and its first rows',
   expect(() => inspectFile(' \n')).toThrow('That file has no rows in it.')
 })
 
+test('what no statement has is refused at once, and empty columns cost nothing', () => {
+  const wide = Array(3)
+    .fill(`2026-10-05,${'1.50,'.repeat(16_000)}9.00`)
+    .join('\n')
+  expect(() => inspectFile(wide)).toThrow('That file has 16002 columns, which no statement has.')
+  const lines = ['Date,Payee,Amount', ...Array(50).fill('2026-10-05,Rent,-9.00')]
+  const stray = lines.map((line, at) => `${line}${','.repeat(16_000)}${at === 9 ? 'x' : ''}`).join('\n')
+  expect(inspectFile(stray)).toMatchObject({
+    columns: ['Date', 'Payee', 'Amount', ''],
+    mapping: { date: 0, description: 1, amount: 2 },
+    rowCount: 50,
+  })
+})
+
 test.each([
   ['Date', '05/10/2026', null],
   ['Date', '05.10.2026', 'dmy'],

@@ -168,6 +168,6 @@ test('a trial balance has its headings, though most of its rows end before the l
 test('a stray cell far to the right makes no sheet of thousands of columns', () => {
   const stray = '<row><c r="ZZZZZZZ1"><v>1</v></c><c r="A1"><v>2</v></c></row><row><c r="XFD2"><v>3</v></c></row>'
   const { rows } = inspectWorkbook(sheet(stray + '<row/>'.repeat(49_998)))
-  expect(rows.map(({ cells }) => cells.length).slice(0, 3)).toEqual([100, 16_384, 100])
+  expect(rows.map(({ cells }) => cells.length).slice(0, 3)).toEqual([2, 2, 2])
   expect(rows[0]?.cells.slice(0, 2)).toEqual(['2', ''])
 })

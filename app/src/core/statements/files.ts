@@ -1,7 +1,7 @@
 /** What the file of a bank or card statement tells by itself, before a person has said which column is which. */
 import { shaOfText } from '../fingerprint'
 import type { DateOrderGuess } from '../table-files/dates'
-import { type Delimiter, hasText, type TableRow } from '../table-files/delimited-text'
+import { type Delimiter, hasText, type TableRow, WIDTH_MAX, withoutEmptyColumns } from '../table-files/delimited-text'
 import { type ColumnMapping, guessMapping } from './columns'
 import { isDayFirstMoney, isMixed } from './currencies'
 import { statementDate, statementDateOrder } from './dates'
@@ -28,7 +28,10 @@ export function inspectFile(text: string, { sourceName = '' } = {}): StatementIn
 
 /** Like `inspectFile`, but for the rows of a workbook's sheet. */
 export function inspectRows(rows: TableRow[]): StatementTable {
-  const table = movementsOf(rows.filter(({ cells }) => cells.some(hasText)))
+  const filled = withoutEmptyColumns(rows.filter(({ cells }) => cells.some(hasText)))
+  const wide = filled.find(({ cells }) => cells.length > WIDTH_MAX)
+  if (wide) throw new Error(`That file has ${wide.cells.length} columns, which no statement has. Choose another file.`)
+  const table = movementsOf(filled)
   if (!table) throw new Error('That file has no rows in it.')
   const body = table.rows.map(({ cells }) => cells)
   const guessed = guessMapping(table.columns, body.slice(0, 100))

@@ -8,6 +8,7 @@ import {
   sniffDelimiter,
   type TableRow,
   unwrapped,
+  WIDTH_MAX,
 } from '../table-files/delimited-text'
 import { type Table, tableOf } from '../table-files/headings'
 import { amountReader } from './amounts'
@@ -80,5 +81,6 @@ const IN_THOUSANDS = /^[-+]?[1-9]\d{0,2}(\.\d{3})+$/
 
 const isMovement = ({ cells }: TableRow): boolean =>
   cells.length > 1 &&
+  (cells.length <= WIDTH_MAX || cells.filter(hasText).length <= WIDTH_MAX) &&
   cells.some(holdsDate) &&
   cells.some((cell) => (readAmount(cell)?.cents || IN_THOUSANDS.test(cell)) && !holdsDate(cell))

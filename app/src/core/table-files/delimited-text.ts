@@ -65,6 +65,25 @@ const piecesBetween = (delimiter: Delimiter): RegExp => {
 
 export const hasText = (cell: string): boolean => /\S/.test(cell)
 
+/** More columns than any list of movements or hours has. */
+export const WIDTH_MAX = 200
+
+/**
+ * Leaves out the columns without any text, where there are very many columns. One stray cell far to the right makes a
+ * spreadsheet save thousands of them.
+ */
+export function withoutEmptyColumns(rows: TableRow[]): TableRow[] {
+  if (!rows.some(({ cells }) => cells.length > WIDTH_MAX)) return rows
+  const filled = new Set<number>()
+  for (const { cells } of rows) {
+    cells.forEach((cell, at) => {
+      if (cell && !filled.has(at) && hasText(cell)) filled.add(at)
+    })
+  }
+  const kept = [...filled].sort((one, other) => one - other)
+  return rows.map(({ line, cells }) => ({ line, cells: kept.map((at) => cells[at] ?? '') }))
+}
+
 /** A line without the quotation marks that a spreadsheet has put around all of it. */
 export function unwrapped(line: string): string {
   const [, whole] = /^"([^"]*(?:""[^"]*)*)"\s*$/.exec(line) ?? []

@@ -1,6 +1,6 @@
 /** Reads the sheets of an .xlsx workbook. */
 import { dateFormats, sharedStrings } from './cells'
-import type { TableRow } from './delimited-text'
+import { type TableRow, withoutEmptyColumns } from './delimited-text'
 import { sameWidth, sheetReader } from './sheet'
 import { openingTags } from './xml'
 import { unzip } from './zip'
@@ -30,7 +30,11 @@ export function inspectWorkbook(bytes: Buffer, { sheet: name }: { sheet?: string
       ? usable.toSorted((one, other) => lengthOf(other) - lengthOf(one))
       : [...usable.filter((sheet) => sheet.name === name), ...usable]
   if (!chosen) throw new Error('Every sheet in that file is empty')
-  return { sheetNames: sheets.map((sheet) => sheet.name), sheet: chosen.name, rows: sameWidth(chosen.rows) }
+  return {
+    sheetNames: sheets.map((sheet) => sheet.name),
+    sheet: chosen.name,
+    rows: sameWidth(withoutEmptyColumns(chosen.rows)),
+  }
 }
 
 const lengthOf = ({ rows }: Sheet): number => rows.filter(({ cells }) => cells.length > 0).length
