@@ -4,6 +4,7 @@ import { textOf } from '../core/input'
 import { type OutgoingMail, sendMailMessage, sentFor } from '../core/mail/sending'
 import { forgetMailPassword, guessServer, mailSettings, setMailPassword, setMailSettings } from '../core/mail/settings'
 import { invoiceMessage, quoteMessage, type Words } from '../core/mail/words'
+import { linkFor } from '../core/pay-links/links'
 import { addressToPay } from '../core/pay-links/making'
 import { letterheadOf } from '../core/printing/letterhead'
 import { sendEstimate } from '../core/quotes/estimate-decisions'
@@ -11,9 +12,10 @@ import { getEstimate } from '../core/quotes/estimates'
 import { type PrintedDocuments, renderInvoiceHtml } from '../core/sales/document-page'
 import { existingInvoice } from '../core/sales/invoices'
 import { type ById, companyNameOf, type Engine, onBooks, rewriting } from './engine'
+import { outsider } from './outsiders'
 
 interface Mailing extends ById {
-  /** Used in place of the customer's own address. */
+  /** Used in place of the customer's own address. Another program's key reaches only that one. */
   to?: string | null
 }
 
@@ -51,6 +53,11 @@ export const mail = {
     const invoice = existingInvoice(db, id)
     const { number, status } = invoice
     if (status !== 'issued') throw new Error(`Invoice ${number} is ${status}. Only an issued invoice can be sent.`)
+    if (payUrl && payUrl !== linkFor(db, { invoiceId: invoice.id })?.url) {
+      throw new Error(
+        'That is no pay link that was made here for this invoice, so it was not sent. Leave it out, and the link of the invoice goes with the mail.',
+      )
+    }
     const payAt = payUrl ?? (await addressToPay(db, invoice.id, engine))
     return sendDocument(engine, 'invoice', invoice, to, (who) => invoiceMessage(invoice, who, payAt))
   },
@@ -59,7 +66,8 @@ export const mail = {
     const { db } = engine.requireCompany()
     const quote = getEstimate(db, id)
     if (!quote) throw new Error(`No quote ${id}`)
-    const sent = await sendDocument(engine, 'estimate', quote, to, (who) => quoteMessage(quote, who, acceptUrl))
+    if (acceptUrl) throw new Error('There is no page on which a quote could be accepted, so no address goes with it.')
+    const sent = await sendDocument(engine, 'estimate', quote, to, (who) => quoteMessage(quote, who))
     // A draft that was mailed counts as sent. The books may have been closed while it went out.
     if (db.open && getEstimate(db, id)?.status === 'draft') sendEstimate(db, { estimateId: id })
     return sent
@@ -77,7 +85,11 @@ async function sendDocument<Kind extends 'invoice' | 'estimate'>(
   const company = requireCompany()
   const { db } = company
   const { id, number, customer_name, customer_email } = document
-  const address = textOf(to).trim() || customer_email.trim()
+  const own = customer_email.trim()
+  const address = textOf(to).trim() || own
+  if (outsider() === 'key' && address !== own) {
+    throw new Error(`With a key, this goes only to ${customer_name}’s own address.`)
+  }
   if (!address) {
     throw new Error(`${customer_name} has no email address on file, so there is nowhere to send this.`)
   }

@@ -4,8 +4,12 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Api, createApi } from '../../src/api'
 import { type Books, getMeta, insert, setMeta } from '../../src/core/ledger/books'
+import { createToken } from '../../src/core/local-api/keys'
+import type { Scope } from '../../src/core/local-api/scopes'
+import { linkTo } from '../../src/core/pay-links/links'
 import { work } from '../books'
 import { hostWith, SECRETS } from '../host'
+import { ask } from '../local-api/program'
 import { ACCOUNT, startMailServer } from './mail-server'
 
 let folder: string
@@ -52,14 +56,44 @@ const invoiceFor = (customerId: number, issue = true) =>
     issue,
   })
 
+const payLinkFor = (invoice: unknown, url: string) => ({
+  invoice_id: Number(invoice),
+  link_id: url,
+  price_id: 'p',
+  url,
+  amount_cents: 60_000,
+})
+
+test('another program mails an invoice only if it may read it, to the customer, and with no page of its own', async () => {
+  await setUp()
+  const id = await invoiceFor(1)
+  const { url } = (await api.call('api:serverStart', { port: 0 })) as { url: string }
+  const mail = async (scopes: Scope[], payload: object) => {
+    const { token: key } = createToken(db, { name: `Key ${Math.random()}`, scopes })
+    return (await ask(url, '/api', { key, body: { op: 'mail:invoice', payload: { id, ...payload } } })).reply
+  }
+  expect(await mail(['company.write'], {})).toMatchObject({
+    error: 'mail:invoice needs the sales.read scope, and this token has company.write.',
+  })
+  const may: Scope[] = ['company.write', 'sales.read']
+  expect(await mail(may, { to: 'thief@example.com' })).toMatchObject({
+    error: 'With a key, this goes only to Ola & Sons’s own address.',
+  })
+  expect(await mail(may, { payUrl: 'https://thief.example/' })).toMatchObject({
+    error: expect.stringContaining('That is no pay link that was made here for this invoice'),
+  })
+  expect(server.received).toEqual([])
+  expect(await mail(may, { to: 'ola@example.com' })).toMatchObject({ ok: true })
+  expect(server.received).toHaveLength(1)
+})
+
 test('an invoice goes out from the business with its page, and the list of mail says so', async () => {
   await setUp()
   const id = await invoiceFor(1)
   await api.call('invoices:payment', { invoiceId: id, date: '2026-03-09', amount: 40_000 })
-  expect(await api.call('mail:invoice', { id, payUrl: 'https://pay.example/1?a&b' })).toMatchObject({
-    sent: true,
-    to: 'ola@example.com',
-  })
+  insert(db, 'pay_links', payLinkFor(id, 'https://pay.example/1?a&b'))
+  db.links.allow(linkTo('https://pay.example/1?a&b'))
+  expect(await api.call('mail:invoice', { id })).toMatchObject({ sent: true, to: 'ola@example.com' })
   const [{ mail, to } = { mail: undefined, to: '' }] = server.received
   expect(to).toEqual(['ola@example.com'])
   expect(mail).toMatchObject({
@@ -83,14 +117,7 @@ Any questions, just reply to this message.`,
   expect(mail?.html).not.toContain('1,000.00')
   expect(printed[0]).toContain('555 0100')
 
-  const payLink = {
-    invoice_id: Number(id),
-    link_id: 'l',
-    price_id: 'p',
-    url: 'https://buy.example/1',
-    amount_cents: 60_000,
-  }
-  insert(db, 'pay_links', payLink)
+  insert(db, 'pay_links', payLinkFor(id, 'https://buy.example/1'))
   // The link has not been made here, so somebody may have planted it to take the customer's money.
   await api.call('mail:invoice', { id, to: 'boss@example.com' })
   expect(server.received[1]?.mail.text).not.toContain('To pay online')
@@ -113,12 +140,15 @@ test('a quote goes out whatever has become of it, and a test goes to the busines
     validUntil: '2026-04-01',
     lines: [work(5_000)],
   })
-  await api.call('mail:quote', { id, acceptUrl: 'https://accept.example/' })
+  await expect(api.call('mail:quote', { id, acceptUrl: 'https://accept.example/' })).rejects.toThrow(
+    'There is no page on which a quote could be accepted',
+  )
+  await api.call('mail:quote', { id })
   expect(await api.call('estimates:get', { id })).toMatchObject({ status: 'sent' })
   await api.call('mail:test')
   const [quote, trial] = server.received
   expect(quote?.mail.text).toContain(
-    'Total: 50.00\nValid until: 2026-04-01\n\nThe quote is attached as a PDF.\n\nTo accept it: ',
+    'Total: 50.00\nValid until: 2026-04-01\n\nThe quote is attached as a PDF.\n\nIf anything needs',
   )
   expect(quote?.mail.attachments[0]?.filename).toMatch(/^Harbour Bakery quote .+\.pdf$/)
   expect([trial?.to, trial?.mail.attachments]).toEqual([[ACCOUNT.user], []])

@@ -16,6 +16,8 @@ type Trait =
   | 'here'
   /** It works only in the program's window, whatever scopes another program's key has. */
   | 'no key'
+  /** It sends documents to customers, so another program's key also needs the right to read sales. */
+  | 'sends sales'
   /** It also works in an accountant's copy: its changes can be merged, or concern this computer alone. */
   | 'in a copy'
   /** It also works while another computer uses the company's folder. */
@@ -204,7 +206,8 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['share', 'reports.read', 'preview list', 'no key'],
     ['share', 'write', 'create revoke forget', 'no key'],
     ['share', 'read', 'activity', 'no key'],
-    ['mail', 'write', 'settings test invoice quote'],
+    ['mail', 'write', 'settings test'],
+    ['mail', 'write', 'invoice quote', 'sends sales'],
     ['mail', 'read', 'guess sentFor'],
     ['mail', 'company.manage', 'save'],
     ['mail', 'company.manage', 'password', 'here'],
@@ -289,6 +292,7 @@ const concernsNoBooks = (op: string): boolean => has(op, 'of this computer') || 
 
 export const needsThisComputer = (op: string): boolean => has(op, 'here', 'of this computer')
 export const needsTheWindow = (op: string): boolean => has(op, 'no key')
+export const sendsSales = (op: string): boolean => has(op, 'sends sales')
 export const needsNoBooks = (op: string): boolean => has(op, 'without books', 'of this computer')
 export const needsNoSignIn = (op: string): boolean => has(op, 'before sign-in') || concernsNoBooks(op)
 export const goesOnInCopy = (op: string): boolean => has(op, 'in a copy') || concernsNoBooks(op) || onlyReads(op)

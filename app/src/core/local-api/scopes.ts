@@ -2,7 +2,7 @@
  * The scopes that a key can have. They are the rights of people's roles, except those over the company and other
  * people.
  */
-import { AREAS, type Area, type Capability, needs, needsTheWindow } from '../access/operations'
+import { AREAS, type Area, type Capability, needs, needsTheWindow, sendsSales } from '../access/operations'
 import { ROLES } from '../access/permissions'
 import { ownValue } from '../input'
 
@@ -46,6 +46,7 @@ export function mayToken(scopes: readonly Scope[], op: string): KeyVerdict {
       : 'It is not classified, and an unclassified operation is refused.'
     return { ok: false, why: `${op} is not available over the API. ${why}` }
   }
-  if ((scopes as readonly Capability[]).includes(need)) return { ok: true, need }
-  return { ok: false, why: `${op} needs the ${need} scope, and this token has ${scopes.join(', ')}.` }
+  const missing = [need, ...(sendsSales(op) ? ['sales.read'] : [])].find((scope) => !scopes.includes(scope as Scope))
+  if (!missing) return { ok: true, need }
+  return { ok: false, why: `${op} needs the ${missing} scope, and this token has ${scopes.join(', ')}.` }
 }

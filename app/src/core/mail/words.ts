@@ -19,8 +19,8 @@ interface Document {
   kind: string
   number: string
   facts: Fact[]
-  /** The page on which the reader can pay or accept. */
-  link: { url?: string | null; words: string; button: string }
+  /** The page on which the reader can pay. */
+  payUrl?: string | null
   closing: string
 }
 
@@ -38,12 +38,12 @@ export const invoiceMessage = (invoice: InvoiceView, who: string, payUrl?: strin
       },
       { label: 'Due', value: invoice.due_date },
     ],
-    link: { url: payUrl, words: 'To pay online', button: 'Pay this invoice' },
+    payUrl,
     closing: 'Any questions, just reply to this message.',
   })
 }
 
-export const quoteMessage = (estimate: EstimateView, who: string, acceptUrl?: string | null): Words =>
+export const quoteMessage = (estimate: EstimateView, who: string): Words =>
   wordsOf(who, {
     kind: 'Quote',
     number: estimate.number,
@@ -51,11 +51,10 @@ export const quoteMessage = (estimate: EstimateView, who: string, acceptUrl?: st
       { label: 'Total', value: formatAccounting(estimate.totals.total) },
       { label: 'Valid until', value: estimate.valid_until ?? '' },
     ],
-    link: { url: acceptUrl, words: 'To accept it', button: 'Accept this quote' },
     closing: 'If anything needs changing, just reply and say so.',
   })
 
-function wordsOf(who: string, { kind, number, facts: all, link, closing }: Document): Words {
+function wordsOf(who: string, { kind, number, facts: all, payUrl, closing }: Document): Words {
   const word = kind.toLowerCase()
   const facts = all.filter(({ value }) => value)
   const from = who && ` from ${who}`
@@ -64,7 +63,7 @@ function wordsOf(who: string, { kind, number, facts: all, link, closing }: Docum
     `${kind} ${number}${from}.`,
     facts.map(({ label, value, more = '' }) => `${label}: ${value}${more}`).join('\n'),
     attached,
-    ...(link.url ? [`${link.words}: ${link.url}`] : []),
+    ...(payUrl ? [`To pay online: ${payUrl}`] : []),
     closing,
   ]
   const page = html`<div style="font: 15px/1.5 system-ui, 'Segoe UI', Roboto, Arial, sans-serif; color: #1c2330">
@@ -74,7 +73,7 @@ function wordsOf(who: string, { kind, number, facts: all, link, closing }: Docum
       html`<tr><td style="padding: 2px 24px 2px 0; color: #667085">${label}</td><td><b>${value}</b></td></tr>`,
   )}</table>
 <p>${attached}</p>
-${link.url && html`<p><a href="${link.url}" style="${BUTTON}">${link.button}</a></p>`}
+${payUrl && html`<p><a href="${payUrl}" style="${BUTTON}">Pay this invoice</a></p>`}
 <p style="color: #667085">${closing}</p>
 </div>`
   return { subject: `${who && `${who}: `}${word} ${number}`, text: paragraphs.join('\n\n'), html: page.text }
