@@ -51,7 +51,7 @@ export interface Happening {
 }
 
 /** The refusals that posting or voiding may always lead to. */
-export const POSTING = ['closed through', 'account is archived', 'so it cannot be voided on']
+export const POSTING = ['closed through', 'is archived and cannot take new entries', 'so it cannot be voided on']
 
 /** A random document among the latest ones with a status; 0 when there is none. */
 export const anyId = (db: Books, { pick }: Chance, table: string, status: string): number =>

@@ -1,7 +1,10 @@
 /** The operations of the general ledger. */
+import { withdrawSuggestion } from '../core/banking/suggestions'
 import { copyOut } from '../core/closing/accountants-copy'
 import { accountAsGiven, changeAccount } from '../core/ledger/account-changing'
-import { archiveAccount, createAccount } from '../core/ledger/accounts'
+import { usesOf } from '../core/ledger/account-uses'
+import { archiveAccount, createAccount, unarchiveAccount } from '../core/ledger/accounts'
+import { transact } from '../core/ledger/books'
 import { budgetVsActual } from '../core/ledger/budget-report'
 import {
   budgetLines,
@@ -51,12 +54,19 @@ import { forgetMovedDuties, movedDuties } from '../core/migration/earlier-arriva
 import { type ById, besideBooks, type Engine, editing, onBooks, rewriting } from './engine'
 
 export const ledger = {
-  'accounts:list': onBooks((db) => chartWithDuties(db)),
+  'accounts:list': onBooks(chartWithDuties),
   'accounts:create': onBooks(createAccount),
   'accounts:change': editing((db, { id }) => accountAsGiven(db, id), changeAccount),
   'accounts:changes': onBooks(movedDuties),
   'accounts:changesRead': onBooks(forgetMovedDuties),
-  'accounts:archive': onBooks((db, { id }: ById) => archiveAccount(db, id, copyOut(db) !== null)),
+  'accounts:uses': onBooks((db, { id }: ById) => usesOf(db, id)),
+  'accounts:archive': onBooks((db, { id }: ById) =>
+    transact(db, () => {
+      withdrawSuggestion(db, id)
+      return archiveAccount(db, id, copyOut(db) !== null)
+    }),
+  ),
+  'accounts:unarchive': onBooks((db, { id }: ById) => unarchiveAccount(db, id)),
 
   // A search reads every memo, so it runs on a thread of its own.
   'entries:list': (engine: Engine, options: EntryListOptions) =>

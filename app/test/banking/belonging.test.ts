@@ -200,6 +200,17 @@ test('after an entry was reversed as a mistake, its row waits again', () => {
   expect(seen()).toEqual([['bill', 1]])
 })
 
+test('an account that was taken out of use is no longer suggested', () => {
+  bring([
+    ['2026-03-02', 'LANDLORD', -90_000],
+    ['2026-04-02', 'LANDLORD', -90_000],
+  ])
+  postBankRow(db, { rowId: 1, categoryCode: '6600' })
+  expect(listBankRows(db)).toMatchObject([{ suggested_code: '6600' }])
+  ledger['accounts:archive'](engine, { id: accountByCode(db, '6600')?.id ?? 0 })
+  expect(listBankRows(db)).toMatchObject([{ suggested_code: null, suggestion_reason: '' }])
+})
+
 test('payments that wait are known as the slip on which they were banked', () => {
   const invoiceId = invoiceFor('Miller', 100_000)
   const held = [10_000, 2550, 40_000, 7025].map((amount, n) =>

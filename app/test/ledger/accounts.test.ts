@@ -1,7 +1,23 @@
 import { expect, test } from 'vitest'
-import { accountByCode, archiveAccount, createAccount, listAccounts } from '../../src/core/ledger/accounts'
+import { createAsset } from '../../src/core/assets/recording'
+import { createRecurring } from '../../src/core/closing/recurring-writing'
+import { createCustomer } from '../../src/core/customers/customers'
+import { usesOf } from '../../src/core/ledger/account-uses'
+import {
+  accountByCode,
+  archiveAccount,
+  createAccount,
+  listAccounts,
+  unarchiveAccount,
+} from '../../src/core/ledger/accounts'
 import { postEntry } from '../../src/core/ledger/journal'
-import { newBooks } from '../books'
+import { createWorker } from '../../src/core/payroll/workers'
+import { createBill } from '../../src/core/purchasing/bill-writing'
+import { createVendor } from '../../src/core/purchasing/vendors'
+import { createSalesOrder } from '../../src/core/quotes/orders'
+import { createInvoice } from '../../src/core/sales/invoice-writing'
+import { createItem } from '../../src/core/sales/items'
+import { newBooks, work } from '../books'
 
 test('an account is made with its number and name trimmed, under a parent of its own type', () => {
   const db = newBooks()
@@ -22,7 +38,7 @@ test.each([
   expect(() => createAccount(newBooks(), account as Parameters<typeof createAccount>[1])).toThrow(sentence)
 })
 
-test('an account with history is archived, one without is deleted, one that others stand on stays', () => {
+test('an account that something was posted to or names is archived, until it is used again, and another is deleted', () => {
   const db = newBooks()
   postEntry(db, {
     date: '2026-05-01',
@@ -35,10 +51,35 @@ test('an account with history is archived, one without is deleted, one that othe
   expect(archiveAccount(db, idOf('6950'))).toMatchObject({ archived: true, deleted: false })
   expect(archiveAccount(db, idOf('6990'))).toEqual({ archived: false, deleted: true })
   createAccount(db, { code: '1551', name: 'Vans', type: 'asset', parentId: idOf('1500') })
-  expect(() => archiveAccount(db, idOf('1500'))).toThrow('FOREIGN KEY')
+  expect(archiveAccount(db, idOf('1500'))).toMatchObject({ archived: true, deleted: false })
 
   const codes = (options?: { includeArchived: boolean }) => listAccounts(db, options).map(({ code }) => code)
   expect(codes()).not.toContain('6950')
   expect(codes({ includeArchived: true })).toContain('6950')
-  expect(codes()).toContain('1500')
+  unarchiveAccount(db, idOf('6950'))
+  expect(codes()).toContain('6950')
+  expect(() => unarchiveAccount(db, 999)).toThrow('No account 999')
+})
+
+test('whoever takes an account out of use is told what would still post there', () => {
+  const db = newBooks()
+  const uses = (code: string) => usesOf(db, accountByCode(db, code)?.id ?? 0)
+  const date = '2026-05-01'
+  createCustomer(db, { name: 'Ann' })
+  createVendor(db, { name: 'Ben' })
+  for (const _ of ['one', 'two']) createInvoice(db, { customerId: 1, issueDate: date, lines: [work(500), work(700)] })
+  createItem(db, { code: 'OIL', name: 'Oil', revenueAccountCode: '4000' })
+  createSalesOrder(db, { customerId: 1, orderDate: date, lines: [work(500)].map((line) => ({ ...line, qty: 1000 })) })
+  expect(uses('4000')).toEqual(['2 drafts', '1 order', '1 item'])
+
+  createBill(db, { vendorId: 1, billDate: date, lines: [{ accountCode: '6850', amount: 500 }] })
+  createWorker(db, { name: 'Cho', payBasis: 'hourly', rate: 2000, expenseCode: '6850' })
+  createAsset(db, { name: 'Van', acquiredDate: date, cost: 90_000, lifeMonths: 60 })
+  const lines = [
+    { accountCode: '6850', debit: 100 },
+    { accountCode: '1000', credit: 100 },
+  ]
+  createRecurring(db, { name: 'Wear', frequency: 'monthly', startDate: date, lines })
+  expect(uses('6850')).toEqual(['1 draft', '1 person', '1 asset', '1 recurring item'])
+  expect(uses('6990')).toEqual([])
 })

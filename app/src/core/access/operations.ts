@@ -148,8 +148,8 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['iif', 'read', 'preview history'],
   ],
   chart: [
-    ['accounts', 'read', 'list changes'],
-    ['accounts', 'write', 'create change changesRead archive'],
+    ['accounts', 'read', 'list changes uses'],
+    ['accounts', 'write', 'create change changesRead archive unarchive'],
     ['classes', 'read', 'list get byCode family'],
     ['classes', 'write', 'create rename archive unarchive'],
   ],

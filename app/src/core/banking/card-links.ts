@@ -3,7 +3,7 @@
  * until a payout reaches the bank.
  */
 import { textOf } from '../input'
-import { type AccountRow, accountById, existingAccount } from '../ledger/accounts'
+import { type AccountRow, accountById, existingAccount, OR_USE_AGAIN } from '../ledger/accounts'
 import { type Books, change, insert, row, rows, transact } from '../ledger/books'
 import { codeFor, ensureAccount, findAccount, type OwnAccount } from '../ledger/own-accounts'
 import { LAST_DATE } from '../ledger/ranges'
@@ -130,7 +130,7 @@ function checkHoldsTakings({ code, name, type, archived_at }: AccountRow): void 
       `${code} ${name} is ${type}. Money waiting at a card processor is money you are owed, so it belongs in an asset account.`,
     )
   }
-  if (archived_at) throw new Error(`Account ${code} is archived`)
+  if (archived_at) throw new Error(`Account ${code} is archived. ${OR_USE_AGAIN}`)
 }
 
 function feeAccount(db: Books, feeCode: string): AccountRow {

@@ -1,7 +1,7 @@
 /** Suggests the account for a row of a statement, from how rows and entries with similar words were posted before. */
 import { groupedBy } from '../grouping'
 import type { AccountRow } from '../ledger/accounts'
-import { type Books, rows, update } from '../ledger/books'
+import { type Books, change, rows, update } from '../ledger/books'
 import { mostCommon, normalizeMemo } from '../ledger/warnings'
 import type { BankRow } from './bank-rows'
 
@@ -101,6 +101,14 @@ function suggest({ coded, chosen }: History, words: string): Suggestion | null {
     reason: `${times} of the last ${alike.length} like this went to ${account.code} ${account.name}`,
   }
 }
+
+/** Takes an account back from the waiting rows for which it was suggested: it is no longer in use. */
+export const withdrawSuggestion = (db: Books, accountId: number): number =>
+  change(
+    db,
+    "UPDATE bank_rows SET suggested_account_id = NULL, suggestion_reason = '' WHERE suggested_account_id = ?",
+    accountId,
+  )
 
 /**
  * After a row has been posted, suggests an account for waiting rows with the same description that have no suggestion

@@ -40,6 +40,13 @@ export const tables: Tables = {
   },
   recurring: {
     takesClass: 'row',
+    willPost: {
+      one: 'recurring item',
+      many: 'recurring items',
+      where: `active = 1 AND EXISTS (
+        SELECT 1 FROM json_each(payload, '$.lines') l JOIN accounts a ON a.code = l.value ->> 'accountCode'
+        WHERE a.id = @id)`,
+    },
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       name: 'TEXT NOT NULL',

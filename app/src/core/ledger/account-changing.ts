@@ -1,10 +1,17 @@
 /** Changes what an account is for: its type, whether it is money, and what it does for the program. */
 import { idFrom, listFrom, oneOf } from '../input'
-import { ACCOUNT_TYPES, type AccountRow, type AccountType, accountById, checkFitsUnder, isIncome } from './accounts'
-import { type Books, quoted, transact, update, value } from './books'
+import {
+  ACCOUNT_TYPES,
+  type AccountRow,
+  type AccountType,
+  accountById,
+  checkFitsUnder,
+  isIncome,
+  isNamed,
+} from './accounts'
+import { type Books, transact, update, value } from './books'
 import { IS_OPENING } from './opening-balances'
 import { checkAble, codeIfAny, setAccountFor } from './own-accounts'
-import { columnsNaming } from './schema'
 import { type Purpose, USUAL, usualAccount } from './seed-coa'
 
 export interface AccountChange {
@@ -80,15 +87,6 @@ function checkUnused(db: Books, { id, code, name }: AccountRow): void {
      WHERE account_id = ? AND NOT ${IS_OPENING} LIMIT 1`,
     id,
   )
-  if (posted === null && !isPointedAt(db, id)) return
+  if (posted === null && !isNamed(db, id)) return
   throw new Error(`${code} ${name} has been used, so its type stays. Make another account, and use that from now on.`)
 }
-
-/** Whether any other table refers to the account, such as an item whose sales go there. */
-const isPointedAt = (db: Books, id: number): boolean =>
-  columnsNaming(db, 'accounts')
-    .filter(({ table }) => table !== 'journal_lines' && table !== 'usual_accounts')
-    .some(
-      ({ table, column }) =>
-        value(db, `SELECT 1 FROM ${quoted(table)} WHERE ${quoted(column)} = ? LIMIT 1`, id) !== null,
-    )

@@ -1,7 +1,8 @@
 /** The chart of accounts. */
 import { now } from '../dates'
 import { nameFrom, oneOf, textOf } from '../input'
-import { type Books, change, insert, row, rows, update, value } from './books'
+import { type Books, change, insert, quoted, row, rows, update, value } from './books'
+import { columnsNaming } from './schema'
 
 export const ACCOUNT_TYPES = ['asset', 'liability', 'equity', 'revenue', 'expense'] as const
 export type AccountType = (typeof ACCOUNT_TYPES)[number]
@@ -67,7 +68,7 @@ export function checkFitsUnder(db: Books, parentId: number | null | undefined, t
 }
 
 /**
- * Takes an account out of use: archives it if anything was posted to it, and deletes it otherwise. While an
+ * Takes an account out of use: archives it if anything was posted to it or names it, and deletes it otherwise. While an
  * accountant's copy is out it is always archived, since the accountant may have posted to it.
  */
 export function archiveAccount(
@@ -76,14 +77,33 @@ export function archiveAccount(
   isCopyOut = false,
 ): { archived: boolean; deleted: boolean; reason?: string } {
   const hasHistory = value(db, 'SELECT 1 FROM journal_lines WHERE account_id = ? LIMIT 1', id) !== null
-  if (!hasHistory && !isCopyOut) {
+  const isNeeded = hasHistory || isNamed(db, id)
+  if (!isNeeded && !isCopyOut) {
     change(db, 'DELETE FROM accounts WHERE id = ?', id)
     return { archived: false, deleted: true }
   }
   update(db, 'accounts', id, { archived_at: now() })
-  const reason = hasHistory ? 'has history' : "an accountant's copy is out"
+  const reason = hasHistory ? 'has history' : isNeeded ? 'is in use elsewhere' : "an accountant's copy is out"
   return { archived: true, deleted: false, reason: `${reason}, archived instead of deleted` }
 }
+
+/** Lets an archived account take entries again. */
+export function unarchiveAccount(db: Books, id: number): true {
+  if (!update(db, 'accounts', id, { archived_at: null })) throw new Error(`No account ${id}`)
+  return true
+}
+
+/** What to do when an archived account is refused. The sentence that names the account comes before it. */
+export const OR_USE_AGAIN = 'Press “Use it again” in the chart of accounts, or choose another account.'
+
+/** Whether anything but the journal names the account, such as an item whose sales go there. */
+export const isNamed = (db: Books, id: number): boolean =>
+  columnsNaming(db, 'accounts')
+    .filter(({ table }) => table !== 'journal_lines' && table !== 'usual_accounts')
+    .some(
+      ({ table, column }) =>
+        value(db, `SELECT 1 FROM ${quoted(table)} WHERE ${quoted(column)} = ? LIMIT 1`, id) !== null,
+    )
 
 /** The chart in the order of its numbers, without the archived accounts unless they are asked for. */
 export const listAccounts = (db: Books, { includeArchived = false } = {}): AccountRow[] =>

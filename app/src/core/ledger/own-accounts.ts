@@ -158,8 +158,11 @@ export interface AccountAtWork extends AccountRow {
   does: Duty[]
 }
 
-/** The chart, with what each account does here. One that a person has added under the usual name does it already. */
-export function chartWithDuties(db: Books): AccountAtWork[] {
+/**
+ * The chart, with what each account does here. One that a person has added under the usual name does it already.
+ * Archived accounts come only when they are asked for.
+ */
+export function chartWithDuties(db: Books, asked?: { includeArchived?: boolean | null } | null): AccountAtWork[] {
   const duties = [
     ...keysOf(USUAL).map((duty) => ({
       duty,
@@ -167,7 +170,7 @@ export function chartWithDuties(db: Books): AccountAtWork[] {
     })),
     ...keysOf(SETTINGS).map((duty) => ({ duty, code: getMeta(db, SETTINGS[duty]) })),
   ]
-  return listAccounts(db).map((account) => ({
+  return listAccounts(db, { includeArchived: asked?.includeArchived === true }).map((account) => ({
     ...account,
     does: duties.filter(({ code }) => code === account.code).map(({ duty }) => duty),
   }))

@@ -35,6 +35,11 @@ export interface Table {
    */
   followsEntry?: 'orIsVoid' | 'asItIs'
   /**
+   * For rows that will post to accounts in the future, such as drafts: what people call one and several of them, and SQL
+   * for whether a row `d` will post to the account `@id`.
+   */
+  willPost?: { one: string; many: string; where: string }
+  /**
    * What else becomes of the rows when an entry was reversed or replaced. It is called once for each entry that did so,
    * with its id, after the whole change is posted.
    */
@@ -53,6 +58,10 @@ export const followers = (db: Books): { table: string; isVoidWithIt: boolean }[]
   Object.entries(declared.get(db) ?? {}).flatMap(([table, { followsEntry }]) =>
     followsEntry ? { table, isVoidWithIt: followsEntry === 'orIsVoid' } : [],
   )
+
+/** The tables that declare `willPost`, with that. */
+export const futurePostings = (db: Books): ({ table: string } & NonNullable<Table['willPost']>)[] =>
+  Object.entries(declared.get(db) ?? {}).flatMap(([table, { willPost }]) => (willPost ? { table, ...willPost } : []))
 
 /** What the tables declare as `whenMended`. */
 export const menders = (db: Books): NonNullable<Table['whenMended']>[] =>

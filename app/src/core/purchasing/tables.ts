@@ -21,6 +21,12 @@ export const tables: Tables = {
   bills: {
     takesClass: 'document',
     followsEntry: 'asItIs',
+    willPost: {
+      one: 'draft',
+      many: 'drafts',
+      where: `status = 'draft'
+        AND EXISTS (SELECT 1 FROM bill_lines WHERE bill_id = d.id AND account_id = @id)`,
+    },
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       vendor_id: 'INTEGER NOT NULL REFERENCES vendors (id)',
@@ -106,6 +112,12 @@ export const tables: Tables = {
   vendor_credits: {
     takesClass: 'document',
     followsEntry: 'asItIs',
+    willPost: {
+      one: 'draft',
+      many: 'drafts',
+      where: `status = 'draft'
+        AND EXISTS (SELECT 1 FROM vendor_credit_lines WHERE credit_id = d.id AND account_id = @id)`,
+    },
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       vendor_id: 'INTEGER NOT NULL REFERENCES vendors (id)',
@@ -179,6 +191,12 @@ export const tables: Tables = {
   },
   purchase_orders: {
     takesClass: 'row',
+    willPost: {
+      one: 'order',
+      many: 'orders',
+      where: `status IN ('draft', 'sent')
+        AND EXISTS (SELECT 1 FROM po_lines WHERE po_id = d.id AND account_id = @id)`,
+    },
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       number: 'TEXT NOT NULL UNIQUE',

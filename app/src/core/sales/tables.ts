@@ -20,6 +20,12 @@ export const tables: Tables = {
     takesClass: 'document',
     followsEntry: 'asItIs',
     alsoPosted: 'SELECT entry_id FROM stock_moves WHERE invoice_id = ?',
+    willPost: {
+      one: 'draft',
+      many: 'drafts',
+      where: `status = 'draft'
+        AND EXISTS (SELECT 1 FROM invoice_lines WHERE invoice_id = d.id AND revenue_account_id = @id)`,
+    },
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       number: 'TEXT NOT NULL UNIQUE',
@@ -98,6 +104,12 @@ export const tables: Tables = {
   credit_memos: {
     takesClass: 'document',
     followsEntry: 'asItIs',
+    willPost: {
+      one: 'draft',
+      many: 'drafts',
+      where: `status = 'draft'
+        AND EXISTS (SELECT 1 FROM credit_memo_lines WHERE credit_id = d.id AND revenue_account_id = @id)`,
+    },
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       number: 'TEXT NOT NULL UNIQUE',

@@ -35,7 +35,7 @@ export function unbuild(db: Books, { buildId, date: asked, note: words }: Unbuil
 
   return transact(db, () => {
     const lines = entry_id === null ? null : mirrored(existingEntry(db, entry_id))
-    const entryId = lines && postEntry(db, { date, memo, lines }, { source: 'build' })
+    const entryId = lines && postEntry(db, { date, memo, lines }, { source: 'build', reachesArchived: true })
     return { entryId, posted: entryId !== null, moves: takeApart(db, id, { date, entryId }), stockWarnings }
   })
 }

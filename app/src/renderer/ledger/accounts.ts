@@ -5,8 +5,11 @@ import {
   api,
   apiIfMay,
   button,
+  counted,
+  here,
   html,
   later,
+  linky,
   list,
   type Markup,
   money,
@@ -14,8 +17,9 @@ import {
   opens,
   panel,
   pill,
+  redraw,
   screens,
-  state,
+  type state,
   tagged,
 } from '../frame'
 import { newAccount } from './account-form'
@@ -24,23 +28,42 @@ import { classesForm } from './classes'
 
 const balances = later(() => api('reports:trialBalance'))
 
+/** Whether somebody has asked for the archived accounts. They are listed after the others then. */
+let isAllShown = false
+
 screens.accounts = async () => {
-  const isUnused = await areBooksUnused()
+  const [isUnused, all] = await Promise.all([areBooksUnused(), api('accounts:list', { includeArchived: true })])
+  const inUse = all.filter(({ archived_at }) => archived_at === null)
+  const archived = all.filter(({ archived_at }) => archived_at !== null)
+  const accounts = isAllShown ? [...inUse, ...archived] : inUse
+  const showAll = here(() => {
+    isAllShown = true
+    return redraw()
+  })
   return {
     buttons: html`${isUnused && button('From QuickBooks', opens(actions.qbImportForm))}
       ${button('Classes', opens(classesForm))} ${button('New account', opens(newAccount), 'primary')}`,
-    body: panel('', balances.shown(chart)),
+    body: html`${panel(
+      '',
+      balances.shown((trial) => chart(accounts, trial)),
+    )}
+      ${accounts.length < all.length && linky(`Show ${counted(archived.length, 'archived account')}`, showAll)}`,
   }
 }
 
-function chart(trial?: Answer<'reports:trialBalance'>): Markup {
+function chart(accounts: typeof state.accounts, trial?: Answer<'reports:trialBalance'>): Markup {
   const byCode = new Map(trial?.rows.map((row) => [row.code, row]))
   return list({
     label: 'Chart of accounts',
-    rows: state.accounts,
+    rows: accounts,
+    isOver: ({ archived_at }) => archived_at !== null,
     columns: [
       { head: 'Number', class: 'code', cell: (account) => account.code },
-      { head: 'Name', cell: (account) => tagged(account.name, account.cash_like === 1 && pill('cash')) },
+      {
+        head: 'Name',
+        cell: ({ name, cash_like, archived_at }) =>
+          tagged(name, archived_at ? pill('archived') : cash_like === 1 && pill('cash')),
+      },
       { head: 'Type', class: 'state dim', cell: (account) => account.type },
       {
         head: 'Debit',
