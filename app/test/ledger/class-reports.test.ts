@@ -3,6 +3,7 @@ import { type Books, change } from '../../src/core/ledger/books'
 import { classCoverage } from '../../src/core/ledger/class-coverage'
 import { balanceSheetByClass, classIncomeStatement, profitByClass } from '../../src/core/ledger/class-reports'
 import { archiveClass, createClass } from '../../src/core/ledger/classes'
+import { reverseEntry } from '../../src/core/ledger/journal'
 import { newBooks } from '../books'
 import { post } from './posting'
 
@@ -88,6 +89,18 @@ test('coverage weighs every line earned or spent, and lists the largest without 
       { entry_id: 4, entry_date: '2026-05-04', memo: 'Fees', size: 25000 },
     ],
   })
+})
+
+test('what was taken back in the same period needs no class', () => {
+  const listed = (period = may) => classCoverage(db, period).biggestUnclassified.map(({ entry_id }) => entry_id)
+  const before = listed()
+  const mistake = post(db, '2026-05-05', ['6600', '1000'], 90000)
+  const reversal = reverseEntry(db, mistake, { date: '2026-05-20' })
+  expect(listed()).toEqual(before)
+  // In a part of the period each counts by itself.
+  expect(listed({ from: '2026-05-20', to: '2026-05-31' })).toEqual([reversal])
+  reverseEntry(db, reversal, { date: '2026-05-21' })
+  expect(listed()).toEqual([mistake, ...before])
 })
 
 test('a class may stand out of balance, the whole may not', () => {

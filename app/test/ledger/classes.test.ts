@@ -110,6 +110,28 @@ test('a document takes its entry with it, and the entry that voided it', () => {
   expect(tagToClass(db, { table: 'invoice_lines', id: 1, classId: dallas }).linesReclassified).toBe(0)
 })
 
+test('a class that is taken off a document again leaves its lines in their own classes', () => {
+  const customerId = createCustomer(db, { name: 'Acme' })
+  const line = { description: 'Work', unitPrice: 1000, revenueAccountCode: '4000' }
+  const id = createInvoice(db, { customerId, issueDate: '2026-05-01', lines: [line, line] })
+  const put = (classId: number | null) => tagToClass(db, { table: 'invoices', id, classId })
+  tagToClass(db, { table: 'invoice_lines', id: 2, classId: dallas })
+  issueInvoice(db, id)
+  const inClasses = () =>
+    rows(db, 'SELECT class_id, SUM(credit_cents) AS credit FROM journal_lines GROUP BY class_id ORDER BY class_id')
+  const before = inClasses()
+  const van = createClass(db, { code: 'VAN', name: 'Van' })
+  for (const classId of [texas, van, null]) put(classId)
+  expect(inClasses()).toEqual(before)
+
+  put(texas)
+  voidInvoice(db, id, { date: '2026-05-02' })
+  put(null)
+  expect(profitByClass(db, { from: '2026-05-01', to: '2026-05-31' }).columns.map(({ netIncome }) => netIncome)).toEqual(
+    [0, 0, 0],
+  )
+})
+
 test('what goods had cost follows the class of their invoice, and of its lines', () => {
   const customerId = createCustomer(db, { name: 'Acme' })
   createItem(db, { code: 'KEG', name: 'Keg', unitPrice: 900, revenueAccountCode: '4000' })

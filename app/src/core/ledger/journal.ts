@@ -74,8 +74,13 @@ export interface EntryLine extends Pick<AccountRow, 'code' | 'name' | 'type'> {
   credit_cents: number
   memo: string
   class_id: number | null
+  /** The class of the line itself, while it counts in that of its document. */
+  own_class_id: number | null
   job_id: number | null
 }
+
+/** What a line says of where it counts. */
+type Tag = 'class_id' | 'own_class_id' | 'job_id'
 
 export interface EntryView extends EntryRow {
   lines: EntryLine[]
@@ -84,7 +89,7 @@ export interface EntryView extends EntryRow {
 }
 
 /** A checked line, as its table keeps it. */
-type CheckedLine = Pick<EntryLine, 'account_id' | 'debit_cents' | 'credit_cents' | 'memo' | 'class_id' | 'job_id'>
+type CheckedLine = Pick<EntryLine, 'account_id' | 'debit_cents' | 'credit_cents' | 'memo' | Tag>
 
 /**
  * Posts an entry, all of it or nothing, and gives its id. Every check comes before the first row is written. Whoever
@@ -145,6 +150,7 @@ function checkLine(db: Books, line: LineRequest, place: number, mended: EntryLin
     credit_cents: credit,
     memo: textOf(line.memo),
     class_id: line.classId === undefined ? tagKept(mended, place, account, 'class_id') : classOf(line, name),
+    own_class_id: tagKept(mended, place, account, 'own_class_id'),
     job_id: origin.keepsJob ? tagKept(mended, place, account, 'job_id') : null,
   }
 }
@@ -168,7 +174,7 @@ const classOf = ({ classId }: LineRequest, name: string): number | null =>
  * line there, or else the one that the whole entry had. If the account has several lines, the one in the same place
  * counts.
  */
-function tagKept(mended: EntryLine[], place: number, { id }: AccountRow, tag: 'class_id' | 'job_id'): number | null {
+function tagKept(mended: EntryLine[], place: number, { id }: AccountRow, tag: Tag): number | null {
   const ofAccount = ({ account_id }: EntryLine) => account_id === id
   const same = mended.slice(place).find(ofAccount) ?? mended.find(ofAccount)
   if (same) return same[tag]

@@ -70,6 +70,8 @@ export const tables: Tables = {
       credit_cents: 'INTEGER NOT NULL DEFAULT 0 CHECK (credit_cents >= 0)',
       memo: "TEXT NOT NULL DEFAULT ''",
       class_id: 'INTEGER',
+      /** The class of the line itself, while it counts in that of its document. */
+      own_class_id: 'INTEGER',
       job_id: 'INTEGER',
       /** A copy of the entry's date, which never changes. With it, the index of an account serves any period. */
       dated: "TEXT NOT NULL DEFAULT ''",

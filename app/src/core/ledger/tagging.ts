@@ -33,44 +33,60 @@ export const classOfEntry = (db: Books, entryId: number): number | null =>
     entryId,
   )
 
-/** Tags one row of a table, and with a document the entry that it posted. */
+/**
+ * Tags one row of a table, and with a document the entry that it posted. Once the class is taken off the document, the
+ * lines of the entry count in their own classes again.
+ */
 export function tagToClass(db: Books, { table, id, classId }: Tag): { tagged: true; linesReclassified: number } {
   if (!declaredTable(db, table)?.takesClass) throw new Error(`Nothing on ${table} can carry a class`)
   if (!hasTable(db, table)) throw new Error(`There is no ${table} in this company file`)
-  if (classId != null) liveClass(db, classId)
+  const given = classId == null ? null : liveClass(db, classId).id
   return transact(db, () => {
-    const found = update(db, table, id, { class_id: classId ?? null })
+    const was = classOf(db, { table, id })
+    const found = update(db, table, id, { class_id: given })
     if (!found) throw new Error(`No ${table.replace(/s$/, '')} ${id}`)
-    return { tagged: true, linesReclassified: reclassify(db, { table, id, classId }) }
+    const set = `own_class_id = ${OWN_CLASS}, class_id = IFNULL(?, ${OWN_CLASS})`
+    return { tagged: true, linesReclassified: writeOnEntries(db, { table, id }, set, was, given, was) }
   })
+}
+
+/** The class that a line has itself, in SQL. `?` is the class in which its document has counted so far. */
+const OWN_CLASS = 'IIF(class_id IS ?, own_class_id, class_id)'
+
+/** Puts a class on every line that a document posted, whatever the document itself carries. */
+export function reclassify(db: Books, { classId, ...document }: Tag): number {
+  // Posting refuses a class that is no id, so a line that had one could never be reversed.
+  const given = classId == null ? null : idFrom(classId, `A class is an id, not ${JSON.stringify(classId)}`)
+  return writeOnEntries(db, document, 'class_id = ?', given)
 }
 
 /**
- * Puts a class on every line that a document posted, and on the lines that reversed them when it was voided. Its other
- * entries, such as the cost of its goods, get the class too, but are not counted in the answer.
+ * Changes every line that a document posted, and the lines that reversed them when it was voided, by SQL such as
+ * `class_id = ?`. Its other entries, such as the cost of its goods, follow, but are not counted in the answer.
  */
-export function reclassify(db: Books, { table, id, ...tag }: Tag): number {
-  // Posting refuses a class that is no id, so a line that had one could never be reversed.
-  const classId =
-    tag.classId == null ? null : idFrom(tag.classId, `A class is an id, not ${JSON.stringify(tag.classId)}`)
+function writeOnEntries(
+  db: Books,
+  { table, id }: Omit<Tag, 'classId'>,
+  set: string,
+  ...values: (number | null)[]
+): number {
   const { takesClass, alsoPosted } = declaredTable(db, table) ?? {}
   if (takesClass !== 'document') return 0
+  // The entries count also where they were corrected.
+  const write = (entries: string) =>
+    change(
+      db,
+      `WITH RECURSIVE ${withReplacements(entries)}
+       UPDATE journal_lines SET ${set} WHERE entry_id IN (
+         SELECT id FROM posted UNION ALL SELECT id FROM journal_entries WHERE reverses_id IN (SELECT id FROM posted))`,
+      id,
+      ...values,
+    )
   return transact(db, () => {
-    if (alsoPosted) tagWithReversal(db, alsoPosted, id, classId)
-    return tagWithReversal(db, `SELECT entry_id FROM ${table} WHERE id = ?`, id, classId)
+    if (alsoPosted) write(alsoPosted)
+    return write(`SELECT entry_id FROM ${table} WHERE id = ?`)
   })
 }
-
-/** Tags the entries that a query finds for a document, also where they were corrected, and those that reverse them. */
-const tagWithReversal = (db: Books, entries: string, documentId: number, classId: number | null): number =>
-  change(
-    db,
-    `WITH RECURSIVE ${withReplacements(entries)}
-     UPDATE journal_lines SET class_id = ? WHERE entry_id IN (
-       SELECT id FROM posted UNION ALL SELECT id FROM journal_entries WHERE reverses_id IN (SELECT id FROM posted))`,
-    documentId,
-    classId,
-  )
 
 /** The lines of an entry, or those of them that are on accounts of some types. */
 export interface LinesOfEntry {
