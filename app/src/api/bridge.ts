@@ -19,6 +19,8 @@ export interface BridgeError extends Error {
   needsSignIn: boolean
   /** The present values of fields that somebody else has changed meanwhile, by name. */
   changed?: Record<string, unknown>
+  /** The archived account that the operation needs. */
+  archivedId?: number
   /** Another computer has not answered. It may have done what was asked all the same. */
   isUnanswered: boolean
 }

@@ -12,9 +12,11 @@ export function installBridge(channel: PageChannel): void {
     needsSignIn: boolean
     isUnanswered: boolean
     changed: Record<string, unknown> | undefined
-    constructor({ error, needsSignIn, isUnanswered, changed }: Extract<Envelope, { ok: false }>) {
+    archivedId: number | undefined
+    constructor({ error, needsSignIn, isUnanswered, changed, archivedId }: Extract<Envelope, { ok: false }>) {
       super(error)
       this.changed = changed
+      this.archivedId = archivedId
       this.isUnanswered = isUnanswered === true
       this.needsSignIn = needsSignIn === true
     }

@@ -54,6 +54,10 @@ export async function api<Name extends OperationName>(name: Name, ...[payload]: 
       actions.askToSignIn()
       failure.shownToUser = true
     }
+    // The refused operation has changed nothing, so it can be run again.
+    if (failure.archivedId !== undefined && (await actions.useAgain(failure.archivedId, failure.message))) {
+      return api(name, ...([payload] as unknown as Asked<Name>))
+    }
     throw failure
   }
 }

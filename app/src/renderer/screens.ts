@@ -125,6 +125,8 @@ export interface Actions {
   showLedger: Dialog<[accountId: number]>
   /** Shows in an accountant's copy that it is one. */
   showWhoseBooks(): void
+  /** Offers to use an archived account again that an operation needs. Resolves with true if that was done. */
+  useAgain(accountId: number, refusal: string): Promise<boolean>
 }
 
 export const actions = {} as Actions

@@ -80,6 +80,6 @@ test('whoever takes an account out of use is told what would still post there', 
     { accountCode: '1000', credit: 100 },
   ]
   createRecurring(db, { name: 'Wear', frequency: 'monthly', startDate: date, lines })
-  expect(uses('6850')).toEqual(['1 draft', '1 person', '1 asset', '1 recurring item'])
+  expect(uses('6850')).toEqual(['1 asset', '1 recurring item', '1 person', '1 draft'])
   expect(uses('6990')).toEqual([])
 })

@@ -99,7 +99,7 @@ test('entries are dated after the lock and not after the ceiling, on accounts in
   const id = postEntry(db, rent({ date: '2026-04-01' }))
   archiveAccount(db, accountByCode(db, '6600')?.id ?? 0)
   expect(() => postEntry(db, rent({ date: '2026-04-01' }))).toThrow(
-    'Line 1: account 6600 Rent is archived and cannot take new entries. Press “Use it again”',
+    'Line 1: account 6600 Rent is archived and cannot take new entries. Use it again',
   )
   // What was posted before can still be put right.
   const { replacementId } = correctEntry(db, id, rent({ date: '2026-04-02' }))

@@ -108,6 +108,26 @@ test('what an entry was for goes along when it is corrected and taken back', asy
   await click('Use it again')
   await sees('6600 is back in use.')
   await press('Escape')
+  // What needs an archived account can go on at once.
+  const [rent] = (await ask('accounts:list')).filter(({ code }) => code === '6600')
+  const lines = [
+    { accountCode: '6600', debit: 100 },
+    { accountCode: '1000', credit: 100 },
+  ]
+  await ask('recurring:create', {
+    name: 'The yard',
+    frequency: 'monthly',
+    startDate: '2026-03-01',
+    endDate: '2026-03-31',
+    lines,
+  })
+  await ask('accounts:archive', { id: rent?.id ?? 0 })
+  await click('Recurring')
+  await click('Post')
+  await sees('Account 6600 Rent is archived')
+  await click('Use it again')
+  await sees('Posted, dated 2026-03-01.')
+  await click('Chart of accounts')
   await click('Advertising')
   await click('Archive')
   await click('Archive it')

@@ -1,6 +1,6 @@
 /** Which account at a bank feeds which account in the books. */
 import { textOf } from '../input'
-import { type AccountRow, existingAccount, OR_USE_AGAIN } from '../ledger/accounts'
+import { type AccountRow, ArchivedAccount, existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, row, rows } from '../ledger/books'
 
 export interface BankLinkRow {
@@ -70,13 +70,14 @@ export function linkAccount(db: Books, { accountCode, ...link }: NewBankLink): n
   })
 }
 
-function checkHoldsMoney({ code, name, type, archived_at }: AccountRow): void {
+function checkHoldsMoney(account: AccountRow): void {
+  const { code, name, type, archived_at } = account
   if (type !== 'asset' && type !== 'liability') {
     throw new Error(
       `${code} ${name} is ${type}. A bank feed belongs on the account the money is in: a current account, or a credit card.`,
     )
   }
-  if (archived_at) throw new Error(`Account ${code} is archived. ${OR_USE_AGAIN}`)
+  if (archived_at) throw new ArchivedAccount(account, `Account ${code} is archived`)
 }
 
 /** Stops the feed of an account. The bank stays connected, and the rows that have come in stay. */

@@ -3,7 +3,7 @@
  * until a payout reaches the bank.
  */
 import { textOf } from '../input'
-import { type AccountRow, accountById, existingAccount, OR_USE_AGAIN } from '../ledger/accounts'
+import { type AccountRow, ArchivedAccount, accountById, existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, row, rows, transact } from '../ledger/books'
 import { codeFor, ensureAccount, findAccount, type OwnAccount } from '../ledger/own-accounts'
 import { LAST_DATE } from '../ledger/ranges'
@@ -124,13 +124,14 @@ export const linkProcessor = (db: Books, { accountCode, feeCode, nickname, ...li
     })
   })
 
-function checkHoldsTakings({ code, name, type, archived_at }: AccountRow): void {
+function checkHoldsTakings(account: AccountRow): void {
+  const { code, name, type, archived_at } = account
   if (type !== 'asset') {
     throw new Error(
       `${code} ${name} is ${type}. Money waiting at a card processor is money you are owed, so it belongs in an asset account.`,
     )
   }
-  if (archived_at) throw new Error(`Account ${code} is archived. ${OR_USE_AGAIN}`)
+  if (archived_at) throw new ArchivedAccount(account, `Account ${code} is archived`)
 }
 
 function feeAccount(db: Books, feeCode: string): AccountRow {

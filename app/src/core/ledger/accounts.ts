@@ -93,8 +93,14 @@ export function unarchiveAccount(db: Books, id: number): true {
   return true
 }
 
-/** What to do when an archived account is refused. The sentence that names the account comes before it. */
-export const OR_USE_AGAIN = 'Press “Use it again” in the chart of accounts, or choose another account.'
+/** Refuses an archived account. `refusal` names it. The window offers to use it again, and to go on. */
+export class ArchivedAccount extends Error {
+  readonly accountId: number
+  constructor({ id }: AccountRow, refusal: string) {
+    super(`${refusal}. Use it again, or choose another account.`)
+    this.accountId = id
+  }
+}
 
 /** Whether anything but the journal names the account, such as an item whose sales go there. */
 export const isNamed = (db: Books, id: number): boolean =>

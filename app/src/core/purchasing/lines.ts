@@ -1,6 +1,6 @@
 /** The lines of bills: reads and checks them, and finds their accounts. */
 import { amountFrom, quantityFrom, textOf, wholeNumber } from '../input'
-import { type AccountRow, accountByCode, accountById, OR_USE_AGAIN } from '../ledger/accounts'
+import { type AccountRow, ArchivedAccount, accountByCode, accountById } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { checkedSize, sumOf } from '../ledger/money'
 import { codeIfAny } from '../ledger/own-accounts'
@@ -81,7 +81,7 @@ export function checkBuysFor(
 ): asserts account {
   if (!account) throw new Error(`${name}: needs an account`)
   const { code, type } = account
-  if (account.archived_at) throw new Error(`${name}: account ${code} is archived. ${OR_USE_AGAIN}`)
+  if (account.archived_at) throw new ArchivedAccount(account, `${name}: account ${code} is archived`)
   if (type === 'revenue' || type === 'equity') {
     const kind = type === 'revenue' ? 'a revenue' : 'an equity'
     throw new Error(`${name}: ${document} cannot be coded to ${code} ${account.name}, which is ${kind} account.`)

@@ -1,7 +1,7 @@
 /** Making a deposit, which posts the whole slip as one entry, and voiding it, which posts the reversal. */
 import { counted } from '../counted'
 import { amountFrom, dayFrom, priceFrom, textFrom, textOf } from '../input'
-import { type AccountRow, accountByCode, existingAccount, OR_USE_AGAIN } from '../ledger/accounts'
+import { type AccountRow, ArchivedAccount, accountByCode, existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, transact, update, value } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
@@ -90,7 +90,7 @@ function bankOf(db: Books, { bankCode }: DepositInput): AccountRow {
   const bank = existingAccount(db, bankCode ?? codeFor(db, 'bank'))
   const { code, type } = bank
   if (type !== 'asset') throw new Error(`A deposit has to go into an asset account, but ${code} is ${type}`)
-  if (bank.archived_at) throw new Error(`Account ${code} is archived. ${OR_USE_AGAIN}`)
+  if (bank.archived_at) throw new ArchivedAccount(bank, `Account ${code} is archived`)
   return bank
 }
 
@@ -124,7 +124,7 @@ function refuseUnheld(db: Books, id: number): never {
 function readOther(db: Books, other: OtherMoney, bank: AccountRow, name: string): SlipLine & { account_id: number } {
   const account = accountByCode(db, textOf(other.accountCode))
   if (!account) throw new Error(`${name}: needs an account that exists`)
-  if (account.archived_at) throw new Error(`${name}: account ${account.code} is archived. ${OR_USE_AGAIN}`)
+  if (account.archived_at) throw new ArchivedAccount(account, `${name}: account ${account.code} is archived`)
   if (account.id === bank.id) throw new Error(`${name}: cannot credit the account the money is going into`)
   const amount_cents = amountFrom(other.amount, `${name}: amount must be a positive whole number of cents`)
   return {

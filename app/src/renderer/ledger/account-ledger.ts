@@ -12,6 +12,7 @@ import {
   empty,
   html,
   list,
+  mayAsk,
   modal,
   money,
   moneyIfAny,
@@ -60,6 +61,11 @@ export const showLedger = (accountId: number): Promise<void> =>
 showLedger.comesTo = 'reports:ledger' as const
 
 actions.showLedger = showLedger
+
+actions.useAgain = async (id, refusal) =>
+  mayAsk('accounts:unarchive') &&
+  (await confirmBox(refusal, { yes: 'Use it again' })) &&
+  api('accounts:unarchive', { id })
 
 async function archive(account: (typeof state.accounts)[number], balanceCents: number, close: Close): Promise<void> {
   const { id, code, name, does: duties } = account
