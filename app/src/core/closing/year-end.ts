@@ -106,10 +106,10 @@ const heldAtEnd = (db: Books, year: { from: string; to: string }): AccountTotal[
        WHERE dated BETWEEN @from AND @to GROUP BY account_id
      )
      SELECT id, code, name, type, balance FROM (
-       SELECT *, IFNULL((SELECT SUM(debit_cents - credit_cents) FROM journal_lines
-                         WHERE account_id = accounts.id AND dated BETWEEN @from AND @to), 0)
-           - IFNULL((SELECT balance FROM others WHERE account_id = accounts.id), 0) AS balance
-       FROM accounts WHERE type IN ('revenue', 'expense'))
+       SELECT a.*, IFNULL((SELECT SUM(debit_cents - credit_cents) FROM journal_lines
+                           WHERE account_id = a.id AND dated BETWEEN @from AND @to), 0)
+           - IFNULL(others.balance, 0) AS balance
+       FROM accounts a LEFT JOIN others ON others.account_id = a.id WHERE type IN ('revenue', 'expense'))
      WHERE balance <> 0 ORDER BY code`,
     year,
   )

@@ -78,7 +78,13 @@ function verdictOn({ blockers, alreadyClosed, held, retained, to }: Status): Mar
       alreadyClosed ? 'info' : 'bad',
     )
   }
-  if (!held.length) return note(html`<b>Ready.</b> The entry that closed this year counts again.`, 'ok')
+  if (!held.length) {
+    return note(
+      html`<b>Ready.</b> The entry that closed this year was reversed on a later day. That is taken back, so that it
+        counts again.`,
+      'ok',
+    )
+  }
   const profit = 0 - sumOf(held, ({ balance }) => balance)
   const result = `${profit < 0 ? 'loss' : 'profit'} of ${money(Math.abs(profit))}`
   return note(
