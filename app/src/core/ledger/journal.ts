@@ -136,8 +136,8 @@ function checkLine(db: Books, line: LineRequest, place: number, mended: EntryLin
   }
 
   const account = accountOf(db, line, name)
-  const isKept = mended.some(({ account_id }) => account_id === account.id)
-  if (account.archived_at && !isKept && !origin.reachesArchived && origin.source !== 'year_end') {
+  const kept = lineKept(mended, place, account)
+  if (account.archived_at && !kept && !origin.reachesArchived && origin.source !== 'year_end') {
     // Whoever has issued an invoice knows nothing of the lines that it posts.
     const subject = origin.source ? 'Account' : `${name}: account`
     throw new ArchivedAccount(
@@ -150,9 +150,9 @@ function checkLine(db: Books, line: LineRequest, place: number, mended: EntryLin
     debit_cents: debit,
     credit_cents: credit,
     memo: textOf(line.memo),
-    class_id: line.classId === undefined ? tagKept(mended, place, account, 'class_id') : classOf(line, name),
-    own_class_id: tagKept(mended, place, account, 'own_class_id'),
-    job_id: origin.keepsJob ? tagKept(mended, place, account, 'job_id') : null,
+    class_id: line.classId === undefined ? tagKept(mended, kept, 'class_id') : classOf(line, name),
+    own_class_id: tagKept(mended, kept, 'own_class_id'),
+    job_id: origin.keepsJob ? tagKept(mended, kept, 'job_id') : null,
   }
 }
 
@@ -171,14 +171,15 @@ const classOf = ({ classId }: LineRequest, name: string): number | null =>
   classId == null ? null : idFrom(classId, `${name}: a class is an id, not ${JSON.stringify(classId)}`)
 
 /**
- * The class or the job that a line keeps from the entry that its own one reverses or replaces: that of its account's
- * line there, or else the one that the whole entry had. If the account has several lines, the one in the same place
+ * The line of an account in the entry that is reversed or replaced. If there are several, the one in the same place
  * counts.
  */
-function tagKept(mended: EntryLine[], place: number, { id }: AccountRow, tag: Tag): number | null {
-  const ofAccount = ({ account_id }: EntryLine) => account_id === id
-  const same = mended.slice(place).find(ofAccount) ?? mended.find(ofAccount)
-  if (same) return same[tag]
+const lineKept = (mended: EntryLine[], place: number, { id }: AccountRow): EntryLine | undefined =>
+  mended[place]?.account_id === id ? mended[place] : mended.find(({ account_id }) => account_id === id)
+
+/** The class or the job of that line or, for an account that is new in the entry, the one that the whole entry had. */
+function tagKept(mended: EntryLine[], kept: EntryLine | undefined, tag: Tag): number | null {
+  if (kept) return kept[tag]
   const tags = new Set(mended.flatMap((line) => line[tag] ?? []))
   return tags.size === 1 ? ([...tags][0] as number) : null
 }
