@@ -39,27 +39,10 @@ test.each<[what: string, Paid, Partial<Work>, figures: number[]]>([
   ['given overtime counts', HOURLY, { weeks: [{ hours: 38_000, overtime: 6000 }] }, [76_000, 0, 6000, 2000]],
   ['also when it is none', HOURLY, { weeks: [{ hours: 50_000, overtime: 0 }] }, [100_000, 0, 0, 2000]],
   [
-    'hours paid elsewhere count for the forty',
-    HOURLY,
-    {
-      weeks: [
-        { hours: 25_000, before: 25_000 },
-        { hours: 5000, before: 60_000 },
-      ],
-    },
-    [60_000, 0, 15_000, 2000, 2000],
-  ],
-  [
-    'and for what an hour of a salary is worth',
-    SALARY,
-    { weeks: [{ hours: 20_000, before: 30_000 }] },
-    [230_000, 0, 39_808, 2654],
-  ],
-  [
-    'beside them, days fall on the weeks by the hours',
+    'days of a week are its own, and an empty week takes none',
     DAY,
-    { weeks: [{ hours: 10_000, before: 40_000 }, { hours: 40_000 }], units: 5000 },
-    [140_000, 0, 14_000, 2800, 2800],
+    { weeks: [{ hours: 50_000, units: 5000 }, { hours: 40_000, units: 5000 }, {}] },
+    [280_000, 0, 14_000, 2800, 3500, 0],
   ],
   ['no weeks, and still a bonus', HOURLY, { bonus: 5 }, [0, 5, 0]],
 ])('%s', (_, worker, given, [straight = 0, bonus = 0, premium = 0, ...rates]) => {
@@ -68,11 +51,19 @@ test.each<[what: string, Paid, Partial<Work>, figures: number[]]>([
   expect(pay.weeks.map(({ regularRate }) => regularRate)).toEqual(rates)
 })
 
+test('hours that are paid elsewhere count for the forty, and for what an hour of the week is worth', () => {
+  const elsewhere = { hours: 0, earned: 0, before: 30_000 }
+  expect(computeLine(SALARY, work(hours(20)), [elsewhere])).toMatchObject({ overtimeHours: 10_000, premium: 39_808 })
+  const all = { hours: 50_000, earned: 110_000_000, before: 25_000 }
+  expect(computeLine(HOURLY, work(hours(25)), [all])).toMatchObject({ overtimeHours: 10_000, premium: 11_000 })
+})
+
 test.each<[Partial<Record<keyof Work, unknown>>, string]>([
   [{ bonus: '5' }, 'A bonus has to be whole cents, zero or more'],
   [{ units: 0.5 }, 'Units have to be a whole number of thousandths'],
   [{ weeks: [{}, { hours: '40000' }] }, 'Week 2: hours have to be a whole number of thousandths'],
   [{ weeks: [{ overtime: -1 }] }, 'Week 1: overtime hours have to be a whole number of thousandths'],
+  [{ weeks: [{ units: -1 }] }, 'Week 1: units have to be a whole number of thousandths'],
   [{ weeks: [{ bonus: 1.5 }] }, 'Week 1: a bonus has to be whole cents, zero or more'],
   [{ weeks: [{ hours: 5, overtime: 6 }] }, 'Week 1: overtime cannot be more hours than were worked'],
   [{ weeks: [{ hours: 2 ** 52 }, { hours: 2 ** 52 }] }, 'Amount is too large'],

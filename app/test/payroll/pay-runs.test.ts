@@ -493,8 +493,8 @@ test('a timesheet is paid by the job, with days, bonus and tax shared out by the
   const period = { runId, from: WEEK.periodStart, to: WEEK.periodEnd, byJob: true }
   payFromTime(db, { ...period, workerId: ANN, bonus: 4500, withheld: 9000 })
   payFromTime(db, { ...period, workerId: CAY, units: 4500 })
-  const lines = getPayRun(db, runId).lines.map(({ job, units, withheld, pay }) => [
-    ...[job, pay.hours, units, withheld],
+  const lines = getPayRun(db, runId).lines.map(({ job, withheld, pay }) => [
+    ...[job, pay.hours, pay.units, withheld],
     ...[pay.straight, pay.bonus, pay.premium],
   ])
   expect(lines).toEqual([

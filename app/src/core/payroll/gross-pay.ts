@@ -15,15 +15,15 @@ export const FLSA_WEEK_MILLI = 40_000
 const WEEKS_PER_YEAR = 52
 const USUAL_PERIODS_PER_YEAR = 26
 
-/** One workweek, as it is typed. */
+/** One workweek of a line, as it is typed. */
 export interface WorkWeek {
   /** Its first day. */
   start?: string | null
   hours?: number | null
-  /** Hours of the same workweek that another line or pay run pays. They count towards the forty. */
-  before?: number | null
   /** The hours of overtime, if they are not simply those over forty. */
   overtime?: number | null
+  /** Days or units of that week, for those who are paid by them. */
+  units?: number | null
   /** Cents earned in that week. */
   bonus?: number | null
   /** Whether the hours are paid but were not worked, as on a sick day. Such hours are never overtime. */
@@ -33,23 +33,28 @@ export interface WorkWeek {
 /** What a pay run line pays for. */
 export interface Work {
   weeks: WorkWeek[]
-  /** Days or units, for those who are paid by them. */
+  /** Days or units that no week has named as its own. They are spread evenly over the weeks. */
   units: number
-  /** Cents, spread evenly over the weeks. */
+  /** Cents that no week has named as its own, spread in the same way. */
   bonus: number
-  /** What the worker's other lines earn in each of these weeks. */
-  others?: Earned[]
 }
 
-/** What a workweek earned without premiums, in thousandths of a cent, and the hours worked for it. */
-export interface Earned {
-  earned: number
+/** What a person has worked and earned in one workweek, on all lines that pay for it. */
+export interface WeekRecord {
+  /** The hours worked, and what they earned without premiums, in thousandths of a cent. */
   hours: number
+  earned: number
+  /** The hours that were already paid without a premium. They count towards the forty. */
+  before: number
 }
 
-type CheckedWeek = Record<'hours' | 'overtime' | 'bonus', number> & Pick<WorkWeek, 'start' | 'before'>
+type Earned = Pick<WeekRecord, 'hours' | 'earned'>
 
-export interface PaidWeek extends CheckedWeek {
+export interface PaidWeek extends Record<'hours' | 'overtime' | 'bonus', number> {
+  start?: string
+  /** Hours of the same workweek that were paid before, on another line or pay run. */
+  before?: number
+  units?: number
   straight: number
   /** What an hour of the week earned on average, bonuses included. In cents. */
   regularRate: number
@@ -73,18 +78,21 @@ export interface GrossPay {
 
 type Paid = Pick<WorkerView, 'payBasis' | 'rate' | 'periodsPerYear' | 'otExempt'>
 
-/** Works out the gross pay for a line's work. Throws where the figures are impossible. */
-export function computeLine(worker: Paid, work: Work): GrossPay {
+/**
+ * Works out the gross pay for a line's work. Throws where the figures are impossible. `records` are those of its weeks,
+ * which have all that was earned in them already, and are told here which hours are paid. Without them, no other line
+ * pays for these weeks.
+ */
+export function computeLine(worker: Paid, work: Work, records = recordsOfAlone(worker, work)): GrossPay {
   const { payBasis: basis, rate, otExempt: exempt } = worker
-  const { checked, line } = checkWork(worker, work)
-  const { units, lineBonus } = line
-  const hours = sumOf(checked, (week) => week.hours)
-  const weeks = checked.map((week, place) => payWeek(worker, week, line, work.others?.[place]))
-
+  const read = readWeeks(worker, work)
+  const weeks = read.map((week, place) => payWeek(worker, week, records[place] as WeekRecord))
+  const hours = sumOf(read, (week) => week.hours)
+  const units = work.units + sumOf(read, (week) => week.units)
   const paidFor = { hourly: hours, day: units, piece: units, salary: 1000 }[basis]
   const pay = {
     straight: shareHalfAway(rate, paidFor, 1000),
-    bonus: lineBonus + sumOf(weeks, (week) => week.bonus),
+    bonus: work.bonus + sumOf(weeks, (week) => week.bonus),
     premium: sumOf(weeks, (week) => week.premium),
   }
   return {
@@ -101,84 +109,89 @@ export function computeLine(worker: Paid, work: Work): GrossPay {
   }
 }
 
+const recordsOfAlone = (worker: Paid, work: Work): WeekRecord[] =>
+  earnedByWeek(worker, work).map((week) => ({ ...week, before: 0 }))
+
 /**
- * What each week of a line counts for in the regular rate of the same workweek on other lines. Its bonus always does,
- * and its straight time only with hours that were worked. Every line has the whole salary already.
+ * What a line adds to the records of its weeks. Its bonus always counts, and its straight time only with hours that
+ * were worked. A salary does not: each of its lines has the whole of it already.
  */
-export function earnedByWeek(worker: Paid, work: Work): Earned[] {
-  const { checked, line } = checkWork(worker, work)
-  return checked.map((week, place) => {
-    const isWorked = week.hours > 0 && !work.weeks[place]?.absent && worker.payBasis !== 'salary'
-    const straight = isWorked ? straightTime(worker, week, line).straight : 0
-    return { earned: straight + bonusIn(week, line), hours: isWorked ? week.hours : 0 }
+export const earnedByWeek = (worker: Paid, work: Work): Earned[] =>
+  readWeeks(worker, work).map(({ hours, isAbsent, straight, extra }) => {
+    const isWorked = hours > 0 && !isAbsent && worker.payBasis !== 'salary'
+    return isWorked ? { hours, earned: straight + extra } : { hours: 0, earned: extra }
   })
+
+interface ReadWeek extends Record<'hours' | 'units' | 'bonus', number> {
+  start?: string | null
+  /** Null for the hours over forty. */
+  overtime: number | null
+  isAbsent: boolean
+  /** Its straight time, and all of its bonus, in thousandths of a cent. */
+  straight: number
+  extra: number
 }
 
-function checkWork({ otExempt }: Paid, work: Work): { checked: CheckedWeek[]; line: Shared } {
-  const lineBonus = strictly(work.bonus, 'A bonus has to be whole cents, zero or more')
-  const units = strictly(work.units, 'Units have to be a whole number of thousandths')
-  const checked = work.weeks.map((week, place) => checkWeek(week, `Week ${place + 1}`, otExempt))
-  const hours = sumOf(checked, (week) => week.hours)
-  const isPart = hours > 0 && checked.some(({ before }) => before)
-  return { checked, line: { units, lineBonus, weekCount: checked.length, hours: isPart ? hours : null } }
+/** Checks a line's work, and gives each of its weeks a share of what belongs to no single one. */
+function readWeeks(worker: Paid, { weeks, ...line }: Work): ReadWeek[] {
+  const bonus = strictly(line.bonus, 'A bonus has to be whole cents, zero or more')
+  const units = strictly(line.units, 'Units have to be a whole number of thousandths')
+  return weeks.map((given, place) => {
+    const week = checkWeek(given, `Week ${place + 1}`, worker.otExempt)
+    return {
+      ...week,
+      straight: straightTime(worker, week, (worker.rate * units) / weeks.length),
+      extra: week.bonus * 1000 + (bonus * 1000) / weeks.length,
+    }
+  })
 }
 
 /** Reads a whole number, and unlike `wholeFrom` refuses text such as "5": the weeks are stored just as they came. */
 const strictly = (given: unknown, refusal: string): number =>
   wholeFrom(typeof given === 'number' ? given : null, refusal, 0)
 
-function checkWeek(week: WorkWeek, name: string, exempt: boolean): CheckedWeek {
+function checkWeek(week: WorkWeek, name: string, isExempt: boolean) {
   const hours = strictly(week.hours ?? 0, `${name}: hours have to be a whole number of thousandths`)
-  const before = strictly(week.before ?? 0, `${name}: hours paid elsewhere have to be a whole number of thousandths`)
-  const given = strictly(
-    week.overtime ?? Math.min(hours, Math.max(0, before + hours - FLSA_WEEK_MILLI)),
-    `${name}: overtime hours have to be a whole number of thousandths`,
-  )
+  const given = strictly(week.overtime ?? 0, `${name}: overtime hours have to be a whole number of thousandths`)
+  const units = strictly(week.units ?? 0, `${name}: units have to be a whole number of thousandths`)
   const bonus = strictly(week.bonus ?? 0, `${name}: a bonus has to be whole cents, zero or more`)
-  const overtime = exempt ? 0 : given
-  if (overtime > hours) throw new Error(`${name}: overtime cannot be more hours than were worked`)
-  return { ...(week.start && { start: week.start }), hours, ...(before && { before }), overtime, bonus }
+  const isAbsent = Boolean(week.absent)
+  const hasNone = isExempt || isAbsent
+  if (given > hours && !hasNone) throw new Error(`${name}: overtime cannot be more hours than were worked`)
+  return { start: week.start, hours, overtime: hasNone ? 0 : (week.overtime ?? null), units, bonus, isAbsent }
 }
 
-/** Figures of the whole line, of which each week gets its share. */
-interface Shared {
-  units: number
-  lineBonus: number
-  weekCount: number
-  /**
-   * The hours of all its weeks, where another line or run pays a part of one. Days and units are then shared out by
-   * hours, and otherwise evenly.
-   */
-  hours: number | null
+/** What a week earned without bonus and premium. `shared` is its share of the days or units of the whole line. */
+function straightTime(
+  { payBasis, rate, periodsPerYear }: Paid,
+  week: { hours: number; units: number },
+  shared: number,
+) {
+  if (payBasis === 'hourly') return rate * week.hours
+  if (payBasis !== 'salary') return rate * week.units + shared
+  return (rate * (periodsPerYear || USUAL_PERIODS_PER_YEAR) * 1000) / WEEKS_PER_YEAR
 }
 
-function payWeek(worker: Paid, week: CheckedWeek, line: Shared, others: Earned = { earned: 0, hours: 0 }): PaidWeek {
-  const { straight, covered: ownHours } = straightTime(worker, week, line)
-  const covered = ownHours + others.hours
-  const earned = straight + bonusIn(week, line) + others.earned
+function payWeek({ payBasis }: Paid, week: ReadWeek, record: WeekRecord): PaidWeek {
+  const { start, hours, units, bonus, straight } = week
+  const { before } = record
+  const overtime = week.overtime ?? Math.min(hours, Math.max(0, before + hours - FLSA_WEEK_MILLI))
+  if (!week.isAbsent) record.before += hours - overtime
   // Straight time has already paid each hour of overtime once, so the premium is half an hour's pay. A salary pays only
   // for a normal week, so there it is one and a half.
-  const halves = worker.payBasis === 'salary' ? 3 : 1
+  const [earned, covered, halves] =
+    payBasis === 'salary'
+      ? [record.earned + straight, Math.min(before + hours, FLSA_WEEK_MILLI) || FLSA_WEEK_MILLI, 3]
+      : [record.earned, record.hours, 1]
   return {
-    ...week,
+    ...(start && { start }),
+    hours,
+    ...(before && { before }),
+    overtime,
+    ...(units && { units }),
+    bonus,
     straight: roundCents(straight, 1000),
     regularRate: covered > 0 ? roundCents(earned, covered) : 0,
-    premium: week.overtime > 0 ? roundCents(earned * week.overtime * halves, 2000 * covered) : 0,
-  }
-}
-
-const bonusIn = ({ bonus }: CheckedWeek, { lineBonus, weekCount }: Shared): number =>
-  bonus * 1000 + (lineBonus * 1000) / weekCount
-
-/** What a week earned without bonus and premium, and the hours that this pays for. */
-function straightTime({ payBasis, rate, periodsPerYear }: Paid, { hours, before }: CheckedWeek, line: Shared) {
-  if (payBasis === 'hourly') return { straight: rate * hours, covered: hours }
-  if (payBasis !== 'salary') {
-    const straight = line.hours ? (rate * line.units * hours) / line.hours : (rate * line.units) / line.weekCount
-    return { straight, covered: hours }
-  }
-  return {
-    straight: (rate * (periodsPerYear || USUAL_PERIODS_PER_YEAR) * 1000) / WEEKS_PER_YEAR,
-    covered: Math.min((before ?? 0) + hours, FLSA_WEEK_MILLI) || FLSA_WEEK_MILLI,
+    premium: overtime > 0 ? roundCents(earned * overtime * halves, 2000 * covered) : 0,
   }
 }

@@ -8,25 +8,26 @@ import { codeIfAny, findFor, foreseenFor, pickFor, type Sought } from '../ledger
 import { USUAL } from '../ledger/seed-coa'
 import { type PayrollSettings, payrollSettings } from './settings'
 
-type PurposeKey = 'payFromCode' | 'taxesCode' | 'liabilityCode'
+/** The settings that name such an account. */
+export type AccountSetting = 'payFromCode' | 'taxesCode' | 'liabilityCode'
 
 /** What each of these settings names an account for. */
-const PURPOSES: Record<PurposeKey, Sought> = {
+const PURPOSES: Record<AccountSetting, Sought> = {
   payFromCode: { purpose: 'bank', what: 'the account the money leaves' },
   taxesCode: { purpose: 'payrollTaxes', what: 'employer payroll taxes', type: 'expense' },
   liabilityCode: { purpose: 'payrollLiabilities', what: 'payroll liabilities', type: 'liability' },
 }
 
-export const postingAccount = (db: Books, key: PurposeKey, settings: PayrollSettings): AccountRow =>
+export const postingAccount = (db: Books, key: AccountSetting, settings: PayrollSettings): AccountRow =>
   pickFor(db, soughtBy(db, key, settings))
 
 /**
  * The numbers of the accounts that a run would post to now; null for one that does not exist. Those that posting will
  * make are given with the numbers that they will get.
  */
-export function postingAccounts(db: Books): Record<PurposeKey, string | null> {
+export function postingAccounts(db: Books): Record<AccountSetting, string | null> {
   const settings = payrollSettings(db)
-  const codeOf = (key: PurposeKey) => {
+  const codeOf = (key: AccountSetting) => {
     const { purpose } = PURPOSES[key]
     const found = findFor(db, soughtBy(db, key, settings))
     return (found ?? (codeIfAny(db, purpose) ? null : foreseenFor(db, purpose)))?.code ?? null
@@ -38,7 +39,7 @@ export function postingAccounts(db: Books): Record<PurposeKey, string | null> {
  * The search for an account. A setting that still has its default number means the company's own account for the
  * purpose, whatever number that has.
  */
-function soughtBy(db: Books, key: PurposeKey, settings: PayrollSettings): Sought {
+function soughtBy(db: Books, key: AccountSetting, settings: PayrollSettings): Sought {
   const { purpose } = PURPOSES[key]
   const isUnchanged = settings[key] === USUAL[purpose]
   return { ...PURPOSES[key], named: isUnchanged ? codeIfAny(db, purpose) : settings[key] }

@@ -105,9 +105,7 @@ function checkLine(db: Books, line: LineRequest): NamedValues {
     throw new Error('A contractor has no withholding. If tax is being withheld, they are not a contractor.')
   }
   const weeks = Array.isArray(line.weeks) ? line.weeks.map((week) => week ?? {}) : []
-  for (const { start } of weeks) {
-    if (start != null) dayFrom(start, 'A workweek begins on a day of the calendar, as YYYY-MM-DD')
-  }
+  for (const { start } of weeks) if (start != null) weekStartFrom(start)
   const work = { weeks, units: line.units ?? 0, bonus: line.bonus ?? 0 }
   checkWithheld(withheld, computeLine(worker, work).gross)
   const job = line.jobId == null ? null : existingJob(db, line.jobId)
@@ -121,6 +119,9 @@ function checkLine(db: Books, line: LineRequest): NamedValues {
     withheld_cents: withheld,
   }
 }
+
+export const weekStartFrom = (start: unknown): string =>
+  dayFrom(start, 'A workweek begins on a day of the calendar, as YYYY-MM-DD')
 
 export function checkWithheld(withheld: number, gross: number): void {
   if (withheld > gross) throw new Error('Withholding is more than the gross pay')

@@ -3,12 +3,10 @@
  * run void.
  */
 import { now } from '../dates'
-import { groupedBy } from '../grouping'
 import { textOf } from '../input'
 import { pickAccount } from '../ledger/accounts'
 import { type Books, transact, update } from '../ledger/books'
 import { existingEntry, type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
-import { sumOf } from '../ledger/money'
 import { takingBackOf } from '../trade/voiding'
 import { existingRun } from './pay-runs'
 import { postingAccount } from './posting-accounts'
@@ -27,6 +25,12 @@ export interface PostedPayRun {
   runId: number
   /** What left the bank. */
   cash: number
+}
+
+/** What a person sees before posting a run: its totals, how many people it pays, and on which day. */
+export function whatItPays(db: Books, runId: number) {
+  const { totals, lines, payDate } = getPayRun(db, runId)
+  return { ...totals, people: new Set(lines.map(({ workerId }) => workerId)).size, payDate }
 }
 
 export const postPayRun = (db: Books, { runId, payFromCode, memo }: PostingOptions): PostedPayRun =>
@@ -51,31 +55,20 @@ export const postPayRun = (db: Books, { runId, payFromCode, memo }: PostingOptio
     return { entryId, runId: run.id, cash: run.totals.cash }
   })
 
-/**
- * The lines of the entry: wages by account and the employer's taxes as debits, the bank and taxes still owed as
- * credits. Amounts of 0 are left out.
- */
-function entryLines(db: Books, run: PayRunView, payFromCode?: string | null): LineRequest[] {
-  const { totals, settings, remit } = run
+/** The run's postings, each with its account. Amounts of 0 are left out. */
+function entryLines(db: Books, { postings, settings }: PayRunView, payFromCode?: string | null): LineRequest[] {
   const bank = payFromCode
     ? pickAccount(db, [payFromCode], 'the account the money leaves')
     : postingAccount(db, 'payFromCode', settings)
-  const taxes = () => postingAccount(db, 'taxesCode', settings)
-  const liabilities = () => postingAccount(db, 'liabilityCode', settings)
-
-  return [
-    ...wagesByAccount(run.lines),
-    ...(totals.burden > 0 ? [{ accountId: taxes().id, debit: totals.burden }] : []),
-    { accountId: bank.id, credit: totals.cash },
-    ...(remit === 'self' ? [{ accountId: liabilities().id, credit: totals.withheld + totals.burden }] : []),
-  ].filter(({ debit, credit }) => debit !== 0 && credit !== 0)
+  return postings
+    .map(({ account, cents }) => {
+      if (typeof account === 'object') return { accountId: account.id, cents }
+      const { id } = account === 'payFromCode' ? bank : postingAccount(db, account, settings)
+      return { accountId: id, cents }
+    })
+    .filter(({ cents }) => cents !== 0)
+    .map(({ accountId, cents }) => (cents > 0 ? { accountId, debit: cents } : { accountId, credit: -cents }))
 }
-
-const wagesByAccount = (lines: PayRunLine[]): LineRequest[] =>
-  [...groupedBy(lines, ({ worker }) => worker.expenseAccountId)].map(([accountId, paid]) => ({
-    accountId,
-    debit: sumOf(paid, ({ pay }) => pay.gross),
-  }))
 
 function freeze(db: Books, line: PayRunLine, { settings }: PayRunView): void {
   const { pay, burden, ytdBefore, loaded, net } = line

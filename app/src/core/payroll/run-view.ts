@@ -3,31 +3,20 @@
  * stores them in the lines, and they never change again.
  */
 import { counted } from '../counted'
+import { groupedBy } from '../grouping'
 import { parsed } from '../input'
 import { type Books, rows } from '../ledger/books'
 import { type EntryView, getEntry } from '../ledger/journal'
 import { sumOf } from '../ledger/money'
-import { employerBurden, type PayrollBurden } from './employer-burden'
-import { computeLine, type GrossPay, type WorkWeek } from './gross-pay'
-import { paidBefore } from './paid-before'
+import { draftFigures, type LineFigures, type Written } from './draft-pay'
+import { employerBurden } from './employer-burden'
+import { computeLine, type WorkWeek } from './gross-pay'
 import { existingRun, type PayRun, type Remit } from './pay-runs'
+import type { AccountSetting } from './posting-accounts'
 import { type PayRunLineRow, weeksOf } from './run-lines'
 import { type PayrollSettings, payrollSettings } from './settings'
-import { withOthers } from './shared-weeks'
 import { existingWorker, type WorkerView } from './workers'
 import { weeksInPeriod, workweeksIn } from './workweeks'
-
-/** What a line comes to. Cents. */
-interface LineFigures {
-  pay: GrossPay
-  burden: PayrollBurden
-  /** What the worker was paid before in the same calendar year, for the taxes that have a wage base. */
-  ytdBefore: number
-  /** Gross pay with the employer's burden: what the work costs. */
-  loaded: number
-  /** Gross pay less what is withheld. */
-  net: number
-}
 
 /** The figures that posting a run stores in each of its lines, for good. */
 export interface FrozenPayLine extends LineFigures {
@@ -64,6 +53,14 @@ export interface PayRunTotals {
   cash: number
 }
 
+/** A line of the entry that a run posts. */
+export interface Posting {
+  /** The expense account of some of its people, or the setting that names the account. */
+  account: { id: number; words: string } | AccountSetting
+  /** Credits are negative. */
+  cents: number
+}
+
 export interface PayRunView extends PayRun {
   /** The number of workweeks that the period counts as. */
   weekCount: number
@@ -71,6 +68,8 @@ export interface PayRunView extends PayRun {
   workweeks: string[]
   lines: PayRunLine[]
   totals: PayRunTotals
+  /** What it posts, from these figures. */
+  postings: Posting[]
   /** The present settings, also for a run that was posted long ago. */
   settings: PayrollSettings
   warnings: string[]
@@ -97,23 +96,19 @@ export function getPayRun(db: Books, id: number): PayRunView {
     ...viewLine(each, figures[place] as LineFigures),
     frozen: !isDraft,
   }))
+  const totals = totalsOf(lines, run.remit)
   return {
     ...run,
     weekCount: weeksInPeriod(run.periodStart, run.periodEnd),
     workweeks: workweeksIn(run.periodStart, run.periodEnd),
     lines,
-    totals: totalsOf(lines, run.remit),
+    totals,
+    postings: lines.length ? postingsOf(lines, totals, run.remit) : [],
     settings,
     warnings: runWarnings(run, lines, settings),
     entry,
     reversal: getEntry(db, entry?.reversed_by ?? 0),
   }
-}
-
-/** A line as it was written, and its worker. */
-interface Written {
-  worker: WorkerView
-  line: PayRunLineRow
 }
 
 const viewLine = ({ worker, line }: Written, figures: LineFigures): Omit<PayRunLine, 'frozen'> => ({
@@ -127,23 +122,6 @@ const viewLine = ({ worker, line }: Written, figures: LineFigures): Omit<PayRunL
   withheld: line.withheld_cents,
   ...figures,
 })
-
-/** Works out the lines of a draft, in order, since what one line pays counts for those below it. */
-function draftFigures(db: Books, run: PayRun, settings: PayrollSettings, written: Written[]): LineFigures[] {
-  const paid = paidBefore(db, run)
-  const work = written.map(({ worker, line }) => ({
-    worker,
-    ...paid.workOf(worker, line),
-    withheld: line.withheld_cents,
-  }))
-  return withOthers(work).map(({ worker, withheld, ...work }) => {
-    const ytdBefore = paid.grossOf(worker.id)
-    const pay = computeLine(worker, work)
-    paid.add(worker.id, pay.gross)
-    const burden = employerBurden(pay.gross, ytdBefore, worker.kind, settings)
-    return { pay, burden, ytdBefore, loaded: pay.gross + burden.total, net: pay.gross - withheld }
-  })
-}
 
 /** Reads the figures that posting stored in a line. What is missing or unreadable counts as 0. */
 function frozenFigures(settings: PayrollSettings, { worker, line }: Written): LineFigures {
@@ -169,6 +147,20 @@ function totalsOf(lines: PayRunLine[], remit: Remit): PayRunTotals {
     contractors: lines.filter(({ worker }) => worker.kind === 'contractor').length,
     cash: remit === 'self' ? net : loaded,
   }
+}
+
+/** Wages by account and the employer's taxes as debits, the bank and taxes still owed as credits. */
+function postingsOf(lines: PayRunLine[], { burden, cash, withheld }: PayRunTotals, remit: Remit): Posting[] {
+  const wages = [...groupedBy(lines, ({ worker }) => worker.expenseAccountId)].map(([id, paid]): Posting => {
+    const { expenseCode, expenseName } = paid[0].worker
+    return { account: { id, words: `${expenseCode} ${expenseName}` }, cents: sumOf(paid, ({ pay }) => pay.gross) }
+  })
+  return [
+    ...wages,
+    ...(burden > 0 ? [{ account: 'taxesCode' as const, cents: burden }] : []),
+    { account: 'payFromCode', cents: -cash },
+    ...(remit === 'self' ? [{ account: 'liabilityCode' as const, cents: -withheld - burden }] : []),
+  ]
 }
 
 /** What to know before posting a run. None of it prevents the posting. */

@@ -1,10 +1,10 @@
 /** Pays workers from their timesheets: finds the hours that no pay run has taken yet, and puts them on a line. */
 import { groupedBy } from '../grouping'
-import { periodFrom, wholeFrom } from '../input'
+import { listFrom, periodFrom, wholeFrom } from '../input'
 import { type Books, change, rows, transact } from '../ledger/books'
 import { allocate } from '../ledger/money'
 import type { WorkWeek } from './gross-pay'
-import { addRunLine } from './run-lines'
+import { addRunLine, type LineRequest, weekStartFrom } from './run-lines'
 import { hoursOf, TIME, type TimeEntryView } from './time-entries'
 import { existingWorker } from './workers'
 import { weekStartIn, workweekOf } from './workweeks'
@@ -24,8 +24,8 @@ export interface PayrollHoursReport {
   weekStartsOn: number
   /** The hours still to be paid, by workweek, in the form that a pay run line takes. */
   weeks: WorkWeek[]
-  /** The same workweeks, with the ids of their entries. */
-  detail: { start: string; hours: number; ids: number[] }[]
+  /** The same workweeks, with the ids of their entries, and the number of days that have any, in thousandths too. */
+  detail: { start: string; hours: number; days: number; ids: number[] }[]
   timeIds: number[]
   totalMilli: number
   alreadyPaidMilli: number
@@ -74,20 +74,13 @@ const entriesIn = (db: Books, { workerId, from, to }: TimesheetPeriod): TimeEntr
   )
 
 /** Groups entries by workweek. They have to be sorted by date. */
-function workweeksOf(entries: TimeEntryView[], weekStartsOn: number): PayrollHoursReport['detail'] {
-  const weeks: PayrollHoursReport['detail'] = []
-  for (const { id, entry_date, hours_milli } of entries) {
-    const start = workweekOf(entry_date, weekStartsOn)
-    let week = weeks.at(-1)
-    if (week?.start !== start) {
-      week = { start, hours: 0, ids: [] }
-      weeks.push(week)
-    }
-    week.hours += hours_milli
-    week.ids.push(id)
-  }
-  return weeks
-}
+const workweeksOf = (entries: TimeEntryView[], weekStartsOn: number): PayrollHoursReport['detail'] =>
+  [...groupedBy(entries, ({ entry_date }) => workweekOf(entry_date, weekStartsOn))].map(([start, ofWeek]) => ({
+    start,
+    hours: hoursOf(ofWeek),
+    days: new Set(ofWeek.map(({ entry_date }) => entry_date)).size * 1000,
+    ids: ofWeek.map(({ id }) => id),
+  }))
 
 const weeksToPay = (detail: PayrollHoursReport['detail']): WorkWeek[] =>
   detail.map(({ start, hours }) => ({ start, hours }))
@@ -96,6 +89,8 @@ export interface TimesheetPay extends TimesheetPeriod {
   runId: number
   /** How many days or units those hours were, in thousandths, for workers who are paid by them. */
   units?: number | null
+  /** The days or units of single workweeks. Those in `units` are spread evenly over all weeks. */
+  weeks?: Pick<WorkWeek, 'start' | 'units'>[] | null
   /** Cents. */
   bonus?: number | null
   withheld?: number | null
@@ -107,30 +102,44 @@ export interface TimesheetPay extends TimesheetPeriod {
  * Puts somebody's unpaid hours of a period on a draft pay run. Where that takes several lines, the first one's id is
  * returned.
  */
-export function payFromTime(db: Books, { runId, units, bonus, withheld, byJob, ...period }: TimesheetPay) {
-  const { name, payBasis } = existingWorker(db, period.workerId)
+export function payFromTime(db: Books, { runId, weeks: given, byJob, ...asked }: TimesheetPay) {
+  const { id: workerId, name, payBasis } = existingWorker(db, asked.workerId)
   const isByUnit = payBasis === 'day' || payBasis === 'piece'
-  const { weeks, weekStartsOn, timeIds, totalMilli, ...others } = payrollHours(db, period)
+  const { detail, weekStartsOn, timeIds, totalMilli, ...others } = payrollHours(db, asked)
   if (!timeIds.length) throw new Error(whyNone(others))
-  if (isByUnit && !units) {
+  const weeks = withUnits(weeksToPay(detail), given)
+  if (isByUnit && !asked.units && !weeks.some(({ units }) => units)) {
     const what = payBasis === 'day' ? 'days' : 'units'
     throw new Error(`${name} is paid by the ${what.slice(0, -1)}. Say how many ${what} those hours were.`)
   }
-  const payable = entriesIn(db, period).filter((entry) => !entry.on_run)
+  const payable = entriesIn(db, asked).filter((entry) => !entry.on_run)
   // Each line of a salary pays the whole of it, so there can only be one. It also pays for the hours that nobody
   // logged, so it is put on no job, even if all that were logged have the same.
   const isSplit = byJob && payBasis !== 'salary'
   const parts = isSplit ? [...groupedBy(payable, ({ job_id }) => job_id).values()] : [payable]
-  const shares = sharedBy(parts.map(hoursOf), { units, bonus, withheld })
+  const { units, bonus, withheld } = asked
+  const work = { weeks, units, bonus, withheld }
+  const lines = parts.length > 1 ? sharedByWeek(work, parts, weekStartsOn) : [work]
 
   return transact(db, () => {
     const [lineId] = parts.map((entries, place) => {
       const jobId = isSplit ? entries[0]?.job_id : null
-      const ofPart = weeksToPay(workweeksOf(entries, weekStartsOn))
-      return payEntries(db, entries, { runId, workerId: period.workerId, jobId, weeks: ofPart, ...shares(place) })
+      return payEntries(db, entries, { runId, workerId, jobId, ...lines[place] })
     })
-    return { lineId: lineId as number, weeks: weeks.length, hoursMilli: totalMilli, entries: timeIds.length }
+    return { lineId: lineId as number, weeks: detail.length, hoursMilli: totalMilli, entries: timeIds.length }
   })
+}
+
+/** Adds to workweeks the days or units that belong to them, also to those without logged hours. */
+function withUnits(weeks: WorkWeek[], given: TimesheetPay['weeks']): WorkWeek[] {
+  const named = listFrom(given ?? [], 'The workweeks have to be a list', 0).filter(({ units }) => units)
+  const units = new Map(named.map((week) => [weekStartFrom(week.start), week.units]))
+  const logged = weeks.map((week) => {
+    const own = units.get(week.start ?? '')
+    return own ? { ...week, units: own } : week
+  })
+  const others = [...units].filter(([start]) => !weeks.some((week) => week.start === start))
+  return [...logged, ...others.map(([start, own]) => ({ start, units: own }))]
 }
 
 /** Adds a line to a run, and marks the entries that it pays. */
@@ -145,15 +154,36 @@ function payEntries(db: Books, entries: TimeEntryView[], line: Parameters<typeof
   return lineId
 }
 
-type Figures = Pick<TimesheetPay, 'units' | 'bonus' | 'withheld'>
+type PaidWork = Pick<LineRequest, 'units' | 'bonus' | 'withheld'> & { weeks: WorkWeek[] }
 
-/** Shares out figures by the hours of each line. A single line gets them as they are, and checks them itself. */
-function sharedBy(hours: number[], figures: Figures): (place: number) => Figures {
-  if (hours.length === 1) return () => figures
-  const share = (figure?: number | null) =>
-    allocate(wholeFrom(figure ?? 0, 'Units, a bonus and withheld tax are whole figures, zero or more', 0), hours)
-  const [units, bonus, withheld] = [share(figures.units), share(figures.bonus), share(figures.withheld)]
-  return (place) => ({ units: units[place], bonus: bonus[place], withheld: withheld[place] })
+/**
+ * Shares out the work of one line to several. Each week keeps its days and its bonus, and they go by the hours of that
+ * week, so that overtime comes to the same as on a single line.
+ */
+function sharedByWeek({ weeks, ...line }: PaidWork, parts: TimeEntryView[][], weekStartsOn: number): PaidWork[] {
+  const whole = (figure?: number | null) =>
+    wholeFrom(figure ?? 0, 'Units, a bonus and withheld tax are whole figures, zero or more', 0)
+  const evenly = (figure?: number | null) =>
+    allocate(
+      whole(figure),
+      weeks.map(() => 1),
+    )
+  const [units, bonus] = [evenly(line.units), evenly(line.bonus)]
+  const withheld = allocate(whole(line.withheld), parts.map(hoursOf))
+  const details = parts.map((entries) => workweeksOf(entries, weekStartsOn))
+
+  const shares = weeks.map(({ start, units: own }, place) => {
+    const hours = details.map((detail) => detail.find((week) => week.start === start)?.hours ?? 0)
+    // A week in which nobody logged an hour goes on the first line.
+    const weights = hours.some((each) => each > 0) ? hours : hours.map((_, part) => (part ? 0 : 1))
+    const share = (figure: number) => allocate(figure, weights)
+    const [ofUnits, ofBonus] = [share(whole(own) + (units[place] ?? 0)), share(bonus[place] ?? 0)]
+    return hours.map((each, part) => ({ start, hours: each, units: ofUnits[part], bonus: ofBonus[part] }))
+  })
+  return parts.map((_, part) => ({
+    weeks: shares.flatMap((week) => week[part] ?? []).filter((week) => week.hours || week.units || week.bonus),
+    withheld: withheld[part],
+  }))
 }
 
 function whyNone({
