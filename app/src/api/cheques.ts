@@ -13,6 +13,7 @@ import { voidCheck, writeCheck } from '../core/purchasing/cheque-writing'
 import { getCheck, listChecks } from '../core/purchasing/cheques'
 import type { VoidOptions } from '../core/trade/voiding'
 import { type ById, type Engine, onBooks } from './engine'
+import { payingBill } from './paying'
 import { filePage, type Saving } from './printing'
 
 interface ByBank {
@@ -32,7 +33,7 @@ export const cheques = {
   ),
   'checks:list': onBooks(listChecks),
   'checks:get': onBooks((db, { id }: ById) => getCheck(db, id)),
-  'checks:write': onBooks(writeCheck),
+  'checks:write': payingBill(writeCheck),
   'checks:markPrinted': onBooks(markPrinted),
   'checks:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidCheck(db, id, options)),
   'checks:words': onBooks((_, { amount }: { amount: number }) => amountInWords(amount)),

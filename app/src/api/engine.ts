@@ -103,6 +103,22 @@ export const rewriting = <Payload extends object, Result>(
     edit(engine, given.was ? { ...standing(engine.requireCompany().db, given), ...given } : given)
 }
 
+/**
+ * Like `editing`, for an operation that a person confirms after having seen what it comes to. `was` has these figures.
+ * If they have changed, `tell` puts the present ones into the refusal, and the person confirms anew.
+ */
+export const confirming =
+  <Payload extends object, Figures extends object, Result>(
+    standing: (db: Books, payload: Payload) => Figures,
+    tell: (present: Figures) => string,
+    work: (db: Books, payload: Payload) => Result,
+  ) =>
+  (engine: Engine, payload: Payload & Edited): Result => {
+    const { db } = engine.requireCompany()
+    refuseIfChanged(payload.was, () => standing(db, payload), tell)
+    return work(db, payload)
+  }
+
 /** Like `onBooks`, for a report over all years: it runs on a thread of its own. */
 export const besideBooks = <Name extends LongReport>(name: Name) =>
   onBooks((db, asked: Asked<Name>) => readBeside(db, name, asked))

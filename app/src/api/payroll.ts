@@ -1,7 +1,9 @@
 /** The operations of work and pay: workers, pay runs and logged hours. */
 import { basename } from 'node:path'
 
+import { counted } from '../core/counted'
 import { taggablePay } from '../core/job-costing/job-tagging'
+import { plainMoney } from '../core/ledger/money'
 import { rateFor, setBillRate } from '../core/payroll/billing-rates'
 import { cancelTimer, runningTimer, startTimer, stopTimer } from '../core/payroll/clock'
 import { contractorTotals, laborByJob } from '../core/payroll/pay-reports'
@@ -10,7 +12,7 @@ import { postingAccounts } from '../core/payroll/posting-accounts'
 import { applyPayroll, planPayroll, type ReportAnswers } from '../core/payroll/provider-import'
 import { readPayrollFile } from '../core/payroll/provider-report'
 import { addRunLine, lineAsGiven, removeRunLine, updateRunLine } from '../core/payroll/run-lines'
-import { postPayRun, voidPayRun } from '../core/payroll/run-posting'
+import { type PostingOptions, postPayRun, voidPayRun, whatItPays } from '../core/payroll/run-posting'
 import { getPayRun } from '../core/payroll/run-view'
 import { payrollSettings, type SettingsChange, setPayrollSettings } from '../core/payroll/settings'
 import { billTime, unbillTime } from '../core/payroll/time-billing'
@@ -37,7 +39,7 @@ import {
   setWorkerRate,
 } from '../core/payroll/workers'
 import { readTableText } from '../core/table-files/table-text'
-import { type ById, type Engine, editing, onBooks, rewriting } from './engine'
+import { type ById, confirming, type Engine, editing, onBooks, rewriting } from './engine'
 import { chosenPath, pickFile } from './file-picking'
 
 /** The path of a payroll provider's report, and the person's answers to the questions about it. */
@@ -88,7 +90,12 @@ export const payroll = {
   'payrun:addLine': onBooks(addRunLine),
   'payrun:updateLine': editing((db, { id }) => lineAsGiven(db, id), updateRunLine),
   'payrun:removeLine': onBooks((db, { id }: ById) => removeRunLine(db, id)),
-  'payrun:post': onBooks(postPayRun),
+  'payrun:post': confirming(
+    (db, { runId }: PostingOptions) => whatItPays(db, runId),
+    ({ people, payDate, cash }) =>
+      `This run has changed meanwhile, so nothing was posted. It now pays ${counted(people, 'person', 'people')} on ${payDate}, and ${plainMoney(cash)} leaves the bank. Post it again if that is right.`,
+    postPayRun,
+  ),
   'payrun:void': onBooks(voidPayRun),
 
   'time:workers': onBooks((db) => timeWorkers(db)),

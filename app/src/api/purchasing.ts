@@ -21,6 +21,7 @@ import { archiveVendor, createVendor, listVendors } from '../core/purchasing/ven
 import type { VoidOptions } from '../core/trade/voiding'
 import { cheques } from './cheques'
 import { type ById, besideBooks, onBooks } from './engine'
+import { payingBill } from './paying'
 
 export const purchasing = {
   'vendors:list': onBooks((db) => listVendors(db)),
@@ -32,7 +33,7 @@ export const purchasing = {
   'bills:create': onBooks(createBill),
   'bills:enter': onBooks((db, { id }: ById) => enterBill(db, id)),
   'bills:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidBill(db, id, options)),
-  'bills:pay': onBooks(payBill),
+  'bills:pay': payingBill(payBill),
   'bills:voidPayment': onBooks((db, { id, ...options }: ById & VoidOptions) => voidBillPayment(db, id, options)),
   'bills:upcoming': besideBooks('upcomingBills'),
   'reports:apAging': besideBooks('apAging'),

@@ -8,6 +8,7 @@ import { recordPayment, voidPayment } from '../core/sales/payments'
 import { shortagesOf } from '../core/stockroom/costing'
 import type { VoidOptions } from '../core/trade/voiding'
 import { type ById, besideBooks, onBooks } from './engine'
+import { payingInvoice } from './paying'
 import { salesDocuments } from './sales-documents'
 
 export const sales = {
@@ -21,7 +22,7 @@ export const sales = {
   'invoices:issue': onBooks((db, { id }: ById) => issueInvoice(db, id)),
   'invoices:check': onBooks((db, { id }: ById) => ({ warnings: shortagesOf(db, id) })),
   'invoices:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidInvoice(db, id, options)),
-  'invoices:payment': onBooks(recordPayment),
+  'invoices:payment': payingInvoice(recordPayment),
   'invoices:voidPayment': onBooks((db, { id, ...options }: ById & VoidOptions) => {
     refuseChargedPayment(db, id)
     return voidPayment(db, id, options)

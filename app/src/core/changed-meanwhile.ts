@@ -7,24 +7,30 @@ export interface Edited {
 
 /** Refuses a save, and tells the present values of the fields that somebody else has changed. */
 export class ChangedMeanwhile extends Error {
-  constructor(readonly changed: Record<string, unknown>) {
-    super(
-      'Somebody else has changed this meanwhile, so nothing was saved. What it is now stands beside each field: save again to put yours in its place.',
-    )
+  constructor(
+    readonly changed: Record<string, unknown>,
+    sentence = 'Somebody else has changed this meanwhile, so nothing was saved. What it is now stands beside each field: save again to put yours in its place.',
+  ) {
+    super(sentence)
   }
 }
 
 /**
  * Refuses when a field no longer is what it was. `standing` gives the present fields, named and formed as in the
- * payload, or null when the record was deleted.
+ * payload, or null when the record was deleted. `tell` words the refusal, if it is not about the fields of a form.
  */
-export function refuseIfChanged(was: Edited['was'], standing: () => object | null): void {
+export function refuseIfChanged<Present extends object>(
+  was: Edited['was'],
+  standing: () => Present | null,
+  tell?: (present: Present) => string,
+): void {
   if (!was || !Object.keys(was).length) return
   const present = standing()
   if (!present) throw new Error('Somebody else has deleted this meanwhile, so nothing was saved.')
   const now = new Map(Object.entries(present))
   const changed = Object.entries(was).filter(([name, value]) => now.has(name) && !isSame(value, now.get(name)))
-  if (changed.length) throw new ChangedMeanwhile(Object.fromEntries(changed.map(([name]) => [name, now.get(name)])))
+  if (!changed.length) return
+  throw new ChangedMeanwhile(Object.fromEntries(changed.map(([name]) => [name, now.get(name)])), tell?.(present))
 }
 
 /** Compares only the fields that the form has sent: it may leave some out of a line. */

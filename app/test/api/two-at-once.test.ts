@@ -18,6 +18,9 @@ const made = (name: string, payload: object) => api.call(name, payload) as Promi
 const line = (unitPrice: number) => ({ description: 'Slab', qty: 1000, unitPrice, taxable: true })
 
 await made('accounts:create', { code: '1000', name: 'Bank', type: 'asset', cashLike: true })
+await made('accounts:create', { code: '1200', name: 'Owed by customers', type: 'asset' })
+await made('accounts:create', { code: '2000', name: 'Owed to vendors', type: 'liability' })
+await made('accounts:create', { code: '6820', name: 'Payroll taxes', type: 'expense' })
 await made('accounts:create', { code: '4000', name: 'Sales', type: 'revenue' })
 await made('accounts:create', { code: '5000', name: 'Labour', type: 'expense' })
 const savingsId = await made('accounts:create', { code: '1150', name: 'Savings', type: 'asset' })
@@ -151,4 +154,60 @@ test.each([
     ok: false,
     error: 'Somebody else has deleted this meanwhile, so nothing was saved.',
   })
+})
+
+/** What two people confirm by its figures: what it is about, how the first one changes it, and what the second reads. */
+const CONFIRMED: [
+  name: string,
+  prepare: () => Promise<{ record: object; was: object; first: [string, object] }>,
+  string,
+][] = [
+  [
+    'invoices:payment',
+    async () => {
+      const invoiceId = await made('invoices:create', { ...quote, issueDate: '2026-03-02' })
+      await api.call('invoices:issue', { id: invoiceId })
+      const record = { invoiceId, date: '2026-03-03', amount: 40 }
+      return { record, was: { balance: 100 }, first: ['invoices:payment', record] }
+    },
+    'What is owed on this invoice has changed meanwhile, so nothing was recorded. It is 0.60 now.',
+  ],
+  [
+    'bills:pay',
+    async () => {
+      const vendorId = await made('vendors:create', { name: 'Mill' })
+      const lines = [{ accountCode: '5000', amount: 100 }]
+      const billId = await made('bills:create', { vendorId, billDate: '2026-03-02', lines })
+      await api.call('bills:enter', { id: billId })
+      const record = { billId, date: '2026-03-03', amount: 40 }
+      return { record, was: { balance: 100 }, first: ['checks:write', record] }
+    },
+    'What is owed on this bill has changed meanwhile, so nothing was recorded. It is 0.60 now.',
+  ],
+  [
+    'payrun:post',
+    async () => {
+      const runId = await made('payrun:create', run)
+      const contractorId = await made('workers:create', {
+        name: 'Cay',
+        kind: 'contractor',
+        rate: 100,
+        expenseCode: '5000',
+      })
+      await made('payrun:addLine', { runId, workerId: contractorId, weeks: [{ hours: 1000 }] })
+      const { totals } = (await api.call('payrun:get', { id: runId })) as { totals: object }
+      const second = { runId, workerId, bonus: 200_000 }
+      return { record: { runId }, was: { ...totals, payDate: run.payDate }, first: ['payrun:addLine', second] }
+    },
+    'This run has changed meanwhile, so nothing was posted. It now pays 2 people on 2026-03-10, and 2',
+  ],
+]
+
+test.each(CONFIRMED)('%s is confirmed anew once its figures have changed', async (name, prepare, sentence) => {
+  const { record, was, first } = await prepare()
+  await api.call(...first)
+  const refused = await api.handle(name, { ...record, was })
+  expect(refused).toMatchObject({ ok: false, error: expect.stringContaining(sentence) })
+  const { changed } = refused as { changed: object }
+  expect(await api.handle(name, { ...record, was: { ...was, ...changed } })).toMatchObject({ ok: true })
 })
