@@ -169,6 +169,51 @@ test('somebody is paid without the mouse', async ({ program }) => {
   expect(await ask('payrun:get', { id: runId })).toMatchObject({ status: 'posted', totals: { gross: 120_000 } })
 })
 
+test('days are asked for by the week, and a run that has changed meanwhile is confirmed anew', async ({ program }) => {
+  const { click, fill, sees, ask } = program
+  await program.createCompany()
+  const cay = await ask('workers:create', { name: 'Cay', payBasis: 'day', rate: 28_000 })
+  const ann = await ask('workers:create', { name: 'Ann', rate: 2000 })
+  for (let day = 2; day <= 13; day++) {
+    const date = `2026-11-${String(day).padStart(2, '0')}`
+    if (day < 7) await ask('time:log', { workerId: cay, date, hours: 10_000 })
+    if (day > 8) await ask('time:log', { workerId: cay, date, hours: 8000 })
+  }
+  const half = { periodStart: '2026-11-01', periodEnd: '2026-11-15', payDate: '2026-11-16' }
+  const runId = await ask('payrun:create', half)
+  await click('Payroll')
+  await click('Open')
+  await fill('Who', 'Cay')
+  await click('Add their timesheet hours')
+  await sees('50 hours')
+  await click('Add to run')
+  await sees('Added 90 hours from 10 timesheet entries.')
+  await fill('Who', 'Cay')
+  for (const [caption, typed] of [
+    ['11-01 to 11-07', '50'],
+    ['11-08 to 11-14', '40'],
+    ['Days or units from 11-01', '5'],
+    ['Days or units from 11-08', '5'],
+  ] as const) {
+    await fill(caption, typed)
+  }
+  await click('Add to run')
+  await sees('Added.')
+  const [logged, typed] = (await ask('payrun:get', { id: runId })).lines
+  expect(logged?.pay.premium).toBe(14_000)
+  await ask('payrun:removeLine', { id: logged?.id ?? 0 })
+  expect((await ask('payrun:get', { id: runId })).lines).toMatchObject([{ id: typed?.id, pay: { premium: 14_000 } }])
+
+  await click('Confirm pay and record it')
+  await sees('for 1 person')
+  await ask('payrun:addLine', { runId, workerId: ann, weeks: [{ hours: 40_000 }] })
+  await click('Post it')
+  await sees('It now pays 2 people on 2026-11-16')
+  await sees('Dated 2026-11-16, for 2 people.')
+  await click('Post it')
+  await sees('Its figures are frozen')
+})
+
 test('a clock that was forgotten overnight logs the hours that were worked', async ({ program }) => {
   const { click, fill, sees, ask } = program
   await program.createCompany()

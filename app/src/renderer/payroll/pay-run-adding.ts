@@ -1,9 +1,8 @@
 /** The panel that adds a worker to a pay run, with typed hours or those from the timesheet. */
 import type { Answer } from '../../api'
-import { laterOf } from '../../core/dates'
+import type { WorkWeek } from '../../core/payroll/gross-pay'
 import type { PayRunView } from '../../core/payroll/run-view'
 import {
-  addDays,
   amountField,
   api,
   byId,
@@ -13,6 +12,7 @@ import {
   counted,
   deed,
   done,
+  form,
   hoursField,
   html,
   live,
@@ -26,6 +26,7 @@ import {
 } from '../frame'
 import { openJobs } from '../jobs/choices'
 import { KIND_LABEL } from './labels'
+import { hoursCaption, isByUnit, unitsCaption, weeksToPay } from './pay-run-weeks'
 
 type Worker = Answer<'workers:list'>[number]
 
@@ -36,11 +37,14 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
     placeholder: 'Boathouse roof',
     none: (typed) => `“${typed}” stays on the line in words.`,
   })
-  const isByUnit = () => ['day', 'piece'].includes(worker.valueIfAny?.payBasis ?? '')
-  const units = quantityField('Days or units', null, { placeholder: '2', blank: 0, hidden: () => !isByUnit() })
-  const weeks = run.workweeks.map((start, place) => ({
+  const weeks = run.workweeks.map((start) => ({
     start,
-    hours: hoursField(weekCaption(run, place), null, { placeholder: '40', blank: 0 }),
+    hours: hoursField(hoursCaption(run, start), null, { placeholder: '40', blank: 0 }),
+    units: quantityField(unitsCaption(run, start), null, {
+      placeholder: '5',
+      blank: 0,
+      hidden: () => !isByUnit(worker.valueIfAny),
+    }),
   }))
   const absent = checkField('Not worked: sick or on holiday', false, {
     hidden: () => worker.valueIfAny?.payBasis === 'salary',
@@ -53,21 +57,26 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
     workerId: worker.value.id,
     bonus: bonus.value,
     withheld: isSelf ? withheld.value : 0,
-    units: isByUnit() ? units.value : 0,
   })
 
   const addTyped = async () => {
     const chosen = job.value
+    const line = pay()
+    const typed = weeks.map(({ units, ...week }) => ({
+      ...read({ ...week, absent }),
+      ...(isByUnit(worker.value) && read({ units })),
+    }))
     await api('payrun:addLine', {
-      ...pay(),
+      ...line,
       ...(typeof chosen === 'number' ? { jobId: chosen } : { job: chosen }),
-      weeks: weeks.map((week) => read({ ...week, absent })),
+      weeks: weeksToPay(typed, line.workerId, run),
     })
     await done('Added.')
   }
   const addTimesheet = async () => {
-    const { hoursMilli, entries } = await api('time:pay', { ...pay(), ...periodOf(run), byJob: true })
-    await done(`Added ${qty(hoursMilli)} hours from ${counted(entries, 'timesheet entry', 'timesheet entries')}.`)
+    const add = (units: WorkWeek[] = []) => api('time:pay', { ...pay(), ...periodOf(run), weeks: units, byJob: true })
+    if (isByUnit(worker.value)) return void (await timesheetForm(worker.value, run, add))
+    await done(added(await add()))
   }
   const timesheet = part(() => timesheetOf(worker.valueIfAny, run, addTimesheet))
   worker.whenChanged(timesheet.refresh)
@@ -75,8 +84,9 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
   return panel(
     'Add somebody to this run',
     html`<div class="panel-body">
-        <div class="row">${worker} ${job} ${units}</div>
+        <div class="row">${worker} ${job}</div>
         <div class="row">${weeks.map(({ hours }) => hours)} ${bonus} ${isSelf && withheld}</div>
+        <div class="row">${weeks.map(({ units }) => units)}</div>
         ${absent}
         <p class="dim">
           ${live(() => hintOn(worker.valueIfAny, run))} ${!isSelf && 'Your provider handles withholding.'}
@@ -86,16 +96,31 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
   )
 }
 
-/**
- * The caption of the field for a week's hours. Overtime is counted by workweek, so if the period starts or ends within
- * one, the caption gives its dates.
- */
-export function weekCaption({ periodStart, periodEnd, workweeks, weekCount }: PayRunView, place: number): string {
-  const isCut = workweeks[0] !== periodStart || workweeks.length !== weekCount
-  if (!isCut) return weekCount === 1 ? 'Hours worked' : `Week ${place + 1} worked`
-  const start = workweeks[place] ?? periodStart
-  const [first, last] = [laterOf(start, periodStart), addDays(start, 6)]
-  return `${first.slice(5)} to ${(last > periodEnd ? periodEnd : last).slice(5)}`
+const added = ({ hoursMilli, entries }: Answer<'time:pay'>): string =>
+  `Added ${qty(hoursMilli)} hours from ${counted(entries, 'timesheet entry', 'timesheet entries')}.`
+
+/** Asks how many days or units the hours on a timesheet were. Days are filled in from it. */
+async function timesheetForm(
+  worker: Worker,
+  run: PayRunView,
+  add: (units: WorkWeek[]) => Promise<Answer<'time:pay'>>,
+): Promise<void> {
+  const report = await api('time:payrollHours', { workerId: worker.id, ...periodOf(run) })
+  const weeks = report.detail.map(({ start, hours, days }) => ({
+    start,
+    hours,
+    units: quantityField(unitsCaption(run, start), worker.payBasis === 'day' ? days : null, {
+      blank: 0,
+      hint: `${qty(hours)} hours`,
+    }),
+  }))
+  await form({
+    title: `The timesheet of ${worker.name}`,
+    body: html`<div class="row3">${weeks.map(({ units }) => units)}</div>`,
+    yes: 'Add to run',
+    submit: () => add(weeks.map(({ start, units }) => read({ start, units }))),
+    done: added,
+  })
 }
 
 const periodOf = ({ periodStart, periodEnd }: PayRunView) => ({ from: periodStart, to: periodEnd })

@@ -1,32 +1,38 @@
 /** The dialog that changes a line of a draft pay run. */
+import { allocate } from '../../core/ledger/money'
+import type { WorkWeek } from '../../core/payroll/gross-pay'
 import type { PayRunLine, PayRunView } from '../../core/payroll/run-view'
 import { amountField, api, editing, form, hoursField, html, quantityField, read } from '../frame'
-import { weekCaption } from './pay-run-adding'
+import { hoursCaption, isByUnit, unitsCaption, weeksToPay } from './pay-run-weeks'
 
 export async function payRunLineForm(line: PayRunLine, run: PayRunView): Promise<void> {
-  const { id, worker, bonus, withheld, units } = line
-  const isByUnit = worker.payBasis === 'day' || worker.payBasis === 'piece'
-  const weeks = weeksOf(line, run).map((week) => {
-    const place = run.workweeks.indexOf(week.start ?? '')
-    const caption = place < 0 ? `Week of ${week.start}` : weekCaption(run, place)
-    return { ...week, hours: hoursField(caption, week.hours ?? 0, { blank: 0 }) }
-  })
+  const { id, workerId, worker, bonus, withheld, units } = line
+  const weeks = weeksOf(line, run).map((week) => ({
+    ...week,
+    hours: hoursField(hoursCaption(run, week.start), week.hours ?? 0, { blank: 0 }),
+    units: quantityField(unitsCaption(run, week.start), week.units ?? 0, { blank: 0 }),
+  }))
   const typed = {
-    units: quantityField('Days or units', units, { blank: 0 }),
     bonus: amountField('Bonus', bonus, { blank: 0 }),
     withheld: amountField('Tax withheld', withheld, { blank: 0 }),
   }
-  const hours = () => weeks.map((week) => read(week))
-  const before = JSON.stringify(hours())
+  const work = () => weeks.map((week) => read(week))
+  const before = JSON.stringify(work())
   const edit = editing(
-    // The form also shows weeks without pay. They are added to the line only if the person changes the hours.
-    () => ({ ...read(typed), weeks: JSON.stringify(hours()) === before ? line.weeks : hours() }),
+    // The form also shows weeks without pay, and shares out the days that no week has as its own. The line gets these
+    // only if the person changes them.
+    () => {
+      const isChanged = JSON.stringify(work()) !== before
+      const paid = isChanged ? { weeks: weeksToPay(work(), workerId, run), units: 0 } : { weeks: line.weeks, units }
+      return { ...read(typed), ...paid }
+    },
     typed,
   )
   await form({
     title: `${worker.name} on this run`,
     body: html`<div class="row3">${weeks.map(({ hours }) => hours)}</div>
-      <div class="row3">${isByUnit && typed.units} ${typed.bonus} ${run.remit === 'self' && typed.withheld}</div>`,
+      ${isByUnit(worker) && html`<div class="row3">${weeks.map((week) => week.units)}</div>`}
+      <div class="row3">${typed.bonus} ${run.remit === 'self' && typed.withheld}</div>`,
     yes: 'Save',
     submit: () => edit.save(({ was, ...patch }) => api('payrun:updateLine', { id, patch, was })),
     done: 'Changed.',
@@ -34,9 +40,18 @@ export async function payRunLineForm(line: PayRunLine, run: PayRunView): Promise
 }
 payRunLineForm.comesTo = 'payrun:updateLine' as const
 
-/** The line's weeks, together with the other workweeks of the run. */
-function weeksOf({ weeks }: PayRunLine, { workweeks }: PayRunView): PayRunLine['weeks'] {
-  const paid = weeks.map((week, place) => ({ ...week, start: week.start ?? workweeks[place] }))
+/** The line's weeks with all their days or units, together with the other workweeks of the run. */
+function weeksOf({ weeks, units }: PayRunLine, { workweeks }: PayRunView): (WorkWeek & { start: string })[] {
+  const written = weeks.length ? weeks : [{}]
+  const shares = allocate(
+    units,
+    written.map(() => 1),
+  )
+  const paid = written.map((week: WorkWeek, place) => ({
+    ...week,
+    start: week.start ?? workweeks[place] ?? '',
+    units: (week.units ?? 0) + (shares[place] ?? 0),
+  }))
   const others = workweeks.filter((start) => !paid.some((week) => week.start === start)).map((start) => ({ start }))
-  return [...paid, ...others].sort((one, other) => (one.start ?? '').localeCompare(other.start ?? ''))
+  return [...paid, ...others].sort((one, other) => one.start.localeCompare(other.start))
 }
