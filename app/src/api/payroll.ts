@@ -7,7 +7,7 @@ import { plainMoney } from '../core/ledger/money'
 import { rateFor, setBillRate } from '../core/payroll/billing-rates'
 import { cancelTimer, runningTimer, startTimer, stopTimer } from '../core/payroll/clock'
 import { contractorTotals, laborByJob } from '../core/payroll/pay-reports'
-import { createPayRun, deletePayRun, listPayRuns } from '../core/payroll/pay-runs'
+import { createPayRun, deletePayRun, existingRun, listPayRuns, setPayDate } from '../core/payroll/pay-runs'
 import { postingAccounts } from '../core/payroll/posting-accounts'
 import { applyPayroll, planPayroll, type ReportAnswers } from '../core/payroll/provider-import'
 import { readPayrollFile } from '../core/payroll/provider-report'
@@ -86,6 +86,7 @@ export const payroll = {
   'payrun:get': onBooks((db, { id }: ById) => getPayRun(db, id)),
   'payrun:taggable': onBooks(taggablePay),
   'payrun:create': onBooks(createPayRun),
+  'payrun:setDate': rewriting((db, { id }) => ({ payDate: existingRun(db, id).payDate }), setPayDate),
   'payrun:delete': onBooks((db, { id }: ById) => deletePayRun(db, id)),
   'payrun:addLine': onBooks(addRunLine),
   'payrun:updateLine': editing((db, { id }) => lineAsGiven(db, id), updateRunLine),

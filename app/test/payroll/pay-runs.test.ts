@@ -5,7 +5,7 @@ import { correctEntry, getEntry, reverseEntry } from '../../src/core/ledger/jour
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { ytdGross } from '../../src/core/payroll/paid-lines'
 import { contractorTotals, laborByJob } from '../../src/core/payroll/pay-reports'
-import { createPayRun, deletePayRun, listPayRuns, type NewPayRun } from '../../src/core/payroll/pay-runs'
+import { createPayRun, deletePayRun, listPayRuns, type NewPayRun, setPayDate } from '../../src/core/payroll/pay-runs'
 import { postingAccounts } from '../../src/core/payroll/posting-accounts'
 import { addRunLine, type LineRequest, removeRunLine, updateRunLine } from '../../src/core/payroll/run-lines'
 import { type PostingOptions, postPayRun, voidPayRun } from '../../src/core/payroll/run-posting'
@@ -166,6 +166,20 @@ test('a refused posting leaves nothing frozen', () => {
     status: 'draft',
     frozen_json: null,
   })
+})
+
+test('a draft whose month is closed gets a later pay date, and no new one gets a closed date', () => {
+  const runId = run()
+  pay(runId, ANN, TWO_WEEKS)
+  setLockDate(db, '2026-03-31')
+  const closed = 'Pay that left the bank by then belongs there'
+  expect(getPayRun(db, runId).closed).toContain(closed)
+  expect(() => run()).toThrow(closed)
+  expect(() => setPayDate(db, { id: runId, payDate: '2026-03-31' })).toThrow(closed)
+  setPayDate(db, { id: runId, payDate: '2026-04-01' })
+  expect(getPayRun(db, runId)).toMatchObject({ closed: null, periodStart: '2026-03-02', totals: { gross: 180_000 } })
+  expect(getEntry(db, post(runId).entryId)?.entry_date).toBe('2026-04-01')
+  expect(() => setPayDate(db, { id: runId, payDate: '2026-04-02' })).toThrow('nothing in it can be changed')
 })
 
 test('hours on a draft are let go when their line leaves it, or is another person’s', () => {

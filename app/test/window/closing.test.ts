@@ -98,10 +98,13 @@ test('what recurs is set up, and posted, skipped, paused and deleted', async ({ 
   await press('Control+Enter')
   await sees('every year, on the 31st, or the last day of a shorter month')
 
+  await program.ask('payrun:create', { periodStart: '2026-02-01', periodEnd: '2026-02-14', payDate: '2026-02-15' })
+  await program.ask('payrun:create', { periodStart: '2026-02-01', periodEnd: '2026-02-15', payDate: '2026-02-16' })
   await click('Close the books')
   await fill('Or a date of your own', '2/15/26')
   await click('Check this period')
   await sees('3 recurring items would be locked out')
+  await sees('1 pay run would be locked out')
   await sees('1,920.00 is due by then and not posted.')
   await click('open recurring')
 

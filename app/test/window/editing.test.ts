@@ -11,6 +11,7 @@ const FORMS: string[][] = [
   ['Payroll', 'Employer rates'],
   ['Payroll', 'Change rate'],
   ['Payroll', '2026-03-10', 'Maya'],
+  ['Payroll', 'Open', 'Change the pay date'],
   ['Time', 'Roofing'],
   ['Estimates', 'Ann', 'Edit'],
   ['Estimates', 'Ann', 'Bill in stages', 'Edit the schedule'],

@@ -158,7 +158,7 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['payroll', 'write', 'importPick', 'asks for files'],
     ['payroll', 'read', 'accounts contractorTotals byJob'],
     ['payrun', 'read', 'list get taggable'],
-    ['payrun', 'write', 'create delete addLine updateLine removeLine post void'],
+    ['payrun', 'write', 'create setDate delete addLine updateLine removeLine post void'],
     ['workers', 'read', 'list get'],
     ['workers', 'write', 'create setRate archive'],
   ],

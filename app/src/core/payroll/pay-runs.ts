@@ -1,6 +1,7 @@
 /** Pay runs: the pay of one period. A run is a draft until it is posted, and can be thrown away until then. */
 import { dayFrom, oneOf, textOf } from '../input'
-import { type Books, change, insert, row, rows, transact } from '../ledger/books'
+import { type Books, change, insert, row, rows, transact, update } from '../ledger/books'
+import { getLockDate } from '../ledger/open-period'
 
 /**
  * Who sends the taxes to the authorities: the payroll provider, who collects them together with the pay, or the
@@ -41,11 +42,13 @@ export interface NewPayRun {
   memo?: string | null
 }
 
+const dateFrom = (given: string, label: string) => dayFrom(given, `The ${label} has to be a date, as YYYY-MM-DD`)
+
 export function createPayRun(db: Books, run: NewPayRun): number {
-  const day = (given: string, label: string) => dayFrom(given, `The ${label} has to be a date, as YYYY-MM-DD`)
-  const [start, end] = [day(run.periodStart, 'start'), day(run.periodEnd, 'end')]
-  const payDate = day(run.payDate, 'pay date')
+  const [start, end] = [dateFrom(run.periodStart, 'start'), dateFrom(run.periodEnd, 'end')]
+  const payDate = dateFrom(run.payDate, 'pay date')
   if (end < start) throw new Error('The period ends before it starts')
+  refuseClosed(db, payDate)
   return insert(db, 'pay_runs', {
     period_start: start,
     period_end: end,
@@ -53,6 +56,28 @@ export function createPayRun(db: Books, run: NewPayRun): number {
     remit: oneOf(run.remit ?? 'provider', REMITS, `Not a way of remitting: ${run.remit}`),
     memo: textOf(run.memo).trim(),
   })
+}
+
+/** Why no run can be posted on a pay date: the books are closed. Null if they are open. */
+export function whyClosed(db: Books, payDate: string): string | null {
+  const lock = getLockDate(db)
+  if (!lock || payDate > lock) return null
+  return `The books are closed through ${lock}. Pay that left the bank by then belongs there: re-open the period to post it. If it leaves the bank later, give it that date.`
+}
+
+function refuseClosed(db: Books, payDate: string): void {
+  const why = whyClosed(db, payDate)
+  if (why) throw new Error(why)
+}
+
+/** Changes the pay date of a draft. Its period and its lines stay. */
+export function setPayDate(db: Books, { id, payDate }: { id: number; payDate: string }): true {
+  const run = existingRun(db, id)
+  if (run.status !== 'draft') throw new Error('That pay run has been posted; nothing in it can be changed')
+  const date = dateFrom(payDate, 'pay date')
+  refuseClosed(db, date)
+  update(db, 'pay_runs', run.id, { pay_date: date })
+  return true
 }
 
 /** Deletes a draft. Its logged hours can then be paid on another run. */
@@ -81,6 +106,7 @@ export interface PayRunListOptions {
   year?: number | string | null
   /** Only the run that an entry belongs to. */
   entryId?: number | null
+  status?: PayRun['status'] | null
   limit?: number | null
 }
 
@@ -91,6 +117,12 @@ export const listPayRuns = (db: Books, options: PayRunListOptions = {}): (PayRun
     `SELECT ${COLUMNS}, (SELECT COUNT(*) FROM pay_run_lines WHERE run_id = pay_runs.id) AS lineCount
      FROM pay_runs
      WHERE (@year = '' OR substr(pay_date, 1, 4) = @year) AND (@entryId IS NULL OR entry_id = @entryId)
+       AND (@status IS NULL OR status = @status)
      ORDER BY pay_date DESC, id DESC LIMIT @limit`,
-    { year: textOf(options.year), entryId: options.entryId ?? null, limit: options.limit ?? 200 },
+    {
+      year: textOf(options.year),
+      entryId: options.entryId ?? null,
+      status: options.status ?? null,
+      limit: options.limit ?? 200,
+    },
   )

@@ -11,7 +11,7 @@ import { sumOf } from '../ledger/money'
 import { draftFigures, type LineFigures, type Written } from './draft-pay'
 import { employerBurden } from './employer-burden'
 import { computeLine, type WorkWeek } from './gross-pay'
-import { existingRun, type PayRun, type Remit } from './pay-runs'
+import { existingRun, type PayRun, type Remit, whyClosed } from './pay-runs'
 import type { AccountSetting } from './posting-accounts'
 import { type PayRunLineRow, weeksOf } from './run-lines'
 import { type PayrollSettings, payrollSettings } from './settings'
@@ -73,6 +73,8 @@ export interface PayRunView extends PayRun {
   /** The present settings, also for a run that was posted long ago. */
   settings: PayrollSettings
   warnings: string[]
+  /** Why a draft cannot be posted on its pay date; null if it can. */
+  closed: string | null
   /** The entry that it posted, or the one that has replaced that; null for a draft. */
   entry: EntryView | null
   /** The entry that reversed it, if there is one. */
@@ -106,6 +108,7 @@ export function getPayRun(db: Books, id: number): PayRunView {
     postings: lines.length ? postingsOf(lines, totals, run.remit) : [],
     settings,
     warnings: runWarnings(run, lines, settings),
+    closed: isDraft ? whyClosed(db, run.payDate) : null,
     entry,
     reversal: getEntry(db, entry?.reversed_by ?? 0),
   }

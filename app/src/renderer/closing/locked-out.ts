@@ -1,6 +1,6 @@
 /**
- * Warns of recurring transactions, depreciation and rows from the bank that are not posted. After closing, they could
- * not be posted with their own date.
+ * Warns of recurring transactions, pay runs, depreciation and rows from the bank that are not posted. After closing,
+ * they could not be posted with their own date.
  */
 import { sumOf } from '../../core/ledger/money'
 import { addDays, api, button, counted, finding, html, leadsTo, type Markup, mayAsk, money } from '../frame'
@@ -12,18 +12,26 @@ interface Closing {
 
 /** Returns a warning for each kind. They do not prevent closing. */
 export async function lockedOut({ through: asOf, lockDate }: Closing): Promise<Markup[]> {
-  const [recurring, depreciation, banked] = await Promise.all([
+  const [recurring, payRuns, depreciation, banked] = await Promise.all([
     mayAsk('recurring:post') ? api('recurring:due', { asOf }) : [],
+    mayAsk('payrun:post') ? api('payrun:list', { status: 'draft', limit: -1 }) : [],
     mayAsk('assets:depreciate') ? api('assets:due', { asOf }) : [],
     mayAsk('import:post') ? api('import:queue', { from: lockDate && addDays(lockDate, 1), to: asOf }) : null,
   ])
   const isOpen = (date: string) => !lockDate || date > lockDate
   const items = recurring.filter(({ dueDate }) => isOpen(dueDate))
   const waiting = banked?.waiting ?? 0
+  const unposted = payRuns.filter(({ payDate }) => payDate <= asOf && isOpen(payDate))
   const months = depreciation.filter(({ periodEnd }) => isOpen(periodEnd))
   return [
     items.length > 0 &&
       late(counted(items.length, 'recurring item'), dueBy(sumOf(items, ({ amountCents }) => amountCents)), 'recurring'),
+    unposted.length > 0 &&
+      late(
+        counted(unposted.length, 'pay run'),
+        'Pay that leaves the bank by then belongs in this period. Post it first.',
+        'payroll',
+      ),
     months.length > 0 &&
       late(
         `${counted(months.length, 'month')} of depreciation`,
@@ -42,7 +50,7 @@ export async function lockedOut({ through: asOf, lockDate }: Closing): Promise<M
 const dueBy = (cents: number): string =>
   `${money(cents)} is due by then and not posted. Post it first, or it can only be dated after this period.`
 
-const late = (what: string, why: string, screen: 'recurring' | 'assets' | 'banking'): Markup =>
+const late = (what: string, why: string, screen: 'recurring' | 'payroll' | 'assets' | 'banking'): Markup =>
   finding(
     'medium',
     `${what} would be locked out`,

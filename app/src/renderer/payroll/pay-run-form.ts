@@ -1,11 +1,12 @@
-/** The dialog for a new pay run. */
-import type { Remit } from '../../core/payroll/pay-runs'
+/** The dialogs for a new pay run, and for the pay date of one that waits. */
+import type { PayRun, Remit } from '../../core/payroll/pay-runs'
 import {
   addDays,
   api,
   type Choice,
   dateField,
   documentDate,
+  editing,
   form,
   html,
   note,
@@ -47,3 +48,16 @@ export async function payRunForm(): Promise<number | null> {
     done: 'Pay run started.',
   })
 }
+
+export async function payDateForm({ id, payDate, periodStart, periodEnd }: PayRun): Promise<void> {
+  const typed = { payDate: documentDate('Pay date', payDate) }
+  const edit = editing(() => read(typed), typed)
+  await form({
+    title: `Pay run · ${periodStart} to ${periodEnd}`,
+    body: typed.payDate,
+    yes: 'Save',
+    submit: () => edit.save((changes) => api('payrun:setDate', { id, ...changes })),
+    done: 'Pay date changed.',
+  })
+}
+payDateForm.comesTo = 'payrun:setDate' as const

@@ -26,6 +26,7 @@ import {
 import { regularRateCell } from './labels'
 import { addingPanel } from './pay-run-adding'
 import { entryPanel } from './pay-run-entry'
+import { payDateForm } from './pay-run-form'
 import { payRunLineForm } from './pay-run-line-form'
 import { confirmRun, takeBack, throwAway } from './pay-run-steps'
 import { ratesForm } from './rates-form'
@@ -45,6 +46,7 @@ export async function payRunPage(id: number): Promise<Page> {
     body: html`${figures(run)}
       ${reversal && takenBack(reversal, entryId)}
       ${!reversal && warnings.length > 0 && note(html`${warnings.map((warning) => html`<div>${warning}</div>`)}`, 'warn')}
+      ${run.closed && note(html`${run.closed} ${linky('Change the pay date', opens(payDateForm, run))}.`, 'warn')}
       ${isDraft && missingAccounts(run, accounts)}
       ${isDraft && (await addingPanel(run))} ${panel('On this run', linesOf(run))} ${entryPanel(run, accounts)}
       ${!reversal && standing(run)}`,
@@ -59,8 +61,15 @@ const takenBack = ({ id, entry_date }: EntryView, entryId: number | null): Marku
   )
 
 /** Says whether the run is posted, and on which date. */
-function standing({ payDate, status, entryId }: PayRunView): Markup {
-  if (status === 'draft') return note(`Dated ${payDate}. Nothing is posted until you press it.`, 'plain')
+function standing(run: PayRunView): Markup {
+  const { payDate, status, entryId, closed } = run
+  if (status === 'draft') {
+    return note(
+      html`Dated ${payDate}. Nothing is posted until you press it.
+        ${!closed && linky('Change the pay date', opens(payDateForm, run))}`,
+      'plain',
+    )
+  }
   return note(
     html`<b>Posted, dated ${payDate}.</b> Entry ${entryId} in the Journal. Its figures are frozen: changing a rate now cannot
       restate what was already paid. A run that was wrong is taken back as a whole, and its people are paid anew.`,
