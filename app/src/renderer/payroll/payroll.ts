@@ -49,7 +49,7 @@ async function everything() {
   return {
     buttons: html`${button('Add a worker', opens(workerForm))} ${button('Employer rates', opens(ratesForm))}
       ${button('From your payroll provider', opens(payrollImportForm))}
-      ${button('New pay run', opens(newRun), 'primary')}`,
+      ${button('New pay run', opens(newRun), drafts.length ? '' : 'primary')}`,
     body: html`<div class="cards">
         ${card('Labour this year', money(labour.totals.loaded + labour.imported), 'wages plus the tax on them')}
         ${card('Hours', qty(labour.totals.hours), 'paid for, across every job')}
@@ -74,6 +74,7 @@ const draftsOf = (runs: Run[]): Markup =>
       { head: 'Pay date', class: 'mono', cell: (run) => run.payDate },
       { head: 'Lines', class: 'n', cell: (run) => run.lineCount },
       { head: 'Note', class: 'dim', cell: (run) => run.memo, isSpare: true },
+      { head: '', class: 'acts', cell: (run) => button('Open', leadsTo('payroll', run.id), 'sm primary') },
     ],
     open: (run) => leadsTo('payroll', run.id),
   })
