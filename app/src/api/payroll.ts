@@ -6,6 +6,7 @@ import { taggablePay } from '../core/job-costing/job-tagging'
 import { plainMoney } from '../core/ledger/money'
 import { rateFor, setBillRate } from '../core/payroll/billing-rates'
 import { cancelTimer, runningTimer, startTimer, stopTimer } from '../core/payroll/clock'
+import { type EarlierPay, earlierPay, setEarlierPay } from '../core/payroll/earlier-pay'
 import { contractorTotals, laborByJob } from '../core/payroll/pay-reports'
 import { createPayRun, deletePayRun, existingRun, listPayRuns, setPayDate } from '../core/payroll/pay-runs'
 import { postingAccounts } from '../core/payroll/posting-accounts'
@@ -56,6 +57,8 @@ export const payroll = {
   'workers:get': onBooks((db, { id }: ById) => getWorker(db, id)),
   'workers:create': onBooks(createWorker),
   'workers:setRate': rewriting((db, { workerId }) => payOf(existingWorker(db, workerId)), setWorkerRate),
+  'workers:paid': onBooks((db, asked: Pick<EarlierPay, 'workerId' | 'year'>) => ({ amount: earlierPay(db, asked) })),
+  'workers:setPaid': rewriting((db, asked) => ({ amount: earlierPay(db, asked) }), setEarlierPay),
   'workers:archive': onBooks((db, { id }: ById) => archiveWorker(db, id)),
 
   'payroll:settings': onBooks((db) => payrollSettings(db)),

@@ -3,6 +3,7 @@ import { createJob } from '../../src/core/jobs/jobs'
 import { type Books, change, row, value } from '../../src/core/ledger/books'
 import { correctEntry, getEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
+import { setEarlierPay } from '../../src/core/payroll/earlier-pay'
 import { ytdGross } from '../../src/core/payroll/paid-lines'
 import { contractorTotals, laborByJob } from '../../src/core/payroll/pay-reports'
 import { createPayRun, deletePayRun, listPayRuns, type NewPayRun, setPayDate } from '../../src/core/payroll/pay-runs'
@@ -180,6 +181,28 @@ test('a draft whose month is closed gets a later pay date, and no new one gets a
   expect(getPayRun(db, runId)).toMatchObject({ closed: null, periodStart: '2026-03-02', totals: { gross: 180_000 } })
   expect(getEntry(db, post(runId).entryId)?.entry_date).toBe('2026-04-01')
   expect(() => setPayDate(db, { id: runId, payDate: '2026-04-02' })).toThrow('nothing in it can be changed')
+})
+
+test('what was paid before the books were kept here counts for wage bases and contractors of its year', () => {
+  setPayrollSettings(db, { futaBp: 10_000, futaBaseCents: 700_000 })
+  setEarlierPay(db, { workerId: ANN, year: 2026, amount: 1 })
+  setEarlierPay(db, { workerId: ANN, year: 2026, amount: 650_000 })
+  setEarlierPay(db, { workerId: CAY, year: 2026, amount: 40_000 })
+  const contractors = (year: number) =>
+    contractorTotals(db, { year }).rows.map(({ paid, payments }) => [paid, payments])
+  expect([contractors(2026), contractors(2027)]).toEqual([[[40_000, 0]], []])
+  const taxed = ['2026-12-31', '2027-01-01'].map((payDate) => {
+    const runId = run({ payDate })
+    pay(runId, ANN, { bonus: 180_000 })
+    pay(runId, CAY, { units: 400 })
+    post(runId)
+    return getPayRun(db, runId).lines[0]?.burden.futa
+  })
+  expect(taxed).toEqual([50_000, 180_000])
+  expect([contractors(2026), contractors(2027)]).toEqual([[[60_000, 1]], [[20_000, 1]]])
+  expect(() => setEarlierPay(db, { workerId: ANN, year: 2026, amount: -1 })).toThrow(
+    'What was paid has to be whole cents',
+  )
 })
 
 test('hours on a draft are let go when their line leaves it, or is another person’s', () => {

@@ -159,8 +159,8 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['payroll', 'read', 'accounts contractorTotals byJob'],
     ['payrun', 'read', 'list get taggable'],
     ['payrun', 'write', 'create setDate delete addLine updateLine removeLine post void'],
-    ['workers', 'read', 'list get'],
-    ['workers', 'write', 'create setRate archive'],
+    ['workers', 'read', 'list get paid'],
+    ['workers', 'write', 'create setRate setPaid archive'],
   ],
   time: [
     ['time', 'read', 'workers list get week rate unbilled payrollHours byJob missing'],

@@ -1,5 +1,6 @@
 /** The lines of posted pay runs, with the figures that posting froze. Every report sums them anew. */
 import { type Books, value } from '../ledger/books'
+import { earlierPay } from './earlier-pay'
 
 /** A figure of a line's frozen record. One that is missing, or cannot be read, is 0. */
 const frozen = (path: string): string =>
@@ -11,13 +12,15 @@ export const PAID_LINES = `(
     ${frozen('$.pay.hours')} AS hours, ${frozen('$.burden.total')} AS burden
   FROM pay_run_lines l JOIN pay_runs r ON r.id = l.run_id WHERE r.status = 'posted')`
 
-/** What somebody was paid in a calendar year, by the dates of the pay runs. */
-export const ytdGross = (db: Books, workerId: number, year: string): number =>
-  value(
+/** What somebody was paid in a calendar year, by the dates of the pay runs, and before the books were kept here. */
+export function ytdGross(db: Books, workerId: number, year: string): number {
+  const posted = value<number>(
     db,
     `SELECT SUM(gross) FROM ${PAID_LINES} WHERE worker_id = ? AND pay_date BETWEEN ? AND ?`,
     workerId,
     ...yearOf(year),
-  ) ?? 0
+  )
+  return (posted ?? 0) + earlierPay(db, { workerId, year: Number(year) })
+}
 
 export const yearOf = (year: string): [first: string, last: string] => [`${year}-01-01`, `${year}-12-31`]

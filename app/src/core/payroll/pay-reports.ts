@@ -27,16 +27,19 @@ interface ContractorTotal {
   reportable: boolean
 }
 
-/** What each contractor was paid in a calendar year, the most first. */
+/** What each contractor was paid in a calendar year, also before the books were kept here, the most first. */
 export function contractorTotals(db: Books, asked: { year: number | string }): ContractorTotalsReport {
   const year = textOf(asked.year)
   if (!/^\d{4}$/.test(year)) throw new Error('A year, as four digits')
   const contractors = rows<Omit<ContractorTotal, 'reportable'>>(
     db,
-    `SELECT w.id, w.name, w.role, SUM(gross) AS paid, COUNT(*) AS payments
-     FROM ${PAID_LINES} p JOIN workers w ON w.id = p.worker_id
-     WHERE w.kind = 'contractor' AND pay_date BETWEEN ? AND ? GROUP BY w.id ORDER BY paid DESC, w.name`,
+    `SELECT w.id, w.name, w.role, SUM(gross) AS paid, COUNT(line) AS payments
+     FROM (SELECT worker_id, gross, id AS line FROM ${PAID_LINES} WHERE pay_date BETWEEN ? AND ?
+           UNION ALL SELECT worker_id, amount_cents, NULL FROM earlier_pay WHERE year = ? AND amount_cents > 0) p
+       JOIN workers w ON w.id = p.worker_id
+     WHERE w.kind = 'contractor' GROUP BY w.id ORDER BY paid DESC, w.name`,
     ...yearOf(year),
+    Number(year),
   ).map((contractor) => ({ ...contractor, reportable: contractor.paid >= REPORTABLE_CENTS }))
   return {
     year,

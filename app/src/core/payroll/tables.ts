@@ -26,6 +26,15 @@ export const tables: Tables = {
     },
     uniqueIndexes: { ux_workers_name: '(name) WHERE active = 1' },
   },
+  // What people were paid in a year before the company's books were kept here. No entry belongs to it.
+  earlier_pay: {
+    columns: {
+      worker_id: 'INTEGER NOT NULL REFERENCES workers (id)',
+      year: 'INTEGER NOT NULL',
+      amount_cents: 'INTEGER NOT NULL CHECK (amount_cents >= 0)',
+    },
+    rules: ['PRIMARY KEY (worker_id, year)'],
+  },
   // A single row. Rates are in basis points. A wage base of 0 means that the tax has no limit.
   payroll_settings: {
     columns: {

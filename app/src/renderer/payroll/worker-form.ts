@@ -19,6 +19,7 @@ import {
   read,
   selectField,
   textField,
+  today,
 } from '../frame'
 
 const KINDS: Choice<WorkerKind>[] = [
@@ -106,18 +107,27 @@ workerForm.comesTo = 'workers:create' as const
 
 export async function rateForm(worker: Answer<'workers:list'>[number]): Promise<void> {
   const { id: workerId, name, kind } = worker
-  const billed = await api('time:rate', { workerId })
+  const year = Number(today().slice(0, 4))
+  const [billed, earlier] = await Promise.all([api('time:rate', { workerId }), api('workers:paid', { workerId, year })])
   const pay = payFields(() => kind, worker)
   const rate = amountField('Billed at, an hour', billed.rate || null, {
     placeholder: 'not billed by the hour',
     least: 0,
     blank: 0,
   })
+  const amount = amountField(`Paid in ${year} before these books`, earlier.amount || null, {
+    hint: 'What another program has paid since January. It counts towards wage bases and the 1099.',
+    placeholder: '0.00',
+    least: 0,
+    blank: 0,
+  })
   const edit = editing(() => pay.value, pay.shown)
+  const before = editing(() => read({ amount }), { amount })
   const billing = editing(() => read({ rate }), { rate })
   await form({
     title: `What ${name} is paid`,
-    body: html`${pay.fields} ${rate}
+    body: html`${pay.fields}
+      <div class="row2">${rate} ${amount}</div>
       ${note(
         'A change applies from now on. Everything already paid keeps its own arithmetic, so a raise today cannot restate a cheque written last month.',
       )}`,
@@ -125,6 +135,7 @@ export async function rateForm(worker: Answer<'workers:list'>[number]): Promise<
     async submit() {
       await edit.save((changes) => api('workers:setRate', { workerId, ...changes }))
       if (billing.isChanged) await billing.save((changes) => api('time:setRate', { workerId, ...changes }))
+      if (before.isChanged) await before.save((changes) => api('workers:setPaid', { workerId, year, ...changes }))
     },
     done: 'Rate changed, from now on.',
   })

@@ -1,0 +1,32 @@
+/**
+ * What people were paid in a year before the company's books were kept here. The year's wage bases and the totals of
+ * contractors count it. Nothing is posted: the books began with balances that have it.
+ */
+import { priceFrom, yearFrom } from '../input'
+import { type Books, change, value } from '../ledger/books'
+import { existingWorker } from './workers'
+
+export interface EarlierPay {
+  workerId: number
+  year: number
+  /** Cents. */
+  amount: number
+}
+
+type OfYear = Pick<EarlierPay, 'workerId' | 'year'>
+
+export const earlierPay = (db: Books, { workerId, year }: OfYear): number =>
+  value(db, 'SELECT amount_cents FROM earlier_pay WHERE worker_id = ? AND year = ?', workerId, year) ?? 0
+
+/** Sets the amount, in place of the one that was set before. */
+export function setEarlierPay(db: Books, { workerId, year, amount }: EarlierPay): true {
+  change(
+    db,
+    `INSERT INTO earlier_pay (worker_id, year, amount_cents) VALUES (?, ?, ?)
+     ON CONFLICT (worker_id, year) DO UPDATE SET amount_cents = excluded.amount_cents`,
+    existingWorker(db, workerId).id,
+    yearFrom(year, 'A year, as four digits'),
+    priceFrom(amount, 'What was paid has to be whole cents, zero or more'),
+  )
+  return true
+}
