@@ -31,6 +31,7 @@ test('every form that edits takes whatever is changed in it, while nobody else c
     const changed = await frame.evaluate(changeAll)
     expect(changed, way.join(', ')).toBeGreaterThan(0)
     await frame.$eval('.sheet.form:not([hidden]) .btn.primary', (save) => (save as HTMLElement).click())
+    await frame.waitForFunction(() => !document.querySelector('.sheet[aria-busy=true]:not([hidden])'))
     await frame.evaluate(quiet)
     const left = await frame.$('.sheet.form:not([hidden])')
     if (left) refused.push(`${way.join(', ')}: ${await left.$eval('.refusal', ({ textContent }) => textContent)}`)
