@@ -30,8 +30,8 @@ try {
   rmSync(home, { recursive: true, force: true })
 }
 
-async function go(parts: Iterable<Part>): Promise<void> {
-  for (const { name, figures } of parts) {
+async function go(parts: Iterable<Part> | AsyncIterable<Part>): Promise<void> {
+  for await (const { name, figures } of parts) {
     if (wanted.length > 0 && !wanted.some((word) => name.toLowerCase().includes(word))) continue
     printHeading(name)
     try {

@@ -1,5 +1,6 @@
 /** The operations of the installation itself, which work with or without an open company. */
 import { believing } from '../core/certificates'
+import { arrivedPercent } from '../core/folder/from-elsewhere'
 import { parsed, textOf } from '../core/input'
 import { readSettings, readTheme, writeSettings, writeTheme } from '../core/installation/settings'
 import { DOWNLOAD_URL, FEED_URL } from '../core/installation/sites'
@@ -30,6 +31,9 @@ export const app = {
     writeSettings(host, 'update-dismissed.txt', textOf(version).slice(0, VERSION_MAX))
     return true
   },
+
+  /** How much of a company file from elsewhere has been taken over, while that is going on. */
+  'app:opening': () => ({ percent: arrivedPercent() }),
 
   async 'app:openDownload'({ host }: Engine): Promise<true> {
     if (!host.openExternal) throw new Error('This build cannot open a browser.')

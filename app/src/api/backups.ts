@@ -17,6 +17,7 @@ import { backupSettings, setBackupSettings } from '../core/backups/settings'
 import { inspect } from '../core/backups/unsealing'
 import { type MissingPaper, papersMissingBeside } from '../core/documents/verifying'
 import { COMPANY_FILE, pathInside } from '../core/folder/files'
+import { type OldFiles, oldFilesIn, removeOldFiles } from '../core/folder/old-files'
 import { cloudSettings } from '../core/services/settings'
 import { companyNameOf, type Engine, type OpenCompany, onBooks } from './engine'
 import { hasBooks } from './folder'
@@ -75,6 +76,18 @@ export const backups = {
     const { dir } = engine.requireCompany()
     engine.host.reveal((which === 'external' && (await folderOf(engine, which))) || pathInside(dir, LOCAL_FOLDER))
     return true
+  },
+
+  /** The files that the books lay in before, once a backup of the present one makes them superfluous. */
+  'backup:oldFiles': async (engine: Engine): Promise<OldFiles | null> => {
+    const { dir } = engine.requireCompany()
+    const [latest] = await listBackups(localFolder(dir))
+    return oldFilesIn(dir, latest?.modified)
+  },
+  async 'backup:removeOldFiles'(engine: Engine): Promise<{ removed: number }> {
+    const old = await backups['backup:oldFiles'](engine)
+    if (old) removeOldFiles(engine.requireCompany().dir, old)
+    return { removed: old?.names.length ?? 0 }
   },
 
   /**

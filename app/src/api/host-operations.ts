@@ -10,7 +10,7 @@ export interface HostOperations {
   'host:join'(payload: { address: string }): Promise<{ address: string }>
   'host:leave'(): true
   /** Takes the open company's folder over from a machine that no longer answers. */
-  'host:takeOver'(): CompanyInfo
+  'host:takeOver'(): Promise<CompanyInfo>
 }
 
 export interface HostStatus {

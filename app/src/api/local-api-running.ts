@@ -25,7 +25,7 @@ export interface LocalApi {
 interface Serving extends Program, Pick<Host, 'fetch' | 'secrets'> {
   company(): OpenCompany | null
   /** Opens the books again if their file has changed on the disk. */
-  wake(): void
+  wake(): Promise<unknown>
 }
 
 /**
@@ -94,8 +94,8 @@ export function createLocalApi({ company, wake, fetch, secrets, ...program }: Se
 
   function deliverFrom(dir: string): AbortController {
     const delivering = new AbortController()
-    const queue = (): Books | null => {
-      wake()
+    const queue = async (): Promise<Books | null> => {
+      await wake()
       const open = openIn(dir)
       // While another machine uses the books, that machine delivers their messages.
       return open && !isCopy(open) ? open.db : null

@@ -17,13 +17,18 @@ export interface AllowedLinks {
   has(link: Link): boolean
   allow(link: Link): void
   forget(links: Link[]): void
+  /** Whether this computer can store them, so that they are still allowed when the program starts again. */
+  areKept(): boolean
 }
 
 /** The hash by which an allowed link is remembered. Nobody could use the link with it. */
 export const digestOf = ({ terms }: Link): string => shaOfText(JSON.stringify(terms))
 
-/** Starts with the digests that are known already. Each time they change, `keep` is given all of them. */
-export function allowedLinks(known: string[] = [], keep: (digests: string[]) => void = () => {}): AllowedLinks {
+/**
+ * Starts with the digests that are known already. Each time they change, `keep` is given all of them, and tells whether
+ * it could store them.
+ */
+export function allowedLinks(known: string[] = [], keep: (digests: string[]) => boolean = () => true): AllowedLinks {
   const digests = new Set(known)
   return {
     has: (link) => digests.has(digestOf(link)),
@@ -35,5 +40,6 @@ export function allowedLinks(known: string[] = [], keep: (digests: string[]) => 
     forget(links) {
       if (links.filter((link) => digests.delete(digestOf(link))).length) keep([...digests])
     },
+    areKept: () => keep([...digests]),
   }
 }

@@ -70,7 +70,7 @@ api('app:version').then(
 )
 actions.drawHostingFoot()
 setTimeout(() => actions.checkForUpdate(), 4000)
-api('company:current').then(setCompany, actions.hostMissing)
+api('company:current', { anew: true }).then(setCompany, actions.hostMissing)
 
 function wireOpening(): void {
   const opens: Record<string, () => unknown> = {

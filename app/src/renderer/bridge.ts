@@ -2,6 +2,7 @@
 import type { Answer, OperationName, Payload } from '../api'
 import type { Bridge, BridgeError } from '../api/bridge'
 import { $ } from './dom'
+import { tellWhileWaitingFor } from './opening'
 import type { Failure } from './press'
 import { actions } from './screens'
 
@@ -44,7 +45,9 @@ function marked(name: OperationName, payload: unknown) {
 export async function api<Name extends OperationName>(name: Name, ...[payload]: Asked<Name>): Promise<Answer<Name>> {
   const { mark, letGo } = marked(name, payload)
   try {
-    const answer = await vx.call(name, payload, mark)
+    const call = vx.call(name, payload, mark)
+    tellWhileWaitingFor(call)
+    const answer = await call
     letGo?.()
     return answer as Answer<Name>
   } catch (error) {

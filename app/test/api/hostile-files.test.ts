@@ -181,7 +181,7 @@ test("an accountant's changes, however spoilt, come in whole or are refused in w
 async function changesIn(copy: string): Promise<ChangeFile> {
   const office = createApi(hostWith())
   copyFileSync(copy, join(newFolder('Accountant'), 'company.orvane'))
-  office.openCompanyFolder(folder)
+  await office.openCompanyFolder(folder)
   const lines = [
     { code: '1000', debit: 500 },
     { code: '4000', credit: 500 },

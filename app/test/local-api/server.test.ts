@@ -227,7 +227,7 @@ test('what was sent for one company is never posted in the one that is opened wh
 test('books that are opened anew in their place go on being served, and others are refused at the door', async () => {
   const { url, api, folder, books } = program
   const key = program.key()
-  api.openCompanyFolder(`${folder}/Harbour Bakery`)
+  await api.openCompanyFolder(`${folder}/Harbour Bakery`)
   expect(await ask(url, '/api', { key, body: SALE })).toMatchObject({ status: 200 })
   expect(rows(books(), 'SELECT op FROM api_log')).toEqual([{ op: 'entries:post' }])
 

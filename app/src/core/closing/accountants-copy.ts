@@ -48,7 +48,18 @@ export type CopyState =
       lock: string | null
       importedChangeIds: string[]
     })
-  | { side: 'owner'; outstanding: false }
+  | { side: 'owner'; outstanding: false; lastImport?: LastImport }
+
+/** The owner's record of the changes that came in last. */
+export interface LastImport {
+  /** The dividing date of their copy. */
+  dividingDate?: string
+  changeId: string
+  importedAt: string
+  /** How many entries came in. */
+  entries: number
+  changeIds: string[]
+}
 
 /** Tells whether this file is an accountant's copy, or the owner's while the accountant has one. */
 export function copyState(db: Books): CopyState {
@@ -58,7 +69,10 @@ export function copyState(db: Books): CopyState {
     return { side: 'accountant', ...stated(copy), entriesPosted: posted ?? 0, ceiling: getPostCeiling(db) }
   }
   const out = copyOut(db)
-  if (!out) return { side: 'owner', outstanding: false }
+  if (!out) {
+    const lastImport = parsed(getMeta(db, 'accountant_last') ?? '') as LastImport | null
+    return { side: 'owner', outstanding: false, ...(lastImport?.importedAt && { lastImport }) }
+  }
   const { path = null, imported } = out
   const importedChangeIds = Array.isArray(imported) ? imported : []
   return { side: 'owner', outstanding: true, ...stated(out), path, lock: getLockDate(db), importedChangeIds }

@@ -5,7 +5,7 @@ import { classByCode } from '../ledger/classes'
 import { type LineRequest, postEntry } from '../ledger/journal'
 import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
 import { followMending, nameReplacements } from '../ledger/replacements'
-import { type CopyOut, copyOut } from './accountants-copy'
+import { type CopyOut, copyOut, type LastImport } from './accountants-copy'
 import { closesYear, type IncomingEntries } from './change-entries'
 import type { ChangedLine, EntryReference, SentChanges } from './change-file'
 import { type ChangeInspection, judgeChanges, lateEntries } from './change-review'
@@ -110,7 +110,7 @@ function entryNamed(
   return value<number>(db, 'SELECT id FROM journal_entries WHERE id = ?', other.existing) ?? undefined
 }
 
-const importOf = ({ changeId, entries }: ChangeInspection, out: CopyOut | null) => ({
+const importOf = ({ changeId, entries }: ChangeInspection, out: CopyOut | null): LastImport => ({
   dividingDate: out?.dividingDate,
   changeId,
   importedAt: new Date().toISOString(),

@@ -106,6 +106,8 @@ export function prepareCopy(path: string, cut: Cut, secrets: Secret[]): number {
       setMeta(copy, 'accountant_copy', JSON.stringify({ ...cut, highWater }))
       setPostCeiling(copy, cut.dividingDate)
     })
+    // With a write-ahead log it could not be read from a medium that cannot be written to.
+    copy.pragma('journal_mode = DELETE')
     return highWater
   } finally {
     copy.close()

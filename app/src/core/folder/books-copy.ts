@@ -106,21 +106,28 @@ const TRIES = 5
 const PIECE_BYTES = 1024 * 1024
 const BEGINNING = 'looked-at-'
 
-/**
- * Copies a folder's books in their present state to a place that only this person can read. Returns the path of the
- * copy.
- */
-export function copyBooks(folder: string, { configDir = tmpdir() }: Pick<Host, 'configDir'>): string {
+/** A copy of books that another machine uses. */
+export interface Look {
+  path: string
+  /** When it was made, in UTC. */
+  at: string
+  /** What `lastWritten` told of the books then. */
+  written: string
+}
+
+/** Copies a folder's books in their present state to a place that only this person can read. */
+export function copyBooks(folder: string, { configDir = tmpdir() }: Pick<Host, 'configDir'>): Look {
   const books = join(folder, COMPANY_FILE)
   const copy = join(mkdtempSync(join(configDir, BEGINNING)), COMPANY_FILE)
   try {
     for (let tries = 0; tries < TRIES; tries++) {
+      const at = new Date().toISOString()
       const before = lastWritten(books)
       copyWhileWritten(books, copy)
       // The journal is copied second, since it holds newer changes than the file.
       rmSync(journalOf(copy), { force: true })
       if (existsSync(journalOf(books))) copyWhileWritten(journalOf(books), journalOf(copy))
-      if (lastWritten(books) === before) return copy
+      if (lastWritten(books) === before) return { path: copy, at, written: before }
     }
     throw new Error('These books are being written to at this moment. Try again in a minute.')
   } catch (error) {
@@ -159,7 +166,7 @@ export function removeLeftCopies({ configDir }: Pick<Host, 'configDir'>): void {
 }
 
 /** A text that changes whenever the books are written to, even when the journal is emptied into the file at once. */
-function lastWritten(file: string): string {
+export function lastWritten(file: string): string {
   const { mtimeMs, size } = statSync(file)
   return `${mtimeMs} ${size} ${saltsOf(journalOf(file))}`
 }

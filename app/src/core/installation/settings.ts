@@ -43,8 +43,10 @@ export const linksAllowedHere = (host: Pick<Host, 'configDir'>): AllowedLinks =>
   allowedLinks(readSettings(host, 'allowed-links.txt').split('\n'), (digests) => {
     try {
       writeSettings(host, 'allowed-links.txt', digests.join('\n'))
+      return true
     } catch {
-      // They could not be stored, so they are allowed only until the program ends. Then somebody is asked again.
+      // They are allowed only until the program ends. Then somebody is asked again.
+      return false
     }
   })
 

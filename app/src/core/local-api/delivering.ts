@@ -24,7 +24,7 @@ export interface Sending extends Pick<Host, 'fetch' | 'secrets'> {
  * Delivers due messages once a minute until `signal` stops it. A new round starts only after the last one has ended.
  */
 export async function deliverEveryMinute(
-  books: () => Books | null,
+  books: () => Promise<Books | null>,
   { signal, ...sending }: Sending & { signal: AbortSignal },
 ) {
   try {
@@ -37,8 +37,8 @@ export async function deliverEveryMinute(
   }
 }
 
-async function makePass(books: () => Books | null, sending: Sending): Promise<void> {
-  const db = books()
+async function makePass(books: () => Promise<Books | null>, sending: Sending): Promise<void> {
+  const db = await books()
   if (db) await deliverDue(db, sending)
 }
 

@@ -22,7 +22,7 @@ const CALLS_PER_MINUTE = 600
 
 export interface ApiOptions extends Program {
   /** Called before each request. It opens the books again if their file has changed on the disk. */
-  wake(): void
+  wake(): unknown
   /** The books that the API serves; null when they are no longer open. */
   books(): Books | null
   /** 0 takes any free port. */
@@ -46,7 +46,7 @@ export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
     if (path === '/api/proof') return prove(new URLSearchParams(query), request.socket.localPort)
     const key = /^bearer[ \t]+(\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
     if (!key) return refusal(401, 'No token. Send Authorization: Bearer vxk_...')
-    wake()
+    await wake()
     const db = books()
     if (!db) return NOT_OPEN
     const token = verifyToken(db, key)
@@ -75,8 +75,8 @@ export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
   }
 
   /** Lets a program check that the real API is answering, before it sends its key. */
-  function prove(query: URLSearchParams, port = 0): ApiAnswer {
-    wake()
+  async function prove(query: URLSearchParams, port = 0): Promise<ApiAnswer> {
+    await wake()
     const db = books()
     const asked = { prefix: query.get('key') ?? '', nonce: query.get('nonce') ?? '', port }
     if (!db) return NOT_OPEN

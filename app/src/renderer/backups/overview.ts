@@ -1,10 +1,54 @@
 /** The Overview's note on backups. */
-import { ago, api, booksComputer, counted, html, linky, note, opens, overview, state } from '../frame'
+import {
+  ago,
+  api,
+  apiIfMay,
+  booksComputer,
+  confirmBox,
+  counted,
+  done,
+  html,
+  linky,
+  mayAsk,
+  note,
+  offer,
+  opens,
+  overview,
+  size,
+  state,
+  type Waiting,
+} from '../frame'
+import type { OverviewPart } from '../screens'
 import { backupSettingsForm } from './places'
 
 overview.backups = async () => {
   // An accountant's copy needs no backup of its own: its entries go back to the owner.
   if (state.company?.dividingDate) return {}
+  const [copies, waiting] = await Promise.all([copiesMade(), oldFiles()])
+  return { ...copies, waiting: [...(copies.waiting ?? []), ...waiting] }
+}
+
+/** Offers to remove the file that the books lay in before, once the present one is backed up. */
+async function oldFiles(): Promise<Waiting[]> {
+  const old = await apiIfMay('backup:oldFiles')
+  if (!old || !mayAsk('backup:removeOldFiles')) return []
+  const remove = async () => {
+    const names = old.names.map((name) => `“${name}”`).join(' and ')
+    const question = `Remove ${names}? All its records are in the present file of these books, and that is backed up.`
+    if (!(await confirmBox(question, { yes: 'Remove it', danger: true }))) return
+    await api('backup:removeOldFiles')
+    await done('Removed.')
+  }
+  return [
+    {
+      title: 'The old file of these books can go',
+      detail: `The new one is backed up. The old one still takes ${size(old.bytes)}`,
+      open: offer('backup:removeOldFiles', remove),
+    },
+  ]
+}
+
+async function copiesMade(): Promise<OverviewPart> {
   const { offThisComputer, local, external } = await api('backup:status')
   const copies = (count: number) => counted(count, 'copy', 'copies')
   if (offThisComputer) {

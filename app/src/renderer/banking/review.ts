@@ -17,6 +17,7 @@ import {
   isDrawnAgain,
   linky,
   type Markup,
+  mayAsk,
   money,
   note,
   type Offer,
@@ -63,7 +64,7 @@ export function reviewPanel(rows: Row[], waiting: number): Markup {
         { head: 'Date', class: 'mono', cell: (row) => row.txn_date },
         { head: 'What the bank said', cell: (row) => whatTheBankSaid(row, isMixed) },
         { head: 'Amount', class: 'n', cell: (row) => money(row.amount_cents) },
-        { head: 'Account', cell: choiceOf },
+        { head: 'Account', cell: (row) => (mayAsk('import:post') ? choiceOf(row) : row.suggested_code) },
         { head: '', class: 'acts folds', cell: (row) => deedsFor(row, choiceOf(row), rows) },
       ],
     })
@@ -83,10 +84,18 @@ export function reviewPanel(rows: Row[], waiting: number): Markup {
             )}</div>`
       }
       ${waiting > rows.length && html`<p class="panel-lead">Showing the first ${rows.length} of ${waiting}.</p>`}
-      <p class="panel-foot dim">${rows.some(({ belongsTo }) => belongsTo) ? SOME_ARE_KNOWN : NONE_IS_KNOWN} Choose what each one
-        was and press Post. Where the same description has been coded before, the account is filled in already and says
-        what that is based on.</p>`,
+      <p class="panel-foot dim">${whatToDo(rows)}</p>`,
   )
+}
+
+/** What the person can do with the rows. In an accountant's copy they can only be read. */
+function whatToDo(rows: Row[]): string {
+  if (mayAsk('import:post')) {
+    return `${rows.some(({ belongsTo }) => belongsTo) ? SOME_ARE_KNOWN : NONE_IS_KNOWN} Choose what each one was and press Post. Where the same description has been coded before, the account is filled in already and says what that is based on.`
+  }
+  return state.company?.dividingDate
+    ? 'The owner records these in their own books. If you need one for your adjustments, post it as an entry in the Journal, and tell the owner to set it aside.'
+    : 'Somebody whose role allows it records these.'
 }
 
 /** Resolves when the page has been drawn as it is now, and has nothing else to do. */

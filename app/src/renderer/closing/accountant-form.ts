@@ -1,13 +1,16 @@
 /** The owner's dialog for the accountant's copy. It creates one, or imports the changes while one is out. */
+import type { LastImport } from '../../core/closing/accountants-copy'
 import {
   actions,
   api,
   type Close,
   confirmBox,
+  counted,
   type Dialog,
   dateField,
   deed,
   html,
+  type Markup,
   modal,
   note,
   read,
@@ -27,13 +30,20 @@ declare module '../screens' {
 const accountantForm = (): Promise<void> =>
   modal(async (close) => {
     const state = await api('accountant:state')
-    return 'outstanding' in state && state.outstanding ? copyOutSheet(state, close) : newCopySheet(close)
+    return 'outstanding' in state && state.outstanding
+      ? copyOutSheet(state, close)
+      : newCopySheet(close, { lastImport: undefined, ...state })
   })
 accountantForm.comesTo = 'accountant:export' as const
 
 actions.accountantForm = accountantForm
 
-function newCopySheet(close: Close) {
+/** Says what has come in: a second change file from the same copy has nowhere to go. */
+const cameIn = ({ importedAt, entries, dividingDate }: LastImport): Markup =>
+  note(html`<b>${counted(entries, 'entry', 'entries')} came in on ${importedAt.slice(0, 10)}</b>${dividingDate && `, from the copy through ${dividingDate}`}.
+    Nothing more can come in from that copy. If your accountant has posted more in it since, make them a new one.`)
+
+function newCopySheet(close: Close, { lastImport }: { lastImport?: LastImport }) {
   const typed = {
     dividingDate: dateField('Dividing date', `${Number(today().slice(0, 4)) - 1}-12-31`),
     note: textField('Note for them', '', { placeholder: 'FY26' }),
@@ -52,7 +62,8 @@ function newCopySheet(close: Close) {
 
   return {
     title: 'Send your accountant a copy',
-    body: html`<p>They adjust last year while you carry on invoicing this one. The two files cannot collide, because your
+    body: html`${lastImport && cameIn(lastImport)}
+      <p>They adjust last year while you carry on invoicing this one. The two files cannot collide, because your
         books are closed up to the dividing date and theirs refuse anything after it. Between them they cover the whole
         timeline and overlap nowhere.</p>
       <div class="row2">${typed.dividingDate} ${typed.note}</div>

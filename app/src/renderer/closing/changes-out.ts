@@ -47,6 +47,8 @@ async function writeChanges(dividingDate: string): Promise<void> {
     body: html`<p>${countedEntries(entries)}, change id <span class="code">${changeId}</span>.</p>
       <p>Written to <span class="code">${path}</span>. Email that file to the owner, who brings it in under
         <b>Close the books</b>, <b>Accountant's copy</b>.</p>
+      <p>If you have sent one before, send this one in its place: it holds everything that you have posted here. If the
+        owner has brought one in already, ask them for a new copy, because nothing more can come in from this one.</p>
       ${note(
         'It can only be imported into the file it was cut from, and only once. It is not encrypted and holds nothing the accountant was not already sent.',
       )}`,

@@ -3,6 +3,7 @@ import type { Answer } from '../../api'
 import {
   actions,
   api,
+  booksComputer,
   button,
   dateField,
   empty,
@@ -19,6 +20,7 @@ import {
   pill,
   screens,
   selectField,
+  state,
 } from '../frame'
 import { checkPeriod } from './checklist'
 import { reopenForm } from './reopen-form'
@@ -29,10 +31,15 @@ screens.close = async () => {
   return {
     buttons: html`${button("Accountant's copy", opens(actions.accountantForm))}
       ${button('Roll a year into equity', opens(yearEndForm))}`,
-    body: html`${lockNote(lock)} ${outdatedYears.map(rollAgain)} ${periodToClose(months, lock)}
+    body: html`${lockNote(lock)} ${state.host && state.me?.role === 'owner' && copiesAreCutThere()}
+      ${outdatedYears.map(rollAgain)} ${periodToClose(months, lock)}
       ${panel('History', html`${historyOf(history)} ${lock !== null && reopening()}`)}`,
   }
 }
+
+/** The button for the accountant's copy is not shown on a joined computer, so its owner is told where it is. */
+const copiesAreCutThere = (): Markup =>
+  html`<p class="dim">Accountant's copies are made, and their changes brought in, on ${booksComputer()}.</p>`
 
 const lockNote = (lock: string | null): Markup =>
   lock
