@@ -112,6 +112,11 @@ test.each<[string, (file: Buffer, header: number, first: number) => Uint8Array, 
   expect(readdirSync(folder).sort()).toEqual(['books', 'books.vxb'])
 })
 
+test('a backup that says too much about itself is not read', async () => {
+  await sealed(randomBytes(3072), { chunkBytes: 2 ** 22, manifest: { company: 'x'.repeat(2 ** 21) } })
+  await expect(inspect(dest, SECRET)).rejects.toThrow('What that backup says about itself is not believable.')
+})
+
 test.each<[string, object | '{', string]>([
   ['no JSON', '{', "That backup's header is damaged."],
   ['a short salt', { salt: 'AAAA' }, "That backup's salt is the wrong size."],

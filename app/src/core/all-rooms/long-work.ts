@@ -1,6 +1,7 @@
 /** All work that takes long, by name. This file is the program of the threads that `inBackground` starts. */
 import { parentPort } from 'node:worker_threads'
 import { copyThrough } from '../backups/packing'
+import { stretchSecret } from '../backups/sealed-keys'
 import { sealFile } from '../backups/sealing'
 import { unsealFile } from '../backups/unsealing'
 import { prepareCopy } from '../closing/copy-cutting'
@@ -19,6 +20,7 @@ const works = {
   prepareCopy,
   readReport,
   sealFile,
+  stretchSecret,
   takeFreePlace,
   takeOver,
   takeOverBackup,

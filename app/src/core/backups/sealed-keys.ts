@@ -2,8 +2,9 @@
  * Derives the keys of encrypted backups from the passphrase, and makes the record that checks a passphrase without
  * storing it.
  */
-import { createHmac, hkdfSync, randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto'
-import { promisify } from 'node:util'
+import { createHmac, hkdfSync, randomBytes, scryptSync, timingSafeEqual } from 'node:crypto'
+import { isMainThread } from 'node:worker_threads'
+import { inBackground } from '../background'
 import { canonicalSecret, refuseWeakSecret } from './secrets'
 
 /** The cost of trying one passphrase, in scrypt's terms. */
@@ -42,15 +43,18 @@ export interface SealingKeys {
 /** scrypt needs a little more memory than its settings say. */
 const MEMORY_BESIDE_BYTES = 2 ** 20
 
-const stretch = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)
+/**
+ * Does the work that makes guessing slow. A file can ask for half a minute of it, so it runs on one of our own threads:
+ * those of Node also read and write all files.
+ */
+export const stretchSecret = (secret: string, salt: Uint8Array, settings: KeySettings): Uint8Array =>
+  scryptSync(canonicalSecret(secret), salt, 32, { ...settings, maxmem: MEMORY_MAX_BYTES + MEMORY_BESIDE_BYTES })
 
 export async function deriveKeys(secret: string, salt: Buffer, { N, r, p }: KeySettings): Promise<SealingKeys> {
-  const master = await stretch(canonicalSecret(secret), salt, 32, {
-    N,
-    r,
-    p,
-    maxmem: MEMORY_MAX_BYTES + MEMORY_BESIDE_BYTES,
-  })
+  const settings = { N, r, p }
+  const master = isMainThread
+    ? await inBackground('stretchSecret', secret, salt, settings)
+    : stretchSecret(secret, salt, settings)
   const keyFor = (label: string) => Buffer.from(hkdfSync('sha256', master, salt, label, 32))
   const verifier = createHmac('sha256', keyFor(VERIFIER_LABEL)).update(VERIFIER_MESSAGE).digest()
   return { encryption: keyFor(ENCRYPTION_LABEL), verifier: verifier.subarray(0, VERIFIER_BYTES) }

@@ -15,6 +15,9 @@ import { deriveKeys, type KeySettings } from './sealed-keys'
 /** A frame may be this much longer than the header says, which leaves room for the manifest. */
 const FRAME_BEYOND_CHUNK_BYTES = 65_536
 
+/** A manifest holds a few facts. One that takes long to read was made to keep people waiting. */
+const MANIFEST_MAX_BYTES = 2 ** 20
+
 export interface Inspection {
   format: number
   compressed: boolean
@@ -117,6 +120,9 @@ async function openSealed(file: FileHandle, { bytes, chunkBytes }: FoundHeader, 
     const length = head.readUInt32BE()
     if (length > chunkBytes + FRAME_BEYOND_CHUNK_BYTES) {
       throw new Error('That backup claims a chunk larger than its own header allows.')
+    }
+    if (place.kind === 'manifest' && length > MANIFEST_MAX_BYTES) {
+      throw new Error('What that backup says about itself is not believable.')
     }
     const flags = head.readUInt8(4)
     const sealed = await readExactly(file, position + FRAME_HEAD, length + TAG_BYTES)
