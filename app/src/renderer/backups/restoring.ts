@@ -17,6 +17,7 @@ import {
   opens,
   pill,
   size,
+  state,
 } from '../frame'
 import { askPassphrase } from './passphrase'
 
@@ -108,13 +109,24 @@ const missing = (papers: NonNullable<Answer<'backup:restore'>>['missingPapers'])
       ],
     })}`
 
+/** Says whose books were restored and of when, since a file or the store may hold those of another company. */
+function whose({ company, lastPostedAt }: NonNullable<Answer<'backup:restore'>>): Markup {
+  const words = html`<b>These are the books of ${company || 'a company without a name'}</b>${lastPostedAt ? `, as of ${lastPostedAt.slice(0, 10)}, when the last entry in them was posted` : ', without any entries'}.`
+  const open = state.company?.name
+  const isOther = open !== undefined && open !== company
+  return isOther
+    ? note(html`${words} The books that you have open are those of ${open}.`, 'warn')
+    : html`<p>${words}</p>`
+}
+
 /** Says where the restored books are, and offers to open them. Null means that no folder was chosen. */
 export async function showRestored(restored: Answer<'backup:restore'>): Promise<void> {
   if (!restored) return
   const { entries, folder, missingPapers } = restored
   await modal(() => ({
     title: 'Restored',
-    body: html`<p>Restored ${counted(entries, 'entry', 'entries')} into ${folder}.</p>
+    body: html`${whose(restored)}
+      <p>Restored ${counted(entries, 'entry', 'entries')} into ${folder}.</p>
       ${missingPapers.length > 0 && missing(missingPapers)}`,
     buttons: deed('company:open', 'Open it', openRestored, 'primary'),
   }))
