@@ -1,5 +1,5 @@
 /** The operations of the passphrase that encrypts backups. None of them returns the passphrase that is in use. */
-import { join } from 'node:path'
+import { freeName } from '../core/backups/copies'
 import { checkBackupKey, forgetKey, rememberKey, setBackupKey } from '../core/backups/passphrase'
 import { recoverySheetHtml, sheetRefusal } from '../core/backups/recovery-sheet'
 import { generateKey, secretStrength } from '../core/backups/secrets'
@@ -69,7 +69,8 @@ export const backupKey = {
     if (refusal) throw new Error(refusal)
 
     const sheet = recoverySheetHtml({ secret, companyName, setOn: keySetAt.slice(0, 10), site: MAKER_SITE })
-    const path = join(folder, `Backup passphrase for ${name}.pdf`)
+    // The sheet of an earlier passphrase stays: older backups open with nothing else.
+    const { path } = freeName(folder, `Backup passphrase for ${name}`, '.pdf')
     await replaceFile(path, await engine.host.renderPdf(sheet))
     engine.host.reveal(path)
     return { saved: true as const, path }

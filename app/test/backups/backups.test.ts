@@ -229,6 +229,8 @@ test('the recovery sheet lies nowhere that the copies go, also not through a lin
   answers.folder = folder('Harbour Bakery papers')
   const path = join(answers.folder, 'Backup passphrase for Finch & Sons.pdf')
   expect([await ask('backup:key:sheet', { secret }), opened]).toEqual([{ saved: true, path }, [path]])
+  // The sheet of an earlier passphrase is needed for older backups.
+  expect(await ask('backup:key:sheet', { secret })).toMatchObject({ path: path.replace('.pdf', '-2.pdf') })
   expect(printed).toContain('two  blanks &amp; &lt;b&gt;, 12')
   expect(printed).toContain('Type it exactly as it is printed.')
 })

@@ -46,10 +46,10 @@ ${STYLE}
 <ul>
   <li>Put it somewhere that is <b>not</b> the computer the books are on. A drawer at home, a safe, a folder your accountant keeps — anywhere a fire or a stolen laptop would not take both.</li>
   <li>Do not save it into the books folder, or anywhere that folder gets copied to.</li>
-  <li>If you ever change the passphrase, print a new page and destroy this one.</li>
+  <li>If you ever change the passphrase, print a new page and keep this one too, for as long as you keep backups from before the change: nothing else opens them.</li>
 </ul>
 <h2>How to use it</h2>
-<p>Open Orvane Viziv, choose <i>Back up</i>, and give it this passphrase when it asks. It is the same phrase whether you are restoring from a copy on a disk, a USB stick, or the off-site service.</p>
+<p>Open Orvane Viziv, choose <i>Restore a backup</i>, and give it this passphrase when it asks. It is the same phrase whether you are restoring from a copy on a disk, a USB stick, or the off-site service.</p>
 <p>${howToType}</p>
 <footer>Orvane Viziv · ${site} · keep this page</footer>
 </body>
