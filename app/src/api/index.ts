@@ -194,6 +194,10 @@ export function createApi(host: Host, folders?: FolderKeeper) {
     get db() {
       return engine.company?.db ?? null
     },
+    /** Whether the open books are a copy to be looked at, since another computer uses them. */
+    get isLook() {
+      return engine.company?.look !== undefined
+    },
     get companyDir() {
       return engine.company?.dir ?? null
     },

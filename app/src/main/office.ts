@@ -112,6 +112,10 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
 
     async 'host:enable'({ port }) {
       if (server) return { port: server.port, already: true }
+      const { seenAt, folderMessage } = ((await api.call('company:current')) ?? {}) as Partial<CompanyInfo>
+      if (seenAt) {
+        throw new Error(`These books can only be looked at here, so they are not shared from here. ${folderMessage}`)
+      }
       server = await startHost({ api, name: machine, port: Number(port) || DEFAULT_PORT })
       move({ hosting: { port: server.port } })
       return { port: server.port }
@@ -161,8 +165,10 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
       const { joined } = place()
       if (!joined || name.startsWith('app:')) {
         const reply = await api.handle(name, payload, token)
-        // Hosting ends when another company is opened, since other people may use that one.
-        if (server && api.companyDir && api.companyDir !== server.company) operations['host:disable']().catch(() => {})
+        // Hosting ends when another company is opened, since other people may use that one; and when another computer
+        // has taken these books over, since here they can only be looked at.
+        const isLeft = api.companyDir && (api.companyDir !== server?.company || api.isLook)
+        if (server && isLeft) operations['host:disable']().catch(() => {})
         return reply
       }
       if (needsThisComputer(name)) {

@@ -2,7 +2,7 @@
  * Shows a note while the books can only be read, because another machine uses them. If that machine no longer responds,
  * it offers to take the books over.
  */
-import { actions, api, confirmBox, deed, done, drawStrip, html, state } from '../frame'
+import { actions, ago, api, confirmBox, deed, done, drawStrip, html, state } from '../frame'
 
 const ASK_AGAIN_MS = 30_000
 
@@ -16,11 +16,11 @@ let askingAgain: ReturnType<typeof setTimeout> | undefined
 function drawFolderNote(): void {
   clearTimeout(askingAgain)
   askingAgain = setTimeout(askAgain, ASK_AGAIN_MS)
-  const { notice, folderMessage = notice, folderStale } = state.company ?? {}
+  const { notice, folderMessage = notice, folderStale, seenAt } = state.company ?? {}
   drawStrip(
     'folderNote',
     folderMessage !== undefined &&
-      html`<span>${folderMessage}</span>${folderStale && deed('host:takeOver', 'Take over', offerToTakeOver, 'sm')}`,
+      html`<span>${folderMessage}${seenAt && ` What you see is from ${ago(seenAt)}: choose Reload in the View menu for the present figures.`}</span>${folderStale && deed('host:takeOver', 'Take over', offerToTakeOver, 'sm')}`,
   )
 }
 
