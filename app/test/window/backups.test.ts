@@ -59,6 +59,7 @@ test('books whose computer is lost come back from a sealed copy and the paper', 
   await other.click('Restore a backup')
   await other.fill('Passphrase', key.toLowerCase().replaceAll('-', ' '))
   await other.click('Continue')
+  await other.sees('These are the books of Harbour Bakery')
   await other.sees('Restored 1 entry into')
   await other.click('Open it')
   await other.click('Journal')
