@@ -4,6 +4,7 @@ import { closeYear } from '../../src/core/closing/year-end'
 import { type Books, change } from '../../src/core/ledger/books'
 import { reverseEntry } from '../../src/core/ledger/journal'
 import { unlockThrough } from '../../src/core/ledger/open-period'
+import { setDuties } from '../../src/core/ledger/own-accounts'
 import { newBooks } from '../books'
 import { post } from '../ledger/posting'
 
@@ -54,6 +55,13 @@ const retainedIn = (year: number) =>
   taxTrialBalance(db, { year }).rows.flatMap(({ code, type, amount }) =>
     type === 'equity' ? [`${code} ${amount}`] : [],
   )
+
+test('without an account for retained earnings, the line has the number that it will get', () => {
+  setDuties(db, { retainedEarnings: null })
+  change(db, `UPDATE accounts SET name = 'Grants', type = 'revenue' WHERE code = '3900'`)
+  post(db, '2024-05-02', ['1000', '4000'], 700)
+  expect(csv()).toContain('\r\n3901,Retained Earnings,Equity,,7.00,-7.00\r\n')
+})
 
 test('profit of earlier years that was never closed is told as retained earnings, wherever those are', () => {
   post(db, '2023-05-02', ['1000', '4000'], 700)

@@ -1,9 +1,11 @@
 import { beforeEach, expect, test } from 'vitest'
 import { incomeStatementCash } from '../../src/core/cash-basis/income'
 import { createCustomer, listCustomers } from '../../src/core/customers/customers'
+import { changeAccount } from '../../src/core/ledger/account-changing'
 import { accountByCode, everyAccount, listAccounts } from '../../src/core/ledger/accounts'
 import type { Books } from '../../src/core/ledger/books'
 import { cashFlow } from '../../src/core/ledger/cashflow'
+import { postEntry } from '../../src/core/ledger/journal'
 import { getLockDate } from '../../src/core/ledger/open-period'
 import { codeFor, codeIfAny, type Duties } from '../../src/core/ledger/own-accounts'
 import { incomeStatement, trialBalance } from '../../src/core/ledger/reports'
@@ -23,7 +25,7 @@ import { salesTaxReport } from '../../src/core/sales/sales-tax'
 import { salesTaxReportCash } from '../../src/core/sales/sales-tax-cash'
 import { renderStatementHtml } from '../../src/core/sales/statement-page'
 import { customerStatement } from '../../src/core/sales/statements'
-import { listUndeposited } from '../../src/core/sales/undeposited'
+import { depositCheck, listUndeposited } from '../../src/core/sales/undeposited'
 import { newBooks } from '../books'
 import { ledgerOf } from '../plain-sums'
 
@@ -132,6 +134,8 @@ test('the books that a company has come over with can be worked in, from the day
     expect.arrayContaining(['1200 Accounts Receivable', '1300 Undeposited Funds', '2550 Sales Tax Payable']),
   )
   expect(listUndeposited(db).account.code).toBe('1300')
+  // Money that was not banked yet came over as a balance, and not as payments.
+  expect(depositCheck(db, { asOf: '2026-04-30' })).toMatchObject({ difference: 25_000, broughtIn: 25_000 })
   const sale = { customerId: 1, taxRateBp: 825, lines: [{ itemCode: 'Sourdough' }], issue: true }
   expect(() => createInvoice(db, { ...sale, issueDate: CUTOVER })).toThrow(`closed through ${CUTOVER}`)
   createInvoice(db, { ...sale, issueDate: '2026-04-01' })
@@ -212,6 +216,34 @@ test('the sales tax inside open invoices is on the returns, and every balance st
     recordPayment(db, { invoiceId, date: '2026-04-20', amount: balance })
   }
   expect(salesTaxReportCash(db, april).totals).toMatchObject({ taxable: 150_000, tax: 12_375, collected: 162_375 })
+})
+
+test('the cash flow knows a van and a loan by the types that the old program gave them', () => {
+  const accounts = ['Account,Type', '1010 · Bank,Bank', '1350 · Van,Fixed Asset', '1360 · Van:Accum. dep,Fixed Asset']
+  const texts = {
+    accounts: [...accounts, '2050 · Harbour note,Long Term Liability', '3000 · Capital,Equity'].join('\n'),
+    trialBalance:
+      'Account,Debit,Credit\n1010 · Bank,900,\n1350 · Van,500,\n2050 · Harbour note,,400\n3000 · Capital,,1000',
+  }
+  applyPlan(db, planOf(texts))
+  const sides = (code: string, cents: number) => ({
+    lines: [
+      { code, debit: cents },
+      { code: '1010', credit: cents },
+    ],
+  })
+  postEntry(db, { date: '2026-04-02', memo: 'Van', ...sides('1350', 5000) })
+  postEntry(db, { date: '2026-04-03', memo: 'Loan', ...sides('2050', 300) })
+  const april = { from: '2026-04-01', to: '2026-04-30' }
+  expect(cashFlow(db, april)).toMatchObject({ operating: 0, investing: -5000, financing: -300, unsure: [] })
+  expect(cashFlow(db, april).classified).toContainEqual(
+    expect.objectContaining({ code: '1360', section: 'depreciation' }),
+  )
+
+  const { id = 0 } = accountByCode(db, '2050') ?? {}
+  changeAccount(db, { id, cashFlow: 'operating' })
+  expect(cashFlow(db, april)).toMatchObject({ operating: -300, financing: 0 })
+  expect(() => changeAccount(db, { id, cashFlow: 'cash' as 'operating' })).toThrow('No section of the cash flow')
 })
 
 test('whoever brings a company over decides what its accounts do', () => {

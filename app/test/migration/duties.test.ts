@@ -54,7 +54,8 @@ test('usual numbers that mean something else count for nothing against the names
     retainedEarnings: '32000',
     sales: '47900',
     services: null,
-    otherIncome: '4000',
+    // What is lost on a sold asset goes there too, and would be no interest.
+    otherIncome: null,
     costOfSales: '50000',
     subcontractors: '53600',
     bankCharges: '61700',

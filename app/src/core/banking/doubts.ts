@@ -10,7 +10,7 @@ import { balanceThrough } from '../ledger/totals'
 import { checkEntry, type EntryWarning } from '../ledger/warnings'
 import { apAging } from '../purchasing/ageing'
 import { arAging } from '../sales/ageing'
-import { type HeldPayments, listUndeposited } from '../sales/undeposited'
+import { depositCheck, listUndeposited } from '../sales/undeposited'
 import { type BankRow, existingBankRow } from './bank-rows'
 import { belongings, isInBooks } from './belonging'
 import { paidOutFrom } from './card-links'
@@ -29,7 +29,7 @@ export function doubtsAbout(db: Books, { rowId, categoryCode }: { rowId: number;
     const instead = isInBooks(belongsTo) ? 'set it aside' : 'record it there'
     return [`This looks like ${belongsTo.name}. Posted here, it counts twice: ${instead} instead.`]
   }
-  if (row.amount_cents > 0 && banksNothing(categoryCode, listUndeposited(db))) {
+  if (row.amount_cents > 0 && banksNothing(db, row, categoryCode)) {
     return [
       'Posted here, this money banks no payment: they all go on waiting. Tick the payments that it was, press “Bank these”, then set this row aside.',
     ]
@@ -125,9 +125,16 @@ function bankedFromTill(db: Books, row: BankRow, categoryCode: string): string[]
   ]
 }
 
-/** Whether money would be posted to the account in which payments wait to be banked. */
-const banksNothing = (categoryCode: string, { account, rows }: HeldPayments): boolean =>
-  categoryCode === account.code && rows.length > 0
+/**
+ * Whether money would be posted to the account in which payments wait to be banked, without being any of them. It may
+ * also be older than these books, and have come with the opening balance.
+ */
+function banksNothing(db: Books, { amount_cents: amount }: BankRow, categoryCode: string): boolean {
+  const { account, rows } = listUndeposited(db)
+  if (categoryCode !== account.code || rows.length === 0) return false
+  const { difference, broughtIn } = depositCheck(db, { asOf: today() })
+  return amount > Math.min(difference, broughtIn)
+}
 
 const warningsOn = (db: Books, row: BankRow, categoryCode: string): EntryWarning[] =>
   checkEntry(db, {

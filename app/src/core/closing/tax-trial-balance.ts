@@ -4,7 +4,7 @@ import { textOf, wholeFrom } from '../input'
 import { type AccountType, isIncome } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
-import { codeIfAny } from '../ledger/own-accounts'
+import { codeIfAny, foreseenFor } from '../ledger/own-accounts'
 import { accountTotals, accountTotalsBeforeClosing } from '../ledger/totals'
 import { csvLine } from '../table-files/table-text'
 
@@ -39,11 +39,10 @@ export function taxTrialBalance(
     return { code, name, type, amount: balance + carried }
   })
   const unclosed = sumOf(before.filter(isIncome), ({ balance }) => balance)
-  const rows = withEarlierProfit(
-    accounts,
-    unclosed,
-    textOf(asked.retainedCode ?? codeIfAny(db, 'retainedEarnings')),
-  ).filter(({ amount }) => amount !== 0)
+  // Tax programs know accounts by their numbers, so the line needs one even before the account has been made.
+  const retainedCode =
+    textOf(asked.retainedCode) || codeIfAny(db, 'retainedEarnings') || foreseenFor(db, 'retainedEarnings').code
+  const rows = withEarlierProfit(accounts, unclosed, retainedCode).filter(({ amount }) => amount !== 0)
   const totalDebit = sumOf(rows, ({ amount }) => Math.max(amount, 0))
   const totalCredit = sumOf(rows, ({ amount }) => Math.max(-amount, 0))
   return { year, start, end, rows, totalDebit, totalCredit, balanced: totalDebit === totalCredit }

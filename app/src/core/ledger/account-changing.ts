@@ -5,6 +5,8 @@ import {
   type AccountRow,
   type AccountType,
   accountById,
+  type CashFlowSection,
+  cashFlowFrom,
   checkFitsUnder,
   isIncome,
   isNamed,
@@ -19,6 +21,8 @@ export interface AccountChange {
   /** Can change only while nothing but those opening entries uses the account. */
   type?: AccountType | null
   cashLike?: boolean | null
+  /** Its section of the cash flow statement. With '', what the account does decides, and then its number. */
+  cashFlow?: CashFlowSection | '' | null
   /**
    * Everything that the account does for the program from now on. A task that no account has any more gets one when it
    * is next needed.
@@ -29,7 +33,9 @@ export interface AccountChange {
 /** What an account is for at present, in the form in which `changeAccount` takes it. */
 export function accountAsGiven(db: Books, id: number): Omit<AccountChange, 'id'> {
   const account = accountById(db, id)
-  return account ? { type: account.type, cashLike: account.cash_like === 1, does: workOf(db, account) } : {}
+  if (!account) return {}
+  const { type, cash_like, cash_flow: cashFlow } = account
+  return { type, cashLike: cash_like === 1, cashFlow, does: workOf(db, account) }
 }
 
 /** What an account does for the program, sorted by name so that two such lists can be compared. */
@@ -57,8 +63,9 @@ export const changeAccount = (db: Books, change: AccountChange): AccountRow =>
     if (cash_like && isIncome({ type }) && (type !== account.type || !account.cash_like)) {
       throw new Error('Money itself is an asset, so choose that as the type.')
     }
-    update(db, 'accounts', id, { type, cash_like })
-    const changed = { ...account, type, cash_like } satisfies AccountRow
+    const cash_flow = cashFlowFrom(change.cashFlow ?? (type === account.type ? account.cash_flow : ''))
+    update(db, 'accounts', id, { type, cash_like, cash_flow })
+    const changed = { ...account, type, cash_like, cash_flow } satisfies AccountRow
     setWork(db, changed, change.does)
     return changed
   })

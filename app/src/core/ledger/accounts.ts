@@ -24,6 +24,13 @@ export const onSide = (side: Side, balance: number): number => (side === 'debit'
 /** Whether an account is for revenue or expenses, which together make up a year's profit. */
 export const isIncome = ({ type }: { type: AccountType | null }): boolean => type === 'revenue' || type === 'expense'
 
+/** The sections of the cash flow statement, in order: trading, things that are owned for years, loans and owners. */
+export const SECTIONS = ['operating', 'investing', 'financing'] as const
+export type CashFlowSection = (typeof SECTIONS)[number]
+
+export const cashFlowFrom = (section: unknown): CashFlowSection | '' =>
+  oneOf(textOf(section), [...SECTIONS, ''], `No section of the cash flow is called ${section}.`)
+
 export interface AccountRow {
   id: number
   /** The account number that people use, such as "1000". It may hold letters. */
@@ -32,6 +39,8 @@ export interface AccountRow {
   type: AccountType
   /** 1 when the account is money itself, such as a bank account. */
   cash_like: 0 | 1
+  /** Its section of the cash flow statement, if that was chosen or came with the account; else ''. */
+  cash_flow: CashFlowSection | ''
   parent_id: number | null
   archived_at: string | null
   created_at: string
@@ -43,9 +52,10 @@ export interface NewAccount {
   type: AccountType
   parentId?: number | null
   cashLike?: boolean
+  cashFlow?: CashFlowSection | '' | null
 }
 
-export function createAccount(db: Books, { parentId, cashLike = false, ...account }: NewAccount): number {
+export function createAccount(db: Books, { parentId, cashLike = false, cashFlow, ...account }: NewAccount): number {
   const type = oneOf(textOf(account.type), ACCOUNT_TYPES, `Unknown account type: ${account.type}`)
   const code = nameFrom(account.code, 'An account needs a number')
   const name = nameFrom(account.name, 'An account needs a name')
@@ -55,6 +65,7 @@ export function createAccount(db: Books, { parentId, cashLike = false, ...accoun
     name,
     type,
     cash_like: cashLike === true ? 1 : 0,
+    cash_flow: cashFlowFrom(cashFlow ?? ''),
     parent_id: parentId ?? null,
   })
 }

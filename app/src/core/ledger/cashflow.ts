@@ -1,7 +1,7 @@
 /** The statement of cash flows: from the income of a period to what happened to the money in the bank. */
 import { groupedBy } from '../grouping'
 import { periodFrom } from '../input'
-import { type AccountRow, everyAccount, isIncome, NORMAL_SIDE } from './accounts'
+import { type AccountRow, type CashFlowSection, everyAccount, isIncome, NORMAL_SIDE, SECTIONS } from './accounts'
 import { type AssetLine, assetLines, wornAccounts } from './asset-lines'
 import type { Books } from './books'
 import { sumOf } from './money'
@@ -12,8 +12,8 @@ import { incomeOf, type StatementRow } from './reports'
 import type { Purpose } from './seed-coa'
 import { type AccountTotal, accountTotalsBeforeClosing, balanceBefore } from './totals'
 
-export const SECTIONS = ['operating', 'investing', 'financing'] as const
-export type Section = (typeof SECTIONS)[number] | 'cash' | 'depreciation' | 'income'
+export { SECTIONS }
+export type Section = CashFlowSection | 'cash' | 'depreciation' | 'income'
 
 export interface ClassifiedAccount extends Omit<AccountTotal, 'balance'> {
   /** Debits less credits of the period. */
@@ -103,17 +103,21 @@ export function cashFlow(db: Books, period: Period): CashFlowReport {
 }
 
 /**
- * Gives every account its section: by its mark as money, else by what it does for the program, else by the depreciation
- * that was posted to it, else by its number. Where any account is marked as money, only the marked ones are cash.
+ * Gives every account its section: by its mark as money, by the depreciation that was posted to it, by the section that was
+ * chosen for it, by what it does for the program, and else by its number. Where any account is marked as money, only the
+ * marked ones are cash.
  */
 function classifiedIn(db: Books, totals: AccountTotal[]): ClassifiedAccount[] {
-  const marked = new Set(everyAccount(db).flatMap(({ id, cash_like }) => (cash_like ? id : [])))
+  const accounts = everyAccount(db)
+  const marked = new Set(accounts.flatMap(({ id, cash_like }) => (cash_like ? id : [])))
+  const chosen = new Map(accounts.map((account) => [account.id, isIncome(account) ? '' : account.cash_flow]))
   const duties = new Map(DUTIES.map(([purpose, section]) => [codeIfAny(db, purpose), section]))
   const worn = wornAccounts(db)
   const hasOwnNumbers = hasOwnChart(db)
   return totals.map(({ balance, ...account }) => {
-    const posted = worn.has(account.id) ? 'depreciation' : undefined
-    const known = marked.has(account.id) ? 'cash' : (duties.get(account.code) ?? posted)
+    const duty = duties.get(account.code) ?? (worn.has(account.id) ? 'depreciation' : undefined)
+    const decided = duty === 'depreciation' ? duty : chosen.get(account.id) || duty
+    const known = marked.has(account.id) ? 'cash' : decided
     const numbered = hasOwnNumbers ? asUsuallyNumbered(account) : account
     const byNumber = classify(numbered)
     const section = known ?? (byNumber === 'cash' && marked.size > 0 ? 'operating' : byNumber)
@@ -130,7 +134,7 @@ const asUsuallyNumbered = <Account extends Numbered>(account: Account): Account 
   code: isLoan(account) ? '2700' : account.code.replace(/\D/g, '').slice(0, 4),
 })
 
-const isLoan = ({ type, name }: Numbered): boolean => type === 'liability' && /\bloans?\b|\bmortgage/i.test(name)
+export const isLoan = ({ type, name }: Numbered): boolean => type === 'liability' && /\bloans?\b|\bmortgage/i.test(name)
 
 const DUTIES: [Purpose, Section][] = [
   ['receivables', 'operating'],

@@ -2,7 +2,7 @@
  * The entries that bring a company's balances over from another program. They are known by their memo. What they post was
  * neither sold nor paid in these books, so reports about that leave it out.
  */
-import { type Books, row, rows } from './books'
+import { type Books, row, rows, value } from './books'
 import { IS_REVERSED } from './replacements'
 import type { AccountTotal } from './totals'
 
@@ -39,6 +39,17 @@ export const openedOn = (db: Books): Opened | null =>
     `SELECT entry_date AS date, created_at FROM journal_entries e
      WHERE ${IS_OPENING_ENTRY} AND memo NOT LIKE '${UNPAID_MEMO}%' AND NOT ${IS_REVERSED} ORDER BY id DESC LIMIT 1`,
   )
+
+/** What an account was given through a day by the opening balances: debits less credits. */
+export const openingBalance = (db: Books, accountIds: number[], asOf: string): number =>
+  value(
+    db,
+    `WITH RECURSIVE ${withOpening('opening')}
+     SELECT SUM(debit_cents - credit_cents) FROM opening CROSS JOIN journal_lines l ON l.entry_id = opening.id
+     WHERE account_id IN (SELECT value FROM json_each(?)) AND dated <= ?`,
+    JSON.stringify(accountIds),
+    asOf,
+  ) ?? 0
 
 /** The first and the last day of a period. */
 type Days = Record<'from' | 'to', string>

@@ -35,7 +35,7 @@ const SIGNS: Record<Exclude<Purpose, 'receivables' | 'payables'>, Signs> = {
     but: /interest|other|disc|return|gain|reimb/,
   },
   services: { named: [/service/, /labou?r|consult|hour|fees/], but: /interest|late|charge/ },
-  otherIncome: { named: [/other income|misc/, /gain/, /interest/] },
+  otherIncome: { named: [/other income|misc/, /gain/] },
   costOfSales: { named: [/cost of (goods|sales)/, /\bcogs\b/, /materials|purchases/] },
   subcontractors: { named: [/subcontract/, /contract labou?r|contractor/] },
   bankCharges: { named: [/merchant|card (fee|proc)|processing/, /bank/, /service charge/], but: /interest|payroll/ },

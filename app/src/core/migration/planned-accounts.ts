@@ -1,5 +1,6 @@
 /** Plans the chart of accounts of an imported company: each account gets a number that fits this program. */
 import type { NewAccount } from '../ledger/accounts'
+import { classify, isLoan } from '../ledger/cashflow'
 import { USUAL } from '../ledger/seed-coa'
 import type { Role } from './account-types'
 import type { QbAccount } from './accounts-report'
@@ -47,7 +48,16 @@ export class AccountPlan {
     const planned =
       this.#byName.get(normalName(name)) ??
       (role && this.withRole(role)) ??
-      this.add({ code: this.#codeFor(account), name, type, cashLike, role, qbType, from })
+      this.add({
+        code: this.#codeFor(account),
+        name,
+        type,
+        cashLike,
+        cashFlow: cashFlowOf(account),
+        role,
+        qbType,
+        from,
+      })
     this.#byName.set(normalName(name), planned)
     this.remember(account.code, planned)
     return planned
@@ -98,6 +108,12 @@ export class AccountPlan {
   #codeFor({ code, band, role }: QbAccount): string {
     return role ? CONTROL_CODES[role] : this.takeCode([digitsOf(code)], band)
   }
+}
+
+/** Its section of the cash flow. Many charts have loans among other debts, and what things have worn out beside them. */
+function cashFlowOf({ code, name, type, cashFlow }: QbAccount): PlannedAccount['cashFlow'] {
+  if (!cashFlow || classify({ code: '1500', name, type }) === 'depreciation') return ''
+  return isLoan({ code, name, type }) ? 'financing' : cashFlow
 }
 
 export const digitsOf = (code: string): string => code.replace(/\D/g, '')

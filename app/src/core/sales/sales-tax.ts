@@ -2,10 +2,11 @@
  * The sales tax return. The tax of each document is worked out and summed, not read from the journal. The result is
  * then compared with the balance of the sales tax account.
  */
+import { addDays } from '../dates'
 import { periodFrom } from '../input'
 import { type AccountRow, accountByCode } from '../ledger/accounts'
 import { type Books, row, rows, value } from '../ledger/books'
-import { IS_OPENING, withOpening } from '../ledger/opening-balances'
+import { IS_OPENING, openingBalance } from '../ledger/opening-balances'
 import { codeIfAny } from '../ledger/own-accounts'
 import { FIRST_DATE, LAST_DATE } from '../ledger/ranges'
 import { stemsFrom, TAKES_BACK } from '../ledger/replacements'
@@ -84,7 +85,7 @@ export function salesTaxReport(db: Books, period: TaxPeriodInput) {
     totals: { invoices: invoices.length, credits: credits.length, ...totals },
     remitted,
     creditedInPeriod,
-    broughtInPeriod: broughtIn(db, payable, { from, to }),
+    broughtInPeriod: tieBack.broughtIn - broughtIn(db, payable, addDays(from, -1) ?? from),
     due: totals.tax,
     ...takingsWithoutInvoice(db, payable, period),
     tieBack,
@@ -284,19 +285,13 @@ function tieBackOf(db: Books, payable: Payable, to: string) {
     ledger,
     difference,
     agrees: difference === 0,
-    broughtIn: broughtIn(db, payable, { from: FIRST_DATE, to }),
+    broughtIn: broughtIn(db, payable, to),
   }
 }
 
 /** What the company owed when it came over from another program, less the tax inside the invoices it brought along. */
-const broughtIn = (db: Books, { holders }: Payable, { from, to }: TaxPeriodInput): number =>
-  value(
-    db,
-    `WITH RECURSIVE ${withOpening('opening')}
-     SELECT SUM(credit_cents - debit_cents) FROM opening CROSS JOIN journal_lines l ON l.entry_id = opening.id
-     WHERE account_id IN ${HOLDERS} AND dated BETWEEN @from AND @to`,
-    { holders, from, to },
-  ) ?? 0
+const broughtIn = (db: Books, { holders }: Payable, asOf: string): number =>
+  0 - openingBalance(db, JSON.parse(holders), asOf)
 
 const taxThrough = (db: Books, documentsDated: string, to: string): number =>
   value(db, `SELECT SUM(${TAX}) FROM ${documentsDated} <= @asOf AND ${stoodOn('d', "status = 'issued'")}`, {

@@ -6,6 +6,7 @@ import { dayFrom } from '../input'
 import type { AccountRow } from '../ledger/accounts'
 import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
+import { openingBalance } from '../ledger/opening-balances'
 import { type ExpectedAccount, ensureAccount, expectedAccount } from '../ledger/own-accounts'
 import { LAST_DATE } from '../ledger/ranges'
 import { MADE_LATER } from '../ledger/seed-coa'
@@ -81,5 +82,8 @@ export function depositCheck(db: Books, asked: { asOf: string }) {
   const { account, total: listed } = listUndeposited(db, { asOf })
   const ledger = balanceThrough(db, account.id ?? 0, asOf)
   const { code, name } = account
-  return { asOf, account: { code, name }, ledger, listed, difference: ledger - listed, agrees: ledger === listed }
+  // What the company had not banked yet when it came over. Its payments are in the old books.
+  const broughtIn = openingBalance(db, [account.id ?? 0], asOf)
+  const difference = ledger - listed
+  return { asOf, account: { code, name }, ledger, listed, difference, agrees: difference === 0, broughtIn }
 }

@@ -15,6 +15,13 @@ const IS_MONEY = [
   { value: true, words: 'Yes, a bank account or receivable' },
 ]
 
+const SECTIONS = [
+  { value: '' as const, words: 'What its type and number say' },
+  { value: 'operating' as const, words: 'Trading' },
+  { value: 'investing' as const, words: 'Investing: things you own for years' },
+  { value: 'financing' as const, words: 'Financing: loans and owners' },
+]
+
 export function newAccount(): Promise<number | null> {
   const typed = {
     code: textField('Number', '', { placeholder: '6150' }),
@@ -40,13 +47,26 @@ export function newAccount(): Promise<number | null> {
 newAccount.comesTo = 'accounts:create' as const
 
 /** Changes an account's type, whether it holds money, and what the program uses it for. */
-export async function accountForm({ id, code, name, type, cash_like, does }: (typeof state.accounts)[number]) {
+export async function accountForm({
+  id,
+  code,
+  name,
+  type,
+  cash_like,
+  cash_flow,
+  does,
+}: (typeof state.accounts)[number]) {
   const fixed = does.filter((duty) => !(duty in DUTIES))
   /** What has another purpose is no money. One that is marked as money all the same can be mended here. */
   const mayBeMoney = (): boolean => cash_like === 1 || (fixed.length === 0 && chosen().every((duty) => duty === 'bank'))
   const typed = {
     type: selectField('Type', TYPES, type),
     cashLike: selectField('Is it money itself?', IS_MONEY, cash_like === 1, { hidden: () => !mayBeMoney() }),
+    // Income and expenses reach the statement through the profit, and money is what it explains.
+    cashFlow: selectField('Its part of the cash flow', SECTIONS, cash_flow, {
+      hidden: (): boolean =>
+        ['revenue', 'expense'].includes(typed.type.value) || (mayBeMoney() && typed.cashLike.value),
+    }),
   }
   const boxes = (Object.keys(DUTIES) as Assignable[]).map((duty) => {
     const hidden = () => !ASSIGNABLE[typed.type.value].includes(duty)
@@ -65,12 +85,13 @@ export async function accountForm({ id, code, name, type, cash_like, does }: (ty
   const asked = () => ({
     type: typed.type.value,
     cashLike: mayBeMoney() && typed.cashLike.value,
+    cashFlow: typed.cashFlow.value,
     does: [...settled, ...chosen()].sort(),
   })
   const edit = editing(asked, typed)
   await form({
     title: `What ${code} ${name} is for`,
-    body: html`${typed.type} ${typed.cashLike}
+    body: html`${typed.type} ${typed.cashLike} ${typed.cashFlow}
       <p class="dim">The program posts here when nobody names another account:</p>
       ${boxes.map(({ box }) => box)}`,
     yes: 'Save',

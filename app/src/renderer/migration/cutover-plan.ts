@@ -67,7 +67,7 @@ export async function showPlan(asked: Payload<'qb:read'>, closeFirst: Close): Pr
         'low',
         plan.problems.map(({ file, line, what }) => `${file} line ${line}: ${what}`),
       )}
-      ${!isBlocked && tieNote(plan)} ${countsOf(plan)} ${!isBlocked && tax.panel()} ${!isBlocked && dutiesPanel(duties)}`,
+      ${!isBlocked && tieNote(plan)} ${countsOf(plan)} ${!isBlocked && newNumbers(plan)} ${!isBlocked && tax.panel()} ${!isBlocked && dutiesPanel(duties)}`,
     hint: !isBlocked && locks,
     leave: null,
     buttons: html`${button(
@@ -123,6 +123,26 @@ const dutiesPanel = (fields: DutyFields): Markup =>
         ],
       })}`,
   )
+
+/** Names the accounts whose number changes, since people look for accounts by their numbers. */
+function newNumbers({ accounts, numbersBefore }: Plan): Markup | false {
+  const changed = numbersBefore.filter(({ number, code }) => number !== code)
+  return (
+    changed.length > 0 &&
+    panel(
+      'Accounts that get a new number',
+      table({
+        label: 'Accounts that get a new number',
+        rows: changed,
+        columns: [
+          { head: 'Account', cell: ({ code }) => accounts.find((account) => account.code === code)?.name },
+          { head: 'In QuickBooks', class: 'mono', cell: ({ number }) => number },
+          { head: 'Here', class: 'mono', cell: ({ code }) => code },
+        ],
+      }),
+    )
+  )
+}
 
 const COUNTED = [
   ['Accounts', 'accounts'],

@@ -54,13 +54,22 @@ actions.deposits = async () => {
   }
 }
 
-const disagreement = ({ account, ledger, listed, difference }: Answer<'deposits:check'>): Markup =>
-  note(
-    html`<b>${account.code} ${account.name} does not agree with this list.</b> The ledger holds ${money(ledger)}; the
+function disagreement({ account, ledger, listed, difference, broughtIn }: Answer<'deposits:check'>): Markup {
+  const name = `${account.code} ${account.name}`
+  if (difference > 0 && difference <= broughtIn) {
+    return note(
+      html`<b>${money(difference)} in ${name} came with your opening balance:</b> money that you had not taken to the bank
+        when you came over. When your statement shows it, post that row to ${name}. If it went in together with payments
+        below, bank them and add it as another line, to ${name}.`,
+    )
+  }
+  return note(
+    html`<b>${name} does not agree with this list.</b> The ledger holds ${money(ledger)}; the
       payments below come to ${money(listed)}, a difference of ${money(Math.abs(difference))}. Something reached that
       account other than a customer payment, most likely a journal entry. The deposit screen cannot clear it.`,
     'bad',
   )
+}
 
 function waitingPanel({ account, rows, total }: Waiting): Markup {
   const payments = ticks(rows)
