@@ -1,5 +1,6 @@
 /** The operations of selling: items, invoices and their payments. */
 import { refuseChargedPayment } from '../core/pay-links/recording'
+import { bouncePayment } from '../core/sales/bounced'
 import { issueInvoice, voidInvoice } from '../core/sales/invoice-issuing'
 import { createInvoice, nextInvoiceNumber } from '../core/sales/invoice-writing'
 import { getInvoice, listInvoices } from '../core/sales/invoices'
@@ -27,6 +28,7 @@ export const sales = {
     refuseChargedPayment(db, id)
     return voidPayment(db, id, options)
   }),
+  'invoices:bounce': onBooks(bouncePayment),
   'reports:aging': besideBooks('arAging'),
   ...salesDocuments,
 }

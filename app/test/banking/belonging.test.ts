@@ -26,6 +26,7 @@ import { createBill } from '../../src/core/purchasing/bill-writing'
 import { payBill } from '../../src/core/purchasing/payments'
 import { createVendorCredit } from '../../src/core/purchasing/vendor-credit-writing'
 import { createVendor } from '../../src/core/purchasing/vendors'
+import { bouncePayment } from '../../src/core/sales/bounced'
 import { refundCredit } from '../../src/core/sales/credit-using'
 import { createCreditMemo } from '../../src/core/sales/credit-writing'
 import { createDeposit } from '../../src/core/sales/depositing'
@@ -184,6 +185,37 @@ test('after a payment on the wrong invoice, the row waits to be recorded on the 
   // A payment that failed later had come: the bank tells of that too.
   sales['invoices:voidPayment'](engine, { id: record(right), date: '2026-03-20' })
   expect(seen()).toEqual([])
+})
+
+test('money that came back is booked once, whether the bank or a person says so first', () => {
+  const pay = (customer: string, depositAccountCode: string) =>
+    recordPayment(db, { invoiceId: invoiceFor(customer, 9000), date: '2026-03-02', amount: 9000, depositAccountCode })
+  const [miller, oakfield, ann] = [pay('Miller', '1100'), pay('Oakfield', '1100'), pay('Ann', '1000')]
+  createDeposit(db, { date: '2026-03-04', paymentIds: [miller, oakfield] })
+  billOf('Return Systems', 9000)
+  bring([
+    ['2026-03-02', 'TRANSFER ANN', 9000],
+    ['2026-03-04', 'COUNTER CREDIT', 18_000],
+    ['2026-03-10', 'RETURNED CHECK MILLER', -9000],
+    ['2026-03-12', 'CHARGEBACK', -9000],
+    ['2026-03-13', 'RENT', -9000],
+  ])
+  const booked = ['entry', expect.any(Number)]
+  expect(seen()).toEqual([booked, booked, ['bounce', miller], ['bounce', oakfield], ['bill', 1]])
+  expect(doubtsAbout(db, { rowId: 3, categoryCode: '6600' })).toEqual([expect.stringContaining('stays paid')])
+
+  const id = bouncePayment(db, { paymentId: miller, date: '2026-03-10', accountCode: '1000' })
+  ignoreBankRow(db, { rowId: 3, recorded: { kind: 'bounce', id } })
+  // This one was taken back on its invoice, before anybody looked at the bank's rows.
+  sales['invoices:voidPayment'](engine, { id: ann, date: '2026-03-12' })
+  expect(seen()).toEqual([booked, booked, booked, ['bill', 1]])
+})
+
+test('an entry of its own day is likelier for a row than a document that is still open', () => {
+  billOf('Harbour Rent', 9000)
+  const entry = typed('Standing order', 9000, '2026-03-12')
+  bring([['2026-03-12', 'HARBOUR RENT', -9000]])
+  expect(seen()).toEqual([['entry', entry]])
 })
 
 test('after an entry was reversed as a mistake, its row waits again', () => {

@@ -83,8 +83,12 @@ test('a preview points at money that somebody has typed in already', () => {
     row('2026-10-02', 'REFUND', 70_000),
   ]
   const { looksLikeExisting, counts } = previewImport(db, bank, { rows, errors: [] })
-  expect(looksLikeExisting).toMatchObject([{ date: '2026-10-01', entryMemo: 'Rent, typed' }])
-  expect(counts).toMatchObject({ toImport: 4, looksLikeExisting: 1 })
+  // What came back on a later day is a movement of its own.
+  expect(looksLikeExisting).toMatchObject([
+    { date: '2026-10-02', entryMemo: 'Reversal of entry 2: Gone' },
+    { date: '2026-10-01', entryMemo: 'Rent, typed' },
+  ])
+  expect(counts).toMatchObject({ toImport: 4, looksLikeExisting: 2 })
 })
 
 const FUEL = ['Shell Oakfield 12', 'SHELL', 'shell oakfield', 'Shell']

@@ -6,12 +6,13 @@ import { laterOf } from '../../src/core/dates'
 import { type Books, row, value } from '../../src/core/ledger/books'
 import { sumOf } from '../../src/core/ledger/money'
 import { arAging } from '../../src/core/sales/ageing'
+import { bouncePayment } from '../../src/core/sales/bounced'
 import { issueCreditMemo, voidCreditMemo } from '../../src/core/sales/credit-issuing'
 import { customerCredit, getCreditMemo } from '../../src/core/sales/credit-notes'
 import { applyCredit, refundCredit, unapplyCredit, voidRefund } from '../../src/core/sales/credit-using'
 import { createCreditMemo } from '../../src/core/sales/credit-writing'
 import { createDeposit, voidDeposit } from '../../src/core/sales/depositing'
-import { getDeposit } from '../../src/core/sales/deposits'
+import { getDeposit, slipWith } from '../../src/core/sales/deposits'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { getInvoice, type PaymentRow } from '../../src/core/sales/invoices'
@@ -135,6 +136,18 @@ export const happenings: RoomDays['happenings'] = {
     },
     earns: ['No payment 0', 'Void that deposit first', ...POSTING],
   },
+  'a payment that bounced': {
+    often: 2,
+    happen(db, by) {
+      const last = row<PaymentRow>(
+        db,
+        "SELECT * FROM payments WHERE voided = 0 AND method <> 'card' ORDER BY id DESC LIMIT 1",
+      )
+      const day = laterOf(by.day(), slipWith(db, last?.id ?? 0)?.deposit_date ?? last?.paid_date ?? '')
+      bouncePayment(db, { paymentId: last?.id ?? 0, date: day, accountCode: by.pick(['1000', null]) })
+    },
+    earns: ['No payment 0', 'still waits to be banked', ...POSTING],
+  },
   'a deposit': {
     often: 3,
     happen(db, by) {
@@ -192,6 +205,10 @@ const REFUNDS =
 const HELD = `${PAYMENTS} JOIN accounts a ON a.id = deposit_account_id AND a.code = '1100'`
 const BANKED = `SELECT entry_id, deposit_date AS dated, 0 AS rate, amount_cents AS amount, 0 AS taxed
   FROM deposits d JOIN deposit_lines l ON l.deposit_id = d.id WHERE payment_id IS NOT NULL`
+/** What went back through the holding account when the bank took payments out of a slip. */
+const BOUNCED = `SELECT b.entry_id, entry_date AS dated, 0 AS rate, amount_cents AS amount, 0 AS taxed
+  FROM bounced_payments b JOIN journal_entries e ON e.id = b.entry_id JOIN payments p ON p.id = payment_id
+    JOIN accounts a ON a.id = deposit_account_id AND a.code = '1100'`
 
 /** The credit that is still assigned to void invoices. It counts for nothing there. */
 const creditOnVoidInvoices = (db: Books): number =>
@@ -233,7 +250,7 @@ export const tieBacks: RoomDays['tieBacks'] = {
     ledgerOf(db, '1200', asOf),
   ],
   'undeposited funds': (db, asOf) => [
-    standing(db, HELD, asOf) - standing(db, BANKED, asOf),
+    standing(db, HELD, asOf) - standing(db, BANKED, asOf) + standing(db, BOUNCED, asOf),
     ledgerOf(db, '1100', asOf),
   ],
   'receivables ageing at any date': (db, asOf) => [

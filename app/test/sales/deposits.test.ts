@@ -5,10 +5,13 @@ import { accountByCode, createAccount } from '../../src/core/ledger/accounts'
 import { type Books, change, getMeta, value } from '../../src/core/ledger/books'
 import { openCompany } from '../../src/core/ledger/company-file'
 import { getEntry, postEntry } from '../../src/core/ledger/journal'
+import { balanceThrough } from '../../src/core/ledger/totals'
+import { bouncePayment } from '../../src/core/sales/bounced'
 import { createDeposit, type DepositInput, voidDeposit } from '../../src/core/sales/depositing'
 import { getDeposit, listDeposits } from '../../src/core/sales/deposits'
 import { issueInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
+import { getInvoice } from '../../src/core/sales/invoices'
 import { recordPayment } from '../../src/core/sales/payments'
 import { depositCheck, ensureUndeposited, listUndeposited } from '../../src/core/sales/undeposited'
 import { newBooks, work } from '../books'
@@ -111,6 +114,39 @@ test('a voided deposit lets its payments go into another', () => {
   expect(listDeposits(db, { includeVoid: false }).map((each) => each.id)).toEqual([next])
   expect(listDeposits(db).map((each) => each.id)).toEqual([next, id])
   expect(listDeposits(db, { limit: 1 }).map((each) => each.id)).toEqual([next])
+})
+
+test('one payment that bounced comes out of its slip, which keeps its sum and can still be voided', () => {
+  const [good, bad] = [pay(10_000), pay(5000)]
+  const bounce = (paymentId: number, date: string, accountCode?: string) =>
+    bouncePayment(db, { paymentId, date, accountCode })
+  expect(() => bounce(bad, '2026-02-03')).toThrow('still waits to be banked')
+  const id = deposit({ paymentIds: [good, bad] })
+  expect(() => bounce(bad, '2026-01-19')).toThrow('cannot be voided on 2026-01-19')
+  expect(() => bounce(bad, '2026-02-03', '1100')).toThrow('No bank takes money back from 1100')
+  bounce(bad, '2026-02-03')
+  expect(() => bounce(bad, '2026-02-04')).toThrow('taken back already')
+
+  const days = ['2026-01-15', '2026-01-31', '2026-02-03']
+  const stands = () =>
+    days.map((asOf) => {
+      const { agrees, listed } = depositCheck(db, { asOf })
+      return [agrees, listed, balanceThrough(db, accountByCode(db, '1000')?.id ?? 0, asOf)]
+    })
+  expect(stands()).toEqual([
+    [true, 15_000, 0],
+    [true, 0, 15_000],
+    [true, 0, 10_000],
+  ])
+  expect([getInvoice(db, 1)?.totals.balance, getDeposit(db, id)?.total]).toEqual([90_000, 15_000])
+
+  expect(voidDeposit(db, id, { reason: 'Wrong bank' })).toMatchObject({ released: 1 })
+  expect(waiting()).toEqual([good])
+  expect(stands()).toEqual([
+    [true, 15_000, 0],
+    [true, 15_000, 0],
+    [true, 10_000, 0],
+  ])
 })
 
 test('the check knows what waited at an earlier date, and what came in by another way', () => {

@@ -116,7 +116,7 @@ test('a statement is checked, imported and coded, and what comes in again adds n
 test('money that the books know of is recorded where it belongs, in one press, or set aside without a word', async ({
   program,
 }) => {
-  const { click, fill, sees, rows, ask, answers } = program
+  const { click, fill, press, sees, rows, ask, answers } = program
   await program.createCompany()
   const customerId = await ask('customers:create', { name: 'Grand Pier Hotel' })
   for (const [unitPrice, issueDate] of [
@@ -188,6 +188,25 @@ test('money that the books know of is recorded where it belongs, in one press, o
   await click('Record the refund')
   await expect.poll(() => rows('Waiting for review').then((rows) => rows.map(([day]) => day))).toEqual(['2026-10-13'])
   expect((await ask('invoices:list')).map(({ totals }) => totals.balance)).toEqual([0, 0])
+
+  // Both payments went to the bank on one slip, and come back one by one.
+  answers.files = [statement(program, '2026-10-14;RETURNED CHECK;-50.00;')]
+  await click('Import a statement')
+  await click('Import')
+  await sees('looks like the payment of Grand Pier Hotel on invoice 1002, which came back')
+  await click('Record it')
+  await click('Take it back')
+  await sees('Taken back. The invoice is owed again.')
+  await expect.poll(() => rows('Waiting for review').then(({ length }) => length)).toBe(1)
+  await click('Invoices')
+  await click('1002')
+  await click('Take back')
+  await sees('the deposit of 2026-10-08 keeps its sum')
+  await fill('Taken back on', '10/15/26')
+  await click('Take it back')
+  await sees('Outstanding 120.00')
+  await press('Escape')
+  await click('Bank and card')
   expect((await ask('bills:list')).map(({ totals }) => totals.balance)).toEqual([0])
 
   await click('Show them')

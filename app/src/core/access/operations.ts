@@ -50,7 +50,7 @@ type Row = [room: string, right: Right, verbs: string, ...Trait[]]
 const TABLE: Record<Area | 'people', Row[]> = {
   sales: [
     ['invoices', 'read', 'list get next check'],
-    ['invoices', 'write', 'create issue void payment voidPayment revealPdf'],
+    ['invoices', 'write', 'create issue void payment voidPayment bounce revealPdf'],
     ['invoices', 'write', 'savePdf', 'brings a file'],
     ['estimates', 'read', 'list get summary'],
     ['estimates', 'write', 'create update revise send decide reopen delete convert'],

@@ -3,12 +3,21 @@
  * such as an invoice.
  */
 import { counted } from '../counted'
+import { groupedBy } from '../grouping'
 import type { Books } from '../ledger/books'
 import { type HeldPayment, listUndeposited } from '../sales/undeposited'
 import { rowsBeforeOpening } from './before-opening'
 import { bookedFor } from './booked'
-import { type Counterpart, pairUp } from './counterparts'
-import { heldPayments, owedBills, owedCredits, owedInvoices, owedVendorCredits, paidWages } from './expected'
+import { type Counterpart, DOCUMENTS, pairUp } from './counterparts'
+import {
+  bouncedPayments,
+  heldPayments,
+  owedBills,
+  owedCredits,
+  owedInvoices,
+  owedVendorCredits,
+  paidWages,
+} from './expected'
 import { partPayments } from './part-payments'
 import { payoutOf, slipOf, totalOf } from './slips'
 import { type ToldRow, toldTwice, waitingRows } from './told-twice'
@@ -39,15 +48,18 @@ export function belongings(db: Books): Map<number, Belonging> {
   const held = listUndeposited(db).rows
   const [received, paid] = [waiting.filter(({ amount }) => amount > 0), waiting.filter(({ amount }) => amount < 0)]
   const invoices = owedInvoices(db, received)
+  const booked = bookedFor(db, waiting)
   const found = pairUp(waiting, [
-    ...bookedFor(db, waiting),
+    ...booked,
     ...paidWages(db, waiting),
     ...heldPayments(held),
     ...invoices,
     ...owedBills(db, paid),
     ...owedCredits(db, paid),
     ...owedVendorCredits(db, received),
+    ...bouncedPayments(db, paid),
   ])
+  preferBooked(found, booked, waiting)
   for (const [row, { kind, id, name, entryId }] of found) belonging.set(row.id, { kind, ids: [id], name, entryId })
 
   const banked = new Set([...found.values()].filter(({ kind }) => kind === 'deposit').map(({ id }) => id))
@@ -78,6 +90,28 @@ const asOpening = (until: string): Belonging => ({
   name: `a part of the opening balance of ${until}`,
   entryId: null,
 })
+
+/**
+ * Gives a row that seemed to settle an open document the entry of its own day, if no other row has that. The document
+ * may then be what another row settles.
+ */
+function preferBooked(found: Map<ToldRow, Counterpart>, booked: Counterpart[], waiting: ToldRow[]): void {
+  const left = booked.filter(({ purse, amount }) => purse.left >= Math.abs(amount))
+  const ofDay = groupedBy(left, ({ day, amount }) => `${day} ${amount}`)
+  const open: Counterpart[] = []
+  for (const [row, document] of found) {
+    if (document.kind !== 'bounce' && !DOCUMENTS.includes(document.kind)) continue
+    const amount = Math.abs(row.amount)
+    const entry = ofDay.get(`${row.date} ${row.amount}`)?.find((each) => each.purse.left >= amount && each.fits(row))
+    if (!entry) continue
+    entry.purse.left -= amount
+    document.purse.left += amount
+    found.set(row, entry)
+    open.push(document)
+  }
+  const others = open.length ? waiting.filter((row) => !found.has(row)) : []
+  for (const [row, document] of pairUp(others, open)) found.set(row, document)
+}
 
 const asSameAs = ({ id, date, source }: ToldRow): Belonging => ({
   kind: 'row',

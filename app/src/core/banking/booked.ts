@@ -23,11 +23,18 @@ const LEFT = `(
        AND ${SAME_WAY} AND r.id IS NOT @except))`
 
 /**
- * Whether an entry `e` is the one that stands for its money, in SQL: it was not reversed, and is no reversal itself.
- * The reversal of a reversal counts in place of the first entry, since bank rows follow to it (`followEntries`).
+ * Whether the bank may tell of the money of an entry `e`, in SQL. Not if it was taken back on its own day: then it was a
+ * mistake, and so is no movement, and nor is its reversal. Taken back later, as when a check bounced, they are two
+ * movements. But where another entry has taken the place of the first, only that one counts, since bank rows follow to
+ * it (`followEntries`).
  */
-const STANDS = `NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)
-  AND (e.reverses_id IS NULL OR EXISTS (SELECT 1 FROM journal_entries WHERE id = e.replaces AND reverses_id IS NULL))`
+const STANDS = `NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id AND entry_date <= e.entry_date)
+  AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE replaces = e.id)
+  AND (e.reverses_id IS NULL
+    OR EXISTS (SELECT 1 FROM journal_entries WHERE id = e.replaces AND reverses_id IS NULL)
+    OR EXISTS (
+      SELECT 1 FROM journal_entries back WHERE back.id = e.reverses_id AND back.entry_date < e.entry_date
+        AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE replaces = back.id)))`
 
 /** A cheque may be cashed this many days after it was written. */
 const CHEQUE_DAYS = 180

@@ -26,10 +26,10 @@ export interface Movement {
 }
 
 /** In order of preference, where the names decide nothing: what is in the books already comes first. */
-const KINDS = ['opening', 'entry', 'payrun', 'row', 'deposit', 'invoice', 'bill', 'credit', 'vendor credit'] as const
+const KINDS = ['opening', 'entry', 'payrun', 'row', 'deposit', 'bounce', 'invoice', 'bill', 'credit', 'vendor credit'] as const
 
 /** The kinds that may be settled long after their date. */
-const DOCUMENTS: string[] = ['invoice', 'bill', 'credit', 'vendor credit'] satisfies (typeof KINDS)[number][]
+export const DOCUMENTS: string[] = ['invoice', 'bill', 'credit', 'vendor credit'] satisfies (typeof KINDS)[number][]
 
 /** Something in the books that a bank movement may belong to. */
 export interface Counterpart {

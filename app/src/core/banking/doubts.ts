@@ -25,6 +25,9 @@ export function doubtsAbout(db: Books, { rowId, categoryCode }: { rowId: number;
   const unsettled = unsettledBy(db, row, categoryCode)
   if (unsettled) return [unsettled]
   const belongsTo = belongings(db).get(row.id)
+  if (belongsTo?.kind === 'bounce') {
+    return [`This looks like ${belongsTo.name}. Posted here, its invoice stays paid: record it there instead.`]
+  }
   if (belongsTo) {
     const instead = isInBooks(belongsTo) ? 'set it aside' : 'record it there'
     return [`This looks like ${belongsTo.name}. Posted here, it counts twice: ${instead} instead.`]

@@ -1,5 +1,5 @@
 /** What the books expect to see at the bank: documents that are owed, payments that wait to be banked, and pay runs. */
-import { addDays } from '../dates'
+import { addDays, daysBetween } from '../dates'
 import { type Books, rows } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
 import { type PaidOut, paidOutNear } from '../payroll/paid-out'
@@ -8,7 +8,7 @@ import { BILL_SUMS, UNPAID } from '../purchasing/totals'
 import { VENDOR_CREDIT_SUMS } from '../purchasing/vendor-credits'
 import { CREDIT_SUMS, REMAINING } from '../sales/credit-totals'
 import { INVOICE_SUMS } from '../sales/totals'
-import type { HeldPayment } from '../sales/undeposited'
+import { type HeldPayment, undepositedFunds } from '../sales/undeposited'
 import { BALANCE, IS_OWED } from '../trade/settling'
 import { IS_FED } from './bank-rows'
 import { type Counterpart, DAYS_APART, isNear, isRecordedLate, type Movement } from './counterparts'
@@ -62,6 +62,43 @@ export const owedVendorCredits = (db: Books, received: Movement[]): Counterpart[
      ORDER BY credit_date, n.id`,
     ({ number, party }) => `the refund of ${nameOf({ vendor_name: party, reference: number })}`,
   )
+
+/** How banks call it when they take back what they had paid in. */
+const TAKEN_BACK =
+  /\b(return|unpaid|dishono|bounce|nsf\b|insufficient|charge ?back|dispute|revers|reject)|r(ü|ue?)ck(last|buch|gabe)|impay|rejet|devol|devuel|insolut|stornier/i
+
+/** Within how many days a check can bounce, or the owner of a card dispute a charge. */
+const BOUNCING_DAYS = 180
+
+/** The payments that reached a bank, for rows in which it says that it took one back. The latest comes first. */
+export function bouncedPayments(db: Books, paid: Movement[]): Counterpart[] {
+  const isTaken = ({ accountType, description }: Movement) => accountType === 'asset' && TAKEN_BACK.test(description)
+  const amounts = new Set(paid.filter(isTaken).map(({ amount }) => -amount))
+  if (!amounts.size) return []
+  return rows<OwedDocument>(
+    db,
+    `SELECT p.id, i.number, c.name AS party, IFNULL(deposit_date, paid_date) AS day, p.amount_cents AS amount
+     FROM payments p JOIN invoices i ON i.id = p.invoice_id JOIN customers c ON c.id = i.customer_id
+       LEFT JOIN deposit_lines l ON l.payment_id = p.id AND l.voided = 0 LEFT JOIN deposits d ON d.id = l.deposit_id
+     WHERE p.voided = 0 AND p.amount_cents IN (SELECT value FROM json_each(?))
+       AND (l.id IS NOT NULL OR p.deposit_account_id IS NOT ?)
+     ORDER BY day DESC, p.id DESC`,
+    JSON.stringify([...amounts]),
+    undepositedFunds(db).id,
+  ).map(({ id, number, party, day, amount }) => ({
+    kind: 'bounce',
+    id,
+    name: `the payment of ${party} on invoice ${number}, which came back`,
+    party,
+    number,
+    entryId: null,
+    amount: -amount,
+    day,
+    purse: { left: amount },
+    fits: (movement) =>
+      isTaken(movement) && day <= movement.date && (daysBetween(day, movement.date) ?? 0) <= BOUNCING_DAYS,
+  }))
+}
 
 type OwedDocument = Pick<Counterpart, 'id' | 'party' | 'day' | 'amount'> & { number: string }
 

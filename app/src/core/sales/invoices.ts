@@ -6,6 +6,7 @@ import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
 import type { AppliedCredit } from '../trade/credits'
 import { type Mendable, moneyFor } from '../trade/moved-money'
 import { type SettledStatus, settledStatus } from '../trade/settling'
+import { type SlipOfPayment, slipWith } from './deposits'
 import type { DocumentLineRow } from './lines'
 import { INVOICE_SUMS, type InvoiceSums, type InvoiceTotals, invoiceTotals, totalsOf } from './totals'
 
@@ -51,6 +52,8 @@ export interface PaymentRow {
 export interface InvoicePayment extends PaymentRow, Mendable {
   deposit_account_code: string
   deposit_account_name: string
+  /** The slip on which it was taken to the bank. */
+  slip: SlipOfPayment | null
 }
 
 export type DerivedStatus = InvoiceRow['status'] | SettledStatus
@@ -79,7 +82,10 @@ export function getInvoice(db: Books, id: number): InvoiceView | null {
   return {
     ...invoice,
     lines: rows(db, 'SELECT * FROM invoice_lines WHERE invoice_id = ? ORDER BY sort_order, id', invoice.id),
-    payments: moneyFor(db, 'payments', invoice.id),
+    payments: moneyFor<InvoicePayment>(db, 'payments', invoice.id).map((payment) => ({
+      ...payment,
+      slip: slipWith(db, payment.id),
+    })),
     credits: rows(
       db,
       `SELECT a.id, n.number AS credit_number, applied_date, a.amount_cents

@@ -158,6 +158,17 @@ export const tables: Tables = {
     },
     indexes: { ix_credit_refunds: '(credit_id, voided, refund_date, amount_cents)' },
   },
+  bounced_payments: {
+    followsEntry: 'asItIs',
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      payment_id: 'INTEGER NOT NULL REFERENCES payments (id)',
+      /** The entry that took the money out of the account at the bank. */
+      entry_id: 'INTEGER NOT NULL REFERENCES journal_entries (id)',
+      created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
+    },
+    uniqueIndexes: { ux_bounced_payments: '(payment_id)' },
+  },
   // When a deposit is void, its lines say so as well: the unique index that lets a payment be deposited only once needs
   // it there.
   deposits: {

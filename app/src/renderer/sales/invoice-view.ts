@@ -1,5 +1,5 @@
 /** A single invoice with its lines, payments and actions. */
-import type { InvoiceView } from '../../core/sales/invoices'
+import type { InvoicePayment, InvoiceView } from '../../core/sales/invoices'
 import {
   actions,
   api,
@@ -20,8 +20,9 @@ import {
   voidingDate,
 } from '../frame'
 import { tagsOfDocument } from '../jobs/tags'
-import { creditNote, creditRows, type Payment, paymentsOf, settledStrip } from '../trade/settled'
+import { creditNote, creditRows, paymentsOf, settledStrip } from '../trade/settled'
 import { takeBackPayment } from '../trade/taking-back'
+import { takeOutOfSlip } from './bounced'
 import { takeOff } from './credit-using'
 import { filed } from './invoice-form'
 import { paymentForm } from './payment-form'
@@ -97,6 +98,8 @@ async function voidIt({ id, number, status, issue_date }: InvoiceView): Promise<
 }
 voidIt.comesTo = 'invoices:void' as const
 
-const takeBack = (payment: Payment): Promise<void> =>
-  takeBackPayment(payment, 'invoice', (taken) => api('invoices:voidPayment', taken))
+const takeBack = (payment: InvoicePayment): Promise<void> =>
+  payment.slip
+    ? takeOutOfSlip(payment, payment.slip)
+    : takeBackPayment(payment, 'invoice', (taken) => api('invoices:voidPayment', taken))
 takeBack.comesTo = 'invoices:voidPayment' as const

@@ -64,7 +64,7 @@ interface PaymentWords<Paid extends Payment> {
   heading: 'Into' | 'Out of'
   /** The account that the money went to, or came from. */
   account(payment: Paid): string
-  takeBack: Dialog<[payment: Payment]>
+  takeBack: Dialog<[payment: Paid]>
 }
 
 /** The list of payments; false when there are none. */
