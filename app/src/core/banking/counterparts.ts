@@ -26,7 +26,18 @@ export interface Movement {
 }
 
 /** In order of preference, where the names decide nothing: what is in the books already comes first. */
-const KINDS = ['opening', 'entry', 'payrun', 'row', 'deposit', 'bounce', 'invoice', 'bill', 'credit', 'vendor credit'] as const
+const KINDS = [
+  'opening',
+  'entry',
+  'payrun',
+  'row',
+  'deposit',
+  'bounce',
+  'invoice',
+  'bill',
+  'credit',
+  'vendor credit',
+] as const
 
 /** The kinds that may be settled long after their date. */
 export const DOCUMENTS: string[] = ['invoice', 'bill', 'credit', 'vendor credit'] satisfies (typeof KINDS)[number][]

@@ -103,29 +103,33 @@ const idle = () => new Promise((resolve) => requestAnimationFrame(() => requestI
 
 const cameTwice = ({ belongsTo }: Row): boolean => belongsTo?.kind === 'row'
 
-const sameRowsNote = (): Markup =>
-  note(html`<b>Some of these came twice,</b> with two files, or with a file and a feed.
-    ${button(
-      'Set those aside',
-      offer('import:ignoreSame', async () => {
-        const { ignored } = await api('import:ignoreSame')
-        await done(`${counted(ignored, 'row')} set aside: the other ${ignored === 1 ? 'one stays' : 'ones stay'}.`)
-      }),
-      'sm',
-    )}`)
-
 const isEarly = ({ belongsTo }: Row): boolean => belongsTo?.kind === 'opening'
 
-const earlyRowsNote = (): Markup =>
-  note(html`<b>Some of these are from before you came over to these books,</b> so the opening balance has their money.
+/** Offers to set many rows aside with one press. */
+const manyNote = (what: Markup, operation: 'import:ignoreSame' | 'import:ignoreEarly', because: string): Markup =>
+  note(html`${what}
     ${button(
       'Set them aside',
-      offer('import:ignoreEarly', async () => {
-        const { ignored } = await api('import:ignoreEarly')
-        await done(`${counted(ignored, 'row')} set aside: the opening balance has the money.`)
+      offer(operation, async () => {
+        const { ignored } = await api(operation)
+        await done(`${counted(ignored, 'row')} set aside: ${because}.`)
       }),
       'sm',
     )}`)
+
+const sameRowsNote = (): Markup =>
+  manyNote(
+    html`<b>Some of these came twice,</b> with two files, or with a file and a feed.`,
+    'import:ignoreSame',
+    'what came first stays',
+  )
+
+const earlyRowsNote = (): Markup =>
+  manyNote(
+    html`<b>Some of these are from before you came over to these books,</b> so the opening balance has their money.`,
+    'import:ignoreEarly',
+    'the opening balance has the money',
+  )
 
 const NONE_IS_KNOWN = 'None of these are in your books yet.'
 const SOME_ARE_KNOWN =
